@@ -135,7 +135,7 @@ const EDITOR = Object.keys(READERS).map((reader) => ({
   test: (id: string) => needs.get('editor')!.has(id) && needs.get(reader)!.has(id),
 }))
 
-/** Where the bundler's time went concerns whoever works on the build, not whoever starts the application. */
+/** Hides the bundler's timings, which matter only for work on the build, not for starting the application. */
 const checks = { bundlerTimings: false }
 
 export default defineConfig({
@@ -149,7 +149,7 @@ export default defineConfig({
   },
   build: {
     target: 'es2023',
-    // the output folder lies outside the root, so emptying it has to be asked for
+    // the output folder is outside the root, so it is emptied only on request
     emptyOutDir: true,
     assetsInlineLimit: 0,
     // lets the application name what a page loads before the page does

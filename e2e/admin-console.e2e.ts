@@ -54,7 +54,7 @@ test('an admin manages seats, people and drafts, and every list is updated', asy
   await chooseInRowMenu(page, 'Deniz Aydın', 'Make member')
   await waitForToast(page, 'An organization needs at least one admin')
 
-  // a removed member's drafts are listed as unassigned, so that an admin can give them to somebody else
+  // a removed member's drafts are listed as unassigned, so that an admin can give them to another user
   await searchPeople(page, 'maya.lindqvist')
   await chooseInRowMenu(page, 'Maya Lindqvist', 'Remove from organization')
   await press(page, 'Remove')

@@ -197,7 +197,7 @@ test('a changed role in a folder takes effect on its open page at once', async (
     requestAsAdmin('PATCH /teams/:team/members/:principal', { role }, { team, principal: `u:${benId}` })
   const tools = editor.locator('.image-bar')
   await tools.waitFor({ state: 'attached' })
-  // Make somebody else the owner, because a file's owner can always edit it
+  // Make another user the owner, because a file's owner can always edit it
   await cloud.service.db.all('UPDATE files SET owner_id = (SELECT id FROM users WHERE id <> $1)', [benId])
   await change('viewer')
   await makes.waitFor({ state: 'detached' })

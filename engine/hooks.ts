@@ -143,7 +143,7 @@ export interface Hooks {
    */
   index(doc: Doc, until: number): boolean
   /**
-   * Runs after every change of records, whoever made it. Updates the indexes, and marks layers that look different
+   * Runs after every change of records, regardless of its author. Updates the indexes, and marks layers that look different
    * although their own record is unchanged. `changes` holds the old values of the changed fields.
    */
   changed(doc: Doc, changes: Notes, view: GestureView | null): void

@@ -75,7 +75,7 @@ interface Invitation {
 
 /**
  * Gives an account all invitations that were sent to its email address. Call this only after the address was confirmed:
- * otherwise, anyone could sign up with somebody else's address and get their files. If it returns true, call
+ * otherwise, anyone could sign up with another user's address and get their files. If it returns true, call
  * `tellRights` for the user afterwards.
  */
 export async function joinInvited(t: Db, userId: string, email: string, now: number): Promise<boolean> {

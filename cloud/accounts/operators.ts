@@ -11,7 +11,7 @@ const setupCodeValues = (service: Service, code: string) => [
 ]
 
 /**
- * Returns the set-up code, or null if the service has an operator already. Whoever signs up with this code becomes the
+ * Returns the set-up code, or null if the service has an operator already. The user who signs up with this code becomes the
  * operator. All processes use the same code, and it survives restarts.
  */
 export async function setupCode(service: Service): Promise<string | null> {

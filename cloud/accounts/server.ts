@@ -53,7 +53,7 @@ export const isInvited = async (db: Db, email: string): Promise<boolean> => {
   return invited.length > 0
 }
 
-/** Whether somebody may sign up. `isOwnDevice` says whether the request comes from this device. */
+/** Whether a user may sign up. `isOwnDevice` says whether the request comes from this device. */
 export async function maySignUp({ db }: Service, email: string, isOwnDevice: boolean): Promise<boolean> {
   const { signupMode, allowlist } = await serverSettings(db)
   if (signupMode === 'closed') return false

@@ -61,7 +61,7 @@ it('a branch is created on one computer, edited on both, updated, and merged on 
   await there.draw(branch, 'There')
   await expect.poll(() => here.layers(made.branchFileKey)).toEqual(['Card', 'Old', 'Here', 'There'])
 
-  // Somebody edits the main file, and the first computer updates the branch with these changes.
+  // A user edits the main file, and the first computer updates the branch with these changes.
   await there.draw(otherMain, 'New')
   await change(there, otherMain, 'Old', { phase: 'REMOVED' })
   await expect.poll(() => here.layers(main)).toEqual(['Card', 'New'])

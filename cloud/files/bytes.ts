@@ -96,7 +96,7 @@ const CLEAR_ARRIVING = 'UPDATE objects SET arriving_for = NULL'
  * database.
  */
 export const forgetArriving = (db: Db) =>
-  // Ignore a full disk: the service must start, so that somebody can delete files.
+  // Ignore a full disk: the service must start, so that a user can delete files.
   db.all(`${CLEAR_ARRIVING} WHERE arriving_for IS NOT NULL`).catch(() => {})
 
 /** Receives data that doesn't count for anybody's storage. */

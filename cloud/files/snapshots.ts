@@ -165,7 +165,7 @@ function requireUploader(
 
 /**
  * Deletes old snapshots and changes. Keeps the newest snapshots, those that versions need, and the last one that is a
- * month old with all changes since. Even if somebody stores unreadable snapshots again and again, the file can
+ * month old with all changes since. Even if a user stores unreadable snapshots again and again, the file can
  * therefore be recovered.
  */
 async function deleteOldChanges(t: Db, room: string, now: number) {

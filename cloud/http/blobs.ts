@@ -27,7 +27,7 @@ interface Upload {
 }
 
 /**
- * Registers the routes for images and other media of files. Knowing a hash isn't enough to read an image: somebody must
+ * Registers the routes for images and other media of files. Knowing a hash isn't enough to read an image: a user must
  * have uploaded it to a file that the user can open.
  */
 export const registerBlobs: Group = (serve, service) => {

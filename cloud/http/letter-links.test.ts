@@ -35,7 +35,7 @@ it('creates an account for an invited address only with the link in the email an
   await cloud.call('owner', 'POST /files/:key/members', { params: { key }, body: { email, role: 'editor' } })
   await nextCode()
 
-  // Somebody else signs up with the invited address, and the address's owner opens the link in the email.
+  // Another user signs up with the invited address, and the address's owner opens the link in the email.
   await signUp(email, 'a thief’s')
   const stolen = await nextCode()
   const confirm = (code: string, password: string) =>

@@ -95,7 +95,7 @@ export const registerLetterLinks: Group = (serve, service) => {
       await joinInvited(t, userId, user.email, now)
       // If the address was confirmed before, the account has already joined the organisation that owns the domain.
       if (user.confirmed_at === now) await joinByDomain(service, t, user)
-      // Somebody else may have known the old password. Delete all codes and access tokens, and end all sessions.
+      // Another person may have known the old password. Delete all codes and access tokens, and end all sessions.
       await t.all('DELETE FROM codes WHERE user_id = $1', [userId])
       await t.all('DELETE FROM api_tokens WHERE user_id = $1', [userId])
       return { user, ended: await logOut(t, userId, now) }

@@ -153,7 +153,7 @@ export const registerOrgs: Group = (serve, service) => {
   })
 }
 
-/** The team, folder or file to which somebody from outside the organisation is invited */
+/** The team, folder or file to which a person from outside the organisation is invited */
 export interface InvitedTo {
   type: 'team' | 'project' | 'file'
   id?: string

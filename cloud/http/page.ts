@@ -81,7 +81,7 @@ body:has(.embed){padding:0;display:block}
 /**
  * The script of all pages. It copies the part of the URL after "#" to marked links, because browsers don't send this
  * part to the service. It disables a form's buttons after the first click, so that the form isn't sent twice. When the
- * user leaves the page, it clears passwords, because somebody else may return to it later.
+ * user leaves the page, it clears passwords, because another person may return to it later.
  */
 const SCRIPT = `for(const link of document.querySelectorAll("a[data-hash]"))link.hash=location.hash
 const able=is=>{for(const button of document.querySelectorAll("form button"))button.disabled=!is}

@@ -69,8 +69,8 @@ export const registerSaml: Group = (serve, service) => {
   serve('POST /saml/:tenant/consume', async ({ params, body, languages, client, ip }) => {
     const tenant = await requireTenant(params.tenant)
     const question = questionOf(body.SAMLResponse)
-    // The user has started at the identity provider's own page. Such a response could have been planted by somebody
-    // else, so a new sign-in is started that this service has requested.
+    // The user has started at the identity provider's own page. Such a response could have been planted by
+    // another person, so a new sign-in is started that this service has requested.
     if (!question) return { redirect: tenant.idp.startUrl }
     const purpose = await purposeOf<SamlPurpose>(service, question, tenant.idp.tenantId)
     if (!purpose) throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
@@ -140,7 +140,7 @@ async function findOrCreateSamlUser(
     if ((await serverSettings(service.db)).signupMode === 'closed') return 'signup_closed'
     return createUser(service, service.db, { email, name, provider: 'saml', confirmed: true })
   }
-  // If the address was never confirmed, the account may belong to somebody else who has typed it and still knows the
+  // If the address was never confirmed, the account may belong to another user who has typed it and still knows the
   // password.
   return user.confirmed_at === null ? 'email_unconfirmed' : user
 }

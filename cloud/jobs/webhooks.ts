@@ -135,7 +135,7 @@ async function sendWebhookCall(
   const { db, vault, outside } = service
   const now = service.now()
   const time = String(Math.floor(now / 1000))
-  // The signature includes the time, so that an old call can't be sent again by somebody else.
+  // The signature includes the time, so that an old call can't be sent again by an attacker.
   const signature = createHmac('sha256', vault.open(secret)).update(`${time}.${body}`).digest('hex')
   const headers = {
     'content-type': 'application/json',

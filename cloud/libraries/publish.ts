@@ -154,7 +154,7 @@ async function permittedMoves(service: Service, caller: Caller, moves: LibraryCo
   return moves.filter(({ fromLibraryFileKey }) => left.get(fromLibraryFileKey))
 }
 
-/** Publishes the next version of a library. Throws `head_moved` if somebody else has published one in the meantime. */
+/** Publishes the next version of a library. Throws `head_moved` if another user has published one in the meantime. */
 export async function commit(
   service: Service,
   file: FileRow,

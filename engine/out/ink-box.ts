@@ -67,7 +67,7 @@ export function inkBox(layer: Layer, m: Matrix): Box | null {
 
 /**
  * Whether a frame's clipping cuts off anything. If not, exports leave out the clip, which would only get in the way
- * when somebody edits the file.
+ * when a user edits the file.
  */
 export function reachesOut(layer: Layer): boolean {
   const { box, round } = outline(layer)

@@ -29,7 +29,7 @@ export interface Entry {
   label: string
   wallClock: number
   message: Uint8Array
-  /** The decoded `message`, if somebody has decoded it already. */
+  /** The decoded `message`, if it was decoded already. */
   decoded?: Message
 }
 

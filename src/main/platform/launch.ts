@@ -18,7 +18,7 @@ export interface LaunchOptions {
   test: boolean
   /**
    * Whether warnings and errors of the pages are recorded. Pages then load more slowly, because they parse their
-   * scripts once more.
+   * scripts again.
    */
   pageLogs: boolean
   hardwareAcceleration: boolean

@@ -8,7 +8,7 @@ const IDLE_WARNING_MS = 60_000
  */
 export const ACTIVE_POST_MS = 60_000
 /**
- * How long before the automatic log-out the server is asked once more, in ms. The user may be active in another tab or
+ * How long before the automatic log-out the server is asked again, in ms. The user may be active in another tab or
  * on another device.
  */
 const LAST_CHECK_MS = 3_000

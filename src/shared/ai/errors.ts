@@ -53,7 +53,7 @@ export function classify(message: string, fallback: AiErrorCode = 'network'): Ai
   return new AiError(KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? fallback, text)
 }
 
-/** Messages for users, by error code. They are in English, and whoever shows them translates them. */
+/** Messages for users, by error code. They are in English, and the code that shows them translates them. */
 export const AI_MESSAGES: Readonly<Record<AiErrorCode, string>> = {
   'no-provider': 'Connect an AI provider in Settings › AI to use AI features.',
   'signed-out': "You're signed out of your AI provider. Sign in and try again.",

@@ -8,7 +8,7 @@ test.each([
   // lines pasted into a single-line field lose their line breaks
   ['Ada <ada@example.com>Bo <bo@example.com>', 'ada@|bo@'],
   ['"ada@example.com" <ada@example.com>', 'ada@'],
-  // an address followed by somebody's name is kept
+  // an address followed by a person's name is kept
   ['bo@example.com Ada <ada@example.com>', 'bo@|ada@'],
   ['cy, Ada <ada@example.com>', 'cy|ada@'],
   // incomplete input while the user is typing

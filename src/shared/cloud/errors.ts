@@ -66,7 +66,7 @@ export const REFUSALS = {
   head_moved: 409,
   uploading_elsewhere: 409,
   not_empty: 409,
-  /** The file isn't in the trash any more, because somebody restored it. It wasn't deleted. */
+  /** The file isn't in the trash any more, because a user restored it. It wasn't deleted. */
   not_trashed: 409,
   /** The file isn't a draft of this user any more: it has another owner or belongs to an organisation. */
   no_draft: 409,

@@ -43,7 +43,7 @@ const thrown = { who: 'editor', inRoom: true, rate: 'files', query: Type.Object(
 export const fileRoutes = {
   /**
    * Registers a file in the cloud. Repeating the request for one's own file changes nothing. A key that
-   * belongs to somebody else's file is refused.
+   * belongs to another user's file is refused.
    */
   'POST /files': {
     who: 'account',

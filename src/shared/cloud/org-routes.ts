@@ -56,7 +56,7 @@ export const OrgSummary = Type.Object({
 /** A member of a team or folder: a person, an invited email address or a user group. */
 export const OrgMember = Type.Object({
   /**
-   * "u:" and a user id, "e:" and the email address of somebody who hasn't joined yet, or "g:" and the id of a
+   * "u:" and a user id, "e:" and the email address of a person who hasn't joined yet, or "g:" and the id of a
    * user group.
    */
   principal: Type.String(),
@@ -100,7 +100,7 @@ const OneTeam = Type.Object({ team: Team })
 const OneProject = Type.Object({ project: OrgProject })
 const Members = Type.Object({
   members: Type.Array(OrgMember),
-  /** Whether the invitation of somebody outside the organisation has to be approved by an admin. */
+  /** Whether the invitation of a user outside the organisation has to be approved by an admin. */
   asked: Type.Optional(Type.Boolean()),
 })
 /** An invitation for a person, by email address, or for a user group. */

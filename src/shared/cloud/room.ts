@@ -196,11 +196,11 @@ export type FromRoom =
   | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
   /** A request to edit the file was answered. Also sent to the people who could have answered it. */
   | { t: 'requests' }
-  /** Somebody requested, answered or closed a review of the branch. */
+  /** A user requested, answered or closed a review of the branch. */
   | { t: 'review' }
   /** An image was uploaded. Changes that use it may have arrived earlier. */
   | { t: 'image'; sha1: string }
-  /** Somebody wrote, changed or read comments. */
+  /** A user wrote, changed or read comments. */
   | { t: 'comments' }
   /** Links on layers or, for "code-connect", the code of components have changed. */
   | { t: 'dev-resources' | 'code-connect' }

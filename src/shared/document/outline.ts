@@ -1,4 +1,4 @@
-// Two people's changes can each be valid and still break the document together: a component is deleted while somebody
+// Two people's changes can each be valid and still break the document together: a component is deleted while a user
 // places an instance of it, or two frames are moved into each other. An outline detects this without the whole
 // document, since it only knows each node's parent and component. This file also repairs components, while
 // `structure.ts` repairs the tree.
@@ -117,8 +117,8 @@ export class Outline {
 
   /**
    * Whether the next change may conflict with a deletion that its author, or another person, didn't know of. Either it
-   * moves a layer which somebody else deleted together with its parent, or it deletes a layer together with its parent
-   * after somebody else had moved the layer out. `isLate`: whether the author lacked any changes.
+   * moves a layer which another user deleted together with its parent, or it deletes a layer together with its parent
+   * after another user had moved the layer out. `isLate`: whether the author lacked any changes.
    */
   mayTakeOut({ nodeChanges = [] }: Message, isLate: boolean): boolean {
     const removed = new Set<GuidText>()
@@ -262,7 +262,7 @@ class ComponentRepair {
   }
 
   /**
-   * Restores a deleted component that somebody has placed. It is put on a hidden page, like every component that is
+   * Restores a deleted component that a user has placed. It is put on a hidden page, like every component that is
    * deleted while it has instances.
    */
   #restoreComponent(main: GuidText, suspects: Set<GuidText>) {

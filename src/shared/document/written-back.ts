@@ -7,7 +7,7 @@ type Fields = Readonly<Record<string, unknown>>
 type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
 
 /**
- * The field with the kind of each record type. If somebody changes the kind, the new record keeps no fields of the old
+ * The field with the kind of each record type. If a user changes the kind, the new record keeps no fields of the old
  * one.
  */
 const KIND_FIELDS: Readonly<Record<string, string>> = {

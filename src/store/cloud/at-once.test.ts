@@ -291,7 +291,7 @@ test.each([
 })
 
 // A group's position follows from its layers. After two simultaneous changes, no stored record contains the resulting
-// position until somebody changes the group again.
+// position until a user changes the group again.
 test.each([
   [drag(-3, 17, '1:51'), drag(-24, -26, '1:50')],
   [drag(10, 1, '1:8'), command('GROUP', '1:8', '1:9')],

@@ -154,7 +154,7 @@ export class FileLabels {
   }
 
   /**
-   * Whether somebody renamed the file at the service after it was renamed here. The local name, which wasn't sent yet,
+   * Whether a user renamed the file at the service after it was renamed here. The local name, which wasn't sent yet,
    * is outdated then.
    */
   async #isRenamedSince(meta: FileMeta): Promise<boolean> {

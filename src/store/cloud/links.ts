@@ -216,7 +216,7 @@ export class CloudLinks {
 
   /**
    * Registers this device at the service and finds out which account is signed in. Returns false for a guest, or if
-   * somebody else has signed in meanwhile.
+   * another user has signed in meanwhile.
    */
   async #registerDevice(isCurrent: () => boolean, loading: Promise<CloudState>): Promise<boolean> {
     const { installationId } = await loading

@@ -51,7 +51,7 @@ const textsOf = (table: NodeTable): NodeChange[] => [
   table.get(INSTANCE!)!.symbolData!.symbolOverrides?.[0] ?? text,
 ]
 
-/** Returns the change that an editor would send to the store when somebody types. */
+/** Returns the change that an editor would send to the store when a user types. */
 function typed(table: NodeTable, isLayer: boolean, from: number, to: number, letters: string): Message {
   const [layer, shown] = textsOf(table) as [NodeChange, NodeChange]
   const textData = replaceText((isLayer ? layer : shown).textData!, from, to, letters)
@@ -211,7 +211,7 @@ test('people whose programs end while they type in the same text have the same t
       textsOf(table).map(({ name, textData }) => ({ name, words: textData!.characters! })),
     )
     if (new Set(texts.map((each) => JSON.stringify(each))).size > 1) different.push(seed)
-    // A layer is named after the beginning of its text. Long texts aren't checked, since somebody may have renamed the
+    // A layer is named after the beginning of its text. Long texts aren't checked, since a user may have renamed the
     // layer without having the latest beginning.
     const isMisnamed = ({ name, words }: { name?: string; words: string }) =>
       words && words.length < 40 && name !== nameOf(words)

@@ -100,7 +100,7 @@ function correctOutdatedSide(signal: Extract<FromRoom, { t: 'mp-signal' }>): Fro
 export class RoomLink {
   connection: 'offline' | 'connecting' | 'live' = 'offline'
   readonly peers = new Map<number, RoomPeer>()
-  /** Whether the file has the maximum number of editors. The user can then only view it until somebody leaves. */
+  /** Whether the file has the maximum number of editors. The user can then only view it until another one leaves. */
   limited = false
   /** Whether others don't see this user's pointer, because too many are shown already. */
   cursorHidden = false
@@ -486,7 +486,7 @@ export class RoomLink {
         const peer = this.peers.get(message.sessionID)
         const next = peer && { ...peer, presence: message.data }
         if (next) this.peers.set(message.sessionID, next)
-        // whether somebody has the file open is also shown in other places, so notify all pages at once
+        // whether a user has the file open is also shown in other places, so notify all pages at once
         if (next && isLooking(next) !== isLooking(peer)) break
         // the service sends a message for each person's pointer: collect them and notify the pages once
         this.#telling ??= host.time.after(
@@ -786,7 +786,7 @@ export class RoomLink {
   }
 
   /**
-   * Returns the journal entry that a received change acknowledges, or null for a change of somebody else. It isn't
+   * Returns the journal entry that a received change acknowledges, or null for a change of another user. It isn't
    * always one that this connection has sent:
    * - A device that was restored from a backup still has changes to send that the original device has already sent,
    *   perhaps under other numbers.

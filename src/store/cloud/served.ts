@@ -24,7 +24,7 @@ export function servedWithCloud(
   const { files, workspace } = api
   const multiplayer = multiplayerRepository(cloud, owner)
   /**
-   * If a file seems to belong to somebody else, waits until it is known who is signed in. A store that has just started
+   * If a file seems to belong to another user, waits until it is known who is signed in. A store that has just started
    * doesn't know yet.
    */
   const waitForOwner = async (fileKey: string) => {

@@ -545,7 +545,7 @@ export class Merge {
    * the layers concerned. Restoring sets all fields to their old values, and the service orders it after the other
    * client's change. Fields that this client has changed itself are left out.
    *
-   * If the other client then changes a repeated field once more, that change must be sent again too. Otherwise the
+   * If the other client then changes a repeated field again, that change must be sent again too. Otherwise the
    * older repeated value would win. The same applies to changes that other clients repeat, if they are newer.
    */
   #again(

@@ -21,7 +21,7 @@ export interface AccessPatch {
 }
 
 /**
- * The user's settings for agents' access to data outside the open file. They are read anew for each call, so a change
+ * The user's settings for agents' access to data outside the open file. They are read again for each call, so a change
  * applies from the next call on.
  */
 export class ReachSettingsFile {

@@ -72,7 +72,7 @@ export function commandForKey(event: KeyboardEvent, mode?: string): EditorComman
 const PANELS = '[data-panel=right], .ds-popover'
 
 /**
- * Protects users whose text or panel field is removed by somebody else while they are typing. They may not notice at
+ * Protects users whose text or panel field is removed by another user while they are typing. They may not notice at
  * once, and their next keys would run shortcuts. So keys are ignored until the user moves the pointer, presses Escape
  * or uses a shortcut. The same applies if they lose the right to edit.
  */

@@ -61,7 +61,7 @@ export interface External<T> {
 /**
  * Context for panels that follow the selection a little later than the canvas. While `isPast()` is true, a panel still
  * shows the previous selection, and `useExternal` keeps returning old values to it. Otherwise the panel would be
- * rendered with old layers and new values, and then once more.
+ * rendered with old layers and new values, and then again.
  */
 export const ShownSelection = createContext<{ isPast(): boolean } | null>(null)
 

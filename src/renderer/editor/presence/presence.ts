@@ -280,7 +280,7 @@ export class Presence {
 
   spotlight(on: boolean): void {
     this.#watch(spotlight(this.#watching, on, Date.now()))
-    // somebody else may be presenting already, whom this user can follow now
+    // another user may be presenting already, whom this user can follow now
     if (!on) this.#refreshPeople()
   }
 

@@ -54,7 +54,7 @@ export interface IdentityState {
   /** Accounts that don't belong to the organisation although their email addresses are at its domains. */
   outside: PersonRef[]
   /**
-   * Email addresses of people removed by admins. They don't become members automatically until somebody
+   * Email addresses of people removed by admins. They don't become members automatically until a user
    * invites them again.
    */
   removed?: string[]
@@ -166,7 +166,7 @@ export function removedFrom({ removed = [] }: Pick<IdentityState, 'removed'>): (
   return (email) => out.has(email.toLowerCase()) || out.has(mailboxOf(email))
 }
 
-/** Allows people whom an admin has removed to join again, because somebody has added them. */
+/** Allows people whom an admin has removed to join again, because a user has added them. */
 export function letBack({ org }: Desk, emails: ReadonlySet<string>): void {
   const { identity } = org
   const back = new Set([...emails].map(mailboxOf))

@@ -48,7 +48,7 @@ export interface IdpConfig extends IdpConnection {
   spEntityId: string
   spAcsUrl: string
   startUrl: string
-  /** When somebody last completed a test login through this provider. */
+  /** When a user last completed a test login through this provider. */
   testedAt: number | null
   updatedAt: number
   domains?: string[]

@@ -312,7 +312,7 @@ export const askingOperations = (desk: Desk) => ({
     return request
   },
 
-  /** Requests an admin's approval for inviting somebody from outside the organisation. */
+  /** Requests an admin's approval for inviting a person from outside the organisation. */
   askForGuest(
     _org: string,
     { email, role, resource }: Pick<GuestRequest, 'email' | 'role' | 'resource'>,

@@ -143,7 +143,7 @@ export class FileCalls {
     await this.links.client.call('POST /files/:key/requests', { params: this.#params(fileKey) })
   }
 
-  /** Makes somebody else the owner of a file. The user becomes an editor and can't undo this. */
+  /** Makes another user the owner of a file. The user becomes an editor and can't undo this. */
   async transfer(fileKey: string, email: string): Promise<FileMember[]> {
     await this.links.client.call('POST /files/:key/transfer', {
       params: this.#params(fileKey),

@@ -76,7 +76,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       const { ws } = place
       await ws.queue.run(async () => {
         const meta = ws.files.get(fileKey)
-        // For somebody else's file, only the local copy was moved to the trash. Opening the file restores it.
+        // For another user's file, only the local copy was moved to the trash. Opening the file restores it.
         if (meta && ws.isHidden(meta) && links.record(fileKey)?.role !== 'owner')
           await ws.restore({ files: [fileKey] })
       })

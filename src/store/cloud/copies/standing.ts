@@ -18,7 +18,7 @@ export function standingOf({ key, role, org }: Pick<FileInfo, 'key' | 'role' | '
   return { space: { orgId, key, teamId, projectId } }
 }
 
-/** Updates where lists show a file, because somebody may have moved it. */
+/** Updates where lists show a file, because a user may have moved it. */
 export const noteStanding = (ws: WorkspaceModel, fileKey: string, info: FileInfo): Promise<void> =>
   ws.queue.run(async () => {
     const meta = ws.files.get(fileKey)

@@ -713,7 +713,7 @@ export class PersonalDrafts {
 
   /**
    * Waits for a request about a draft. Returns false if the file isn't the user's draft any more, because it was given
-   * to somebody else or moved to an organisation.
+   * to another user or moved to an organisation.
    */
   async #isDraftAfter(meta: FileMeta, told: Promise<unknown>): Promise<boolean> {
     const { fileKey } = meta

@@ -18,7 +18,7 @@ export interface DraftPlace {
   /** Set if the draft's document isn't on this device. */
   remote?: true
   /**
-   * Set for an unchanged copy of somebody else's file that the user has lost. The value is the copy's last journal
+   * Set for an unchanged copy of another user's file that the user has lost. The value is the copy's last journal
    * entry. If other devices of the user have the same copy, one draft of it is enough.
    */
   spare?: number

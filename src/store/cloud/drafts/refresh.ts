@@ -167,8 +167,8 @@ export class DraftRefresh {
   }
 
   /**
-   * Updates the record of a file that isn't a draft any more. It was moved to an organisation or given to somebody
-   * else, or it is a branch.
+   * Updates the record of a file that isn't a draft any more. It was moved to an organisation or given to another
+   * user, or it is a branch.
    */
   async #elsewhere(meta: FileMeta, info: FileInfo): Promise<void> {
     const { host, links } = this

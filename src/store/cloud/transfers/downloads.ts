@@ -31,7 +31,7 @@ interface Job {
   /** Local keys of the files that need the image. */
   files: Set<string>
   isRunning: boolean
-  /** Whether somebody has uploaded the image since the current search for it began. */
+  /** Whether a user has uploaded the image since the current search for it began. */
   isNew: boolean
   received: number
   stop: AbortController
@@ -175,7 +175,7 @@ export class ImageDownloads {
     return isHere
   }
 
-  /** Called when somebody has uploaded an image. Returns false if it isn't being downloaded here. */
+  /** Called when a user has uploaded an image. Returns false if it isn't being downloaded here. */
   came(sha1: string): boolean {
     const job = this.#jobs.get(sha1)
     if (job) job.isNew = true

@@ -20,7 +20,7 @@ import type { UploadTracker } from './tracker.ts'
 const MAX_CHANGE_DELAY = 1000
 /** How long the upload of a file waits for images that are still being downloaded to this device, in ms. */
 const MAX_UPLOAD_DELAY = 1000
-/** Time in ms during which notifications of new images are collected. Somebody may add a thousand at once. */
+/** Time in ms during which notifications of new images are collected. A user may add a thousand at once. */
 const GATHER_MS = 300
 
 export interface ImagesHost extends ImageStore {
@@ -140,7 +140,7 @@ export class SharedImages {
     await this.#queueDownloads(fileKey, { rest: there ? lacking.filter((id) => id in there) : lacking })
   }
 
-  /** Called when somebody has uploaded an image of a file. */
+  /** Called when a user has uploaded an image of a file. */
   async came(fileKey: string, sha1: string): Promise<void> {
     if (this.downloads.came(sha1) || !this.links.record(fileKey)?.images?.includes(sha1)) return
     const others = this.#came.get(fileKey)

@@ -263,7 +263,7 @@ export class OwedImages {
     return (free ?? this.#lines[this.#next++ % AT_ONCE]!).run(task)
   }
 
-  /** Replaces images that are damaged on this device, because somebody else has uploaded them. */
+  /** Replaces images that are damaged on this device, because another user has uploaded them. */
   async #replaceDamagedImages(key: string, images: string[]): Promise<void> {
     const { host } = this
     for (const id of images)

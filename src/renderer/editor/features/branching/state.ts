@@ -22,7 +22,7 @@ export interface BranchingState {
 }
 
 /**
- * How long a dismissed notice stays hidden. Without this, it would reappear with every edit that somebody makes in the
+ * How long a dismissed notice stays hidden. Without this, it would reappear with every edit that a user makes in the
  * main file.
  */
 const NOTICE_QUIET_MS = 10 * 60_000

@@ -193,7 +193,7 @@ test('a comment that cannot be saved becomes a draft again, without replacing an
     comments: [{ user: user('me') }],
   })
   expect(said[0]![1]).toMatchObject({ message: 'For @ann', mentions: ['bo', 'ann'] })
-  // somebody else's comment arrives in the meantime
+  // another user's comment arrives in the meantime
   await controller.reload()
   expect(controller.get().data?.threads).toHaveLength(2)
   controller.startDraft(8, 9)

@@ -325,7 +325,7 @@ export class CommentsController {
   withLost({ drafts, answers, sent = [], open }: Unsent): Unsent {
     const lost = sent.filter((each) => !hasArrived(each, this.#answer))
     // Make sure that the stored text is updated. Otherwise, comments that did arrive would stay stored, and reappear if
-    // somebody deletes them.
+    // a user deletes them.
     this.#kept = ''
     const found: Unsent = { drafts: [...drafts], answers: [...answers], open }
     for (const { comment, anchor } of lost)

@@ -146,7 +146,7 @@ export interface ExportOptions {
 }
 
 /**
- * Draws the planned files. All images show the posts in their present state, even if somebody changes them during the
+ * Draws the planned files. All images show the posts in their present state, even if a user changes them during the
  * export.
  */
 async function renderPlannedFiles(

@@ -1,6 +1,6 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
 
-/** State of the current capture. These modules are loaded anew in each captured page, so nothing has to be reset. */
+/** State of the current capture. These modules are loaded again in each captured page, so nothing has to be reset. */
 export const reading = {
   /** The element that is captured. */
   root: null as Element | null,

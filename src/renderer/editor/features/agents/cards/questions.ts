@@ -70,7 +70,7 @@ const HIDDEN_CHARACTERS = /[\p{Cc}\p{Cf}\u2028\u2029]/gu
 
 /**
  * Returns a text of an agent on one line, without hidden characters. The text may come from a design, and so from
- * somebody else.
+ * another user.
  */
 const toSafeLine = (text: string): string => text.replace(HIDDEN_CHARACTERS, ' ').replace(/\s+/g, ' ').trim()
 

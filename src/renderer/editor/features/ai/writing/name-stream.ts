@@ -112,7 +112,7 @@ export class NameStream {
       if (status === OK || engine.setProps([id], fields) === OK) renamed.push({ id, from, to: name })
   }
 
-  /** Gives the layers their original names back, except for layers that somebody else has renamed meanwhile. */
+  /** Gives the layers their original names back, except for layers that another user has renamed meanwhile. */
   #restoreNames() {
     const { engine } = this.ed
     const own = engine

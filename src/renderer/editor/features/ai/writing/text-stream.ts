@@ -37,7 +37,7 @@ export class TextStream {
   readonly #originals = new Map<string, OriginalText>()
   /** The complete text of each layer after the last write. */
   readonly #textsAfterWrite = new Map<string, string>()
-  /** Layers that somebody else has changed meanwhile. Their texts aren't overwritten. */
+  /** Layers that another user has changed meanwhile. Their texts aren't overwritten. */
   readonly #lost = new Set<string>()
 
   constructor(
@@ -138,7 +138,7 @@ export class TextStream {
     }).length
   }
 
-  /** Gives the layers their original texts back, except for layers that somebody else has changed meanwhile. */
+  /** Gives the layers their original texts back, except for layers that another user has changed meanwhile. */
   #restoreTexts() {
     for (const [id, said] of this.#textsAfterWrite)
       if (this.#read(id)?.characters !== said) this.#lost.add(id)

@@ -18,7 +18,7 @@ export interface OriginalText {
 
 /**
  * A text that an unfinished answer has replaced. `now` is the text written so far; if the layer contains another one,
- * somebody has changed it, and it isn't restored.
+ * a user has changed it, and it isn't restored.
  */
 interface ReplacedText extends OriginalText {
   now: string

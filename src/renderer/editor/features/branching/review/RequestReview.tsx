@@ -45,7 +45,7 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
   const [busy, setBusy] = useState(false)
   useEffect(() => {
     let open = true
-    // Somebody else may have requested a review since `record` was loaded. If loading it again fails, the form keeps
+    // Another user may have requested a review since `record` was loaded. If loading it again fails, the form keeps
     // using `record`.
     branching.branches.get(record.branchFileKey).then(
       (found) => open && setNow(found),

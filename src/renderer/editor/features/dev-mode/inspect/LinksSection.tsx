@@ -59,7 +59,7 @@ export function LinksSection(props: LinksProps) {
   return devMode ? <LinksPanelSection {...props} access={devMode} /> : null
 }
 
-/** Loads a layer's links. If that fails, `failed` is the error and `again` tries once more. */
+/** Loads a layer's links. If that fails, `failed` is the error and `again` tries again. */
 function useLayerLinks(access: DevModeAccess, id: string, info: ComponentInfo | null) {
   const { engine, source } = useEditor()
   const [links, setLinks] = useState<Links | null>(null)
@@ -133,7 +133,7 @@ function LinksPanelSection({ id, info, adding, onAdding, access }: LinksProps & 
     }
   }
   const open = ({ url }: DevResourceRecord) => {
-    // The link was stored by somebody else, so check its URL before opening it.
+    // The link was stored by another user, so check its URL before opening it.
     const safe = linkOf(url)
     if (safe) followLink(ed, { kind: 'url', url: safe })
   }
