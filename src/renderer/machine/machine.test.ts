@@ -111,7 +111,7 @@ test.each([
   'Array.prototype.includes.call({ length: Number.MAX_SAFE_INTEGER }, 1)',
   '"a".repeat(5e7).indexOf("a".repeat(2e7) + "b")',
   'let x = []; for (let i = 0; i < 60; i++) x = [x, x]; x.flat(Infinity)',
-  'BigInt("9".repeat(3e7))',
+  'Array(1e4).fill(BigInt("9".repeat(3e5))).join()',
   'const list = Array(5e6).fill(1); for (;;) list.unshift(1)',
   '/(a*)*b/.test("a".repeat(1e6))',
 ])('a single step that never ends is stopped, too: %s', async (code) => {
