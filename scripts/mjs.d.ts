@@ -17,6 +17,7 @@ declare module '*/setup.mjs' {
   export const TOOLS: Record<string, object>
   export function findBrowser(): string | null
   export function needBrowser(): string
+  export function installCommand(names: string[]): string
   export function missingTools(...names: string[]): string[]
   export function installPackages(folder?: string): void
 }

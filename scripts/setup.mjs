@@ -190,7 +190,15 @@ function installTools(names) {
 
 /** Returns the command with which the user can install the tools. */
 export function installCommand(names) {
-  if (isDebian) return `sudo apt-get update && sudo apt-get install ${packagesOf(names).join(' ')}`
+  if (isDebian) {
+    const packages = packagesOf(names)
+    const install = 'sudo apt-get update && sudo apt-get install'
+    if (!names.includes('Chromium') || packages.includes('chromium'))
+      return `${install} ${packages.join(' ')}`
+    // Ubuntu offers Chromium only as a snap, which may not use the application's hidden folder
+    const chrome = 'google-chrome-stable_current_amd64.deb'
+    return `wget https://dl.google.com/linux/direct/${chrome} && ${install} ${packages.join(' ')} ./${chrome}`
+  }
   const browser = { darwin: 'brew install --cask chromium', win32: 'winget install Google.Chrome' }
   return (
     (names.join() === 'Chromium' && browser[process.platform]) ||
