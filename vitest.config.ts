@@ -1,3 +1,4 @@
+import { availableParallelism, totalmem } from 'node:os'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
@@ -78,7 +79,7 @@ export default defineConfig({
           expect: { poll: { timeout: LONG_PATIENCE } },
           // Each file starts its own browser, so these tests run after the others. A file needs about one core and up to
           // 2 GB of memory.
-          maxWorkers: '75%',
+          maxWorkers: Math.max(1, Math.round(Math.min(availableParallelism() * 0.75, totalmem() / 2 ** 31))),
           sequence: { groupOrder: 2 },
         },
       },
