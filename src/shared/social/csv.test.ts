@@ -111,5 +111,12 @@ test.each([
   ['"two\nlines" and more', null],
   ['"c\nd"\te', null],
 ])('pasting %j as one cell', (text, cell) => {
-  expect(pastedCell(text)).toBe(cell)
+  expect(pastedCell(text, '<html><body><table border="0"><tr><td>')).toBe(cell)
+})
+
+test('a pasted quotation with line breaks keeps its quotes', () => {
+  const text = '"Best coffee in town!\nI come every day."'
+  expect(pastedCell(text, '')).toBeNull()
+  expect(pastedCell(text, '<p>"Best coffee in town!<br>I come every day."</p>')).toBeNull()
+  expect(pastedCell(text, '<span data-sheets-root="1">Best coffee')).toBe(text.slice(1, -1))
 })

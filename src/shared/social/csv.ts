@@ -221,9 +221,11 @@ export function pastedGrid(text: string): string[][] | null {
 
 /**
  * Returns the text of a single copied spreadsheet cell that contains line breaks. Spreadsheets put such a cell in quotes
- * and double the quotes in it. Returns null for any other text.
+ * and double the quotes in it. Returns null for any other text. A quotation looks the same, so `html`, the clipboard's
+ * HTML, must be a spreadsheet's: a table, or one cell with the attributes of an online spreadsheet.
  */
-export function pastedCell(text: string): string | null {
+export function pastedCell(text: string, html: string): string | null {
+  if (!/<table[\s>]|\sdata-sheets-/i.test(html)) return null
   const copied = text.replace(/(?:\r\n|[\r\n])$/, '')
   const cell = parseCsv(copied, '\t')[0]?.[0] ?? ''
   return /[\r\n]/.test(cell) && copied === `"${cell.replaceAll('"', '""')}"` ? cell : null

@@ -173,7 +173,7 @@ interface CellProps {
 function PostCell({ label, value, disabled, onCommit, onGrid }: CellProps) {
   const onPaste = (event: ClipboardEvent) => {
     const text = event.clipboardData.getData('text/plain')
-    const cell = pastedCell(text)
+    const cell = pastedCell(text, event.clipboardData.getData('text/html'))
     if (disabled || (cell === null && !pastedGrid(text))) return
     event.preventDefault()
     event.stopPropagation()
