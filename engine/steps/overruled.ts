@@ -122,7 +122,8 @@ export function writtenOver(doc: Doc, undoneEdits: Edits, undoLog: Trace): Overr
       (field) => field !== 'editInfo' && !laid?.includes(field),
     )
     const left = own.filter((field) => {
-      if (!isAlone(field)) return false
+      // variable bindings are a merged list, but belong to the values that they replace
+      if (!isAlone(field) && field !== 'parameterConsumptionMap') return false
       const isBack = field in (undoLog.get(node)?.before ?? {}) || sameValue(rec[field], before[field])
       return !isBack && !sameValue(rec[field], after[field]) && !followsLayout(rec, parent?.rec, after, field)
     })

@@ -578,6 +578,39 @@ test('after two people have undone their opacities, a text is as before, althoug
   expect(await meet()).toEqual(['Sign up 1', 'Sign up 1'])
 })
 
+test.each(['a value', 'another variable'])(
+  'an opacity is as before after two people have undone a variable and then %s for it',
+  async (second) => {
+    const created = (engine: TestEngine, name: Parameters<TestEngine['runCommand']>[0], args: object) =>
+      engine.runCommand(name, args as Record<string, unknown>).created[0]!
+    const first = testEngine(documentOf(layer('1:1', '0:1', '!', { opacity: 1 })))
+    const collection = created(first, 'CREATE_VARIABLE_COLLECTION', {})
+    const variables = [50, 25].map((value) =>
+      created(first, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value }),
+    )
+    const begun = first.encodeDocumentKiwi()
+    const people = [new Person(50, begun), new Person(51, begun)] as const
+    const meeting = new Meeting(people)
+    const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
+    const meet = async () => {
+      for (const person of people) await person.save()
+      await meeting.show()
+      return people.map(({ engine }) => engine.readNode('1:1')!.opacity)
+    }
+    const bind = (engine: TestEngine, variable?: string) =>
+      engine.runCommand('BIND_VARIABLE', { refs: ['1:1'], target: 'OPACITY', variable })
+    bind(ada, variables[0])
+    expect(await meet()).toEqual([0.5, 0.5])
+    if (second === 'a value') ben.setProps(['1:1'], { opacity: 0.25 })
+    else bind(ben, variables[1])
+    expect(await meet()).toEqual([0.25, 0.25])
+    ada.undo()
+    expect(await meet()).toEqual([0.25, 0.25])
+    ben.undo()
+    expect(await meet()).toEqual([1, 1])
+  },
+)
+
 test('layers that a colleague wraps in a frame stay in place while the outer frame is undone', async () => {
   const begun = testEngine(
     documentOf(layer('1:1', '0:1', '!', box(0, 0, 50, 50)), layer('1:2', '0:1', '"', box(100, 60, 50, 50))),
