@@ -124,7 +124,7 @@ export function writtenOver(doc: Doc, undoneEdits: Edits, undoLog: Trace): Overr
     const left = own.filter((field) => {
       // variable bindings are a merged list, but belong to the values that they replace
       if (!isAlone(field) && field !== 'parameterConsumptionMap') return false
-      const isBack = field in (undoLog.get(node)?.before ?? {}) || sameValue(rec[field], before[field])
+      const isBack = field in (undoLog.get(node)?.before ?? {})
       return !isBack && !sameValue(rec[field], after[field]) && !followsLayout(rec, parent?.rec, after, field)
     })
     const valuesOf = (fields: typeof own, of: Partial<NodeChange>) =>

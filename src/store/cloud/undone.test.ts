@@ -611,6 +611,25 @@ test.each(['a value', 'another variable'])(
   },
 )
 
+test('an opacity that a colleague set back stays as it was after both have undone their changes', async () => {
+  const people = [new Person(50, start), new Person(51, start)] as const
+  const meeting = new Meeting(people)
+  const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
+  const expectAfter = async (opacity: number) => {
+    for (const person of people) await person.save()
+    await meeting.show()
+    expect(people.map(({ engine }) => engine.readNode('1:1')!.opacity)).toEqual([opacity, opacity])
+  }
+  ada.setProps(['1:1'], { opacity: 0.5 })
+  await expectAfter(0.5)
+  ben.setProps(['1:1'], { opacity: 1 })
+  await expectAfter(1)
+  ada.undo()
+  await expectAfter(1)
+  ben.undo()
+  await expectAfter(1)
+})
+
 test('layers that a colleague wraps in a frame stay in place while the outer frame is undone', async () => {
   const begun = testEngine(
     documentOf(layer('1:1', '0:1', '!', box(0, 0, 50, 50)), layer('1:2', '0:1', '"', box(100, 60, 50, 50))),
