@@ -5,7 +5,7 @@ import type { Service } from './service.ts'
  * Counts an attempt, and throws if there were more than `maxAttempts` of them within `windowMs` ms. The counts are stored in the
  * database, so they survive restarts and apply to all processes together. For limits per minute see http/rates.ts.
  */
-export async function countTry(
+export async function countAttempt(
   service: Service,
   scope: string,
   kind: string,
@@ -13,18 +13,18 @@ export async function countTry(
   windowMs: number,
 ) {
   if (!service.faults.limits) return
-  const { n, endsAt } = await addOne(service, scope, kind, windowMs)
+  const { n, endsAt } = await incrementCounter(service, scope, kind, windowMs)
   if (n > maxAttempts)
     throw new Refusal('rate_limited', 'Too many tries. Wait a while.', {
       retryAfter: Math.ceil((endsAt - service.now()) / 1000),
     })
 }
 
-export const forgetTries = (service: Service, scope: string, kind: string) =>
+export const resetAttempts = (service: Service, scope: string, kind: string) =>
   service.db.all('DELETE FROM counters WHERE scope = $1 AND kind = $2', [scope, kind])
 
 /** Adds `amount` to a counter. Returns its value in the current time window, and when that window ends. */
-export async function addOne(
+export async function incrementCounter(
   { db, now }: Service,
   scope: string,
   kind: string,

@@ -12,7 +12,7 @@ registerCatalogue('tr', { ...branches, ...libraries, ...cloud, ...refusals, ...n
  * Creates texts in the language that a client prefers. `write` must be synchronous: the language is a global setting,
  * and another request could change it in the meantime.
  */
-export function inLanguage<T>(acceptLanguage: string, write: (language: 'en' | 'tr') => T): T {
+export function writeInLanguage<T>(acceptLanguage: string, write: (language: 'en' | 'tr') => T): T {
   const language = /^\s*tr\b/i.test(acceptLanguage) ? 'tr' : 'en'
   setLocale(language)
   try {

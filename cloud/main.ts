@@ -1,4 +1,4 @@
-import { aboutSetup, setupCode } from './accounts/operators.ts'
+import { getOrCreateSetupCode, setupCodeMessage } from './accounts/operators.ts'
 import { moveToServers } from './move.ts'
 import { isLoopback, readSettings, SettingError } from './settings.ts'
 import { startService } from './start.ts'
@@ -11,8 +11,8 @@ try {
   }
   const service = await startService(settings)
   console.log(`Mirelo's cloud service is at ${service.origin}`)
-  const code = await setupCode(service)
-  if (code) console.log(aboutSetup(code))
+  const code = await getOrCreateSetupCode(service)
+  if (code) console.log(setupCodeMessage(code))
   if (!settings.origin && !isLoopback(settings.host))
     console.log('Letters and links lead to this address. MIRELO_CLOUD_ORIGIN names the one people use.')
   let isStopping = false

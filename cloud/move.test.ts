@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { newDocumentMessage } from '../src/shared/document/index.ts'
 import { encodeMessage } from '../src/shared/schema/index.ts'
-import { bucketOf } from './engines/s3.ts'
+import { parseBucketUrl } from './engines/s3.ts'
 import { moveToServers } from './move.ts'
 import { startService } from './start.ts'
-import { enginesFor, startTestCloud } from './testing/service.ts'
+import { serversForDataFolder, startTestCloud } from './testing/service.ts'
 
 it.skipIf(!process.env.MIRELO_TEST_DATABASE)(
   'moves all data from a folder to servers, but only into an empty database',
@@ -21,11 +21,11 @@ it.skipIf(!process.env.MIRELO_TEST_DATABASE)(
     await expect(moveToServers(before.service.settings)).rejects.toThrow('name where everything is to go')
     await before.stop()
 
-    const servers = (await enginesFor(data))!
+    const servers = (await serversForDataFolder(data))!
     const settings = {
       ...before.service.settings,
       database: servers.database,
-      objects: bucketOf(servers.objects),
+      objects: parseBucketUrl(servers.objects),
       say: (line: string) => said.push(line),
     }
     await moveToServers(settings)

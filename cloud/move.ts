@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type Db, DbError, places, type Value } from './engines/db.ts'
-import { folderObjects, type Objects } from './engines/objects.ts'
+import { type Db, DbError, placeholders, type Value } from './engines/db.ts'
+import { type ObjectStore, openFolderStore } from './engines/objects.ts'
 import { storedSize } from './engines/placed.ts'
 import { openPostgres } from './engines/postgres.ts'
-import { bucketObjects } from './engines/s3.ts'
+import { openBucketStore } from './engines/s3.ts'
 import { openSqlite } from './engines/sqlite.ts'
 import { SettingError, type Settings } from './settings.ts'
 
@@ -17,7 +17,7 @@ const SKIPPED_TABLES = ['nodes', 'uploads']
  * Copies all data from the data folder to the database and the bucket that the settings name. The folder stays
  * unchanged. The database must be empty, and the service must not be running.
  */
-export async function moveToServers({ data, database, objects, say }: Settings): Promise<void> {
+export async function moveToServers({ data, database, objects, printLine }: Settings): Promise<void> {
   if (!database || !objects)
     throw new SettingError('MIRELO_CLOUD_DATABASE and MIRELO_CLOUD_OBJECTS name where everything is to go.')
   const schema = await readFile(new URL('./schema.sql', import.meta.url), 'utf8')
@@ -31,7 +31,7 @@ export async function moveToServers({ data, database, objects, say }: Settings):
   try {
     const to = await openPostgres(database, schema)
     try {
-      if (!(await to.hold(true)))
+      if (!(await to.reserve(true)))
         throw new SettingError('A service works on the database already. End it first.')
       if (
         (await to.all('SELECT id FROM users LIMIT 1')).length > 0 ||
@@ -42,10 +42,10 @@ export async function moveToServers({ data, database, objects, say }: Settings):
       // again.
       const count = await copyObjects(
         from,
-        folderObjects(join(data, 'objects')),
-        await bucketObjects(objects),
+        openFolderStore(join(data, 'objects')),
+        await openBucketStore(objects),
       )
-      say(`${count} objects are in the bucket.`)
+      printLine(`${count} objects are in the bucket.`)
       const tables = await from.all<{ name: string }>(
         "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%' ORDER BY name",
       )
@@ -56,7 +56,7 @@ export async function moveToServers({ data, database, objects, say }: Settings):
           await copyTable(from, t, name)
         }
       })
-      say(
+      printLine(
         `${names.length} tables are in the database. The service can start there, with the same MIRELO_CLOUD_KEY: ${join(data, 'key')} holds it.`,
       )
     } finally {
@@ -76,7 +76,7 @@ async function copyTable(from: Db, to: Db, name: string) {
     for (const { place, ...row } of rows) {
       const columns = Object.keys(row)
       await to.all(
-        `INSERT INTO ${name} (${columns.join(', ')}) VALUES ${places(columns.length)}`,
+        `INSERT INTO ${name} (${columns.join(', ')}) VALUES ${placeholders(columns.length)}`,
         Object.values(row),
       )
       after = place
@@ -85,7 +85,7 @@ async function copyTable(from: Db, to: Db, name: string) {
   }
 }
 
-async function copyObjects(from: Db, folder: Objects, bucket: Objects): Promise<number> {
+async function copyObjects(from: Db, folder: ObjectStore, bucket: ObjectStore): Promise<number> {
   let count = 0
   for (let after = ''; ; ) {
     const rows = await from.all<{ id: string; size: number }>(

@@ -26,7 +26,7 @@ export class Refusal extends Error {
  * Marks an exceeded limit that isn't the caller's own. Only the owner of a file can make space for it, so the
  * application has to say that.
  */
-export function forCaller(error: unknown, callerId: string | undefined): unknown {
+export function markForeignQuota(error: unknown, callerId: string | undefined): unknown {
   if (!(error instanceof Refusal) || !error.account || error.account === callerId) return error
   return new Refusal(error.code, error.message, { ...error.detail, ofOwner: true })
 }
@@ -56,7 +56,7 @@ interface StoreErrorDetails {
 }
 
 /** Converts an error to the client's response. Returns null for an internal error of the service. */
-export function refusalFrom(error: Error & { code?: string; statusCode?: number }): Refusal | null {
+export function toRefusal(error: Error & { code?: string; statusCode?: number }): Refusal | null {
   if (error instanceof Refusal) return error
   const ofRules = isStoreError(error) && RULE_ERROR_CODES[error.code]
   if (ofRules) {

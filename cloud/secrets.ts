@@ -10,12 +10,13 @@ import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hash, verify } from '@node-rs/argon2'
 import { randomText } from '../src/shared/cloud/keys.ts'
-import { isKey, SettingError } from './settings.ts'
+import { isValidMasterKey, SettingError } from './settings.ts'
 
-export const random = (length: number): string => randomText(length, (bytes) => crypto.getRandomValues(bytes))
+export const randomCharacters = (length: number): string =>
+  randomText(length, (bytes) => crypto.getRandomValues(bytes))
 
 /** Returns the hash with which a token or code is stored. These secrets are long and random, so a fast hash is safe. */
-export const fingerprint = (secret: string): string => createHash('sha256').update(secret).digest('hex')
+export const hashSecret = (secret: string): string => createHash('sha256').update(secret).digest('hex')
 
 const HASH_OPTIONS = { memoryCost: 19 * 1024, timeCost: 2, parallelism: 1 }
 
@@ -27,11 +28,11 @@ let dummyHash: Promise<string> | undefined
  * Checks a password. This takes equally long if no hash is stored, so that the response time doesn't reveal whether an
  * account exists.
  */
-export async function passwordFits(
+export async function verifyPassword(
   password: string,
   storedHash: string | null | undefined,
 ): Promise<boolean> {
-  dummyHash ??= hashPassword(random(20))
+  dummyHash ??= hashPassword(randomCharacters(20))
   const fits = await verify(storedHash ?? (await dummyHash), password)
   return fits && Boolean(storedHash)
 }
@@ -51,14 +52,14 @@ export interface Vault {
    */
   check<T>(purpose: string, text: string, now: number): T | null
   /** Encrypts a secret that must be readable again, so that hashing isn't enough */
-  seal(text: string): string
+  encrypt(text: string): string
   open(sealed: string): string
 }
 
 export async function openVault(folder: string, masterKey: string | null): Promise<Vault> {
   const key = Buffer.from(masterKey ?? (await readOrCreateKey(join(folder, 'key'))), 'hex')
   // The key's name is stored with everything that it encrypts, so that the key can be replaced one day.
-  const name = fingerprint(`name of ${key.toString('hex')}`).slice(0, 8)
+  const name = hashSecret(`name of ${key.toString('hex')}`).slice(0, 8)
   const mac = (purpose: string, body: string) =>
     createHmac('sha256', key).update(`${purpose}\n${body}`).digest('base64url')
 
@@ -75,7 +76,7 @@ export async function openVault(folder: string, masterKey: string | null): Promi
       const [expiresAt, data] = JSON.parse(Buffer.from(body, 'base64url').toString())
       return expiresAt > now ? data : null
     },
-    seal(text) {
+    encrypt(text) {
       const nonce = randomBytes(12)
       const cipher = createCipheriv('aes-256-gcm', key, nonce)
       const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
@@ -96,7 +97,7 @@ async function readOrCreateKey(path: string): Promise<string> {
   try {
     const key = (await readFile(path, 'utf8')).trim()
     // An empty key would work too, but then everybody could forge signatures.
-    if (isKey(key)) return key
+    if (isValidMasterKey(key)) return key
     throw new SettingError(
       `${path} holds no key any more. Put back a copy of it: without it nobody with a second factor can log in. Where nobody has one, delete the file and start again.`,
     )

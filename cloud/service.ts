@@ -1,20 +1,20 @@
-import type { Networks } from './access/networks.ts'
-import type { Bus } from './engines/bus.ts'
+import type { ReservedNetworks } from './access/networks.ts'
+import type { MessageBus } from './engines/bus.ts'
 import type { DataKeys } from './engines/data-keys.ts'
 import type { Db } from './engines/db.ts'
 import type { Mail } from './engines/mail.ts'
-import type { Objects } from './engines/objects.ts'
-import type { Outside } from './engines/outside.ts'
-import type { Provider } from './engines/provider.ts'
-import type { Passing } from './http/passing.ts'
-import type { RoomLine } from './rooms/line.ts'
-import type { Nodes } from './rooms/nodes.ts'
-import type { RestJobs } from './rooms/rest-jobs.ts'
+import type { ObjectStore } from './engines/objects.ts'
+import type { OutgoingRequests } from './engines/outside.ts'
+import type { IdentityProvider } from './engines/provider.ts'
+import type { RequestForwarding } from './http/passing.ts'
+import type { RoomRequestQueue } from './rooms/line.ts'
+import type { ServiceProcesses } from './rooms/nodes.ts'
+import type { EditorRequests } from './rooms/rest-jobs.ts'
 import type { Vault } from './secrets.ts'
 import type { Settings } from './settings.ts'
 
 /** Settings for tests, such as simulated faults. They are changed through `/dev`. */
-export interface Faults {
+export interface TestSettings {
   /** Number of requests that still get the response "busy" */
   busy: number
   /** Delay of each response, in ms */
@@ -35,21 +35,21 @@ export interface Faults {
 export interface Service {
   settings: Settings
   db: Db
-  objects: Objects
-  bus: Bus
+  objects: ObjectStore
+  bus: MessageBus
   mail: Mail
   keys: DataKeys
-  networks: Networks
+  networks: ReservedNetworks
   /** Requests to servers of others, whose URLs were entered by users */
-  outside: Outside
+  outside: OutgoingRequests
   /** An external identity provider for signing in, if one is configured */
-  provider: Provider | null
+  provider: IdentityProvider | null
   vault: Vault
   /** The other processes of this service, and which process each room (a file's live session) belongs to */
-  nodes: Nodes
-  passing: Passing
-  line: RoomLine
-  jobs: RestJobs
+  nodes: ServiceProcesses
+  passing: RequestForwarding
+  line: RoomRequestQueue
+  jobs: EditorRequests
   /**
    * Returns the service's time in ms. Use it instead of `Date.now()`: the clocks of several processes may differ, and
    * tests change it.
@@ -57,5 +57,5 @@ export interface Service {
   now(): number
   /** The URL at which users reach the service. It is empty until the service listens. */
   origin: string
-  faults: Faults
+  faults: TestSettings
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { isAbsolute, join } from 'node:path'
-import { type Bucket, bucketOf } from './engines/s3.ts'
+import { type Bucket, parseBucketUrl } from './engines/s3.ts'
 
 export interface Settings {
   host: string
@@ -42,7 +42,7 @@ export interface Settings {
   /** Whether `/dev` is available and the limits per minute and per day are off. Only allowed on a loopback host. */
   dev: boolean
   /** Prints a line for the person who started the service */
-  say: (line: string) => void
+  printLine: (line: string) => void
 }
 
 export interface IceServer {
@@ -58,7 +58,7 @@ export interface IceServer {
 export class SettingError extends Error {}
 
 /** Whether a text is a valid master key: 32 bytes in hexadecimal form. */
-export const isKey = (text: string): boolean => /^[0-9a-f]{64}$/i.test(text)
+export const isValidMasterKey = (text: string): boolean => /^[0-9a-f]{64}$/i.test(text)
 
 const splitList = (text: string | undefined) => (text ?? '').split(',').flatMap((part) => part.trim() || [])
 
@@ -66,15 +66,15 @@ export const isLoopback = (host: string): boolean =>
   host === 'localhost' || host === '::1' || (isIP(host) === 4 && host.startsWith('127.'))
 
 /** Whether a URL such as http://[::1]:8790 leads to this device. */
-export const isOwnAddress = (address: string): boolean =>
+export const isLoopbackUrl = (address: string): boolean =>
   URL.canParse(address) && isLoopback(new URL(address).hostname.replace(/^\[|\]$/g, ''))
 
 /**
  * Whether only users of this device can reach the service. A request that was forwarded by an unknown proxy may still
  * come from elsewhere.
  */
-export const isPrivate = ({ host, origin, proxies }: Settings): boolean =>
-  isLoopback(host) && proxies.length === 0 && (!origin || isOwnAddress(origin))
+export const isLocalOnly = ({ host, origin, proxies }: Settings): boolean =>
+  isLoopback(host) && proxies.length === 0 && (!origin || isLoopbackUrl(origin))
 
 function parseOrigin(text: string, name: string): string {
   if (URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)) return new URL(text).origin
@@ -109,7 +109,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   const host = of('HOST') ?? '127.0.0.1'
   const [origin = null, ...returns] = splitList(of('ORIGIN')).map((text) => parseOrigin(text, 'ORIGIN'))
   const key = of('KEY') ?? null
-  if (key && !isKey(key)) throw new SettingError('MIRELO_CLOUD_KEY needs 64 hexadecimal digits.')
+  if (key && !isValidMasterKey(key)) throw new SettingError('MIRELO_CLOUD_KEY needs 64 hexadecimal digits.')
   const smtp = of('SMTP') ?? null
   if (smtp && !/^smtps?:\/\/[^/]/.test(smtp))
     throw new SettingError(
@@ -123,13 +123,13 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     throw new SettingError(
       'MIRELO_CLOUD_DATABASE needs an address such as postgres://name:password@db.example.com/mirelo.',
     )
-  const objects = of('OBJECTS') ? bucketOf(of('OBJECTS')!) : null
+  const objects = of('OBJECTS') ? parseBucketUrl(of('OBJECTS')!) : null
   if (of('OBJECTS') && !objects)
     throw new SettingError(
       'MIRELO_CLOUD_OBJECTS needs an address such as https://id:secret@s3.example.com/bucket?region=eu-west-1.',
     )
   const europe = of('OBJECTS_EU')
-  const objectsEu = europe ? (bucketOf(europe) ?? (isAbsolute(europe) ? europe : null)) : null
+  const objectsEu = europe ? (parseBucketUrl(europe) ?? (isAbsolute(europe) ? europe : null)) : null
   if (europe && !objectsEu)
     throw new SettingError(
       'MIRELO_CLOUD_OBJECTS_EU needs a bucket as MIRELO_CLOUD_OBJECTS does, or a folder.',
@@ -176,6 +176,6 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     dns,
     local: of('LOCAL') === '1',
     dev,
-    say: console.log,
+    printLine: console.log,
   }
 }

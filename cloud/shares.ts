@@ -2,7 +2,7 @@
  * A limited resource that accounts share. An account can take only as much as remains for the others afterwards, so
  * that a new account always gets a part.
  */
-export class Shares {
+export class SharedCapacity {
   readonly #usedByAccount = new Map<string, number>()
   #totalUsed = 0
 

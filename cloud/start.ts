@@ -3,55 +3,57 @@ import type { Server } from 'node:http'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { FastifyInstance } from 'fastify'
-import { openNetworks } from './access/networks.ts'
-import { openInbox } from './comments/inbox.ts'
-import { summonEditor } from './comments/tell.ts'
-import { type Bus, memoryBus } from './engines/bus.ts'
-import { isMasterKey, openDataKeys } from './engines/data-keys.ts'
+import { openReservedNetworks } from './access/networks.ts'
+import { acceptNotificationSockets } from './comments/inbox.ts'
+import { requestBackgroundEditor } from './comments/tell.ts'
+import { createMemoryBus, type MessageBus } from './engines/bus.ts'
+import { isRightMasterKey, openDataKeys } from './engines/data-keys.ts'
 import { type Db, DbError } from './engines/db.ts'
-import { folderMail, smtpMail } from './engines/mail.ts'
-import { dropUnfinished, folderObjects, type Objects } from './engines/objects.ts'
-import { openOutside } from './engines/outside.ts'
-import { placedObjects } from './engines/placed.ts'
+import { createFolderMail, createSmtpMail } from './engines/mail.ts'
+import { deleteUnfinished, type ObjectStore, openFolderStore } from './engines/objects.ts'
+import { createOutgoingRequests } from './engines/outside.ts'
+import { createRegionalStore } from './engines/placed.ts'
 import { openPostgres } from './engines/postgres.ts'
-import { postgresBus } from './engines/postgres-bus.ts'
-import { openProvider } from './engines/provider.ts'
-import { type Bucket, bucketObjects } from './engines/s3.ts'
+import { openPostgresBus } from './engines/postgres-bus.ts'
+import { createIdentityProvider } from './engines/provider.ts'
+import { type Bucket, openBucketStore } from './engines/s3.ts'
 import { openSqlite } from './engines/sqlite.ts'
-import { discard, forgetArriving } from './files/bytes.ts'
-import { makeApp } from './http/app.ts'
-import { noPassing, openPassing } from './http/passing.ts'
-import { startLetters } from './jobs/letters.ts'
-import { startSweeping } from './jobs/sweep.ts'
+import { deleteObject, releaseInterruptedUploads } from './files/bytes.ts'
+import { createHttpServer } from './http/app.ts'
+import { createRequestForwarding, noForwarding } from './http/passing.ts'
+import { startNotificationEmails } from './jobs/letters.ts'
+import { startCleanUp } from './jobs/sweep.ts'
 import { startWebhooks } from './jobs/webhooks.ts'
-import { roomLine } from './rooms/line.ts'
-import { joinNodes, type Nodes, oneNode } from './rooms/nodes.ts'
-import { RestJobs } from './rooms/rest-jobs.ts'
-import { openRooms } from './rooms/rooms.ts'
+import { createRoomRequestQueue } from './rooms/line.ts'
+import { createSingleProcess, registerProcess, type ServiceProcesses } from './rooms/nodes.ts'
+import { EditorRequests } from './rooms/rest-jobs.ts'
+import { startRooms } from './rooms/rooms.ts'
 import { openVault, type Vault } from './secrets.ts'
-import type { Faults, Service } from './service.ts'
+import type { Service, TestSettings } from './service.ts'
 import { SettingError, type Settings } from './settings.ts'
 
-export interface Running extends Service {
+export interface RunningService extends Service {
   stop(): Promise<void>
 }
 
 /** How long clients may take to close their connections when the service stops, in ms. */
 const CLOSE_TIMEOUT_MS = 500
 
-export async function startService(settings: Settings): Promise<Running> {
+export async function startService(settings: Settings): Promise<RunningService> {
   await mkdir(settings.data, { recursive: true, mode: 0o700 })
   const db = await openDatabase(settings)
   let app: FastifyInstance | undefined
-  let nodes: Nodes | undefined
-  let bus: (Bus & { stop?(): Promise<void> }) | undefined
+  let nodes: ServiceProcesses | undefined
+  let bus: (MessageBus & { stop?(): Promise<void> }) | undefined
   try {
     const vault = await openVault(settings.data, settings.key)
     await checkStoredData(settings, db, vault)
-    nodes = settings.database ? await joinNodes(db, settings.peer, vault.keyName, settings.say) : oneNode()
+    nodes = settings.database
+      ? await registerProcess(db, settings.peer, vault.keyName, settings.printLine)
+      : createSingleProcess()
     const { clock } = nodes
-    bus = settings.database ? await postgresBus(settings.database) : memoryBus()
-    const faults: Faults = {
+    bus = settings.database ? await openPostgresBus(settings.database) : createMemoryBus()
+    const faults: TestSettings = {
       busy: 0,
       delay: 0,
       ahead: 0,
@@ -60,41 +62,47 @@ export async function startService(settings: Settings): Promise<Running> {
       idle: new Map(),
       dieUntold: false,
     }
-    if (!settings.peer) await forgetArriving(db)
+    if (!settings.peer) await releaseInterruptedUploads(db)
     const keys = openDataKeys(db, vault)
     const service: Service = {
       keys,
       faults,
       settings,
       db,
-      objects: placedObjects(await openObjectStore(settings), await openEuropeanStore(settings), keys.named),
+      objects: createRegionalStore(
+        await openObjectStore(settings),
+        await openEuropeanStore(settings),
+        keys.keyNamed,
+      ),
       bus,
       nodes,
-      passing: noPassing,
-      mail: settings.smtp ? smtpMail(settings.smtp) : folderMail(join(settings.data, 'mail'), settings.say),
-      networks: openNetworks(db, bus),
-      outside: openOutside(settings),
-      provider: settings.oidc ? openProvider(settings.oidc) : null,
+      passing: noForwarding,
+      mail: settings.smtp
+        ? createSmtpMail(settings.smtp)
+        : createFolderMail(join(settings.data, 'mail'), settings.printLine),
+      networks: openReservedNetworks(db, bus),
+      outside: createOutgoingRequests(settings),
+      provider: settings.oidc ? createIdentityProvider(settings.oidc) : null,
       vault,
-      line: roomLine(),
-      jobs: new RestJobs(
+      line: createRoomRequestQueue(),
+      jobs: new EditorRequests(
         (id) => {
           // Ignore errors: a regular cleanup deletes what is left.
-          discard(service, id).catch(() => {})
+          deleteObject(service, id).catch(() => {})
         },
-        (key) => void summonEditor(service, key).catch(() => {}),
+        (key) => void requestBackgroundEditor(service, key).catch(() => {}),
       ),
       now: () => clock() + faults.ahead,
       origin: '',
     }
-    if (!nodes.isAlone) service.passing = openPassing(nodes, service.vault)
-    app = makeApp(service)
-    const rooms = openRooms(service, app.server)
-    const inbox = openInbox(service, app.server)
+    if (!nodes.isAlone) service.passing = createRequestForwarding(nodes, service.vault)
+    app = createHttpServer(service)
+    const rooms = startRooms(service, app.server)
+    const inbox = acceptNotificationSockets(service, app.server)
     const sockets = trackWebSockets(app.server)
     const address = await app.listen({ host: settings.host, port: settings.port })
     service.origin = settings.origin ?? address
-    const jobs = [startSweeping(service), startLetters(service), startWebhooks(service)]
+    const jobs = [startCleanUp(service), startNotificationEmails(service), startWebhooks(service)]
     const stop = async () => {
       for (const end of jobs) end()
       inbox.stop()
@@ -150,7 +158,7 @@ async function openDatabase({ database, data }: Settings): Promise<Db> {
  * files, and new data might become unreadable.
  */
 async function checkStoredData({ data, key, objectsEu }: Settings, db: Db, vault: Vault) {
-  if (!(await isMasterKey(db, vault)))
+  if (!(await isRightMasterKey(db, vault)))
     throw new SettingError(
       `Organizations’ files are encrypted, and this master key doesn’t open them. ${
         key ? 'Set MIRELO_CLOUD_KEY to the one they had' : `Put back a copy of ${join(data, 'key')}`
@@ -162,20 +170,20 @@ async function checkStoredData({ data, key, objectsEu }: Settings, db: Db, vault
     )
 }
 
-async function openEuropeanStore({ objectsEu }: Settings): Promise<Objects | null> {
-  if (typeof objectsEu === 'string') return folderObjects(objectsEu)
+async function openEuropeanStore({ objectsEu }: Settings): Promise<ObjectStore | null> {
+  if (typeof objectsEu === 'string') return openFolderStore(objectsEu)
   return objectsEu && openBucket(objectsEu)
 }
 
 const openBucket = (bucket: Bucket) =>
-  bucketObjects(bucket).catch((error) => {
+  openBucketStore(bucket).catch((error) => {
     throw new SettingError(`The bucket “${bucket.bucket}” can’t be used: ${error.name}`)
   })
 
-async function openObjectStore({ objects, database, data }: Settings): Promise<Objects> {
+async function openObjectStore({ objects, database, data }: Settings): Promise<ObjectStore> {
   if (objects) return openBucket(objects)
   const folder = join(data, 'objects')
   // Another process may be writing to a folder that several processes share, so its unfinished files are kept.
-  if (!database) await dropUnfinished(folder)
-  return folderObjects(folder)
+  if (!database) await deleteUnfinished(folder)
+  return openFolderStore(folder)
 }

@@ -1,13 +1,13 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileAccess } from '../../src/shared/cloud/records.ts'
-import { type Db, one } from '../engines/db.ts'
-import { closedBy, type PlaceRole, placeFor } from '../orgs/folders.ts'
-import { passGates } from '../orgs/gates.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { closedFolderReason, type FolderRole, folderRoleOf } from '../orgs/folders.ts'
+import { requireAccessConditions } from '../orgs/gates.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { boundsOf, LOOKS_ON, linkWithin, outside, within } from './bounds.ts'
-import { accessRecord, type Facts, rightsFrom } from './rights.ts'
-import { keepersOf } from './seats.ts'
+import { limitByOrg, limitOutsideWork, orgLimitsOf, READ_ONLY, withLinkForUser } from './bounds.ts'
+import { type AccessFacts, combineRights, toFileAccess } from './rights.ts'
+import { orgsForbiddingOutsideWork } from './seats.ts'
 
 export interface FileRow {
   key: string
@@ -70,8 +70,8 @@ export async function accessOf(
   pass?: string,
   db: Db = service.db,
 ): Promise<Access> {
-  const row = await one(
-    db.all<JudgedRow>(
+  const row = await firstRow(
+    db.all<FileAccessRow>(
       `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at, p.email AS plays_as FROM files f
        LEFT JOIN users o ON o.id = f.owner_id
        LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $2
@@ -85,16 +85,21 @@ export async function accessOf(
   if (row.main_key !== null)
     return accessOfBranch(service, person, { ...row, main_key: row.main_key }, pass, db)
   const isInTeam = row.folder_id && !person.guest && !(await isExcluded(db, key, person.id))
-  const place = isInTeam ? await placeFor(db, person.id, row.folder_id!) : null
-  const bounds = await boundsOf(db, row, person.id)
-  const keepers = person.guest ? new Set<string>() : await keepersOf(db, person.id)
-  if (!bounds) return outside(judge(service, person, { ...row, place }, pass), keepers)
-  const access = judge(service, person, { ...linkWithin(row, bounds, service.now()), place }, pass)
-  if (bounds.role !== null) await passGates(service, db, row.org_id ?? '', person)
+  const place = isInTeam ? await folderRoleOf(db, person.id, row.folder_id!) : null
+  const bounds = await orgLimitsOf(db, row, person.id)
+  const keepers = person.guest ? new Set<string>() : await orgsForbiddingOutsideWork(db, person.id)
+  if (!bounds) return limitOutsideWork(accessFromRow(service, person, { ...row, place }, pass), keepers)
+  const access = accessFromRow(
+    service,
+    person,
+    { ...withLinkForUser(row, bounds, service.now()), place },
+    pass,
+  )
+  if (bounds.role !== null) await requireAccessConditions(service, db, row.org_id ?? '', person)
   await requireOpenFolder(db, row)
   const { link_access, proto_link_access } = row
   const judged = { ...access, file: { ...access.file, link_access, proto_link_access } }
-  return outside(within(judged, bounds), keepers)
+  return limitOutsideWork(limitByOrg(judged, bounds), keepers)
 }
 
 /**
@@ -104,15 +109,15 @@ export async function accessOf(
 export async function accessOfAll(
   service: Service,
   person: Person,
-  rows: readonly JudgedRow[],
+  rows: readonly FileAccessRow[],
 ): Promise<Map<string, Access>> {
-  const keepers = person.guest ? new Set<string>() : await keepersOf(service.db, person.id)
+  const keepers = person.guest ? new Set<string>() : await orgsForbiddingOutsideWork(service.db, person.id)
   const found = new Map<string, Access>()
   for (const row of rows)
     try {
       const isPlain = row.org_id === null && row.main_key === null
       const access = isPlain
-        ? outside(judge(service, person, row), keepers)
+        ? limitOutsideWork(accessFromRow(service, person, row), keepers)
         : await accessOf(service, person, row.key)
       found.set(row.key, access)
     } catch (error) {
@@ -126,7 +131,7 @@ export async function accessOfAll(
  * file and wait until it is restored.
  */
 async function requireOpenFolder(db: Db, { folder_id }: FileRow): Promise<void> {
-  const closed = folder_id && (await closedBy(db, folder_id))
+  const closed = folder_id && (await closedFolderReason(db, folder_id))
   if (closed === 'team')
     throw new Refusal('place_closed', 'This file’s team was deleted. An admin can restore it.')
   if (closed === 'folder')
@@ -134,7 +139,7 @@ async function requireOpenFolder(db: Db, { folder_id }: FileRow): Promise<void> 
 }
 
 /** Whether a user has access to a file by more than its link, which opens it for everybody. */
-export const hasFile = (service: Service, person: Person, key: string): Promise<boolean> =>
+export const hasAccessBeyondLink = (service: Service, person: Person, key: string): Promise<boolean> =>
   accessOf(service, person, key).then(
     ({ rights, main = rights }) => !main.via.includes('link'),
     (error) => {
@@ -148,7 +153,7 @@ export const hasFile = (service: Service, person: Person, key: string): Promise<
  * from invited people or the team. They can't invite themselves either, or they would keep access after the link is
  * closed.
  */
-export function requireInvited({ rights }: Access): void {
+export function requireAccessBeyondLink({ rights }: Access): void {
   if (rights.via.includes('link'))
     throw new Refusal('forbidden', 'Only people who were invited to this file can do that')
 }
@@ -176,7 +181,7 @@ async function accessOfBranch(
   const main = await accessOf(service, person, row.main_key, pass, db)
   // Users who may only play the prototype have no access to branches.
   if (main.rights.prototypeOnly) throw notFound()
-  const branch = await one(
+  const branch = await firstRow(
     db.all<{ status: string }>('SELECT status FROM branches WHERE key = $1', [row.key]),
   )
   const { key, family, main_key, name, editor_type, upload_installation, created_at, updated_at } = row
@@ -189,36 +194,36 @@ async function accessOfBranch(
     locked,
     main: rights,
     ...(main.file.trashed_at !== null && { mainTrashedAt: main.file.trashed_at }),
-    rights: isOpen ? rights : { ...rights, ...LOOKS_ON },
+    rights: isOpen ? rights : { ...rights, ...READ_ONLY },
   }
 }
 
 const fileDeletedError = () => new Refusal('gone', 'This file was deleted')
 
 /** Returns the key of the file whose list of people applies: for a branch its main file, otherwise the file itself. */
-export async function peopleKeyOf(db: Db, key: string): Promise<string> {
-  const row = await one(
+export async function mainFileKeyOf(db: Db, key: string): Promise<string> {
+  const row = await firstRow(
     db.all<{ main_key: string | null }>('SELECT main_key FROM files WHERE key = $1', [key]),
   )
   return row?.main_key ?? key
 }
 
 /** A file's row together with the user's role as a member, and when the owner was suspended. */
-export type JudgedRow = FileRow & {
+export type FileAccessRow = FileRow & {
   member_role: 'editor' | 'viewer' | null
   owner_suspended_at: number | null
   /** The user's role through the file's folder; omitted where it doesn't matter */
-  place?: PlaceRole | null
+  place?: FolderRole | null
   /** Email address with which the user was invited to play the prototype; omitted where it doesn't matter */
   plays_as?: string | null
 }
 
 /** Determines the access to a file whose row was read already, without further queries. */
-export function judge(service: Service, person: Person, row: JudgedRow, pass?: string): Access {
+export function accessFromRow(service: Service, person: Person, row: FileAccessRow, pass?: string): Access {
   if (row.deleted_at !== null) throw fileDeletedError()
   const { member_role, owner_suspended_at, place = null, plays_as, ...file } = row
   const now = service.now()
-  const facts: Facts = {
+  const facts: AccessFacts = {
     owner: file.owner_id === person.id,
     member: member_role,
     place,
@@ -226,28 +231,28 @@ export function judge(service: Service, person: Person, row: JudgedRow, pass?: s
     link: file.link_access,
     protoLink: file.proto_link_access,
     linkExpired: file.link_expires_at !== null && file.link_expires_at <= now,
-    passMissing: file.link_password !== null && !passFits(service, person, file, pass),
+    passMissing: file.link_password !== null && !isLinkPassValid(service, person, file, pass),
     guest: person.guest,
     viewersCanCopy: file.viewers_can_copy === 1,
   }
-  const rights = rightsFrom(facts)
+  const rights = combineRights(facts)
   if (rights === null) throw notFound()
   if (rights === 'expired') throw new Refusal('link_expired', 'This link has expired')
   // The owner's account is suspended. With the error "forbidden", local copies stay linked until the file is available
   // again. Files in an organisation's folder belong to the team and stay available.
   if (owner_suspended_at !== null && file.folder_id === null)
     throw new Refusal('forbidden', 'This file isn’t available at the moment')
-  return { file, rights: accessRecord(rights, facts), locked: rights.locked }
+  return { file, rights: toFileAccess(rights, facts), locked: rights.locked }
 }
 
 /**
  * Creates a pass for a user who has entered the password of a file's link. It is valid for this user, for the file with
  * its branches, and until the password changes.
  */
-export const makePass = (service: Service, person: Person, file: FileRow): string =>
+export const createLinkPass = (service: Service, person: Person, file: FileRow): string =>
   service.vault.sign('pass', [person.id, file.family, file.pass_version], service.now() + LIFETIMES.pass)
 
-export function passFits(service: Service, person: Person, file: FileRow, pass?: string): boolean {
+export function isLinkPassValid(service: Service, person: Person, file: FileRow, pass?: string): boolean {
   const data = pass && service.vault.check<unknown[]>('pass', pass, service.now())
   return Boolean(data) && JSON.stringify(data) === JSON.stringify([person.id, file.family, file.pass_version])
 }

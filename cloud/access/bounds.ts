@@ -1,13 +1,13 @@
 import { linkFault } from '../../src/shared/cloud/link-rules.ts'
 import type { OrgRole, OrgSettings, OrgWorkspace, Seat } from '../../src/shared/cloud/orgs/records.ts'
-import { type Db, one } from '../engines/db.ts'
-import { partOf } from '../orgs/desk.ts'
-import { settingsOf } from '../orgs/orgs.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { readStatePart } from '../orgs/desk.ts'
+import { orgSettingsOf } from '../orgs/orgs.ts'
 import type { Access, FileRow } from './access.ts'
-import { canWorkOn } from './seats.ts'
+import { canSeatEdit } from './seats.ts'
 
 /** The limits that an organisation sets for one user's access to its files, whatever the settings of a file say. */
-export interface Bounds {
+export interface OrgLimits {
   /** The user's role in the organisation; null for people outside it */
   role: OrgRole | null
   seat: Seat | null
@@ -16,13 +16,13 @@ export interface Bounds {
   settings: OrgSettings
 }
 
-export async function boundsOf(
+export async function orgLimitsOf(
   db: Db,
   { org_id: orgId, folder_id: folderId }: Pick<FileRow, 'org_id' | 'folder_id'>,
   userId: string,
-): Promise<Bounds | null> {
+): Promise<OrgLimits | null> {
   if (!orgId) return null
-  const row = await one(
+  const row = await firstRow(
     db.all<{
       settings: string
       role: OrgRole | null
@@ -39,10 +39,10 @@ export async function boundsOf(
   )
   if (!row) return null
   const { role, seat, workspace } = row
-  const settings = settingsOf(row)
+  const settings = orgSettingsOf(row)
   const endsAt = role === 'guest' ? row.expires_at : null
   if (workspace === null) return { role, seat, endsAt, settings }
-  const workspaces: OrgWorkspace[] = await partOf(db, orgId, 'workspaces')
+  const workspaces: OrgWorkspace[] = await readStatePart(db, orgId, 'workspaces')
   return {
     role,
     seat,
@@ -55,7 +55,11 @@ export async function boundsOf(
  * Returns the file with the link access that applies to this user. Members of the organisation may have more access
  * through a link than others.
  */
-export function linkWithin<File extends FileRow>(file: File, { role, settings }: Bounds, now: number): File {
+export function withLinkForUser<File extends FileRow>(
+  file: File,
+  { role, settings }: OrgLimits,
+  now: number,
+): File {
   if (role !== null && role !== 'guest') {
     const isMore = file.org_link_access === 'editor' || file.link_access === 'none'
     const isPlayed = file.proto_link_access === 'none'
@@ -65,14 +69,14 @@ export function linkWithin<File extends FileRow>(file: File, { role, settings }:
       proto_link_access: isPlayed ? file.proto_org_link_access : file.proto_link_access,
     }
   }
-  return publicLink(file, settings, now)
+  return withPublicLink(file, settings, now)
 }
 
 /**
  * Returns the file with the link access that applies to people outside the organisation. If the link breaks the
  * organisation's rules, it gives no access.
  */
-export function publicLink<File extends FileRow>(file: File, settings: OrgSettings, now: number): File {
+export function withPublicLink<File extends FileRow>(file: File, settings: OrgSettings, now: number): File {
   const link = { hasPassword: file.link_password !== null, endsAt: file.link_expires_at }
   return linkFault(settings, link, now) === null
     ? file
@@ -83,14 +87,14 @@ export function publicLink<File extends FileRow>(file: File, settings: OrgSettin
  * Reduces the user's access to read-only if an organisation doesn't allow its members to edit files elsewhere.
  * `restrictingOrgs` contains the IDs of such organisations. A user's own files aren't affected.
  */
-export function outside(access: Access, restrictingOrgs: ReadonlySet<string>): Access {
+export function limitOutsideWork(access: Access, restrictingOrgs: ReadonlySet<string>): Access {
   const { rights, file } = access
   if (restrictingOrgs.size === 0 || rights.role === 'owner' || restrictingOrgs.has(file.org_id ?? ''))
     return access
-  return { ...access, rights: { ...rights, ...LOOKS_ON, capped: 'external' } }
+  return { ...access, rights: { ...rights, ...READ_ONLY, capped: 'external' } }
 }
 
-export const LOOKS_ON = {
+export const READ_ONLY = {
   role: 'viewer',
   canEdit: false,
   canShare: false,
@@ -101,16 +105,16 @@ export const LOOKS_ON = {
 /**
  * Reduces the user's access to read-only if their seat (the type of licence) doesn't include editing this kind of file.
  */
-export function seated(access: Access, { role, seat }: Pick<Bounds, 'role' | 'seat'>): Access {
+export function limitBySeat(access: Access, { role, seat }: Pick<OrgLimits, 'role' | 'seat'>): Access {
   const { rights, file } = access
-  if (seat === null || canWorkOn(file.editor_type, seat) || !rights.canEdit) return access
-  const lowered = { ...LOOKS_ON, canManage: role === 'admin', capped: 'seat' as const }
+  if (seat === null || canSeatEdit(file.editor_type, seat) || !rights.canEdit) return access
+  const lowered = { ...READ_ONLY, canManage: role === 'admin', capped: 'seat' as const }
   return { ...access, rights: { ...rights, ...lowered } }
 }
 
-export function within(access: Access, limits: Bounds): Access {
+export function limitByOrg(access: Access, limits: OrgLimits): Access {
   const { role, seat, settings } = limits
-  const { rights: lowered } = seated(access, limits)
+  const { rights: lowered } = limitBySeat(access, limits)
   const develops = lowered.canDevMode && (seat === 'dev' || seat === 'full')
   const { fileExporting } = settings
   const keeps =

@@ -1,13 +1,19 @@
 import { type LinkRules, linkFault } from '../../src/shared/cloud/link-rules.ts'
 import type { Db, Value } from '../engines/db.ts'
-import { dropPreviews } from '../files/previews.ts'
+import { deletePreviews } from '../files/previews.ts'
 
 /**
  * Closes the links and deletes the previews that an organisation's rules forbid, before the files are moved elsewhere.
  * They were blocked until now, and would start to work in the new location although nobody intended that. `condition` is an
  * SQL condition that selects the files.
  */
-export async function closeForbidden(t: Db, rules: LinkRules, now: number, condition: string, args: Value[]) {
+export async function closeForbiddenLinks(
+  t: Db,
+  rules: LinkRules,
+  now: number,
+  condition: string,
+  args: Value[],
+) {
   const linked = await t.all<{ key: string; link_password: string | null; link_expires_at: number | null }>(
     `SELECT key, link_password, link_expires_at FROM files
      WHERE (link_access <> 'none' OR proto_link_access <> 'none') AND (${condition})`,
@@ -21,12 +27,12 @@ export async function closeForbidden(t: Db, rules: LinkRules, now: number, condi
     args,
   )
   for (const { id, expires_at: endsAt } of previews)
-    if (previewFault(rules, endsAt, now) !== null) await dropPreviews(t, 'id', id)
+    if (brokenPreviewRule(rules, endsAt, now) !== null) await deletePreviews(t, 'id', id)
 }
 
 /**
  * Checks a preview against an organisation's rules for links, and returns the broken rule or null. Everybody can open a
  * preview without a password.
  */
-export const previewFault = (rules: LinkRules, endsAt: number | null, now: number): string | null =>
+export const brokenPreviewRule = (rules: LinkRules, endsAt: number | null, now: number): string | null =>
   linkFault(rules, { hasPassword: false, endsAt }, now)

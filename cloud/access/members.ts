@@ -1,9 +1,9 @@
 import type { EditRequest, FileMember } from '../../src/shared/cloud/records.ts'
-import { callsFor } from '../comments/comments.ts'
-import { notify } from '../comments/notifications.ts'
+import { mentionsOf } from '../comments/comments.ts'
+import { storeNotification } from '../comments/notifications.ts'
 import type { Db } from '../engines/db.ts'
-import { invitationsFor, meetInvitations } from '../orgs/joining.ts'
-import { raiseRights } from './revs.ts'
+import { applyInvitations, invitationNotifications } from '../orgs/joining.ts'
+import { markRightsChanged } from './revs.ts'
 
 /** Returns a file's owner, followed by its members and invited people. */
 export async function membersOf(db: Db, key: string): Promise<FileMember[]> {
@@ -78,7 +78,7 @@ interface Invitation {
  * otherwise, anyone could sign up with another user's address and get their files. If it returns true, call
  * `tellRights` for the user afterwards.
  */
-export async function joinInvited(t: Db, userId: string, email: string, now: number): Promise<boolean> {
+export async function acceptInvitations(t: Db, userId: string, email: string, now: number): Promise<boolean> {
   const joined = await t.all<Invitation>(
     'UPDATE members SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING file_key, role, created_at',
     [userId, email.toLowerCase()],
@@ -88,8 +88,9 @@ export async function joinInvited(t: Db, userId: string, email: string, now: num
      RETURNING file_key, 'viewer' AS role, created_at`,
     [userId, email.toLowerCase()],
   )
-  const isExpected = await meetInvitations(t, userId, email.toLowerCase(), now)
-  for (const news of await invitationsFor(t, { email: email.toLowerCase() })) await notify(t, news, now)
+  const isExpected = await applyInvitations(t, userId, email.toLowerCase(), now)
+  for (const news of await invitationNotifications(t, { email: email.toLowerCase() }))
+    await storeNotification(t, news, now)
   // Add the invitations to the user's notifications, because the email with the link may have been read on another
   // device.
   for (const { file_key: fileKey, role, created_at } of [...joined, ...players]) {
@@ -97,18 +98,23 @@ export async function joinInvited(t: Db, userId: string, email: string, now: num
       'SELECT owner_id FROM files WHERE key = $1 AND deleted_at IS NULL',
       [fileKey],
     )
-    if (file) await notify(t, { userId, kind: 'invite', actorId: file.owner_id, fileKey, role }, created_at)
+    if (file)
+      await storeNotification(
+        t,
+        { userId, kind: 'invite', actorId: file.owner_id, fileKey, role },
+        created_at,
+      )
   }
   for (const { file_key: fileKey } of joined)
-    for (const { actorId, threadId, at } of await callsFor(t, fileKey, email.toLowerCase()))
-      await notify(t, { userId, kind: 'mention', actorId, fileKey, threadId }, at)
+    for (const { actorId, threadId, at } of await mentionsOf(t, fileKey, email.toLowerCase()))
+      await storeNotification(t, { userId, kind: 'mention', actorId, fileKey, threadId }, at)
   const any = joined.length + players.length > 0 || isExpected
-  if (any) await raiseRights(t, `user:${userId}`)
+  if (any) await markRightsChanged(t, `user:${userId}`)
   return any
 }
 
 /** Returns the users who have asked for permission to edit a file, the oldest request first. */
-export const requestsOf = (db: Db, key: string) =>
+export const editRequestsOf = (db: Db, key: string) =>
   db.all<EditRequest>(
     `SELECT u.id AS "userId", u.email, u.name, u.picture FROM edit_requests r JOIN users u ON u.id = r.user_id
      WHERE r.file_key = $1 ORDER BY r.at, u.id`,

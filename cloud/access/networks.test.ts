@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
-import { makeCode } from '../accounts/codes.ts'
-import { openSession } from '../accounts/sessions.ts'
+import { createCode } from '../accounts/codes.ts'
+import { createSession } from '../accounts/sessions.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -40,7 +40,7 @@ it('blocks other accounts in a network that an operator has reserved, after a da
     const { status, json } = await cloud.call(who, 'GET /me', { headers })
     return json.code ?? status
   }
-  await openSession(service, service.db, { userId: people.stranger.id, client: '', ip: '203.0.113.9' })
+  await createSession(service, service.db, { userId: people.stranger.id, client: '', ip: '203.0.113.9' })
   const { json } = await cloud.call('editor', 'POST /orgs/:org/admin/network-ranges', {
     params,
     body: { cidr: '203.0.113.0/24' },
@@ -85,7 +85,7 @@ it('blocks other accounts in a network that an operator has reserved, after a da
 
   const login = async (userId: string) => {
     const data = { challenge: createHash('sha256').update('x'.repeat(43)).digest('base64url') }
-    const code = await makeCode(service, service.db, 'sign-in', { userId, data, life: 60_000 })
+    const code = await createCode(service, service.db, 'sign-in', { userId, data, life: 60_000 })
     const body = { code, verifier: 'x'.repeat(43) }
     return (await cloud.call(null, 'POST /auth/token', { body, headers: inside })).status
   }

@@ -2,15 +2,15 @@ import { ipInCidr } from '../../src/shared/cloud/addresses.ts'
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { NetworkRange } from '../../src/shared/cloud/orgs/identity-records.ts'
-import type { Bus } from '../engines/bus.ts'
-import { type Db, places } from '../engines/db.ts'
+import type { MessageBus } from '../engines/bus.ts'
+import { type Db, placeholders } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 
 /** IP ranges that organisations have reserved. From there, only their own accounts may use the service. */
-export interface Networks {
+export interface ReservedNetworks {
   check(userId: string, ip: string): Promise<void>
   /** Makes all processes of the service read the ranges again */
-  tellChanged(): void
+  reloadEverywhere(): void
 }
 
 /** How long the ranges are cached, in ms, in case the notification of a change gets lost. */
@@ -23,7 +23,7 @@ export const enforcedRanges = ({ governance }: Pick<OrgState, 'governance'>): st
   return governance.governancePlus && ranges.length > 0 ? JSON.stringify(ranges) : null
 }
 
-export function openNetworks(db: Db, bus: Bus): Networks {
+export function openReservedNetworks(db: Db, bus: MessageBus): ReservedNetworks {
   let known: Promise<{ id: string; ranges: NetworkRange[] }[]> | null = null
   let readAt = 0
   bus.on('networks', () => {
@@ -59,7 +59,7 @@ export function openNetworks(db: Db, bus: Bus): Networks {
       if (owners.length === 0) return
       // Operators of the service are never blocked, whichever ranges are reserved.
       const own = await db.all(
-        `SELECT org_id FROM org_people WHERE user_id = $1 AND org_id IN ${places(owners.length, 2)}
+        `SELECT org_id FROM org_people WHERE user_id = $1 AND org_id IN ${placeholders(owners.length, 2)}
          UNION SELECT id FROM users WHERE id = $1 AND operator = 1`,
         [userId, ...owners.map(({ id }) => id)],
       )
@@ -74,9 +74,9 @@ export function openNetworks(db: Db, bus: Bus): Networks {
           )
       }
     },
-    tellChanged() {
+    reloadEverywhere() {
       known = null
-      bus.tell('networks', '')
+      bus.publish('networks', '')
     },
   }
 }
@@ -89,7 +89,7 @@ export function openNetworks(db: Db, bus: Bus): Networks {
 async function createBlockCheck(db: Db, orgId: string, ranges: readonly NetworkRange[]) {
   const makers = ranges.map(({ createdBy }) => createdBy.id)
   const operators = await db.all<{ id: string }>(
-    `SELECT id FROM users WHERE operator = 1 AND id IN ${places(makers.length)}`,
+    `SELECT id FROM users WHERE operator = 1 AND id IN ${placeholders(makers.length)}`,
     makers,
   )
   const domains = await db.all<{ name: string }>(
@@ -102,7 +102,7 @@ async function createBlockCheck(db: Db, orgId: string, ranges: readonly NetworkR
 }
 
 /** Counts for each range how many accounts it would have blocked in the last seven days. */
-export async function countBlocked(
+export async function countBlockedAccounts(
   { db, now }: { db: Db; now(): number },
   orgId: string,
   ranges: NetworkRange[],

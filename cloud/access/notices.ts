@@ -13,7 +13,7 @@ export interface RoomNotice {
 }
 
 /** Sends a notification to users who have a file open. Call this after the transaction was committed. */
-export const tellRoom = (
+export const notifyRoom = (
   service: Service,
   key: string,
   to: RoomNotice['to'],
@@ -24,23 +24,23 @@ export const tellRoom = (
  * Notifies a file's editors that a request for permission to edit was answered, so that they count the open requests
  * again.
  */
-export const tellAnswered = (service: Service, key: string) =>
+export const notifyRequestAnswered = (service: Service, key: string) =>
   sendRoomNotice(service, { key, to: 'editors', notice: { t: 'requests' } })
 
-export const tellReview = (service: Service, branchKey: string) =>
+export const notifyReviewChanged = (service: Service, branchKey: string) =>
   sendRoomNotice(service, { key: branchKey, to: 'all', notice: { t: 'review' } })
 
-export const tellImage = (service: Service, key: string, sha1: string) =>
+export const notifyImageUploaded = (service: Service, key: string, sha1: string) =>
   sendRoomNotice(service, { key, to: 'all', notice: { t: 'image', sha1 } })
 
-export const tellComments = (service: Service, key: string) =>
+export const notifyCommentsChanged = (service: Service, key: string) =>
   sendRoomNotice(service, { key, to: 'all', notice: { t: 'comments' } })
 
-export const tellHandOff = (service: Service, key: string, kind: 'dev-resources' | 'code-connect') =>
+export const notifyHandOffChanged = (service: Service, key: string, kind: 'dev-resources' | 'code-connect') =>
   sendRoomNotice(service, { key, to: 'all', notice: { t: kind } })
 
 const sendRoomNotice = (service: Service, notice: RoomNotice) =>
-  service.bus.tell('notice', JSON.stringify(notice))
+  service.bus.publish('notice', JSON.stringify(notice))
 
 /**
  * Calls `listener` for each notification to users who have a file open. The process that serves the file passes it on to

@@ -8,13 +8,13 @@ export type RightsScope = `file:${string}` | `user:${string}`
  * service compares this counter, so that nothing from a removed user is stored afterwards. `tellRights` then makes it
  * check all connected users immediately.
  */
-export const raiseRights = (t: Db, scope: RightsScope) =>
+export const markRightsChanged = (t: Db, scope: RightsScope) =>
   t.all('INSERT INTO revs (scope, n) VALUES ($1, 1) ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1', [
     scope,
   ])
 
 /** Records that the rights to all files of an account have changed. Returns the scopes for `tellRights`. */
-export async function raiseOwned(t: Db, userId: string): Promise<RightsScope[]> {
+export async function markRightsToOwnFilesChanged(t: Db, userId: string): Promise<RightsScope[]> {
   const rows = await t.all<{ scope: RightsScope }>(
     `INSERT INTO revs (scope, n) SELECT 'file:' || key, 1 FROM files WHERE owner_id = $1 AND deleted_at IS NULL
      ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1 RETURNING scope`,
@@ -27,7 +27,11 @@ export async function raiseOwned(t: Db, userId: string): Promise<RightsScope[]> 
  * Records that the rights to all files of an organisation, or of one of its teams, have changed. Returns the scopes for
  * `tellRights`.
  */
-export async function raiseOrg(t: Db, orgId: string, teamId?: string): Promise<RightsScope[]> {
+export async function markRightsToOrgFilesChanged(
+  t: Db,
+  orgId: string,
+  teamId?: string,
+): Promise<RightsScope[]> {
   const ofTeam = teamId ? 'AND folder_id IN (SELECT id FROM folders WHERE team_id = $2)' : ''
   const rows = await t.all<{ scope: RightsScope }>(
     `INSERT INTO revs (scope, n) SELECT 'file:' || key, 1 FROM files
@@ -42,7 +46,7 @@ export async function raiseOrg(t: Db, orgId: string, teamId?: string): Promise<R
  * Records that the rights of everybody in an organisation have changed, for all files. Returns the scopes for
  * `tellRights`.
  */
-export async function raisePeople(t: Db, orgId: string): Promise<RightsScope[]> {
+export async function markRightsOfMembersChanged(t: Db, orgId: string): Promise<RightsScope[]> {
   const rows = await t.all<{ scope: RightsScope }>(
     `INSERT INTO revs (scope, n) SELECT 'user:' || user_id, 1 FROM org_people
      WHERE org_id = $1 AND user_id IS NOT NULL ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1 RETURNING scope`,
@@ -52,4 +56,4 @@ export async function raisePeople(t: Db, orgId: string): Promise<RightsScope[]> 
 }
 
 /** Makes all processes check the rights of connected users again. Call this after the transaction was committed. */
-export const tellRights = (service: Service, scope: RightsScope) => service.bus.tell('rights', scope)
+export const recheckRights = (service: Service, scope: RightsScope) => service.bus.publish('rights', scope)

@@ -1,7 +1,7 @@
 import type { FileAccess } from '../../src/shared/cloud/records.ts'
 
 /** Everything that determines what one user may do with one file. */
-export interface Facts {
+export interface AccessFacts {
   owner: boolean
   member: 'editor' | 'viewer' | null
   /** The user's role through the file's team or folder */
@@ -34,7 +34,7 @@ const ROLE_RANK = { none: 0, viewer: 1, editor: 2, owner: 3 }
  * Combines all permissions of a user; the highest one counts. Returns null if there are none, in which case the file
  * must appear not to exist.
  */
-export function rightsFrom(facts: Facts): Rights {
+export function combineRights(facts: AccessFacts): Rights {
   const given = facts.member ?? 'none'
   const placed = facts.place?.role ?? 'none'
   const byPlace = ROLE_RANK[placed] > ROLE_RANK[given]
@@ -62,7 +62,7 @@ export function rightsFrom(facts: Facts): Rights {
 }
 
 /** Converts a user's rights to the form in which the application receives them. */
-export function accessRecord(rights: Exclude<Rights, null | 'expired'>, facts: Facts): FileAccess {
+export function toFileAccess(rights: Exclude<Rights, null | 'expired'>, facts: AccessFacts): FileAccess {
   const { role, prototypeOnly, via, locked } = rights
   const edits = role !== 'viewer' && !locked
   return {

@@ -2,11 +2,11 @@ import type { OrgRole, Seat } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
 
 /** Whether a seat (the type of licence in an organisation) allows editing a type of file. */
-export const canWorkOn = (type: 'design' | 'buzz', seat: Seat): boolean =>
+export const canSeatEdit = (type: 'design' | 'buzz', seat: Seat): boolean =>
   seat === 'full' || (type === 'buzz' && seat === 'collab')
 
 /** Returns a function that says whether a user's seat allows editing a certain file of their organisation. */
-export async function seatsFor(
+export async function createSeatCheck(
   db: Db,
   { org_id: orgId, editor_type: type }: { org_id: string | null; editor_type: 'design' | 'buzz' },
 ): Promise<(userId: string) => boolean> {
@@ -14,7 +14,7 @@ export async function seatsFor(
     'SELECT user_id AS id, seat FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
     [orgId],
   )
-  const lookers = new Set(people.flatMap(({ id, seat }) => (canWorkOn(type, seat) ? [] : [id])))
+  const lookers = new Set(people.flatMap(({ id, seat }) => (canSeatEdit(type, seat) ? [] : [id])))
   return (userId) => !lookers.has(userId)
 }
 
@@ -31,7 +31,7 @@ export async function seatsOf(db: Db, userId: string): Promise<Map<string, { rol
  * Returns the organisations that don't allow this user to edit files elsewhere. Settings contain no free text, so their
  * JSON can be searched directly.
  */
-export async function keepersOf(db: Db, userId: string): Promise<Set<string>> {
+export async function orgsForbiddingOutsideWork(db: Db, userId: string): Promise<Set<string>> {
   const rows = await db.all<{ id: string }>(
     `SELECT o.id FROM org_people p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
      WHERE p.user_id = $1 AND p.role <> 'guest' AND o.settings LIKE '%"externalContent":"restricted"%'`,

@@ -1,15 +1,15 @@
 import type { FileInfo, FileMember, TeamPerson } from '../../src/shared/cloud/records.ts'
-import { type Db, one } from '../engines/db.ts'
-import { placeFor } from '../orgs/folders.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { folderRoleOf } from '../orgs/folders.ts'
 import type { Access, FileRow } from './access.ts'
 import { membersOf } from './members.ts'
 
 type OrgAccess = 'none' | 'viewer' | 'editor'
 
 /** Returns the organisation, team and folder to which a file belongs. */
-export async function placeOf(db: Db, { org_id, folder_id }: FileRow): Promise<FileInfo['org']> {
+export async function orgLocationOf(db: Db, { org_id, folder_id }: FileRow): Promise<FileInfo['org']> {
   if (!org_id) return undefined
-  const place = await one(
+  const place = await firstRow(
     db.all<{
       id: string
       name: string
@@ -35,7 +35,7 @@ export async function placeOf(db: Db, { org_id, folder_id }: FileRow): Promise<F
  * Returns everybody who has access to a file: its members, then the people who have it through its team. People who
  * only know its link aren't included.
  */
-export async function everybodyIn(db: Db, file: FileRow): Promise<(FileMember & { byTeam?: true })[]> {
+export async function peopleWithAccess(db: Db, file: FileRow): Promise<(FileMember & { byTeam?: true })[]> {
   const key = file.main_key ?? file.key
   const members = await membersOf(db, key)
   const known = new Set(members.map(({ userId }) => userId))
@@ -66,13 +66,13 @@ const MAX_COLLEAGUES = 2000
  * who haven't joined the file's team but could. `readerId` is the user who receives the list: guests and people outside
  * don't see who else is in the organisation.
  */
-export async function colleaguesIn(
+export async function mentionablePeople(
   db: Db,
   file: FileRow,
   readerId: string | null = null,
 ): Promise<(FileMember & { byTeam?: true })[]> {
-  const people = await everybodyIn(db, file)
-  const place = file.folder_id ? await placeOf(db, file) : undefined
+  const people = await peopleWithAccess(db, file)
+  const place = file.folder_id ? await orgLocationOf(db, file) : undefined
   if (!place?.access || place.access === 'none') return people
   const { id: orgId, access: role } = place
   const rows = await db.all<{ id: string; email: string; name: string; picture: string }>(
@@ -102,12 +102,12 @@ export async function colleaguesIn(
  * Whether a user may see the email addresses of others. Users who only have the file's link may not, unless they can
  * edit.
  */
-export const seesAddresses = ({ rights }: Pick<Access, 'rights'>): boolean =>
+export const canSeeEmails = ({ rights }: Pick<Access, 'rights'>): boolean =>
   rights.canEdit || (!rights.via.includes('link') && !rights.prototypeOnly)
 
 /** Returns a list of people without email addresses and open invitations, unless the user may see them. */
-export function asSeenBy<P extends FileMember>(access: Access, people: P[]): P[] {
-  return seesAddresses(access)
+export function hidePrivateDetails<P extends FileMember>(access: Access, people: P[]): P[] {
+  return canSeeEmails(access)
     ? people
     : people.filter(({ pending }) => !pending).map((person) => ({ ...person, email: '' }))
 }
@@ -140,7 +140,7 @@ export async function teamPeople(db: Db, { key, owner_id, folder_id }: FileRow):
   )
   const people: TeamPerson[] = []
   for (const { id, leads, excluded, ...person } of rows) {
-    const place = await placeFor(db, id, folder_id)
+    const place = await folderRoleOf(db, id, folder_id)
     if (!place) continue
     const owner = id === owner_id || leads === 1
     people.push({ ...person, userId: id, role: place.role, owner, excluded: excluded > 0 })

@@ -1,5 +1,5 @@
-import { type Db, one } from '../engines/db.ts'
-import { fingerprint, random } from '../secrets.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { hashSecret, randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
 export type CodeKind = 'sign-in' | 'second' | 'confirm' | 'reset' | 'provider' | 'saml' | 'render'
@@ -15,15 +15,15 @@ interface CodeContent<T> {
 }
 
 /** Creates a code that can be used once, for example for a link in an email or to return to the application. */
-export async function makeCode(
+export async function createCode(
   service: Service,
   db: Db,
   kind: CodeKind,
   { userId = null, data = {}, life }: { userId?: string | null; data?: object; life: number },
 ): Promise<string> {
-  const code = random(32)
+  const code = randomCharacters(32)
   await db.all('INSERT INTO codes (hash, kind, user_id, data, expires_at) VALUES ($1, $2, $3, $4, $5)', [
-    fingerprint(code),
+    hashSecret(code),
     kind,
     userId,
     JSON.stringify(data),
@@ -33,13 +33,13 @@ export async function makeCode(
 }
 
 /** Uses up a code and returns its data. Returns null if the code is unknown, used, expired or of another kind. */
-export async function takeCode<T>(
+export async function redeemCode<T>(
   service: Service,
   kind: CodeKind,
   code: string,
 ): Promise<CodeContent<T> | null> {
   const sql = 'DELETE FROM codes WHERE hash = $1 AND kind = $2 RETURNING user_id, data, expires_at'
-  return contentOfCode(service, await one(service.db.all<CodeRow>(sql, [fingerprint(code), kind])))
+  return contentOfCode(service, await firstRow(service.db.all<CodeRow>(sql, [hashSecret(code), kind])))
 }
 
 /**
@@ -52,7 +52,7 @@ export async function readCode<T>(
   code: string,
 ): Promise<CodeContent<T> | null> {
   const sql = 'SELECT user_id, data, expires_at FROM codes WHERE hash = $1 AND kind = $2'
-  return contentOfCode(service, await one(service.db.all<CodeRow>(sql, [fingerprint(code), kind])))
+  return contentOfCode(service, await firstRow(service.db.all<CodeRow>(sql, [hashSecret(code), kind])))
 }
 
 const contentOfCode = <T>(service: Service, row: CodeRow | undefined): CodeContent<T> | null =>

@@ -1,11 +1,11 @@
-import { tellComments } from '../access/notices.ts'
-import { raiseOwned, tellRights } from '../access/revs.ts'
+import { notifyCommentsChanged } from '../access/notices.ts'
+import { markRightsToOwnFilesChanged, recheckRights } from '../access/revs.ts'
 import type { Db } from '../engines/db.ts'
-import { dropPreviews } from '../files/previews.ts'
-import { leaveOrgs } from '../orgs/rules.ts'
+import { deletePreviews } from '../files/previews.ts'
+import { removeFromAllOrgs } from '../orgs/rules.ts'
 import type { Service } from '../service.ts'
-import { replaceOperator } from './operators.ts'
-import { endForGood, tellEnded } from './sessions.ts'
+import { printSetupCodeIfNeeded } from './operators.ts'
+import { closeEndedSockets, endSessionsOfDeletedUser } from './sessions.ts'
 
 const NOTIFICATION_TABLES = ['notifications', 'notification_prefs', 'comment_reads']
 
@@ -35,14 +35,14 @@ async function deleteComments(t: Db, userId: string): Promise<Set<string>> {
 /** Deletes an account with its own files and comments. Its work in organisations and in other users' files stays. */
 export async function deleteUser(service: Service, userId: string): Promise<void> {
   const { ended, scopes, commented } = await service.db.tx(async (t) => {
-    const scopes = await raiseOwned(t, userId)
+    const scopes = await markRightsToOwnFilesChanged(t, userId)
     // Do this first, so that the user's files in organisations aren't deleted.
-    await leaveOrgs(service, t, userId)
+    await removeFromAllOrgs(service, t, userId)
     await t.all('UPDATE files SET deleted_at = $2 WHERE owner_id = $1 AND deleted_at IS NULL', [
       userId,
       service.now(),
     ])
-    await dropPreviews(t, 'user_id', userId)
+    await deletePreviews(t, 'user_id', userId)
     const commented = await deleteComments(t, userId)
     const own = [
       'members',
@@ -56,12 +56,12 @@ export async function deleteUser(service: Service, userId: string): Promise<void
     for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
     // Keep the device's entry without a user, because other accounts may use the same device.
     await t.all(`UPDATE devices SET user_id = '' WHERE user_id = $1`, [userId])
-    const ended = await endForGood(t, userId)
+    const ended = await endSessionsOfDeletedUser(t, userId)
     await t.all('DELETE FROM users WHERE id = $1', [userId])
     return { ended, scopes, commented }
   })
-  tellEnded(service, ended)
-  for (const key of commented) tellComments(service, key)
-  for (const scope of [...scopes, `user:${userId}` as const]) tellRights(service, scope)
-  await replaceOperator(service)
+  closeEndedSockets(service, ended)
+  for (const key of commented) notifyCommentsChanged(service, key)
+  for (const scope of [...scopes, `user:${userId}` as const]) recheckRights(service, scope)
+  await printSetupCodeIfNeeded(service)
 }

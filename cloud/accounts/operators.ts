@@ -1,12 +1,12 @@
-import { one } from '../engines/db.ts'
-import { fingerprint, passwordFits, random } from '../secrets.ts'
+import { firstRow } from '../engines/db.ts'
+import { hashSecret, randomCharacters, verifyPassword } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { type UserRow, userByEmail } from './users.ts'
 
 /** Returns the values for the set-up code's row in the table of one-time codes. */
 const setupCodeValues = (service: Service, code: string) => [
-  fingerprint(code),
-  JSON.stringify({ sealed: service.vault.seal(code) }),
+  hashSecret(code),
+  JSON.stringify({ sealed: service.vault.encrypt(code) }),
   Number.MAX_SAFE_INTEGER,
 ]
 
@@ -14,18 +14,20 @@ const setupCodeValues = (service: Service, code: string) => [
  * Returns the set-up code, or null if the service has an operator already. The user who signs up with this code becomes the
  * operator. All processes use the same code, and it survives restarts.
  */
-export async function setupCode(service: Service): Promise<string | null> {
+export async function getOrCreateSetupCode(service: Service): Promise<string | null> {
   const { db, vault } = service
   const operators = await db.all('SELECT id FROM users WHERE operator = 1 LIMIT 1')
   if (operators.length > 0) return null
-  const known = await one(db.all<{ data: string }>("SELECT data FROM codes WHERE kind = 'setup' LIMIT 1"))
+  const known = await firstRow(
+    db.all<{ data: string }>("SELECT data FROM codes WHERE kind = 'setup' LIMIT 1"),
+  )
   if (known) return vault.open(JSON.parse(known.data).sealed)
-  const code = `${random(4)}-${random(4)}-${random(4)}`
-  await putBackSetupCode(service, code)
+  const code = `${randomCharacters(4)}-${randomCharacters(4)}-${randomCharacters(4)}`
+  await storeSetupCode(service, code)
   return code
 }
 
-export const putBackSetupCode = (service: Service, code: string) =>
+export const storeSetupCode = (service: Service, code: string) =>
   service.db.all(
     "INSERT INTO codes (hash, data, expires_at, kind) VALUES ($1, $2, $3, 'setup')",
     setupCodeValues(service, code),
@@ -34,26 +36,26 @@ export const putBackSetupCode = (service: Service, code: string) =>
 /**
  * Checks the set-up code and uses it up. It makes only one operator, even if several people send it at the same time.
  */
-export const takeSetupCode = async ({ db }: Service, code: string): Promise<boolean> => {
+export const redeemSetupCode = async ({ db }: Service, code: string): Promise<boolean> => {
   const taken = await db.all(
     `DELETE FROM codes WHERE kind = 'setup'
        AND EXISTS (SELECT 1 FROM codes c WHERE c.kind = 'setup' AND c.hash = $1) RETURNING hash`,
-    [fingerprint(code)],
+    [hashSecret(code)],
   )
   return taken.length > 0
 }
 
-export const aboutSetup = (code: string): string =>
+export const setupCodeMessage = (code: string): string =>
   `Set-up code: ${code}\nWhoever signs up with it runs the service.`
 
 /**
  * Creates a new set-up code after an account was deleted, if that was the last operator. The code is printed to the
  * service's console.
  */
-export async function replaceOperator(service: Service): Promise<void> {
-  const known = await one(service.db.all("SELECT hash FROM codes WHERE kind = 'setup' LIMIT 1"))
-  const code = known ? null : await setupCode(service)
-  if (code) service.settings.say(aboutSetup(code))
+export async function printSetupCodeIfNeeded(service: Service): Promise<void> {
+  const known = await firstRow(service.db.all("SELECT hash FROM codes WHERE kind = 'setup' LIMIT 1"))
+  const code = known ? null : await getOrCreateSetupCode(service)
+  if (code) service.settings.printLine(setupCodeMessage(code))
 }
 
 /** Makes an account an operator of the service. Returns null if the password is wrong or the account is suspended. */
@@ -63,7 +65,7 @@ export async function makeOperator(
   password: string,
 ): Promise<UserRow | null> {
   const user = await userByEmail(db, email)
-  if (!(await passwordFits(password, user?.password)) || !user || user.suspended_at !== null) return null
+  if (!(await verifyPassword(password, user?.password)) || !user || user.suspended_at !== null) return null
   await db.all('UPDATE users SET operator = 1 WHERE id = $1', [user.id])
   return { ...user, operator: 1 }
 }

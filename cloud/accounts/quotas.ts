@@ -1,16 +1,16 @@
 import { QUOTAS, type QuotaKind } from '../../src/shared/cloud/limits.ts'
-import { ring } from '../comments/ring.ts'
-import { addOne } from '../counting.ts'
-import { type Db, one } from '../engines/db.ts'
+import { sendNotifications } from '../comments/ring.ts'
+import { incrementCounter } from '../counting.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { spendingOf } from './server.ts'
+import { storageUseOf } from './server.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
 /** Returns an account's limit: the one that an operator has set for it, or the one for everybody. */
 export async function limitOf(service: Service, db: Db, userId: string, kind: QuotaKind): Promise<number> {
-  const own = await one(
+  const own = await firstRow(
     db.all<{ most: number }>('SELECT most FROM quotas WHERE user_id = $1 AND kind = $2', [userId, kind]),
   )
   return service.faults.quota[kind] ?? own?.most ?? QUOTAS[kind]
@@ -71,7 +71,7 @@ const PLUGIN_VERSIONS_OF_USER = 'SELECT plugin_id, version FROM plugin_versions 
 const sumOfColumn = (table: string, condition: string, column = 'size') =>
   `(SELECT CAST(COALESCE(SUM(${column}), 0) AS BIGINT) FROM ${table} WHERE ${condition})`
 
-export async function orgsMadeBy(db: Db, userId: string): Promise<number> {
+export async function countOrgsCreatedBy(db: Db, userId: string): Promise<number> {
   const [{ made }] = await db.all<{ made: number }>(
     'SELECT COUNT(*) AS made FROM orgs WHERE created_by = $1 AND deleted_at IS NULL',
     [userId],
@@ -83,7 +83,7 @@ export async function orgsMadeBy(db: Db, userId: string): Promise<number> {
  * Throws if an account would exceed its number of files or previews, or its storage. `more` is the number of files or
  * bytes to add.
  */
-export async function requireRoom(
+export async function requireQuota(
   service: Service,
   db: Db,
   userId: string,
@@ -98,7 +98,7 @@ export async function requireRoom(
     storage_bytes: usage.storageBytes,
     previews: usage.previews,
   }
-  if (used[kind] + added > limit) throw exceededBy(userId, kind, limit)
+  if (used[kind] + added > limit) throw quotaErrorOfOwner(userId, kind, limit)
   if (kind === 'storage_bytes' && db === service.db && used[kind] + added > limit * NEARLY_FULL)
     await warnNearlyFull(service, userId, Math.floor(((used[kind] + added) / limit) * 100))
 }
@@ -107,9 +107,11 @@ export async function requireRoom(
 const NEARLY_FULL = 0.9
 
 async function warnNearlyFull(service: Service, userId: string, percent: number) {
-  const { n } = await addOne(service, `user:${userId}`, 'capacity_warning', 7 * DAY_MS)
+  const { n } = await incrementCounter(service, `user:${userId}`, 'capacity_warning', 7 * DAY_MS)
   if (n === 1)
-    await ring(service, [{ userId, kind: 'capacity_warning', actorId: null, text: `${percent} %` }])
+    await sendNotifications(service, [
+      { userId, kind: 'capacity_warning', actorId: null, text: `${percent} %` },
+    ])
 }
 
 /**
@@ -117,8 +119,8 @@ async function warnNearlyFull(service: Service, userId: string, percent: number)
  * as long as the disk has space.
  */
 async function requireServerStorage(service: Service, addedBytes: number) {
-  const { used, limit } = await spendingOf(service)
-  if (limit !== null && used + addedBytes > limit) throw exceeded('server_storage_bytes', limit)
+  const { used, limit } = await storageUseOf(service)
+  if (limit !== null && used + addedBytes > limit) throw quotaError('server_storage_bytes', limit)
 }
 
 /**
@@ -128,7 +130,7 @@ async function requireServerStorage(service: Service, addedBytes: number) {
 const CHANGES_TOLERANCE = 1.1
 
 /** Returns how many more bytes of changes can be stored in an account's files. */
-export async function roomForChanges(service: Service, db: Db, userId: string): Promise<number> {
+export async function bytesLeftForChanges(service: Service, db: Db, userId: string): Promise<number> {
   const limit = await limitOf(service, db, userId, 'storage_bytes')
   return limit * CHANGES_TOLERANCE - (await usageOf(db, userId)).storageBytes
 }
@@ -137,14 +139,14 @@ export async function roomForChanges(service: Service, db: Db, userId: string): 
  * Counts actions that are limited per day, and throws above the limit, in which case they don't count. A negative
  * `more` takes back actions that have failed. Don't call this inside a transaction.
  */
-export async function countToday(service: Service, userId: string, kind: QuotaKind, amount = 1) {
+export async function countDailyAction(service: Service, userId: string, kind: QuotaKind, amount = 1) {
   if (!service.faults.limits && service.faults.quota[kind] === undefined) return
   const limit = await limitOf(service, service.db, userId, kind)
-  const add = (more: number) => addOne(service, `user:${userId}`, kind, DAY_MS, more)
+  const add = (more: number) => incrementCounter(service, `user:${userId}`, kind, DAY_MS, more)
   const { n } = await add(amount)
   if (n <= limit || amount < 0) return
   await add(-amount)
-  throw exceeded(kind, limit, Math.max(0, limit - (n - amount)))
+  throw quotaError(kind, limit, Math.max(0, limit - (n - amount)))
 }
 
 type ExceededQuota = QuotaKind | 'server_storage_bytes'
@@ -156,14 +158,14 @@ const QUOTA_MESSAGES: Partial<Record<ExceededQuota, string>> = {
 }
 
 /** Creates the error for the limit of a file's owner, which applies to everybody who changes the file. */
-export const exceededBy = (userId: string, kind: QuotaKind, limit: number) =>
-  Object.assign(exceeded(kind, limit), { account: userId })
+export const quotaErrorOfOwner = (userId: string, kind: QuotaKind, limit: number) =>
+  Object.assign(quotaError(kind, limit), { account: userId })
 
 /**
  * Creates the error for an exceeded limit. `left` is how many actions are still possible today, if fewer would have
  * been accepted.
  */
-export const exceeded = (kind: ExceededQuota, limit: number, left?: number) =>
+export const quotaError = (kind: ExceededQuota, limit: number, left?: number) =>
   new Refusal('quota_exceeded', QUOTA_MESSAGES[kind] ?? 'That was enough for today. Go on tomorrow.', {
     kind,
     limit,

@@ -1,8 +1,8 @@
 import { statfs } from 'node:fs/promises'
 import type { SIGNUP_MODES } from '../../src/shared/cloud/limits.ts'
-import { type Db, one } from '../engines/db.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import type { Service } from '../service.ts'
-import { isPrivate } from '../settings.ts'
+import { isLocalOnly } from '../settings.ts'
 
 /** Settings of the whole service, which its operators can change. */
 interface ServerSettings {
@@ -17,8 +17,10 @@ interface ServerSettings {
   storageLimit: number | null
 }
 
-export async function serverSettings(db: Db): Promise<ServerSettings> {
-  const row = await one(db.all<{ value: string }>("SELECT value FROM server_parts WHERE part = 'settings'"))
+export async function readServerSettings(db: Db): Promise<ServerSettings> {
+  const row = await firstRow(
+    db.all<{ value: string }>("SELECT value FROM server_parts WHERE part = 'settings'"),
+  )
   return { signupMode: null, allowlist: [], storageLimit: null, ...(row && JSON.parse(row.value)) }
 }
 
@@ -26,11 +28,11 @@ export async function serverSettings(db: Db): Promise<ServerSettings> {
  * Changes the service's settings. Call this in a transaction, so that simultaneous changes by two operators are both
  * kept.
  */
-export async function changeServer(
+export async function changeServerSettings(
   t: Db,
   change: (now: ServerSettings) => Partial<ServerSettings>,
 ): Promise<ServerSettings> {
-  const before = await serverSettings(t)
+  const before = await readServerSettings(t)
   const settings = { ...before, ...change(before) }
   await t.all(
     `INSERT INTO server_parts (part, value) VALUES ('settings', $1)
@@ -41,7 +43,7 @@ export async function changeServer(
 }
 
 export const signupModeOf = (service: Service, { signupMode }: Pick<ServerSettings, 'signupMode'>) =>
-  signupMode ?? (isPrivate(service.settings) ? 'open' : 'invite')
+  signupMode ?? (isLocalOnly(service.settings) ? 'open' : 'invite')
 
 export const isInvited = async (db: Db, email: string): Promise<boolean> => {
   const invited = await db.all(
@@ -55,7 +57,7 @@ export const isInvited = async (db: Db, email: string): Promise<boolean> => {
 
 /** Whether a user may sign up. `isOwnDevice` says whether the request comes from this device. */
 export async function maySignUp({ db }: Service, email: string, isOwnDevice: boolean): Promise<boolean> {
-  const { signupMode, allowlist } = await serverSettings(db)
+  const { signupMode, allowlist } = await readServerSettings(db)
   if (signupMode === 'closed') return false
   if (signupMode === 'open' || (signupMode === null && isOwnDevice)) return true
   const address = email.toLowerCase()
@@ -67,19 +69,19 @@ const MAX_DISK_SHARE = 0.9
 /** How long a calculated result is reused, in ms. */
 const CACHE_MS = 60_000
 
-export interface Spending {
+export interface StorageUse {
   used: number
   /** Null if there is no limit, because a bucket has none */
   limit: number | null
 }
 
-const cachedStorageUse = new WeakMap<Service, { at: number; spending: Promise<Spending> }>()
+const cachedStorageUse = new WeakMap<Service, { at: number; spending: Promise<StorageUse> }>()
 
 /**
  * Returns how much storage all data takes, and the limit. `skipCache` calculates this again instead of using a recent
  * result.
  */
-export function spendingOf(service: Service, skipCache = false): Promise<Spending> {
+export function storageUseOf(service: Service, skipCache = false): Promise<StorageUse> {
   const known = cachedStorageUse.get(service)
   const now = service.now()
   if (known && !skipCache && Math.abs(now - known.at) < CACHE_MS) return known.spending
@@ -89,12 +91,12 @@ export function spendingOf(service: Service, skipCache = false): Promise<Spendin
   return spending
 }
 
-async function calculateStorageUse({ db, settings, faults }: Service): Promise<Spending> {
+async function calculateStorageUse({ db, settings, faults }: Service): Promise<StorageUse> {
   const [{ used }] = await db.all<{ used: number }>(
     `SELECT CAST((SELECT COALESCE(SUM(size), 0) FROM objects) + (SELECT COALESCE(SUM(size), 0) FROM uploads) + (SELECT COALESCE(SUM(bytes), 0) FROM rooms)
        AS BIGINT) AS used`,
   )
-  const storageLimit = faults.quota.server_storage_bytes ?? (await serverSettings(db)).storageLimit
+  const storageLimit = faults.quota.server_storage_bytes ?? (await readServerSettings(db)).storageLimit
   if (storageLimit !== null || settings.objects) return { used, limit: storageLimit }
   const { bavail, bsize } = await statfs(settings.data)
   return { used, limit: Math.floor(MAX_DISK_SHARE * (used + bavail * bsize)) }

@@ -1,10 +1,10 @@
 import { IDLE_DEFAULT_HOURS } from '../../src/shared/cloud/governance.ts'
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { User } from '../../src/shared/cloud/records.ts'
-import { raiseRights } from '../access/revs.ts'
-import { type Db, one } from '../engines/db.ts'
+import { markRightsChanged } from '../access/revs.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
-import { fingerprint, random } from '../secrets.ts'
+import { hashSecret, randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
 /** The user who has sent a request, determined by its token. */
@@ -56,23 +56,23 @@ const idleError = () => new Refusal('idle_timeout', 'You were logged out because
  * Returns the user to whom a token belongs. Throws for sessions that have ended, suspended accounts and blocked
  * networks.
  */
-export async function callerOf(service: Service, token: string, ip: string): Promise<Caller> {
-  const row = await one(
+export async function authenticate(service: Service, token: string, ip: string): Promise<Caller> {
+  const row = await firstRow(
     service.db.all<Row>(
       `SELECT s.hash, s.id, s.user_id, s.guest, s.installation, s.active_at, s.expires_at, s.ended_at,
          u.email, u.name, u.picture, u.operator, u.suspended_at,
          (SELECT MIN(COALESCE(o.idle_ms, $2)) FROM org_people p JOIN orgs o ON o.id = p.org_id
           WHERE p.user_id = s.user_id AND p.role <> 'guest' AND o.deleted_at IS NULL) AS idle_ms
        FROM auth_sessions s LEFT JOIN users u ON u.id = s.user_id WHERE s.hash = $1`,
-      [fingerprint(token), IDLE_DEFAULT_HOURS * 3_600_000],
+      [hashSecret(token), IDLE_DEFAULT_HOURS * 3_600_000],
     ),
   )
-  if (!row && idleSessions.has(fingerprint(token))) throw idleError()
+  if (!row && idleSessions.has(hashSecret(token))) throw idleError()
   if (!row || row.expires_at <= service.now())
     throw new Refusal('session_ended', 'Your session expired. Log in again.')
   if (row.ended_at !== null) throw new Refusal('logged_out', 'Your session expired. Log in again.')
   if (!row.guest && row.email === null) throw new Refusal('account_deleted', 'This account was deleted.')
-  if (row.suspended_at !== null) throw suspended()
+  if (row.suspended_at !== null) throw suspendedError()
   const idleLimit = service.faults.idle.get(row.user_id) ?? row.idle_ms
   if (idleLimit !== null && row.active_at + idleLimit <= service.now()) {
     // Delete the session. Otherwise it would become valid again if the limit were raised.
@@ -100,10 +100,10 @@ export async function callerOf(service: Service, token: string, ip: string): Pro
   }
 }
 
-export const suspended = () => new Refusal('account_suspended', 'This account is suspended')
+export const suspendedError = () => new Refusal('account_suspended', 'This account is suspended')
 
 /** Creates a session. The token is returned only here, because the database contains only its hash. */
-export async function openSession(
+export async function createSession(
   service: Service,
   db: Db,
   who: {
@@ -115,14 +115,23 @@ export async function openSession(
     until?: number | null
   },
 ): Promise<{ token: string; expiresAt: number }> {
-  const token = random(43)
+  const token = randomCharacters(43)
   const now = service.now()
   const longest = now + (who.guest ? LIFETIMES.guest : LIFETIMES.session)
   const expiresAt = Math.min(longest, who.until ?? longest)
   await db.all(
     `INSERT INTO auth_sessions (hash, id, user_id, guest, client, ip, created_at, active_at, expires_at)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $7, $8)`,
-    [fingerprint(token), random(16), who.userId, who.guest ?? false, who.client, who.ip, now, expiresAt],
+    [
+      hashSecret(token),
+      randomCharacters(16),
+      who.userId,
+      who.guest ?? false,
+      who.client,
+      who.ip,
+      now,
+      expiresAt,
+    ],
   )
   return { token, expiresAt }
 }
@@ -132,7 +141,7 @@ export async function openSession(
  * stored afterwards. Then call `tellEnded`.
  */
 export async function endSessions(t: Db, userId: string, id: string | null = null): Promise<string[]> {
-  await raiseRights(t, `user:${userId}`)
+  await markRightsChanged(t, `user:${userId}`)
   const ended = await t.all<{ id: string }>(
     'DELETE FROM auth_sessions WHERE user_id = $1 AND (CAST($2 AS TEXT) IS NULL OR id = $2) RETURNING id',
     [userId, id],
@@ -150,7 +159,7 @@ export async function logOut(
   now: number,
   id: string | null = null,
 ): Promise<string[]> {
-  await raiseRights(t, `user:${userId}`)
+  await markRightsChanged(t, `user:${userId}`)
   const ended = await t.all<{ id: string }>(
     `UPDATE auth_sessions SET ended_at = $3
      WHERE user_id = $1 AND (CAST($2 AS TEXT) IS NULL OR id = $2) AND ended_at IS NULL RETURNING id`,
@@ -163,8 +172,8 @@ export async function logOut(
  * Ends the sessions of an account that is being deleted. The rows stay until they expire, so that its devices learn the
  * reason and keep their local files.
  */
-export async function endForGood(t: Db, userId: string): Promise<string[]> {
-  await raiseRights(t, `user:${userId}`)
+export async function endSessionsOfDeletedUser(t: Db, userId: string): Promise<string[]> {
+  await markRightsChanged(t, `user:${userId}`)
   const ended = await t.all<{ id: string }>(
     "UPDATE auth_sessions SET installation = NULL, client = '', ip = '' WHERE user_id = $1 RETURNING id",
     [userId],
@@ -173,6 +182,6 @@ export async function endForGood(t: Db, userId: string): Promise<string[]> {
 }
 
 /** Makes all processes close the WebSockets of ended sessions. */
-export function tellEnded(service: Service, sessionIds: string[]) {
-  for (const id of sessionIds) service.bus.tell('session-ended', id)
+export function closeEndedSockets(service: Service, sessionIds: string[]) {
+  for (const id of sessionIds) service.bus.publish('session-ended', id)
 }

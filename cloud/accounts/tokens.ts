@@ -1,9 +1,9 @@
 import type { TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
-import { one } from '../engines/db.ts'
+import { firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
-import { fingerprint } from '../secrets.ts'
+import { hashSecret } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { type Caller, suspended } from './sessions.ts'
+import { type Caller, suspendedError } from './sessions.ts'
 import type { UserRow } from './users.ts'
 
 /** Minimum time between two updates of when a token was last used, in ms. */
@@ -20,7 +20,7 @@ type Row = Pick<UserRow, 'email' | 'name' | 'picture' | 'suspended_at'> & {
 }
 
 /** Returns the user of an API token. Throws if the token is invalid or wasn't created for this scope. */
-export async function callerOfToken(
+export async function authenticateToken(
   service: Service,
   token: string,
   scope: (typeof TOKEN_SCOPES)[number],
@@ -28,16 +28,16 @@ export async function callerOfToken(
 ): Promise<Caller> {
   const { db } = service
   const now = service.now()
-  const row = await one(
+  const row = await firstRow(
     db.all<Row>(
       `SELECT t.*, u.email, u.name, u.picture, u.suspended_at
        FROM api_tokens t JOIN users u ON u.id = t.user_id WHERE t.hash = $1`,
-      [fingerprint(token)],
+      [hashSecret(token)],
     ),
   )
   if (!row || row.expires_at <= now)
     throw new Refusal('session_ended', 'This token doesn’t work. Make a new one in your account’s settings.')
-  if (row.suspended_at !== null) throw suspended()
+  if (row.suspended_at !== null) throw suspendedError()
   await service.networks.check(row.user_id, ip)
   if (!JSON.parse(row.scopes).includes(scope))
     throw new Refusal('forbidden', `This token lacks the scope ${scope}`)

@@ -1,9 +1,9 @@
 import { Secret, TOTP } from 'otpauth'
 import { COUNTS, TRIES } from '../../src/shared/cloud/limits.ts'
-import { countTry, forgetTries } from '../counting.ts'
-import { one } from '../engines/db.ts'
+import { countAttempt, resetAttempts } from '../counting.ts'
+import { firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
-import { fingerprint, hashPassword, passwordFits } from '../secrets.ts'
+import { hashPassword, hashSecret, verifyPassword } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
 /** The decrypted content of the column `users.two_factor`. */
@@ -20,7 +20,7 @@ const SETUP_MS = 30 * 60 * 1000
 
 async function encryptedStateOf({ db }: Service, userId: string): Promise<string | null> {
   const sql = 'SELECT two_factor FROM users WHERE id = $1'
-  return (await one(db.all<{ two_factor: string | null }>(sql, [userId])))?.two_factor ?? null
+  return (await firstRow(db.all<{ two_factor: string | null }>(sql, [userId])))?.two_factor ?? null
 }
 
 /** Returns how many recovery codes are left, or null if two-factor login is off. */
@@ -33,16 +33,16 @@ export async function recoveryCodesLeft(service: Service, userId: string): Promi
  * Creates a new key for the user's authenticator app. Two-factor login is off until `enable` has received a code from
  * it.
  */
-export async function setUp(service: Service, user: { id: string; email: string }) {
+export async function startTwoFactorSetup(service: Service, user: { id: string; email: string }) {
   if (await encryptedStateOf(service, user.id)) throw alreadyOnError()
   const secret = new Secret()
   await service.db.all(
     `INSERT INTO codes (hash, kind, user_id, data, expires_at) VALUES ($1, 'two-factor', $2, $3, $4)
      ON CONFLICT (hash) DO UPDATE SET data = excluded.data, expires_at = excluded.expires_at`,
     [
-      fingerprint(`two-factor of ${user.id}`),
+      hashSecret(`two-factor of ${user.id}`),
       user.id,
-      JSON.stringify(service.vault.seal(secret.base32)),
+      JSON.stringify(service.vault.encrypt(secret.base32)),
       service.now() + SETUP_MS,
     ],
   )
@@ -54,11 +54,11 @@ export async function setUp(service: Service, user: { id: string; email: string 
  * Turns on two-factor login and returns the recovery codes. They can't be shown again, because only their hashes are
  * stored.
  */
-export async function enable(service: Service, userId: string, code: string): Promise<string[]> {
+export async function turnOnTwoFactor(service: Service, userId: string, code: string): Promise<string[]> {
   await countCodeAttempt(service, userId)
   const { db, vault } = service
-  const key = fingerprint(`two-factor of ${userId}`)
-  const waiting = await one(
+  const key = hashSecret(`two-factor of ${userId}`)
+  const waiting = await firstRow(
     db.all<{ data: string }>('SELECT data FROM codes WHERE hash = $1 AND expires_at > $2', [
       key,
       service.now(),
@@ -70,7 +70,9 @@ export async function enable(service: Service, userId: string, code: string): Pr
   if (step === null) throw wrongCodeError()
   const recovery = await newRecoveryCodes()
   await db.tx(async (t) => {
-    const sealed = vault.seal(JSON.stringify({ secret, step, recovery: recovery.hashes } satisfies TwoFactor))
+    const sealed = vault.encrypt(
+      JSON.stringify({ secret, step, recovery: recovery.hashes } satisfies TwoFactor),
+    )
     // If the request is sent twice, the second one must not replace the recovery codes that the first one has returned.
     const on = await t.all(
       'UPDATE users SET two_factor = $2 WHERE id = $1 AND two_factor IS NULL RETURNING id',
@@ -79,7 +81,7 @@ export async function enable(service: Service, userId: string, code: string): Pr
     if (on.length === 0) throw alreadyOnError()
     await t.all('DELETE FROM codes WHERE hash = $1', [key])
   })
-  await forgetTries(service, `user:${userId}`, 'two-factor')
+  await resetAttempts(service, `user:${userId}`, 'two-factor')
   return recovery.codes
 }
 
@@ -87,7 +89,7 @@ export async function enable(service: Service, userId: string, code: string): Pr
  * Checks a code of the authenticator app or a recovery code, each of which can be used only once. `outcome` says whether
  * two-factor login stays on, is turned off, or gets new recovery codes.
  */
-export async function spendCode(
+export async function redeemTwoFactorCode(
   service: Service,
   userId: string,
   code: string,
@@ -101,10 +103,10 @@ export async function spendCode(
   // If the same code is sent twice at the same time, the second request finds a changed value and is refused.
   const used = await service.db.all(
     'UPDATE users SET two_factor = $3 WHERE id = $1 AND two_factor = $2 RETURNING id',
-    [userId, sealed, outcome === 'end' ? null : service.vault.seal(JSON.stringify(next))],
+    [userId, sealed, outcome === 'end' ? null : service.vault.encrypt(JSON.stringify(next))],
   )
   if (used.length === 0) throw wrongCodeError()
-  await forgetTries(service, `user:${userId}`, 'two-factor')
+  await resetAttempts(service, `user:${userId}`, 'two-factor')
 }
 
 /** Returns the new state after a code was used, or null if the code is wrong. */
@@ -114,7 +116,7 @@ async function stateAfterCode(service: Service, state: TwoFactor, code: string):
   const plain = normalizeCode(code)
   if (plain.length !== RECOVERY_LENGTH) return null
   for (const hash of state.recovery)
-    if (await passwordFits(plain, hash))
+    if (await verifyPassword(plain, hash))
       return { ...state, recovery: state.recovery.filter((h) => h !== hash) }
   return null
 }
@@ -144,7 +146,7 @@ export async function newRecoveryCodes(): Promise<{ codes: string[]; hashes: str
 }
 
 const countCodeAttempt = (service: Service, userId: string) =>
-  countTry(service, `user:${userId}`, 'two-factor', TRIES.twoFactor.each, TRIES.twoFactor.window)
+  countAttempt(service, `user:${userId}`, 'two-factor', TRIES.twoFactor.each, TRIES.twoFactor.window)
 
 const alreadyOnError = () => new Refusal('already', 'Two-factor authentication is on already')
 

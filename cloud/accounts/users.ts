@@ -1,8 +1,8 @@
 import type { User } from '../../src/shared/cloud/records.ts'
-import { joinInvited } from '../access/members.ts'
-import { type Db, one } from '../engines/db.ts'
-import { joinByDomain } from '../orgs/capture.ts'
-import { random } from '../secrets.ts'
+import { acceptInvitations } from '../access/members.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { joinOrgOfDomain } from '../orgs/capture.ts'
+import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
 export interface UserRow {
@@ -26,12 +26,12 @@ export interface UserRow {
 }
 
 export const userById = (db: Db, id: string) =>
-  one(db.all<UserRow>('SELECT * FROM users WHERE id = $1', [id]))
+  firstRow(db.all<UserRow>('SELECT * FROM users WHERE id = $1', [id]))
 
 export const userByEmail = (db: Db, email: string) =>
-  one(db.all<UserRow>('SELECT * FROM users WHERE lower(email) = $1', [email.toLowerCase()]))
+  firstRow(db.all<UserRow>('SELECT * FROM users WHERE lower(email) = $1', [email.toLowerCase()]))
 
-export const publicUser = ({ id, email, name, picture }: UserRow): User => ({ id, email, name, picture })
+export const toPublicUser = ({ id, email, name, picture }: UserRow): User => ({ id, email, name, picture })
 
 /** Creates an account. Throws a `unique` error if the email address already has one. */
 export async function createUser(
@@ -53,7 +53,7 @@ export async function createUser(
       `INSERT INTO users (id, email, provider, subject, name, password, operator, confirmed_at, created_at)
        VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9) RETURNING *`,
       [
-        random(20),
+        randomCharacters(20),
         email,
         user.provider,
         user.subject ?? null,
@@ -65,8 +65,8 @@ export async function createUser(
       ],
     )
     if (user.confirmed) {
-      await joinInvited(t, row.id, row.email, now)
-      await joinByDomain(service, t, row)
+      await acceptInvitations(t, row.id, row.email, now)
+      await joinOrgOfDomain(service, t, row)
     }
     return row
   })

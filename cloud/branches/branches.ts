@@ -1,10 +1,10 @@
 import type { Branch } from '../../src/shared/cloud/records.ts'
 import type { BranchReview } from '../../src/shared/store/branches.ts'
 import type { FileRow } from '../access/access.ts'
-import { requireRoom } from '../accounts/quotas.ts'
+import { requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { type Db, one } from '../engines/db.ts'
-import { addVersion, headOf } from '../files/versions.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { addVersion, lastSeqOf } from '../files/versions.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
@@ -30,7 +30,7 @@ const BRANCH_QUERY = `SELECT b.*, f.main_key, f.name, u.name AS creator FROM bra
 export const reviewOf = ({ review }: Pick<BranchRow, 'review'>): BranchReview | null =>
   review === null ? null : JSON.parse(review)
 
-export const branchRecord = (row: BranchRow): Branch => ({
+export const toBranch = (row: BranchRow): Branch => ({
   mainKey: row.main_key,
   branchKey: row.key,
   name: row.name,
@@ -46,8 +46,8 @@ export const branchRecord = (row: BranchRow): Branch => ({
   review: reviewOf(row),
 })
 
-export async function branchOf(db: Db, key: string): Promise<BranchRow> {
-  const row = await one(db.all<BranchRow>(`${BRANCH_QUERY} WHERE b.key = $1`, [key]))
+export async function requireBranch(db: Db, key: string): Promise<BranchRow> {
+  const row = await firstRow(db.all<BranchRow>(`${BRANCH_QUERY} WHERE b.key = $1`, [key]))
   if (!row) throw notFound()
   return row
 }
@@ -69,7 +69,7 @@ export async function branchesOf(
   )
   const isShown = ({ status, created_by }: BranchRow) =>
     tab === 'yours' ? created_by === userId : (status === 'active') === (tab === 'active')
-  return rows.filter(isShown).map(branchRecord)
+  return rows.filter(isShown).map(toBranch)
 }
 
 /** Creates a branch. Repeating the request, for example after its response got lost, changes nothing. */
@@ -81,20 +81,20 @@ export const registerBranch = (
 ): Promise<{ branch: Branch; mainVersionId: string }> =>
   service.db.tx(async (t) => {
     if (main.main_key !== null) throw new Refusal('invalid', "A branch can't have branches of its own")
-    const known = await one(t.all<FileRow>('SELECT * FROM files WHERE key = $1', [branchKey]))
+    const known = await firstRow(t.all<FileRow>('SELECT * FROM files WHERE key = $1', [branchKey]))
     if (known) {
-      const branch = known.main_key === main.key ? await branchOf(t, branchKey) : null
+      const branch = known.main_key === main.key ? await requireBranch(t, branchKey) : null
       if (branch?.created_by !== user.id || known.deleted_at !== null)
         throw new Refusal('taken', 'Another file has this key')
       const [version] = await t.all<{ id: string }>(
         "SELECT id FROM versions WHERE room = $1 AND kind = 'branch' AND seq = $2 AND title = $3 ORDER BY at DESC",
         [main.key, branch.base_seq, branch.name],
       )
-      return { branch: branchRecord(branch), mainVersionId: version?.id ?? '' }
+      return { branch: toBranch(branch), mainVersionId: version?.id ?? '' }
     }
-    if (baseSeq > (await headOf(t, main.key)))
+    if (baseSeq > (await lastSeqOf(t, main.key)))
       throw new Refusal('invalid', 'The main file isn’t there yet', { field: 'baseSeq' })
-    await requireRoom(service, t, main.owner_id, 'shared_files', 1)
+    await requireQuota(service, t, main.owner_id, 'shared_files', 1)
     const now = service.now()
     await t.all(
       `INSERT INTO files (key, owner_id, family, main_key, name, editor_type, upload_installation, created_at,
@@ -117,11 +117,11 @@ export const registerBranch = (
        SELECT $1, sha1, object, size FROM file_blobs WHERE file_key = $2`,
       [branchKey, main.key],
     )
-    await requireRoom(service, t, main.owner_id, 'storage_bytes', 0)
+    await requireQuota(service, t, main.owner_id, 'storage_bytes', 0)
     await t.all(
       "INSERT INTO branches (key, created_by, created_at, status, base_seq) VALUES ($1, $2, $3, 'active', $4)",
       [branchKey, user.id, now, baseSeq],
     )
     const version = await addVersion(service, t, main.key, baseSeq, user, { kind: 'branch', title: name })
-    return { branch: branchRecord(await branchOf(t, branchKey)), mainVersionId: version.id }
+    return { branch: toBranch(await requireBranch(t, branchKey)), mainVersionId: version.id }
   })

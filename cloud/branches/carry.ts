@@ -1,15 +1,15 @@
 import { closed } from '../../src/shared/branches/reviews.ts'
 import type { Envelope } from '../../src/shared/cloud/envelope.ts'
 import type { Branch, User } from '../../src/shared/cloud/records.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
-import { requireRoom } from '../accounts/quotas.ts'
-import { type Db, one } from '../engines/db.ts'
-import { addEvent } from '../files/activity.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { requireQuota } from '../accounts/quotas.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { addHistoryEvent } from '../files/activity.ts'
 import { addVersion } from '../files/versions.ts'
 import { Refusal } from '../refusal.ts'
-import { framePlace, KEY_OF_ROOM } from '../rooms/frames.ts'
+import { frameEncryptionContext, ROOM_KEY_NAME_SQL } from '../rooms/frames.ts'
 import type { Service } from '../service.ts'
-import { type BranchRow, branchOf, branchRecord, reviewOf } from './branches.ts'
+import { type BranchRow, requireBranch, reviewOf, toBranch } from './branches.ts'
 
 interface CopiedChanges {
   service: Service
@@ -36,7 +36,7 @@ async function runOnBothFiles<T>(
       return db.tx(async (t) => {
         for (const room of [first, second])
           await lockRoomAt(t, room, room === key ? words.branchSeq : words.mainSeq)
-        const branch = await branchOf(t, key)
+        const branch = await requireBranch(t, key)
         requireActive(branch)
         return operation(t, branch)
       })
@@ -49,9 +49,10 @@ async function runOnBothFiles<T>(
  * last change isn't `lastSeq`.
  */
 async function lockRoomAt(t: Db, room: string, lastSeq: number) {
-  await t.all(`INSERT INTO rooms (key, key_name) VALUES ($1, ${KEY_OF_ROOM}) ON CONFLICT (key) DO NOTHING`, [
-    room,
-  ])
+  await t.all(
+    `INSERT INTO rooms (key, key_name) VALUES ($1, ${ROOM_KEY_NAME_SQL}) ON CONFLICT (key) DO NOTHING`,
+    [room],
+  )
   const held = await t.all('UPDATE rooms SET head = head WHERE key = $1 AND head = $2 RETURNING key', [
     room,
     lastSeq,
@@ -87,7 +88,9 @@ async function addChange(
     'UPDATE rooms SET head = $2, bytes = bytes + $3 WHERE key = $1 RETURNING key_name',
     [room, seq, batch.length],
   )
-  const bytes = key_name ? await service.keys.seal(key_name, framePlace(room, seq), batch) : batch
+  const bytes = key_name
+    ? await service.keys.encrypt(key_name, frameEncryptionContext(room, seq), batch)
+    : batch
   // No session has the number 0, so all clients treat this as the change of another user.
   await t.all(
     `INSERT INTO frames (room, seq, session, batch, user_id, at, schema_sha1, bytes, key_name)
@@ -98,7 +101,7 @@ async function addChange(
     'UPDATE files SET updated_at = $1, updated_by = $2 WHERE key = $3 RETURNING owner_id',
     [now, user.id, room],
   )
-  if (file) await requireRoom(service, t, file.owner_id, 'storage_bytes', 0)
+  if (file) await requireQuota(service, t, file.owner_id, 'storage_bytes', 0)
   return seq
 }
 
@@ -106,7 +109,7 @@ async function addChange(
  * Copies the main file's changes to the branch. The main file's document, on which the branch is based from now on, was
  * uploaded before.
  */
-export async function update(
+export async function updateBranch(
   changes: CopiedChanges,
   branch: BranchRow,
   checkAccess: () => Promise<unknown>,
@@ -114,7 +117,7 @@ export async function update(
   const { service, user, words } = changes
   const { key } = branch
   const done = await runOnBothFiles(changes, branch, checkAccess, async (t) => {
-    const base = await one(
+    const base = await firstRow(
       t.all('SELECT seq FROM branch_bases WHERE branch = $1 AND seq = $2', [key, words.mainSeq]),
     )
     if (!base) throw new Refusal('invalid', 'The branch’s new base is missing', { field: 'mainSeq' })
@@ -122,18 +125,22 @@ export async function update(
     const seq = await addChange(changes, t, key, words.branchSeq, branch.main_key)
     const version = await addVersion(service, t, key, seq, user, { kind: 'update' })
     await t.all('UPDATE branches SET base_seq = $2 WHERE key = $1', [key, words.mainSeq])
-    return { branch: branchRecord(await branchOf(t, key)), seq, versionId: version.id }
+    return { branch: toBranch(await requireBranch(t, key)), seq, versionId: version.id }
   })
-  service.bus.tell('wrote', key)
+  service.bus.publish('wrote', key)
   return done
 }
 
 /** Copies the branch's changes to the main file. The branch is read-only afterwards. */
-export async function merge(changes: CopiedChanges, branch: BranchRow, checkAccess: () => Promise<unknown>) {
+export async function mergeBranch(
+  changes: CopiedChanges,
+  branch: BranchRow,
+  checkAccess: () => Promise<unknown>,
+) {
   const { service, user, words } = changes
   const { key, main_key: mainKey } = branch
   const done = await runOnBothFiles(changes, branch, checkAccess, async (t, now) => {
-    const main = await one(
+    const main = await firstRow(
       t.all<{ trashed_at: number | null }>('SELECT trashed_at FROM files WHERE key = $1', [mainKey]),
     )
     if (main?.trashed_at != null)
@@ -150,17 +157,17 @@ export async function merge(changes: CopiedChanges, branch: BranchRow, checkAcce
          archived_at = COALESCE(archived_at, $2), review = $5 WHERE key = $1`,
       [key, service.now(), user.id, version.id, review && JSON.stringify(closed(review))],
     )
-    await addEvent(service, t, mainKey, 'merged', user.id, now.name)
-    await raiseRights(t, `file:${key}`)
+    await addHistoryEvent(service, t, mainKey, 'merged', user.id, now.name)
+    await markRightsChanged(t, `file:${key}`)
     return {
-      branch: branchRecord(await branchOf(t, key)),
+      branch: toBranch(await requireBranch(t, key)),
       mainSeq,
       versionId: version.id,
       preVersionId: before.id,
       branchVersionId: own.id,
     }
   })
-  service.bus.tell('wrote', mainKey)
-  tellRights(service, `file:${key}`)
+  service.bus.publish('wrote', mainKey)
+  recheckRights(service, `file:${key}`)
   return done
 }

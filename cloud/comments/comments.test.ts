@@ -7,15 +7,20 @@ import type { Db } from '../engines/db.ts'
 import { openSqlite } from '../engines/sqlite.ts'
 import {
   addComment,
+  type CommentViewer,
   changeComment,
   commentsOf,
-  markRead,
-  type Reader,
-  react,
+  markThreadsRead,
   removeComment,
+  setReaction,
 } from './comments.ts'
-import { forgetFile, listNotifications, markNotificationsRead, notify } from './notifications.ts'
-import { wantsDesktop, wantsLetter, whoHears } from './rules.ts'
+import {
+  deleteNotificationsOfFile,
+  listNotifications,
+  markNotificationsRead,
+  storeNotification,
+} from './notifications.ts'
+import { notifiedPeople, wantsDesktopNotification, wantsEmail } from './rules.ts'
 
 let folder: string
 let db: Db
@@ -33,7 +38,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true })
 })
 
-const as = (id: string, edits = false): Reader => {
+const as = (id: string, edits = false): CommentViewer => {
   const user = { id, name: id.toUpperCase(), email: `${id}@x.y`, picture: '' }
   return { user, edits, now: now++ }
 }
@@ -51,8 +56,8 @@ it('stores threads, and marks what each user hasn’t read', async () => {
     { id: 'c_reply1', threadId: 'c_first1', message: 'Hi', messageMeta: link },
     as('bo'),
   )
-  await react(db, 'F', 'c_reply1', '👍', true, as('ann'))
-  expect(await react(db, 'F', 'c_reply1', '👍', true, as('ann'))).toBe(false)
+  await setReaction(db, 'F', 'c_reply1', '👍', true, as('ann'))
+  expect(await setReaction(db, 'F', 'c_reply1', '👍', true, as('ann'))).toBe(false)
   const { threads, me } = await commentsOf(db, 'F', as('ann'))
   expect(me.email).toBe('ann@x.y')
   expect(threads).toMatchObject([
@@ -63,7 +68,7 @@ it('stores threads, and marks what each user hasn’t read', async () => {
     messageMeta: [{ t: 'Hi', styles: ['b'] }],
     reactions: [{ emoji: '👍', users: [{ id: 'ann' }] }],
   })
-  await markRead(db, 'F', ['c_first1', 'c_nowhere'], true, as('ann'))
+  await markThreadsRead(db, 'F', ['c_first1', 'c_nowhere'], true, as('ann'))
   expect((await commentsOf(db, 'F', as('ann'))).threads[0]!.unread).toBe(false)
   expect((await commentsOf(db, 'G', as('ann'))).threads).toEqual([])
 })
@@ -90,7 +95,7 @@ it('users can change only their own comments, and editors can resolve all thread
 
 it('notifies each person once, and only people with access to the file', () => {
   const members = ['ann', 'bo', 'cy', 'di'].map((id) => ({ id, email: `${id}@x.y` }))
-  const hear = whoHears({
+  const hear = notifiedPeople({
     actor: 'ann',
     mentions: ['bo@x.y', 'stranger'],
     participants: ['ann', 'bo', 'cy'],
@@ -103,15 +108,15 @@ it('notifies each person once, and only people with access to the file', () => {
   ])
   const prefs = DEFAULT_NOTIFICATION_PREFS
   const kinds = ['mention', 'reply', 'comment', 'dev_ready']
-  expect(kinds.map((kind) => wantsLetter(prefs, kind))).toEqual([true, true, false, true])
+  expect(kinds.map((kind) => wantsEmail(prefs, kind))).toEqual([true, true, false, true])
   const quiet = { ...prefs, desktop: { enabled: true, comments: 'mentions' as const } }
-  expect(kinds.map((kind) => wantsDesktop(quiet, kind))).toEqual([true, true, false, true])
+  expect(kinds.map((kind) => wantsDesktopNotification(quiet, kind))).toEqual([true, true, false, true])
 })
 
 it('lists notifications in pages, and groups unread ones', async () => {
   const news = (threadId: string) => ({ userId: 'bo', kind: 'reply', actorId: 'ann', fileKey: 'F', threadId })
-  for (const thread of ['a', 'a', 'b', 'c']) await notify(db, news(thread), now++)
-  await notify(db, { userId: 'bo', kind: 'edit-request', actorId: 'cy', fileKey: 'G' }, now++)
+  for (const thread of ['a', 'a', 'b', 'c']) await storeNotification(db, news(thread), now++)
+  await storeNotification(db, { userId: 'bo', kind: 'edit-request', actorId: 'cy', fileKey: 'G' }, now++)
   const page = await listNotifications(db, 'bo', { limit: 2 })
   expect(page).toMatchObject({ unread: 4, pending: 1, items: [{ kind: 'edit-request' }, { threadId: 'c' }] })
   const older = await listNotifications(db, 'bo', { limit: 2, before: page.next })
@@ -119,12 +124,12 @@ it('lists notifications in pages, and groups unread ones', async () => {
   expect(older.next).toBeUndefined()
   await markNotificationsRead(db, 'ann', null, true, now)
   await markNotificationsRead(db, 'bo', [older.items[1]!.id], true, now)
-  await notify(db, news('a'), now++)
+  await storeNotification(db, news('a'), now++)
   expect(await listNotifications(db, 'bo', { filter: 'unread' })).toMatchObject({
     unread: 4,
     items: [{ count: 1 }, {}, {}, {}],
   })
-  await notify(db, { ...news('a'), fileKey: 'H' }, now++)
-  await forgetFile(db, 'bo', 'F')
+  await storeNotification(db, { ...news('a'), fileKey: 'H' }, now++)
+  await deleteNotificationsOfFile(db, 'bo', 'F')
   expect((await listNotifications(db, 'bo', {})).items).toMatchObject([{ fileKey: 'H' }, { fileKey: 'G' }])
 })

@@ -13,11 +13,11 @@ import {
 } from '../../src/shared/comments/records.ts'
 import { buildThreads } from '../../src/shared/comments/threads.ts'
 import { isStoreError } from '../../src/shared/store/index.ts'
-import { type Db, one, places } from '../engines/db.ts'
+import { type Db, firstRow, placeholders } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 
 /** The user who reads or changes a file's comments. */
-export interface Reader {
+export interface CommentViewer {
   user: { id: string; name: string; email: string; picture: string }
   /** Whether the user may edit the file. Editors may resolve, move and delete the comments of others. */
   edits: boolean
@@ -46,7 +46,7 @@ interface CommentRow {
 export async function commentsOf(
   db: Db,
   key: string,
-  { user, edits }: Reader,
+  { user, edits }: CommentViewer,
 ): Promise<Omit<CommentsState, 'fileKey' | 'shared' | 'error'>> {
   const [rows, reacted, reads] = await Promise.all([
     db.all<CommentRow>('SELECT * FROM comments WHERE file_key = $1 ORDER BY created_at, id', [key]),
@@ -102,7 +102,7 @@ export async function commentsOf(
  * Returns the comments that mention an email address, the oldest first. They are needed when an account with that
  * address gets access to the file.
  */
-export async function callsFor(
+export async function mentionsOf(
   t: Db,
   key: string,
   email: string,
@@ -123,7 +123,7 @@ async function readCommentUsers(db: Db, ids: (string | null)[]): Promise<Map<str
   for (let from = 0; from < wanted.length; from += USERS_AT_ONCE) {
     const some = wanted.slice(from, from + USERS_AT_ONCE)
     const found = await db.all<{ id: string; name: string; picture: string }>(
-      `SELECT id, name, picture FROM users WHERE id IN ${places(some.length)}`,
+      `SELECT id, name, picture FROM users WHERE id IN ${placeholders(some.length)}`,
       some,
     )
     for (const { id, name, picture } of found)
@@ -160,7 +160,7 @@ export async function addComment(
   t: Db,
   key: string,
   body: CommentBody & { id: string; threadId: string | null; anchor?: unknown },
-  { user, now }: Reader,
+  { user, now }: CommentViewer,
 ): Promise<boolean> {
   const { id, threadId } = body
   if (!COMMENT_ID.test(id)) throw new Refusal('invalid', 'id')
@@ -182,12 +182,12 @@ export async function addComment(
     if ((await requireComment(t, key, id)).user_id !== user.id) throw new Refusal('taken', 'id')
     return false
   }
-  await markRead(t, key, [threadId ?? id], true, { user, now })
+  await markThreadsRead(t, key, [threadId ?? id], true, { user, now })
   return true
 }
 
 async function requireComment(t: Db, key: string, id: string, first = false): Promise<CommentRow> {
-  const row = await one(
+  const row = await firstRow(
     t.all<CommentRow>('SELECT * FROM comments WHERE file_key = $1 AND id = $2', [key, id]),
   )
   if (!row || (first && row.thread_id !== id)) throw notFound()
@@ -203,7 +203,7 @@ export async function changeComment(
   key: string,
   id: string,
   change: Partial<CommentBody> & { resolved?: boolean; anchor?: unknown },
-  { user, edits, now }: Reader,
+  { user, edits, now }: CommentViewer,
 ): Promise<void> {
   const isThread = change.resolved !== undefined || change.anchor !== undefined
   const row = await requireComment(t, key, id, isThread)
@@ -230,7 +230,12 @@ export async function changeComment(
 }
 
 /** Deletes a comment, or the whole thread if it is the first comment. */
-export async function removeComment(t: Db, key: string, id: string, { user, edits }: Reader): Promise<void> {
+export async function removeComment(
+  t: Db,
+  key: string,
+  id: string,
+  { user, edits }: CommentViewer,
+): Promise<void> {
   const row = await requireComment(t, key, id)
   if (row.user_id !== user.id && !edits) throw forbidden()
   const gone = await t.all<{ id: string }>(
@@ -242,12 +247,12 @@ export async function removeComment(t: Db, key: string, id: string, { user, edit
   await t.all('DELETE FROM comment_reads WHERE file_key = $1 AND thread_id = $2', [key, id])
 }
 
-export async function markRead(
+export async function markThreadsRead(
   t: Db,
   key: string,
   threadIds: readonly string[],
   read: boolean,
-  { user, now }: Pick<Reader, 'user' | 'now'>,
+  { user, now }: Pick<CommentViewer, 'user' | 'now'>,
 ): Promise<void> {
   for (const id of new Set(threadIds))
     await t.all(
@@ -260,13 +265,13 @@ export async function markRead(
 }
 
 /** Adds or removes a reaction. Returns whether anything has changed. */
-export async function react(
+export async function setReaction(
   t: Db,
   key: string,
   id: string,
   given: unknown,
   isAdded: boolean,
-  { user, now }: Reader,
+  { user, now }: CommentViewer,
 ): Promise<boolean> {
   const emoji = validate(() => cleanEmoji(given))
   await requireComment(t, key, id)

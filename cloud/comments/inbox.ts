@@ -8,11 +8,11 @@ import {
   ROOM_TIMES,
 } from '../../src/shared/cloud/room.ts'
 import type { NotificationItem } from '../../src/shared/notifications/records.ts'
-import { callerOf } from '../accounts/sessions.ts'
-import { callerAddress } from '../http/caller-address.ts'
+import { authenticate } from '../accounts/sessions.ts'
+import { clientIpOf } from '../http/caller-address.ts'
 import type { Service } from '../service.ts'
-import { asHeard, hearingOf } from './hearing.ts'
-import type { InboxNotice } from './tell.ts'
+import { hideFileDetails, notificationAccessOf } from './hearing.ts'
+import type { InboxMessage } from './tell.ts'
 
 const MAX_SOCKETS_PER_USER = 50
 /** Maximum size of a message from a client, in bytes. Clients only send "ping". */
@@ -24,7 +24,7 @@ const IDLE_TIMEOUT_MS = 3 * 60_000
  * Accepts the WebSockets through which users receive notifications, whether or not a file is open. Nothing is kept here
  * for users who aren't connected.
  */
-export function openInbox(service: Service, server: Server): { stop(): void } {
+export function acceptNotificationSockets(service: Service, server: Server): { stop(): void } {
   const sockets = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
@@ -33,7 +33,7 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
   const open = new Map<string, Map<WebSocket, { signIn: string; ip: string; heardAt: number }>>()
 
   async function receive(socket: WebSocket, token: string, ip: string) {
-    const { user, guest, session } = await callerOf(service, token, ip)
+    const { user, guest, session } = await authenticate(service, token, ip)
     const own = open.get(user.id) ?? new Map()
     if (guest || own.size >= MAX_SOCKETS_PER_USER || socket.readyState !== socket.OPEN)
       return socket.close(CLOSE.access)
@@ -56,7 +56,7 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
     sockets.handleUpgrade(request, socket, head, (opened) => {
       opened.on('error', () => {})
       const token = new URLSearchParams(query).get('token') ?? ''
-      const ip = callerAddress(request, service.settings.proxies, service.passing)
+      const ip = clientIpOf(request, service.settings.proxies, service.passing)
       receive(opened, token, ip).catch(() => opened.close(CLOSE.access))
     })
   })
@@ -65,11 +65,11 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
    * Sends a notification to all connections of a user. Details are removed for connections from networks in which the
    * organisation doesn't allow access to the file.
    */
-  async function tell({ userId: id, message }: InboxNotice) {
+  async function tell({ userId: id, message }: InboxMessage) {
     const item = message.item as NotificationItem | undefined
     for (const [socket, { ip }] of open.get(id) ?? []) {
-      const hearing = item?.fileKey ? await hearingOf(service, { id, ip }, item.fileKey) : 'all'
-      const heard = item ? { ...message, item: asHeard(item, hearing) } : message
+      const hearing = item?.fileKey ? await notificationAccessOf(service, { id, ip }, item.fileKey) : 'all'
+      const heard = item ? { ...message, item: hideFileDetails(item, hearing) } : message
       socket.send(JSON.stringify(heard), () => {})
     }
   }
@@ -83,7 +83,7 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
     service.bus.on('inbox', (text) => {
       told = told
         .then(() => tell(JSON.parse(text)))
-        .catch((error) => service.settings.say(`A notice was lost: ${error}`))
+        .catch((error) => service.settings.printLine(`A notice was lost: ${error}`))
     }),
     service.bus.on('session-ended', (id) => {
       for (const own of open.values())

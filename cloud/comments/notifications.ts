@@ -1,10 +1,10 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { NotificationItem, NotificationPage } from '../../src/shared/notifications/records.ts'
-import { type Db, one, type Value } from '../engines/db.ts'
-import { random } from '../secrets.ts'
+import { type Db, firstRow, type Value } from '../engines/db.ts'
+import { randomCharacters } from '../secrets.ts'
 
 /** A new notification for one user. */
-export interface News {
+export interface NewNotification {
   userId: string
   kind: string
   actorId: string | null
@@ -25,13 +25,14 @@ export interface News {
 
 const DAY_MS = 24 * 60 * 60 * 1000
 /** Kinds of notifications that wait for an answer, which is then stored as their state. */
-export const REQUESTS = "('edit-request', 'org_invite', 'team_join_request', 'seat_request', 'guest_request')"
+export const REQUEST_KINDS =
+  "('edit-request', 'org_invite', 'team_join_request', 'seat_request', 'guest_request')"
 
 /**
  * Stores a notification and returns its ID. If there is an unread one of the same kind about the same thread from the
  * last 24 hours, that one is updated instead.
  */
-export async function notify(t: Db, news: News, now: number): Promise<string> {
+export async function storeNotification(t: Db, news: NewNotification, now: number): Promise<string> {
   const {
     userId,
     kind,
@@ -46,7 +47,7 @@ export async function notify(t: Db, news: News, now: number): Promise<string> {
   } = news
   if (threadId !== null) {
     // Clients choose the IDs of threads, so another file may have a thread with the same ID.
-    const again = await one(
+    const again = await firstRow(
       t.all<{ id: string }>(
         `UPDATE notifications SET updated_at = $5, actor_id = $6, letter_at = COALESCE(letter_at, $8),
            count = CASE WHEN about LIKE $9 THEN count ELSE count + 1 END,
@@ -62,7 +63,7 @@ export async function notify(t: Db, news: News, now: number): Promise<string> {
     )
     if (again) return again.id
   }
-  const id = random(20)
+  const id = randomCharacters(20)
   await t.all(
     `INSERT INTO notifications (id, user_id, kind, file_key, thread_id, actor_id, role, text, created_at, updated_at,
        letter_at, state, about)
@@ -75,16 +76,19 @@ export async function notify(t: Db, news: News, now: number): Promise<string> {
   return id
 }
 
-export async function countsOf(db: Db, userId: string): Promise<{ unread: number; pending: number }> {
+export async function notificationCountsOf(
+  db: Db,
+  userId: string,
+): Promise<{ unread: number; pending: number }> {
   const [counts] = await db.all<{ unread: number; pending: number }>(
     `SELECT (SELECT COUNT(*) FROM notifications WHERE user_id = $1 AND read_at IS NULL) AS unread,
-       (SELECT COUNT(*) FROM notifications WHERE user_id = $1 AND state IS NULL AND kind IN ${REQUESTS}) AS pending`,
+       (SELECT COUNT(*) FROM notifications WHERE user_id = $1 AND state IS NULL AND kind IN ${REQUEST_KINDS}) AS pending`,
     [userId],
   )
   return counts!
 }
 
-export type NoticeRow = Record<string, string | null> & {
+export type NotificationRow = Record<string, string | null> & {
   id: string
   user_id: string
   kind: string
@@ -94,10 +98,10 @@ export type NoticeRow = Record<string, string | null> & {
 }
 
 /** The columns that `itemOf` needs, with their tables. */
-export const NOTICE = `n.*, u.name AS actor_name, u.picture AS actor_picture, f.name AS file_name
+export const NOTIFICATION_COLUMNS = `n.*, u.name AS actor_name, u.picture AS actor_picture, f.name AS file_name
   FROM notifications n LEFT JOIN users u ON u.id = n.actor_id LEFT JOIN files f ON f.key = n.file_key`
 
-export function itemOf(row: NoticeRow): NotificationItem {
+export function toNotificationItem(row: NotificationRow): NotificationItem {
   const more = {
     role: row.role,
     state: row.state,
@@ -137,7 +141,7 @@ export async function listNotifications(
   const add = (value: Value) => `$${args.push(value)}`
   const where = ['n.user_id = $1']
   if (filter === 'unread') where.push('n.read_at IS NULL')
-  if (filter === 'requests') where.push(`n.state IS NULL AND n.kind IN ${REQUESTS}`)
+  if (filter === 'requests') where.push(`n.state IS NULL AND n.kind IN ${REQUEST_KINDS}`)
   if (file) where.push(`n.file_key = ${add(file)}`)
   const [, at, id] = /^(\d{1,15})\.(\w+)$/.exec(before ?? '') ?? []
   if (at && id) {
@@ -145,15 +149,15 @@ export async function listNotifications(
     where.push(`(n.updated_at < ${time} OR (n.updated_at = ${time} AND n.id < ${add(id)}))`)
   }
   const most = Math.min(COUNTS.page, Math.max(1, limit))
-  const rows = await db.all<NoticeRow>(
-    `SELECT ${NOTICE}
+  const rows = await db.all<NotificationRow>(
+    `SELECT ${NOTIFICATION_COLUMNS}
      WHERE ${where.join(' AND ')} ORDER BY n.updated_at DESC, n.id DESC LIMIT ${add(most + 1)}`,
     args,
   )
-  const items = rows.slice(0, most).map(itemOf)
+  const items = rows.slice(0, most).map(toNotificationItem)
   const last = items.at(-1)
   const next = rows.length > most && last ? { next: `${last.updatedAt}.${last.id}` } : {}
-  return { items, ...(await countsOf(db, userId)), ...next }
+  return { items, ...(await notificationCountsOf(db, userId)), ...next }
 }
 
 /** Marks notifications as read or unread: those with the given IDs, or all of them for null. */
@@ -174,7 +178,7 @@ export async function markNotificationsRead(
  * Marks the notifications about some threads as read, because the user has seen these threads. Returns whether there
  * were any.
  */
-export async function readThreads(
+export async function markThreadNotificationsRead(
   t: Db,
   userId: string,
   key: string,
@@ -197,5 +201,5 @@ export async function readThreads(
  * Deletes a user's notifications about a file. They contain its name and quotes from comments, which the user may not
  * read after losing access.
  */
-export const forgetFile = (t: Db, userId: string, key: string) =>
+export const deleteNotificationsOfFile = (t: Db, userId: string, key: string) =>
   t.all('DELETE FROM notifications WHERE user_id = $1 AND file_key = $2', [userId, key])

@@ -4,7 +4,7 @@ import type { NotificationPrefs } from '../../src/shared/notifications/records.t
 
 export type CommentKind = 'comment' | 'reply' | 'mention'
 
-export interface CommentNews {
+export interface CommentEvent {
   actor: string
   /** IDs and email addresses of the people whom the comment mentions */
   mentions: readonly string[]
@@ -19,7 +19,12 @@ export interface CommentNews {
  * a reply, and a reply more than another comment. People who have the file through their team are notified only of
  * mentions and replies, because a team has many files.
  */
-export function whoHears({ actor, mentions, participants, members }: CommentNews): Map<string, CommentKind> {
+export function notifiedPeople({
+  actor,
+  mentions,
+  participants,
+  members,
+}: CommentEvent): Map<string, CommentKind> {
   const kindFor = ({ id, email }: { id: string; email: string }): CommentKind => {
     if (mentions.includes(id) || mentions.includes(email)) return 'mention'
     return participants.includes(id) ? 'reply' : 'comment'
@@ -35,14 +40,14 @@ const isChosen = (choice: 'all' | 'mentions' | 'none', kind: string) =>
   choice === 'all' || (choice === 'mentions' && (kind === 'mention' || kind === 'reply'))
 
 const COMMENT_KINDS = new Set(['comment', 'reply', 'mention', 'reaction'])
-export const isOfComments = (kind: string): boolean => COMMENT_KINDS.has(kind)
+export const isCommentKind = (kind: string): boolean => COMMENT_KINDS.has(kind)
 const DEV_MODE_KINDS = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
 
 /**
  * Whether the user wants a desktop notification of this kind. The application's list of notifications contains it in
  * any case.
  */
-export function wantsDesktop({ desktop, devMode }: NotificationPrefs, kind: string): boolean {
+export function wantsDesktopNotification({ desktop, devMode }: NotificationPrefs, kind: string): boolean {
   if (!desktop.enabled) return false
   if (DEV_MODE_KINDS.has(kind)) return devMode === 'status'
   return !COMMENT_KINDS.has(kind) || isChosen(desktop.comments, kind)
@@ -64,7 +69,7 @@ const ANSWER_KINDS = new Set([
 ])
 
 /** Whether the user wants an email about notifications of this kind. */
-export function wantsLetter({ email, devMode }: NotificationPrefs, kind: string): boolean {
+export function wantsEmail({ email, devMode }: NotificationPrefs, kind: string): boolean {
   if (!email.enabled) return false
   if (COMMENT_KINDS.has(kind)) return isChosen(email.comments, kind)
   if (DEV_MODE_KINDS.has(kind)) return devMode === 'status'
@@ -82,8 +87,8 @@ const COMMENT_EMAIL_DELAY_MS = 10 * MINUTE_MS
 const DIGEST_TIME_MS = 6 * 60 * MINUTE_MS
 
 /** Returns when to send an email about a notification that hasn't been read by then; null for never. */
-export function letterDue(prefs: NotificationPrefs, kind: string, now: number): number | null {
-  if (ALREADY_EMAILED_KINDS.has(kind) || !wantsLetter(prefs, kind)) return null
+export function emailDueAt(prefs: NotificationPrefs, kind: string, now: number): number | null {
+  if (ALREADY_EMAILED_KINDS.has(kind) || !wantsEmail(prefs, kind)) return null
   if (prefs.email.digest) return Math.ceil((now - DIGEST_TIME_MS) / DAY_MS) * DAY_MS + DIGEST_TIME_MS
   return COMMENT_KINDS.has(kind) ? now + COMMENT_EMAIL_DELAY_MS : now
 }

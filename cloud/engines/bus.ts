@@ -14,16 +14,16 @@ export type Topic = 'rights' | 'wrote' | 'session-ended' | 'notice' | 'inbox' | 
  * Sends messages between the processes of the service. They aren't stored and can get lost. Code that must not miss a
  * change of rights reads the table `revs`.
  */
-export interface Bus {
-  tell(topic: Topic, text: string): void
+export interface MessageBus {
+  publish(topic: Topic, text: string): void
   on(topic: Topic, hear: (text: string) => void): () => void
 }
 
 /** Creates a bus for a service that consists of only one process. */
-export function memoryBus(): Bus {
+export function createMemoryBus(): MessageBus {
   const topics = new Map<Topic, Set<(text: string) => void>>()
   return {
-    tell(topic, text) {
+    publish(topic, text) {
       // Deliver messages later, as between processes, so that no code relies on immediate delivery.
       for (const hear of topics.get(topic) ?? []) queueMicrotask(() => hear(text))
     },

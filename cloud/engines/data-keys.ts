@@ -1,30 +1,32 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { Refusal } from '../refusal.ts'
-import { random, type Vault } from '../secrets.ts'
-import { type Db, one } from './db.ts'
+import { randomCharacters, type Vault } from '../secrets.ts'
+import { type Db, firstRow } from './db.ts'
 
 /**
  * The keys with which organisations' files are encrypted. They are stored in the database, encrypted with the master
  * key.
  */
 export interface DataKeys {
-  named(name: string): Promise<Buffer>
+  keyNamed(name: string): Promise<Buffer>
   /** Encrypts data. `place` says where it will be stored; it can be decrypted only for the same place. */
-  seal(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
+  encrypt(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
   open(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
 }
 
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
 /** Number of bytes that encryption adds. */
-export const SEAL = NONCE_BYTES + TAG_BYTES
+export const ENCRYPTION_BYTES = NONCE_BYTES + TAG_BYTES
 
 export function openDataKeys(db: Db, vault: Vault): DataKeys {
   const known = new Map<string, Buffer>()
   async function named(name: string) {
     const held = known.get(name)
     if (held) return held
-    const row = await one(db.all<{ sealed: string }>('SELECT sealed FROM data_keys WHERE name = $1', [name]))
+    const row = await firstRow(
+      db.all<{ sealed: string }>('SELECT sealed FROM data_keys WHERE name = $1', [name]),
+    )
     try {
       const key = Buffer.from(vault.open(row!.sealed), 'hex')
       known.set(name, key)
@@ -35,8 +37,8 @@ export function openDataKeys(db: Db, vault: Vault): DataKeys {
   }
 
   return {
-    named,
-    async seal(name, place, bytes) {
+    keyNamed: named,
+    async encrypt(name, place, bytes) {
       const nonce = randomBytes(NONCE_BYTES)
       const cipher = createCipheriv('aes-256-gcm', await named(name), nonce).setAAD(Buffer.from(place))
       const sealed = Buffer.concat([cipher.update(bytes), cipher.final()])
@@ -54,17 +56,17 @@ export function openDataKeys(db: Db, vault: Vault): DataKeys {
  * Whether all keys were encrypted with the current master key. A service with another one couldn't read them, and would
  * create new keys that the right master key can't decrypt.
  */
-export const isMasterKey = async (db: Db, vault: Vault): Promise<boolean> =>
+export const isRightMasterKey = async (db: Db, vault: Vault): Promise<boolean> =>
   (await db.all('SELECT name FROM data_keys WHERE sealed NOT LIKE $1 LIMIT 1', [`${vault.keyName}.%`]))
     .length === 0
 
 /** Creates a key for an organisation and returns its name. */
-export async function newDataKey(t: Db, vault: Vault, orgId: string): Promise<string> {
-  const name = random(8)
+export async function createDataKey(t: Db, vault: Vault, orgId: string): Promise<string> {
+  const name = randomCharacters(8)
   await t.all('INSERT INTO data_keys (name, org_id, sealed) VALUES ($1, $2, $3)', [
     name,
     orgId,
-    vault.seal(randomBytes(32).toString('hex')),
+    vault.encrypt(randomBytes(32).toString('hex')),
   ])
   return name
 }

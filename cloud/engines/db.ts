@@ -18,7 +18,7 @@ export interface Db {
    * Reserves the database until this process ends, either alone or together with other processes that don't need it
    * alone. Returns false if another process prevents this.
    */
-  hold(alone: boolean): Promise<boolean>
+  reserve(alone: boolean): Promise<boolean>
   /** Simulates a full disk, for `/dev`. */
   pretendFull(full: boolean): Promise<void>
   close(): Promise<void>
@@ -33,8 +33,8 @@ export class DbError extends Error {
   }
 }
 
-export const one = async <T>(rows: Promise<T[]>): Promise<T | undefined> => (await rows)[0]
+export const firstRow = async <T>(rows: Promise<T[]>): Promise<T | undefined> => (await rows)[0]
 
 /** Returns the placeholders for a list of values, for example `($2, $3, $4)`. */
-export const places = (count: number, from = 1): string =>
+export const placeholders = (count: number, from = 1): string =>
   `(${Array.from({ length: count }, (_, i) => `$${from + i}`).join(', ')})`

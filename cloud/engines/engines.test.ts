@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { openVault } from '../secrets.ts'
-import { enginesFor, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { serversForDataFolder, startTestCloud, type TestCloud } from '../testing/service.ts'
 import type { Db } from './db.ts'
-import { folderObjects } from './objects.ts'
+import { openFolderStore } from './objects.ts'
 import { openPostgres } from './postgres.ts'
 import { openSqlite } from './sqlite.ts'
 import { steps } from './steps.mjs'
@@ -78,7 +78,7 @@ const [newestTables, firstTables] = await Promise.all(
 )
 
 async function openTables(folder: string, tables: string): Promise<Db> {
-  const servers = await enginesFor(folder)
+  const servers = await serversForDataFolder(folder)
   return servers ? openPostgres(servers.database, tables) : openSqlite(folder, tables)
 }
 
@@ -152,7 +152,7 @@ it('reports a full disk, continues to read, and writes again when there is space
 
 it('stores an object completely or not at all', async () => {
   const folder = join(data, 'tried')
-  const objects = folderObjects(folder)
+  const objects = openFolderStore(folder)
   const bytes = async function* (...parts: string[]) {
     for (const part of parts) yield Buffer.from(part)
   }
@@ -189,8 +189,8 @@ it('accepts only its own signatures, for the same purpose, until they expire', (
     ['pass', '', 999],
   ] as const)
     expect(vault.check(purpose, given, now)).toBeNull()
-  expect(vault.open(vault.seal('secret'))).toBe('secret')
-  expect(vault.seal('secret')).not.toBe(vault.seal('secret'))
+  expect(vault.open(vault.encrypt('secret'))).toBe('secret')
+  expect(vault.encrypt('secret')).not.toBe(vault.encrypt('secret'))
 })
 
 it('rejects an incomplete master key, with which anybody could forge signatures', async () => {

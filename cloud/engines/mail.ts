@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createTransport } from 'nodemailer'
 
-export interface Letter {
+export interface Email {
   to: string
   subject: string
   text: string
@@ -10,13 +10,13 @@ export interface Letter {
 }
 
 export interface Mail {
-  send(letter: Letter): Promise<void>
+  send(letter: Email): Promise<void>
   /** Whether the next emails probably can't be delivered */
   isDown?(): boolean
 }
 
 /** Writes emails to a folder and to the console, for a service without a mail server. */
-export function folderMail(folder: string, printLine: (line: string) => void): Mail {
+export function createFolderMail(folder: string, printLine: (line: string) => void): Mail {
   let count = 0
   return {
     isDown: () => true,
@@ -46,7 +46,7 @@ const SINGLE_EMAIL_COMMANDS = /^(RCPT|DATA|API)/
  * Sends emails through a mail server: smtp://name:password@host:port?from=sender, or smtps:// if the connection is
  * encrypted from the start.
  */
-export function smtpMail(address: string): Mail {
+export function createSmtpMail(address: string): Mail {
   const url = new URL(address)
   const [user, pass] = [decodeURIComponent(url.username), decodeURIComponent(url.password)]
   const from = url.searchParams.get('from') ?? (user.includes('@') ? user : `mirelo@${url.hostname}`)

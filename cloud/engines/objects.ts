@@ -5,12 +5,12 @@ import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { isId, randomText } from '../../src/shared/cloud/keys.ts'
 
-export type Bytes = AsyncIterable<Uint8Array>
+export type ByteStream = AsyncIterable<Uint8Array>
 
 /** A store for data that is too large for the database. An object is either complete or missing, and never changes. */
-export interface Objects {
+export interface ObjectStore {
   /** Throws and stores nothing if there aren't exactly `size` bytes */
-  put(id: string, bytes: Bytes, size: number): Promise<void>
+  put(id: string, bytes: ByteStream, size: number): Promise<void>
   /** Whether the object exists with all its bytes */
   has(id: string, size: number): Promise<boolean>
   /** `range.end` is the position of the last byte. Throws if the object doesn't exist. */
@@ -21,10 +21,10 @@ export interface Objects {
   drop(id: string): Promise<void>
   /** Objects that are uploaded in parts, numbered from 1 */
   parts: {
-    put(upload: string, part: number, bytes: Bytes, size: number): Promise<void>
+    put(upload: string, part: number, bytes: ByteStream, size: number): Promise<void>
     join(upload: string, count: number, id: string, size: number): Promise<void>
     /** Returns the bytes of all parts, to calculate their hash before they are joined */
-    read(upload: string, count: number): Bytes
+    read(upload: string, count: number): ByteStream
     drop(upload: string): Promise<void>
   }
 }
@@ -32,15 +32,15 @@ export interface Objects {
 export class SizeError extends Error {}
 
 /** Deletes the incomplete files of a killed process. Call this only while no other process uses the folder. */
-export const dropUnfinished = (folder: string) => rm(join(folder, 'new'), { recursive: true, force: true })
+export const deleteUnfinished = (folder: string) => rm(join(folder, 'new'), { recursive: true, force: true })
 
-export function folderObjects(folder: string): Objects {
+export function openFolderStore(folder: string): ObjectStore {
   const place = (kind: string, id: string) => {
     if (!isId(id)) throw new Error('Not an object’s id')
     return join(folder, kind, id.slice(-2), id)
   }
 
-  async function write(path: string, bytes: Bytes, size: number) {
+  async function write(path: string, bytes: ByteStream, size: number) {
     const temporary = join(
       folder,
       'new',
@@ -54,7 +54,7 @@ export function folderObjects(folder: string): Objects {
     // it was removed below.
     const file = await open(temporary, 'w')
     try {
-      await pipeline(bytes, counted(size), file.createWriteStream({ flush: true }))
+      await pipeline(bytes, requireSize(size), file.createWriteStream({ flush: true }))
       await rename(temporary, path)
       await syncFolder(dirname(path))
     } catch (error) {
@@ -105,8 +105,8 @@ export function folderObjects(folder: string): Objects {
 }
 
 /** Passes bytes on, and throws unless there are exactly `size` of them. */
-export function counted(size: number) {
-  return async function* (bytes: Bytes) {
+export function requireSize(size: number) {
+  return async function* (bytes: ByteStream) {
     let seen = 0
     for await (const chunk of bytes) {
       seen += chunk.length

@@ -5,25 +5,25 @@ import { isIP } from 'node:net'
 import { isLocalHost } from '../../src/shared/cloud/addresses.ts'
 
 /** Requests to other servers that users cause: to URLs that they enter, and for the DNS records of a domain. */
-export interface Outside {
+export interface OutgoingRequests {
   /** Throws if `call` would refuse the URL */
   check(address: string): Promise<void>
   /**
    * Sends a request to a URL that a user has entered. Rejects for addresses in the service's own network, and after 10
    * seconds.
    */
-  call(address: string, asked?: Asked): Promise<{ status: number; text: string }>
+  call(address: string, asked?: OutgoingRequest): Promise<{ status: number; text: string }>
   /** Returns the TXT records of a domain; empty if the domain is unknown */
-  records(domain: string): Promise<string[]>
+  readTxtRecords(domain: string): Promise<string[]>
 }
 
-export interface Asked {
+export interface OutgoingRequest {
   method?: 'GET' | 'POST'
   headers?: Record<string, string>
   body?: string
 }
 
-export interface OutsideSettings {
+export interface OutgoingSettings {
   /** Whether to allow addresses in the service's own network, and unencrypted requests */
   local: boolean
   /** Name servers to use instead of the system's own */
@@ -34,9 +34,9 @@ const TIMEOUT_MS = 10_000
 const MAX_RESPONSE_BYTES = 1024 * 1024
 
 /** The reason why a URL can't be requested, as a text for users. */
-export class OutsideError extends Error {}
+export class OutgoingRequestError extends Error {}
 
-export function openOutside({ local, dns }: OutsideSettings): Outside {
+export function createOutgoingRequests({ local, dns }: OutgoingSettings): OutgoingRequests {
   /**
    * Returns the IP address for a host name. Throws if any of its addresses is local, because the next lookup could
    * return that one.
@@ -47,17 +47,17 @@ export function openOutside({ local, dns }: OutsideSettings): Outside {
     const addresses = family
       ? [{ address: host, family }]
       : await lookup(host, { all: true }).catch(() => {
-          throw new OutsideError(`Nobody knows ${host}`)
+          throw new OutgoingRequestError(`Nobody knows ${host}`)
         })
     if (!local && [host, ...addresses.map(({ address }) => address)].some(isLocalHost))
-      throw new OutsideError('That address isn’t on the public internet')
+      throw new OutgoingRequestError('That address isn’t on the public internet')
     return addresses[0]
   }
 
   async function target(address: string) {
     const url = URL.canParse(address) ? new URL(address) : null
     if (!url || !(url.protocol === 'https:' || (local && url.protocol === 'http:')))
-      throw new OutsideError('The address must start with https://')
+      throw new OutgoingRequestError('The address must start with https://')
     return { url, pinned: await addressOf(url.hostname) }
   }
 
@@ -81,7 +81,7 @@ export function openOutside({ local, dns }: OutsideSettings): Outside {
           ),
       }
       return new Promise((resolve, reject) => {
-        const fail = () => reject(new OutsideError(`${url.host} didn’t answer`))
+        const fail = () => reject(new OutgoingRequestError(`${url.host} didn’t answer`))
         const send = url.protocol === 'https:' ? request : plainRequest
         const sent = send(url, options as never, (answer) => {
           const chunks: Buffer[] = []
@@ -90,7 +90,7 @@ export function openOutside({ local, dns }: OutsideSettings): Outside {
             size += chunk.length
             chunks.push(chunk)
             if (size <= MAX_RESPONSE_BYTES) return
-            reject(new OutsideError(`${url.host} sent too much`))
+            reject(new OutgoingRequestError(`${url.host} sent too much`))
             sent.destroy()
           })
           answer.on('error', fail)
@@ -103,7 +103,7 @@ export function openOutside({ local, dns }: OutsideSettings): Outside {
       })
     },
 
-    async records(domain) {
+    async readTxtRecords(domain) {
       const resolver = new Resolver({ timeout: 3000, tries: 2 })
       if (dns.length > 0) resolver.setServers(dns)
       const found = await resolver.resolveTxt(domain).catch(() => [])

@@ -5,16 +5,16 @@ import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
-import { folderObjects, type Objects } from './objects.ts'
-import { placedObjects } from './placed.ts'
+import { type ObjectStore, openFolderStore } from './objects.ts'
+import { createRegionalStore } from './placed.ts'
 
 let folder: string
-let objects: Objects
+let objects: ObjectStore
 const key = randomBytes(32)
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'mirelo-placed-'))
-  const store = (name: string) => folderObjects(join(folder, name))
-  objects = placedObjects(store('home'), store('eu'), async () => key)
+  const store = (name: string) => openFolderStore(join(folder, name))
+  objects = createRegionalStore(store('home'), store('eu'), async () => key)
 })
 afterAll(() => rm(folder, { recursive: true, force: true }))
 
@@ -55,9 +55,9 @@ it('encrypts objects and their parts, and can’t read them with another key', a
   const paths = await readdir(join(folder, 'eu'), { recursive: true, withFileTypes: true })
   for (const file of paths.filter((entry) => entry.isFile() && /k\w+-|^\d$/.test(entry.name)))
     expect((await readFile(join(file.parentPath, file.name))).includes(word), file.name).toBe(false)
-  const other = placedObjects(
-    folderObjects(join(folder, 'home')),
-    folderObjects(join(folder, 'eu')),
+  const other = createRegionalStore(
+    openFolderStore(join(folder, 'home')),
+    openFolderStore(join(folder, 'eu')),
     async () => randomBytes(32),
   )
   await expect(buffer(await other.get(id))).rejects.toThrow()

@@ -1,18 +1,18 @@
 import { createCipheriv, createDecipheriv, createHmac } from 'node:crypto'
 import { Readable } from 'node:stream'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
-import { type Bytes, counted, type Objects } from './objects.ts'
+import { type ByteStream, type ObjectStore, requireSize } from './objects.ts'
 
 /**
  * Stores each object where its organisation wants it, and encrypted if it wants that. An object's ID begins with "eu-"
  * if it is in the store of the European Union, then with "k…-" if it is encrypted with the key of that name. Other IDs
  * have no such beginning.
  */
-export function placedObjects(
-  defaultStore: Objects,
-  europeanStore: Objects | null,
+export function createRegionalStore(
+  defaultStore: ObjectStore,
+  europeanStore: ObjectStore | null,
   keyNamed: (name: string) => Promise<Buffer>,
-): Objects {
+): ObjectStore {
   const storeOf = (id: string) => {
     if (!id.startsWith('eu-')) return defaultStore
     if (!europeanStore) throw new Error('MIRELO_CLOUD_OBJECTS_EU is missing, and objects lie there')
@@ -30,10 +30,10 @@ export function placedObjects(
           .update(id)
           .digest()
   }
-  const sealed = (key: Buffer | null, bytes: Bytes, size: number, first = 0) =>
-    key ? encryptChunks(key, counted(size)(bytes), first) : bytes
+  const sealed = (key: Buffer | null, bytes: ByteStream, size: number, first = 0) =>
+    key ? encryptChunks(key, requireSize(size)(bytes), first) : bytes
 
-  const objects: Objects = {
+  const objects: ObjectStore = {
     async put(id, bytes, size) {
       await storeOf(id).put(id, sealed(await keyOf(id), bytes, size), storedSize(id, size))
     },
@@ -57,7 +57,7 @@ export function placedObjects(
       return key && bytes ? Readable.from(decryptChunks(key, bytes, 0), { objectMode: false }) : bytes
     },
     async copy(from, to) {
-      if (placeOf(from) === '' && placeOf(to) === '') return defaultStore.copy(from, to)
+      if (idPrefixOf(from) === '' && idPrefixOf(to) === '') return defaultStore.copy(from, to)
       throw new Error('Objects with a place are written anew')
     },
     drop: (id) => storeOf(id).drop(id),
@@ -68,7 +68,7 @@ export function placedObjects(
         await storeOf(upload).parts.put(upload, part, whole, storedSize(upload, size))
       },
       async join(upload, count, id, size) {
-        if (placeOf(upload) === '' && placeOf(id) === '')
+        if (idPrefixOf(upload) === '' && idPrefixOf(id) === '')
           return defaultStore.parts.join(upload, count, id, size)
         await objects.put(id, objects.parts.read(upload, count), size)
       },
@@ -86,7 +86,7 @@ export function placedObjects(
 
 const RANDOM_PART_LENGTH = 20
 /** Returns the beginning of an object's ID, which says where and how it is stored. */
-export const placeOf = (id: string): string => id.slice(0, -RANDOM_PART_LENGTH)
+export const idPrefixOf = (id: string): string => id.slice(0, -RANDOM_PART_LENGTH)
 const encryptionKeyName = (id: string): string | null => /^(?:eu-)?k(\w+)-/.exec(id)?.[1] ?? null
 
 const CHUNK_BYTES = 64 * 1024
@@ -97,7 +97,7 @@ const ENCRYPTED_CHUNK_BYTES = CHUNK_BYTES + TAG_BYTES
 export const storedSize = (id: string, size: number): number =>
   encryptionKeyName(id) === null ? size : size + TAG_BYTES * Math.ceil(size / CHUNK_BYTES)
 
-async function* splitIntoChunks(bytes: Bytes, length: number): AsyncGenerator<Buffer> {
+async function* splitIntoChunks(bytes: ByteStream, length: number): AsyncGenerator<Buffer> {
   let held: Uint8Array[] = []
   let size = 0
   for await (const piece of bytes) {
@@ -119,7 +119,7 @@ function nonceOf(chunk: number) {
   return nonce
 }
 
-async function* encryptChunks(key: Buffer, bytes: Bytes, firstChunk: number) {
+async function* encryptChunks(key: Buffer, bytes: ByteStream, firstChunk: number) {
   let at = firstChunk
   for await (const chunk of splitIntoChunks(bytes, CHUNK_BYTES)) {
     const cipher = createCipheriv('aes-256-gcm', key, nonceOf(at++))
@@ -127,7 +127,7 @@ async function* encryptChunks(key: Buffer, bytes: Bytes, firstChunk: number) {
   }
 }
 
-async function* decryptChunks(key: Buffer, bytes: Bytes, firstChunk: number) {
+async function* decryptChunks(key: Buffer, bytes: ByteStream, firstChunk: number) {
   let at = firstChunk
   for await (const chunk of splitIntoChunks(bytes, ENCRYPTED_CHUNK_BYTES)) {
     const decipher = createDecipheriv('aes-256-gcm', key, nonceOf(at++))
@@ -137,7 +137,7 @@ async function* decryptChunks(key: Buffer, bytes: Bytes, firstChunk: number) {
 }
 
 /** Skips the first `skip` bytes, and passes on the following `length` bytes. */
-async function* sliceBytes(bytes: Bytes, skip: number, length: number) {
+async function* sliceBytes(bytes: ByteStream, skip: number, length: number) {
   let [before, left] = [skip, length]
   for await (const chunk of bytes) {
     const part = chunk.subarray(before, before + left)

@@ -1,6 +1,6 @@
 import pg from 'pg'
-import { random } from '../secrets.ts'
-import { type Bus, memoryBus, type Topic } from './bus.ts'
+import { randomCharacters } from '../secrets.ts'
+import { createMemoryBus, type MessageBus, type Topic } from './bus.ts'
 
 const CHANNEL = 'mirelo'
 /**
@@ -30,9 +30,9 @@ interface MessagePart {
  * Sends messages between processes through the database, on a separate connection. While this connection is
  * interrupted, messages get lost. Rooms therefore check the rights of all users again each minute.
  */
-export async function postgresBus(address: string): Promise<Bus & { stop(): Promise<void> }> {
-  const here = memoryBus()
-  const own = random(8)
+export async function openPostgresBus(address: string): Promise<MessageBus & { stop(): Promise<void> }> {
+  const here = createMemoryBus()
+  const own = randomCharacters(8)
   const parts = new Map<string, string[]>()
   let waiting: MessagePart[] = []
   let count = 0
@@ -43,7 +43,7 @@ export async function postgresBus(address: string): Promise<Bus & { stop(): Prom
   function hear(payload: string) {
     const { from, topic, part, text } = JSON.parse(payload) as MessagePart
     if (from === own) return
-    if (!part) return here.tell(topic, text)
+    if (!part) return here.publish(topic, text)
     const [at, of, notice] = part
     const name = `${from} ${notice}`
     const known = parts.get(name) ?? []
@@ -51,7 +51,7 @@ export async function postgresBus(address: string): Promise<Bus & { stop(): Prom
     parts.set(name, known)
     if (known.filter((each) => each !== undefined).length === of) {
       parts.delete(name)
-      here.tell(topic, known.join(''))
+      here.publish(topic, known.join(''))
     } else if (parts.size > MAX_INCOMPLETE_MESSAGES) parts.delete(parts.keys().next().value!)
   }
 
@@ -85,8 +85,8 @@ export async function postgresBus(address: string): Promise<Bus & { stop(): Prom
   await connect()
   return {
     on: here.on,
-    tell(topic, text) {
-      here.tell(topic, text)
+    publish(topic, text) {
+      here.publish(topic, text)
       const notice = ++count
       const of = Math.ceil(text.length / MAX_PART_LENGTH)
       if (of <= 1) waiting.push({ from: own, topic, text })

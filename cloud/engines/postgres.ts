@@ -182,7 +182,7 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
           'SELECT floor(extract(epoch FROM clock_timestamp()) * 1000) AS now',
         )
       )[0].now,
-    async hold(alone) {
+    async reserve(alone) {
       const client = new pg.Client({ connectionString: address, options: KEEP_ALIVE })
       // If this connection breaks, the lock is lost. Each room's epoch still prevents other processes from writing to
       // it.

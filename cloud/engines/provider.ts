@@ -1,7 +1,7 @@
 import * as oidc from 'openid-client'
 
 /** A user's identity, as confirmed by an external identity provider. */
-export interface ProvenPerson {
+export interface ProviderIdentity {
   /** The user's ID at the provider. It stays the same when the email address changes. */
   subject: string
   email: string
@@ -11,7 +11,7 @@ export interface ProvenPerson {
 }
 
 /** Random values that connect the provider's response to our request. The service keeps them until then. */
-export interface Question {
+export interface SignInRequest {
   state: string
   nonce: string
   verifier: string
@@ -19,23 +19,23 @@ export interface Question {
   back: string
 }
 
-export interface Provider {
+export interface IdentityProvider {
   /** The provider's name, as shown to users */
   name: string
   /** Returns the URL of the page on which the user signs in at the provider */
-  address(question: Question): Promise<string>
+  address(question: SignInRequest): Promise<string>
   /**
    * Reads the user's identity from the URL to which the provider has returned. Throws if that isn't the response to
    * this request.
    */
-  person(question: Question, answer: URL): Promise<ProvenPerson>
+  person(question: SignInRequest, answer: URL): Promise<ProviderIdentity>
 }
 
 /**
  * Creates a client for an OpenID Connect provider. `address` has the form https://client:secret@issuer. The provider's
  * configuration is loaded when it is first needed.
  */
-export function openProvider(address: string): Provider {
+export function createIdentityProvider(address: string): IdentityProvider {
   const issuer = new URL(address)
   const [client, secret] = [decodeURIComponent(issuer.username), decodeURIComponent(issuer.password)]
   issuer.username = ''

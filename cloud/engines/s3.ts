@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import type { S3ServiceException } from '@aws-sdk/client-s3'
 import { isId } from '../../src/shared/cloud/keys.ts'
-import { type Bytes, counted, type Objects } from './objects.ts'
+import { type ByteStream, type ObjectStore, requireSize } from './objects.ts'
 
 /** How long a store may send nothing before a request fails, in ms. */
 const IDLE_TIMEOUT_MS = 20_000
@@ -17,7 +17,7 @@ export interface Bucket {
   folder: string
 }
 
-export function bucketOf(address: string): Bucket | null {
+export function parseBucketUrl(address: string): Bucket | null {
   if (!URL.canParse(address)) return null
   const { protocol, origin, username, password, pathname, searchParams } = new URL(address)
   const [bucket = '', ...folder] = pathname.split('/').filter(Boolean)
@@ -36,7 +36,7 @@ export function bucketOf(address: string): Bucket | null {
  * Delays each chunk until the next one is available. If the data fails at its end, the store has then received too
  * little and keeps nothing.
  */
-async function* holdBackLastChunk(bytes: Bytes) {
+async function* holdBackLastChunk(bytes: ByteStream) {
   let held: Uint8Array | undefined
   for await (const chunk of bytes) {
     if (held) yield held
@@ -46,14 +46,14 @@ async function* holdBackLastChunk(bytes: Bytes) {
 }
 
 /** Stores objects in a bucket of an S3-compatible store. */
-export async function bucketObjects({
+export async function openBucketStore({
   endpoint,
   region,
   id,
   secret,
   bucket,
   folder,
-}: Bucket): Promise<Objects> {
+}: Bucket): Promise<ObjectStore> {
   // Hide the library's warning about the Node.js version that its future releases will need.
   process.env.AWS_SDK_JS_NODE_VERSION_SUPPORT_WARNING_DISABLED ??= 'true'
   // Load this large library only when it is needed: most services store their objects in a folder.
@@ -76,8 +76,8 @@ export async function bucketObjects({
   }
   const isAway = (error: S3ServiceException) => error.$metadata?.httpStatusCode === 404
 
-  async function put(where: { Bucket: string; Key: string }, bytes: Bytes, size: number): Promise<void> {
-    const body = Readable.from(holdBackLastChunk(counted(size)(bytes)), { objectMode: false })
+  async function put(where: { Bucket: string; Key: string }, bytes: ByteStream, size: number): Promise<void> {
+    const body = Readable.from(holdBackLastChunk(requireSize(size)(bytes)), { objectMode: false })
     let failed: Error | undefined
     const sending = new AbortController()
     body.on('error', (error) => {

@@ -61,7 +61,7 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
     all: (sql, args) => sendToWorker('inside', sql, args),
     tx: (run) => run(inside),
     clock: async () => Date.now(),
-    hold: async () => true,
+    reserve: async () => true,
     pretendFull: async () => {},
     close: async () => {},
   }
@@ -86,7 +86,7 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
       }),
     clock: inside.clock,
     // The open file is locked for all other processes, so the database can't be shared.
-    hold: async (alone) => alone,
+    reserve: async (alone) => alone,
     // SQLite never sets this limit below the current size of the database.
     pretendFull: async (full) => {
       await db.all(`PRAGMA max_page_count = ${full ? 1 : 4294967294}`)

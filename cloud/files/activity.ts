@@ -1,9 +1,9 @@
 import { FILE_ACTIONS, type FileAction } from '../../src/shared/cloud/activity.ts'
-import { type Db, DbError, one } from '../engines/db.ts'
+import { type Db, DbError, firstRow } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 
 /** Adds an entry to a file's history. Call this in the transaction of the event. */
-export const addEvent = (
+export const addHistoryEvent = (
   service: Service,
   t: Db,
   key: string,
@@ -22,9 +22,9 @@ export const addEvent = (
 const VISIT_MS = 60 * 60 * 1000
 
 /** Stores when a user has last viewed a file. The user's list of shared files and the file's history show it. */
-export async function noteVisit(service: Service, key: string, userId: string) {
+export async function recordVisit(service: Service, key: string, userId: string) {
   const now = service.now()
-  const last = await one(
+  const last = await firstRow(
     service.db.all<{ at: number }>('SELECT at FROM opened WHERE file_key = $1 AND user_id = $2', [
       key,
       userId,
@@ -37,7 +37,7 @@ export async function noteVisit(service: Service, key: string, userId: string) {
        ON CONFLICT (file_key, user_id) DO UPDATE SET at = excluded.at`,
       [key, userId, now],
     )
-    await addEvent(service, t, key, 'viewed', userId)
+    await addHistoryEvent(service, t, key, 'viewed', userId)
   })
   await note.catch((error) => {
     // A full disk mustn't prevent users from reading files.
@@ -49,10 +49,10 @@ export async function noteVisit(service: Service, key: string, userId: string) {
  * Adds to a file's history that a user has edited it, but at most once per hour. The history shows who has worked on a
  * file, not each change.
  */
-export async function noteEdit(service: Service, t: Db, key: string, userId: string) {
+export async function recordEdit(service: Service, t: Db, key: string, userId: string) {
   const recent = await t.all(
     "SELECT id FROM file_activity WHERE file_key = $1 AND actor_id = $2 AND action = 'edited' AND at > $3 LIMIT 1",
     [key, userId, service.now() - VISIT_MS],
   )
-  if (recent.length === 0) await addEvent(service, t, key, 'edited', userId)
+  if (recent.length === 0) await addHistoryEvent(service, t, key, 'edited', userId)
 }

@@ -6,7 +6,7 @@ import { translation } from '../../src/shared/geometry/matrix.ts'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import { computer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
-import { organisation } from '../testing/organisation.ts'
+import { createTestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 // Tests with data folders that are restored from a backup, although users have continued to work since.
@@ -335,7 +335,7 @@ it.each([
     await there.signIn(await ben!.login())
     const { projects, workspace, multiplayer } = there.api
     const made = isInTeam
-      ? await projects.createFile((await organisation(cloud)).project, { name: 'Plan' })
+      ? await projects.createFile((await createTestOrganisation(cloud)).project, { name: 'Plan' })
       : await workspace.createFile({ name: 'Plan' })
     const theirs = made.fileKey!
     await inStep(there, theirs)

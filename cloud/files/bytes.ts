@@ -1,18 +1,18 @@
 import { createHash } from 'node:crypto'
 import type { Readable } from 'node:stream'
-import { requireRoom } from '../accounts/quotas.ts'
-import { type Db, one } from '../engines/db.ts'
+import { requireQuota } from '../accounts/quotas.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import { SizeError } from '../engines/objects.ts'
-import { placeOf } from '../engines/placed.ts'
-import type { BytesAnswer } from '../http/serve.ts'
+import { idPrefixOf } from '../engines/placed.ts'
+import type { BytesResponse } from '../http/serve.ts'
 import { Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
+import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
 /**
  * Data that was uploaded, but to which nothing in the database refers yet. It is deleted after a day if it isn't used.
  */
-export interface Received {
+export interface ReceivedData {
   id: string
   sha1: string
   sha256: string
@@ -21,10 +21,10 @@ export interface Received {
 
 type Bytes = AsyncIterable<Uint8Array>
 
-export const wrongHash = () => new Refusal('hash_mismatch', 'Those bytes have another hash')
+export const wrongHashError = () => new Refusal('hash_mismatch', 'Those bytes have another hash')
 
 /** Passes bytes on and calculates their hashes. Hashes that a client sends can't be trusted. */
-export function hashing(bytes: Bytes) {
+export function withHashes(bytes: Bytes) {
   const [sha1, sha256] = [createHash('sha1'), createHash('sha256')]
   async function* read() {
     for await (const chunk of bytes) {
@@ -40,7 +40,7 @@ export function hashing(bytes: Bytes) {
  * Reads the body of a request, and keeps the connection open if an error occurs here. The client then receives the
  * error, for example about a full disk, instead of a broken connection.
  */
-export async function* arriving(stream: Readable): AsyncGenerator<Uint8Array> {
+export async function* readBody(stream: Readable): AsyncGenerator<Uint8Array> {
   try {
     yield* stream.iterator({ destroyOnReturn: false })
   } finally {
@@ -59,22 +59,22 @@ interface StorageOwner {
  * beginning, so that unfinished uploads can't exceed the limit. After an error it is deleted and no longer counts.
  * `checkQuota` throws if `more` additional bytes aren't allowed.
  */
-export async function takeIn<T>(
+export async function receiveForOwner<T>(
   service: Service,
   { stream, size }: { stream: Readable; size: number },
   owner: StorageOwner,
-  store: (received: Received) => Promise<T>,
-  checkQuota = (t: Db, more: number) => requireRoom(service, t, owner.owner_id, 'storage_bytes', more),
+  store: (received: ReceivedData) => Promise<T>,
+  checkQuota = (t: Db, more: number) => requireQuota(service, t, owner.owner_id, 'storage_bytes', more),
 ): Promise<T> {
   const { db } = service
   await checkQuota(db, size)
-  const id = await placedId(service, owner)
+  const id = await createObjectId(service, owner)
   await db.tx(async (t) => {
     await insertObjectRow(service, t, id, size, owner.owner_id)
     // Check again, because other uploads may have started at the same moment.
     await checkQuota(t, 0)
   })
-  let received: Received | undefined
+  let received: ReceivedData | undefined
   try {
     received = await storeStream(service, id, stream, size)
     return await store(received)
@@ -84,7 +84,7 @@ export async function takeIn<T>(
       .catch(() => [])
     // If no row is left, the data was stored permanently after all, and only the confirmation got lost. Don't delete it
     // then.
-    if (received && left.length > 0) await discard(service, id).catch(() => {})
+    if (received && left.length > 0) await deleteObject(service, id).catch(() => {})
     throw error
   }
 }
@@ -95,47 +95,56 @@ const CLEAR_ARRIVING = 'UPDATE objects SET arriving_for = NULL'
  * After a restart, stops counting the uploads that were interrupted. Call this only while no other process uses the
  * database.
  */
-export const forgetArriving = (db: Db) =>
+export const releaseInterruptedUploads = (db: Db) =>
   // Ignore a full disk: the service must start, so that a user can delete files.
   db.all(`${CLEAR_ARRIVING} WHERE arriving_for IS NOT NULL`).catch(() => {})
 
 /** Receives data that doesn't count for anybody's storage. */
-export async function receive(
+export async function receiveUncounted(
   service: Service,
   { stream, size }: { stream: Readable; size: number },
-): Promise<Received> {
-  return storeStream(service, await newObject(service, size, null), stream, size)
+): Promise<ReceivedData> {
+  return storeStream(service, await registerObject(service, size, null), stream, size)
 }
 
-async function storeStream(service: Service, id: string, stream: Readable, size: number): Promise<Received> {
-  const { bytes, digest } = hashing(arriving(stream))
+async function storeStream(
+  service: Service,
+  id: string,
+  stream: Readable,
+  size: number,
+): Promise<ReceivedData> {
+  const { bytes, digest } = withHashes(readBody(stream))
   await service.objects.put(id, bytes, size).catch(async (error) => {
     // After an error of the store, deleting would probably fail as well and take just as long. A regular cleanup
     // deletes what is left.
     if (!(error instanceof SizeError)) throw error
-    await discard(service, id)
+    await deleteObject(service, id)
     throw new Refusal('invalid', error.message)
   })
   return { id, size, ...digest() }
 }
 
 /** Returns an ID for new data. Its beginning says where the organisation wants it to be stored. */
-export async function placedId({ db }: Service, owner: { org_id: string | null } | null): Promise<string> {
+export async function createObjectId(
+  { db }: Service,
+  owner: { org_id: string | null } | null,
+): Promise<string> {
   const orgId = owner?.org_id
-  const org = orgId && (await one(db.all<{ place: string }>('SELECT place FROM orgs WHERE id = $1', [orgId])))
-  return (org ? org.place : '') + random(20)
+  const org =
+    orgId && (await firstRow(db.all<{ place: string }>('SELECT place FROM orgs WHERE id = $1', [orgId])))
+  return (org ? org.place : '') + randomCharacters(20)
 }
 
 /**
  * Adds new data to the list of objects and returns its ID. Do this before writing the data, so that a crash leaves no
  * files that the database doesn't know.
  */
-export async function newObject(
+export async function registerObject(
   service: Service,
   size: number,
   owner: { org_id: string | null } | null,
 ): Promise<string> {
-  const id = await placedId(service, owner)
+  const id = await createObjectId(service, owner)
   await insertObjectRow(service, service.db, id, size)
   return id
 }
@@ -154,7 +163,7 @@ const insertObjectRow = (
     arrivingFor,
   ])
 
-export async function discard(service: Service, id: string): Promise<void> {
+export async function deleteObject(service: Service, id: string): Promise<void> {
   await service.objects.drop(id)
   await service.db.all('DELETE FROM objects WHERE id = $1', [id])
 }
@@ -181,8 +190,8 @@ export async function findStored(service: Service, { object, size }: StoredData)
 export async function readStored(
   service: Service,
   stored: StoredData,
-  headers?: BytesAnswer['headers'],
-): Promise<BytesAnswer> {
+  headers?: BytesResponse['headers'],
+): Promise<BytesResponse> {
   const bytes = await findStored(service, stored)
   if (!bytes) throw new Refusal('not_found', 'The server no longer has this')
   return { bytes, size: stored.size, headers }
@@ -195,7 +204,7 @@ export async function isStored(service: Service, { object, size }: StoredData): 
 }
 
 async function markLost(service: Service, object: string): Promise<void> {
-  service.settings.say(`Object ${object} is lost or damaged`)
+  service.settings.printLine(`Object ${object} is lost or damaged`)
   // this fails on a full disk
   await service.db
     .all('UPDATE objects SET lost_at = $2 WHERE id = $1', [object, service.now()])
@@ -206,9 +215,9 @@ async function markLost(service: Service, object: string): Promise<void> {
  * Stores received data permanently. `addReference` adds the row that refers to it, in the same transaction, and may throw to
  * refuse it. Identical data is stored only once.
  */
-export async function keep(
+export async function storePermanently(
   service: Service,
-  received: Received,
+  received: ReceivedData,
   addReference: (t: Db, object: string) => Promise<unknown>,
 ): Promise<void> {
   const { id, sha256, size } = received
@@ -219,7 +228,7 @@ export async function keep(
         sha256,
         size,
       ])
-      const known = equal.find((object) => placeOf(object.id) === placeOf(id))
+      const known = equal.find((object) => idPrefixOf(object.id) === idPrefixOf(id))
       const same = known && (await service.objects.has(known.id, size)) ? known : undefined
       // The data was marked as lost, but is available again, because its disk was missing only for a while.
       if (same)
@@ -246,6 +255,6 @@ export async function keep(
       kept = same?.id ?? id
     })
   } finally {
-    if (kept !== id) await discard(service, id)
+    if (kept !== id) await deleteObject(service, id)
   }
 }

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { CLIP_DIM, TEXT_DIM } from '../../src/shared/store/index.ts'
 import { computer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
-import { organisation } from '../testing/organisation.ts'
+import { createTestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -167,7 +167,7 @@ it('a removed viewer keeps a copy, which the next user of the computer doesn’t
 
 it('after losing access through a team, an invited user can still play the prototype', async () => {
   const { editor, owner } = cloud.people
-  const { org, team, project } = await organisation(cloud)
+  const { org, team, project } = await createTestOrganisation(cloud)
   const ben = { ...editor, login: async () => editor.token }
   const [here, there] = [await at({ ...owner, login: async () => owner.token }), await at(ben)]
   const { file } = await here.api.projects.createFile(project, { name: 'Plan' })

@@ -1,6 +1,6 @@
 import { COUNTS, ORDINALS } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
-import { type Db, one } from '../engines/db.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
@@ -14,7 +14,7 @@ const noIdsLeftError = () =>
  * Reserves counters for the IDs of new layers, from `start` up to but not including `end`. A file and its branches (its
  * "family") share the counters, so that two layers never get the same ID and can be merged.
  */
-export function nextIds(
+export function reserveLayerIds(
   service: Service,
   { family }: FileRow,
   installation: string | null,
@@ -22,7 +22,7 @@ export function nextIds(
 ): Promise<{ ordinal: number; start: number; end: number }> {
   if (!installation) throw new Refusal('invalid', 'This session belongs to no device yet')
   return service.db.tx(async (t) => {
-    const known = await one(
+    const known = await firstRow(
       t.all<{ ordinal: number; next: number }>(
         'SELECT ordinal, next FROM family_numbers WHERE family = $1 AND installation = $2',
         [family, installation],
@@ -46,7 +46,7 @@ export function nextIds(
  * if it is free, so that its IDs look alike in all files.
  */
 async function findFreeDeviceNumber(t: Db, family: string, installation: string): Promise<number> {
-  const own = await one(
+  const own = await firstRow(
     t.all<{ ordinal: number }>('SELECT ordinal FROM devices WHERE installation = $1', [installation]),
   )
   const rows = await t.all<{ ordinal: number }>('SELECT ordinal FROM family_numbers WHERE family = $1', [

@@ -1,17 +1,17 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { computer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
-import { organisation, type Place, sayYes } from '../testing/organisation.ts'
+import { createTestOrganisation, sayYes, type TestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 // Tests what happens to local copies when a user loses access to their files, or another user signs in on the computer.
 
 let cloud: TestCloud
-let place: Place
+let place: TestOrganisation
 const ends: (() => Promise<unknown>)[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
-  place = await organisation(cloud)
+  place = await createTestOrganisation(cloud)
 })
 afterAll(async () => {
   for (const end of ends.toReversed()) await end()
@@ -515,7 +515,7 @@ it('closes a guest’s file only once when access ends, even if the service resp
 
 it('returns the files of a deleted organisation to their owners, and closes them for everybody else', async () => {
   const { owner, editor } = cloud.people
-  const own = await organisation(cloud)
+  const own = await createTestOrganisation(cloud)
   const [here, there] = [
     await at({ login: async () => owner.token }),
     await at({ login: async () => editor.token }),

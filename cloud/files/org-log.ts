@@ -1,6 +1,6 @@
 import type { FileRow } from '../access/access.ts'
-import { type Db, one } from '../engines/db.ts'
-import { type Acting, note } from '../orgs/log.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { type Actor, addLogEvent } from '../orgs/log.ts'
 import type { Service } from '../service.ts'
 
 type LoggedFile = Pick<FileRow, 'key' | 'name' | 'main_key' | 'org_id' | 'folder_id'>
@@ -9,28 +9,28 @@ type LoggedFile = Pick<FileRow, 'key' | 'name' | 'main_key' | 'org_id' | 'folder
  * Adds an event about a file to its organisation's log, in the transaction of the event. Private files have no such
  * log, and branches belong to their main file.
  */
-export async function noteFile(
+export async function logFileEvent(
   service: Service,
   t: Db,
-  by: Acting,
+  by: Actor,
   { key, name, main_key: main, org_id: orgId, folder_id: folderId }: LoggedFile,
   type: string,
   details: Record<string, unknown> = {},
 ): Promise<void> {
   if (orgId === null || main !== null) return
-  const org = await one(
+  const org = await firstRow(
     t.all<{ id: string; name: string }>('SELECT id, name FROM orgs WHERE id = $1', [orgId]),
   )
   if (!org) return
-  const folder = await one(
+  const folder = await firstRow(
     t.all<{ team_id: string }>('SELECT team_id FROM folders WHERE id = $1', [folderId]),
   )
-  await note(service, t, org, by, type, { type: 'file', id: key, name, key }, details, folder?.team_id)
+  await addLogEvent(service, t, org, by, type, { type: 'file', id: key, name, key }, details, folder?.team_id)
 }
 
 /** Returns a folder's name for the log, or null for drafts. */
-export async function folderName(t: Db, id: string | null): Promise<string | null> {
-  const folder = await one(t.all<{ name: string }>('SELECT name FROM folders WHERE id = $1', [id]))
+export async function folderNameOf(t: Db, id: string | null): Promise<string | null> {
+  const folder = await firstRow(t.all<{ name: string }>('SELECT name FROM folders WHERE id = $1', [id]))
   return folder?.name ?? null
 }
 
@@ -41,8 +41,8 @@ const LINK_COLUMNS = ['link_access', 'org_link_access', 'proto_link_access', 'pr
  * Logs that a file's link gives access to other people than before. Only changing its password or expiry date isn't
  * logged.
  */
-export async function noteDoors(service: Service, t: Db, by: Acting, before: FileRow, after: FileRow) {
+export async function logLinkAccess(service: Service, t: Db, by: Actor, before: FileRow, after: FileRow) {
   if (LINK_COLUMNS.every((door) => before[door] === after[door])) return
   const details = Object.fromEntries(LINK_COLUMNS.map((door) => [door, after[door]]))
-  await noteFile(service, t, by, after, 'fig_file_link_access_change', details)
+  await logFileEvent(service, t, by, after, 'fig_file_link_access_change', details)
 }

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { drawThroughOutages } from '../testing/outages.ts'
+import { editDuringOutages } from '../testing/outages.ts'
 
 it('computers that crash and lose their connection end up with the same files and all saved changes', async () => {
-  const { problems, kills } = await drawThroughOutages(40)
+  const { problems, kills } = await editDuringOutages(40)
   expect(problems).toEqual([])
   expect(kills).toBeGreaterThan(0)
 })

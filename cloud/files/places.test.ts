@@ -1,15 +1,15 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
-import { organisation, type Place } from '../testing/organisation.ts'
+import { createTestOrganisation, type TestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
-let place: Place
+let place: TestOrganisation
 const ends: (() => Promise<unknown>)[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
-  place = await organisation(cloud)
+  place = await createTestOrganisation(cloud)
 })
 afterAll(async () => {
   for (const end of ends) await end()

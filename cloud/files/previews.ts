@@ -1,7 +1,7 @@
 import type { Db } from '../engines/db.ts'
 
 /** Deletes the previews with this ID, or all of a user or a file. A regular cleanup deletes their data later. */
-export async function dropPreviews(
+export async function deletePreviews(
   t: Db,
   column: 'id' | 'user_id' | 'file_key',
   value: string,

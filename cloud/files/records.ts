@@ -1,23 +1,23 @@
 import type { OrgSettings } from '../../src/shared/cloud/orgs/records.ts'
 import type { CloudFile, Draft, FileInfo } from '../../src/shared/cloud/records.ts'
 import type { Access, FileRow } from '../access/access.ts'
-import { boundsOf, publicLink } from '../access/bounds.ts'
-import { placeOf } from '../access/team-people.ts'
-import { placeFor } from '../orgs/folders.ts'
+import { orgLimitsOf, withPublicLink } from '../access/bounds.ts'
+import { orgLocationOf } from '../access/team-people.ts'
+import { folderRoleOf } from '../orgs/folders.ts'
 import type { Service } from '../service.ts'
 
 /**
  * Returns a file's details as one user may see them. The link settings are those that take effect: a link that the
  * organisation forbids gives no access. While the link's password is missing, all settings look unset.
  */
-export async function fileInfo(service: Service, access: Access, userId: string): Promise<FileInfo> {
+export async function fileInfoFor(service: Service, access: Access, userId: string): Promise<FileInfo> {
   const { rights, locked } = access
-  const bounds = locked ? null : await boundsOf(service.db, access.file, userId)
-  const file = bounds ? publicLink(access.file, bounds.settings, service.now()) : access.file
-  const place = bounds && (await placeOf(service.db, file))
+  const bounds = locked ? null : await orgLimitsOf(service.db, access.file, userId)
+  const file = bounds ? withPublicLink(access.file, bounds.settings, service.now()) : access.file
+  const place = bounds && (await orgLocationOf(service.db, file))
   // Users who have a file only by its link or an invitation may not learn to which team it belongs.
   const { folder_id: folder } = file
-  const isInTeam = folder !== null && place && (await placeFor(service.db, userId, folder)) !== null
+  const isInTeam = folder !== null && place && (await folderRoleOf(service.db, userId, folder)) !== null
   return {
     key: file.key,
     name: locked ? '' : file.name,
@@ -53,7 +53,7 @@ function policyOf(settings: OrgSettings): FileInfo['policy'] {
   return { publicLinks, passwordRequired, linkExpiryMaxHours, passwordMode, pluginApproval, widgetApproval }
 }
 
-export const draftOf = (file: FileRow): Draft => ({
+export const toDraft = (file: FileRow): Draft => ({
   key: file.key,
   name: file.name,
   editorType: file.editor_type,
@@ -62,8 +62,8 @@ export const draftOf = (file: FileRow): Draft => ({
   trashedAt: file.trashed_at,
 })
 
-export const cloudFile = ({ file, rights }: Access, ownerName: string | null): CloudFile => ({
-  ...draftOf(file),
+export const toCloudFile = ({ file, rights }: Access, ownerName: string | null): CloudFile => ({
+  ...toDraft(file),
   ownerId: file.owner_id,
   ownerName,
   access: rights,

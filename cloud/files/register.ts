@@ -1,32 +1,35 @@
 import type { CloudFile } from '../../src/shared/cloud/records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
-import { accessOf, type FileRow, judge } from '../access/access.ts'
-import { requireRoom } from '../accounts/quotas.ts'
+import { accessFromRow, accessOf, type FileRow } from '../access/access.ts'
+import { requireQuota } from '../accounts/quotas.ts'
 import { userById } from '../accounts/users.ts'
-import { one } from '../engines/db.ts'
-import { enableFirst } from '../libraries/settings.ts'
-import { placeToFill, putInto } from '../orgs/files.ts'
-import { bringPeople } from '../orgs/members.ts'
-import type { By } from '../orgs/orgs.ts'
+import { firstRow } from '../engines/db.ts'
+import { enableInitialLibraries } from '../libraries/settings.ts'
+import { moveFileTo, requireWritableLocation } from '../orgs/files.ts'
+import { addFileMembersToOrg } from '../orgs/members.ts'
+import type { LoggedInActor } from '../orgs/orgs.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { addEvent } from './activity.ts'
-import { cloudFile } from './records.ts'
+import { addHistoryEvent } from './activity.ts'
+import { toCloudFile } from './records.ts'
 
 /** Creates a file that belongs to the caller and has no content yet. Repeating the request changes nothing. */
 export const registerFile = (
   service: Service,
-  by: By,
+  by: LoggedInActor,
   { key, name, editorType = 'design', duplicateOf, orgId, projectId }: Body<'POST /files'>,
 ): Promise<CloudFile> =>
   service.db.tx(async (t) => {
     const { caller } = by
     const { user, session } = caller
     const person = { id: user.id, guest: false, ip: by.ip }
-    const place = orgId ? await placeToFill(t, caller, { orgId, projectId }) : null
+    const place = orgId ? await requireWritableLocation(t, caller, { orgId, projectId }) : null
     const answer = (row: FileRow) =>
-      cloudFile(judge(service, person, { ...row, member_role: null, owner_suspended_at: null }), user.name)
-    const known = await one(t.all<FileRow>('SELECT * FROM files WHERE key = $1', [key]))
+      toCloudFile(
+        accessFromRow(service, person, { ...row, member_role: null, owner_suspended_at: null }),
+        user.name,
+      )
+    const known = await firstRow(t.all<FileRow>('SELECT * FROM files WHERE key = $1', [key]))
     if (known) {
       // After "gone", the client would delete its draft. After "taken", it tries another key.
       if (known.owner_id !== user.id || known.deleted_at !== null)
@@ -35,12 +38,12 @@ export const registerFile = (
         // Another device of the user has moved the file to the trash. If it were moved to the team now, the user
         // wouldn't find it in their own trash.
         if (known.trashed_at !== null) throw new Refusal('already', 'This file is in the trash')
-        await bringPeople(service, t, by, key, place.orgId)
+        await addFileMembersToOrg(service, t, by, key, place.orgId)
       }
       // `accessOf` throws if the file is in a deleted team or in a trashed folder, so it can't be moved out of them.
       else if (place && !(await accessOf(service, person, key, undefined, t)).rights.canEdit)
         throw forbidden()
-      if (place) await putInto(t, key, place, service.now())
+      if (place) await moveFileTo(t, key, place, service.now())
       return answer(known)
     }
 
@@ -48,7 +51,7 @@ export const registerFile = (
     if (!(await userById(t, user.id))) throw new Refusal('account_deleted', 'This account was deleted.')
     const source = duplicateOf ? await accessOf(service, person, duplicateOf, undefined, t) : null
     if (source && !source.rights.canExport) throw forbidden()
-    await requireRoom(service, t, user.id, 'shared_files', 1)
+    await requireQuota(service, t, user.id, 'shared_files', 1)
     const now = service.now()
     const [row] = await t.all<FileRow>(
       `INSERT INTO files (key, owner_id, family, name, editor_type, upload_installation, created_at, updated_at)
@@ -62,13 +65,20 @@ export const registerFile = (
         [key, source.file.key],
       )
       // includes the images that were just copied
-      await requireRoom(service, t, user.id, 'storage_bytes', 0)
+      await requireQuota(service, t, user.id, 'storage_bytes', 0)
     }
     if (place) {
-      await putInto(t, key, place, now)
+      await moveFileTo(t, key, place, now)
       const lies = { org_id: place.orgId, folder_id: place.projectId }
-      await enableFirst(t, { ...row, ...lies }, source?.file.key ?? null, now)
+      await enableInitialLibraries(t, { ...row, ...lies }, source?.file.key ?? null, now)
     }
-    await addEvent(service, t, key, source ? 'duplicated' : 'created', user.id, source?.file.name ?? null)
+    await addHistoryEvent(
+      service,
+      t,
+      key,
+      source ? 'duplicated' : 'created',
+      user.id,
+      source?.file.name ?? null,
+    )
     return answer(row)
   })

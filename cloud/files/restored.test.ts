@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import pg from 'pg'
 import { afterEach, expect, it, vi } from 'vitest'
 import { computer } from '../../src/store/cloud/computer.ts'
-import { type Running, startService } from '../start.ts'
+import { type RunningService, startService } from '../start.ts'
 import { newcomer } from '../testing/newcomer.ts'
-import { freePort } from '../testing/process.ts'
+import { findFreePort } from '../testing/process.ts'
 import { startTestCloud } from '../testing/service.ts'
 
 // Tests a service that was restored from a backup. It doesn't know the changes that were made after the backup, and
@@ -33,9 +33,9 @@ it('gives clients the restored state, and keeps their later work in copies', asy
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-restored-'))
   ends.push(() => rm(folder, { recursive: true, force: true }))
   const [data, backup] = [join(folder, 'data'), join(folder, 'backup')]
-  const cloud = await startTestCloud({ data, port: await freePort() })
+  const cloud = await startTestCloud({ data, port: await findFreePort() })
   const { origin, settings } = cloud.service
-  let service: Running = cloud.service as Running
+  let service: RunningService = cloud.service as RunningService
   ends.push(() => service.stop())
 
   const people = { ada: await newcomer(cloud), ben: await newcomer(cloud), eve: await newcomer(cloud) }

@@ -10,8 +10,8 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { withRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
-import { CopyLink, newDisk } from '../testing/copy.ts'
-import { settled } from '../testing/kills.ts'
+import { createClientDisk, SimulatedClient } from '../testing/copy.ts'
+import { waitUntilSynchronised } from '../testing/kills.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -211,11 +211,14 @@ it('opens a version of a shared file with all changes up to it', async () => {
   const files = withRoomVersions(ada.api.files, ada.versions)
   const { server, token } = ada.links.client.session!
   const rename = async (...names: string[]) => {
-    const disk = newDisk(newDocumentMessage())
-    const link = new CopyLink(disk, () => `${server.replace('http', 'ws')}/files/${key}/ws?token=${token}`)
+    const disk = createClientDisk(newDocumentMessage())
+    const link = new SimulatedClient(
+      disk,
+      () => `${server.replace('http', 'ws')}/files/${key}/ws?token=${token}`,
+    )
     for (const name of names)
       link.edit({ type: 'NODE_CHANGES', nodeChanges: [{ guid: FIRST_PAGE_GUID, name }] })
-    await settled([{ disk, link }])
+    await waitUntilSynchronised([{ disk, link }])
     link.stop()
   }
   await rename('First', 'Second')
@@ -275,8 +278,11 @@ it('a file whose document record was removed is complete for everybody, also a m
   const { fileKey, key } = await share(ada)
   await ada.multiplayer.updateLink(fileKey, { linkAccess: 'editor' })
   const { server, token } = bob.links.client.session!
-  const disk = newDisk(newDocumentMessage())
-  const link = new CopyLink(disk, () => `${server.replace('http', 'ws')}/files/${key}/ws?token=${token}`)
+  const disk = createClientDisk(newDocumentMessage())
+  const link = new SimulatedClient(
+    disk,
+    () => `${server.replace('http', 'ws')}/files/${key}/ws?token=${token}`,
+  )
   const ways: NodeChange[] = [
     { phase: 'REMOVED' },
     { type: 'FRAME' },
@@ -284,7 +290,7 @@ it('a file whose document record was removed is complete for everybody, also a m
     { parentIndex: { guid: FIRST_PAGE_GUID, position: '!' } },
   ]
   for (const way of ways) link.edit({ nodeChanges: [{ guid: DOCUMENT_GUID, ...way }] })
-  await settled([{ disk, link }])
+  await waitUntilSynchronised([{ disk, link }])
   link.stop()
   await expect.poll(() => ada.links.record(fileKey)!.since).toBe(ways.length)
   const documentIn = async ({ store }: typeof ada, file: string) => {

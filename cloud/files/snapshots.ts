@@ -1,13 +1,13 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
-import { exceededBy, limitOf, requireRoom, roomForChanges } from '../accounts/quotas.ts'
+import { bytesLeftForChanges, limitOf, quotaErrorOfOwner, requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { SEAL } from '../engines/data-keys.ts'
-import { type Db, one } from '../engines/db.ts'
-import type { BytesAnswer } from '../http/serve.ts'
+import { ENCRYPTION_BYTES } from '../engines/data-keys.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import type { BytesResponse } from '../http/serve.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { findStored, keep, type Received } from './bytes.ts'
+import { findStored, type ReceivedData, storePermanently } from './bytes.ts'
 import { addAutosave } from './versions.ts'
 
 interface Snapshot {
@@ -26,7 +26,7 @@ const KEPT_SNAPSHOTS = 3
 const AUTOSAVE_INTERVAL_MS = 30 * 60_000
 
 const newestSnapshotOf = (db: Db, room: string, maxSeq = Number.MAX_SAFE_INTEGER) =>
-  one(
+  firstRow(
     db.all<Snapshot>(
       'SELECT seq, object, sha1, size FROM snapshots WHERE room = $1 AND seq <= $2 ORDER BY seq DESC LIMIT 1',
       [room, maxSeq],
@@ -41,7 +41,7 @@ const noContentError = () => new Refusal('no_snapshot', 'This file’s content h
  */
 export const snapshotSeqOf = async (db: Db, room: string): Promise<number> =>
   (
-    await one(
+    await firstRow(
       db.all<{ seq: number }>(
         `SELECT s.seq FROM snapshots s JOIN objects o ON o.id = s.object
          WHERE o.lost_at IS NULL AND s.room = $1 ORDER BY s.seq DESC LIMIT 1`,
@@ -50,14 +50,14 @@ export const snapshotSeqOf = async (db: Db, room: string): Promise<number> =>
     )
   )?.seq ?? 0
 
-export const isEmpty = async (db: Db, room: string): Promise<boolean> =>
+export const hasNoSnapshot = async (db: Db, room: string): Promise<boolean> =>
   (await db.all('SELECT 1 AS one FROM snapshots WHERE room = $1 LIMIT 1', [room])).length === 0
 
 /**
  * Returns a room's newest snapshot, or the newest that contains no changes after number `maxSeq`. If that one is lost,
  * returns the one before it: the changes since then are kept for this case.
  */
-export async function readSnapshot(service: Service, room: string, maxSeq?: number): Promise<BytesAnswer> {
+export async function readSnapshot(service: Service, room: string, maxSeq?: number): Promise<BytesResponse> {
   let snapshot = await newestSnapshotOf(service.db, room, maxSeq)
   if (!snapshot) throw noContentError()
   while (snapshot) {
@@ -87,15 +87,15 @@ const SLACK_BYTES = 2 ** 20
  * any plausible snapshot is accepted as long as changes are. After that, one more is accepted, which must contain the
  * last change. It may be sent again if the response got lost.
  */
-export async function requireRoomAt(
+export async function requireSnapshotQuota(
   service: Service,
   t: Db,
   { key, owner_id: owner }: FileRow,
   { seq, size, more }: { seq: number; size: number; more: number },
 ): Promise<void> {
   const newest = await newestSnapshotOf(t, key)
-  if (!newest) return requireRoom(service, t, owner, 'storage_bytes', more)
-  const left = (await roomForChanges(service, t, owner)) - more
+  if (!newest) return requireQuota(service, t, owner, 'storage_bytes', more)
+  const left = (await bytesLeftForChanges(service, t, owner)) - more
   if (left >= 0) return
   const [{ last, since, arriving }] = await t.all<{ last: number; since: number; arriving: number }>(
     `SELECT COALESCE(MAX(seq), 0) AS last, CAST(COALESCE(SUM(length(bytes)), 0) AS BIGINT) AS since,
@@ -108,21 +108,21 @@ export async function requireRoomAt(
   const areChangesStored = before > 0
   const isPlace = seq === last || seq === newest.seq
   if (areChangesStored ? size <= most : isPlace && arriving + more <= most) return
-  throw exceededBy(owner, 'storage_bytes', await limitOf(service, t, owner, 'storage_bytes'))
+  throw quotaErrorOfOwner(owner, 'storage_bytes', await limitOf(service, t, owner, 'storage_bytes'))
 }
 
 /** Stores a snapshot, which is the whole document of a room after the change with number `seq`. */
-export async function keepSnapshot(
+export async function storeSnapshot(
   service: Service,
   file: FileRow,
   seq: number,
   caller: Caller,
-  received: Received,
+  received: ReceivedData,
 ): Promise<void> {
   const { key } = file
   const { sha1, size } = received
-  await keep(service, received, async (t, object) => {
-    const there = await one(
+  await storePermanently(service, received, async (t, object) => {
+    const there = await firstRow(
       t.all<Snapshot>(
         `SELECT s.sha1 FROM snapshots s JOIN objects o ON o.id = s.object
          WHERE o.lost_at IS NULL AND s.room = $1 AND s.seq = $2`,
@@ -134,7 +134,7 @@ export async function keepSnapshot(
     if (there?.sha1 === sha1) return
     if (there) throw new Refusal('already', 'There is a snapshot of this place')
     const newest = await newestSnapshotOf(t, key)
-    const room = await one(t.all<{ head: number }>('SELECT head FROM rooms WHERE key = $1', [key]))
+    const room = await firstRow(t.all<{ head: number }>('SELECT head FROM rooms WHERE key = $1', [key]))
     if (newest ? seq < newest.seq : seq > 0) throw new Refusal('head_moved', 'The file has moved on')
     if (seq > (room?.head ?? 0)) throw new Refusal('invalid', 'The file isn’t there yet', { field: 'seq' })
     if (!newest) requireUploader(service, file, caller)
@@ -188,7 +188,7 @@ async function deleteOldChanges(t: Db, room: string, now: number) {
     `DELETE FROM frames WHERE room = $1 AND seq < $2 AND NOT EXISTS (
        SELECT 1 FROM versions v WHERE v.room = $1 AND v.object IS NULL AND v.seq >= frames.seq
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq >= frames.seq AND s.seq <= v.seq))
-     RETURNING length(bytes) - CASE WHEN key_name IS NULL THEN 0 ELSE ${SEAL} END AS size`,
+     RETURNING length(bytes) - CASE WHEN key_name IS NULL THEN 0 ELSE ${ENCRYPTION_BYTES} END AS size`,
     [room, Math.min(base, oldest)],
   )
   await t.all('UPDATE rooms SET bytes = bytes - $2 WHERE key = $1', [

@@ -5,7 +5,7 @@ import type { CloudState } from '../../src/store/cloud/links.ts'
 import { CloudLinks } from '../../src/store/cloud/links.ts'
 import { UploadTracker } from '../../src/store/cloud/transfers/tracker.ts'
 import { type Content, Uploads } from '../../src/store/cloud/transfers/uploads.ts'
-import { random } from '../secrets.ts'
+import { randomCharacters } from '../secrets.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -46,7 +46,7 @@ async function computer(
       save: async (state) => {
         saved.state = structuredClone(state)
       },
-      randomText: random,
+      randomText: randomCharacters,
       setDeviceOrdinal: async () => {},
       file: (fileKey) => ({
         kept: async () => ({ own: [], heard: 0 }),
@@ -172,9 +172,9 @@ it('doesn’t mistake the content of another computer for its own', async () => 
   const key = await cloud.addFile()
   const bytes = new TextEncoder().encode('theirs')
   await cloud.call('owner', 'PUT /files/:key/snapshot', { params: { key }, query: { seq: '0' }, bytes })
-  const link = { key, copy: random(24), since: 0, acked: 7, role: 'owner' as const }
+  const link = { key, copy: randomCharacters(24), since: 0, acked: 7, role: 'owner' as const }
   const state = {
-    installationId: random(24),
+    installationId: randomCharacters(24),
     links: { plan: { ...link, texts: {}, pendingUpload: true as const } },
   }
   const here = await computer({ ...disk(), state })

@@ -1,6 +1,6 @@
 import type { User, Version } from '../../src/shared/cloud/records.ts'
-import { type Db, one } from '../engines/db.ts'
-import { random } from '../secrets.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
 export interface VersionRow {
@@ -19,7 +19,7 @@ export interface VersionRow {
   size: number
 }
 
-export const versionRecord = (row: VersionRow): Version => ({
+export const toVersion = (row: VersionRow): Version => ({
   id: row.id,
   kind: row.kind,
   title: row.title,
@@ -60,7 +60,7 @@ export async function addVersion(
     `INSERT INTO versions (id, room, seq, kind, title, description, restored_from, library_version, editors, by_user, at)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11) RETURNING *`,
     [
-      random(16),
+      randomCharacters(16),
       room,
       seq,
       kind,
@@ -77,7 +77,7 @@ export async function addVersion(
 }
 
 const lastVersion = (t: Db, room: string, maxSeq: number) =>
-  one(
+  firstRow(
     t.all<VersionRow>(
       'SELECT * FROM versions WHERE room = $1 AND seq <= $2 ORDER BY seq DESC, at DESC LIMIT 1',
       [room, maxSeq],
@@ -101,5 +101,5 @@ export async function addAutosave(
   await addVersion(service, t, room, seq, by, { kind: 'autosave' })
 }
 
-export const headOf = async (t: Db, room: string): Promise<number> =>
-  (await one(t.all<{ head: number }>('SELECT head FROM rooms WHERE key = $1', [room])))?.head ?? 0
+export const lastSeqOf = async (t: Db, room: string): Promise<number> =>
+  (await firstRow(t.all<{ head: number }>('SELECT head FROM rooms WHERE key = $1', [room])))?.head ?? 0

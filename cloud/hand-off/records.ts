@@ -16,7 +16,7 @@ const recordId = (record: DevResourceRecord | CodeConnectMapping): string =>
   'id' in record ? record.id : `${record.nodeId} ${record.label}`
 
 /** Returns a file's records of one kind, or only those of one layer. */
-export async function recordsOf<K extends HandOffKind>(
+export async function handOffRecordsOf<K extends HandOffKind>(
   db: Db,
   key: string,
   kind: K,
@@ -30,7 +30,7 @@ export async function recordsOf<K extends HandOffKind>(
 }
 
 /** Stores a changed list of records. Only the rows that differ between `before` and `after` are written. */
-export async function keepRecords<K extends HandOffKind>(
+export async function storeChangedRecords<K extends HandOffKind>(
   t: Db,
   key: string,
   kind: K,

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { newcomer } from '../testing/newcomer.ts'
 import type { TestCloud } from '../testing/service.ts'
-import { one } from './day.ts'
-import { Home } from './fixture.ts'
+import { pickAt } from './day.ts'
+import { TestComputer } from './fixture.ts'
 
 /** Maximum number of computers, including the first one. */
 const MAX_COMPUTERS = 3
@@ -13,12 +13,12 @@ const MAX_COMPUTERS = 3
  * A random test in which Ada works before she has an account, copies her folder to other computers, and signs in on
  * each of them at some time.
  */
-export class Beginning {
-  readonly homes: Home[] = []
+export class FirstSignInTest {
+  readonly homes: TestComputer[] = []
   readonly told: string[] = []
   doing = 'it begins'
   /** For each computer, the layers that may exist only in its folder */
-  readonly #only = new Map<Home, Set<string>>()
+  readonly #only = new Map<TestComputer, Set<string>>()
   readonly #backedUp = new Map<string, Set<string>>()
   readonly #drawn = new Set<string>()
   /** Layers that are lost because a backup without them was restored */
@@ -27,19 +27,19 @@ export class Beginning {
   constructor(private readonly cloud: TestCloud) {}
 
   async begin() {
-    const first = new Home('A', await newcomer(this.cloud), this.cloud.service.origin)
+    const first = new TestComputer('A', await newcomer(this.cloud), this.cloud.service.origin)
     first.isLoggedOut = true
     await this.#add(first, new Set())
     await this.#make(first)
   }
 
-  async #add(home: Home, only: ReadonlySet<string>, folder?: string) {
+  async #add(home: TestComputer, only: ReadonlySet<string>, folder?: string) {
     this.homes.push(home)
     this.#only.set(home, new Set(only))
     await home.start(folder)
   }
 
-  async #draw(home: Home, fileKey: string, name: string) {
+  async #draw(home: TestComputer, fileKey: string, name: string) {
     const layer = `Layer ${this.#drawn.size + 1}`
     try {
       await home.at.draw(fileKey, layer)
@@ -53,25 +53,25 @@ export class Beginning {
     this.told.push(`${home.name}${home.isLoggedOut ? '' : ' (logged in)'} draws ${layer} in ${name}`)
   }
 
-  async #make(home: Home) {
+  async #make(home: TestComputer) {
     const name = `Plan ${this.told.length}`
     await this.#draw(home, (await home.at.api.workspace.createFile({ name })).fileKey, name)
   }
 
   /** Waits until a computer has uploaded all changes, so that nothing is lost when its folder is replaced. */
-  async #waitForUploads(home: Home) {
+  async #waitForUploads(home: TestComputer) {
     if (home.isLoggedOut) return
-    await home.sent()
+    await home.waitForUploads()
     this.#only.get(home)!.clear()
   }
 
   async act(random: () => number) {
-    const home = one(this.homes, random())!
+    const home = pickAt(this.homes, random())!
     const only = this.#only.get(home)!
     const act = Math.floor(random() * 10)
     this.doing = `${home.name}: ${act}`
     if (act < 5) {
-      const file = one(await home.at.api.workspace.listFiles({ in: 'drafts' }), random())!
+      const file = pickAt(await home.at.api.workspace.listFiles({ in: 'drafts' }), random())!
       await this.#draw(home, file.fileKey, file.name)
     } else if (act === 5) await this.#make(home)
     else if (act === 6) await home.logIn()
@@ -88,15 +88,15 @@ export class Beginning {
       await new Promise((done) => setTimeout(done, 300))
       await cp(from, folder, { recursive: true })
       await home.start(from)
-      const copy = new Home('ABC'[this.homes.length]!, home.account, home.origin)
+      const copy = new TestComputer('ABC'[this.homes.length]!, home.account, home.origin)
       copy.isLoggedOut = home.isLoggedOut
       this.told.push(`${home.name} is copied to ${copy.name}`)
       await this.#add(copy, only, folder)
     }
   }
 
-  async #restore(home: Home, random: () => number) {
-    const backup = one(home.backups, random())
+  async #restore(home: TestComputer, random: () => number) {
+    const backup = pickAt(home.backups, random())
     if (!backup) return
     await this.#waitForUploads(home)
     const kept = this.#backedUp.get(backup)!
@@ -110,7 +110,7 @@ export class Beginning {
   }
 
   /** Returns the layers that are missing, exist twice, or aren't on all computers. */
-  async faults(): Promise<string[]> {
+  async findProblems(): Promise<string[]> {
     const faults: string[] = []
     for (const { name, at } of this.homes) {
       await at.drafts.sync()

@@ -2,13 +2,13 @@ import { expect } from 'vitest'
 import { newcomer } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import type { TestCloud } from '../testing/service.ts'
-import { Home } from './fixture.ts'
+import { TestComputer } from './fixture.ts'
 
 /** The expected state of a file, which is compared with what the computers show. */
 interface File {
   /** The file's key at the service */
   key: string
-  owner: Home['account']
+  owner: TestComputer['account']
   name: string
   layers: Set<string>
   isInTeam: boolean
@@ -16,14 +16,14 @@ interface File {
   isGone: boolean
   /** Ben's role, if the file belongs to Ada and she has shared it with him */
   shared: 'editor' | 'viewer' | null
-  branches: { name: string; key: string; home: Home; layers: string[]; all: string[] }[]
+  branches: { name: string; key: string; home: TestComputer; layers: string[]; all: string[] }[]
 }
 
 /**
  * The computer for a random action, and two numbers from 0 to 1 that choose among the files or folders that exist then.
  */
 interface ActionContext {
-  home: Home
+  home: TestComputer
   which: number
   other: number
 }
@@ -35,13 +35,13 @@ const OFFLINE = /^(offline|unavailable)$/
  * A random test in which Ada works on two computers and Ben on one. It keeps track of what their lists must show in the
  * end.
  */
-export class Day {
+export class TeamworkTest {
   readonly files: File[] = []
   /** A log of all actions in plain words, to investigate failures */
   readonly told: string[] = []
   /** The current action */
   doing = 'it begins'
-  homes: Home[] = []
+  homes: TestComputer[] = []
   project = ''
   #names = 0
 
@@ -71,19 +71,23 @@ export class Day {
     })
     this.project = folder.json.project.id
     const { origin } = cloud.service
-    this.homes = [new Home('A1', ada, origin), new Home('A2', ada, origin), new Home('B1', ben, origin)]
+    this.homes = [
+      new TestComputer('A1', ada, origin),
+      new TestComputer('A2', ada, origin),
+      new TestComputer('B1', ben, origin),
+    ]
     for (const home of this.homes) await home.start()
   }
 
   name = (word: string) => `${word} ${++this.#names}`
 
-  fileOf(home: Home, fileKey: string): File | undefined {
+  fileOf(home: TestComputer, fileKey: string): File | undefined {
     const key = home.keyOf(fileKey)
     return this.files.find((file) => file.key === key)
   }
 
   /** Returns the known files in one of the lists that a computer shows. */
-  async listed({ home }: Pick<ActionContext, 'home'>, where: 'drafts' | 'trash') {
+  async listedFiles({ home }: Pick<ActionContext, 'home'>, where: 'drafts' | 'trash') {
     const rows = await home.at.api.workspace.listFiles({ in: where })
     return rows.flatMap(({ fileKey, name }) => {
       const file = this.fileOf(home, fileKey)
@@ -101,7 +105,7 @@ export class Day {
     run: () => Promise<unknown>,
     file?: File,
   ): Promise<boolean> {
-    const line = `${home.name}${home.isDown ? ' (offline)' : ''} ${what}${file ? ` “${file.name}”` : ''}`
+    const line = `${home.name}${home.isOffline ? ' (offline)' : ''} ${what}${file ? ` “${file.name}”` : ''}`
     try {
       await run()
       this.told.push(line)
@@ -113,17 +117,17 @@ export class Day {
       const isMeanwhile = isElsewhere || (file && file.owner !== home.account)
       // another computer of the same user is still uploading the file
       const isComing = message.includes('still being uploaded')
-      if (!(home.isDown && OFFLINE.test(code)) && !isMeanwhile && !isComing)
+      if (!(home.isOffline && OFFLINE.test(code)) && !isMeanwhile && !isComing)
         throw new Error(`refused: ${code} ${message}`)
       return false
     }
   }
 }
 
-export const one = <T>(list: readonly T[], fraction: number): T | undefined =>
+export const pickAt = <T>(list: readonly T[], fraction: number): T | undefined =>
   list[Math.floor(fraction * list.length)]
 
-export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<unknown>> = {
+export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) => Promise<unknown>> = {
   async 'makes a file'(day, { home }) {
     const [name, layer] = [day.name('Plan'), day.name('Layer')]
     const { fileKey } = await home.at.api.workspace.createFile({ name })
@@ -132,20 +136,20 @@ export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<u
     day.told.push(`${home.name} makes “${name}” with ${layer}`)
   },
   async draws(day, moment) {
-    const row = one(await day.listed(moment, 'drafts'), moment.which)
+    const row = pickAt(await day.listedFiles(moment, 'drafts'), moment.which)
     if (!row || (!row.isOwn && row.file.shared !== 'editor')) return
     const layer = day.name('Layer')
     if (await day.does(moment, `draws ${layer} in`, () => moment.home.at.draw(row.fileKey, layer), row.file))
       row.file.layers.add(layer)
   },
   async renames(day, moment) {
-    const row = one(await ownDrafts(day, moment), moment.which)
+    const row = pickAt(await ownDrafts(day, moment), moment.which)
     const name = day.name('Name')
     const rename = () => moment.home.at.api.workspace.renameFile(row!.fileKey, name)
     if (row && (await day.does(moment, `calls it ${name}:`, rename, row.file))) row.file.name = name
   },
   async duplicates(day, moment) {
-    const row = one(await ownDrafts(day, moment), moment.which)
+    const row = pickAt(await ownDrafts(day, moment), moment.which)
     if (!row) return
     const name = day.name('Copy')
     const { home } = moment
@@ -157,29 +161,30 @@ export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<u
       day.files.push(newFile(home, fileKey, name, await home.layers(fileKey)))
   },
   async 'throws away'(day, moment) {
-    const row = one(await ownDrafts(day, moment), moment.which)
+    const row = pickAt(await ownDrafts(day, moment), moment.which)
     const trash = () => moment.home.at.api.workspace.trash({ files: [row!.fileKey] })
     if (row && (await day.does(moment, 'throws away', trash, row.file))) row.file.isTrashed = true
   },
   async restores(day, moment) {
-    const row = one(await day.listed(moment, 'trash'), moment.which)
+    const row = pickAt(await day.listedFiles(moment, 'trash'), moment.which)
     const restore = () => moment.home.at.api.workspace.restore({ files: [row!.fileKey] })
     if (row?.isOwn && (await day.does(moment, 'restores', restore, row.file))) row.file.isTrashed = false
   },
   async 'deletes for good'(day, moment) {
-    const row = one(await day.listed(moment, 'trash'), moment.which)
+    const row = pickAt(await day.listedFiles(moment, 'trash'), moment.which)
     // While another computer is offline, the result can't be predicted, because it may change the file at the same
     // time.
-    if (!row?.isOwn || day.homes.some(({ isDown }) => isDown)) return
+    if (!row?.isOwn || day.homes.some(({ isOffline }) => isOffline)) return
     const remove = () => moment.home.at.api.workspace.deleteForever({ files: [row.fileKey] })
     if (await day.does(moment, 'deletes for good', remove, row.file)) row.file.isGone = true
   },
   async 'puts into a folder'(day, moment) {
-    const row = one(await ownDrafts(day, moment), moment.which)
+    const row = pickAt(await ownDrafts(day, moment), moment.which)
     if (!row) return
     const { workspace } = moment.home.at.api
     const folders = (await workspace.listFolders()).filter(({ trashedAt }) => trashedAt === null)
-    const folder = one(folders, moment.other) ?? (await workspace.createFolder({ name: day.name('Folder') }))
+    const folder =
+      pickAt(folders, moment.other) ?? (await workspace.createFolder({ name: day.name('Folder') }))
     const move = () => workspace.moveFiles([row.fileKey], folder.id)
     await day.does(moment, `puts into ${folder.name}:`, move, row.file)
   },
@@ -190,11 +195,11 @@ export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<u
     day.told.push(`${home.name} loses the connection`)
   },
   async connects(day, { home }) {
-    if (home.isDown) await home.connect()
+    if (home.isOffline) await home.connect()
     day.told.push(`${home.name} is online`)
   },
   async 'starts again'(day, { home }) {
-    await home.startAgain()
+    await home.restart()
     day.told.push(`${home.name} starts again`)
   },
   async 'is backed up'(day, { home }) {
@@ -202,17 +207,17 @@ export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<u
     day.told.push(`${home.name} is backed up`)
   },
   async 'comes back from a backup'(day, { home, which, other }) {
-    const backup = one(home.backups, which)
+    const backup = pickAt(home.backups, which)
     // Restoring a backup while offline would lose changes that exist only on this computer.
-    if (!backup || home.isDown) return
+    if (!backup || home.isOffline) return
     const isEmptied = other < 0.5
     day.told.push(`${home.name} gets a backup ${isEmptied ? 'in place of' : 'over'} its folder`)
     await home.restore(backup, isEmptied)
   },
   async 'shares with Ben'(day, moment) {
-    const row = one(await ownDrafts(day, moment), moment.which)
+    const row = pickAt(await ownDrafts(day, moment), moment.which)
     const { home } = moment
-    if (!row || home.isDown || home.account === day.homes[2]!.account || row.file.shared) return
+    if (!row || home.isOffline || home.account === day.homes[2]!.account || row.file.shared) return
     const role = moment.other < 0.7 ? 'editor' : 'viewer'
     const share = async () => {
       await home.at.api.files.open(row.fileKey, { mode: 'view' })
@@ -223,11 +228,11 @@ export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<u
   },
   async 'opens what was shared'(day, { which }) {
     const ben = day.homes[2]!
-    const file = one(
+    const file = pickAt(
       day.files.filter(({ owner, isGone }) => owner !== ben.account && !isGone),
       which,
     )
-    if (!file || file.isInTeam || ben.isDown) return
+    if (!file || file.isInTeam || ben.isOffline) return
     const opened = await ben.at.api.multiplayer.openShared(file.key).then(
       () => true,
       () => false,
@@ -237,13 +242,13 @@ export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<u
   },
   async 'moves into the team'(day, moment) {
     const { home } = moment
-    const row = one(
+    const row = pickAt(
       (await ownDrafts(day, moment)).filter(({ file }) => !file.shared && file.branches.length === 0),
       moment.which,
     )
     // While a computer is offline, the result can't be predicted: its unsent changes may follow the file or become a
     // draft.
-    if (!row || day.homes.some(({ isDown }) => isDown)) return
+    if (!row || day.homes.some(({ isOffline }) => isOffline)) return
     const move = async () => {
       const { headSeq } = await home.at.api.files.open(row.fileKey, { mode: 'view' })
       const snapshot = await home.at.store.hosts.personal().headSnapshot(row.fileKey)
@@ -253,8 +258,8 @@ export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<u
   },
   async branches(day, moment) {
     const { home } = moment
-    const row = one(await ownDrafts(day, moment), moment.which)
-    if (!row || home.isDown) return
+    const row = pickAt(await ownDrafts(day, moment), moment.which)
+    if (!row || home.isOffline) return
     const [name, layer] = [day.name('Branch'), day.name('Layer')]
     let key = ''
     const branch = async () => {
@@ -268,7 +273,7 @@ export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<u
   },
   async merges(day, moment) {
     const { home } = moment
-    const file = one(
+    const file = pickAt(
       day.files.filter(
         ({ isGone, isTrashed, branches }) =>
           !isGone && !isTrashed && branches.some((each) => each.home === home),
@@ -276,7 +281,7 @@ export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<u
       moment.which,
     )
     const branch = file?.branches.find((each) => each.home === home)
-    if (!branch || home.isDown) return
+    if (!branch || home.isOffline) return
     const merge = async () => {
       const { previewId } = await home.at.api.branches.preview(branch.key, 'merge')
       await home.at.api.branches.merge(branch.key, { previewId })
@@ -291,10 +296,10 @@ export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<u
  * Moves a folder to the trash or restores it. Folders exist only on one computer, but their files are trashed or
  * restored on all of them.
  */
-async function moveFolder(day: Day, moment: ActionContext, isIntoTrash: boolean) {
+async function moveFolder(day: TeamworkTest, moment: ActionContext, isIntoTrash: boolean) {
   const { at } = moment.home
   const folders = await at.api.workspace.listFolders()
-  const folder = one(
+  const folder = pickAt(
     folders.filter(({ trashedAt }) => (trashedAt === null) === isIntoTrash),
     moment.which,
   )
@@ -308,7 +313,7 @@ async function moveFolder(day: Day, moment: ActionContext, isIntoTrash: boolean)
   if (await day.does(moment, words, move)) for (const file of inside) file.isTrashed = isIntoTrash
 }
 
-const newFile = (home: Home, fileKey: string, name: string, layers: readonly string[]): File => ({
+const newFile = (home: TestComputer, fileKey: string, name: string, layers: readonly string[]): File => ({
   key: home.keyOf(fileKey)!,
   owner: home.account,
   name,
@@ -320,11 +325,11 @@ const newFile = (home: Home, fileKey: string, name: string, layers: readonly str
   branches: [],
 })
 
-const ownDrafts = async (day: Day, moment: ActionContext) =>
-  (await day.listed(moment, 'drafts')).filter(({ isOwn }) => isOwn)
+const ownDrafts = async (day: TeamworkTest, moment: ActionContext) =>
+  (await day.listedFiles(moment, 'drafts')).filter(({ isOwn }) => isOwn)
 
 /** Returns what a computer's lists must show. */
-export function expectedOn({ account }: Home, { files }: Day): string[] {
+export function expectedFilesOn({ account }: TestComputer, { files }: TeamworkTest): string[] {
   return files.flatMap(({ owner, name, layers, isInTeam, isTrashed, isGone, branches }) => {
     if (owner !== account && !isInTeam) return []
     // Branches become separate files when their main file is deleted.
@@ -335,7 +340,7 @@ export function expectedOn({ account }: Home, { files }: Day): string[] {
   })
 }
 
-export async function foundOn(home: Home, day: Day): Promise<string[]> {
+export async function shownFilesOn(home: TestComputer, day: TeamworkTest): Promise<string[]> {
   const { api, drafts } = home.at
   await drafts.sync()
   const rows: string[] = []
@@ -363,9 +368,9 @@ export async function foundOn(home: Home, day: Day): Promise<string[]> {
 }
 
 /** Returns the layers that were drawn in existing files, but that no computer shows any more. */
-export async function lackingIn(day: Day): Promise<string[]> {
+export async function missingLayers(day: TeamworkTest): Promise<string[]> {
   const rows: string[] = []
-  for (const home of day.homes) rows.push(...(await foundOn(home, day)))
+  for (const home of day.homes) rows.push(...(await shownFilesOn(home, day)))
   const found = new Set(rows.flatMap((row) => row.split(' with ')[1]?.split(',') ?? []))
   return day.files.flatMap(({ name, layers, isGone }) =>
     isGone ? [] : [...layers].filter((layer) => !found.has(layer)).map((layer) => `${layer} of ${name}`),

@@ -11,9 +11,9 @@ type Account = Awaited<ReturnType<typeof newcomer>>
 type Opened = Awaited<ReturnType<typeof computer>>
 
 /** A simulated computer of one user, which can lose its connection and start again. */
-export class Home {
+export class TestComputer {
   at!: Opened
-  isDown = false
+  isOffline = false
   /** Whether nobody has signed in yet */
   isLoggedOut = false
   /** Copies of the computer's folder, the oldest first */
@@ -29,11 +29,11 @@ export class Home {
   async start(folder?: string) {
     this.#token ||= await this.account.login()
     this.at = await computer(this.origin, { live: true, folder })
-    this.at.net.isDown = this.isDown
+    this.at.net.isDown = this.isOffline
     if (this.isLoggedOut) return
     const signing = this.#signIn()
     // Signing in doesn't finish without a connection, so don't wait for it.
-    if (this.isDown)
+    if (this.isOffline)
       await Promise.race([signing.catch(() => {}), new Promise((done) => setTimeout(done, 50))])
     else await signing
   }
@@ -54,7 +54,7 @@ export class Home {
     await this.#signIn()
   }
 
-  async startAgain() {
+  async restart() {
     await this.start(await this.at.quit())
   }
 
@@ -63,7 +63,7 @@ export class Home {
    * backups.
    */
   async backUp() {
-    if (!this.isDown) await this.sent()
+    if (!this.isOffline) await this.waitForUploads()
     const copy = await mkdtemp(join(tmpdir(), 'mirelo-backup-'))
     // files that are replaced during this are missing in the copy
     await promisify(execFile)('cp', ['-r', `${this.at.store.documents.store.parts.dirs.root}/.`, copy]).catch(
@@ -74,7 +74,7 @@ export class Home {
 
   /** Copies a backup over the computer's folder, which is emptied before if `isEmptied` is set. */
   async restore(backup: string, isEmptied: boolean) {
-    await this.sent()
+    await this.waitForUploads()
     const folder = await this.at.quit()
     if (isEmptied) for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
     await cp(backup, folder, { recursive: true })
@@ -82,7 +82,7 @@ export class Home {
   }
 
   /** Waits until the service has received all changes of this computer. */
-  async sent() {
+  async waitForUploads() {
     if (!this.isLoggedOut) await expect.poll(() => this.#hasUnsent()).toBe(false)
   }
 
@@ -104,12 +104,12 @@ export class Home {
   }
 
   disconnect() {
-    this.isDown = true
+    this.isOffline = true
     this.at.net.cut()
   }
 
   async connect() {
-    this.isDown = false
+    this.isOffline = false
     this.at.net.isDown = false
     this.at.links.hurry()
     await this.at.drafts.sync()

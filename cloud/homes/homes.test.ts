@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { seeded } from '../../src/store/cloud/fixture.ts'
 import { startService } from '../start.ts'
-import { freePort } from '../testing/process.ts'
+import { findFreePort } from '../testing/process.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
-import { Beginning } from './beginnings.ts'
-import { ACTS, Day, expectedOn, foundOn, lackingIn, one } from './day.ts'
+import { FirstSignInTest } from './beginnings.ts'
+import { ACTIONS, expectedFilesOn, missingLayers, pickAt, shownFilesOn, TeamworkTest } from './day.ts'
 
 // Random tests in which Ada works on two computers and Ben on one. Whatever they do with their files, and whenever
 // connections fail or programs end, each of them must find the expected files in the end.
@@ -45,52 +45,52 @@ const SEEDS = Array.from(
 const AT_ONCE = 8
 
 /** Runs a number of random actions. */
-async function act(day: Day, random: () => number, times: number, acts = Object.keys(ACTS)) {
+async function act(day: TeamworkTest, random: () => number, times: number, acts = Object.keys(ACTIONS)) {
   for (let i = 0; i < times; i++) {
-    const act = random() < 0.3 ? 'draws' : one(acts, random())!
-    const home = one(day.homes, random())!
+    const act = random() < 0.3 ? 'draws' : pickAt(acts, random())!
+    const home = pickAt(day.homes, random())!
     day.doing = `${home.name} ${act}`
-    await ACTS[act]!(day, { home, which: random(), other: random() })
+    await ACTIONS[act]!(day, { home, which: random(), other: random() })
   }
 }
 
-async function begin(day: Day) {
+async function begin(day: TeamworkTest) {
   await day.begin()
-  for (const home of day.homes) await ACTS['makes a file']!(day, { home, which: 0, other: 0 })
+  for (const home of day.homes) await ACTIONS['makes a file']!(day, { home, which: 0, other: 0 })
 }
 
-async function allConnect(day: Day) {
+async function allConnect(day: TeamworkTest) {
   day.told.push('all are online')
-  for (const home of day.homes) if (home.isDown) await home.connect()
+  for (const home of day.homes) if (home.isOffline) await home.connect()
 }
 
 async function playDay(seed: number) {
   const random = seeded(seed)
-  const day = new Day(cloud)
+  const day = new TeamworkTest(cloud)
   return judged(seed, day, async () => {
     await begin(day)
     await act(day, random, 24)
     await allConnect(day)
     for (const home of day.homes)
       await expect
-        .poll(async () => (await foundOn(home, day)).sort(), {
+        .poll(async () => (await shownFilesOn(home, day)).sort(), {
           message: home.name,
           interval: 500,
           timeout: 40_000,
         })
-        .toEqual(expectedOn(home, day).sort())
+        .toEqual(expectedFilesOn(home, day).sort())
   })
 }
 
 /** Tests that copies of a folder are merged if they were made before signing in. */
 async function playBeginning(seed: number) {
   const random = seeded(seed)
-  const day = new Beginning(cloud)
+  const day = new FirstSignInTest(cloud)
   return judged(seed, day, async () => {
     await day.begin()
     for (let i = 0; i < 14; i++) await day.act(random)
     for (const home of day.homes) await home.logIn()
-    await expect.poll(() => day.faults(), { interval: 500, timeout: 40_000 }).toEqual([])
+    await expect.poll(() => day.findProblems(), { interval: 500, timeout: 40_000 }).toEqual([])
   })
 }
 
@@ -101,19 +101,19 @@ async function playLoss(seed: number) {
   const random = seeded(seed)
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-service-'))
   const [data, backup] = [join(folder, 'data'), join(folder, 'backup')]
-  const own = await startTestCloud({ data, port: await freePort() })
+  const own = await startTestCloud({ data, port: await findFreePort() })
   const stop = () => {
     day.doing = 'the service ends'
     return own.service.stop()
   }
   const startAgain = async (ahead = 0) => {
     const service = await startService(own.service.settings)
-    service.nodes.leads = () => false
+    service.nodes.runsBackgroundJobs = () => false
     service.faults.ahead = ahead
     own.service = service
-    for (const { at, isDown } of day.homes) if (!isDown) at.links.hurry()
+    for (const { at, isOffline } of day.homes) if (!isOffline) at.links.hurry()
   }
-  const day = new Day(own)
+  const day = new TeamworkTest(own)
   const play = async () => {
     await begin(day)
     await act(day, random, 6)
@@ -124,7 +124,7 @@ async function playLoss(seed: number) {
     await act(day, random, 16)
     await allConnect(day)
     // A computer that was restored from a backup first has to download what only the service has.
-    await expect.poll(() => lackingIn(day), { interval: 500, timeout: 40_000 }).toEqual([])
+    await expect.poll(() => missingLayers(day), { interval: 500, timeout: 40_000 }).toEqual([])
     await stop()
     await rm(data, { recursive: true })
     await cp(backup, data, { recursive: true })
@@ -133,7 +133,7 @@ async function playLoss(seed: number) {
     // after three weeks, all sessions have expired
     for (const home of day.homes) await home.logInAgain()
     await act(day, random, 4, ['draws', 'starts again', 'makes a file'])
-    await expect.poll(() => lackingIn(day), { interval: 500, timeout: 40_000 }).toEqual([])
+    await expect.poll(() => missingLayers(day), { interval: 500, timeout: 40_000 }).toEqual([])
   }
   return judged(seed, day, play, async () => {
     await stop()
@@ -141,7 +141,7 @@ async function playLoss(seed: number) {
   })
 }
 
-type Played = Pick<Day, 'homes' | 'told' | 'doing'>
+type Played = Pick<TeamworkTest, 'homes' | 'told' | 'doing'>
 
 /** Time limit for a test, in ms. On a busy machine the longest one takes a minute. */
 const FOR_EVER = 5 * 60_000

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { accountRoutes } from '../../src/shared/cloud/account-routes.ts'
 import type { pageRoutes } from '../../src/shared/cloud/page-routes.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
-import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { type Person, startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 
 let cloud: TestCloud
 beforeAll(async () => {
@@ -10,7 +10,7 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-type Row<R extends RouteName> = [sent: () => Sent<R> | Promise<Sent<R>>, everybody: string]
+type Row<R extends RouteName> = [sent: () => TestRequest<R> | Promise<TestRequest<R>>, everybody: string]
 
 const query = { port: '4321', state: 's', challenge: 'c'.repeat(43) }
 const everybody = (status: number) => Array(6).fill(status).join(' ')
@@ -97,7 +97,7 @@ const rows: { [R in keyof typeof accountRoutes | keyof typeof pageRoutes]: Row<R
 it('gives each kind of user access to their own account routes only', async () => {
   const ask = async <R extends keyof typeof rows>(route: R) => {
     const sent = await (rows[route] as Row<R>)[0]()
-    return (await cloud.asEverybody(route, sent)).join(' ')
+    return (await cloud.statusForEveryUser(route, sent)).join(' ')
   }
   for (const route of Object.keys(rows) as (keyof typeof rows)[])
     expect(await ask(route), route).toBe(rows[route][1])

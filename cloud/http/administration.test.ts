@@ -3,7 +3,7 @@ import { adminRoutes } from '../../src/shared/cloud/admin-routes.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
-import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { type Person, startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 
 let cloud: TestCloud
 beforeAll(async () => {
@@ -23,7 +23,7 @@ async function organisation() {
   return org
 }
 
-const BODIES: { [R in RouteName]?: Sent<R>['body'] } = {
+const BODIES: { [R in RouteName]?: TestRequest<R>['body'] } = {
   'POST /orgs/:org/admin/people': { emails: ['new@example.com'], role: 'member' },
   'PATCH /orgs/:org/admin/people': { userIds: ['x'] },
   'POST /orgs/:org/admin/people/remove': { userIds: ['x'] },
@@ -75,7 +75,7 @@ it('allows only admins to use the admin routes', async () => {
 it('stores an organisation’s settings, and lets members request seats from admins', async () => {
   const org = await organisation()
   const params = { org }
-  const patch = (body: Sent<'PATCH /orgs/:org/admin/settings'>['body']) =>
+  const patch = (body: TestRequest<'PATCH /orgs/:org/admin/settings'>['body']) =>
     cloud.call('owner', 'PATCH /orgs/:org/admin/settings', { params, body })
   expect((await patch({ teamCreation: 'admins' })).json.settings).toMatchObject({ teamCreation: 'admins' })
   expect((await patch({ discovery: true })).status).toBe(403)

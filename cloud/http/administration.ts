@@ -2,35 +2,44 @@ import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { ActivityQuery, OrgPerson, PeopleQuery, TeamQuery } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
-import { countBlocked } from '../access/networks.ts'
-import { raisePeople, tellRights } from '../access/revs.ts'
-import { countToday } from '../accounts/quotas.ts'
-import { ring } from '../comments/ring.ts'
+import { countBlockedAccounts } from '../access/networks.ts'
+import { markRightsOfMembersChanged, recheckRights } from '../access/revs.ts'
+import { countDailyAction } from '../accounts/quotas.ts'
+import { sendNotifications } from '../comments/ring.ts'
 import type { Db } from '../engines/db.ts'
-import { partOf } from '../orgs/desk.ts'
-import { domainTaken } from '../orgs/domains.ts'
-import { readLog } from '../orgs/log.ts'
-import { orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
-import { peopleOf, withRules } from '../orgs/rules.ts'
-import { encryptFrames, placeNew, settleNext, startEncrypting, storedIn } from '../orgs/storage.ts'
-import { keepToken } from '../orgs/tokens.ts'
-import { deleteUnassigned, moveUnassigned, unassignedOf } from '../orgs/unassigned.ts'
-import { loggedCalls } from '../orgs/work-log.ts'
+import { readStatePart } from '../orgs/desk.ts'
+import { findTakenDomain } from '../orgs/domains.ts'
+import { readLatestLogEvents } from '../orgs/log.ts'
+import { notifyOrg, notifyPeople, requireOrg } from '../orgs/orgs.ts'
+import { peopleOfOrg, runOrgRules } from '../orgs/rules.ts'
+import {
+  createOrgEncryptionKey,
+  encryptStoredChanges,
+  relocateNextFile,
+  setLocationOfNewObjects,
+  storedFilesOf,
+} from '../orgs/storage.ts'
+import { storeOrgToken } from '../orgs/tokens.ts'
+import { deleteUnassignedDrafts, moveUnassignedDrafts, unassignedDraftsOf } from '../orgs/unassigned.ts'
+import { readProgramRequests } from '../orgs/work-log.ts'
 import { Refusal } from '../refusal.ts'
-import { askProvider, askProviderAgain } from '../saml/metadata.ts'
-import { answerSeat } from './asks.ts'
-import { answerGuest } from './guests.ts'
-import { askToJoin } from './invitations.ts'
-import { inviteByLetter } from './orgs.ts'
-import type { Call, Group } from './serve.ts'
+import { loadConnection, reloadConnection } from '../saml/metadata.ts'
+import { answerSeatRequest } from './asks.ts'
+import { answerGuestRequest } from './guests.ts'
+import { notifyInvitedMembers } from './invitations.ts'
+import { sendOrgInvitationEmail } from './orgs.ts'
+import type { CheckedRequest, RouteGroup } from './serve.ts'
 
 /**
  * Registers the routes of an organisation's admin console. Most run the shared rules of `src/shared/cloud/orgs` on the
  * stored organisation.
  */
-export const registerAdministration: Group = (serve, service) => {
+export const registerAdministration: RouteGroup = (serve, service) => {
   const { db, networks } = service
-  type AdminCall = Pick<Call<'GET /orgs/:org/admin/dashboard'>, 'caller' | 'client' | 'ip' | 'languages'> & {
+  type AdminCall = Pick<
+    CheckedRequest<'GET /orgs/:org/admin/dashboard'>,
+    'caller' | 'client' | 'ip' | 'languages'
+  > & {
     params: { org: string }
   }
 
@@ -51,28 +60,28 @@ export const registerAdministration: Group = (serve, service) => {
     requiredRole: Need = 'admin',
   ): Promise<T> {
     const answer = await db.tx(async (t) => {
-      const org = await orgOf(t, call.caller, call.params.org, requiredRole)
-      const answer = await withRules(service, t, org, call, run, add)
+      const org = await requireOrg(t, call.caller, call.params.org, requiredRole)
+      const answer = await runOrgRules(service, t, org, call, run, add)
       await store?.(t, answer)
       return answer
     })
-    if (isWrite) await tellOrg(service, call.params.org, { what: 'org' })
+    if (isWrite) await notifyOrg(service, call.params.org, { what: 'org' })
     return answer
   }
   /** Registers a route whose response is the result of a rule. */
   const serveRule = <R extends RouteName>(
     name: R,
-    run: (rules: OrganisationRules, call: Call<R>, org: string) => unknown,
+    run: (rules: OrganisationRules, call: CheckedRequest<R>, org: string) => unknown,
     /**
      * Loads the data that only this rule needs, before the transaction starts. Returns a function that puts it into the
      * state that the rule reads.
      */
-    load?: (org: string, call: Call<R>) => Promise<(desk: Desk) => void>,
+    load?: (org: string, call: CheckedRequest<R>) => Promise<(desk: Desk) => void>,
     need: Need = 'admin',
   ) =>
-    serve(name, (async (call: Call<R>) => {
+    serve(name, (async (call: CheckedRequest<R>) => {
       const admin = call as unknown as AdminCall
-      await orgOf(db, admin.caller, admin.params.org, need)
+      await requireOrg(db, admin.caller, admin.params.org, need)
       const add = await load?.(admin.params.org, call)
       const answer = await runRules(
         admin,
@@ -98,7 +107,7 @@ export const registerAdministration: Group = (serve, service) => {
   })
   serve('POST /orgs/:org/admin/people', async (call) => {
     const { body, caller, languages, params } = call
-    const count = (more: number) => countToday(service, caller.user.id, 'invitations_per_day', more)
+    const count = (more: number) => countDailyAction(service, caller.user.id, 'invitations_per_day', more)
     await count(body.emails.length)
     const emails = await runRules(call, true, ({ admin }) =>
       admin.addPeople(params.org, body).map(({ email }) => email),
@@ -106,13 +115,15 @@ export const registerAdministration: Group = (serve, service) => {
       await count(-body.emails.length)
       throw reason
     })
-    await tellOrg(service, params.org, { what: 'orgs' })
-    const org = await orgOf(db, caller, params.org)
-    const people = (await peopleOf(db, org.id)).filter(({ email }) => emails.includes(email))
-    await askToJoin(service, call, org.id, emails)
+    await notifyOrg(service, params.org, { what: 'orgs' })
+    const org = await requireOrg(db, caller, params.org)
+    const people = (await peopleOfOrg(db, org.id)).filter(({ email }) => emails.includes(email))
+    await notifyInvitedMembers(service, call, org.id, emails)
     const invite = async (person: OrgPerson) => {
       const { email, pending } = person
-      const isTold = await inviteByLetter(service, org, caller.user, email, languages, { asks: pending })
+      const isTold = await sendOrgInvitationEmail(service, org, caller.user, email, languages, {
+        asks: pending,
+      })
       return isTold ? person : { ...person, noLetter: true }
     }
     return { people: await Promise.all(people.map(invite)) }
@@ -122,24 +133,24 @@ export const registerAdministration: Group = (serve, service) => {
     const changed = await runRules(call, true, ({ admin }) =>
       admin.updatePeople(org, call.body).map(({ email }) => email),
     )
-    await askToJoin(service, call, org)
+    await notifyInvitedMembers(service, call, org)
     // Roles and seats may have changed, so the members' applications reload their organisations.
-    await tellOrg(service, org, { what: 'orgs' })
-    if (call.body.workspaceId) await tellOrg(service, org, { what: 'teams' })
-    return { people: (await peopleOf(db, org)).filter(({ email }) => changed.includes(email)) }
+    await notifyOrg(service, org, { what: 'orgs' })
+    if (call.body.workspaceId) await notifyOrg(service, org, { what: 'teams' })
+    return { people: (await peopleOfOrg(db, org)).filter(({ email }) => changed.includes(email)) }
   })
   serve('POST /orgs/:org/admin/people/remove', async (call) => {
     const { caller, params, body } = call
-    const { name: text } = await orgOf(db, caller, params.org, 'admin')
+    const { name: text } = await requireOrg(db, caller, params.org, 'admin')
     const members = new Set(
-      (await peopleOf(db, params.org)).flatMap(({ id, pending }) => (pending ? [] : id)),
+      (await peopleOfOrg(db, params.org)).flatMap(({ id, pending }) => (pending ? [] : id)),
     )
     await runRules(call, true, ({ admin }) => admin.removePeople(params.org, body.userIds))
-    tellPeople(service, body.userIds, { what: 'orgs' })
-    await tellOrg(service, params.org, { what: 'orgs' })
+    notifyPeople(service, body.userIds, { what: 'orgs' })
+    await notifyOrg(service, params.org, { what: 'orgs' })
     const actorId = caller.user.id
     const removed = body.userIds.filter((id) => members.has(id) && id !== actorId)
-    await ring(
+    await sendNotifications(
       service,
       removed.map((userId) => ({ userId, kind: 'org_removed', actorId, text })),
     )
@@ -150,13 +161,13 @@ export const registerAdministration: Group = (serve, service) => {
     requests: admin.seatRequests(org, query.state),
   }))
   serve('POST /orgs/:org/admin/seat-requests/:id', async (call) => ({
-    request: await answerSeat(service, call, call.params.org, call.params.id, call.body.approve),
+    request: await answerSeatRequest(service, call, call.params.org, call.params.id, call.body.approve),
   }))
   serveRule('GET /orgs/:org/admin/guest-requests', ({ admin }, _, org) => ({
     requests: admin.guestRequests(org),
   }))
   serve('POST /orgs/:org/admin/guest-requests/:id', async (call) => ({
-    request: await answerGuest(service, call, call.params.org, call.params.id, call.body.approve),
+    request: await answerGuestRequest(service, call, call.params.org, call.params.id, call.body.approve),
   }))
   serveRuleForMembers('GET /orgs/:org/admin/teams', ({ admin }, { query }, org) => {
     const wanted: TeamQuery = {
@@ -173,7 +184,7 @@ export const registerAdministration: Group = (serve, service) => {
       return query.format ? admin.exportCsv(org, 'activity', wanted) : admin.activity(org, wanted)
     },
     async (org) => {
-      const events = await readLog(db, org)
+      const events = await readLatestLogEvents(db, org)
       return (desk) => {
         desk.org.activity = events
       }
@@ -191,7 +202,7 @@ export const registerAdministration: Group = (serve, service) => {
     const change = ({ admin }: OrganisationRules) => admin.updateWorkspace(params.id, body)
     const workspace = await runRules(call, true, change, undefined, undefined, 'member')
     // New members of a workspace have also joined its default teams.
-    if (body.members) await tellOrg(service, params.org, { what: 'teams' })
+    if (body.members) await notifyOrg(service, params.org, { what: 'teams' })
     return { workspace }
   })
   serveRule('DELETE /orgs/:org/admin/workspaces/:id', ({ admin }, { params }) =>
@@ -213,17 +224,18 @@ export const registerAdministration: Group = (serve, service) => {
   serveRule('GET /orgs/:org/admin/settings', ({ admin }, _, org) => ({ settings: admin.settings(org) }))
   serve('PATCH /orgs/:org/admin/settings', async (call) => {
     const { org } = call.params
-    await orgOf(db, call.caller, org, 'admin')
+    await requireOrg(db, call.caller, org, 'admin')
     if (call.body.authMethod === 'google' && service.provider === null)
       throw new Refusal('invalid', 'This service has no log-in with Google', { field: 'authMethod' })
     const add = await loadOutsideAccounts(org)
     const settings = await runRules(call, true, ({ admin }) => admin.updateSettings(org, call.body), add)
-    if (call.body.externalContent) for (const scope of await raisePeople(db, org)) tellRights(service, scope)
+    if (call.body.externalContent)
+      for (const scope of await markRightsOfMembersChanged(db, org)) recheckRights(service, scope)
     return { settings }
   })
 
   const loadUnassigned = async (org: string, { caller }: Pick<AdminCall, 'caller'>) => {
-    const unassigned = await unassignedOf(service, caller, org)
+    const unassigned = await unassignedDraftsOf(service, caller, org)
     return (desk: Desk) => {
       desk.org.unassigned = unassigned
     }
@@ -241,8 +253,8 @@ export const registerAdministration: Group = (serve, service) => {
     call: AdminCall,
     { ownerId, fileKeys = [] }: { ownerId?: string; fileKeys?: string[] },
   ) {
-    await orgOf(db, call.caller, call.params.org, 'admin')
-    const unassigned = await unassignedOf(service, call.caller, call.params.org)
+    await requireOrg(db, call.caller, call.params.org, 'admin')
+    const unassigned = await unassignedDraftsOf(service, call.caller, call.params.org)
     const files = unassigned.flatMap(({ owner, files }) =>
       files.filter(({ key }) => owner.id === ownerId || fileKeys.includes(key)),
     )
@@ -254,15 +266,15 @@ export const registerAdministration: Group = (serve, service) => {
   serve('POST /orgs/:org/admin/unassigned/move', async (call) => {
     const { params, body, caller } = call
     const { files, add } = await selectUnassignedDrafts(call, body)
-    await moveUnassigned(service, caller, params.org, files, body.to)
+    await moveUnassignedDrafts(service, caller, params.org, files, body.to)
     await runRules(call, true, ({ admin }) => admin.moveUnassigned(params.org, body), add)
-    await tellOrg(service, params.org, { what: 'teams' })
+    await notifyOrg(service, params.org, { what: 'teams' })
     return {}
   })
   serve('POST /orgs/:org/admin/unassigned/delete', async (call) => {
     const { params, body } = call
     const { files, add } = await selectUnassignedDrafts(call, body)
-    await deleteUnassigned(service, files)
+    await deleteUnassignedDrafts(service, files)
     await runRules(call, true, ({ admin }) => admin.deleteUnassigned(params.org, body.fileKeys), add)
     return {}
   })
@@ -272,7 +284,7 @@ export const registerAdministration: Group = (serve, service) => {
   const createToken = <T extends { token: string; info: { id: string } }>(
     call: AdminCall,
     run: (rules: OrganisationRules) => T,
-  ) => runRules(call, true, run, undefined, (t, token) => keepToken(t, call.params.org, token))
+  ) => runRules(call, true, run, undefined, (t, token) => storeOrgToken(t, call.params.org, token))
   serve('POST /orgs/:org/admin/plan-tokens', (call) =>
     createToken(call, ({ admin }) => admin.createPlanToken(call.params.org, call.body)),
   )
@@ -287,13 +299,13 @@ export const registerAdministration: Group = (serve, service) => {
   serveRule(
     'PUT /orgs/:org/admin/identity/saml',
     ({ identity }, { body }, org) => ({ idp: identity.saveIdp(org, body as never) }),
-    (_, { body }) => askProvider(service, body),
+    (_, { body }) => loadConnection(service, body),
   )
   serveRule('DELETE /orgs/:org/admin/identity/saml', ({ identity }, _, org) => identity.deleteIdp(org))
   serveRule(
     'POST /orgs/:org/admin/identity/saml/refresh',
     ({ identity }, _, org) => ({ idp: identity.refreshIdpMetadata(org) }),
-    (org) => askProviderAgain(service, org),
+    (org) => reloadConnection(service, org),
   )
   serve('POST /orgs/:org/admin/identity/scim-token', (call) =>
     createToken(call, ({ identity }) => identity.generateScimToken(call.params.org)),
@@ -307,14 +319,14 @@ export const registerAdministration: Group = (serve, service) => {
   serveRule(
     'POST /orgs/:org/admin/identity/idps',
     ({ governance }, { body }, org) => ({ idp: governance.saveIdp(org, null, body as never) }),
-    (_, { body }) => askProvider(service, body),
+    (_, { body }) => loadConnection(service, body),
   )
   serveRule(
     'PUT /orgs/:org/admin/identity/idps/:tenant',
     ({ governance }, { params, body }, org) => ({
       idp: governance.saveIdp(org, params.tenant, body as never),
     }),
-    (_, { body }) => askProvider(service, body),
+    (_, { body }) => loadConnection(service, body),
   )
   serveRule('DELETE /orgs/:org/admin/identity/idps/:tenant', ({ governance }, { params }, org) =>
     governance.removeIdp(org, params.tenant),
@@ -322,7 +334,7 @@ export const registerAdministration: Group = (serve, service) => {
   serveRule(
     'POST /orgs/:org/admin/identity/idps/:tenant/refresh',
     ({ governance }, { params }, org) => ({ idp: governance.refreshIdp(org, params.tenant) }),
-    (org, { params }) => askProviderAgain(service, org, params.tenant),
+    (org, { params }) => reloadConnection(service, org, params.tenant),
   )
   serve('POST /orgs/:org/admin/identity/idps/:tenant/scim-token', (call) =>
     createToken(call, ({ governance }) =>
@@ -337,7 +349,7 @@ export const registerAdministration: Group = (serve, service) => {
     'POST /orgs/:org/admin/domains',
     ({ identity }, { body }, org) => ({ domain: identity.addDomain(org, body.domain) }),
     async (org, { body }) => {
-      const taken = await domainTaken(db, org, body.domain)
+      const taken = await findTakenDomain(db, org, body.domain)
       return (desk) => {
         desk.org.identity.taken = taken
       }
@@ -347,11 +359,11 @@ export const registerAdministration: Group = (serve, service) => {
     'POST /orgs/:org/admin/domains/:name/verify',
     ({ identity }, { params }, org) => ({ domain: identity.verifyDomain(org, params.name) }),
     async (org, { params: { name } }) => {
-      const taken = await domainTaken(db, org, name)
+      const taken = await findTakenDomain(db, org, name)
       // Query DNS only for domains that the organisation has added.
-      const { domains } = await partOf(db, org, 'identity')
+      const { domains } = await readStatePart(db, org, 'identity')
       const isAdded = domains.some(({ domain }) => domain === name)
-      const records = isAdded ? await service.outside.records(name) : []
+      const records = isAdded ? await service.outside.readTxtRecords(name) : []
       const addOutside = await loadOutsideAccounts(org, undefined, name)
       return (desk) => {
         addOutside(desk)
@@ -372,7 +384,7 @@ export const registerAdministration: Group = (serve, service) => {
     return { domain, tenantId: domain.tenantId ?? null }
   })
   const loadStoredObjects = async (org: string) => {
-    const { objects, files } = await storedIn(db, org)
+    const { objects, files } = await storedFilesOf(db, org)
     return (desk: Desk) => {
       Object.assign(desk.org.identity, { objects, regionAvailable: service.settings.objectsEu !== null })
       desk.org.governance.files = files
@@ -385,22 +397,22 @@ export const registerAdministration: Group = (serve, service) => {
   )
   serve('PUT /orgs/:org/admin/data-region', async (call) => {
     const { org } = call.params
-    await orgOf(db, call.caller, org, 'admin')
+    await requireOrg(db, call.caller, org, 'admin')
     const set = ({ identity }: OrganisationRules) => identity.setDataRegion(org, call.body.region)
-    await runRules(call, true, set, await loadStoredObjects(org), (t) => placeNew(t, org))
+    await runRules(call, true, set, await loadStoredObjects(org), (t) => setLocationOfNewObjects(t, org))
     // Read the stored objects again: those that were already in the new region count as moved.
     return runRules(call, false, ({ identity }) => identity.dataRegion(org), await loadStoredObjects(org))
   })
   serve('POST /orgs/:org/admin/data-region/move', async (call) => {
     const { org } = call.params
-    await orgOf(db, call.caller, org, 'admin')
-    const { objects } = await storedIn(db, org)
-    const { region } = await partOf(db, org, 'identity')
+    await requireOrg(db, call.caller, org, 'admin')
+    const { objects } = await storedFilesOf(db, org)
+    const { region } = await readStatePart(db, org, 'identity')
     const away = objects.filter((object) => object.region !== region)
     const inTurn = (['file', 'library'] as const).flatMap((kind) => away.filter((one) => one.kind === kind))
     const add = await loadStoredObjects(org)
     // Copy the data first, so that the rule records only completed moves. Files with lost data are skipped.
-    const lost = await settleNext(service, org, inTurn, ({ kind }) => [kind])
+    const lost = await relocateNextFile(service, org, inTurn, ({ kind }) => [kind])
     const isLost = (object: (typeof away)[number]) =>
       [...lost].some(({ key, kind }) => key === object.key && kind === object.kind)
     const status = await runRules(
@@ -419,7 +431,7 @@ export const registerAdministration: Group = (serve, service) => {
   serve('GET /orgs/:org/admin/governance', async (call) => {
     const { org } = call.params
     const overview = await runRules(call, false, ({ governance }) => governance.overview(org))
-    await countBlocked(service, org, overview.networkRanges)
+    await countBlockedAccounts(service, org, overview.networkRanges)
     return overview
   })
   serve('PUT /orgs/:org/admin/governance', async (call) => {
@@ -427,8 +439,8 @@ export const registerAdministration: Group = (serve, service) => {
     const overview = await runRules(call, true, ({ governance }) =>
       governance.setGovernancePlus(params.org, body.governancePlus),
     )
-    networks.tellChanged()
-    await countBlocked(service, params.org, overview.networkRanges)
+    networks.reloadEverywhere()
+    await countBlockedAccounts(service, params.org, overview.networkRanges)
     return overview
   })
   serveRule('PUT /orgs/:org/admin/ip-allowlist', ({ governance }, { body }, org) =>
@@ -439,7 +451,7 @@ export const registerAdministration: Group = (serve, service) => {
     const range = await runRules(call, true, ({ governance }) =>
       governance.addNetworkRange(params.org, body.cidr),
     )
-    await countBlocked(service, params.org, [range])
+    await countBlockedAccounts(service, params.org, [range])
     return { range }
   })
   serve('PATCH /orgs/:org/admin/network-ranges/:id', async (call) => {
@@ -447,14 +459,14 @@ export const registerAdministration: Group = (serve, service) => {
     const range = await runRules(call, true, ({ governance }) =>
       governance.setNetworkRange(params.org, params.id, body.state),
     )
-    networks.tellChanged()
-    await countBlocked(service, params.org, [range])
+    networks.reloadEverywhere()
+    await countBlockedAccounts(service, params.org, [range])
     return { range }
   })
   serve('DELETE /orgs/:org/admin/network-ranges/:id', async (call) => {
     const { params } = call
     await runRules(call, true, ({ governance }) => governance.removeNetworkRange(params.org, params.id))
-    networks.tellChanged()
+    networks.reloadEverywhere()
     return {}
   })
   serveRule('GET /orgs/:org/admin/policies', ({ governance }, _, org) => ({
@@ -476,18 +488,20 @@ export const registerAdministration: Group = (serve, service) => {
   )
   serve('PUT /orgs/:org/admin/key-management', async (call) => {
     const { org } = call.params
-    await orgOf(db, call.caller, org, 'admin')
+    await requireOrg(db, call.caller, org, 'admin')
     const enable = ({ governance }: OrganisationRules) => governance.enableEkm(org, call.body)
-    return runRules(call, true, enable, await loadStoredObjects(org), (t) => startEncrypting(service, t, org))
+    return runRules(call, true, enable, await loadStoredObjects(org), (t) =>
+      createOrgEncryptionKey(service, t, org),
+    )
   })
   serve('POST /orgs/:org/admin/key-management/encrypt-next', async (call) => {
     const { org } = call.params
-    await orgOf(db, call.caller, org, 'admin')
-    const { ekm } = await partOf(db, org, 'governance')
-    const open = ekm.enabled ? (await storedIn(db, org)).files.filter(({ encrypted }) => !encrypted) : []
+    await requireOrg(db, call.caller, org, 'admin')
+    const { ekm } = await readStatePart(db, org, 'governance')
+    const open = ekm.enabled ? (await storedFilesOf(db, org)).files.filter(({ encrypted }) => !encrypted) : []
     const add = await loadStoredObjects(org)
-    const lost = await settleNext(service, org, open, () => ['file', 'library'])
-    for (const { key } of open.slice(0, lost.size + 1)) await encryptFrames(service, org, key)
+    const lost = await relocateNextFile(service, org, open, () => ['file', 'library'])
+    for (const { key } of open.slice(0, lost.size + 1)) await encryptStoredChanges(service, org, key)
     const keys = new Set([...lost].map(({ key }) => key))
     const state = await runRules(
       call,
@@ -507,7 +521,7 @@ export const registerAdministration: Group = (serve, service) => {
       meta: governance.developerLogs(org, { ...query, limit: query.limit ? Number(query.limit) : undefined }),
     }),
     async (org) => {
-      const calls = await loggedCalls(db, org)
+      const calls = await readProgramRequests(db, org)
       return (desk) => {
         desk.org.governance.developerLogs = calls
       }
@@ -519,7 +533,7 @@ export const registerAdministration: Group = (serve, service) => {
    * Returns a function that puts them into the state that the rules read.
    */
   async function loadOutsideAccounts(org: string, _call?: unknown, additionalDomain?: string) {
-    const { domains } = await partOf(db, org, 'identity')
+    const { domains } = await readStatePart(db, org, 'identity')
     const ours = new Set(
       domains.flatMap(({ domain, verified }) => (verified || domain === additionalDomain ? domain : [])),
     )

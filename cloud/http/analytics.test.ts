@@ -214,12 +214,12 @@ it('reports which assets and variable modes files use at the moment', async () =
 it('shows a library’s usage only to users who can publish it', async () => {
   // Expected status for owner, editor, viewer, stranger, guest and suspended user
   const publishers = [200, 200, 404, 404, 401, 403]
-  expect(await cloud.asEverybody('GET /libraries/:key/analytics/overview', at)).toEqual(publishers)
-  expect(await cloud.asEverybody('GET /libraries/:key/analytics/csv', { ...at, query: period })).toEqual(
-    publishers,
-  )
+  expect(await cloud.statusForEveryUser('GET /libraries/:key/analytics/overview', at)).toEqual(publishers)
   expect(
-    await cloud.asEverybody('GET /orgs/:org/libraries/analytics', { params: { org }, query: {} }),
+    await cloud.statusForEveryUser('GET /libraries/:key/analytics/csv', { ...at, query: period }),
+  ).toEqual(publishers)
+  expect(
+    await cloud.statusForEveryUser('GET /orgs/:org/libraries/analytics', { params: { org }, query: {} }),
   ).toEqual([200, 200, 200, 404, 401, 403])
 })
 

@@ -3,15 +3,21 @@ import { firstUsageDay, type UsageRow } from '../../src/shared/library-usage/usa
 import { DAY, utcDay } from '../../src/shared/library-usage/weeks.ts'
 import { accessOf } from '../access/access.ts'
 import type { Db } from '../engines/db.ts'
-import { places } from '../engines/db.ts'
-import { actionsOf, assetUsageOf, csvOf, modesOf, overviewOf } from '../libraries/figures.ts'
-import { libraryRow } from '../libraries/library.ts'
-import { mayPublish } from '../libraries/publish.ts'
-import { readRules } from '../libraries/settings.ts'
-import { orgOf } from '../orgs/orgs.ts'
-import { sees, teamsWhere } from '../orgs/teams.ts'
+import { placeholders } from '../engines/db.ts'
+import {
+  assetUsageOf,
+  libraryActionsOf,
+  libraryOverviewOf,
+  statisticsAsCsv,
+  variableModesOf,
+} from '../libraries/figures.ts'
+import { findLibrary } from '../libraries/library.ts'
+import { requirePublisher } from '../libraries/publish.ts'
+import { runReadOnlyLibraryRules } from '../libraries/settings.ts'
+import { requireOrg } from '../orgs/orgs.ts'
+import { canSeeTeam, findTeams } from '../orgs/teams.ts'
 import { notFound } from '../refusal.ts'
-import type { Call, Group } from './serve.ts'
+import type { CheckedRequest, RouteGroup } from './serve.ts'
 
 /**
  * Returns the organisation of each file or library. Files without an organisation, branches and deleted files are left
@@ -21,14 +27,14 @@ async function findOrgsOfFiles(db: Db, keys: readonly string[]): Promise<Map<str
   if (keys.length === 0) return new Map()
   const rows = await db.all<{ key: string; org_id: string }>(
     `SELECT key, org_id FROM files WHERE org_id IS NOT NULL AND main_key IS NULL AND deleted_at IS NULL
-       AND key IN ${places(keys.length)}`,
+       AND key IN ${placeholders(keys.length)}`,
     [...keys],
   )
   return new Map(rows.map(({ key, org_id }) => [key, org_id]))
 }
 
 /** Registers the routes that record how libraries are used and return the usage figures. */
-export const registerAnalytics: Group = (serve, service) => {
+export const registerAnalytics: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('POST /analytics/library-events', async ({ body, caller, ip }) => {
@@ -102,12 +108,12 @@ export const registerAnalytics: Group = (serve, service) => {
 
   serve('GET /orgs/:org/libraries/analytics', async (call) => {
     const { caller, params, query } = call
-    const org = await orgOf(db, caller, params.org, 'member')
+    const org = await requireOrg(db, caller, params.org, 'member')
     const asked: LibraryQuery = { text: query.text, workspaceId: query.workspace }
-    const libraries = await readRules(service, org, call, (rules) => rules.list(org.id, asked))
+    const libraries = await runReadOnlyLibraryRules(service, org, call, (rules) => rules.list(org.id, asked))
     const teams = (
-      await teamsWhere(db, caller.user.id, 't.org_id = $2 AND t.deleted_at IS NULL', [org.id])
-    ).filter((team) => sees(team) && (!query.workspace || team.workspace_id === query.workspace))
+      await findTeams(db, caller.user.id, 't.org_id = $2 AND t.deleted_at IS NULL', [org.id])
+    ).filter((team) => canSeeTeam(team) && (!query.workspace || team.workspace_id === query.workspace))
     const sum = (count: (library: (typeof libraries)[number]) => number) =>
       libraries.reduce((all, library) => all + count(library), 0)
     return {
@@ -135,21 +141,21 @@ export const registerAnalytics: Group = (serve, service) => {
   const requirePublishedLibrary = async ({
     access,
     caller,
-  }: Pick<Call<'GET /libraries/:key/analytics/overview'>, 'access' | 'caller'>) => {
-    await mayPublish(service, access, caller)
-    const library = await libraryRow(db, access.file.key)
+  }: Pick<CheckedRequest<'GET /libraries/:key/analytics/overview'>, 'access' | 'caller'>) => {
+    await requirePublisher(service, access, caller)
+    const library = await findLibrary(db, access.file.key)
     if (!library) throw notFound()
     return library
   }
 
   serve('GET /libraries/:key/analytics/overview', async (call) =>
-    overviewOf(service, await requirePublishedLibrary(call)),
+    libraryOverviewOf(service, await requirePublishedLibrary(call)),
   )
 
   serve('GET /libraries/:key/analytics/actions', async (call) => {
     const { type, range, compare } = call.query
     const period = { type, range: Number(range) }
-    return actionsOf(service, await requirePublishedLibrary(call), call, period, compare)
+    return libraryActionsOf(service, await requirePublishedLibrary(call), call, period, compare)
   })
 
   serve('GET /libraries/:key/analytics/usage/:asset', async (call) => {
@@ -164,13 +170,13 @@ export const registerAnalytics: Group = (serve, service) => {
   })
 
   serve('GET /libraries/:key/analytics/modes', async (call) => ({
-    modes: await modesOf(service, await requirePublishedLibrary(call), call.query.collection),
+    modes: await variableModesOf(service, await requirePublishedLibrary(call), call.query.collection),
   }))
 
   serve('GET /libraries/:key/analytics/csv', async (call) => {
     const { type, range } = call.query
     const bytes = Buffer.from(
-      await csvOf(service, await requirePublishedLibrary(call), { type, range: Number(range) }),
+      await statisticsAsCsv(service, await requirePublishedLibrary(call), { type, range: Number(range) }),
     )
     return { bytes, size: bytes.length, headers: { 'content-type': 'text/csv; charset=utf-8' } }
   })

@@ -1,8 +1,8 @@
 import Fastify, { type FastifyError, type FastifyInstance } from 'fastify'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { t } from '../../src/shared/i18n/index.ts'
-import { inLanguage } from '../language.ts'
-import { Refusal, refusalFrom } from '../refusal.ts'
+import { writeInLanguage } from '../language.ts'
+import { Refusal, toRefusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { registerAdministration } from './administration.ts'
 import { registerAnalytics } from './analytics.ts'
@@ -15,8 +15,8 @@ import { registerFiles } from './files.ts'
 import { registerFolders } from './folders.ts'
 import { registerFonts } from './fonts.ts'
 import { registerHandOff } from './hand-off.ts'
-import { readJson } from './json.ts'
-import { registerLetterLinks } from './letter-links.ts'
+import { limitJsonBodies } from './json.ts'
+import { registerEmailLinks } from './letter-links.ts'
 import { registerLibraries } from './libraries.ts'
 import { registerLinks } from './links.ts'
 import { registerMe } from './me.ts'
@@ -25,30 +25,36 @@ import { registerOperator } from './operator.ts'
 import { registerOrgFiles } from './org-files.ts'
 import { registerOrgPeople } from './org-people.ts'
 import { registerOrgs } from './orgs.ts'
-import { notice } from './page.ts'
+import { renderMessagePage } from './page.ts'
 import { registerPages } from './pages.ts'
 import { registerPeople } from './people.ts'
 import { registerPlugins } from './plugins.ts'
 import { registerPreviews } from './previews.ts'
-import { registerPrograms } from './programs.ts'
-import { registerProvider } from './provider.ts'
+import { registerOrganisationApi } from './programs.ts'
+import { registerProviderCallback } from './provider.ts'
 import { registerReports } from './reports.ts'
-import { registerRest } from './rest.ts'
+import { registerFileApi } from './rest.ts'
 import { registerSaml } from './saml.ts'
-import { serveScim } from './scim.ts'
+import { registerScimRoutes } from './scim.ts'
 import { registerSecurity } from './security.ts'
-import { FAULT, type Group, routesOf, sayFault, sendPage } from './serve.ts'
+import {
+  createRouteRegistrar,
+  INTERNAL_ERROR_MESSAGE,
+  logInternalError,
+  type RouteGroup,
+  sendPage,
+} from './serve.ts'
 import { registerSignIn } from './sign-in.ts'
 import { registerTeams } from './teams.ts'
 import { registerVersions } from './versions.ts'
-import { serveWeb } from './web.ts'
+import { serveWebBuild } from './web.ts'
 
 /** Functions that register the service's routes, one for each file in this folder */
-const ROUTE_GROUPS: Group[] = [
+const ROUTE_GROUPS: RouteGroup[] = [
   registerSignIn,
-  registerProvider,
+  registerProviderCallback,
   registerSaml,
-  registerLetterLinks,
+  registerEmailLinks,
   registerMe,
   registerSecurity,
   registerOperator,
@@ -72,8 +78,8 @@ const ROUTE_GROUPS: Group[] = [
   registerFonts,
   registerLibraries,
   registerAnalytics,
-  registerRest,
-  registerPrograms,
+  registerFileApi,
+  registerOrganisationApi,
   registerPreviews,
   registerPlugins,
   registerPages,
@@ -89,7 +95,7 @@ const IDLE_TIMEOUT_MS = 5 * 60 * 1000
  */
 const HEADERS_TIMEOUT_MS = 30_000
 
-export function makeApp(service: Service): FastifyInstance {
+export function createHttpServer(service: Service): FastifyInstance {
   const { settings } = service
   const app = Fastify({
     // Requests aren't logged, because their URLs contain tokens and codes.
@@ -103,7 +109,7 @@ export function makeApp(service: Service): FastifyInstance {
   })
   app.server.headersTimeout = HEADERS_TIMEOUT_MS
 
-  readJson(app)
+  limitJsonBodies(app)
   // Binary bodies aren't read into memory. The route receives them as a stream.
   app.addContentTypeParser(['application/octet-stream', 'font/ttf', 'font/otf'], (_request, payload, done) =>
     done(null, payload),
@@ -132,15 +138,15 @@ export function makeApp(service: Service): FastifyInstance {
     return reply.code(204).send()
   })
 
-  if (settings.web) serveWeb(app, settings.web, service)
-  serveScim(app, service)
+  if (settings.web) serveWebBuild(app, settings.web, service)
+  registerScimRoutes(app, service)
 
   app.setNotFoundHandler(({ method, headers }, reply) => {
     // The request comes from a browser, not from a program, so the response is a page.
     if (method === 'GET' && headers.accept?.includes('text/html')) {
       const languages = headers['accept-language'] ?? ''
       return sendPage(reply, {
-        html: notice(languages, 'There is nothing here', 'Check the address.'),
+        html: renderMessagePage(languages, 'There is nothing here', 'Check the address.'),
         status: 404,
       })
     }
@@ -148,20 +154,20 @@ export function makeApp(service: Service): FastifyInstance {
     return reply.code(refusal.status).send(refusal.body)
   })
   app.setErrorHandler((error: FastifyError, request, reply) => {
-    const refusal = refusalFrom(error)
+    const refusal = toRefusal(error)
     // The client disconnected while it was sending the body. This is no fault of the service, so it isn't logged.
     if (error.code === 'ECONNRESET' && request.socket.destroyed) return reply.code(400).send()
     if (!refusal) {
-      sayFault(service, request, error)
-      return reply.code(500).send({ error: FAULT })
+      logInternalError(service, request, error)
+      return reply.code(500).send({ error: INTERNAL_ERROR_MESSAGE })
     }
     if (refusal.detail.retryAfter) reply.header('retry-after', refusal.detail.retryAfter)
     const say = () => t(refusal.message)
-    const sentence = inLanguage(request.headers['accept-language'] ?? '', say)
+    const sentence = writeInLanguage(request.headers['accept-language'] ?? '', say)
     return reply.code(refusal.status).send({ ...refusal.body, error: sentence })
   })
 
-  const routes = routesOf(app, service)
+  const routes = createRouteRegistrar(app, service)
   for (const register of settings.dev ? [...ROUTE_GROUPS, registerDev] : ROUTE_GROUPS)
     register(routes, service)
   return app

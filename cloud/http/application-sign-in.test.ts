@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { Accounts } from '../../src/main/account/accounts.ts'
 import { AccountsFile } from '../../src/main/account/accounts-file.ts'
 import { DataFolder } from '../../src/main/files.ts'
-import { random } from '../secrets.ts'
+import { randomCharacters } from '../secrets.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -35,7 +35,7 @@ function application() {
   }
   browser.visit = async (address: string) => {
     const { search } = new URL(address)
-    const email = `${browser.person}-${random(6)}@example.com`
+    const email = `${browser.person}-${randomCharacters(6)}@example.com`
     const answer = await fetch(`${origin}/auth/sign-up${search}`, {
       method: 'POST',
       redirect: 'manual',

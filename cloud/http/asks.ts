@@ -1,13 +1,13 @@
 import type { SeatRequest } from '../../src/shared/cloud/orgs/records.ts'
-import type { News } from '../comments/notifications.ts'
-import { ring } from '../comments/ring.ts'
-import { tellCounts } from '../comments/tell.ts'
+import type { NewNotification } from '../comments/notifications.ts'
+import { sendNotifications } from '../comments/ring.ts'
+import { sendNotificationCounts } from '../comments/tell.ts'
 import type { Db } from '../engines/db.ts'
-import { note } from '../orgs/log.ts'
+import { addLogEvent } from '../orgs/log.ts'
 import { emailOf, setTeamMember } from '../orgs/members.ts'
-import { type By, orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
-import { withRules } from '../orgs/rules.ts'
-import { type Team, teamOf } from '../orgs/teams.ts'
+import { type LoggedInActor, notifyOrg, notifyPeople, requireOrg } from '../orgs/orgs.ts'
+import { runOrgRules } from '../orgs/rules.ts'
+import { requireTeam, type Team } from '../orgs/teams.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
@@ -22,13 +22,13 @@ type AdminRequestKind = 'guest_request' | 'seat_request' | 'team_join_request'
  * Returns the thread ID under which all notifications of one request are stored. `placeId` is the ID of the
  * organisation or team.
  */
-export const askName = (placeId: string, id: string) => `${placeId}/${id}`
+export const requestThreadId = (placeId: string, id: string) => `${placeId}/${id}`
 
 /**
  * Marks all notifications of a request as answered. Returns the users who had one. Call `tellCounts` for them after the
  * commit.
  */
-export async function settleAsk(
+export async function markRequestAnswered(
   t: Db,
   kind: AdminRequestKind,
   name: string,
@@ -42,29 +42,38 @@ export async function settleAsk(
 }
 
 /** Notifies all admins of an organisation except the user who caused the notification. */
-export async function ringAdmins(service: Service, orgId: string, notification: Omit<News, 'userId'>) {
+export async function notifyOrgAdmins(
+  service: Service,
+  orgId: string,
+  notification: Omit<NewNotification, 'userId'>,
+) {
   const admins = await service.db.all<{ user_id: string }>(
     "SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL AND user_id <> $2",
     [orgId, notification.actorId],
   )
-  await ring(
+  await sendNotifications(
     service,
     admins.map(({ user_id: userId }) => ({ userId, ...notification })),
   )
 }
 
-export async function askForSeat(service: Service, actor: By, orgId: string, request: SeatRequest) {
+export async function notifySeatRequest(
+  service: Service,
+  actor: LoggedInActor,
+  orgId: string,
+  request: SeatRequest,
+) {
   const { id: actorId } = actor.caller.user
   // A new request for a seat replaces the member's older ones.
   const older = await service.db.all<{ user_id: string }>(
     `DELETE FROM notifications WHERE kind = 'seat_request' AND actor_id = $1 AND thread_id LIKE $2
        AND state IS NULL RETURNING user_id`,
-    [actorId, askName(orgId, '%')],
+    [actorId, requestThreadId(orgId, '%')],
   )
-  for (const { user_id } of older) await tellCounts(service, user_id)
+  for (const { user_id } of older) await sendNotificationCounts(service, user_id)
   if (request.state !== 'pending') return
-  const threadId = askName(orgId, request.id)
-  await ringAdmins(service, orgId, {
+  const threadId = requestThreadId(orgId, request.id)
+  await notifyOrgAdmins(service, orgId, {
     kind: 'seat_request',
     actorId,
     threadId,
@@ -73,22 +82,25 @@ export async function askForSeat(service: Service, actor: By, orgId: string, req
   })
 }
 
-export async function answerSeat(
+export async function answerSeatRequest(
   service: Service,
-  actor: By,
+  actor: LoggedInActor,
   orgId: string,
   requestId: string,
   isApproved: boolean,
 ) {
   const { request, asked } = await service.db.tx(async (t) => {
-    const org = await orgOf(t, actor.caller, orgId, 'admin')
-    const request = await withRules(service, t, org, actor, ({ admin }) =>
+    const org = await requireOrg(t, actor.caller, orgId, 'admin')
+    const request = await runOrgRules(service, t, org, actor, ({ admin }) =>
       admin.answerSeatRequest(orgId, requestId, isApproved),
     )
-    return { request, asked: await settleAsk(t, 'seat_request', askName(orgId, requestId), isApproved) }
+    return {
+      request,
+      asked: await markRequestAnswered(t, 'seat_request', requestThreadId(orgId, requestId), isApproved),
+    }
   })
-  for (const userId of asked) await tellCounts(service, userId)
-  await ring(service, [
+  for (const userId of asked) await sendNotificationCounts(service, userId)
+  await sendNotifications(service, [
     {
       userId: request.userId,
       kind: isApproved ? 'seat_request_approved' : 'seat_request_denied',
@@ -97,50 +109,55 @@ export async function answerSeat(
     },
   ])
   // The member's seat may have changed, so applications reload their organisations.
-  await tellOrg(service, orgId, { what: 'orgs' })
+  await notifyOrg(service, orgId, { what: 'orgs' })
   return request
 }
 
 /** Notifies a team's admins that a member of the organisation wants to join the team. */
-export async function askForTeam(service: Service, actor: By, team: Team) {
+export async function notifyTeamJoinRequest(service: Service, actor: LoggedInActor, team: Team) {
   const leading = await service.db.all<{ user_id: string }>(
     `SELECT p.user_id FROM team_members m JOIN org_people p ON p.org_id = $2 AND p.email = m.email
      WHERE m.team_id = $1 AND m.admin = 1 AND p.user_id IS NOT NULL`,
     [team.id, team.org_id],
   )
   const { id: actorId } = actor.caller.user
-  const threadId = askName(team.id, actorId)
+  const threadId = requestThreadId(team.id, actorId)
   const news = { kind: 'team_join_request', actorId, threadId, text: team.name }
-  await ring(
+  await sendNotifications(
     service,
     leading.map(({ user_id: userId }) => ({ userId, ...news })),
   )
 }
 
-export async function answerForTeam(
+export async function answerTeamJoinRequest(
   service: Service,
-  actor: By,
+  actor: LoggedInActor,
   teamId: string,
   userId: string,
   isApproved: boolean,
 ) {
   const { team, asked } = await service.db.tx(async (t) => {
-    const team = await teamOf(t, actor.caller, teamId, 'manage')
+    const team = await requireTeam(t, actor.caller, teamId, 'manage')
     const waiting = await t.all(
       'DELETE FROM team_requests WHERE team_id = $1 AND user_id = $2 RETURNING user_id',
       [team.id, userId],
     )
     if (waiting.length === 0) throw new Refusal('already', 'This request was answered')
-    const asked = await settleAsk(t, 'team_join_request', askName(team.id, userId), isApproved)
+    const asked = await markRequestAnswered(
+      t,
+      'team_join_request',
+      requestThreadId(team.id, userId),
+      isApproved,
+    )
     if (!isApproved) return { team, asked }
     const email = await emailOf(t, team.org_id, `u:${userId}`)
     await setTeamMember(t, team.id, email, { role: 'editor', admin: false })
-    const org = await orgOf(t, actor.caller, team.org_id)
+    const org = await requireOrg(t, actor.caller, team.org_id)
     const entity = { type: 'team', id: team.id, name: team.name }
-    await note(service, t, org, actor, 'team_member_add', entity, { email }, team.id)
+    await addLogEvent(service, t, org, actor, 'team_member_add', entity, { email }, team.id)
     return { team, asked }
   })
-  for (const asker of asked) await tellCounts(service, asker)
-  await tellOrg(service, team.org_id, { what: 'team', teamId: team.id })
-  tellPeople(service, [userId], { what: 'teams', orgId: team.org_id })
+  for (const asker of asked) await sendNotificationCounts(service, asker)
+  await notifyOrg(service, team.org_id, { what: 'team', teamId: team.id })
+  notifyPeople(service, [userId], { what: 'teams', orgId: team.org_id })
 }

@@ -1,25 +1,25 @@
 import type { Readable } from 'node:stream'
 import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
-import { tellImage } from '../access/notices.ts'
-import { countToday, requireRoom } from '../accounts/quotas.ts'
-import { one, places } from '../engines/db.ts'
+import { notifyImageUploaded } from '../access/notices.ts'
+import { countDailyAction, requireQuota } from '../accounts/quotas.ts'
+import { firstRow, placeholders } from '../engines/db.ts'
 import {
-  arriving,
-  discard,
-  hashing,
+  createObjectId,
+  deleteObject,
   isStored,
-  keep,
-  newObject,
-  placedId,
-  type Received,
+  type ReceivedData,
+  readBody,
   readStored,
-  takeIn,
-  wrongHash,
+  receiveForOwner,
+  registerObject,
+  storePermanently,
+  withHashes,
+  wrongHashError,
 } from '../files/bytes.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import type { Group } from './serve.ts'
+import type { RouteGroup } from './serve.ts'
 
 interface Upload {
   id: string
@@ -30,7 +30,7 @@ interface Upload {
  * Registers the routes for images and other media of files. Knowing a hash isn't enough to read an image: a user must
  * have uploaded it to a file that the user can open.
  */
-export const registerBlobs: Group = (serve, service) => {
+export const registerBlobs: RouteGroup = (serve, service) => {
   const { db, objects } = service
 
   serve('GET /files/:key/blobs/:sha1', async ({ params }) => {
@@ -44,8 +44,8 @@ export const registerBlobs: Group = (serve, service) => {
       bytes.stream.resume()
       return {}
     }
-    await countToday(service, caller.user.id, 'uploads_per_day')
-    await takeIn(service, bytes, access.file, async (received) => {
+    await countDailyAction(service, caller.user.id, 'uploads_per_day')
+    await receiveForOwner(service, bytes, access.file, async (received) => {
       await judgeAgain()
       await storeBlob(service, access.file, params.sha1, received)
     })
@@ -57,7 +57,7 @@ export const registerBlobs: Group = (serve, service) => {
     if (sha1s.length === 0) return {}
     const rows = await db.all<{ sha1: string; size: number }>(
       `SELECT b.sha1, b.size FROM file_blobs b LEFT JOIN objects o ON o.id = b.object
-       WHERE b.file_key = $1 AND o.lost_at IS NULL AND b.sha1 IN ${places(sha1s.length, 2)}`,
+       WHERE b.file_key = $1 AND o.lost_at IS NULL AND b.sha1 IN ${placeholders(sha1s.length, 2)}`,
       [key, ...sha1s],
     )
     return Object.fromEntries(rows.map(({ sha1, size }) => [sha1, size]))
@@ -77,7 +77,7 @@ export const registerBlobs: Group = (serve, service) => {
     const now = service.now()
     // Continue an upload that the user started before, for example if the response was lost. Its size is already
     // included in the used storage.
-    const begun = await one(
+    const begun = await firstRow(
       db.all<Upload>(
         `SELECT id, size FROM uploads WHERE file_key = $1 AND sha1 = $2 AND size = $3 AND user_id = $4
            AND expires_at > $5 LIMIT 1`,
@@ -86,21 +86,21 @@ export const registerBlobs: Group = (serve, service) => {
     )
     if (begun) return { uploadId: begun.id, partSize: SIZES.blobPart }
     // The size counts for the file's owner, and the upload for the daily limit of the user who sends it.
-    await requireRoom(service, db, access.file.owner_id, 'storage_bytes', body.size)
-    await countToday(service, caller.user.id, 'uploads_per_day')
-    const uploadId = await placedId(service, access.file)
+    await requireQuota(service, db, access.file.owner_id, 'storage_bytes', body.size)
+    await countDailyAction(service, caller.user.id, 'uploads_per_day')
+    const uploadId = await createObjectId(service, access.file)
     await db.tx(async (t) => {
       await t.all(
         'INSERT INTO uploads (id, file_key, sha1, size, user_id, expires_at) VALUES ($1, $2, $3, $4, $5, $6)',
         [uploadId, params.key, params.sha1, body.size, caller.user.id, now + LIFETIMES.upload],
       )
-      await requireRoom(service, t, access.file.owner_id, 'storage_bytes', 0)
+      await requireQuota(service, t, access.file.owner_id, 'storage_bytes', 0)
     })
     return { uploadId, partSize: SIZES.blobPart }
   })
 
   async function requireUpload(params: { key: string; sha1: string; upload: string }): Promise<Upload> {
-    const upload = await one(
+    const upload = await firstRow(
       db.all<Upload>(
         'SELECT id, size FROM uploads WHERE id = $1 AND file_key = $2 AND sha1 = $3 AND expires_at > $4',
         [params.upload, params.key, params.sha1, service.now()],
@@ -123,7 +123,7 @@ export const registerBlobs: Group = (serve, service) => {
     const size = Math.min(SIZES.blobPart, upload.size - (part - 1) * SIZES.blobPart)
     if (bytes.size !== size) throw new Refusal('invalid', `Part ${part} has ${size} bytes`)
     const { stream } = bytes
-    const hashed = hashing(arriving(stream))
+    const hashed = withHashes(readBody(stream))
     const place = `${upload.id} ${part}`
     incomingParts.get(place)?.destroy(new Refusal('busy', 'This part is sent again'))
     incomingParts.set(place, stream)
@@ -142,17 +142,17 @@ export const registerBlobs: Group = (serve, service) => {
       const count = partCountOf(upload)
       if (body.parts.length !== count || body.parts.some(({ part }, i) => part !== i + 1))
         throw new Refusal('invalid', 'Parts are missing', { field: 'parts' })
-      const { bytes, digest } = hashing(objects.parts.read(upload.id, count))
+      const { bytes, digest } = withHashes(objects.parts.read(upload.id, count))
       for await (const _ of bytes);
       const hashes = digest()
       if (hashes.sha1 === params.sha1) {
-        const id = await newObject(service, upload.size, access.file)
+        const id = await registerObject(service, upload.size, access.file)
         await objects.parts.join(upload.id, count, id, upload.size)
         await judgeAgain()
         await storeBlob(service, access.file, params.sha1, { id, size: upload.size, ...hashes }, upload.id)
       }
       await deleteUpload(upload)
-      if (hashes.sha1 !== params.sha1) throw wrongHash()
+      if (hashes.sha1 !== params.sha1) throw wrongHashError()
       return {}
     },
   )
@@ -177,7 +177,7 @@ interface BlobKey {
 }
 
 const findBlob = (service: Service, { key, sha1 }: BlobKey) =>
-  one(
+  firstRow(
     service.db.all<{ object: string; size: number }>(
       'SELECT object, size FROM file_blobs WHERE file_key = $1 AND sha1 = $2',
       [key, sha1],
@@ -197,7 +197,7 @@ async function storeBlob(
   service: Service,
   file: FileRow,
   sha1: string,
-  received: Received,
+  received: ReceivedData,
   /**
    * ID of an upload in parts that is now complete. Its size no longer counts as used storage, because the image itself
    * counts from now on.
@@ -205,10 +205,10 @@ async function storeBlob(
   uploadId = '',
 ) {
   if (received.sha1 !== sha1) {
-    await discard(service, received.id)
-    throw wrongHash()
+    await deleteObject(service, received.id)
+    throw wrongHashError()
   }
-  await keep(service, received, async (t, object) => {
+  await storePermanently(service, received, async (t, object) => {
     if (uploadId) await t.all('UPDATE uploads SET size = 0 WHERE id = $1', [uploadId])
     await t.all(
       `INSERT INTO file_blobs (file_key, sha1, object, size) VALUES ($1, $2, $3, $4)
@@ -217,5 +217,5 @@ async function storeBlob(
       [file.key, sha1, object, received.size],
     )
   })
-  tellImage(service, file.key, sha1)
+  notifyImageUploaded(service, file.key, sha1)
 }

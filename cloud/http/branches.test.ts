@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { packEnvelope } from '../../src/shared/cloud/envelope.ts'
-import { writeLetters } from '../jobs/letters.ts'
+import { sendDueEmails } from '../jobs/letters.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -39,11 +39,15 @@ it('lets editors of a file create a branch, and shows it to everybody with acces
   const again = await cloud.call('editor', 'POST /files/:key/branches', { params: { key: main }, body })
   expect(again.json).toEqual(json)
   const other = () => ({ params: { key: main }, body: { ...body, branchKey: `branch-${++made}` } })
-  expect(await cloud.asEverybody('POST /files/:key/branches', other)).toEqual([200, 200, 403, 404, 401, 403])
-  expect(await cloud.asEverybody('GET /files/:key/branches', { params: { key: main } })).toEqual([
+  expect(await cloud.statusForEveryUser('POST /files/:key/branches', other)).toEqual([
+    200, 200, 403, 404, 401, 403,
+  ])
+  expect(await cloud.statusForEveryUser('GET /files/:key/branches', { params: { key: main } })).toEqual([
     200, 200, 200, 404, 401, 403,
   ])
-  expect(await cloud.asEverybody('GET /files/:key', { params })).toEqual([200, 200, 200, 404, 404, 403])
+  expect(await cloud.statusForEveryUser('GET /files/:key', { params })).toEqual([
+    200, 200, 200, 404, 404, 403,
+  ])
   const ofBranch = await cloud.call('editor', 'POST /files/:key/branches', {
     params,
     body: { ...body, branchKey: 'branch-of-branch' },
@@ -104,7 +108,7 @@ it('updates a branch only if the new state of its main file was uploaded, which 
   expect((await step('editor', 'update', [5, 0])).json.branch.baseSeq).toBe(5)
   await put('5', 'forged')
   expect([await base('3'), await base('5')]).toEqual(['start', 'later'])
-  await cloud.damage('branch_bases', 'seq = 5 AND branch = $1', params.key)
+  await cloud.damageStoredObject('branch_bases', 'seq = 5 AND branch = $1', params.key)
   const lost = await cloud.call('viewer', 'GET /branches/:key/base', { params, query: { seq: '5' } })
   expect(lost.status).toBe(404)
 })
@@ -136,7 +140,7 @@ it('requests reviews, and lets each reviewer answer for themselves', async () =>
   // The user who requested the review gets an email with the reviewer's comment.
   const letters: string[] = []
   cloud.service.mail = { send: async ({ to, text }) => void letters.push(`${to} ${text}`) }
-  await writeLetters(cloud.service)
+  await sendDueEmails(cloud.service)
   const letter = letters.find((each) => each.startsWith('editor@'))
   expect(letter).toContain('“viewer: wider, please”')
   expect(letter).toContain(`/f/${params.key}?review=1`)

@@ -4,26 +4,26 @@ import { answered, closed, requested, withdrawn } from '../../src/shared/branche
 import { type Envelope, unpackEnvelope } from '../../src/shared/cloud/envelope.ts'
 import { Count, Sha1, Text } from '../../src/shared/cloud/records.ts'
 import type { BranchReview } from '../../src/shared/store/branches.ts'
-import { type Access, hasFile } from '../access/access.ts'
-import { tellReview } from '../access/notices.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
+import { type Access, hasAccessBeyondLink } from '../access/access.ts'
+import { notifyReviewChanged } from '../access/notices.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import {
   type BranchRow,
   branchesOf,
-  branchOf,
-  branchRecord,
   registerBranch,
+  requireBranch,
   reviewOf,
+  toBranch,
 } from '../branches/branches.ts'
-import { merge, requireActive, update } from '../branches/carry.ts'
-import { ring } from '../comments/ring.ts'
-import { one, places } from '../engines/db.ts'
-import { addEvent } from '../files/activity.ts'
-import { arriving, keep, readStored, takeIn } from '../files/bytes.ts'
+import { mergeBranch, requireActive, updateBranch } from '../branches/carry.ts'
+import { sendNotifications } from '../comments/ring.ts'
+import { firstRow, placeholders } from '../engines/db.ts'
+import { addHistoryEvent } from '../files/activity.ts'
+import { readBody, readStored, receiveForOwner, storePermanently } from '../files/bytes.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
-import type { Call, Group } from './serve.ts'
+import { randomCharacters } from '../secrets.ts'
+import type { CheckedRequest, RouteGroup } from './serve.ts'
 
 const EnvelopeSchema = Compile(
   Type.Object({
@@ -35,9 +35,9 @@ const EnvelopeSchema = Compile(
   }),
 )
 
-async function readEnvelope({ stream }: Call<'POST /branches/:key/merge'>['bytes']) {
+async function readEnvelope({ stream }: CheckedRequest<'POST /branches/:key/merge'>['bytes']) {
   const parts: Uint8Array[] = []
-  for await (const part of arriving(stream)) parts.push(part)
+  for await (const part of readBody(stream)) parts.push(part)
   const envelope = unpackEnvelope(Buffer.concat(parts))
   if (!envelope || !EnvelopeSchema.Check(envelope.words))
     throw new Refusal('invalid', 'That isn’t a change of a branch')
@@ -54,7 +54,7 @@ function requireMainFileEditor({ main }: Access) {
 }
 
 /** Registers the routes to create, update, review and merge branches of shared files. */
-export const registerBranches: Group = (serve, service) => {
+export const registerBranches: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /files/:key/branches', async ({ params, query, caller }) => ({
@@ -66,19 +66,19 @@ export const registerBranches: Group = (serve, service) => {
   )
 
   serve('GET /branches/:key', async ({ params: { key } }) => ({
-    branch: branchRecord(await branchOf(db, key)),
+    branch: toBranch(await requireBranch(db, key)),
   }))
 
   serve('PATCH /branches/:key', async ({ params: { key }, access, body, caller }) => {
     requireMainFileEditor(access)
     const branch = await db.tx(async (t) => {
-      const before = await branchOf(t, key)
+      const before = await requireBranch(t, key)
       const { name = before.name, status = before.status } = body
       if (status !== before.status && before.status === 'merged')
         throw new Refusal('invalid', "A merged branch can't be restored. Duplicate it instead.")
       if (name !== before.name) {
         await t.all('UPDATE files SET name = $2 WHERE key = $1', [key, name])
-        await addEvent(service, t, key, 'renamed', caller.user.id, name)
+        await addHistoryEvent(service, t, key, 'renamed', caller.user.id, name)
       }
       if (status !== before.status) {
         const archivedAt = status === 'archived' ? service.now() : null
@@ -87,17 +87,17 @@ export const registerBranches: Group = (serve, service) => {
           status,
           archivedAt,
         ])
-        await raiseRights(t, `file:${key}`)
+        await markRightsChanged(t, `file:${key}`)
       }
-      return branchRecord(await branchOf(t, key))
+      return toBranch(await requireBranch(t, key))
     })
-    tellRights(service, `file:${key}`)
+    recheckRights(service, `file:${key}`)
     return { branch }
   })
 
   serve('GET /branches/:key/base', async ({ params: { key }, query }) => {
-    const wanted = query.seq === undefined ? (await branchOf(db, key)).base_seq : Number(query.seq)
-    const base = await one(
+    const wanted = query.seq === undefined ? (await requireBranch(db, key)).base_seq : Number(query.seq)
+    const base = await firstRow(
       db.all<{ object: string; size: number; seq: number }>(
         `SELECT object, size, seq FROM branch_bases WHERE branch = $1 AND ${wanted > 0 ? 'seq = $2' : 'seq >= $2'}
          ORDER BY seq LIMIT 1`,
@@ -110,10 +110,10 @@ export const registerBranches: Group = (serve, service) => {
 
   serve('PUT /branches/:key/base', async ({ params: { key }, query, bytes, access, judgeAgain }) => {
     requireMainFileEditor(access)
-    await takeIn(service, bytes, access.file, async (received) => {
+    await receiveForOwner(service, bytes, access.file, async (received) => {
       await judgeAgain()
-      await keep(service, received, async (t, object) => {
-        const { base_seq } = await branchOf(t, key)
+      await storePermanently(service, received, async (t, object) => {
+        const { base_seq } = await requireBranch(t, key)
         // Merging compares with the state from which the branch was created or last updated, so that state can't be
         // replaced.
         const isFixed = Number(query.seq) <= base_seq
@@ -128,17 +128,17 @@ export const registerBranches: Group = (serve, service) => {
   })
 
   for (const [route, step] of [
-    ['POST /branches/:key/update', update],
-    ['POST /branches/:key/merge', merge],
+    ['POST /branches/:key/update', updateBranch],
+    ['POST /branches/:key/merge', mergeBranch],
   ] as const)
     serve(route as 'POST /branches/:key/merge', async ({ params, access, bytes, caller, judgeAgain }) => {
       requireMainFileEditor(access)
-      const branch = await branchOf(db, params.key)
+      const branch = await requireBranch(db, params.key)
       requireActive(branch)
       const carried = { service, user: caller.user, ...(await readEnvelope(bytes)) }
       const done = await step(carried, branch, async () => requireMainFileEditor(await judgeAgain()))
       if (route === 'POST /branches/:key/merge' && branch.created_by !== caller.user.id)
-        await ring(service, [
+        await sendNotifications(service, [
           {
             userId: branch.created_by,
             kind: 'branch_merged',
@@ -146,7 +146,7 @@ export const registerBranches: Group = (serve, service) => {
             fileKey: branch.main_key,
           },
         ])
-      return done as Awaited<ReturnType<typeof merge>>
+      return done as Awaited<ReturnType<typeof mergeBranch>>
     })
 
   /**
@@ -158,14 +158,14 @@ export const registerBranches: Group = (serve, service) => {
     step: (review: BranchReview | null, row: BranchRow) => BranchReview,
   ): Promise<{ review: BranchReview; row: BranchRow }> {
     const done = await db.tx(async (t) => {
-      const row = await branchOf(t, key)
+      const row = await requireBranch(t, key)
       const next = step(reviewOf(row), row)
       const ids = next.reviewers.map(({ userId }) => userId)
       const people =
         ids.length === 0
           ? []
           : await t.all<{ id: string; name: string }>(
-              `SELECT id, name FROM users WHERE id IN ${places(ids.length)}`,
+              `SELECT id, name FROM users WHERE id IN ${placeholders(ids.length)}`,
               ids,
             )
       const names = new Map(people.map(({ id, name }) => [id, name]))
@@ -177,7 +177,7 @@ export const registerBranches: Group = (serve, service) => {
       await t.all('UPDATE branches SET review = $2 WHERE key = $1', [key, JSON.stringify(named)])
       return { review: named, row }
     })
-    tellReview(service, key)
+    notifyReviewChanged(service, key)
     return done
   }
   const personOf = ({ user: { id, name } }: Caller) => ({ id, name })
@@ -188,19 +188,19 @@ export const registerBranches: Group = (serve, service) => {
 
   serve('POST /branches/:key/reviews', async ({ params: { key }, access, body, caller }) => {
     requireMainFileEditor(access)
-    const person = { user: personOf(caller), now: service.now(), newId: () => random(16) }
+    const person = { user: personOf(caller), now: service.now(), newId: () => randomCharacters(16) }
     // Only people with access to the file can review it. Others would learn the branch's name from the notification,
     // and the response would reveal their names.
     const allowed = new Set<string>()
     for (const id of new Set(body.reviewerIds))
-      if (await hasFile(service, { id, guest: false }, key)) allowed.add(id)
+      if (await hasAccessBeyondLink(service, { id, guest: false }, key)) allowed.add(id)
     const asked = { ...body, reviewerIds: body.reviewerIds.filter((id) => allowed.has(id)) }
     const done = await changeReview(key, (before, row) => {
       requireActive(row)
       return requested(before, asked, person)
     })
     const others = done.review.reviewers.filter(({ userId }) => userId !== caller.user.id)
-    await ring(
+    await sendNotifications(
       service,
       others.map(({ userId }) => ({
         userId,
@@ -220,7 +220,7 @@ export const registerBranches: Group = (serve, service) => {
     })
     const { requestedBy } = done.review
     if (requestedBy && requestedBy !== caller.user.id)
-      await ring(service, [
+      await sendNotifications(service, [
         {
           userId: requestedBy,
           kind: 'branch_review',

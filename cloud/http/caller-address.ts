@@ -1,15 +1,15 @@
 import type { IncomingMessage } from 'node:http'
 import { ipInCidr } from '../../src/shared/cloud/addresses.ts'
-import type { Passing } from './passing.ts'
+import type { RequestForwarding } from './passing.ts'
 
 /**
  * Returns the IP address of the client that sent a request. Addresses in the header `x-forwarded-for` count only if
  * they were added by one of the service's own proxies.
  */
-export function callerAddress(
+export function clientIpOf(
   request: IncomingMessage,
   proxies: readonly string[],
-  passing: Pick<Passing, 'originOf'>,
+  passing: Pick<RequestForwarding, 'originOf'>,
 ): string {
   const origin = passing.originOf(request)
   if (origin) return origin.ip

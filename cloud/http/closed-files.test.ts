@@ -3,15 +3,15 @@ import { TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
 import type { Route } from '../../src/shared/cloud/route.ts'
 import { ROUTES, type RouteName } from '../../src/shared/cloud/routes.ts'
 import type { NotificationPage } from '../../src/shared/notifications/records.ts'
-import { notify } from '../comments/notifications.ts'
-import type { Letter } from '../engines/mail.ts'
-import { writeLetters } from '../jobs/letters.ts'
-import { fingerprint, random } from '../secrets.ts'
-import { organisation, ownDomain } from '../testing/organisation.ts'
+import { storeNotification } from '../comments/notifications.ts'
+import type { Email } from '../engines/mail.ts'
+import { sendDueEmails } from '../jobs/letters.ts'
+import { hashSecret, randomCharacters } from '../secrets.ts'
+import { addVerifiedDomain, createTestOrganisation } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
-const letters: Letter[] = []
+const letters: Email[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
   cloud.service.mail = { send: async (letter) => void letters.push(letter) }
@@ -58,7 +58,7 @@ interface LostAccess {
 }
 
 const inFolder = async (columns: Record<string, string | number> = {}) => {
-  const place = await organisation(cloud)
+  const place = await createTestOrganisation(cloud)
   const { org, project } = place
   return { ...place, key: await cloud.addFile({ org_id: org, folder_id: project, ...EXPIRED, ...columns }) }
 }
@@ -120,7 +120,7 @@ const lostAccessCases: Record<string, LostAccess> = {
       const { org, key } = await inFolder()
       const params = { org }
       await cloud.call('owner', 'PUT /orgs/:org/admin/governance', { params, body: { governancePlus: true } })
-      await ownDomain(cloud, org, `${org}.example`)
+      await addVerifiedDomain(cloud, org, `${org}.example`)
       const body = { enabled: true, ranges: ['203.0.113.0/24'] }
       await cloud.call('owner', 'PUT /orgs/:org/admin/ip-allowlist', { params, body })
       return key
@@ -143,13 +143,13 @@ const lostAccessCases: Record<string, LostAccess> = {
 /** Creates an access token, which external programs use instead of a session. */
 async function createAccessToken(who: Person): Promise<string> {
   const { service } = cloud
-  const token = random(24)
+  const token = randomCharacters(24)
   await service.db.all(
     `INSERT INTO api_tokens (hash, id, user_id, description, scopes, created_at, expires_at)
      VALUES ($1, $2, $3, '', $4, 0, $5)`,
     [
-      fingerprint(token),
-      random(8),
+      hashSecret(token),
+      randomCharacters(8),
       cloud.people[who].id,
       JSON.stringify(TOKEN_SCOPES),
       service.now() + 60_000,
@@ -185,7 +185,7 @@ it.each(Object.entries(lostAccessCases))(
     const { owner, [who]: person } = cloud.people
     const { db } = cloud.service
     const body = {
-      id: `c_${random(8)}`,
+      id: `c_${randomCharacters(8)}`,
       threadId: null,
       message: 'Secret',
       mentions: [person.id],
@@ -193,10 +193,10 @@ it.each(Object.entries(lostAccessCases))(
     }
     const now = cloud.service.now()
     const news = { userId: person.id, kind: 'mention', actorId: owner.id, fileKey: key, threadId: body.id }
-    await db.tx((t) => notify(t, { ...news, letterAt: now }, now))
+    await db.tx((t) => storeNotification(t, { ...news, letterAt: now }, now))
     await cloud.call('owner', 'POST /files/:key/comments', { params: { key }, body })
     letters.length = 0
-    await writeLetters(cloud.service)
+    await sendDueEmails(cloud.service)
     expect(letters.some(({ text }) => text.includes('Secret'))).toBe(false)
     expect(letters.some(({ to, text }) => to === person.email && text.includes(key))).toBe(written)
     const { items } = (await cloud.call(who, 'GET /notifications')).json as NotificationPage

@@ -1,14 +1,14 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { organisation, type Place, sayYes } from '../testing/organisation.ts'
+import { createTestOrganisation, sayYes, type TestOrganisation } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
-let place: Place
+let place: TestOrganisation
 const key = `file-${'c'.repeat(22)}`
 const params = { key }
 beforeAll(async () => {
   cloud = await startTestCloud()
-  place = await organisation(cloud)
+  place = await createTestOrganisation(cloud)
   const { org: orgId, project: projectId } = place
   await cloud.call('editor', 'POST /files', { body: { key, name: 'Poster', orgId, projectId } })
   await cloud.service.db.all('DELETE FROM notifications')

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { CLOSE } from '../../src/shared/cloud/room.ts'
-import { listenIn, openInbox } from '../testing/inbox.ts'
+import { collectNotifications, connectToNotifications } from '../testing/inbox.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -15,7 +15,7 @@ const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
 it('notifies members of comments that concern them, unless they lost access to the file', async () => {
   const key = await cloud.addFile({ name: 'Plan', link_access: 'viewer' })
   const { viewer } = cloud.people
-  const { heard, close } = await listenIn(cloud, 'viewer')
+  const { heard, close } = await collectNotifications(cloud, 'viewer')
 
   const body = { id: 'c_first1', threadId: null, message: 'Look', mentions: [viewer.id], anchor: ANCHOR }
   const posted = await cloud.call('editor', 'POST /files/:key/comments', { params: { key }, body })
@@ -37,7 +37,7 @@ it('notifies members of comments that concern them, unless they lost access to t
   const report = await cloud.call('viewer', 'GET /files/:key/report', { params: { key } })
   expect(report.json.comments).toEqual({ threads: 1, open: 1 })
   // Users who only have the file's link can read and write comments, but aren't notified of them.
-  expect(await cloud.asEverybody('GET /files/:key/comments', { params: { key } })).toEqual([
+  expect(await cloud.statusForEveryUser('GET /files/:key/comments', { params: { key } })).toEqual([
     ...[200, 200, 200, 200, 401, 403],
   ])
   expect((await cloud.call('stranger', 'GET /notifications')).json).toMatchObject({ items: [] })
@@ -47,7 +47,7 @@ it('notifies members of comments that concern them, unless they lost access to t
   await cloud.call('owner', 'DELETE /files/:key/members/:email', { params: { key, email: viewer.email } })
   expect((await cloud.call('viewer', 'GET /notifications')).json).toMatchObject({ items: [], unread: 0 })
 
-  const stranger = openInbox(cloud, 'wrong')
+  const stranger = connectToNotifications(cloud, 'wrong')
   expect((await once(stranger, 'close'))[0]).toBe(CLOSE.access)
   close()
 })

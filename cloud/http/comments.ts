@@ -1,26 +1,26 @@
 import type { Access, FileRow } from '../access/access.ts'
-import { tellComments } from '../access/notices.ts'
-import { colleaguesIn } from '../access/team-people.ts'
+import { notifyCommentsChanged } from '../access/notices.ts'
+import { mentionablePeople } from '../access/team-people.ts'
 import { limitOf } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import {
   addComment,
+  type CommentViewer,
   changeComment,
   commentsOf,
-  markRead,
-  type Reader,
-  react,
+  markThreadsRead,
   removeComment,
+  setReaction,
 } from '../comments/comments.ts'
-import { readThreads } from '../comments/notifications.ts'
-import { ring } from '../comments/ring.ts'
-import { whoHears } from '../comments/rules.ts'
-import { tellCounts } from '../comments/tell.ts'
-import { addOne } from '../counting.ts'
-import { one } from '../engines/db.ts'
+import { markThreadNotificationsRead } from '../comments/notifications.ts'
+import { sendNotifications } from '../comments/ring.ts'
+import { notifiedPeople } from '../comments/rules.ts'
+import { sendNotificationCounts } from '../comments/tell.ts'
+import { incrementCounter } from '../counting.ts'
+import { firstRow } from '../engines/db.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import type { Group } from './serve.ts'
+import type { RouteGroup } from './serve.ts'
 
 const MINUTE_MS = 60_000
 
@@ -28,20 +28,20 @@ const MINUTE_MS = 60_000
  * Registers the routes for comments of files. Most respond with all current comments, so that the client also gets what
  * others wrote in the meantime.
  */
-export const registerComments: Group = (serve, service) => {
+export const registerComments: RouteGroup = (serve, service) => {
   const { db } = service
-  const viewerOf = ({ caller: { user }, access }: { caller: Caller; access: Access }): Reader => ({
+  const viewerOf = ({ caller: { user }, access }: { caller: Caller; access: Access }): CommentViewer => ({
     user: { id: user.id, name: user.name, email: user.email, picture: user.picture },
     edits: access.rights.canEdit,
     now: service.now(),
   })
   /** Returns the user as the author of a change. Throws if they can't comment. */
-  const requireCommenter = (call: { caller: Caller; access: Access }): Reader => {
+  const requireCommenter = (call: { caller: Caller; access: Access }): CommentViewer => {
     if (!call.access.rights.canComment) throw forbidden()
     return viewerOf(call)
   }
-  const currentComments = async (key: string, reader: Reader, isNews = true) => {
-    if (isNews) tellComments(service, key)
+  const currentComments = async (key: string, reader: CommentViewer, isNews = true) => {
+    if (isNews) notifyCommentsChanged(service, key)
     return commentsOf(db, key, reader)
   }
 
@@ -49,9 +49,10 @@ export const registerComments: Group = (serve, service) => {
   const markNotificationsAsRead = async (
     key: string,
     threadIds: readonly string[],
-    { user, now }: Reader,
+    { user, now }: CommentViewer,
   ) => {
-    if (await db.tx((t) => readThreads(t, user.id, key, threadIds, now))) await tellCounts(service, user.id)
+    if (await db.tx((t) => markThreadNotificationsRead(t, user.id, key, threadIds, now)))
+      await sendNotificationCounts(service, user.id)
   }
 
   serve('GET /files/:key/comments', (call) => commentsOf(db, call.params.key, viewerOf(call)))
@@ -74,11 +75,11 @@ export const registerComments: Group = (serve, service) => {
       for (const { resolved, reactions, ...comment } of call.body.comments) {
         // An earlier attempt may have imported this comment already. Skip it, because it may have been changed since.
         if (!(await addComment(t, key, comment, writer))) continue
-        for (const emoji of reactions) await react(t, key, comment.id, emoji, true, writer)
+        for (const emoji of reactions) await setReaction(t, key, comment.id, emoji, true, writer)
         if (resolved) await changeComment(t, key, comment.id, { resolved }, writer)
       }
     })
-    tellComments(service, key)
+    notifyCommentsChanged(service, key)
     return {}
   })
 
@@ -100,7 +101,7 @@ export const registerComments: Group = (serve, service) => {
   serve('POST /files/:key/comments/read', async (call) => {
     const { params, body } = call
     const reader = viewerOf(call)
-    await db.tx((t) => markRead(t, params.key, body.threadIds, body.read, reader))
+    await db.tx((t) => markThreadsRead(t, params.key, body.threadIds, body.read, reader))
     if (body.read) await markNotificationsAsRead(params.key, body.threadIds, reader)
     return currentComments(params.key, reader, false)
   })
@@ -112,8 +113,8 @@ export const registerComments: Group = (serve, service) => {
   ) => {
     const { key, id } = call.params
     const writer = requireCommenter(call)
-    const changed = await db.tx((t) => react(t, key, id, emoji, on, writer))
-    const comment = await one(
+    const changed = await db.tx((t) => setReaction(t, key, id, emoji, on, writer))
+    const comment = await firstRow(
       db.all<{ user_id: string; thread_id: string }>(
         `SELECT c.user_id, c.thread_id FROM comments c JOIN users u ON u.id = c.user_id
          WHERE c.file_key = $1 AND c.id = $2`,
@@ -122,7 +123,9 @@ export const registerComments: Group = (serve, service) => {
     )
     if (on && changed && comment && comment.user_id !== writer.user.id) {
       const { user_id: userId, thread_id: threadId } = comment
-      await ring(service, [{ userId, kind: 'reaction', actorId: writer.user.id, fileKey: key, threadId }])
+      await sendNotifications(service, [
+        { userId, kind: 'reaction', actorId: writer.user.id, fileKey: key, threadId },
+      ])
     }
     return currentComments(key, writer, changed)
   }
@@ -134,7 +137,7 @@ async function requireCommentRate(service: Service, userId: string) {
   const kind = 'comments_per_minute'
   if (!service.faults.limits && service.faults.quota[kind] === undefined) return
   const limit = await limitOf(service, service.db, userId, kind)
-  const { n } = await addOne(service, `user:${userId}`, kind, MINUTE_MS)
+  const { n } = await incrementCounter(service, `user:${userId}`, kind, MINUTE_MS)
   if (n > limit) throw new Refusal('quota_exceeded', 'That was fast. Go on in a minute.', { kind, limit })
 }
 
@@ -143,13 +146,13 @@ async function notifyOfComment(
   service: Service,
   file: FileRow,
   { id, threadId }: { id: string; threadId: string | null },
-  { user }: Reader,
+  { user }: CommentViewer,
 ) {
   const { db } = service
   const { key } = file
   const thread = threadId ?? id
   const [members, rows] = await Promise.all([
-    colleaguesIn(db, file),
+    mentionablePeople(db, file),
     db.all<{ id: string; user_id: string; mentions: string; email: string }>(
       `SELECT c.id, c.user_id, c.mentions, u.email FROM comments c JOIN users u ON u.id = c.user_id
        WHERE c.file_key = $1 AND c.thread_id = $2`,
@@ -160,7 +163,7 @@ async function notifyOfComment(
   // Users who wrote here after opening the file by its link are also notified of replies. `ring` leaves them out when
   // the link no longer works for them.
   const visitors = rows.filter((row) => !known.has(row.user_id))
-  const hears = whoHears({
+  const hears = notifiedPeople({
     actor: user.id,
     mentions: JSON.parse(rows.find((row) => row.id === id)?.mentions ?? '[]'),
     participants: rows.filter((row) => row.id !== id).map((row) => row.user_id),
@@ -169,7 +172,7 @@ async function notifyOfComment(
       ...visitors.map(({ user_id, email }) => ({ id: user_id, email })),
     ],
   })
-  await ring(
+  await sendNotifications(
     service,
     [...hears].map(([userId, kind]) => ({ userId, kind, actorId: user.id, fileKey: key, threadId: thread })),
   )

@@ -8,9 +8,9 @@ import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { snapshotSeqOf } from '../files/snapshots.ts'
-import { CopyLink, newDisk } from '../testing/copy.ts'
-import { settled } from '../testing/kills.ts'
-import { type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { createClientDisk, SimulatedClient } from '../testing/copy.ts'
+import { waitUntilSynchronised } from '../testing/kills.ts'
+import { startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 
 let cloud: TestCloud
 beforeAll(async () => {
@@ -39,11 +39,11 @@ const putSnapshot = (key: string, seq: number, text: string, who: 'owner' | 'edi
 /** Connects to a file as "editor" and renames its first page `times` times. Each time adds one change to the file. */
 async function renamePageTimes(key: string, times: number): Promise<void> {
   const address = `${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${cloud.people.editor.token}`
-  const disk = newDisk(newDocumentMessage())
-  const link = new CopyLink(disk, () => address)
+  const disk = createClientDisk(newDocumentMessage())
+  const link = new SimulatedClient(disk, () => address)
   for (let i = 0; i < times; i++)
     link.edit({ type: 'NODE_CHANGES', nodeChanges: [{ guid: FIRST_PAGE_GUID, name: `${i}` }] })
-  await settled([{ disk, link }])
+  await waitUntilSynchronised([{ disk, link }])
   link.stop()
 }
 
@@ -93,7 +93,10 @@ it('checks who may use the routes for a file’s content', async () => {
     'POST /files/:key/savepoint': [{}, [200, 200, 403, 404, 401, 403]],
   }
   for (const [route, [sent, expected]] of Object.entries(rows)) {
-    const statuses = await cloud.asEverybody(route as RouteName, { params: at, ...sent } as Sent<RouteName>)
+    const statuses = await cloud.statusForEveryUser(
+      route as RouteName,
+      { params: at, ...sent } as TestRequest<RouteName>,
+    )
     expect(statuses, route).toEqual(expected)
   }
 })
@@ -304,7 +307,7 @@ it('reads a version whose document was lost from the file’s snapshot, until it
   const params = { key, id: json.version.id }
   const bytes = bytesOf('a document that loses its end')
   await cloud.call('owner', 'PUT /files/:key/versions/:id/snapshot', { params, bytes })
-  await cloud.damage('versions', 'id = $1', params.id, 10)
+  await cloud.damageStoredObject('versions', 'id = $1', params.id, 10)
   const read = () => cloud.call('viewer', 'GET /files/:key/versions/:id/snapshot', { params })
   expect((await read()).text).toBe('first')
   // When the same document is uploaded again, to any file, the version can be read again.
@@ -317,7 +320,7 @@ it('accepts the document from a client again after all snapshots of a file were 
   await putSnapshot(key, 0, 'first')
   await renamePageTimes(key, 3)
   await putSnapshot(key, 3, 'second')
-  for (const seq of [0, 3]) await cloud.damage('snapshots', `seq = ${seq} AND room = $1`, key)
+  for (const seq of [0, 3]) await cloud.damageStoredObject('snapshots', `seq = ${seq} AND room = $1`, key)
   const read = () => cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
   expect((await read()).json.code).toBe('no_snapshot')
   expect(await snapshotSeqOf(cloud.service.db, key)).toBe(0)
@@ -334,7 +337,7 @@ it.each([0, 3])(
     await putSnapshot(key, 0, 'first')
     await renamePageTimes(key, 3)
     await putSnapshot(key, 2, 'second')
-    await cloud.damage('snapshots', 'seq = 2 AND room = $1', key, left)
+    await cloud.damageStoredObject('snapshots', 'seq = 2 AND room = $1', key, left)
     const read = await cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
     expect([read.text, read.headers.get('x-seq'), read.headers.get('x-sha1')]).toEqual([
       'first',
@@ -355,7 +358,7 @@ it.each([0, 3])('asks clients to upload an image again if only %i bytes of it ar
   const at = (key: string) => ({ params: { key, sha1: sha1(bytes) } })
   const put = (key: string) => cloud.call('editor', 'PUT /files/:key/blobs/:sha1', { ...at(key), bytes })
   for (const each of [key, other]) await put(each)
-  await cloud.damage('file_blobs', 'file_key = $1', key, left)
+  await cloud.damageStoredObject('file_blobs', 'file_key = $1', key, left)
   const read = (key: string) => cloud.call('viewer', 'GET /files/:key/blobs/:sha1', at(key))
   expect((await read(key)).status).toBe(404)
   const body = { sha1s: [sha1(bytes)] }

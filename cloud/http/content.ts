@@ -1,15 +1,15 @@
 import { createHash } from 'node:crypto'
 import { SIZES, TRIES } from '../../src/shared/cloud/limits.ts'
 import { packFrames } from '../../src/shared/cloud/room.ts'
-import { exceededBy, limitOf, roomForChanges } from '../accounts/quotas.ts'
-import { countTry } from '../counting.ts'
-import { type Db, one } from '../engines/db.ts'
-import { type Received, takeIn, wrongHash } from '../files/bytes.ts'
-import { nextIds } from '../files/ids.ts'
-import { keepSnapshot, readSnapshot, requireRoomAt } from '../files/snapshots.ts'
+import { bytesLeftForChanges, limitOf, quotaErrorOfOwner } from '../accounts/quotas.ts'
+import { countAttempt } from '../counting.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { type ReceivedData, receiveForOwner, wrongHashError } from '../files/bytes.ts'
+import { reserveLayerIds } from '../files/ids.ts'
+import { readSnapshot, requireSnapshotQuota, storeSnapshot } from '../files/snapshots.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import { downFrame, readFrames, schemaText } from '../rooms/frames.ts'
-import type { Group } from './serve.ts'
+import { encodeStoredFrame, readStoredFrames, schemaMessage } from '../rooms/frames.ts'
+import type { RouteGroup } from './serve.ts'
 
 const sha1Of = (bytes: Uint8Array) => createHash('sha1').update(bytes).digest('hex')
 const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex')
@@ -18,11 +18,11 @@ const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex')
  * Registers the routes for a file's content: IDs for new layers, snapshots of the document, the changes since a
  * snapshot, and the thumbnail.
  */
-export const registerContent: Group = (serve, service) => {
+export const registerContent: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('POST /files/:key/ids', ({ access, body, caller }) =>
-    nextIds(service, access.file, caller.session.installation, body.after),
+    reserveLayerIds(service, access.file, caller.session.installation, body.after),
   )
 
   serve('GET /files/:key/snapshot', async ({ params, query }) =>
@@ -33,34 +33,36 @@ export const registerContent: Group = (serve, service) => {
     const { file } = access
     const seq = Number(query.seq)
     const checkQuota = (t: Db, more: number) =>
-      requireRoomAt(service, t, file, { seq, size: bytes.size, more })
-    const store = (received: Received) =>
+      requireSnapshotQuota(service, t, file, { seq, size: bytes.size, more })
+    const store = (received: ReceivedData) =>
       service.line.run(params.key, async () => {
         await judgeAgain()
-        await keepSnapshot(service, file, seq, caller, received)
+        await storeSnapshot(service, file, seq, caller, received)
       })
-    await takeIn(service, bytes, file, store, checkQuota)
+    await receiveForOwner(service, bytes, file, store, checkQuota)
     return {}
   })
 
   serve('GET /files/:key/frames', async ({ params, query }) => {
     const after = Number(query.after)
     const to = query.to === undefined ? Number.MAX_SAFE_INTEGER : Number(query.to)
-    const frames = await readFrames(service, params.key, after, to, SIZES.frames)
+    const frames = await readStoredFrames(service, params.key, after, to, SIZES.frames)
     if (frames.some(({ seq }, i) => seq !== after + 1 + i))
       throw new Refusal('not_found', 'These changes aren’t kept any more')
     let schema: string | null = null
     const list = frames.flatMap((frame) => {
       const isNew = frame.schema_sha1 && frame.schema_sha1 !== schema
       schema = frame.schema_sha1 ?? schema
-      return isNew ? [Buffer.from(schemaText(schema!)), downFrame(frame)] : [downFrame(frame)]
+      return isNew
+        ? [Buffer.from(schemaMessage(schema!)), encodeStoredFrame(frame)]
+        : [encodeStoredFrame(frame)]
     })
     const packed = packFrames(list)
     return { bytes: packed, size: packed.length }
   })
 
   serve('GET /files/:key/thumbnail', async ({ params }) => {
-    const row = await one(
+    const row = await firstRow(
       db.all<{ bytes: Uint8Array }>('SELECT bytes FROM thumbnails WHERE file_key = $1', [params.key]),
     )
     if (!row) throw notFound()
@@ -69,8 +71,8 @@ export const registerContent: Group = (serve, service) => {
 
   serve('PUT /files/:key/thumbnail', async ({ params, bytes, access, judgeAgain }) => {
     const { owner_id: owner } = access.file
-    if ((await roomForChanges(service, db, owner)) <= 0)
-      throw exceededBy(owner, 'storage_bytes', await limitOf(service, db, owner, 'storage_bytes'))
+    if ((await bytesLeftForChanges(service, db, owner)) <= 0)
+      throw quotaErrorOfOwner(owner, 'storage_bytes', await limitOf(service, db, owner, 'storage_bytes'))
     const picture = Buffer.concat(await bytes.stream.toArray())
     await judgeAgain()
     if (!picture.subarray(0, PNG_SIGNATURE.length).equals(PNG_SIGNATURE))
@@ -84,7 +86,7 @@ export const registerContent: Group = (serve, service) => {
   })
 
   serve('GET /schemas/:sha1', async ({ params }) => {
-    const row = await one(
+    const row = await firstRow(
       db.all<{ bytes: Uint8Array }>('SELECT bytes FROM schemas WHERE sha1 = $1', [params.sha1]),
     )
     if (!row) throw notFound()
@@ -93,10 +95,10 @@ export const registerContent: Group = (serve, service) => {
 
   serve('PUT /schemas/:sha1', async ({ params, bytes, caller }) => {
     const schema = Buffer.concat(await bytes.stream.toArray())
-    if (sha1Of(schema) !== params.sha1) throw wrongHash()
+    if (sha1Of(schema) !== params.sha1) throw wrongHashError()
     if ((await db.all('SELECT 1 AS one FROM schemas WHERE sha1 = $1', [params.sha1])).length > 0) return {}
     const { each, window } = TRIES.schemas
-    await countTry(service, `user:${caller.user.id}`, 'schemas', each, window)
+    await countAttempt(service, `user:${caller.user.id}`, 'schemas', each, window)
     await db.all('INSERT INTO schemas (sha1, bytes) VALUES ($1, $2) ON CONFLICT (sha1) DO NOTHING', [
       params.sha1,
       schema,

@@ -1,13 +1,13 @@
-import { openSession } from '../accounts/sessions.ts'
-import { createUser, publicUser, userByEmail } from '../accounts/users.ts'
+import { createSession } from '../accounts/sessions.ts'
+import { createUser, toPublicUser, userByEmail } from '../accounts/users.ts'
 import { notFound } from '../refusal.ts'
-import type { Group } from './serve.ts'
+import type { RouteGroup } from './serve.ts'
 
 /**
  * Registers routes that let tests and benchmarks log in without a password, simulate faults and change the clock. They
  * exist only in services started with `DEV=1`. `Faults` in service.ts explains the faults.
  */
-export const registerDev: Group = (serve, service) => {
+export const registerDev: RouteGroup = (serve, service) => {
   serve('POST /dev/token', async ({ body, client, ip }) => {
     const user =
       (await userByEmail(service.db, body.email)) ??
@@ -18,8 +18,8 @@ export const registerDev: Group = (serve, service) => {
         confirmed: true,
       }))
     return {
-      ...(await openSession(service, service.db, { userId: user.id, client, ip })),
-      user: publicUser(user),
+      ...(await createSession(service, service.db, { userId: user.id, client, ip })),
+      user: toPublicUser(user),
     }
   })
 
@@ -34,7 +34,7 @@ export const registerDev: Group = (serve, service) => {
       ...rest,
     })
     await service.db.pretendFull(full)
-    if (cut) service.bus.tell('dev', 'cut')
+    if (cut) service.bus.publish('dev', 'cut')
     return {}
   })
 

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { fileRoutes } from '../../src/shared/cloud/file-routes.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
-import { organisation } from '../testing/organisation.ts'
-import { PEOPLE, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { createTestOrganisation } from '../testing/organisation.ts'
+import { PEOPLE, startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 
 let cloud: TestCloud
 beforeAll(async () => {
@@ -11,7 +11,7 @@ beforeAll(async () => {
 afterAll(() => cloud.stop())
 
 type Row<R extends RouteName> = [
-  sent: (key: string) => Sent<R>,
+  sent: (key: string) => TestRequest<R>,
   /**
    * Expected statuses for the owner, editor, viewer, stranger, guest and suspended user, if everybody can view the file
    * by its link
@@ -218,7 +218,7 @@ it('gives access to an organisation’s file according to its folder', async () 
   const email = 'lead@example.com'
   const { json } = await cloud.call(null, 'POST /dev/token', { body: { email } })
   const lead = { email, token: json.token }
-  const { org, project } = await organisation(cloud, lead)
+  const { org, project } = await createTestOrganisation(cloud, lead)
   const ask = async <R extends keyof typeof fileRoutes>(route: R) => {
     const [sent] = rows[route] as Row<R>
     const people = [null, 'owner', 'editor', 'viewer', 'stranger'] as const

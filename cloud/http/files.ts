@@ -1,29 +1,35 @@
-import { type Access, accessOfAll, type FileRow, type JudgedRow, requireInvited } from '../access/access.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
-import { seesAddresses } from '../access/team-people.ts'
+import {
+  type Access,
+  accessOfAll,
+  type FileAccessRow,
+  type FileRow,
+  requireAccessBeyondLink,
+} from '../access/access.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { canSeeEmails } from '../access/team-people.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { addEvent, noteVisit } from '../files/activity.ts'
-import { noteFile } from '../files/org-log.ts'
-import { draftOf, fileInfo } from '../files/records.ts'
+import { addHistoryEvent, recordVisit } from '../files/activity.ts'
+import { logFileEvent } from '../files/org-log.ts'
+import { fileInfoFor, toDraft } from '../files/records.ts'
 import { registerFile } from '../files/register.ts'
-import { libraryRow } from '../libraries/library.ts'
-import { tellLibrary } from '../libraries/tell.ts'
-import { tellListed, tellPlaced } from '../orgs/files.ts'
-import { passGates } from '../orgs/gates.ts'
+import { findLibrary } from '../libraries/library.ts'
+import { notifyLibraryChanged } from '../libraries/tell.ts'
+import { notifyFileListed, notifyFileMoved } from '../orgs/files.ts'
+import { requireAccessConditions } from '../orgs/gates.ts'
 import { Refusal } from '../refusal.ts'
-import type { Group } from './serve.ts'
+import type { RouteGroup } from './serve.ts'
 
 /**
  * Registers the routes to create, list, rename, trash and delete files. Their content has its own routes in content.ts.
  */
-export const registerFiles: Group = (serve, service) => {
+export const registerFiles: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('POST /files', async (call) => {
     const { body, caller, ip } = call
-    if (body.orgId) await passGates(service, db, body.orgId, { id: caller.user.id, ip })
+    if (body.orgId) await requireAccessConditions(service, db, body.orgId, { id: caller.user.id, ip })
     const file = await registerFile(service, call, body)
-    if (body.orgId) await tellPlaced(service, body.key, body.orgId, [body.projectId ?? null])
+    if (body.orgId) await notifyFileMoved(service, body.key, body.orgId, [body.projectId ?? null])
     return { file }
   })
   serve('POST /me/drafts', async (call) => ({ file: await registerFile(service, call, call.body) }))
@@ -34,12 +40,14 @@ export const registerFiles: Group = (serve, service) => {
          AND trashed_at IS ${query.trashed ? 'NOT NULL' : 'NULL'} ORDER BY updated_at DESC`,
       [caller.user.id],
     )
-    return { drafts: rows.map(draftOf) }
+    return { drafts: rows.map(toDraft) }
   })
 
   serve('GET /me/shared', async ({ caller, ip }) => {
     const person = { id: caller.user.id, guest: false, ip }
-    const rows = await db.all<JudgedRow & { owner_email: string; owner_name: string; owner_picture: string }>(
+    const rows = await db.all<
+      FileAccessRow & { owner_email: string; owner_name: string; owner_picture: string }
+    >(
       `SELECT f.*, o.email AS owner_email, o.name AS owner_name, o.picture AS owner_picture,
          o.suspended_at AS owner_suspended_at,
          (SELECT role FROM members WHERE file_key = f.key AND user_id = $1 LIMIT 1) AS member_role,
@@ -57,16 +65,16 @@ export const registerFiles: Group = (serve, service) => {
       const rights = open.get(row.key)?.rights
       if (!rights) return []
       const { owner_id: id, owner_email: email, owner_name: name, owner_picture: picture } = row
-      const { key, name: fileName, editorType, updatedAt } = draftOf(row)
-      const owner = { id, email: seesAddresses({ rights }) ? email : '', name, picture }
+      const { key, name: fileName, editorType, updatedAt } = toDraft(row)
+      const owner = { id, email: canSeeEmails({ rights }) ? email : '', name, picture }
       return { key, name: fileName, role: rights.role, owner, editorType, updatedAt }
     })
     return { files }
   })
 
   serve('GET /files/:key', async ({ access, caller }) => {
-    if (!caller.guest && !access.locked) await noteVisit(service, access.file.key, caller.user.id)
-    return fileInfo(service, access, caller.user.id)
+    if (!caller.guest && !access.locked) await recordVisit(service, access.file.key, caller.user.id)
+    return fileInfoFor(service, access, caller.user.id)
   })
 
   serve('PATCH /files/:key', async ({ access, body, caller }) => {
@@ -80,12 +88,12 @@ export const registerFiles: Group = (serve, service) => {
       // The history contains the time at which the user entered the name, possibly offline. Before clients send a name
       // that was entered offline, they check here whether there is a newer one.
       const at = Math.max(created_at, service.now() - (body.ago ?? 0))
-      if (renamed) await addEvent(service, t, key, 'renamed', caller.user.id, row.name, at)
+      if (renamed) await addHistoryEvent(service, t, key, 'renamed', caller.user.id, row.name, at)
       return row
     })
-    tellRights(service, `file:${key}`)
-    await tellListed(service, file)
-    return fileInfo(service, { ...access, file }, caller.user.id)
+    recheckRights(service, `file:${key}`)
+    await notifyFileListed(service, file)
+    return fileInfoFor(service, { ...access, file }, caller.user.id)
   })
 
   serve('DELETE /files/:key', async (call) => {
@@ -96,7 +104,7 @@ export const registerFiles: Group = (serve, service) => {
     // on it.
     if (!query.empty && access.file.trashed_at === null)
       throw new Refusal('not_trashed', 'This file isn’t in the trash')
-    const library = await libraryRow(db, key)
+    const library = await findLibrary(db, key)
     await db.tx(async (t) => {
       if (query.empty) {
         const content = await t.all(
@@ -107,12 +115,12 @@ export const registerFiles: Group = (serve, service) => {
       }
       await t.all('UPDATE files SET deleted_at = $2 WHERE key = $1 OR main_key = $1', [key, service.now()])
       // Clients delete new files without content automatically, so this isn't logged.
-      if (!query.empty) await noteFile(service, t, call, access.file, 'fig_file_permanent_delete')
-      await raiseRights(t, `file:${key}`)
+      if (!query.empty) await logFileEvent(service, t, call, access.file, 'fig_file_permanent_delete')
+      await markRightsChanged(t, `file:${key}`)
     })
-    tellRights(service, `file:${key}`)
-    await tellListed(service, access.file)
-    if (library) await tellLibrary(service, library, 'deleted')
+    recheckRights(service, `file:${key}`)
+    await notifyFileListed(service, access.file)
+    if (library) await notifyLibraryChanged(service, library, 'deleted')
     return {}
   })
 
@@ -123,7 +131,7 @@ export const registerFiles: Group = (serve, service) => {
     serve(route, async (call) => {
       const { file } = call.access
       const trash = action === 'trashed'
-      requireInvited(call.access)
+      requireAccessBeyondLink(call.access)
       if (call.query.draft) requireOwnDraft(call.access, call.caller)
       if (trash === (file.trashed_at !== null))
         throw new Refusal('already', trash ? 'This file is in the trash' : 'This file isn’t in the trash')
@@ -132,13 +140,13 @@ export const registerFiles: Group = (serve, service) => {
           file.key,
           trash ? service.now() : null,
         ])
-        await addEvent(service, t, file.key, action, call.caller.user.id)
-        await noteFile(service, t, call, file, trash ? 'fig_file_trash' : 'fig_file_restore')
+        await addHistoryEvent(service, t, file.key, action, call.caller.user.id)
+        await logFileEvent(service, t, call, file, trash ? 'fig_file_trash' : 'fig_file_restore')
       })
-      tellRights(service, `file:${file.key}`)
-      await tellListed(service, file)
-      const library = await libraryRow(db, file.key)
-      if (library) await tellLibrary(service, library, 'status')
+      recheckRights(service, `file:${file.key}`)
+      await notifyFileListed(service, file)
+      const library = await findLibrary(db, file.key)
+      if (library) await notifyLibraryChanged(service, library, 'status')
       return {}
     })
 }

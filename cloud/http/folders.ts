@@ -1,57 +1,57 @@
 import type { FileRow } from '../access/access.ts'
-import { boundsOf } from '../access/bounds.ts'
-import { closeForbidden } from '../access/forbidden.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
-import { noteFile } from '../files/org-log.ts'
+import { orgLimitsOf } from '../access/bounds.ts'
+import { closeForbiddenLinks } from '../access/forbidden.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { logFileEvent } from '../files/org-log.ts'
 import {
-  folderOf,
+  type FolderContext,
   foldersOf,
-  listed,
-  type Place,
-  projectRecord,
-  requirePlace,
-  requireWork,
-  requireWorkInside,
-  within,
+  folderWithSubfolders,
+  requireEditableFiles,
+  requireEditingSeat,
+  requireFolder,
+  requireValidParent,
+  toProject,
+  visibleSubfolders,
 } from '../orgs/folders.ts'
-import { groupIn, setGroupIn, takeGroupOut } from '../orgs/groups.ts'
-import { emailOf, folderMembers, groupOf, letIn, setFolderMember } from '../orgs/members.ts'
-import { type By, orgOf, tellOrg } from '../orgs/orgs.ts'
-import { type Role, type Team, teamOf } from '../orgs/teams.ts'
+import { findGroupAccess, removeGroupAccess, setGroupAccess } from '../orgs/groups.ts'
+import { addInvitedPerson, emailOf, folderMembers, groupIdOf, setFolderMember } from '../orgs/members.ts'
+import { type LoggedInActor, notifyOrg, requireOrg } from '../orgs/orgs.ts'
+import { type Role, requireTeam, type Team } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
-import { tellInvited } from './guests.ts'
-import { markUntold } from './letters.ts'
-import type { Group } from './serve.ts'
+import { randomCharacters } from '../secrets.ts'
+import { notifyAfterInvitation } from './guests.ts'
+import { markPeopleWithoutEmail } from './letters.ts'
+import type { RouteGroup } from './serve.ts'
 
 /** Registers the routes for folders of teams. Routes call these folders "projects". */
-export const registerFolders: Group = (serve, service) => {
+export const registerFolders: RouteGroup = (serve, service) => {
   const { db } = service
 
   const notifyFoldersChanged = (team: Team, parentId: string | null) =>
-    tellOrg(service, team.org_id, { what: 'projects', teamId: team.id, ...(parentId && { parentId }) })
-  const readProject = async ({ caller }: By, id: string) => {
-    const { folders, folder } = await folderOf(db, caller, id, 'read')
-    return { project: projectRecord(folders, folder) }
+    notifyOrg(service, team.org_id, { what: 'projects', teamId: team.id, ...(parentId && { parentId }) })
+  const readProject = async ({ caller }: LoggedInActor, id: string) => {
+    const { folders, folder } = await requireFolder(db, caller, id, 'read')
+    return { project: toProject(folders, folder) }
   }
-  const members = ({ team, folders, folder }: Place) => folderMembers(db, team, folders, folder)
+  const members = ({ team, folders, folder }: FolderContext) => folderMembers(db, team, folders, folder)
 
   serve('GET /teams/:team/projects', async ({ caller, params, query }) => {
-    const team = await teamOf(db, caller, params.team, 'read')
+    const team = await requireTeam(db, caller, params.team, 'read')
     const folders = await foldersOf(db, team)
     const parent = query.parent ?? null
     if (parent !== null && (!folders.get(parent)?.role || folders.get(parent)?.gone)) throw notFound()
-    return { projects: listed(folders, parent) }
+    return { projects: visibleSubfolders(folders, parent) }
   })
 
   serve('POST /teams/:team/projects', async (call) => {
     const { caller, params, body } = call
     const { name, parentId = null, access = 'inherited' } = body
-    const id = random(20)
+    const id = randomCharacters(20)
     const team = await db.tx(async (t) => {
-      const team = await teamOf(t, caller, params.team, 'read')
-      await requireWork(t, team)
-      requirePlace(team, await foldersOf(t, team), parentId)
+      const team = await requireTeam(t, caller, params.team, 'read')
+      await requireEditingSeat(t, team)
+      requireValidParent(team, await foldersOf(t, team), parentId)
       await t.all(
         `INSERT INTO folders (id, team_id, parent_id, name, access, created_at) VALUES ($1, $2, $3, $4, $5, $6)`,
         [id, team.id, parentId, name.trim(), access, service.now()],
@@ -68,7 +68,7 @@ export const registerFolders: Group = (serve, service) => {
 
   serve('PATCH /projects/:project', async (call) => {
     const place = await db.tx(async (t) => {
-      const place = await folderOf(t, call.caller, call.params.project, 'edit')
+      const place = await requireFolder(t, call.caller, call.params.project, 'edit')
       const { folder, team } = place
       const access = call.body.access ?? folder.access
       await t.all('UPDATE folders SET name = $2, access = $3 WHERE id = $1', [
@@ -87,23 +87,23 @@ export const registerFolders: Group = (serve, service) => {
   serve('POST /projects/:project/move', async (call) => {
     const { caller, params, body } = call
     const { from, to, parentId } = await db.tx(async (t) => {
-      const from = await folderOf(t, caller, params.project, 'edit')
-      await requireWorkInside(t, from)
-      const to = await teamOf(t, caller, body.teamId, 'read')
+      const from = await requireFolder(t, caller, params.project, 'edit')
+      await requireEditableFiles(t, from)
+      const to = await requireTeam(t, caller, body.teamId, 'read')
       if (to.org_id !== from.team.org_id)
         throw new Refusal('invalid', 'Folders stay in their organization', { field: 'teamId' })
       const parentId = body.parentId ?? null
-      const moved = within(from.folders, from.folder.id)
+      const moved = folderWithSubfolders(from.folders, from.folder.id)
       if (moved.some(({ id }) => id === parentId))
         throw new Refusal('invalid', 'A folder can’t be moved into itself', { field: 'parentId' })
       const height = Math.max(...moved.map(({ depth }) => depth)) - from.folder.depth + 1
-      requirePlace(to, to.id === from.team.id ? from.folders : await foldersOf(t, to), parentId, height)
+      requireValidParent(to, to.id === from.team.id ? from.folders : await foldersOf(t, to), parentId, height)
       // The other team's workspace may allow more links. Links that were blocked until now must not start to work
       // there.
       const old = { org_id: to.org_id, folder_id: from.folder.id }
-      const rules = to.id === from.team.id ? null : (await boundsOf(t, old, ''))?.settings
+      const rules = to.id === from.team.id ? null : (await orgLimitsOf(t, old, ''))?.settings
       for (const { id } of moved) {
-        if (rules) await closeForbidden(t, rules, service.now(), 'folder_id = $1', [id])
+        if (rules) await closeForbiddenLinks(t, rules, service.now(), 'folder_id = $1', [id])
         await t.all('UPDATE folders SET team_id = $2 WHERE id = $1', [id, to.id])
       }
       await t.all('UPDATE folders SET parent_id = $2 WHERE id = $1', [from.folder.id, parentId])
@@ -114,15 +114,15 @@ export const registerFolders: Group = (serve, service) => {
     return readProject(call, params.project)
   })
 
-  const setTrashed = async ({ team, folder }: Place, at: number | null) => {
+  const setTrashed = async ({ team, folder }: FolderContext, at: number | null) => {
     await db.all('UPDATE folders SET trashed_at = $2 WHERE id = $1', [folder.id, at])
     await notifyFoldersChanged(team, folder.parent_id)
   }
 
   serve('POST /projects/:project/trash', async ({ caller, params }) => {
-    const place = await folderOf(db, caller, params.project, 'edit', true)
+    const place = await requireFolder(db, caller, params.project, 'edit', true)
     if (place.folder.gone) throw new Refusal('already', 'This folder is in the trash')
-    await requireWorkInside(db, place)
+    await requireEditableFiles(db, place)
     await setTrashed(place, service.now())
     return {}
   })
@@ -139,25 +139,25 @@ export const registerFolders: Group = (serve, service) => {
 
   serve('DELETE /projects/:project', async (call) => {
     const place = await requireTrashedFolder(call)
-    await requireWorkInside(db, place)
+    await requireEditableFiles(db, place)
     const { team, folders, folder } = place
     const deleted = await db.tx(async (t) => {
       const deleted: FileRow[] = []
-      for (const { id } of within(folders, folder.id)) {
+      for (const { id } of folderWithSubfolders(folders, folder.id)) {
         const files = await t.all<FileRow>(
           'UPDATE files SET deleted_at = $2 WHERE folder_id = $1 AND deleted_at IS NULL RETURNING *',
           [id, service.now()],
         )
-        for (const file of files) await noteFile(service, t, call, file, 'fig_file_permanent_delete')
+        for (const file of files) await logFileEvent(service, t, call, file, 'fig_file_permanent_delete')
         deleted.push(...files)
         await t.all('DELETE FROM folder_members WHERE folder_id = $1', [id])
         await t.all('DELETE FROM group_places WHERE place_id = $1', [id])
         await t.all('DELETE FROM folders WHERE id = $1', [id])
       }
-      for (const { key } of deleted) await raiseRights(t, `file:${key}`)
+      for (const { key } of deleted) await markRightsChanged(t, `file:${key}`)
       return deleted
     })
-    for (const { key } of deleted) tellRights(service, `file:${key}`)
+    for (const { key } of deleted) recheckRights(service, `file:${key}`)
     await notifyFoldersChanged(team, folder.parent_id)
     return {}
   })
@@ -165,14 +165,14 @@ export const registerFolders: Group = (serve, service) => {
   async function requireTrashedFolder({
     caller,
     params,
-  }: By & { params: { project: string } }): Promise<Place> {
-    const place = await folderOf(db, caller, params.project, 'edit', true)
+  }: LoggedInActor & { params: { project: string } }): Promise<FolderContext> {
+    const place = await requireFolder(db, caller, params.project, 'edit', true)
     if (place.folder.trashed_at === null) throw new Refusal('invalid', 'This folder isn’t in the trash')
     return place
   }
 
   serve('GET /projects/:project/members', async ({ caller, params }) => ({
-    members: await members(await folderOf(db, caller, params.project, 'read')),
+    members: await members(await requireFolder(db, caller, params.project, 'read')),
   }))
 
   serve('PUT /projects/:project/members', async (call) => {
@@ -180,11 +180,11 @@ export const registerFolders: Group = (serve, service) => {
     if (body.email === undefined) return setGroupRole(call, body.groupId ?? '', body.role)
     const email = body.email.toLowerCase()
     const { place, org, entry, known } = await db.tx(async (t) => {
-      const place = await folderOf(t, caller, params.project, 'edit')
-      const org = await orgOf(t, caller, place.team.org_id)
+      const place = await requireFolder(t, caller, params.project, 'edit')
+      const org = await requireOrg(t, caller, place.team.org_id)
       const { id, name } = place.folder
       const resource = { type: 'project' as const, id, name }
-      const entry = await letIn(service, t, org, call, email, { role: body.role, resource })
+      const entry = await addInvitedPerson(service, t, org, call, email, { role: body.role, resource })
       const known = await t.all('SELECT role FROM folder_members WHERE folder_id = $1 AND email = $2', [
         id,
         email,
@@ -195,14 +195,14 @@ export const registerFolders: Group = (serve, service) => {
     const { id, name } = place.folder
     const invited = { type: 'project' as const, id, name, role: body.role }
     const news = known.length === 0 ? invited : undefined
-    const isTold = await tellInvited(service, call, org, email, entry, news)
+    const isTold = await notifyAfterInvitation(service, call, org, email, entry, news)
     await notifyFoldersChanged(place.team, place.folder.id)
-    const there = markUntold(await members(place), isTold ? [] : [email])
+    const there = markPeopleWithoutEmail(await members(place), isTold ? [] : [email])
     return { members: there, ...(typeof entry === 'object' && { asked: true }) }
   })
 
   serve('PATCH /projects/:project/members/:principal', async (call) => {
-    const groupId = groupOf(call.params.principal)
+    const groupId = groupIdOf(call.params.principal)
     if (groupId !== null) return setGroupRole(call, groupId, call.body.role, true)
     const { place, email } = await requireChangeableMember(call)
     await setFolderMember(db, place.folder.id, email, call.body.role)
@@ -211,7 +211,7 @@ export const registerFolders: Group = (serve, service) => {
   })
 
   serve('DELETE /projects/:project/members/:principal', async (call) => {
-    const groupId = groupOf(call.params.principal)
+    const groupId = groupIdOf(call.params.principal)
     if (groupId !== null) return setGroupRole(call, groupId, null, true)
     const { place, email } = await requireChangeableMember(call, true)
     await db.all('DELETE FROM folder_members WHERE folder_id = $1 AND email = $2', [place.folder.id, email])
@@ -221,19 +221,19 @@ export const registerFolders: Group = (serve, service) => {
 
   /** Sets what a user group may do in a folder. If `role` is null, the group loses its access. */
   async function setGroupRole(
-    { caller, params }: By & { params: { project: string } },
+    { caller, params }: LoggedInActor & { params: { project: string } },
     groupId: string,
     role: Role | null,
     isKnown = false,
   ) {
-    const place = await folderOf(db, caller, params.project, 'edit')
+    const place = await requireFolder(db, caller, params.project, 'edit')
     const { team, folder } = place
     // Guests can't see which groups and people are in the organisation.
     if (team.org_role === 'guest') throw forbidden()
-    if (isKnown && !(await groupIn(db, folder.id, groupId))) throw notFound()
+    if (isKnown && !(await findGroupAccess(db, folder.id, groupId))) throw notFound()
     await db.tx(async (t) => {
-      if (role) await setGroupIn(t, team.org_id, folder.id, groupId, { role })
-      else await takeGroupOut(t, folder.id, groupId)
+      if (role) await setGroupAccess(t, team.org_id, folder.id, groupId, { role })
+      else await removeGroupAccess(t, folder.id, groupId)
     })
     await notifyFoldersChanged(team, folder.id)
     return { members: await members(place) }
@@ -244,12 +244,12 @@ export const registerFolders: Group = (serve, service) => {
    * that all members may remove themselves (`leaving`).
    */
   async function requireChangeableMember(
-    { caller, params }: By & { params: { project: string; principal: string } },
+    { caller, params }: LoggedInActor & { params: { project: string; principal: string } },
     leaving = false,
   ) {
-    const place = await folderOf(db, caller, params.project, 'read')
+    const place = await requireFolder(db, caller, params.project, 'read')
     const email = await emailOf(db, place.team.org_id, params.principal)
-    if (!(leaving && email === place.team.email)) await folderOf(db, caller, params.project, 'edit')
+    if (!(leaving && email === place.team.email)) await requireFolder(db, caller, params.project, 'edit')
     const own = await db.all('SELECT role FROM folder_members WHERE folder_id = $1 AND email = $2', [
       place.folder.id,
       email,

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { fontFile, plainFont } from '../../src/shared/fonts/fixture.ts'
-import { sweep } from '../jobs/sweep.ts'
+import { deleteUnusedData } from '../jobs/sweep.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -78,7 +78,7 @@ it('shares fonts within an organisation or team, and lets only managers change t
   const bytes = (who: Person) => cloud.call(who, 'GET /fonts/:sha1', { params: { sha1: poster.sha1 } })
   expect((await bytes('editor')).bytes).toEqual(new Uint8Array(plainFont('Poster', 'Bold', 700)))
   expect((await bytes('viewer')).status).toBe(404)
-  await cloud.damage('fonts', 'id = $1', poster.id)
+  await cloud.damageStoredObject('fonts', 'id = $1', poster.id)
   expect((await bytes('editor')).status).toBe(404)
 
   const params = { org, font: poster.id }
@@ -132,7 +132,7 @@ it('adds the files of a font family one by one, and replaces an existing style o
 
   // The clean-up job keeps fonts that are in use.
   cloud.service.faults.ahead += 48 * 3_600_000
-  await sweep(cloud.service)
+  await deleteUnusedData(cloud.service)
   const left = await cloud.call('owner', 'GET /fonts/:sha1', { params: { sha1: kit[1].sha1 } })
   expect(left.bytes).toEqual(new Uint8Array(other))
   const query = { family: 'KIT' }

@@ -1,63 +1,65 @@
 import type { GoogleFamily } from '../../src/shared/fonts/face.ts'
 import { GOOGLE_ADDRESSES, parseCatalog } from '../../src/shared/fonts/google.ts'
-import { countToday } from '../accounts/quotas.ts'
-import { one } from '../engines/db.ts'
-import { keep, readStored, takeIn } from '../files/bytes.ts'
+import { countDailyAction } from '../accounts/quotas.ts'
+import { firstRow } from '../engines/db.ts'
+import { readStored, receiveForOwner, storePermanently } from '../files/bytes.ts'
 import {
-  addFont,
-  dropFonts,
-  facesOf,
-  fontPlace,
-  fontsFor,
-  fontsIn,
-  ofFamily,
-  readFont,
-  styleCount,
-  tellFonts,
+  countFontStyles,
+  deleteFonts,
+  filterByFamily,
+  fontsOfOwner,
+  fontsSharedWithUser,
+  notifyFontsChanged,
+  parseStoredFont,
+  requireFontOwner,
+  storeFont,
+  toSharedFontFaces,
 } from '../orgs/fonts.ts'
-import { gateBefore, passGates } from '../orgs/gates.ts'
+import { findUnmetCondition, requireAccessConditions } from '../orgs/gates.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import { fingerprint, random } from '../secrets.ts'
-import type { Call, Group } from './serve.ts'
+import { hashSecret, randomCharacters } from '../secrets.ts'
+import type { CheckedRequest, RouteGroup } from './serve.ts'
 
 type FontLocation = { org: string; team?: string }
-type FontUpload = Pick<Call<'PUT /orgs/:org/fonts'>, 'caller' | 'query' | 'bytes' | 'header'> & {
+type FontUpload = Pick<CheckedRequest<'PUT /orgs/:org/fonts'>, 'caller' | 'query' | 'bytes' | 'header'> & {
   params: FontLocation
 }
-type FontRemoval = Pick<Call<'DELETE /orgs/:org/fonts'>, 'caller' | 'query'> & { params: FontLocation }
+type FontRemoval = Pick<CheckedRequest<'DELETE /orgs/:org/fonts'>, 'caller' | 'query'> & {
+  params: FontLocation
+}
 
 /** Registers the routes for fonts that organisations and teams share, and for the public catalogue of Google Fonts. */
-export const registerFonts: Group = (serve, service) => {
+export const registerFonts: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /me/fonts', async ({ caller }) => {
-    const fonts = await fontsFor(service, caller, null)
-    return { version: fingerprint(fonts.map(({ id }) => id).join()), faces: facesOf(fonts) }
+    const fonts = await fontsSharedWithUser(service, caller, null)
+    return { version: hashSecret(fonts.map(({ id }) => id).join()), faces: toSharedFontFaces(fonts) }
   })
 
   serve('GET /fonts/:sha1', async ({ caller, params, ip }) => {
     const person = { id: caller.user.id, ip }
-    const fonts = await fontsFor(service, caller, params.sha1)
+    const fonts = await fontsSharedWithUser(service, caller, params.sha1)
     // Several organisations may share this font. Prefer one whose access rules the user meets.
-    const gates = await Promise.all(fonts.map((font) => gateBefore(service, font.org_id, person)))
+    const gates = await Promise.all(fonts.map((font) => findUnmetCondition(service, font.org_id, person)))
     const font = fonts[gates.indexOf(null)] ?? fonts[0]
     if (!font) throw notFound()
-    await passGates(service, db, font.org_id, person)
+    await requireAccessConditions(service, db, font.org_id, person)
     return readStored(service, font, { 'cache-control': 'private, max-age=31536000, immutable' })
   })
 
   serve('POST /orgs/:org/fonts/check', async ({ caller, params, body }) => {
-    const place = await fontPlace(db, caller, { ...params, team: body.teamId }, 'manage')
-    const fonts = await fontsIn(db, place)
+    const place = await requireFontOwner(db, caller, { ...params, team: body.teamId }, 'manage')
+    const fonts = await fontsOfOwner(db, place)
     const conflicts = body.families.map((family) => ({
       family,
-      existing: styleCount(ofFamily(fonts, family)),
+      existing: countFontStyles(filterByFamily(fonts, family)),
     }))
     return { conflicts: conflicts.filter(({ existing }) => existing > 0) }
   })
 
   const listFonts = async ({ caller, params }: { caller: FontUpload['caller']; params: FontLocation }) => ({
-    faces: facesOf(await fontsIn(db, await fontPlace(db, caller, params, 'see'))),
+    faces: toSharedFontFaces(await fontsOfOwner(db, await requireFontOwner(db, caller, params, 'see'))),
   })
   serve('GET /orgs/:org/fonts', listFonts)
   serve('GET /orgs/:org/teams/:team/fonts', listFonts)
@@ -66,30 +68,35 @@ export const registerFonts: Group = (serve, service) => {
     if (header('x-font-licence') !== 'confirmed')
       throw new Refusal('invalid', 'Confirm that you may share this font', { field: 'x-font-licence' })
     const { id: userId } = caller.user
-    await fontPlace(db, caller, params, 'manage')
+    await requireFontOwner(db, caller, params, 'manage')
     // The upload counts for the daily limit of the user, not of the organisation.
-    await countToday(service, userId, 'uploads_per_day')
-    const id = random(20)
+    await countDailyAction(service, userId, 'uploads_per_day')
+    const id = randomCharacters(20)
     let replaced: { id: string; family: string }[] = []
-    const family = await takeIn(service, bytes, { owner_id: userId, org_id: null }, async (received) => {
-      const font = await readFont(service, received)
-      const { sha1, size } = received
-      const own = {
-        id,
-        sha1,
-        size,
-        file_name: cleanFileName(header('x-font-file-name')),
-        uploaded_by: userId,
-      }
-      await keep(service, received, async (t, object) => {
-        // Check the rights again, because they may have changed during the upload.
-        const place = await fontPlace(t, caller, params, 'manage')
-        const row = { ...own, object, uploaded_at: service.now() }
-        replaced = await addFont(t, place, font, row, query.onConflict === 'replace')
-      })
-      return font.family
-    })
-    await tellFonts(service, params.org)
+    const family = await receiveForOwner(
+      service,
+      bytes,
+      { owner_id: userId, org_id: null },
+      async (received) => {
+        const font = await parseStoredFont(service, received)
+        const { sha1, size } = received
+        const own = {
+          id,
+          sha1,
+          size,
+          file_name: cleanFileName(header('x-font-file-name')),
+          uploaded_by: userId,
+        }
+        await storePermanently(service, received, async (t, object) => {
+          // Check the rights again, because they may have changed during the upload.
+          const place = await requireFontOwner(t, caller, params, 'manage')
+          const row = { ...own, object, uploaded_at: service.now() }
+          replaced = await storeFont(t, place, font, row, query.onConflict === 'replace')
+        })
+        return font.family
+      },
+    )
+    await notifyFontsChanged(service, params.org)
     const named = ({ id, family }: { id: string; family: string }) => ({ id, family })
     return { uploaded: [{ id, family }], replaced: replaced.map(named) }
   }
@@ -98,31 +105,31 @@ export const registerFonts: Group = (serve, service) => {
 
   async function removeFontFamily({ caller, params, query }: FontRemoval) {
     const left = await db.tx(async (t) => {
-      const place = await fontPlace(t, caller, params, 'manage')
-      await dropFonts(t, ofFamily(await fontsIn(t, place), query.family))
-      return fontsIn(t, place)
+      const place = await requireFontOwner(t, caller, params, 'manage')
+      await deleteFonts(t, filterByFamily(await fontsOfOwner(t, place), query.family))
+      return fontsOfOwner(t, place)
     })
-    await tellFonts(service, params.org)
-    return { faces: facesOf(left) }
+    await notifyFontsChanged(service, params.org)
+    return { faces: toSharedFontFaces(left) }
   }
   serve('DELETE /orgs/:org/fonts', removeFontFamily)
   serve('DELETE /orgs/:org/teams/:team/fonts', removeFontFamily)
 
   serve('DELETE /orgs/:org/fonts/:font', async ({ caller, params }) => {
     const left = await db.tx(async (t) => {
-      const font = await one(
+      const font = await firstRow(
         t.all<{ id: string; team: string | null }>(
           'SELECT id, team_id AS team FROM fonts WHERE id = $1 AND org_id = $2',
           [params.font, params.org],
         ),
       )
-      const place = await fontPlace(t, caller, { org: params.org, team: font?.team }, 'manage')
+      const place = await requireFontOwner(t, caller, { org: params.org, team: font?.team }, 'manage')
       if (!font) throw notFound()
-      await dropFonts(t, [font])
-      return fontsIn(t, place)
+      await deleteFonts(t, [font])
+      return fontsOfOwner(t, place)
     })
-    await tellFonts(service, params.org)
-    return { faces: facesOf(left) }
+    await notifyFontsChanged(service, params.org)
+    return { faces: toSharedFontFaces(left) }
   })
 
   const catalog = createCatalogueReader(service.now)

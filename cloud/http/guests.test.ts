@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { ownDomain, sayYes } from '../testing/organisation.ts'
+import { addVerifiedDomain, sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -80,7 +80,7 @@ it('asks an admin before people from outside get access to a folder or file', as
 })
 
 it('accepts people at the organisation’s own domain at once, and can refuse all others', async () => {
-  await ownDomain(cloud, params.org, 'example.com')
+  await addVerifiedDomain(cloud, params.org, 'example.com')
   const key = await newFile('b')
   const invite = (email: string) =>
     cloud.call('editor', 'POST /files/:key/members', { params: { key }, body: { email, role: 'viewer' } })

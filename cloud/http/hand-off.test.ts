@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { organisation } from '../testing/organisation.ts'
+import { createTestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -53,7 +53,7 @@ it('stores links and components’ code for everybody who can open the file', as
   await cloud.call('editor', 'DELETE /files/:key/code-connect/:node', remove)
   expect(await mappings()).toEqual([])
   const body = { nodeId: '1:9', url }
-  expect(await cloud.asEverybody('POST /files/:key/dev-resources', { params, body })).toEqual([
+  expect(await cloud.statusForEveryUser('POST /files/:key/dev-resources', { params, body })).toEqual([
     ...[200, 409, 403, 404, 401, 403],
   ])
 })
@@ -102,7 +102,7 @@ it('shows people who were invited to a prototype nothing but the prototype', asy
 })
 
 it('lets viewers add links and code to a file if they have a developer seat', async () => {
-  const { org, project } = await organisation(cloud)
+  const { org, project } = await createTestOrganisation(cloud)
   const params = { key: await cloud.addFile({ org_id: org, folder_id: project }) }
   const answers = []
   for (const seat of ['dev', 'view'] as const) {

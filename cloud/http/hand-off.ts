@@ -7,89 +7,93 @@ import {
   listResources,
   removeResource,
 } from '../../src/shared/dev/hand-off/resources.ts'
-import { type FileRow, requireInvited } from '../access/access.ts'
+import { type FileRow, requireAccessBeyondLink } from '../access/access.ts'
 import { membersOf } from '../access/members.ts'
-import { tellHandOff } from '../access/notices.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
-import { colleaguesIn } from '../access/team-people.ts'
-import { countToday } from '../accounts/quotas.ts'
+import { notifyHandOffChanged } from '../access/notices.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { mentionablePeople } from '../access/team-people.ts'
+import { countDailyAction } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
-import { ring } from '../comments/ring.ts'
-import { one } from '../engines/db.ts'
-import { keepRecords, recordsOf } from '../hand-off/records.ts'
-import { requireWelcome } from '../orgs/members.ts'
-import { random } from '../secrets.ts'
+import { sendNotifications } from '../comments/ring.ts'
+import { firstRow } from '../engines/db.ts'
+import { handOffRecordsOf, storeChangedRecords } from '../hand-off/records.ts'
+import { requireInvitable } from '../orgs/members.ts'
+import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { sendInvitation } from './letters.ts'
-import { invitation } from './people.ts'
-import type { Group } from './serve.ts'
+import { sendInvitationEmail } from './letters.ts'
+import { fileInvitationEmail } from './people.ts'
+import type { RouteGroup } from './serve.ts'
 
 /**
  * Registers the routes for the hand-off to developers: links on layers, components' code, notifications about the
  * status of designs, and invitations to prototypes.
  */
-export const registerHandOff: Group = (serve, service) => {
+export const registerHandOff: RouteGroup = (serve, service) => {
   const { db } = service
-  const authorOf = ({ user }: Caller) => ({ userId: user.id, now: service.now(), newId: () => random(20) })
+  const authorOf = ({ user }: Caller) => ({
+    userId: user.id,
+    now: service.now(),
+    newId: () => randomCharacters(20),
+  })
 
   serve('GET /files/:key/dev-resources', async ({ params: { key }, query: { nodeIds } }) => {
     const ids = cleanNodeIds(nodeIds?.split(','))
-    return { devResources: listResources(await recordsOf(db, key, 'link'), ids) }
+    return { devResources: listResources(await handOffRecordsOf(db, key, 'link'), ids) }
   })
 
   serve('POST /files/:key/dev-resources', async ({ params: { key }, body, caller }) => {
-    const before = await recordsOf(db, key, 'link', cleanNodeId(body.nodeId))
+    const before = await handOffRecordsOf(db, key, 'link', cleanNodeId(body.nodeId))
     const { list, added } = addResource(before, key, body, authorOf(caller))
-    await db.tx((t) => keepRecords(t, key, 'link', before, list))
-    tellHandOff(service, key, 'dev-resources')
+    await db.tx((t) => storeChangedRecords(t, key, 'link', before, list))
+    notifyHandOffChanged(service, key, 'dev-resources')
     return { devResource: added }
   })
 
   /** Returns all links of the layer to which the link with this ID belongs. */
   const linksOfSameLayer = async (key: string, id: string) => {
-    const row = await one(
+    const row = await firstRow(
       db.all<{ node_id: string }>(
         "SELECT node_id FROM hand_off WHERE file_key = $1 AND kind = 'link' AND id = $2",
         [key, id],
       ),
     )
-    return row ? recordsOf(db, key, 'link', row.node_id) : []
+    return row ? handOffRecordsOf(db, key, 'link', row.node_id) : []
   }
 
   serve('PATCH /files/:key/dev-resources/:id', async ({ params: { key, id }, body, caller }) => {
     const before = await linksOfSameLayer(key, id)
     const { list, edited } = editResource(before, id, body, authorOf(caller))
-    await db.tx((t) => keepRecords(t, key, 'link', before, list))
-    tellHandOff(service, key, 'dev-resources')
+    await db.tx((t) => storeChangedRecords(t, key, 'link', before, list))
+    notifyHandOffChanged(service, key, 'dev-resources')
     return { devResource: edited }
   })
 
   serve('DELETE /files/:key/dev-resources/:id', async ({ params: { key, id } }) => {
     const before = await linksOfSameLayer(key, id)
     const list = removeResource(before, id)
-    await db.tx((t) => keepRecords(t, key, 'link', before, list))
-    tellHandOff(service, key, 'dev-resources')
+    await db.tx((t) => storeChangedRecords(t, key, 'link', before, list))
+    notifyHandOffChanged(service, key, 'dev-resources')
     return {}
   })
 
   serve('GET /files/:key/code-connect', async ({ params: { key } }) => ({
-    mappings: listMappings(await recordsOf(db, key, 'code')),
+    mappings: listMappings(await handOffRecordsOf(db, key, 'code')),
   }))
 
   serve('PUT /files/:key/code-connect', async ({ params: { key }, body, caller }) => {
-    const before = await recordsOf(db, key, 'code', cleanNodeId(body.nodeId))
+    const before = await handOffRecordsOf(db, key, 'code', cleanNodeId(body.nodeId))
     const { list, mapping } = setMapping(before, key, body, authorOf(caller))
-    await db.tx((t) => keepRecords(t, key, 'code', before, list))
-    tellHandOff(service, key, 'code-connect')
+    await db.tx((t) => storeChangedRecords(t, key, 'code', before, list))
+    notifyHandOffChanged(service, key, 'code-connect')
     return { mapping }
   })
 
   serve('DELETE /files/:key/code-connect/:node', async ({ params: { key, node }, query: { label } }) => {
-    const before = await recordsOf(db, key, 'code', cleanNodeId(node))
+    const before = await handOffRecordsOf(db, key, 'code', cleanNodeId(node))
     const list = removeMapping(before, node, label)
-    await db.tx((t) => keepRecords(t, key, 'code', before, list))
-    tellHandOff(service, key, 'code-connect')
+    await db.tx((t) => storeChangedRecords(t, key, 'code', before, list))
+    notifyHandOffChanged(service, key, 'code-connect')
     return {}
   })
 
@@ -127,7 +131,7 @@ export const registerHandOff: Group = (serve, service) => {
   serve('PUT /files/:key/prototype-members', async ({ access, params: { key }, body, caller, languages }) => {
     const { file } = access
     const email = body.email.toLowerCase()
-    if (email === caller.user.email.toLowerCase()) requireInvited(access)
+    if (email === caller.user.email.toLowerCase()) requireAccessBeyondLink(access)
     // Members of a file can open its prototype anyway. People who have the file only through their team can be invited,
     // because they may lose that access.
     const members = await membersOf(db, file.main_key ?? key)
@@ -137,8 +141,8 @@ export const registerHandOff: Group = (serve, service) => {
       email,
     ])
     if (known.length > 0) return {}
-    await requireWelcome(db, file, caller.user.id, email)
-    await countToday(service, caller.user.id, 'invitations_per_day')
+    await requireInvitable(db, file, caller.user.id, email)
+    await countDailyAction(service, caller.user.id, 'invitations_per_day')
     const userId = await db.tx(async (t) => {
       const user = await userByEmail(t, email)
       const userId = user?.confirmed_at ? user.id : null
@@ -146,28 +150,30 @@ export const registerHandOff: Group = (serve, service) => {
         'INSERT INTO prototype_members (file_key, email, user_id, created_at) VALUES ($1, $2, $3, $4)',
         [key, email, userId, service.now()],
       )
-      await raiseRights(t, `file:${key}`)
+      await markRightsChanged(t, `file:${key}`)
       return userId
     })
-    tellRights(service, `file:${key}`)
+    recheckRights(service, `file:${key}`)
     if (userId)
-      await ring(service, [{ userId, kind: 'invite', actorId: caller.user.id, fileKey: key, role: 'viewer' }])
-    const isTold = await sendInvitation(service, email, languages, () =>
-      invitation(service, file, caller.user, userId),
+      await sendNotifications(service, [
+        { userId, kind: 'invite', actorId: caller.user.id, fileKey: key, role: 'viewer' },
+      ])
+    const isTold = await sendInvitationEmail(service, email, languages, () =>
+      fileInvitationEmail(service, file, caller.user, userId),
     )
     return isTold ? {} : { noLetter: true }
   })
 
   serve('DELETE /files/:key/prototype-members/:email', async ({ access, params: { key, email } }) => {
-    requireInvited(access)
+    requireAccessBeyondLink(access)
     await db.tx(async (t) => {
       await t.all('DELETE FROM prototype_members WHERE file_key = $1 AND email = $2', [
         key,
         email.toLowerCase(),
       ])
-      await raiseRights(t, `file:${key}`)
+      await markRightsChanged(t, `file:${key}`)
     })
-    tellRights(service, `file:${key}`)
+    recheckRights(service, `file:${key}`)
     return {}
   })
 }
@@ -187,7 +193,7 @@ async function notifyOfDesignStatus(service: Service, file: FileRow, report: Sta
   if (kind === 'removed') return
   const { key } = file
   const [members, readers] = await Promise.all([
-    colleaguesIn(service.db, file),
+    mentionablePeople(service.db, file),
     service.db.all<{ user_id: string }>(
       `SELECT user_id FROM status_readers
        WHERE file_key = $1 AND (notify = 1 OR (notify IS NULL AND viewed_at IS NOT NULL))`,
@@ -196,7 +202,7 @@ async function notifyOfDesignStatus(service: Service, file: FileRow, report: Sta
   ])
   const reads = new Set(readers.map(({ user_id }) => user_id))
   const text = changeMessage ? `${nodeName}\n${changeMessage}` : nodeName
-  await ring(
+  await sendNotifications(
     service,
     members.flatMap(({ userId }) =>
       userId && userId !== actorId && reads.has(userId)

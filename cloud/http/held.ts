@@ -1,6 +1,6 @@
 import type { FastifyReply } from 'fastify'
 import { Refusal } from '../refusal.ts'
-import { Shares } from '../shares.ts'
+import { SharedCapacity } from '../shares.ts'
 
 /** Maximum size of all request bodies in memory together, in bytes */
 const MAX_BODY_BYTES_IN_MEMORY = 512 * 1024 * 1024
@@ -13,8 +13,8 @@ const CHECK_INTERVAL_MS = 100
  * Returns a function that waits until there is enough memory for a request's body. The memory is reserved until the
  * response was sent.
  */
-export function bodiesInMemory() {
-  const room = new Shares(MAX_BODY_BYTES_IN_MEMORY)
+export function limitBodyMemory() {
+  const room = new SharedCapacity(MAX_BODY_BYTES_IN_MEMORY)
   return async (who: string, size: number, reply: FastifyReply) => {
     const end = performance.now() + MAX_WAIT_MS
     while (!reply.raw.closed && performance.now() < end) {

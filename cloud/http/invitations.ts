@@ -1,13 +1,13 @@
 import { userEntity } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgRole } from '../../src/shared/cloud/orgs/records.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
-import { ring } from '../comments/ring.ts'
-import { tellCounts } from '../comments/tell.ts'
-import { one } from '../engines/db.ts'
-import { invitationsFor } from '../orgs/joining.ts'
-import { note } from '../orgs/log.ts'
-import { type By, tellOrg, tellPeople } from '../orgs/orgs.ts'
-import { dropPerson } from '../orgs/rules.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { sendNotifications } from '../comments/ring.ts'
+import { sendNotificationCounts } from '../comments/tell.ts'
+import { firstRow } from '../engines/db.ts'
+import { invitationNotifications } from '../orgs/joining.ts'
+import { addLogEvent } from '../orgs/log.ts'
+import { type LoggedInActor, notifyOrg, notifyPeople } from '../orgs/orgs.ts'
+import { removePersonFromOrg } from '../orgs/rules.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
@@ -15,14 +15,14 @@ import type { Service } from '../service.ts'
  * Notifies people whom an admin has just added to an organisation, or given a higher role. They are asked whether they
  * accept. People with an email address at the organisation's own domain have joined already and are only informed.
  */
-export async function askToJoin(
+export async function notifyInvitedMembers(
   service: Service,
-  actor: By,
+  actor: LoggedInActor,
   orgId: string,
   addedEmails: readonly string[] = [],
 ) {
   const { id: actorId } = actor.caller.user
-  await ring(service, await invitationsFor(service.db, { orgId }, actorId))
+  await sendNotifications(service, await invitationNotifications(service.db, { orgId }, actorId))
   // For people who have joined already, the notification was stored before. Only the number of unread notifications
   // must be sent to them.
   const people = await service.db.all<{ email: string; user_id: string }>(
@@ -30,7 +30,7 @@ export async function askToJoin(
     [orgId],
   )
   for (const { email, user_id: userId } of people)
-    if (addedEmails.includes(email)) await tellCounts(service, userId)
+    if (addedEmails.includes(email)) await sendNotificationCounts(service, userId)
 }
 
 interface InvitedPerson {
@@ -42,12 +42,17 @@ interface InvitedPerson {
 }
 
 /** Accepts or declines an invitation to an organisation for the user who was invited. */
-export async function answerInvitation(service: Service, actor: By, orgId: string, isAccepted: boolean) {
+export async function answerOrgInvitation(
+  service: Service,
+  actor: LoggedInActor,
+  orgId: string,
+  isAccepted: boolean,
+) {
   const { db } = service
   const { user } = actor.caller
   const email = user.email.toLowerCase()
   await db.tx(async (t) => {
-    const entry = await one(
+    const entry = await firstRow(
       t.all<InvitedPerson>(
         `SELECT p.email, p.user_id, p.role, p.offered, o.name
          FROM org_people p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
@@ -75,7 +80,7 @@ export async function answerInvitation(service: Service, actor: By, orgId: strin
       // Restart the idle time of the user's sessions. Otherwise the organisation's limit could log them out as soon as
       // they accept.
       await t.all('UPDATE auth_sessions SET active_at = $2 WHERE user_id = $1', [user.id, service.now()])
-      await note(
+      await addLogEvent(
         service,
         t,
         org,
@@ -90,13 +95,13 @@ export async function answerInvitation(service: Service, actor: By, orgId: strin
         entry.email,
       ])
     else {
-      await note(service, t, org, actor, 'org_user_delete', person)
-      await dropPerson(service, t, orgId, { email: entry.email, id: entry.email }, '')
+      await addLogEvent(service, t, org, actor, 'org_user_delete', person)
+      await removePersonFromOrg(service, t, orgId, { email: entry.email, id: entry.email }, '')
     }
-    await raiseRights(t, `user:${user.id}`)
+    await markRightsChanged(t, `user:${user.id}`)
   })
-  tellRights(service, `user:${user.id}`)
-  tellPeople(service, [user.id], { what: 'orgs' })
-  await tellOrg(service, orgId, { what: 'org' })
-  await tellCounts(service, user.id)
+  recheckRights(service, `user:${user.id}`)
+  notifyPeople(service, [user.id], { what: 'orgs' })
+  await notifyOrg(service, orgId, { what: 'org' })
+  await sendNotificationCounts(service, user.id)
 }

@@ -28,7 +28,7 @@ function hasMoreJsonValues(text: string, maxValues: number): boolean {
  * Refuses large JSON bodies with too many values. A text of a few megabytes could otherwise contain millions of empty
  * lists, which take much more memory.
  */
-export function readJson(app: FastifyInstance): void {
+export function limitJsonBodies(app: FastifyInstance): void {
   const read = app.getDefaultJsonParser('error', 'error')
   app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, text, done) => {
     const most = request.routeOptions.config.values ?? COUNTS.values

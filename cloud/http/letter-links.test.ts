@@ -2,12 +2,12 @@ import { createServer, type Socket } from 'node:net'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { DEFAULT_NOTIFICATION_PREFS as USUAL } from '../../src/shared/notifications/records.ts'
-import { type Letter, smtpMail } from '../engines/mail.ts'
+import { createSmtpMail, type Email } from '../engines/mail.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 /** A service that other devices can reach. Signing up therefore requires an invitation and the link in an email. */
 let cloud: TestCloud
-let letters: Letter[] = []
+let letters: Email[] = []
 beforeAll(async () => {
   cloud = await startTestCloud({ host: '0.0.0.0' })
   cloud.service.origin = cloud.service.origin.replace('0.0.0.0', '127.0.0.1')
@@ -85,7 +85,7 @@ it('changes a forgotten password once, and ends all sessions and access tokens',
 })
 
 it('sends emails that users requested themselves, however many invitations they received', async () => {
-  cloud.countTries(TRIES.letters.window)
+  cloud.enableAttemptLimits(TRIES.letters.window)
   const email = 'popular@example.com'
   for (let i = 0; i <= TRIES.letters.each; i++) {
     const params = { key: await cloud.addFile() }
@@ -188,7 +188,7 @@ it('sends emails through a mail server, with few connections at a time', async (
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const { port } = server.address() as { port: number }
-  const mail = smtpMail(`smtp://me%40example.com:pass@127.0.0.1:${port}`)
+  const mail = createSmtpMail(`smtp://me%40example.com:pass@127.0.0.1:${port}`)
   const letter = { subject: 'Çizim', text: 'Merhaba', html: '<p>Merhaba</p>' }
   const people = Array.from({ length: 20 }, (_, i) => `ada${i}@example.com`)
   await Promise.all(people.map((to) => mail.send({ to, ...letter })))

@@ -1,25 +1,25 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
-import { joinInvited } from '../access/members.ts'
-import { tellRights } from '../access/revs.ts'
-import { makeCode, readCode, takeCode } from '../accounts/codes.ts'
+import { acceptInvitations } from '../access/members.ts'
+import { recheckRights } from '../access/revs.ts'
+import { createCode, readCode, redeemCode } from '../accounts/codes.ts'
 import { maySignUp } from '../accounts/server.ts'
-import { logOut, tellEnded } from '../accounts/sessions.ts'
+import { closeEndedSockets, logOut } from '../accounts/sessions.ts'
 import { createUser, type UserRow, userByEmail, userById } from '../accounts/users.ts'
-import { forgetTries } from '../counting.ts'
+import { resetAttempts } from '../counting.ts'
 import { DbError } from '../engines/db.ts'
-import { joinByDomain } from '../orgs/capture.ts'
+import { joinOrgOfDomain } from '../orgs/capture.ts'
 import { Refusal } from '../refusal.ts'
-import { hashPassword, passwordFits } from '../secrets.ts'
+import { hashPassword, verifyPassword } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { type LetterText, sendLetter } from './letters.ts'
-import { placeOfOrg } from './orgs.ts'
-import { notice } from './page.ts'
-import type { Group } from './serve.ts'
-import { confirmPage, resetPage } from './sign-in-pages.ts'
+import { type EmailText, sendEmail } from './letters.ts'
+import { orgUrl } from './orgs.ts'
+import { renderMessagePage } from './page.ts'
+import type { RouteGroup } from './serve.ts'
+import { renderConfirmPage, renderNewPasswordPage } from './sign-in-pages.ts'
 
 /** A new account whose email address isn't confirmed yet */
-export interface NewAccount {
+export interface UnconfirmedAccount {
   email: string
   name: string
   /** The password's hash (argon2id) */
@@ -27,27 +27,27 @@ export interface NewAccount {
 }
 
 /** Registers the pages that links in emails open: to confirm a new account, and to replace a forgotten password. */
-export const registerLetterLinks: Group = (serve, service) => {
+export const registerEmailLinks: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /auth/confirm', async ({ query, languages }) => {
-    const found = await readCode<NewAccount>(service, 'confirm', query.code)
+    const found = await readCode<UnconfirmedAccount>(service, 'confirm', query.code)
     if (!found) throw expiredLinkError()
-    return { html: confirmPage(languages, query.code, found.data.email) }
+    return { html: renderConfirmPage(languages, query.code, found.data.email) }
   })
 
   // The link proves that the user receives emails at this address. The password proves that they are the person who
   // signed up.
   serve('POST /auth/confirm', async ({ body, languages }) => {
-    const found = await readCode<NewAccount>(service, 'confirm', body.code)
+    const found = await readCode<UnconfirmedAccount>(service, 'confirm', body.code)
     if (!found) throw expiredLinkError()
     const { email, name, password } = found.data
-    if (!(await passwordFits(body.password, password)))
+    if (!(await verifyPassword(body.password, password)))
       return {
         status: 403,
-        html: confirmPage(languages, body.code, email, 'That isn’t the password you signed up with.'),
+        html: renderConfirmPage(languages, body.code, email, 'That isn’t the password you signed up with.'),
       }
-    if (!(await takeCode(service, 'confirm', body.code))) throw expiredLinkError()
+    if (!(await redeemCode(service, 'confirm', body.code))) throw expiredLinkError()
     const user = await createUser(service, db, {
       email,
       name,
@@ -60,14 +60,14 @@ export const registerLetterLinks: Group = (serve, service) => {
       throw error
     })
     if (!service.settings.web)
-      return { html: notice(languages, 'Your account is ready', 'Go back to Mirelo and log in.') }
+      return { html: renderMessagePage(languages, 'Your account is ready', 'Go back to Mirelo and log in.') }
     const [invited] = await db.all<{ org_id: string }>(
       'SELECT org_id FROM org_people WHERE email = $1 ORDER BY joined_at LIMIT 1',
       [user.email.toLowerCase()],
     )
-    const address = invited ? placeOfOrg(service, invited.org_id) : `${service.origin}/`
+    const address = invited ? orgUrl(service, invited.org_id) : `${service.origin}/`
     return {
-      html: notice(languages, 'Your account is ready', 'Log in, and you can begin.', {
+      html: renderMessagePage(languages, 'Your account is ready', 'Log in, and you can begin.', {
         text: 'Log in',
         address,
       }),
@@ -78,12 +78,12 @@ export const registerLetterLinks: Group = (serve, service) => {
     const userId = (await readCode(service, 'reset', query.code))?.userId
     const user = userId && (await userById(db, userId))
     if (!user) throw expiredLinkError()
-    return { html: resetPage(languages, query.code, user.email) }
+    return { html: renderNewPasswordPage(languages, query.code, user.email) }
   })
 
   serve('POST /auth/reset', async ({ body, ip, languages }) => {
     const password = await hashPassword(body.password)
-    const userId = (await takeCode(service, 'reset', body.code))?.userId
+    const userId = (await redeemCode(service, 'reset', body.code))?.userId
     if (!userId) throw expiredLinkError()
     const now = service.now()
     const { user, ended } = await db.tx(async (t) => {
@@ -92,18 +92,18 @@ export const registerLetterLinks: Group = (serve, service) => {
         [userId, password, now],
       )
       if (!user) throw expiredLinkError()
-      await joinInvited(t, userId, user.email, now)
+      await acceptInvitations(t, userId, user.email, now)
       // If the address was confirmed before, the account has already joined the organisation that owns the domain.
-      if (user.confirmed_at === now) await joinByDomain(service, t, user)
+      if (user.confirmed_at === now) await joinOrgOfDomain(service, t, user)
       // Another person may have known the old password. Delete all codes and access tokens, and end all sessions.
       await t.all('DELETE FROM codes WHERE user_id = $1', [userId])
       await t.all('DELETE FROM api_tokens WHERE user_id = $1', [userId])
       return { user, ended: await logOut(t, userId, now) }
     })
-    tellEnded(service, ended)
-    tellRights(service, `user:${userId}`)
-    await forgetTries(service, `account:${user.email.toLowerCase()} from ${ip}`, 'password')
-    return { html: notice(languages, 'Your password is changed', 'Go back to Mirelo and log in.') }
+    closeEndedSockets(service, ended)
+    recheckRights(service, `user:${userId}`)
+    await resetAttempts(service, `account:${user.email.toLowerCase()} from ${ip}`, 'password')
+    return { html: renderMessagePage(languages, 'Your password is changed', 'Go back to Mirelo and log in.') }
   })
 }
 
@@ -114,38 +114,44 @@ const expiredLinkError = () => new Refusal('invalid', 'This link is out of date.
  * addresses. Don't wait for it: the response must not reveal, not even by its timing, whether the address has an
  * account.
  */
-export const askToConfirm = (
+export const emailConfirmationLink = (
   service: Service,
-  account: NewAccount,
+  account: UnconfirmedAccount,
   isOwnDevice: boolean,
   languages: string,
 ) =>
   runInBackground(service, async () => {
     if (await userByEmail(service.db, account.email))
-      return sendLetter(service, account.email, languages, () => existingAccountEmail(), true)
+      return sendEmail(service, account.email, languages, () => existingAccountEmail(), true)
     if (!(await maySignUp(service, account.email, isOwnDevice))) return
-    const code = await makeCode(service, service.db, 'confirm', { data: account, life: LIFETIMES.letterCode })
+    const code = await createCode(service, service.db, 'confirm', {
+      data: account,
+      life: LIFETIMES.letterCode,
+    })
     const address = `${service.origin}/auth/confirm?code=${code}`
-    await sendLetter(service, account.email, languages, () => confirmationEmail(address), true)
+    await sendEmail(service, account.email, languages, () => confirmationEmail(address), true)
   })
 
 /**
  * Sends a link to choose a new password, if the address has an account. Don't wait for it, because the response time
  * would reveal whether there is an account.
  */
-export const askToReset = (service: Service, email: string, languages: string) =>
+export const emailPasswordLink = (service: Service, email: string, languages: string) =>
   runInBackground(service, async () => {
     const user = await userByEmail(service.db, email)
     if (!user || user.suspended_at !== null) return
-    const code = await makeCode(service, service.db, 'reset', { userId: user.id, life: LIFETIMES.letterCode })
+    const code = await createCode(service, service.db, 'reset', {
+      userId: user.id,
+      life: LIFETIMES.letterCode,
+    })
     const address = `${service.origin}/auth/reset?code=${code}`
-    await sendLetter(service, user.email, languages, () => newPasswordEmail(address), true)
+    await sendEmail(service, user.email, languages, () => newPasswordEmail(address), true)
   })
 
 const runInBackground = (service: Service, work: () => Promise<unknown>) =>
-  work().catch((error) => service.settings.say(`A letter failed: ${error}`))
+  work().catch((error) => service.settings.printLine(`A letter failed: ${error}`))
 
-const confirmationEmail = (address: string): LetterText => ({
+const confirmationEmail = (address: string): EmailText => ({
   subject: text('Confirm your email address'),
   lines: [
     text('Somebody signed up to Mirelo with this address. If it was you, confirm it within a day.'),
@@ -154,7 +160,7 @@ const confirmationEmail = (address: string): LetterText => ({
   link: { text: text('Confirm address'), address },
 })
 
-const existingAccountEmail = (): LetterText => ({
+const existingAccountEmail = (): EmailText => ({
   subject: text('You have a Mirelo account'),
   lines: [
     text('Somebody signed up to Mirelo with this address, but it has an account already.'),
@@ -162,7 +168,7 @@ const existingAccountEmail = (): LetterText => ({
   ],
 })
 
-const newPasswordEmail = (address: string): LetterText => ({
+const newPasswordEmail = (address: string): EmailText => ({
   subject: text('Choose a new password'),
   lines: [
     text('Somebody asked for a new password for your Mirelo account. The link works for a day.'),

@@ -1,20 +1,20 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { vuzirColor } from '../../src/shared/design/theme-colors.ts'
-import { countTry } from '../counting.ts'
-import { inLanguage } from '../language.ts'
+import { countAttempt } from '../counting.ts'
+import { writeInLanguage } from '../language.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { html } from './page.ts'
 
-export interface LetterText {
+export interface EmailText {
   subject: string
   /** The paragraphs of the email */
   lines: string[]
   /** Links that are shown as buttons below the text */
-  link?: LetterLink | LetterLink[]
+  link?: EmailLink | EmailLink[]
 }
 
-export interface LetterLink {
+export interface EmailLink {
   text: string
   address: string
 }
@@ -30,11 +30,11 @@ const removeLineBreaks = (text: string) => text.replace(/[\s\p{Cc}]+/gu, ' ')
  * hourly limit, or if sending failed, which is only logged. Don't wait for it in a room's queue, because mail servers
  * can be slow.
  */
-export async function sendLetter(
+export async function sendEmail(
   service: Service,
   to: string,
   languages: string,
-  createText: () => LetterText,
+  createText: () => EmailText,
   /**
    * Whether the recipient requested this email. Such emails have their own limit, so that other people can't use it up.
    */
@@ -48,11 +48,11 @@ export async function sendLetter(
  * Sends an invitation without waiting for the mail server. Returns false if it is already known that no email can be
  * sent. The inviter must then tell the person.
  */
-export async function sendInvitation(
+export async function sendInvitationEmail(
   service: Service,
   to: string,
   languages: string,
-  createText: () => LetterText,
+  createText: () => EmailText,
   /**
    * Whether the recipient wants such emails. If not, none is sent, but the result is the same, because it must not
    * reveal who has an account.
@@ -72,7 +72,10 @@ interface InvitedMember {
 }
 
 /** Marks the people who got no email about their invitation, so that the inviter can tell them. */
-export const markUntold = <P extends InvitedMember>(people: readonly P[], emailsNotSent: readonly string[]) =>
+export const markPeopleWithoutEmail = <P extends InvitedMember>(
+  people: readonly P[],
+  emailsNotSent: readonly string[],
+) =>
   people.map((one) => {
     const email = one.person?.email ?? one.email ?? ''
     return emailsNotSent.includes(email.toLowerCase()) ? { ...one, noLetter: true } : one
@@ -82,7 +85,7 @@ export const markUntold = <P extends InvitedMember>(people: readonly P[], emails
 async function countEmail(service: Service, to: string, kind: 'asked' | 'letters' | 'unwanted') {
   const { each, window } = TRIES.letters
   try {
-    await countTry(service, `${kind}:${to.toLowerCase()}`, 'letters', each, window)
+    await countAttempt(service, `${kind}:${to.toLowerCase()}`, 'letters', each, window)
     return true
   } catch (error) {
     if (!(error instanceof Refusal)) logEmailError(service, to, error)
@@ -91,16 +94,16 @@ async function countEmail(service: Service, to: string, kind: 'asked' | 'letters
 }
 
 const logEmailError = ({ settings }: Service, to: string, error: unknown) =>
-  settings.say(`A letter to ${to} failed: ${error}`)
+  settings.printLine(`A letter to ${to} failed: ${error}`)
 
 async function sendTranslatedEmail(
   service: Service,
   to: string,
   languages: string,
-  createText: () => LetterText,
+  createText: () => EmailText,
 ) {
   try {
-    const { subject, lines: written, link = [] } = inLanguage(languages, createText)
+    const { subject, lines: written, link = [] } = writeInLanguage(languages, createText)
     const lines = written.map(removeLineBreaks)
     const links = [link].flat().map(({ text, address }) => ({ text: removeLineBreaks(text), address }))
     const text = [...lines, ...links.map(({ text, address }) => `${text}: ${address}`)].join('\n\n')

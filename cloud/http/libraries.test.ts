@@ -6,8 +6,8 @@ import { packFrames, readFrames } from '../../src/shared/cloud/frames.ts'
 import { newRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
-import { sweep } from '../jobs/sweep.ts'
-import { listenIn } from '../testing/inbox.ts'
+import { deleteUnusedData } from '../jobs/sweep.ts'
+import { collectNotifications } from '../testing/inbox.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -128,7 +128,7 @@ it('publishes a library once all its parts are uploaded, and offers it to the or
     enabled: [library],
   })
   await cloud.service.db.all('UPDATE objects SET at = 0')
-  await sweep(cloud.service)
+  await deleteUnusedData(cloud.service)
   const { key, versionHash } = button
   const got = await cloud.call('viewer', 'POST /libraries/:library/payloads', {
     params: { library },
@@ -155,7 +155,7 @@ it('returns the remaining parts of a library if others were lost, and accepts th
   await send('editor', library, [payload({ ...blue, versionHash: hash('Blue2') })])
   wants.push({ key: blue.key, versionHash: hash('Blue2') })
   expect(await read()).toHaveLength(3)
-  await cloud.damage('library_parts', 'hash = $1', hash('Blue2'))
+  await cloud.damageStoredObject('library_parts', 'hash = $1', hash('Blue2'))
   expect(await read()).toEqual([button.key, blue.key])
   const { json } = await cloud.call('editor', 'POST /libraries/:key/missing', {
     params: { key: library },
@@ -271,7 +271,7 @@ it('notifies guests of libraries in their team', async () => {
     params: { team: teams[0] },
     body: { email, role: 'viewer' },
   })
-  const { heard, close } = await listenIn(cloud, 'stranger')
+  const { heard, close } = await collectNotifications(cloud, 'stranger')
   await cloud.call('editor', 'PATCH /libraries/:key', { params: { key: library }, body: { scope: 'team' } })
   await vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ t: 'library', libraryKey: library }))
   close()
@@ -362,7 +362,7 @@ it('can publish after the lists of assets were lost, and removes nothing from fi
       })
     ).json
   const names = async () => (await latest()).assets.map(({ versionHash }) => versionHash)
-  await cloud.damage('library_versions', 'n = 2 AND library_key = $1', library)
+  await cloud.damageStoredObject('library_versions', 'n = 2 AND library_key = $1', library)
   expect(await names()).toContain(button.versionHash)
   const have = [{ key: button.key, versionHash: newer.versionHash }]
   const diff = await cloud.call('viewer', 'POST /libraries/:library/diff', {
@@ -370,7 +370,7 @@ it('can publish after the lists of assets were lost, and removes nothing from fi
     body: { have },
   })
   expect(diff.json).toEqual({ latestVersion: 2, updated: [], removed: [], moved: [] })
-  await cloud.damage('library_versions', 'n = 1 AND library_key = $1', library)
+  await cloud.damageStoredObject('library_versions', 'n = 1 AND library_key = $1', library)
   expect(await latest()).toMatchObject({ version: 2, assets: [] })
   expect((await publish('editor', library, commit([newer], { baseVersion: 2 }))).status).toBe(200)
   expect(await names()).toEqual([newer.versionHash])

@@ -2,24 +2,43 @@ import { Readable } from 'node:stream'
 import type { LibraryQuery } from '../../src/shared/cloud/orgs/shelf-records.ts'
 import type { Query } from '../../src/shared/cloud/routes.ts'
 import { accessOf } from '../access/access.ts'
-import { libraryFor, libraryRow, recordOf } from '../libraries/library.ts'
-import { commit, keepBundle, keepPart, mayPublish, missingFrom } from '../libraries/publish.ts'
-import { availableTo, changeByRules, enable, enabledIn, readRules } from '../libraries/settings.ts'
-import { tellEnabled, tellLibrary } from '../libraries/tell.ts'
-import { bytesOf, diffOf, partOf, payloadsOf, versionOf, withoutLost } from '../libraries/versions.ts'
-import { partOf as settingsIn } from '../orgs/desk.ts'
-import type { By } from '../orgs/orgs.ts'
-import { orgOf, tellOrg } from '../orgs/orgs.ts'
-import { teamOf } from '../orgs/teams.ts'
+import { findLibrary, requireLibrary, toLibraryRecord } from '../libraries/library.ts'
+import {
+  missingLibraryParts,
+  publishLibraryVersion,
+  receiveLibraryBundle,
+  receiveLibraryPart,
+  requirePublisher,
+} from '../libraries/publish.ts'
+import {
+  enabledLibraryKeys,
+  librariesForFile,
+  runLibraryRules,
+  runReadOnlyLibraryRules,
+  setLibraryEnabled,
+} from '../libraries/settings.ts'
+import { notifyLibraryChanged, notifyLibraryEnabled } from '../libraries/tell.ts'
+import {
+  assetContentsOf,
+  findLibraryPart,
+  libraryDiffOf,
+  readLibraryPart,
+  requireLibraryVersion,
+  withoutLostParts,
+} from '../libraries/versions.ts'
+import { readStatePart as settingsIn } from '../orgs/desk.ts'
+import type { LoggedInActor } from '../orgs/orgs.ts'
+import { notifyOrg, requireOrg } from '../orgs/orgs.ts'
+import { requireTeam } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
-import { ringAdmins } from './asks.ts'
-import type { Group } from './serve.ts'
+import { notifyOrgAdmins } from './asks.ts'
+import type { RouteGroup } from './serve.ts'
 
 /**
  * Registers the routes for an organisation's libraries. A library is a file whose components, styles and variables are
  * published for use in other files.
  */
-export const registerLibraries: Group = (serve, service) => {
+export const registerLibraries: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /libraries', async ({ caller, query, ip }) => {
@@ -27,92 +46,96 @@ export const registerLibraries: Group = (serve, service) => {
     const access = await accessOf(service, { id, guest: false, ip }, query.file)
     if (access.locked) throw new Refusal('forbidden', 'This file is password protected')
     if (access.rights.prototypeOnly) throw forbidden()
-    return { libraries: await availableTo(service, access, id) }
+    return { libraries: await librariesForFile(service, access, id) }
   })
 
   serve('GET /libraries/:library', async (call) => ({
-    library: recordOf(await libraryFor(service, call, call.params.library)),
+    library: toLibraryRecord(await requireLibrary(service, call, call.params.library)),
   }))
 
   serve('GET /libraries/:library/versions/:version', async (call) =>
-    versionOf(service, await libraryFor(service, call, call.params.library), call.params.version),
+    requireLibraryVersion(
+      service,
+      await requireLibrary(service, call, call.params.library),
+      call.params.version,
+    ),
   )
 
   serve('POST /libraries/:library/diff', async (call) =>
-    diffOf(service, await libraryFor(service, call, call.params.library), call.body.have),
+    libraryDiffOf(service, await requireLibrary(service, call, call.params.library), call.body.have),
   )
 
   serve('POST /libraries/:library/payloads', async (call) => {
-    const library = await libraryFor(service, call, call.params.library)
+    const library = await requireLibrary(service, call, call.params.library)
     const { wants, withDependencies = false } = call.body
-    const { bytes, size } = await payloadsOf(service, library, wants, withDependencies)
+    const { bytes, size } = await assetContentsOf(service, library, wants, withDependencies)
     return { bytes: Readable.from(bytes, { objectMode: false }), size }
   })
 
   serve('GET /libraries/:library/blobs/:sha1', async (call) => {
-    const { key } = await libraryFor(service, call, call.params.library)
-    const found = await partOf(service, key, '', call.params.sha1)
-    const [part] = found ? await withoutLost(service, [found]) : []
+    const { key } = await requireLibrary(service, call, call.params.library)
+    const found = await findLibraryPart(service, key, '', call.params.sha1)
+    const [part] = found ? await withoutLostParts(service, [found]) : []
     if (!part) throw notFound()
-    return { bytes: Readable.from(await bytesOf(service, part)), size: part.size }
+    return { bytes: Readable.from(await readLibraryPart(service, part)), size: part.size }
   })
 
   serve('POST /libraries/:key/missing', async ({ access, caller, body }) => {
-    await mayPublish(service, access, caller)
-    return missingFrom(service, access.file.key, body)
+    await requirePublisher(service, access, caller)
+    return missingLibraryParts(service, access.file.key, body)
   })
 
   serve('POST /libraries/:key/bundle', async ({ access, caller, bytes }) => {
-    await mayPublish(service, access, caller)
-    await keepBundle(service, access.file, bytes)
+    await requirePublisher(service, access, caller)
+    await receiveLibraryBundle(service, access.file, bytes)
     return {}
   })
 
   serve('PUT /libraries/:key/payloads/:asset/:hash', async ({ access, caller, params, bytes }) => {
-    await mayPublish(service, access, caller)
-    await keepPart(service, access.file, params, bytes)
+    await requirePublisher(service, access, caller)
+    await receiveLibraryPart(service, access.file, params, bytes)
     return {}
   })
 
   serve('PUT /libraries/:key/blobs/:sha1', async ({ access, caller, params, bytes }) => {
-    await mayPublish(service, access, caller)
-    await keepPart(service, access.file, { asset: '', hash: params.sha1 }, bytes)
+    await requirePublisher(service, access, caller)
+    await receiveLibraryPart(service, access.file, { asset: '', hash: params.sha1 }, bytes)
     return {}
   })
 
   serve('POST /libraries/:key/versions', async ({ access, caller, body }) => {
-    await mayPublish(service, access, caller)
-    const known = await libraryRow(db, access.file.key)
+    await requirePublisher(service, access, caller)
+    const known = await findLibrary(db, access.file.key)
     if (body.scope !== (known?.scope ?? 'team') && !access.rights.canShare) throw forbidden()
-    const { version, library } = await commit(service, access.file, caller, body)
-    await tellLibrary(service, library, 'version')
-    return { version, library: recordOf(library) }
+    const { version, library } = await publishLibraryVersion(service, access.file, caller, body)
+    await notifyLibraryChanged(service, library, 'version')
+    return { version, library: toLibraryRecord(library) }
   })
 
   serve('POST /libraries/:key/unpublish', async ({ access, caller, params }) => {
-    await mayPublish(service, access, caller)
+    await requirePublisher(service, access, caller)
     const changed = await db.all(
       "UPDATE libraries SET status = 'unpublished' WHERE key = $1 AND status = 'published' RETURNING key",
       [params.key],
     )
-    const library = await libraryRow(db, params.key)
+    const library = await findLibrary(db, params.key)
     if (!library) throw notFound()
-    if (changed.length > 0) await tellLibrary(service, library, 'status')
+    if (changed.length > 0) await notifyLibraryChanged(service, library, 'status')
     return {}
   })
 
   serve('PATCH /libraries/:key', async (call) => {
     const { access, caller, params, body } = call
-    await mayPublish(service, access, caller)
+    await requirePublisher(service, access, caller)
     // The scope determines who can see the library, so changing it requires the right to share the file.
     if (!access.rights.canShare) throw forbidden()
-    const library = await libraryRow(db, params.key)
+    const library = await findLibrary(db, params.key)
     if (!library) throw notFound()
     await db.all('UPDATE libraries SET scope = $2 WHERE key = $1', [params.key, body.scope])
-    await tellLibrary(service, { ...library, scope: 'org' }, 'status')
-    const org = await orgOf(db, caller, library.org_id)
+    await notifyLibraryChanged(service, { ...library, scope: 'org' }, 'status')
+    const org = await requireOrg(db, caller, library.org_id)
     return {
-      library: await readRules(
+      library: await runReadOnlyLibraryRules(
         service,
         org,
         call,
@@ -122,23 +145,27 @@ export const registerLibraries: Group = (serve, service) => {
     }
   })
 
-  serve('GET /files/:key/libraries', async ({ params }) => ({ enabled: await enabledIn(db, params.key) }))
+  serve('GET /files/:key/libraries', async ({ params }) => ({
+    enabled: await enabledLibraryKeys(db, params.key),
+  }))
 
   serve('PUT /files/:key/libraries/:library', async ({ access: { file }, caller, params, body }) => {
-    const enabled = await enable(service, file, params.library, body.enabled, caller.user.id)
-    await tellEnabled(service, file.key, params.library)
+    const enabled = await setLibraryEnabled(service, file, params.library, body.enabled, caller.user.id)
+    await notifyLibraryEnabled(service, file.key, params.library)
     return { enabled }
   })
 
   serve('GET /orgs/:org/libraries', async (call) => {
-    const org = await orgOf(db, call.caller, call.params.org, 'member')
+    const org = await requireOrg(db, call.caller, call.params.org, 'member')
     const query = parseLibraryQuery(call.query)
-    return { libraries: await readRules(service, org, call, (rules) => rules.list(org.id, query)) }
+    return {
+      libraries: await runReadOnlyLibraryRules(service, org, call, (rules) => rules.list(org.id, query)),
+    }
   })
 
-  const libraryInfoOf = async (call: By, orgId: string, key: string) => {
-    const org = await orgOf(db, call.caller, orgId, 'member')
-    return readRules(service, org, call, (rules) => rules.get(org.id, key))
+  const libraryInfoOf = async (call: LoggedInActor, orgId: string, key: string) => {
+    const org = await requireOrg(db, call.caller, orgId, 'member')
+    return runReadOnlyLibraryRules(service, org, call, (rules) => rules.get(org.id, key))
   }
   serve('GET /orgs/:org/libraries/:library', async (call) => ({
     library: await libraryInfoOf(call, call.params.org, call.params.library),
@@ -146,7 +173,7 @@ export const registerLibraries: Group = (serve, service) => {
 
   serve('PUT /orgs/:org/libraries/:library/settings', async (call) => {
     const { params, body } = call
-    const org = await orgOf(db, call.caller, params.org, 'member')
+    const org = await requireOrg(db, call.caller, params.org, 'member')
     const turnedOffIn = async () => {
       const settings = await settingsIn(db, org.id, 'librarySettings')
       const row = settings[`${params.library}|${body.scope.type}|${body.scope.id}`]
@@ -156,24 +183,26 @@ export const registerLibraries: Group = (serve, service) => {
         : null
     }
     const before = await turnedOffIn()
-    const library = await changeByRules(service, org, call, (rules) =>
+    const library = await runLibraryRules(service, org, call, (rules) =>
       rules.updateSettings(org.id, params.library, body),
     )
     const place = await turnedOffIn()
     if (place !== null && before === null)
-      await ringAdmins(service, org.id, {
+      await notifyOrgAdmins(service, org.id, {
         kind: 'library_default_override',
         actorId: call.caller.user.id,
         text: place,
       })
-    await tellOrg(service, org.id, { what: 'org' })
+    await notifyOrg(service, org.id, { what: 'org' })
     return { library }
   })
 
   serve('GET /teams/:team/libraries', async (call) => {
-    const team = await teamOf(db, call.caller, call.params.team, 'see')
-    const org = await orgOf(db, call.caller, team.org_id, 'member')
-    return { libraries: await readRules(service, org, call, (rules) => rules.teamLibraries(team.id)) }
+    const team = await requireTeam(db, call.caller, call.params.team, 'see')
+    const org = await requireOrg(db, call.caller, team.org_id, 'member')
+    return {
+      libraries: await runReadOnlyLibraryRules(service, org, call, (rules) => rules.teamLibraries(team.id)),
+    }
   })
 }
 

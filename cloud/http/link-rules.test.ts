@@ -1,15 +1,15 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Body } from '../../src/shared/cloud/routes.ts'
 import { PREVIEW_FORMAT } from '../../src/shared/preview/package.ts'
-import { organisation, type Place } from '../testing/organisation.ts'
+import { createTestOrganisation, type TestOrganisation } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
-let place: Place
+let place: TestOrganisation
 let key: string
 beforeAll(async () => {
   cloud = await startTestCloud()
-  place = await organisation(cloud)
+  place = await createTestOrganisation(cloud)
   key = `file-${'k'.repeat(22)}`
   const { org: orgId, project: projectId } = place
   await cloud.call('editor', 'POST /files', { body: { key, name: 'Poster', orgId, projectId } })

@@ -1,38 +1,38 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { isGenerated, linkFault } from '../../src/shared/cloud/link-rules.ts'
-import { type FileRow, makePass, passFits, requireInvited } from '../access/access.ts'
-import { boundsOf } from '../access/bounds.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
-import { callerOf } from '../accounts/sessions.ts'
-import { countTry, forgetTries } from '../counting.ts'
-import { addEvent, noteVisit } from '../files/activity.ts'
-import { noteDoors } from '../files/org-log.ts'
-import { fileInfo } from '../files/records.ts'
+import { createLinkPass, type FileRow, isLinkPassValid, requireAccessBeyondLink } from '../access/access.ts'
+import { orgLimitsOf } from '../access/bounds.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { authenticate } from '../accounts/sessions.ts'
+import { countAttempt, resetAttempts } from '../counting.ts'
+import { addHistoryEvent, recordVisit } from '../files/activity.ts'
+import { logLinkAccess } from '../files/org-log.ts'
+import { fileInfoFor } from '../files/records.ts'
 import { forbidden, Refusal } from '../refusal.ts'
-import { hashPassword, passwordFits } from '../secrets.ts'
-import type { Group } from './serve.ts'
+import { hashPassword, verifyPassword } from '../secrets.ts'
+import type { RouteGroup } from './serve.ts'
 
 /** Registers the routes for a file's link: its settings, and the password that unlocks it. */
-export const registerLinks: Group = (serve, service) => {
+export const registerLinks: RouteGroup = (serve, service) => {
   serve('POST /files/:key/unlock', async ({ access: { file }, body, caller, ip }) => {
     const person = { id: caller.user.id, guest: caller.guest }
-    if (file.link_password === null) return { pass: makePass(service, person, file) }
+    if (file.link_password === null) return { pass: createLinkPass(service, person, file) }
     const scope = `file:${file.key}`
     // The user has unlocked the file as a guest and logged in afterwards.
     if ('guestToken' in body) {
-      const guest = await callerOf(service, body.guestToken, ip)
-      if (!guest.guest || !passFits(service, { id: guest.user.id, guest: true }, file, body.guestPass))
+      const guest = await authenticate(service, body.guestToken, ip)
+      if (!guest.guest || !isLinkPassValid(service, { id: guest.user.id, guest: true }, file, body.guestPass))
         throw new Refusal('password_wrong', 'Incorrect password')
-      return { pass: makePass(service, person, file) }
+      return { pass: createLinkPass(service, person, file) }
     }
     const { each, all, window } = TRIES.filePassword
-    await countTry(service, `${scope} from ${ip}`, 'file-password', each, window)
-    await countTry(service, scope, 'file-password', all, window)
-    if (!(await passwordFits(body.password, file.link_password)))
+    await countAttempt(service, `${scope} from ${ip}`, 'file-password', each, window)
+    await countAttempt(service, scope, 'file-password', all, window)
+    if (!(await verifyPassword(body.password, file.link_password)))
       throw new Refusal('password_wrong', 'Incorrect password')
-    await forgetTries(service, `${scope} from ${ip}`, 'file-password')
-    if (!caller.guest) await noteVisit(service, file.key, caller.user.id)
-    return { pass: makePass(service, person, file) }
+    await resetAttempts(service, `${scope} from ${ip}`, 'file-password')
+    if (!caller.guest) await recordVisit(service, file.key, caller.user.id)
+    return { pass: createLinkPass(service, person, file) }
   })
 
   serve('PATCH /files/:key/link', async (call) => {
@@ -41,8 +41,8 @@ export const registerLinks: Group = (serve, service) => {
     if (body.viewersCanCopy !== undefined && !access.rights.canManage) throw forbidden()
     const loosens = body.linkPassword !== undefined || body.linkExpiresAt !== undefined
     // Users who came by the link could otherwise keep their access after its end, or open it to everybody.
-    if (loosens) requireInvited(access)
-    const bounds = await boundsOf(service.db, file, caller.user.id)
+    if (loosens) requireAccessBeyondLink(access)
+    const bounds = await orgLimitsOf(service.db, file, caller.user.id)
     if (bounds?.settings.passwordMode === 'generated' && body.linkPassword && !isGenerated(body.linkPassword))
       throw new Refusal('forbidden', 'This organization only allows generated passwords', {
         field: 'linkPassword',
@@ -93,20 +93,20 @@ export const registerLinks: Group = (serve, service) => {
           [file.key, file.owner_id],
         )
       if (next.link_access !== file.link_access)
-        await addEvent(service, t, file.key, 'link', caller.user.id, next.link_access)
+        await addHistoryEvent(service, t, file.key, 'link', caller.user.id, next.link_access)
       else
-        await addEvent(
+        await addHistoryEvent(
           service,
           t,
           file.key,
           password === undefined ? 'link-settings' : 'link-password',
           caller.user.id,
         )
-      await noteDoors(service, t, call, file, next)
-      await raiseRights(t, `file:${file.key}`)
+      await logLinkAccess(service, t, call, file, next)
+      await markRightsChanged(t, `file:${file.key}`)
     })
-    tellRights(service, `file:${file.key}`)
+    recheckRights(service, `file:${file.key}`)
     // Return the rights from before the change, because users who came by the link may just have lost their access.
-    return fileInfo(service, { ...access, file: next }, caller.user.id)
+    return fileInfoFor(service, { ...access, file: next }, caller.user.id)
   })
 }

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { ORDINALS } from '../../src/shared/cloud/limits.ts'
 import { deleteUser } from '../accounts/deletion.ts'
-import { openSession } from '../accounts/sessions.ts'
+import { createSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
-import { organisation, sayYes } from '../testing/organisation.ts'
+import { createTestOrganisation, sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -22,7 +22,7 @@ const recordMessages = (topic: 'rights' | 'session-ended') => {
 async function createUserWithFile(email: string) {
   const { service } = cloud
   const user = await createUser(service, service.db, { email, name: 'New', provider: 'dev', confirmed: true })
-  const { token } = await openSession(service, service.db, { userId: user.id, client: 'test', ip: '' })
+  const { token } = await createSession(service, service.db, { userId: user.id, client: 'test', ip: '' })
   const key = await cloud.addFile({ owner_id: user.id, link_access: 'viewer' })
   return { id: user.id, key, headers: { authorization: `Bearer ${token}` } }
 }
@@ -141,7 +141,7 @@ it('deletes an account with its files, and allows a new account with the same ad
 it('keeps a deleted account’s files in organisations, and returns guests’ files to them', async () => {
   const email = 'six@example.com'
   const { id, headers } = await createUserWithFile(email)
-  const { org, team, project } = await organisation(cloud)
+  const { org, team, project } = await createTestOrganisation(cloud)
   const join = { emails: [email], role: 'member' as const, seat: 'full' as const }
   await cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: join })
   await sayYes(cloud, org)

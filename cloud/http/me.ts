@@ -2,17 +2,17 @@ import { ORDINALS, type QuotaKind, SIZES } from '../../src/shared/cloud/limits.t
 import type { Profile } from '../../src/shared/cloud/records.ts'
 import { deleteUser } from '../accounts/deletion.ts'
 import { limitOf, usageOf } from '../accounts/quotas.ts'
-import { logOut, tellEnded } from '../accounts/sessions.ts'
+import { closeEndedSockets, logOut } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
-import { places } from '../engines/db.ts'
+import { placeholders } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import type { Group } from './serve.ts'
+import type { RouteGroup } from './serve.ts'
 
 /**
  * Registers the routes for the user's own account: profile, devices, sessions and used storage. Two-factor login and
  * access tokens have their routes in security.ts.
  */
-export const registerMe: Group = (serve, service) => {
+export const registerMe: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /me', async ({ caller }) => ({
@@ -33,7 +33,7 @@ export const registerMe: Group = (serve, service) => {
     // reported as deleted.
     const rows = await db.all<{ id: string }>(
       `SELECT DISTINCT owner_id AS id FROM files
-       WHERE owner_id IN ${places(ids.length)} AND NOT EXISTS (SELECT 1 FROM users u WHERE u.id = owner_id)`,
+       WHERE owner_id IN ${placeholders(ids.length)} AND NOT EXISTS (SELECT 1 FROM users u WHERE u.id = owner_id)`,
       ids,
     )
     return { ids: rows.map(({ id }) => id) }
@@ -114,14 +114,17 @@ export const registerMe: Group = (serve, service) => {
   })
 
   serve('DELETE /me/sessions/current', async ({ caller }) => {
-    tellEnded(service, await db.tx((t) => logOut(t, caller.user.id, service.now(), caller.session.id)))
+    closeEndedSockets(
+      service,
+      await db.tx((t) => logOut(t, caller.user.id, service.now(), caller.session.id)),
+    )
     return {}
   })
 
   serve('DELETE /me/sessions/:id', async ({ params, caller }) => {
     const ended = await db.tx((t) => logOut(t, caller.user.id, service.now(), params.id))
     if (ended.length === 0) throw notFound()
-    tellEnded(service, ended)
+    closeEndedSockets(service, ended)
     return {}
   })
 

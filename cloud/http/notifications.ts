@@ -1,19 +1,19 @@
 import { cleanPrefs, type NotificationPage } from '../../src/shared/notifications/records.ts'
 import { accessOf } from '../access/access.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { asHeard, hearings } from '../comments/hearing.ts'
-import { listNotifications, markNotificationsRead, REQUESTS } from '../comments/notifications.ts'
-import { prefsOf, tellCounts } from '../comments/tell.ts'
-import { one } from '../engines/db.ts'
+import { hideFileDetails, notificationAccessOfAll } from '../comments/hearing.ts'
+import { listNotifications, markNotificationsRead, REQUEST_KINDS } from '../comments/notifications.ts'
+import { notificationPrefsOf, sendNotificationCounts } from '../comments/tell.ts'
+import { firstRow } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
-import { answerForTeam, answerSeat } from './asks.ts'
-import { answerGuest } from './guests.ts'
-import { answerInvitation } from './invitations.ts'
-import { answerRequest } from './people.ts'
-import type { Group } from './serve.ts'
+import { answerSeatRequest, answerTeamJoinRequest } from './asks.ts'
+import { answerGuestRequest } from './guests.ts'
+import { answerOrgInvitation } from './invitations.ts'
+import { answerEditRequest } from './people.ts'
+import type { RouteGroup } from './serve.ts'
 
 /** Registers the routes for a user's notifications. */
-export const registerNotifications: Group = (serve, service) => {
+export const registerNotifications: RouteGroup = (serve, service) => {
   const { db } = service
 
   async function readNotificationPage(
@@ -23,10 +23,10 @@ export const registerNotifications: Group = (serve, service) => {
     const { id } = caller.user
     const page = await listNotifications(db, id, query)
     const files = page.items.map(({ fileKey }) => fileKey)
-    const heard = await hearings(service, { id, ip }, files)
+    const heard = await notificationAccessOfAll(service, { id, ip }, files)
     // Notifications about files that the user can no longer open were just deleted. Read the page again to fill it up.
     if ([...heard.values()].includes('lost')) return readNotificationPage({ caller, ip }, query)
-    return { ...page, items: page.items.map((item) => asHeard(item, heard.get(item.fileKey ?? ''))) }
+    return { ...page, items: page.items.map((item) => hideFileDetails(item, heard.get(item.fileKey ?? ''))) }
   }
 
   serve('GET /notifications', (call) => {
@@ -36,10 +36,10 @@ export const registerNotifications: Group = (serve, service) => {
 
   serve('POST /notifications/read', async ({ caller: { user }, body: { all, ids = [], read } }) => {
     await db.tx((t) => markNotificationsRead(t, user.id, all ? null : ids, read, service.now()))
-    return tellCounts(service, user.id)
+    return sendNotificationCounts(service, user.id)
   })
 
-  serve('GET /notifications/prefs', ({ caller }) => prefsOf(db, caller.user.id))
+  serve('GET /notifications/prefs', ({ caller }) => notificationPrefsOf(db, caller.user.id))
 
   serve('PUT /notifications/prefs', async ({ caller, body }) => {
     const prefs = cleanPrefs(body)
@@ -54,19 +54,19 @@ export const registerNotifications: Group = (serve, service) => {
   serve('POST /notifications/:id/answer', async (call) => {
     const { caller, params, body } = call
     const { approve } = body
-    const entry = await one(
+    const entry = await firstRow(
       db.all<Record<'kind' | 'file_key' | 'actor_id' | 'thread_id', string | null>>(
         `SELECT kind, file_key, actor_id, thread_id FROM notifications
-         WHERE id = $1 AND user_id = $2 AND kind IN ${REQUESTS}`,
+         WHERE id = $1 AND user_id = $2 AND kind IN ${REQUEST_KINDS}`,
         [params.id, caller.user.id],
       ),
     )
     const [place = '', id = ''] = entry?.thread_id?.split('/') ?? []
     const answers: Record<string, () => Promise<unknown>> = {
-      org_invite: () => answerInvitation(service, call, place, approve),
-      guest_request: () => answerGuest(service, call, place, id, approve),
-      seat_request: () => answerSeat(service, call, place, id, approve),
-      team_join_request: () => answerForTeam(service, call, place, id, approve),
+      org_invite: () => answerOrgInvitation(service, call, place, approve),
+      guest_request: () => answerGuestRequest(service, call, place, id, approve),
+      seat_request: () => answerSeatRequest(service, call, place, id, approve),
+      team_join_request: () => answerTeamJoinRequest(service, call, place, id, approve),
     }
     const answer = answers[entry?.kind ?? '']
     if (answer) {
@@ -77,8 +77,8 @@ export const registerNotifications: Group = (serve, service) => {
     // The user's current rights count, not those from when the request was made.
     const access = await accessOf(service, { id: caller.user.id, guest: false, ip: call.ip }, entry.file_key)
     if (!access.rights.canEdit || access.locked) throw forbidden()
-    await answerRequest(service, access.file, entry.actor_id, approve, call)
-    await tellCounts(service, caller.user.id)
+    await answerEditRequest(service, access.file, entry.actor_id, approve, call)
+    await sendNotificationCounts(service, caller.user.id)
     return readNotificationPage(call, { filter: 'requests' })
   })
 }

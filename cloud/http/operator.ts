@@ -1,13 +1,13 @@
 import type { Account } from '../../src/shared/cloud/records.ts'
 import { searchKey } from '../../src/shared/store/browse.ts'
-import { raiseOwned, raiseRights, tellRights } from '../access/revs.ts'
-import { orgsMadeBy, usageOf } from '../accounts/quotas.ts'
-import { changeServer, serverSettings, signupModeOf, spendingOf } from '../accounts/server.ts'
-import { endSessions, tellEnded } from '../accounts/sessions.ts'
+import { markRightsChanged, markRightsToOwnFilesChanged, recheckRights } from '../access/revs.ts'
+import { countOrgsCreatedBy, usageOf } from '../accounts/quotas.ts'
+import { changeServerSettings, readServerSettings, signupModeOf, storageUseOf } from '../accounts/server.ts'
+import { closeEndedSockets, endSessions } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import type { Group } from './serve.ts'
+import type { RouteGroup } from './serve.ts'
 
 const MAX_ALLOWED_EMAILS = 1000
 /** Maximum number of accounts per response. Calculating the used storage takes time for each of them. */
@@ -16,22 +16,22 @@ const ACCOUNTS_PER_PAGE = 50
 const ACCOUNTS_PER_SEARCH = 1000
 
 /** Registers the routes with which operators manage the service: its settings, storage limit and accounts. */
-export const registerOperator: Group = (serve, service) => {
+export const registerOperator: RouteGroup = (serve, service) => {
   const { db } = service
 
-  const toSignUpSettings = async (settings: Awaited<ReturnType<typeof serverSettings>>) => {
+  const toSignUpSettings = async (settings: Awaited<ReturnType<typeof readServerSettings>>) => {
     const [{ accounts }] = await db.all<{ accounts: number }>('SELECT COUNT(*) AS accounts FROM users')
     return {
       signupMode: signupModeOf(service, settings),
       accounts,
-      serverStorageBytes: (await spendingOf(service)).used,
+      serverStorageBytes: (await storageUseOf(service)).used,
       allowlist: settings.allowlist,
     }
   }
-  serve('GET /operator/settings', async () => toSignUpSettings(await serverSettings(db)))
+  serve('GET /operator/settings', async () => toSignUpSettings(await readServerSettings(db)))
   serve('PATCH /operator/settings', async ({ body: { signupMode, allow, disallow } }) => {
     const settings = await db.tx((t) =>
-      changeServer(t, ({ allowlist }) => {
+      changeServerSettings(t, ({ allowlist }) => {
         const left = allowlist.filter(
           (email) => ![allow, disallow].some((one) => one?.toLowerCase() === email),
         )
@@ -46,7 +46,7 @@ export const registerOperator: Group = (serve, service) => {
   })
 
   const readStorageGuard = async (skipCache: boolean) => {
-    const { used, limit } = await spendingOf(service, skipCache)
+    const { used, limit } = await storageUseOf(service, skipCache)
     return {
       metrics: [{ metric: 'server_storage_bytes', used, limit }],
       stopped: limit !== null && used > limit,
@@ -54,7 +54,7 @@ export const registerOperator: Group = (serve, service) => {
   }
   serve('GET /operator/spend-guard', () => readStorageGuard(false))
   serve('PATCH /operator/spend-guard', async ({ body }) => {
-    await db.tx((t) => changeServer(t, () => ({ storageLimit: body.limit })))
+    await db.tx((t) => changeServerSettings(t, () => ({ storageLimit: body.limit })))
     return readStorageGuard(true)
   })
   serve('POST /operator/spend-guard/check', () => readStorageGuard(true))
@@ -116,12 +116,12 @@ async function setSuspended(
       'UPDATE users SET suspended_at = $2, suspended_reason = $3 WHERE id = $1 RETURNING *',
       [userId, suspendedAt, reason],
     )
-    await raiseRights(t, `user:${userId}`)
-    const scopes = await raiseOwned(t, userId)
+    await markRightsChanged(t, `user:${userId}`)
+    const scopes = await markRightsToOwnFilesChanged(t, userId)
     return { user, scopes, ended: suspendedAt === null ? [] : await endSessions(t, userId) }
   })
-  tellEnded(service, ended)
-  for (const scope of [...scopes, `user:${userId}` as const]) tellRights(service, scope)
+  closeEndedSockets(service, ended)
+  for (const scope of [...scopes, `user:${userId}` as const]) recheckRights(service, scope)
   return toAccountOverview(service, user)
 }
 
@@ -135,7 +135,7 @@ async function toAccountOverview({ db }: Service, user: UserRow): Promise<Accoun
     email: user.email,
     name: user.name,
     ...(await usageOf(db, user.id)),
-    orgsCreated: await orgsMadeBy(db, user.id),
+    orgsCreated: await countOrgsCreatedBy(db, user.id),
     overrides: Object.fromEntries(quotas.map(({ kind, most }) => [kind, most])),
     suspendedAt: user.suspended_at,
     suspendedReason: user.suspended_reason,

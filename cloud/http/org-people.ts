@@ -2,39 +2,45 @@ import { createHash } from 'node:crypto'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgGroup, SeatRequest } from '../../src/shared/cloud/orgs/records.ts'
 import { sniffImage } from '../../src/shared/media/sniff.ts'
-import { one } from '../engines/db.ts'
-import { passGates } from '../orgs/gates.ts'
-import { note } from '../orgs/log.ts'
-import { type By, orgInfo, orgOf, tellOrg } from '../orgs/orgs.ts'
-import { withRules } from '../orgs/rules.ts'
-import { teamOf, teamRecord } from '../orgs/teams.ts'
-import { keepPrompt, logCalls } from '../orgs/work-log.ts'
+import { firstRow } from '../engines/db.ts'
+import { requireAccessConditions } from '../orgs/gates.ts'
+import { addLogEvent } from '../orgs/log.ts'
+import { type LoggedInActor, notifyOrg, orgInfoFor, requireOrg } from '../orgs/orgs.ts'
+import { runOrgRules } from '../orgs/rules.ts'
+import { requireTeam, toOrgTeam } from '../orgs/teams.ts'
+import { logAiPrompt, logProgramRequests } from '../orgs/work-log.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import { askForSeat } from './asks.ts'
-import type { Group } from './serve.ts'
+import { notifySeatRequest } from './asks.ts'
+import type { RouteGroup } from './serve.ts'
 
 /**
  * Registers the routes that members of an organisation use apart from its files: requests for seats, policies, user
  * groups and icons.
  */
-export const registerOrgPeople: Group = (serve, service) => {
+export const registerOrgPeople: RouteGroup = (serve, service) => {
   const { db } = service
 
   const runRules = async <T>(
-    call: By,
+    call: LoggedInActor,
     orgId: string,
     need: 'person' | 'member' | 'admin',
     run: (rules: OrganisationRules) => T,
   ): Promise<T> =>
-    db.tx(async (t) => withRules(service, t, await orgOf(t, call.caller, orgId, need), call, run))
+    db.tx(async (t) => runOrgRules(service, t, await requireOrg(t, call.caller, orgId, need), call, run))
 
   serve('POST /orgs/:org/developer-logs/mcp', async (call) => {
     const calls = call.body.calls.map(({ tool, ...rest }) => ({ event: tool, ...rest }))
-    await logCalls(service, await orgOf(db, call.caller, call.params.org), call, calls, 'mcp_server')
+    await logProgramRequests(
+      service,
+      await requireOrg(db, call.caller, call.params.org),
+      call,
+      calls,
+      'mcp_server',
+    )
     return {}
   })
   serve('POST /orgs/:org/discovery/ai-prompt', async ({ caller, params, body }) => {
-    await keepPrompt(service, await orgOf(db, caller, params.org), caller, body)
+    await logAiPrompt(service, await requireOrg(db, caller, params.org), caller, body)
     return {}
   })
 
@@ -46,8 +52,8 @@ export const registerOrgPeople: Group = (serve, service) => {
       'person',
       ({ orgs }): SeatRequest => orgs.requestSeat(params.org, body.seat, body.note),
     )
-    await askForSeat(service, call, params.org, { ...request, userId: caller.user.id })
-    await tellOrg(service, params.org, { what: request.state === 'approved' ? 'orgs' : 'org' })
+    await notifySeatRequest(service, call, params.org, { ...request, userId: caller.user.id })
+    await notifyOrg(service, params.org, { what: request.state === 'approved' ? 'orgs' : 'org' })
     return { request: { ...request, userId: caller.user.id } }
   })
 
@@ -67,17 +73,18 @@ export const registerOrgPeople: Group = (serve, service) => {
    * the admin console uses these routes and must stay usable for changing the conditions.
    */
   async function runGroupRules<T>(
-    call: By,
+    call: LoggedInActor,
     orgId: string,
     need: 'member' | 'admin',
     run: (rules: OrganisationRules) => T,
   ): Promise<T> {
-    const { role } = await orgOf(db, call.caller, orgId, need)
-    if (role !== 'admin') await passGates(service, db, orgId, { id: call.caller.user.id, ip: call.ip })
+    const { role } = await requireOrg(db, call.caller, orgId, need)
+    if (role !== 'admin')
+      await requireAccessConditions(service, db, orgId, { id: call.caller.user.id, ip: call.ip })
     return runRules(call, orgId, need, run)
   }
   serve('GET /orgs/:org/groups', async (call) => {
-    const { id, role } = await orgOf(db, call.caller, call.params.org, 'member')
+    const { id, role } = await requireOrg(db, call.caller, call.params.org, 'member')
     const groups = await runGroupRules(call, id, 'member', ({ orgs }) => orgs.groups(id))
     return {
       groups: groups.map((group) => ({
@@ -89,7 +96,7 @@ export const registerOrgPeople: Group = (serve, service) => {
   serve('POST /orgs/:org/groups', async (call) => {
     const { org } = call.params
     const group = await runGroupRules(call, org, 'member', ({ orgs }) => orgs.createGroup(org, call.body))
-    await tellOrg(service, org, { what: 'org' })
+    await notifyOrg(service, org, { what: 'org' })
     return { group }
   })
 
@@ -110,15 +117,15 @@ export const registerOrgPeople: Group = (serve, service) => {
     throw notFound()
   }
   const changeGroup = async <T>(
-    call: By & { params: { group: string } },
+    call: LoggedInActor & { params: { group: string } },
     run: (rules: OrganisationRules) => T,
   ) => {
     const { org, group } = await findGroup(call.caller.user.id, call.params.group)
     const isOwn = group.createdBy === call.caller.user.id
     const answer = await runGroupRules(call, org, isOwn ? 'member' : 'admin', run)
-    await tellOrg(service, org, { what: 'org' })
+    await notifyOrg(service, org, { what: 'org' })
     // People who were added or removed now have access to other teams.
-    await tellOrg(service, org, { what: 'teams' })
+    await notifyOrg(service, org, { what: 'teams' })
     return answer
   }
   serve('PATCH /groups/:group', async (call) => ({
@@ -144,24 +151,24 @@ export const registerOrgPeople: Group = (serve, service) => {
       await t.all(`UPDATE ${table} SET icon = $2 WHERE id = $1`, [owner, sha1])
     })
   }
-  const changeOrgIcon = async (call: By & { params: { org: string } }, image: Buffer | null) => {
-    const org = await orgOf(db, call.caller, call.params.org, 'admin')
+  const changeOrgIcon = async (call: LoggedInActor & { params: { org: string } }, image: Buffer | null) => {
+    const org = await requireOrg(db, call.caller, call.params.org, 'admin')
     await setIcon('orgs', org.id, image)
-    await db.tx((t) => note(service, t, org, call, 'org_icon_change'))
-    await tellOrg(service, org.id, { what: 'orgs' })
-    await tellOrg(service, org.id, { what: 'org' })
-    return { org: await orgInfo(db, await orgOf(db, call.caller, org.id), call.caller.user.id) }
+    await db.tx((t) => addLogEvent(service, t, org, call, 'org_icon_change'))
+    await notifyOrg(service, org.id, { what: 'orgs' })
+    await notifyOrg(service, org.id, { what: 'org' })
+    return { org: await orgInfoFor(db, await requireOrg(db, call.caller, org.id), call.caller.user.id) }
   }
   serve('PUT /orgs/:org/icon', async (call) =>
     changeOrgIcon(call, Buffer.concat(await call.bytes.stream.toArray())),
   )
   serve('DELETE /orgs/:org/icon', (call) => changeOrgIcon(call, null))
 
-  const changeTeamIcon = async (call: By & { params: { team: string } }, image: Buffer | null) => {
-    const team = await teamOf(db, call.caller, call.params.team, 'manage')
+  const changeTeamIcon = async (call: LoggedInActor & { params: { team: string } }, image: Buffer | null) => {
+    const team = await requireTeam(db, call.caller, call.params.team, 'manage')
     await setIcon('teams', team.id, image)
-    await tellOrg(service, team.org_id, { what: 'team', teamId: team.id })
-    return { team: teamRecord(await teamOf(db, call.caller, team.id, 'see'), call.caller.user.id) }
+    await notifyOrg(service, team.org_id, { what: 'team', teamId: team.id })
+    return { team: toOrgTeam(await requireTeam(db, call.caller, team.id, 'see'), call.caller.user.id) }
   }
   serve('PUT /teams/:team/icon', async (call) =>
     changeTeamIcon(call, Buffer.concat(await call.bytes.stream.toArray())),
@@ -169,7 +176,7 @@ export const registerOrgPeople: Group = (serve, service) => {
   serve('DELETE /teams/:team/icon', (call) => changeTeamIcon(call, null))
 
   serve('GET /icons/:id/:sha1', async ({ caller, params }) => {
-    const icon = await one(
+    const icon = await firstRow(
       db.all<{ bytes: Uint8Array }>(
         `SELECT i.bytes FROM icons i JOIN org_people p ON p.user_id = $3
            AND (p.org_id = i.owner OR p.org_id = (SELECT org_id FROM teams WHERE id = i.owner))

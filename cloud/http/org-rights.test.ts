@@ -4,8 +4,8 @@ import { newRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { orgRoutes } from '../../src/shared/cloud/org-routes.ts'
 import type { Seat } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
-import { organisation, type Place } from '../testing/organisation.ts'
-import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { createTestOrganisation, type TestOrganisation } from '../testing/organisation.ts'
+import { type Person, startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 
 let cloud: TestCloud
 /** Additional users, besides those that every test service has */
@@ -26,8 +26,8 @@ afterAll(() => cloud.stop())
  */
 const ROLES = ['lead', 'owner', 'editor', 'viewer', 'stranger', 'outsider', 'guest'] as const
 
-type Ids = Place & { group: string }
-type Row<R extends RouteName> = [sent: (ids: Ids) => Sent<R>, statuses: string]
+type Ids = TestOrganisation & { group: string }
+type Row<R extends RouteName> = [sent: (ids: Ids) => TestRequest<R>, statuses: string]
 type Routes = keyof typeof orgRoutes | keyof typeof memberRoutes
 
 const newKey = () => newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
@@ -188,7 +188,7 @@ const rows: { [R in Routes]: Row<R> } = {
 }
 
 async function createOrganisation(): Promise<Ids> {
-  const ids = await organisation(cloud, others.lead)
+  const ids = await createTestOrganisation(cloud, others.lead)
   const made = await cloud.call('owner', 'POST /orgs/:org/groups', {
     params: { org: ids.org },
     body: { name: 'Writers' },
@@ -197,7 +197,7 @@ async function createOrganisation(): Promise<Ids> {
 }
 
 it('refuses changes to folders if the user’s seat doesn’t include editing the files in them', async () => {
-  const { org, team, project } = await organisation(cloud)
+  const { org, team, project } = await createTestOrganisation(cloud)
   const params = { project }
   const seat = (seat: 'view' | 'collab') =>
     cloud.call('owner', 'PATCH /orgs/:org/admin/people', {
@@ -221,7 +221,7 @@ it('refuses changes to folders if the user’s seat doesn’t include editing th
 })
 
 it('lists files with the rights that the user’s seat includes', async () => {
-  const { org, project } = await organisation(cloud)
+  const { org, project } = await createTestOrganisation(cloud)
   for (const editor_type of ['design', 'buzz'])
     await cloud.addFile({ org_id: org, folder_id: project, editor_type, name: editor_type })
   const edited = async (seat: Seat) => {
@@ -238,7 +238,7 @@ it('lists files with the rights that the user’s seat includes', async () => {
 })
 
 it('sends requests for permission to edit only to people whose own seat includes editing', async () => {
-  const { org } = await organisation(cloud)
+  const { org } = await createTestOrganisation(cloud)
   const key = await cloud.addFile({ org_id: org })
   const body = { userIds: [cloud.people.editor.id], seat: 'dev' as const }
   await cloud.call('owner', 'PATCH /orgs/:org/admin/people', { params: { org }, body })
@@ -252,7 +252,7 @@ it('sends requests for permission to edit only to people whose own seat includes
 })
 
 it('lists a user’s own file even in a team that they can’t see, until the file is in the trash', async () => {
-  const { org, project } = await organisation(cloud)
+  const { org, project } = await createTestOrganisation(cloud)
   const key = newKey()
   await cloud.call('editor', 'POST /files', { body: { key, name: 'Flow', orgId: org, projectId: project } })
   const { json: made } = await cloud.call('owner', 'POST /orgs/:org/teams', {

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { newRoomKey } from '../../src/shared/cloud/keys.ts'
-import { listenIn } from '../testing/inbox.ts'
-import { organisation as newOrganisation } from '../testing/organisation.ts'
-import { type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { collectNotifications } from '../testing/inbox.ts'
+import { createTestOrganisation as newOrganisation } from '../testing/organisation.ts'
+import { startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 
 let cloud: TestCloud
 beforeAll(async () => {
@@ -199,7 +199,7 @@ it('gives access to teams and folders through user groups', async () => {
     body: { groupId, role: 'editor' },
   })
   expect(await role()).toBe('editor')
-  const change = (body: Sent<'POST /groups/:group/members'>['body']) =>
+  const change = (body: TestRequest<'POST /groups/:group/members'>['body']) =>
     cloud.call('owner', 'POST /groups/:group/members', { params: { group: groupId }, body })
   await change({ remove: [cloud.people.viewer.id] })
   expect([await role(), await mine()]).toEqual([undefined, []])
@@ -259,7 +259,7 @@ it('logs for the organisation when members share, move or delete files', async (
 
 it('notifies people whose shared files were imported into a new organisation', async () => {
   await cloud.addFile()
-  const { heard, close } = await listenIn(cloud, 'viewer')
+  const { heard, close } = await collectNotifications(cloud, 'viewer')
   const body = { name: 'Studio', importSharedFiles: true }
   const { json } = await cloud.call('owner', 'POST /orgs', { body })
   await vi.waitFor(() => expect(heard).toContainEqual({ t: 'org', what: 'orgs', orgId: json.org.id }))

@@ -1,27 +1,27 @@
 import { NEW_SETTINGS } from '../../src/shared/cloud/orgs/settings.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { searchKey } from '../../src/shared/store/browse.ts'
-import { raiseOrg, tellRights } from '../access/revs.ts'
-import { exceeded, limitOf, orgsMadeBy } from '../accounts/quotas.ts'
-import { ring } from '../comments/ring.ts'
-import { one } from '../engines/db.ts'
-import { partOf } from '../orgs/desk.ts'
-import { releaseFiles } from '../orgs/files.ts'
-import { gateBefore } from '../orgs/gates.ts'
-import { withPeople } from '../orgs/groups.ts'
-import { importShared } from '../orgs/import-shared.ts'
-import { note } from '../orgs/log.ts'
-import { iconUrl, type Org, orgInfo, orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
-import { dropPlugins } from '../orgs/plugins.ts'
-import { dropPerson, peopleOf } from '../orgs/rules.ts'
+import { markRightsToOrgFilesChanged, recheckRights } from '../access/revs.ts'
+import { countOrgsCreatedBy, limitOf, quotaError } from '../accounts/quotas.ts'
+import { sendNotifications } from '../comments/ring.ts'
+import { firstRow } from '../engines/db.ts'
+import { readStatePart } from '../orgs/desk.ts'
+import { turnOrgFilesIntoDrafts } from '../orgs/files.ts'
+import { findUnmetCondition } from '../orgs/gates.ts'
+import { withCurrentMembers } from '../orgs/groups.ts'
+import { importSharedFiles } from '../orgs/import-shared.ts'
+import { addLogEvent } from '../orgs/log.ts'
+import { notifyOrg, notifyPeople, type Org, orgIconUrl, orgInfoFor, requireOrg } from '../orgs/orgs.ts'
+import { deletePlugins } from '../orgs/plugins.ts'
+import { peopleOfOrg, removePersonFromOrg } from '../orgs/rules.ts'
 import { Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
+import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { sendInvitation } from './letters.ts'
-import type { Group } from './serve.ts'
+import { sendInvitationEmail } from './letters.ts'
+import type { RouteGroup } from './serve.ts'
 
 /** Registers the routes to create, change, leave and delete organisations, and to list their people. */
-export const registerOrgs: Group = (serve, service) => {
+export const registerOrgs: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /orgs', async ({ caller }) => {
@@ -30,15 +30,15 @@ export const registerOrgs: Group = (serve, service) => {
        WHERE p.user_id = $1 AND o.deleted_at IS NULL ORDER BY lower(o.name), o.id`,
       [caller.user.id],
     )
-    return { orgs: orgs.map(({ icon, ...org }) => ({ ...org, iconUrl: iconUrl(org.id, icon) })) }
+    return { orgs: orgs.map(({ icon, ...org }) => ({ ...org, iconUrl: orgIconUrl(org.id, icon) })) }
   })
 
   serve('POST /orgs', async (call) => {
     const { user } = call.caller
-    const id = random(20)
+    const id = randomCharacters(20)
     const org = await db.tx(async (t) => {
       const most = await limitOf(service, t, user.id, 'orgs_created')
-      if ((await orgsMadeBy(t, user.id)) >= most) throw exceeded('orgs_created', most)
+      if ((await countOrgsCreatedBy(t, user.id)) >= most) throw quotaError('orgs_created', most)
       const now = service.now()
       await t.all(
         'INSERT INTO orgs (id, name, settings, created_by, created_at) VALUES ($1, $2, $3, $4, $5)',
@@ -49,62 +49,65 @@ export const registerOrgs: Group = (serve, service) => {
          VALUES ($1, $2, $3, 'admin', 'full', $4)`,
         [id, user.email.toLowerCase(), user.id, now],
       )
-      const org = await orgOf(t, call.caller, id)
-      await note(service, t, org, call, 'org_create')
-      if (call.body.importSharedFiles) await importShared(service, t, org, user)
+      const org = await requireOrg(t, call.caller, id)
+      await addLogEvent(service, t, org, call, 'org_create')
+      if (call.body.importSharedFiles) await importSharedFiles(service, t, org, user)
       return org
     })
     // Notify the creator, and people who became guests because files that are shared with them were imported.
-    await tellOrg(service, org.id, { what: 'orgs' })
-    return { org: await orgInfo(db, org, user.id) }
+    await notifyOrg(service, org.id, { what: 'orgs' })
+    return { org: await orgInfoFor(db, org, user.id) }
   })
 
   serve('GET /orgs/:org', async ({ caller, params, ip }) => {
     const { user } = caller
-    const org = await orgInfo(db, await orgOf(db, caller, params.org), user.id)
-    return { org: { ...org, gate: await gateBefore(service, org.id, { id: user.id, ip }) } }
+    const org = await orgInfoFor(db, await requireOrg(db, caller, params.org), user.id)
+    return { org: { ...org, gate: await findUnmetCondition(service, org.id, { id: user.id, ip }) } }
   })
 
   serve('PATCH /orgs/:org', async (call) => {
-    const org = await orgOf(db, call.caller, call.params.org, 'admin')
+    const org = await requireOrg(db, call.caller, call.params.org, 'admin')
     const name = call.body.name.trim()
     await db.tx(async (t) => {
       await t.all('UPDATE orgs SET name = $2 WHERE id = $1', [org.id, name])
-      await note(service, t, { ...org, name }, call, 'org_rename', undefined, { from: org.name, to: name })
+      await addLogEvent(service, t, { ...org, name }, call, 'org_rename', undefined, {
+        from: org.name,
+        to: name,
+      })
     })
-    await tellOrg(service, org.id, { what: 'orgs' })
-    await tellOrg(service, org.id, { what: 'org' })
-    return { org: await orgInfo(db, { ...org, name }, call.caller.user.id) }
+    await notifyOrg(service, org.id, { what: 'orgs' })
+    await notifyOrg(service, org.id, { what: 'org' })
+    return { org: await orgInfoFor(db, { ...org, name }, call.caller.user.id) }
   })
 
   serve('DELETE /orgs/:org', async ({ caller, params, body }) => {
-    const org = await orgOf(db, caller, params.org, 'admin')
+    const org = await requireOrg(db, caller, params.org, 'admin')
     if (body.confirmName.trim() !== org.name)
       throw new Refusal('invalid', 'Type the organization’s name to delete it', { field: 'confirmName' })
     const scopes = await db.tx(async (t) => {
-      const scopes = await raiseOrg(t, org.id)
+      const scopes = await markRightsToOrgFilesChanged(t, org.id)
       await t.all('UPDATE orgs SET deleted_at = $2 WHERE id = $1', [org.id, service.now()])
       await t.all('DELETE FROM deliveries WHERE webhook_id IN (SELECT id FROM webhooks WHERE org_id = $1)', [
         org.id,
       ])
       for (const table of ['fonts', 'dev_log', 'prompts', 'webhooks', 'org_tokens', 'ai_days'])
         await t.all(`DELETE FROM ${table} WHERE org_id = $1`, [org.id])
-      await releaseFiles(t, org.id)
+      await turnOrgFilesIntoDrafts(t, org.id)
       await t.all(
         "DELETE FROM notifications WHERE kind = 'org_invite' AND thread_id = $1 AND state IS NULL",
         [org.id],
       )
-      await dropPlugins(t, 'org_id', org.id)
+      await deletePlugins(t, 'org_id', org.id)
       return scopes
     })
-    for (const scope of scopes) tellRights(service, scope)
-    service.networks.tellChanged()
-    await tellOrg(service, org.id, { what: 'orgs' })
+    for (const scope of scopes) recheckRights(service, scope)
+    service.networks.reloadEverywhere()
+    await notifyOrg(service, org.id, { what: 'orgs' })
     const people = await db.all<{ user_id: string }>(
       'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL AND user_id <> $2',
       [org.id, caller.user.id],
     )
-    await ring(
+    await sendNotifications(
       service,
       people.map(({ user_id: userId }) => ({
         userId,
@@ -118,9 +121,9 @@ export const registerOrgs: Group = (serve, service) => {
 
   serve('DELETE /orgs/:org/me', async (call) => {
     const { id } = call.caller.user
-    const org = await orgOf(db, call.caller, call.params.org)
+    const org = await requireOrg(db, call.caller, call.params.org)
     await db.tx(async (t) => {
-      const heir = await one(
+      const heir = await firstRow(
         t.all<{ user_id: string }>(
           `SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin' AND user_id <> $2
            ORDER BY joined_at, email LIMIT 1`,
@@ -129,23 +132,27 @@ export const registerOrgs: Group = (serve, service) => {
       )
       if (!heir) throw new Refusal('invalid', 'An organization needs at least one admin')
       const type = org.role === 'guest' ? 'org_user_delete_external' : 'org_user_delete'
-      await note(service, t, org, call, type, { type: 'user', id, name: call.caller.user.name || org.email })
-      await dropPerson(service, t, org.id, { email: org.email, id }, heir.user_id)
+      await addLogEvent(service, t, org, call, type, {
+        type: 'user',
+        id,
+        name: call.caller.user.name || org.email,
+      })
+      await removePersonFromOrg(service, t, org.id, { email: org.email, id }, heir.user_id)
     })
-    tellPeople(service, [id], { what: 'orgs' })
-    await tellOrg(service, org.id, { what: 'org' })
+    notifyPeople(service, [id], { what: 'orgs' })
+    await notifyOrg(service, org.id, { what: 'org' })
     return {}
   })
 
   serve('GET /orgs/:org/people', async ({ caller, params, query }) => {
-    const org = await orgOf(db, caller, params.org, 'member')
+    const org = await requireOrg(db, caller, params.org, 'member')
     const wanted = searchKey(query.text?.trim() ?? '')
-    const all = await peopleOf(db, org.id)
+    const all = await peopleOfOrg(db, org.id)
     const people = all
       .filter(({ pending }) => !pending)
       .map(({ id, email, name, picture }) => ({ id, email, name: name ?? '', picture: picture ?? '' }))
       .filter(({ email, name }) => searchKey(email).includes(wanted) || searchKey(name).includes(wanted))
-    const groups = withPeople(await partOf(db, org.id, 'groups'), all).filter(({ name }) =>
+    const groups = withCurrentMembers(await readStatePart(db, org.id, 'groups'), all).filter(({ name }) =>
       searchKey(name).includes(wanted),
     )
     const most = Number(query.limit ?? Number.MAX_SAFE_INTEGER)
@@ -154,7 +161,7 @@ export const registerOrgs: Group = (serve, service) => {
 }
 
 /** The team, folder or file to which a person from outside the organisation is invited */
-export interface InvitedTo {
+export interface InvitationTarget {
   type: 'team' | 'project' | 'file'
   id?: string
   name: string
@@ -164,7 +171,7 @@ export interface InvitedTo {
  * Returns the URL that opens an organisation in the browser, or one of its teams or folders. The page asks users to
  * join first if necessary.
  */
-export function placeOfOrg({ origin }: Service, orgId: string, target?: InvitedTo): string {
+export function orgUrl({ origin }: Service, orgId: string, target?: InvitationTarget): string {
   const query = new URLSearchParams({ org: orgId })
   // The URL never contains a file's key, because anybody who has it might be able to open the file.
   if (target?.id && target.type !== 'file') query.set(target.type, target.id)
@@ -175,14 +182,14 @@ interface OrgInvitation {
   /** Whether the invited person must accept first, because they are offered more than guest access */
   asks?: boolean
   /** The team, folder or file to which the person is invited; omitted for the organisation itself */
-  place?: InvitedTo
+  place?: InvitationTarget
 }
 
 /**
  * Sends an email with an invitation to an organisation. The email itself gives no access: the recipient must log in
  * with the confirmed address. Returns false if no email can be sent.
  */
-export function inviteByLetter(
+export function sendOrgInvitationEmail(
   service: Service,
   org: Org,
   inviter: { name: string; email: string },
@@ -196,7 +203,7 @@ export function inviteByLetter(
     server: service.origin,
     place: place?.name ?? '',
   }
-  return sendInvitation(service, recipient, languages, () => ({
+  return sendInvitationEmail(service, recipient, languages, () => ({
     subject: place
       ? text('{name} invited you to “{place}”', values)
       : text('{name} invited you to {organization}', values),
@@ -214,7 +221,7 @@ export function inviteByLetter(
     ...(service.settings.web && {
       link: {
         text: place ? text('Open in Mirelo') : text('Join {organization}', values),
-        address: placeOfOrg(service, org.id, place),
+        address: orgUrl(service, org.id, place),
       },
     }),
   }))

@@ -3,7 +3,7 @@ import { type VuzirColor, vuzirColor } from '../../src/shared/design/theme-color
 import { escapeHtml } from '../../src/shared/html.ts'
 import { t } from '../../src/shared/i18n/index.ts'
 import { ICON } from '../../src/shared/icon.ts'
-import { inLanguage } from '../language.ts'
+import { writeInLanguage } from '../language.ts'
 
 /** Text that is HTML already and isn't escaped again */
 export class Html {
@@ -95,11 +95,11 @@ export const SCRIPT_HASH = `sha256-${createHash('sha256').update(SCRIPT).digest(
  * Returns a complete HTML page in the browser's language. `content` is a function, because its texts can be translated
  * only after the language is known.
  */
-export function page(
+export function renderPage(
   languages: string,
   content: () => { title: string; body: Html; embed?: boolean },
 ): string {
-  return inLanguage(languages, (language) => {
+  return writeInLanguage(languages, (language) => {
     const { title, body, embed } = content()
     return html`<!doctype html>
 <html lang="${language}"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width">
@@ -110,13 +110,13 @@ export function page(
 }
 
 /** Returns a page with a title, a sentence, and optionally a button that leads to another page. */
-export const notice = (
+export const renderMessagePage = (
   languages: string,
   title: string,
   sentence: string,
   nextLink?: { text: string; address: string },
 ): string =>
-  page(languages, () => ({
+  renderPage(languages, () => ({
     title: t(title),
     body: html`<h1>${t(title)}</h1><p>${t(sentence)}</p>${nextLink && html`<a class="button" href="${nextLink.address}">${t(nextLink.text)}</a>`}`,
   }))

@@ -2,24 +2,24 @@ import type { Query } from '../../src/shared/cloud/routes.ts'
 import { t } from '../../src/shared/i18n/index.ts'
 import { intentFromLink, intentQuery } from '../../src/shared/shared-link.ts'
 import { type Access, accessOf } from '../access/access.ts'
-import { one } from '../engines/db.ts'
+import { firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { type Html, html, page } from './page.ts'
-import type { Group } from './serve.ts'
+import { type Html, html, renderPage } from './page.ts'
+import type { RouteGroup } from './serve.ts'
 
 /**
  * Registers the public pages, such as those that a file's link opens, and `/health`, with which monitoring checks the
  * service.
  */
-export const registerPages: Group = (serve, service) => {
+export const registerPages: RouteGroup = (serve, service) => {
   serve('GET /health', async () => {
     await service.db.all('SELECT 1 AS one')
     return { ok: true, google: service.provider !== null }
   })
 
   serve('GET /', async ({ languages }) => ({
-    html: page(languages, () => ({
+    html: renderPage(languages, () => ({
       title: t('Cloud service'),
       body: html`<h1>${t('Mirelo’s cloud service')}</h1>
 <p>${t('It works. To log in or create an account, connect Mirelo to {server}.', { server: service.origin })}</p>`,
@@ -38,7 +38,7 @@ export const registerPages: Group = (serve, service) => {
 <p>${t('It opens in the application on your computer.')}</p>
 <a class="button" data-hash href="quorix://open?key=${key}&amp;server=${encodeURIComponent(service.origin)}${linkQueryOf(query)}">${t('Open in Mirelo')}</a>
 <p class="quiet">${t('Mirelo has to be connected to {server}.', { server: service.origin })}</p>`
-    return { html: page(languages, () => ({ title: name ?? t('A file in Mirelo'), body: body() })) }
+    return { html: renderPage(languages, () => ({ title: name ?? t('A file in Mirelo'), body: body() })) }
   })
 
   serve('GET /embed/:key', async ({ params: { key }, query, languages }) => {
@@ -57,7 +57,7 @@ export const registerPages: Group = (serve, service) => {
     return {
       framed: true,
       status: shown ? 200 : 404,
-      html: page(languages, () => ({
+      html: renderPage(languages, () => ({
         embed: true,
         title: shown ? seen.file.name : t('A file in Mirelo'),
         body: html`${picture ? html`<img alt="" src="${picture}">` : html`<p class="empty">${none()}</p>`}
@@ -85,6 +85,6 @@ const linkQueryOf = (query: Query<'GET /f/:key'>): string =>
 
 async function thumbnailOf({ db }: Service, key: string): Promise<string | null> {
   const sql = 'SELECT bytes FROM thumbnails WHERE file_key = $1'
-  const row = await one(db.all<{ bytes: Uint8Array }>(sql, [key]))
+  const row = await firstRow(db.all<{ bytes: Uint8Array }>(sql, [key]))
   return row ? `data:image/png;base64,${Buffer.from(row.bytes).toString('base64')}` : null
 }

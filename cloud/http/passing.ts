@@ -3,7 +3,7 @@ import { connect } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { Refusal } from '../refusal.ts'
-import type { Nodes } from '../rooms/nodes.ts'
+import type { ServiceProcesses } from '../rooms/nodes.ts'
 import type { Vault } from '../secrets.ts'
 
 /**
@@ -25,7 +25,7 @@ interface OriginalRequest {
  * are handled by the process that owns the file's room (its live session). They are forwarded unchanged, with the
  * client's IP address in a signed header.
  */
-export interface Passing {
+export interface RequestForwarding {
   /** Returns the original request's data if another process has forwarded it, otherwise null. */
   originOf(request: IncomingMessage): OriginalRequest | null
   /**
@@ -34,27 +34,33 @@ export interface Passing {
    */
   call(request: FastifyRequest, reply: FastifyReply, key: string): Promise<boolean>
   /** Forwards a request to open a WebSocket. Returns false if this process should handle it itself. */
-  socket(request: IncomingMessage, near: Duplex, head: Buffer, key: string, ip: string): Promise<boolean>
+  forwardWebSocket(
+    request: IncomingMessage,
+    near: Duplex,
+    head: Buffer,
+    key: string,
+    ip: string,
+  ): Promise<boolean>
 }
 
 /** Forwards nothing, for a service that consists of a single process. */
-export const noPassing: Passing = {
+export const noForwarding: RequestForwarding = {
   originOf: () => null,
   call: async () => false,
-  socket: async () => false,
+  forwardWebSocket: async () => false,
 }
 
-export function openPassing(nodes: Nodes, vault: Vault): Passing {
+export function createRequestForwarding(nodes: ServiceProcesses, vault: Vault): RequestForwarding {
   /** The connections of forwarded requests, each with the address of the process that handles it */
   const open = new Map<{ destroy(): unknown }, string>()
   // A process that hangs doesn't close its connections. They are closed here as soon as other processes may take over
   // its rooms.
-  nodes.onLook(() => {
-    for (const [line, address] of open) if (!nodes.lives(address)) line.destroy()
+  nodes.onCheck(() => {
+    for (const [line, address] of open) if (!nodes.isAlive(address)) line.destroy()
   })
 
   const targetOf = async (request: IncomingMessage, key: string) =>
-    originOf(request) ? null : nodes.ownerOf(key)
+    originOf(request) ? null : nodes.otherRoomOwner(key)
 
   function originOf({ headers, method = '', url = '' }: IncomingMessage): OriginalRequest | null {
     const text = headers[FORWARDED_REQUEST_HEADER]
@@ -91,7 +97,7 @@ export function openPassing(nodes: Nodes, vault: Vault): Passing {
       answer.pipe(reply.raw)
       return true
     },
-    async socket(request, near, head, key, ip) {
+    async forwardWebSocket(request, near, head, key, ip) {
       const address = await targetOf(request, key)
       if (!address) return false
       const { hostname, port } = new URL(`http://${address}`)

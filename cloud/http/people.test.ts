@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
-import { joinInvited } from '../access/members.ts'
+import { acceptInvitations } from '../access/members.ts'
 import { onRoomNotice } from '../access/notices.ts'
-import { openSession } from '../accounts/sessions.ts'
+import { createSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -23,7 +23,7 @@ const unlock = async (who: Person, key: string, password: string) =>
   (await cloud.call(who, 'POST /files/:key/unlock', { params: { key }, body: { password } })).json
 
 const tokenOf = async (userId: string) => {
-  return (await openSession(cloud.service, cloud.service.db, { userId, client: 'test', ip: '' })).token
+  return (await createSession(cloud.service, cloud.service.db, { userId, client: 'test', ip: '' })).token
 }
 
 it('opens a protected link with its password, until the password changes', async () => {
@@ -74,7 +74,7 @@ it('doesn’t ask for the password again after a guest has logged in', async () 
 it('limits the attempts to guess a link’s password', async () => {
   const key = await cloud.addFile({ link_access: 'viewer' })
   await cloud.call('owner', 'PATCH /files/:key/link', { params: { key }, body: { linkPassword: 'right' } })
-  cloud.countTries(TRIES.filePassword.window)
+  cloud.enableAttemptLimits(TRIES.filePassword.window)
   const codes = []
   for (const password of ['1', '2', '3', '4', '5', 'right'])
     codes.push((await unlock('guest', key, password)).code)
@@ -111,7 +111,7 @@ it('gives invited people access after they have confirmed their address', async 
   const headers = { authorization: `Bearer ${await tokenOf(user.id)}` }
   const open = () => cloud.call(null, 'GET /files/:key', { params: { key }, headers })
   expect((await open()).status).toBe(404)
-  await service.db.tx((t) => joinInvited(t, user.id, user.email, service.now()))
+  await service.db.tx((t) => acceptInvitations(t, user.id, user.email, service.now()))
   expect((await open()).json.role).toBe('editor')
   const bell = await cloud.call(null, 'GET /notifications', { query: {}, headers })
   expect(bell.json.items).toMatchObject([

@@ -1,27 +1,27 @@
 import { t as text } from '../../src/shared/i18n/index.ts'
-import { type Access, type FileRow, requireInvited } from '../access/access.ts'
-import { membersOf, requestsOf, setMember } from '../access/members.ts'
-import { tellAnswered, tellRoom } from '../access/notices.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
-import { seatsFor } from '../access/seats.ts'
-import { asSeenBy, colleaguesIn, everybodyIn, teamPeople } from '../access/team-people.ts'
-import { countToday, requireRoom } from '../accounts/quotas.ts'
+import { type Access, type FileRow, requireAccessBeyondLink } from '../access/access.ts'
+import { editRequestsOf, membersOf, setMember } from '../access/members.ts'
+import { notifyRequestAnswered, notifyRoom } from '../access/notices.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { createSeatCheck } from '../access/seats.ts'
+import { hidePrivateDetails, mentionablePeople, peopleWithAccess, teamPeople } from '../access/team-people.ts'
+import { countDailyAction, requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail, userById } from '../accounts/users.ts'
-import { forgetFile } from '../comments/notifications.ts'
-import { ring } from '../comments/ring.ts'
-import { wantsLetter } from '../comments/rules.ts'
-import { prefsOf } from '../comments/tell.ts'
-import { type Db, one } from '../engines/db.ts'
-import { addEvent } from '../files/activity.ts'
-import { tellListed } from '../orgs/files.ts'
-import { adminsOnly, type Entry, isIn, letIn } from '../orgs/members.ts'
-import { type By, type Org, orgOf, tellOrg } from '../orgs/orgs.ts'
+import { deleteNotificationsOfFile } from '../comments/notifications.ts'
+import { sendNotifications } from '../comments/ring.ts'
+import { wantsEmail } from '../comments/rules.ts'
+import { notificationPrefsOf } from '../comments/tell.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { addHistoryEvent } from '../files/activity.ts'
+import { notifyFileListed } from '../orgs/files.ts'
+import { addInvitedPerson, adminsOnlyError, type InvitationResult, isInOrg } from '../orgs/members.ts'
+import { type LoggedInActor, notifyOrg, type Org, requireOrg } from '../orgs/orgs.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { tellInvited } from './guests.ts'
-import { type LetterText, markUntold, sendInvitation } from './letters.ts'
-import type { Group } from './serve.ts'
+import { notifyAfterInvitation } from './guests.ts'
+import { type EmailText, markPeopleWithoutEmail, sendInvitationEmail } from './letters.ts'
+import type { RouteGroup } from './serve.ts'
 
 interface MemberRequest {
   access: Access
@@ -30,14 +30,14 @@ interface MemberRequest {
 }
 
 /** Registers the routes for a file's members and its owner, and for requests for permission to edit it. */
-export const registerPeople: Group = (serve, service) => {
+export const registerPeople: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /files/:key/members', async ({ params: { key }, access }) => ({
-    members: asSeenBy(access, await membersOf(db, key)),
+    members: hidePrivateDetails(access, await membersOf(db, key)),
   }))
   serve('GET /files/:key/people', async ({ access, caller }) => ({
-    members: asSeenBy(access, await colleaguesIn(db, access.file, caller.user.id)).map(
+    members: hidePrivateDetails(access, await mentionablePeople(db, access.file, caller.user.id)).map(
       ({ byTeam: _, ...person }) => person,
     ),
   }))
@@ -49,12 +49,13 @@ export const registerPeople: Group = (serve, service) => {
     const email = body.email.toLowerCase()
     if ((await userByEmail(db, email))?.id === file.owner_id)
       throw new Refusal('invalid', 'This person owns the file', { field: 'email' })
-    const known = await one(
+    const known = await firstRow(
       db.all<{ role: string }>('SELECT role FROM members WHERE file_key = $1 AND email = $2', [key, email]),
     )
     if (known?.role === body.role) return { members: await membersOf(db, key) }
-    if (known?.role === 'editor' || email === caller.user.email.toLowerCase()) requireInvited(call.access)
-    if (!known) await countToday(service, caller.user.id, 'invitations_per_day')
+    if (known?.role === 'editor' || email === caller.user.email.toLowerCase())
+      requireAccessBeyondLink(call.access)
+    if (!known) await countDailyAction(service, caller.user.id, 'invitations_per_day')
 
     const entered = known
       ? null
@@ -68,37 +69,37 @@ export const registerPeople: Group = (serve, service) => {
       const user = await userByEmail(t, email)
       const userId = user?.confirmed_at ? user.id : null
       await setMember(t, key, { email, userId, role: body.role, now: service.now() })
-      await addEvent(service, t, key, 'invited', caller.user.id, email)
-      await raiseRights(t, `file:${key}`)
+      await addHistoryEvent(service, t, key, 'invited', caller.user.id, email)
+      await markRightsChanged(t, `file:${key}`)
       return userId
     })
     if (userId && body.role === 'editor') {
-      tellRoom(service, key, userId, { kind: 'access-granted', name: caller.user.name })
-      tellAnswered(service, key)
+      notifyRoom(service, key, userId, { kind: 'access-granted', name: caller.user.name })
+      notifyRequestAnswered(service, key)
     }
-    tellRights(service, `file:${key}`)
+    recheckRights(service, `file:${key}`)
     if (userId)
-      await ring(service, [
+      await sendNotifications(service, [
         { userId, kind: 'invite', actorId: caller.user.id, fileKey: key, role: body.role },
       ])
     const members = await membersOf(db, key)
     if (known) return { members }
     const reader = userId ? await userById(db, userId) : null
-    const isTold = await sendInvitation(
+    const isTold = await sendInvitationEmail(
       service,
       email,
       reader?.language || languages,
-      () => invitation(service, file, caller.user, userId),
-      !reader || wantsLetter(await prefsOf(db, reader.id), 'invite'),
+      () => fileInvitationEmail(service, file, caller.user, userId),
+      !reader || wantsEmail(await notificationPrefsOf(db, reader.id), 'invite'),
     )
-    return { members: markUntold(members, isTold ? [] : [email]) }
+    return { members: markPeopleWithoutEmail(members, isTold ? [] : [email]) }
   })
 
   serve('DELETE /files/:key/members/:email', async ({ access, params: { key, email }, caller }) => {
     const address = email.toLowerCase()
     const leaves = address === caller.user.email.toLowerCase()
     if (!leaves && !access.rights.canShare) throw forbidden()
-    if (!leaves) requireInvited(access)
+    if (!leaves) requireAccessBeyondLink(access)
     const user = await userByEmail(db, address)
     if (user?.id === access.file.owner_id)
       throw new Refusal('invalid', 'The owner stays. Make somebody else the owner first.', { field: 'email' })
@@ -110,15 +111,22 @@ export const registerPeople: Group = (serve, service) => {
       // Remove the file from the user's list of shared files. It would remain there if the file's link is on.
       if (user) {
         await t.all('DELETE FROM opened WHERE file_key = $1 AND user_id = $2', [key, user.id])
-        await forgetFile(t, user.id, key)
+        await deleteNotificationsOfFile(t, user.id, key)
       }
       if (removed.length === 0) return
-      await addEvent(service, t, key, leaves ? 'left' : 'removed', caller.user.id, leaves ? null : address)
-      await raiseRights(t, `file:${key}`)
+      await addHistoryEvent(
+        service,
+        t,
+        key,
+        leaves ? 'left' : 'removed',
+        caller.user.id,
+        leaves ? null : address,
+      )
+      await markRightsChanged(t, `file:${key}`)
     })
-    tellRights(service, `file:${key}`)
+    recheckRights(service, `file:${key}`)
     // Users who have the file only by its link can leave it too, but may not see the members' email addresses.
-    return { members: asSeenBy(access, await membersOf(db, key)) }
+    return { members: hidePrivateDetails(access, await membersOf(db, key)) }
   })
 
   serve('GET /files/:key/exclusions', async ({ access: { file } }) => ({
@@ -128,7 +136,7 @@ export const registerPeople: Group = (serve, service) => {
   const createExclusionHandler =
     (isExcluded: boolean) =>
     async ({ access, caller, params: { user } }: MemberRequest) => {
-      if (isExcluded || user === caller.user.id) requireInvited(access)
+      if (isExcluded || user === caller.user.id) requireAccessBeyondLink(access)
       const { file } = access
       const { key } = file
       const person = (await teamPeople(db, file)).find(({ userId }) => userId === user)
@@ -139,17 +147,19 @@ export const registerPeople: Group = (serve, service) => {
           ? 'INSERT INTO exclusions (file_key, user_id) VALUES ($1, $2) ON CONFLICT (file_key, user_id) DO NOTHING'
           : 'DELETE FROM exclusions WHERE file_key = $1 AND user_id = $2'
         await t.all(sql, [key, user])
-        if (isExcluded) await forgetFile(t, user, key)
-        await raiseRights(t, `file:${key}`)
+        if (isExcluded) await deleteNotificationsOfFile(t, user, key)
+        await markRightsChanged(t, `file:${key}`)
       })
-      tellRights(service, `file:${key}`)
-      await tellListed(service, file)
+      recheckRights(service, `file:${key}`)
+      await notifyFileListed(service, file)
       return { people: await teamPeople(db, file) }
     }
   serve('PUT /files/:key/exclusions/:user', createExclusionHandler(true))
   serve('DELETE /files/:key/exclusions/:user', createExclusionHandler(false))
 
-  serve('GET /files/:key/requests', async ({ params: { key } }) => ({ requests: await requestsOf(db, key) }))
+  serve('GET /files/:key/requests', async ({ params: { key } }) => ({
+    requests: await editRequestsOf(db, key),
+  }))
 
   serve('POST /files/:key/requests', async ({ access, params: { key }, caller }) => {
     if (access.rights.canEdit) throw new Refusal('already', 'You can edit this file')
@@ -162,11 +172,11 @@ export const registerPeople: Group = (serve, service) => {
       [key, caller.user.id, service.now()],
     )
     if (added.length > 0) {
-      tellRoom(service, key, 'editors', { kind: 'access-request', name: caller.user.name })
-      const editors = (await everybodyIn(db, access.file)).filter(({ role }) => role !== 'viewer')
+      notifyRoom(service, key, 'editors', { kind: 'access-request', name: caller.user.name })
+      const editors = (await peopleWithAccess(db, access.file)).filter(({ role }) => role !== 'viewer')
       // Don't notify editors whose seat doesn't include editing, because they can't answer.
-      const mayEdit = await seatsFor(db, access.file)
-      await ring(
+      const mayEdit = await createSeatCheck(db, access.file)
+      await sendNotifications(
         service,
         editors.flatMap(({ userId }) =>
           userId && mayEdit(userId)
@@ -180,9 +190,9 @@ export const registerPeople: Group = (serve, service) => {
 
   serve('POST /files/:key/requests/:user', async (call) => {
     const { access, params, body, caller } = call
-    if (params.user === caller.user.id) requireInvited(access)
-    await answerRequest(service, access.file, params.user, body.approve, call)
-    return { requests: await requestsOf(db, params.key) }
+    if (params.user === caller.user.id) requireAccessBeyondLink(access)
+    await answerEditRequest(service, access.file, params.user, body.approve, call)
+    return { requests: await editRequestsOf(db, params.key) }
   })
 
   serve('POST /files/:key/transfer', async ({ params: { key }, body, caller }) => {
@@ -197,22 +207,24 @@ export const registerPeople: Group = (serve, service) => {
       if (!next || !member?.length || next.suspended_at !== null)
         throw new Refusal('invalid', 'Only somebody who has joined this file can own it', { field: 'email' })
       await t.all('UPDATE files SET owner_id = $2 WHERE key = $1 OR main_key = $1', [key, next.id])
-      await requireRoom(service, t, next.id, 'shared_files', 0)
-      await requireRoom(service, t, next.id, 'storage_bytes', 0)
+      await requireQuota(service, t, next.id, 'shared_files', 0)
+      await requireQuota(service, t, next.id, 'storage_bytes', 0)
       const { email, id: userId } = caller.user
       await setMember(t, key, { email, userId, role: 'editor', now: service.now() })
-      await addEvent(service, t, key, 'transferred', userId, next.name || next.email)
-      await raiseRights(t, `file:${key}`)
+      await addHistoryEvent(service, t, key, 'transferred', userId, next.name || next.email)
+      await markRightsChanged(t, `file:${key}`)
     })
-    tellRights(service, `file:${key}`)
+    recheckRights(service, `file:${key}`)
     if (next)
-      await ring(service, [{ userId: next.id, kind: 'ownership', actorId: caller.user.id, fileKey: key }])
+      await sendNotifications(service, [
+        { userId: next.id, kind: 'ownership', actorId: caller.user.id, fileKey: key },
+      ])
     return {}
   })
 }
 
-type SharingContext = By & { languages: string }
-type AddedToOrg = { org: Org; entry: Entry }
+type SharingContext = LoggedInActor & { languages: string }
+type AddedToOrg = { org: Org; entry: InvitationResult }
 
 /**
  * Adds a person to the organisation that owns the file, according to the organisation's rules. This comes before giving
@@ -226,12 +238,15 @@ async function addToOrgOfFile(
   email: string,
   role: 'editor' | 'viewer',
 ): Promise<AddedToOrg | null> {
-  if (!orgId || (await isIn(t, orgId, email))) return null
+  if (!orgId || (await isInOrg(t, orgId, email))) return null
   // A user who can edit the file only by its link isn't in the organisation, and can't bring anybody into it.
-  const org = await orgOf(t, actor.caller, orgId).catch(() => Promise.reject(adminsOnly()))
+  const org = await requireOrg(t, actor.caller, orgId).catch(() => Promise.reject(adminsOnlyError()))
   return {
     org,
-    entry: await letIn(service, t, org, actor, email, { role, resource: { type: 'file', id, name } }),
+    entry: await addInvitedPerson(service, t, org, actor, email, {
+      role,
+      resource: { type: 'file', id, name },
+    }),
   }
 }
 
@@ -246,15 +261,15 @@ async function notifyOrgOfNewPerson(
   email: string,
 ) {
   const isAsked = typeof entry === 'object'
-  if (isAsked) await tellInvited(service, actor, org, email, entry)
-  else await tellOrg(service, org.id, { what: 'orgs' })
+  if (isAsked) await notifyAfterInvitation(service, actor, org, email, entry)
+  else await notifyOrg(service, org.id, { what: 'orgs' })
   return isAsked
 }
 
 /**
  * Approves or denies a user's request for permission to edit a file. Check before that the caller may edit the file.
  */
-export async function answerRequest(
+export async function answerEditRequest(
   service: Service,
   file: FileRow,
   userId: string,
@@ -280,31 +295,31 @@ export async function answerRequest(
     const entered = await addToOrgOfFile(service, t, actor, file, email, 'editor')
     if (typeof entered?.entry === 'object') return { email, entered }
     await setMember(t, key, { email, userId, role: 'editor', now: service.now() })
-    await addEvent(service, t, key, 'invited', answerer, user.email)
-    await raiseRights(t, `file:${key}`)
+    await addHistoryEvent(service, t, key, 'invited', answerer, user.email)
+    await markRightsChanged(t, `file:${key}`)
     return { email, entered }
   })
-  tellAnswered(service, key)
+  notifyRequestAnswered(service, key)
   // An admin must approve the person first. They are notified afterwards.
   if (given?.entered && (await notifyOrgOfNewPerson(service, actor, given.entered, given.email))) return
   // Notify the user before their rights change, because that closes the connection on which they receive the
   // notification.
-  tellRoom(service, key, userId, { kind: isApproved ? 'access-granted' : 'access-denied', name })
-  if (isApproved) tellRights(service, `file:${key}`)
+  notifyRoom(service, key, userId, { kind: isApproved ? 'access-granted' : 'access-denied', name })
+  if (isApproved) recheckRights(service, `file:${key}`)
   const kind = isApproved ? 'request-approved' : 'request-denied'
-  await ring(service, [{ userId, kind, actorId: answerer, fileKey: key }])
+  await sendNotifications(service, [{ userId, kind, actorId: answerer, fileKey: key }])
 }
 
 /**
  * Returns the text of an invitation to a file. It contains the file's URL only if the recipient has an account: while
  * the file's link is on, anybody who reads the URL can open the file.
  */
-export function invitation(
+export function fileInvitationEmail(
   service: Service,
   file: FileRow,
   inviter: { name: string; email: string },
   userId: string | null,
-): LetterText {
+): EmailText {
   const { origin, settings } = service
   const values = { name: inviter.name || inviter.email, file: file.name, server: origin }
   const opening = { text: text('Open in Mirelo'), address: `${origin}/f/${file.key}` }

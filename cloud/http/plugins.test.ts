@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { dropUnfinished } from '../orgs/plugins.ts'
+import { deleteUnfinishedPluginVersions } from '../orgs/plugins.ts'
 import { sayYes } from '../testing/organisation.ts'
-import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { type Person, startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 
 let cloud: TestCloud
 let org = ''
@@ -62,7 +62,7 @@ it('publishes a plugin to its organisation after all parts were uploaded', async
   const get = (name: string, version = '1') => ({ params: { id, version, part: name } })
   const read = await cloud.call('viewer', 'GET /plugins/:id/parts/:version/:part', get('ui:main'))
   expect(read.text).toBe('<p>Ğ</p>')
-  expect(await cloud.asEverybody('GET /plugins/:id/parts/:version/:part', get('code'))).toEqual([
+  expect(await cloud.statusForEveryUser('GET /plugins/:id/parts/:version/:part', get('code'))).toEqual([
     ...[200, 200, 200, 403, 401, 403],
   ])
 
@@ -81,7 +81,7 @@ it('publishes a plugin to its organisation after all parts were uploaded', async
   expect(old.text).toBe('run()')
 
   // A part whose data was lost can't be read, and is uploaded again with the next version.
-  await cloud.damage('plugin_parts', "name = 'ui:main' AND version = 1 AND plugin_id = $1", id)
+  await cloud.damageStoredObject('plugin_parts', "name = 'ui:main' AND version = 1 AND plugin_id = $1", id)
   const lost = await cloud.call('viewer', 'GET /plugins/:id/parts/:version/:part', get('ui:main', '2'))
   expect(lost.status).toBe(404)
   const mending = (await start('owner', { code: 'run(2)', 'ui:main': '<p>Ğ</p>' }, id, ui)).json
@@ -100,7 +100,7 @@ it('publishes a plugin to its organisation after all parts were uploaded', async
   expect(large.json.code).toBe('quota_exceeded')
 
   const left = (await start('editor', { code: 'left' })).json.plugin.id
-  await dropUnfinished(cloud.service.db, cloud.service.now() + 1)
+  await deleteUnfinishedPluginVersions(cloud.service.db, cloud.service.now() + 1)
   expect((await send('editor', left, 1, 'code', 'left')).status).toBe(404)
   expect((await cloud.call('viewer', 'DELETE /plugins/:id', { params: { id } })).status).toBe(403)
   await cloud.call('owner', 'DELETE /plugins/:id', { params: { id } })
@@ -119,7 +119,7 @@ it('lets a workspace’s admins approve plugins only for their own workspace', a
   const [brand, lab] = [await workspace('Brand', 'editor'), await workspace('Lab', 'owner')]
   const seen = await cloud.call('editor', 'GET /orgs/:org/admin/workspaces', { params })
   expect(seen.json.workspaces).toMatchObject([{ id: brand }])
-  const change = (id: string, body: Sent<'PATCH /orgs/:org/admin/workspaces/:id'>['body']) =>
+  const change = (id: string, body: TestRequest<'PATCH /orgs/:org/admin/workspaces/:id'>['body']) =>
     cloud.call('editor', 'PATCH /orgs/:org/admin/workspaces/:id', { params: { org, id }, body })
   const viewer = [cloud.people.viewer.id]
   const changes = [

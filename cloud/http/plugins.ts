@@ -1,19 +1,25 @@
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { ExtensionKind, PluginRequest } from '../../src/shared/cloud/orgs/shelf-records.ts'
 import type { Answer } from '../../src/shared/cloud/routes.ts'
-import { requireRoom } from '../accounts/quotas.ts'
+import { requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { ring } from '../comments/ring.ts'
-import { tellInbox } from '../comments/tell.ts'
-import { one } from '../engines/db.ts'
-import { keep, readStored, takeIn, wrongHash } from '../files/bytes.ts'
-import { partOf } from '../orgs/desk.ts'
-import { passGatesTo } from '../orgs/gates.ts'
-import { type By, type Org, orgOf } from '../orgs/orgs.ts'
-import { commitVersion, dropPlugins, orgOfPlugin, pluginsOf, startVersion } from '../orgs/plugins.ts'
-import { withRules } from '../orgs/rules.ts'
+import { sendNotifications } from '../comments/ring.ts'
+import { sendToInbox } from '../comments/tell.ts'
+import { firstRow } from '../engines/db.ts'
+import { readStored, receiveForOwner, storePermanently, wrongHashError } from '../files/bytes.ts'
+import { readStatePart } from '../orgs/desk.ts'
+import { requireConditionsForRequest } from '../orgs/gates.ts'
+import { type LoggedInActor, type Org, requireOrg } from '../orgs/orgs.ts'
+import {
+  deletePlugins,
+  findOrgOfPlugin,
+  publishedPluginsOf,
+  publishPluginVersion,
+  startPluginVersion,
+} from '../orgs/plugins.ts'
+import { runOrgRules } from '../orgs/rules.ts'
 import { forbidden, notFound } from '../refusal.ts'
-import type { Group } from './serve.ts'
+import type { RouteGroup } from './serve.ts'
 
 interface PluginRequestContext {
   caller: Caller
@@ -24,7 +30,7 @@ type Plugins = OrganisationRules['plugins']
 const kindOrDefault = (kind: ExtensionKind | undefined) => kind ?? 'plugin'
 
 /** Registers the routes to publish plugins within an organisation, and to approve plugins for its files. */
-export const registerPlugins: Group = (serve, service) => {
+export const registerPlugins: RouteGroup = (serve, service) => {
   const { db } = service
 
   async function notifyPluginsChanged(orgId: string) {
@@ -32,38 +38,39 @@ export const registerPlugins: Group = (serve, service) => {
       'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
       [orgId],
     )
-    for (const { user_id: userId } of people) tellInbox(service, { userId, message: { t: 'plugins', orgId } })
+    for (const { user_id: userId } of people)
+      sendToInbox(service, { userId, message: { t: 'plugins', orgId } })
   }
 
   /** Returns the organisation of a plugin. Throws if the user isn't a member of it. */
   async function requirePluginOrg({ caller, ip, params: { id } }: PluginRequestContext) {
-    const plugin = await orgOfPlugin(db, id)
+    const plugin = await findOrgOfPlugin(db, id)
     if (!plugin) throw notFound()
-    const org = await orgOf(db, caller, plugin.org_id, 'member')
-    await passGatesTo(service, { org: org.id }, { id: caller.user.id, ip })
+    const org = await requireOrg(db, caller, plugin.org_id, 'member')
+    await requireConditionsForRequest(service, { org: org.id }, { id: caller.user.id, ip })
     return { org, version: plugin.version }
   }
   async function requirePublishedPlugin(caller: Caller, org: Org, id: string) {
-    const [plugin] = await pluginsOf(db, org, caller.user.id, id)
+    const [plugin] = await publishedPluginsOf(db, org, caller.user.id, id)
     if (!plugin) throw notFound()
     return plugin
   }
 
   serve('GET /orgs/:org/plugins', async ({ caller, params }) => ({
-    plugins: await pluginsOf(db, await orgOf(db, caller, params.org, 'member'), caller.user.id),
+    plugins: await publishedPluginsOf(db, await requireOrg(db, caller, params.org, 'member'), caller.user.id),
   }))
   serve('POST /orgs/:org/plugins', ({ caller, params, body }) =>
     db.tx(async (t) => {
       const { id } = caller.user
-      const started = await startVersion(
+      const started = await startPluginVersion(
         t,
-        await orgOf(t, caller, params.org, 'member'),
+        await requireOrg(t, caller, params.org, 'member'),
         id,
         service.now(),
         body,
       )
       // The storage is checked now, because it already includes the manifest and the announced sizes of the parts.
-      await requireRoom(service, t, id, 'storage_bytes', 0)
+      await requireQuota(service, t, id, 'storage_bytes', 0)
       return started
     }),
   )
@@ -76,7 +83,7 @@ export const registerPlugins: Group = (serve, service) => {
     const { caller } = call
     const { id } = call.params
     if (!(await requirePublishedPlugin(caller, org, id)).canManage) throw forbidden()
-    await db.tx((t) => dropPlugins(t, 'id', id))
+    await db.tx((t) => deletePlugins(t, 'id', id))
     await notifyPluginsChanged(org.id)
     return {}
   })
@@ -86,7 +93,7 @@ export const registerPlugins: Group = (serve, service) => {
     const { id, part: name } = params
     const version = Number(params.version)
     await requirePluginOrg(call)
-    const part = await one(
+    const part = await firstRow(
       db.all<{ sha1: string; size: number }>(
         `SELECT q.sha1, q.size FROM plugin_parts q
          JOIN plugin_versions v ON v.plugin_id = q.plugin_id AND v.version = q.version
@@ -96,9 +103,9 @@ export const registerPlugins: Group = (serve, service) => {
       ),
     )
     if (!part) throw notFound()
-    await takeIn(service, bytes, { owner_id: caller.user.id, org_id: null }, async (received) => {
-      if (received.sha1 !== part.sha1 || received.size !== part.size) throw wrongHash()
-      await keep(service, received, (t, object) =>
+    await receiveForOwner(service, bytes, { owner_id: caller.user.id, org_id: null }, async (received) => {
+      if (received.sha1 !== part.sha1 || received.size !== part.size) throw wrongHashError()
+      await storePermanently(service, received, (t, object) =>
         t.all('UPDATE plugin_parts SET object = $4 WHERE plugin_id = $1 AND version = $2 AND name = $3', [
           id,
           version,
@@ -113,7 +120,7 @@ export const registerPlugins: Group = (serve, service) => {
     const { version } = await requirePluginOrg(call)
     const { params } = call
     const asked = Number(params.version) || 0
-    const part = await one(
+    const part = await firstRow(
       db.all<{ object: string; size: number }>(
         `SELECT object, size FROM plugin_parts
          WHERE plugin_id = $1 AND version = $2 AND name = $3 AND object IS NOT NULL`,
@@ -127,32 +134,32 @@ export const registerPlugins: Group = (serve, service) => {
     const { org } = await requirePluginOrg(call)
     const { caller } = call
     const { id, version } = call.params
-    await db.tx((t) => commitVersion(t, id, Number(version) || 0, caller.user.id, service.now()))
+    await db.tx((t) => publishPluginVersion(t, id, Number(version) || 0, caller.user.id, service.now()))
     await notifyPluginsChanged(org.id)
     return { plugin: await requirePublishedPlugin(caller, org, id) }
   })
 
   serve('GET /orgs/:org/plugins/approved', async ({ caller, params, query }) => {
-    const org = await orgOf(db, caller, params.org)
-    const approvals = await partOf(db, org.id, 'approvals')
+    const org = await requireOrg(db, caller, params.org)
+    const approvals = await readStatePart(db, org.id, 'approvals')
     return { approved: approvals.filter(({ kind }) => kind === kindOrDefault(query.kind)) }
   })
   serve('GET /orgs/:org/plugins/requests', async ({ caller, params }) => {
-    const org = await orgOf(db, caller, params.org)
-    const requests = await partOf(db, org.id, 'pluginRequests')
+    const org = await requireOrg(db, caller, params.org)
+    const requests = await readStatePart(db, org.id, 'pluginRequests')
     return { requests: requests.filter(({ requestedBy }) => requestedBy.id === caller.user.id) }
   })
 
   /** Runs a rule about plugins on behalf of a member, and stores what it changes. */
   async function runPluginRules<T>(
-    call: By & { params: { org: string } },
+    call: LoggedInActor & { params: { org: string } },
     run: (plugins: Plugins) => T,
   ): Promise<T> {
     const { caller, params } = call
-    const org = await orgOf(db, caller, params.org, 'member')
-    const privatePlugins = (await pluginsOf(db, org, caller.user.id)) as unknown[]
+    const org = await requireOrg(db, caller, params.org, 'member')
+    const privatePlugins = (await publishedPluginsOf(db, org, caller.user.id)) as unknown[]
     return db.tx((t) =>
-      withRules(
+      runOrgRules(
         service,
         t,
         org,
@@ -167,7 +174,7 @@ export const registerPlugins: Group = (serve, service) => {
 
   serve('POST /orgs/:org/plugins/requests', async (call) => {
     const { params, body, caller } = call
-    const before = await partOf(db, params.org, 'pluginRequests')
+    const before = await readStatePart(db, params.org, 'pluginRequests')
     const request = await runPluginRules(call, (plugins) =>
       plugins.request(params.org, body as Parameters<Plugins['request']>[1]),
     )
@@ -177,7 +184,7 @@ export const registerPlugins: Group = (serve, service) => {
       [params.org],
     )
     if (!before.some(({ id }) => id === request.id))
-      await ring(
+      await sendNotifications(
         service,
         admins.map(({ user_id: userId }) => ({
           userId,
@@ -216,7 +223,7 @@ export const registerPlugins: Group = (serve, service) => {
     )
     await notifyPluginsChanged(params.org)
     const { requestedBy, name: text, state } = request
-    await ring(service, [
+    await sendNotifications(service, [
       {
         userId: requestedBy.id,
         kind: 'plugin_request_answer',

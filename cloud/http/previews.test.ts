@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { PREVIEW_FORMAT } from '../../src/shared/preview/package.ts'
-import { sweep } from '../jobs/sweep.ts'
+import { deleteUnusedData } from '../jobs/sweep.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -56,7 +56,7 @@ it('shows a preview to everybody after it was published, until it expires', asyn
     picture,
   )
 
-  await cloud.damage('preview_files', 'preview_id = $1', id)
+  await cloud.damageStoredObject('preview_files', 'preview_id = $1', id)
   expect((await cloud.call(null, 'GET /previews/:id/images/:sha1', { params: { id, sha1 } })).status).toBe(
     404,
   )
@@ -82,7 +82,7 @@ it('shows a preview to everybody after it was published, until it expires', asyn
   await publish({ expiresAt: cloud.service.now() + 1000 })
   cloud.service.faults.ahead += 2000
   expect((await cloud.call(null, 'GET /previews/:id/doc', { params })).status).toBe(410)
-  await sweep(cloud.service)
+  await deleteUnusedData(cloud.service)
   expect((await cloud.call(null, 'GET /previews/:id/doc', { params })).status).toBe(404)
   expect((await cloud.call('editor', 'DELETE /previews/:id', { params })).status).toBe(404)
 })

@@ -1,19 +1,19 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { PREVIEW_ID, readManifest } from '../../src/shared/preview/package.ts'
-import { accessOf, type JudgedRow } from '../access/access.ts'
-import { boundsOf } from '../access/bounds.ts'
-import { previewFault } from '../access/forbidden.ts'
-import { requireRoom } from '../accounts/quotas.ts'
+import { accessOf, type FileAccessRow } from '../access/access.ts'
+import { orgLimitsOf } from '../access/bounds.ts'
+import { brokenPreviewRule } from '../access/forbidden.ts'
+import { requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { type Db, one } from '../engines/db.ts'
-import { keep, readStored, takeIn, wrongHash } from '../files/bytes.ts'
-import { dropPreviews } from '../files/previews.ts'
-import { closedBy } from '../orgs/folders.ts'
-import type { By } from '../orgs/orgs.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { readStored, receiveForOwner, storePermanently, wrongHashError } from '../files/bytes.ts'
+import { deletePreviews } from '../files/previews.ts'
+import { closedFolderReason } from '../orgs/folders.ts'
+import type { LoggedInActor } from '../orgs/orgs.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
-import { html, notice, page } from './page.ts'
-import type { BytesAnswer, Group } from './serve.ts'
+import { html, renderMessagePage, renderPage } from './page.ts'
+import type { BytesResponse, RouteGroup } from './serve.ts'
 
 interface PreviewRow {
   id: string
@@ -23,7 +23,7 @@ interface PreviewRow {
   expires_at: number | null
 }
 
-type ShownFile = Pick<JudgedRow, 'org_id' | 'folder_id' | 'deleted_at' | 'owner_suspended_at'>
+type ShownFile = Pick<FileAccessRow, 'org_id' | 'folder_id' | 'deleted_at' | 'owner_suspended_at'>
 
 const expiredPreviewError = () => new Refusal('link_expired', 'This preview has expired')
 /**
@@ -32,10 +32,10 @@ const expiredPreviewError = () => new Refusal('link_expired', 'This preview has 
 const REVALIDATE_HEADERS = { 'cache-control': 'no-cache' }
 
 /** Registers the routes for previews, which are read-only copies of files that anybody can open. */
-export const registerPreviews: Group = (serve, service) => {
+export const registerPreviews: RouteGroup = (serve, service) => {
   const { db } = service
   const findPreview = (t: Db, id: string) =>
-    one(
+    firstRow(
       t.all<PreviewRow>('SELECT id, user_id, file_key, manifest, expires_at FROM previews WHERE id = $1', [
         id,
       ]),
@@ -56,7 +56,7 @@ export const registerPreviews: Group = (serve, service) => {
   }
 
   const findShownFile = (key: string) =>
-    one(
+    firstRow(
       db.all<ShownFile>(
         `SELECT f.org_id, f.folder_id, f.deleted_at, o.suspended_at AS owner_suspended_at
          FROM files f LEFT JOIN users o ON o.id = f.owner_id WHERE f.key = $1`,
@@ -70,20 +70,22 @@ export const registerPreviews: Group = (serve, service) => {
    */
   async function isFileClosed({ folder_id, deleted_at, owner_suspended_at }: ShownFile): Promise<boolean> {
     if (deleted_at !== null) return true
-    return folder_id === null ? owner_suspended_at !== null : (await closedBy(db, folder_id)) !== null
+    return folder_id === null
+      ? owner_suspended_at !== null
+      : (await closedFolderReason(db, folder_id)) !== null
   }
 
   /** Returns the reason why the file's organisation forbids this preview, or null. */
   async function brokenRuleOf(file: ShownFile, endsAt: number | null): Promise<string | null> {
-    const bounds = await boundsOf(db, file, '')
-    return bounds ? previewFault(bounds.settings, endsAt, service.now()) : null
+    const bounds = await orgLimitsOf(db, file, '')
+    return bounds ? brokenPreviewRule(bounds.settings, endsAt, service.now()) : null
   }
 
   /** Throws if the preview belongs to another user. If the ID is new, creates a preview for the user. */
   async function requireOwnPreview(id: string, { user }: Caller): Promise<void> {
     if (!PREVIEW_ID.test(id)) throw new Refusal('invalid', 'Not a preview’s id', { field: 'id' })
     const known = await findPreview(db, id)
-    if (!known) await requireRoom(service, db, user.id, 'previews', 1)
+    if (!known) await requireQuota(service, db, user.id, 'previews', 1)
     // A preview that isn't published within a day is deleted.
     const until = service.now() + LIFETIMES.upload
     await db.all(
@@ -94,7 +96,7 @@ export const registerPreviews: Group = (serve, service) => {
     if ((await findPreview(db, id))?.user_id !== user.id) throw forbidden()
   }
 
-  async function requirePublisher({ caller, ip }: By, key: string): Promise<void> {
+  async function requirePublisher({ caller, ip }: LoggedInActor, key: string): Promise<void> {
     const { rights } = await accessOf(service, { id: caller.user.id, guest: false, ip }, key)
     if (rights.role === 'viewer' || !rights.canExport) throw forbidden()
   }
@@ -103,7 +105,7 @@ export const registerPreviews: Group = (serve, service) => {
    * Throws if the user may not change this preview. If it belongs to a file, they must still have the right to publish
    * the file, because visitors see the preview as the file's.
    */
-  async function requireRightToChange(by: By, id: string): Promise<void> {
+  async function requireRightToChange(by: LoggedInActor, id: string): Promise<void> {
     await requireOwnPreview(id, by.caller)
     const key = (await findPreview(db, id))?.file_key
     if (key && (await findShownFile(key))?.deleted_at === null) await requirePublisher(by, key)
@@ -118,12 +120,17 @@ export const registerPreviews: Group = (serve, service) => {
     return key && (await findShownFile(key))?.deleted_at === null ? key : null
   }
 
-  async function storePreviewPart(by: By, id: string, name: string, bytes: Parameters<typeof takeIn>[1]) {
+  async function storePreviewPart(
+    by: LoggedInActor,
+    id: string,
+    name: string,
+    bytes: Parameters<typeof receiveForOwner>[1],
+  ) {
     const { caller } = by
     await requireRightToChange(by, id)
-    await takeIn(service, bytes, { owner_id: caller.user.id, org_id: null }, async (received) => {
-      if (name !== 'doc' && received.sha1 !== name) throw wrongHash()
-      await keep(service, received, (t, object) =>
+    await receiveForOwner(service, bytes, { owner_id: caller.user.id, org_id: null }, async (received) => {
+      if (name !== 'doc' && received.sha1 !== name) throw wrongHashError()
+      await storePermanently(service, received, (t, object) =>
         t.all(
           `INSERT INTO preview_files (preview_id, name, object, size) VALUES ($1, $2, $3, $4)
            ON CONFLICT (preview_id, name) DO UPDATE SET object = $3, size = $4`,
@@ -138,9 +145,9 @@ export const registerPreviews: Group = (serve, service) => {
     id: string,
     name: string,
     headers: Record<string, string>,
-  ): Promise<BytesAnswer> {
+  ): Promise<BytesResponse> {
     await requireOpenPreview(id)
-    const file = await one(
+    const file = await firstRow(
       db.all<{ object: string; size: number }>(
         'SELECT object, size FROM preview_files WHERE preview_id = $1 AND name = $2',
         [id, name],
@@ -205,7 +212,7 @@ export const registerPreviews: Group = (serve, service) => {
     const preview = await findPreview(db, id)
     if (!preview) throw notFound()
     if (preview.user_id !== caller.user.id) throw forbidden()
-    await db.tx((t) => dropPreviews(t, 'id', id))
+    await db.tx((t) => deletePreviews(t, 'id', id))
     return {}
   })
 
@@ -216,9 +223,12 @@ export const registerPreviews: Group = (serve, service) => {
       (error: Refusal) => error,
     )
     if (typeof name !== 'string')
-      return { status: name.status, html: notice(languages, 'There is nothing here', name.message) }
+      return {
+        status: name.status,
+        html: renderMessagePage(languages, 'There is nothing here', name.message),
+      }
     return {
-      html: page(languages, () => ({
+      html: renderPage(languages, () => ({
         title: name,
         body: html`<h1>${name}</h1><p>${text('Previews open where this service has Mirelo for browsers.')}</p>`,
       })),

@@ -1,17 +1,17 @@
-import { type Db, one } from '../engines/db.ts'
-import { OutsideError } from '../engines/outside.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { OutgoingRequestError } from '../engines/outside.ts'
 import type { WebhookRow } from '../jobs/webhooks.ts'
-import { overviewOf } from '../libraries/figures.ts'
-import { libraryRow } from '../libraries/library.ts'
-import { filesIn } from '../orgs/files.ts'
-import { folderOf, foldersOf, listed } from '../orgs/folders.ts'
-import { readLog } from '../orgs/log.ts'
-import { orgItself } from '../orgs/orgs.ts'
-import { withRules } from '../orgs/rules.ts'
-import { teamOf } from '../orgs/teams.ts'
+import { libraryOverviewOf } from '../libraries/figures.ts'
+import { findLibrary } from '../libraries/library.ts'
+import { filesInFolder } from '../orgs/files.ts'
+import { foldersOf, requireFolder, visibleSubfolders } from '../orgs/folders.ts'
+import { readLatestLogEvents } from '../orgs/log.ts'
+import { readOrgAsAdmin } from '../orgs/orgs.ts'
+import { runOrgRules } from '../orgs/rules.ts'
+import { requireTeam } from '../orgs/teams.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
-import type { Group } from './serve.ts'
+import { randomCharacters } from '../secrets.ts'
+import type { RouteGroup } from './serve.ts'
 
 /** Maximum number of webhooks of an organisation. For each, the service searches for new events every few seconds. */
 const MAX_WEBHOOKS = 50
@@ -22,11 +22,11 @@ const NO_USER = { id: '', email: '', name: '', picture: '' }
  * Registers the routes for external programs of an organisation. They read its logs and usage figures, and manage its
  * webhooks.
  */
-export const registerPrograms: Group = (serve, service) => {
+export const registerOrganisationApi: RouteGroup = (serve, service) => {
   const { db, outside, vault } = service
 
   serve('GET /v1/activity_logs', async ({ program, query, client, ip }) => {
-    const activity = await readLog(db, program.orgId)
+    const activity = await readLatestLogEvents(db, program.orgId)
     const number = (text: string | undefined) => (text === undefined ? undefined : Number(text))
     const wanted = {
       ...(query.events && { events: query.events.split(',') }),
@@ -38,10 +38,10 @@ export const registerPrograms: Group = (serve, service) => {
       limit: number(query.limit),
     }
     return db.tx(async (t) => {
-      const org = await orgItself(t, program.orgId)
+      const org = await readOrgAsAdmin(t, program.orgId)
       if (!org) throw notFound()
       const by = { caller: { user: NO_USER }, client, ip }
-      return withRules(
+      return runOrgRules(
         service,
         t,
         org,
@@ -75,9 +75,9 @@ export const registerPrograms: Group = (serve, service) => {
       params.key,
       program.orgId,
     ])
-    const library = own.length > 0 && (await libraryRow(db, params.key))
+    const library = own.length > 0 && (await findLibrary(db, params.key))
     if (!library) throw notFound()
-    return overviewOf(service, library)
+    return libraryOverviewOf(service, library)
   })
 
   serve('POST /me/ai-usage', async ({ caller, body }) => {
@@ -106,7 +106,7 @@ export const registerPrograms: Group = (serve, service) => {
     error,
   })
   const requireWebhook = async (t: Db, orgId: string, id: string) => {
-    const row = await one(
+    const row = await firstRow(
       t.all<WebhookRow>('SELECT * FROM webhooks WHERE id = $1 AND org_id = $2', [id, orgId]),
     )
     if (!row) throw notFound()
@@ -114,7 +114,7 @@ export const registerPrograms: Group = (serve, service) => {
   }
   const requireAllowedWebhookUrl = (url: string) =>
     outside.check(url).catch((error) => {
-      if (!(error instanceof OutsideError)) throw error
+      if (!(error instanceof OutgoingRequestError)) throw error
       throw new Refusal('invalid', error.message, { field: 'url' })
     })
 
@@ -128,8 +128,8 @@ export const registerPrograms: Group = (serve, service) => {
 
   serve('POST /v1/webhooks', async ({ program, body }) => {
     await requireAllowedWebhookUrl(body.url)
-    const secret = random(40)
-    const id = random(20)
+    const secret = randomCharacters(40)
+    const id = randomCharacters(20)
     const row = await db.tx(async (t) => {
       const known = await t.all('SELECT id FROM webhooks WHERE org_id = $1', [program.orgId])
       if (known.length >= MAX_WEBHOOKS)
@@ -137,7 +137,7 @@ export const registerPrograms: Group = (serve, service) => {
       await t.all(
         `INSERT INTO webhooks (id, org_id, event, url, secret, created_at, seen_at)
          VALUES ($1, $2, $3, $4, $5, $6, $6)`,
-        [id, program.orgId, body.event, body.url, vault.seal(secret), service.now()],
+        [id, program.orgId, body.event, body.url, vault.encrypt(secret), service.now()],
       )
       return requireWebhook(t, program.orgId, id)
     })
@@ -168,11 +168,11 @@ export const registerPrograms: Group = (serve, service) => {
   })
 
   serve('GET /v1/teams/:team/projects', async ({ caller, params }) => {
-    const team = await teamOf(db, caller, params.team, 'read')
-    return { projects: listed(await foldersOf(db, team), null) }
+    const team = await requireTeam(db, caller, params.team, 'read')
+    return { projects: visibleSubfolders(await foldersOf(db, team), null) }
   })
   serve('GET /v1/projects/:project/files', async ({ caller, params }) => {
-    const { team, folder } = await folderOf(db, caller, params.project, 'read')
-    return { files: await filesIn(service, caller, team, folder) }
+    const { team, folder } = await requireFolder(db, caller, params.project, 'read')
+    return { files: await filesInFolder(service, caller, team, folder) }
   })
 }

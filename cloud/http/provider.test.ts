@@ -56,7 +56,7 @@ beforeAll(async () => {
   const { port } = provider.address() as { port: number }
   cloud = await startTestCloud({
     oidc: `http://mirelo:its%20secret@127.0.0.1:${port}`,
-    say: (line) => said.push(line),
+    printLine: (line) => said.push(line),
   })
 })
 afterAll(async () => {

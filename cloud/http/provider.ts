@@ -1,20 +1,20 @@
 import type { SignInErrorCode } from '../../src/shared/cloud/errors.ts'
-import { makeCode, takeCode } from '../accounts/codes.ts'
+import { createCode, redeemCode } from '../accounts/codes.ts'
 import { maySignUp } from '../accounts/server.ts'
 import { createUser, type UserRow, userByEmail } from '../accounts/users.ts'
-import { one } from '../engines/db.ts'
-import type { ProvenPerson } from '../engines/provider.ts'
+import { firstRow } from '../engines/db.ts'
+import type { ProviderIdentity } from '../engines/provider.ts'
 import { Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
+import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { type Flow, finish, goBack } from './flow.ts'
-import type { Group, PageAnswer } from './serve.ts'
+import { continueSignIn, redirectBack, type SignInParameters } from './flow.ts'
+import type { PageResponse, RouteGroup } from './serve.ts'
 
 /** Time to log in at the identity provider, in ms. The application waits for the same time. */
 const LOGIN_TIME_MS = 10 * 60 * 1000
 
 interface PendingLogin {
-  flow: Flow
+  flow: SignInParameters
   nonce: string
   verifier: string
 }
@@ -25,14 +25,14 @@ const callbackUrlOf = (service: Service) => `${service.origin}/auth/oidc`
  * Redirects the user to the external identity provider. The data that is needed to check its response is stored until
  * the user returns.
  */
-export async function goToProvider(service: Service, flow: Flow): Promise<PageAnswer> {
+export async function redirectToProvider(service: Service, flow: SignInParameters): Promise<PageResponse> {
   if (!service.provider) throw providerUnavailableError()
-  const away: PendingLogin = { flow, nonce: random(32), verifier: random(64) }
-  const state = await makeCode(service, service.db, 'provider', { data: away, life: LOGIN_TIME_MS })
+  const away: PendingLogin = { flow, nonce: randomCharacters(32), verifier: randomCharacters(64) }
+  const state = await createCode(service, service.db, 'provider', { data: away, life: LOGIN_TIME_MS })
   try {
     return { redirect: await service.provider.address({ ...away, state, back: callbackUrlOf(service) }) }
   } catch (error) {
-    service.settings.say(`The sign-in provider failed: ${error}`)
+    service.settings.printLine(`The sign-in provider failed: ${error}`)
     throw providerUnavailableError()
   }
 }
@@ -41,24 +41,24 @@ const providerUnavailableError = () =>
   new Refusal('busy', 'That way to log in doesn’t answer. Try again in a moment.')
 
 /** Registers the page to which the external identity provider sends users back. */
-export const registerProvider: Group = (serve, service) => {
+export const registerProviderCallback: RouteGroup = (serve, service) => {
   serve('GET /auth/oidc', async ({ query, near, languages }) => {
     const state = query.state ?? ''
-    const away = (await takeCode<PendingLogin>(service, 'provider', state))?.data
+    const away = (await redeemCode<PendingLogin>(service, 'provider', state))?.data
     if (!away || !service.provider)
       throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
-    if (query.error) return goBack(service, away.flow, { error: 'access_denied' })
+    if (query.error) return redirectBack(service, away.flow, { error: 'access_denied' })
     const answer = new URL(callbackUrlOf(service))
     answer.search = String(new URLSearchParams(query))
     const person = await service.provider
       .person({ ...away, state, back: callbackUrlOf(service) }, answer)
       .catch((error) => {
-        service.settings.say(`The sign-in provider's answer failed: ${error}`)
+        service.settings.printLine(`The sign-in provider's answer failed: ${error}`)
         throw providerUnavailableError()
       })
     const user = await findOrCreateUser(service, person, near)
-    if (typeof user === 'string') return goBack(service, away.flow, { error: user })
-    return finish(service, away.flow, user, languages, { by: 'google' })
+    if (typeof user === 'string') return redirectBack(service, away.flow, { error: user })
+    return continueSignIn(service, away.flow, user, languages, { by: 'google' })
   })
 }
 
@@ -68,12 +68,12 @@ export const registerProvider: Group = (serve, service) => {
  */
 async function findOrCreateUser(
   service: Service,
-  person: ProvenPerson,
+  person: ProviderIdentity,
   isOwnDevice: boolean,
 ): Promise<UserRow | SignInErrorCode> {
   const { db } = service
   const { subject, email, name } = person
-  const known = await one(
+  const known = await firstRow(
     db.all<UserRow>(`SELECT * FROM users WHERE provider = 'google' AND subject = $1`, [subject]),
   )
   if (known) return known

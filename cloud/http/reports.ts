@@ -2,13 +2,13 @@ import { ACTIVITY_KINDS, type FileAction } from '../../src/shared/cloud/activity
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { FileReport } from '../../src/shared/cloud/records.ts'
 import type { FileRow } from '../access/access.ts'
-import { seesAddresses } from '../access/team-people.ts'
+import { canSeeEmails } from '../access/team-people.ts'
 import { limitOf, usageOf } from '../accounts/quotas.ts'
 import { userById } from '../accounts/users.ts'
-import { type Db, places } from '../engines/db.ts'
-import { placeFor } from '../orgs/folders.ts'
+import { type Db, placeholders } from '../engines/db.ts'
+import { folderRoleOf } from '../orgs/folders.ts'
 import type { Service } from '../service.ts'
-import type { Group } from './serve.ts'
+import type { RouteGroup } from './serve.ts'
 
 interface EventRow {
   id: number
@@ -20,7 +20,7 @@ interface EventRow {
 }
 
 /** Registers the routes for a file's details, such as its size, and for its history. */
-export const registerReports: Group = (serve, service) => {
+export const registerReports: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /files/:key/report', async ({ access, caller }) => {
@@ -36,7 +36,7 @@ export const registerReports: Group = (serve, service) => {
       key: file.key,
       role: rights.role,
       owner: owner
-        ? { name: owner.name, email: seesAddresses(access) ? owner.email : '', picture: owner.picture }
+        ? { name: owner.name, email: canSeeEmails(access) ? owner.email : '', picture: owner.picture }
         : null,
       ...(place && { place }),
       createdAt: file.created_at,
@@ -62,11 +62,11 @@ export const registerReports: Group = (serve, service) => {
       `SELECT e.id, e.at, e.kind, e.action, u.name AS actor, e.detail
        FROM file_activity e LEFT JOIN users u ON u.id = e.actor_id
        WHERE e.file_key = $1 AND e.id < $2 AND (e.kind <> 'viewed' OR u.view_history = 1)
-         AND e.kind IN ${places(kinds.length, 4)}
+         AND e.kind IN ${placeholders(kinds.length, 4)}
        ORDER BY e.id DESC LIMIT $3`,
       [key, Number(query.cursor ?? 0) || Number.MAX_SAFE_INTEGER, limit + 1, ...kinds],
     )
-    const isHidden = ({ action }: EventRow) => !seesAddresses(access) && ACTIONS_WITH_EMAILS.has(action)
+    const isHidden = ({ action }: EventRow) => !canSeeEmails(access) && ACTIONS_WITH_EMAILS.has(action)
     const events = rows.slice(0, limit).map((row) => ({
       ...row,
       id: String(row.id),
@@ -93,7 +93,7 @@ async function countThreads(db: Db, key: string): Promise<FileReport['comments']
  * or invitation, because the team and folder may be hidden from them.
  */
 async function visibleLocationOf(db: Db, file: FileRow, userId: string): Promise<FileReport['place'] | null> {
-  if (!file.org_id || (file.folder_id && !(await placeFor(db, userId, file.folder_id)))) return null
+  if (!file.org_id || (file.folder_id && !(await folderRoleOf(db, userId, file.folder_id)))) return null
   if (!file.folder_id && file.owner_id !== userId) return null
   const [names] = await db.all<{ org: string; team: string | null; project: string | null }>(
     `SELECT o.name AS org, t.name AS team, d.name AS project FROM orgs o

@@ -8,15 +8,15 @@ import { SIZES, TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
 import type { restRoutes } from '../../src/shared/cloud/rest-routes.ts'
 import { PROTOCOL_VERSION, type RestJob } from '../../src/shared/cloud/room.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
-import { fingerprint } from '../secrets.ts'
-import { PEOPLE, type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { hashSecret } from '../secrets.ts'
+import { PEOPLE, type Person, startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 
 let cloud: TestCloud
 const sockets: WebSocket[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
   // Don't wait until a device of the owner opens the file, because there is none in these tests.
-  cloud.service.jobs.patience = 0
+  cloud.service.jobs.openTimeoutMs = 0
 })
 afterAll(async () => {
   for (const socket of sockets) socket.terminate()
@@ -85,7 +85,7 @@ it('checks who may use the routes for external programs', async () => {
         `INSERT INTO api_tokens (hash, id, user_id, description, scopes, created_at, expires_at)
          VALUES ($1, $2, $3, '', $4, 0, $5)`,
         [
-          fingerprint(token),
+          hashSecret(token),
           token,
           cloud.people[who].id,
           JSON.stringify(TOKEN_SCOPES),
@@ -114,7 +114,7 @@ it('checks who may use the routes for external programs', async () => {
   for (const [route, [sent, expected]] of Object.entries(rows)) {
     const statuses = tokens.map(async (token) => {
       const headers = { authorization: `Bearer ${token}` }
-      const all = { params: { key, id: 'none', name: 'json' }, headers, ...sent } as Sent<RouteName>
+      const all = { params: { key, id: 'none', name: 'json' }, headers, ...sent } as TestRequest<RouteName>
       return (await cloud.call(null, route as RouteName, all)).status
     })
     expect(await Promise.all(statuses), route).toEqual(expected)

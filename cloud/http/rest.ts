@@ -4,15 +4,15 @@ import { createGunzip } from 'node:zlib'
 import { COUNTS, LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { RestJob } from '../../src/shared/cloud/room.ts'
 import type { Access } from '../access/access.ts'
-import { makeCode, readCode } from '../accounts/codes.ts'
-import { countToday } from '../accounts/quotas.ts'
+import { createCode, readCode } from '../accounts/codes.ts'
+import { countDailyAction } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { readStored, receive } from '../files/bytes.ts'
-import { headOf } from '../files/versions.ts'
-import { logCalls } from '../orgs/work-log.ts'
+import { readStored, receiveUncounted } from '../files/bytes.ts'
+import { lastSeqOf } from '../files/versions.ts'
+import { logProgramRequests } from '../orgs/work-log.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
-import type { StoredPart } from '../rooms/rest-jobs.ts'
-import type { BytesAnswer, Group } from './serve.ts'
+import type { StoredResponsePart } from '../rooms/rest-jobs.ts'
+import type { BytesResponse, RouteGroup } from './serve.ts'
 
 interface ApiRequest {
   access: Access
@@ -34,7 +34,7 @@ const LOGGED_NAMES: Record<RestJob['kind'], string> = {
  * Registers the routes with which external programs read files, and the route on which editors upload the results. The
  * service itself can't read documents, so an editor that has the file open computes each response.
  */
-export const registerRest: Group = (serve, service) => {
+export const registerFileApi: RouteGroup = (serve, service) => {
   const { objects, jobs, db } = service
 
   /** Logs the request for the admins of the file's organisation. */
@@ -45,23 +45,26 @@ export const registerRest: Group = (serve, service) => {
       [caller.session.id],
     )
     const call = { event: LOGGED_NAMES[kind], fileKey: file.key, at: service.now() }
-    await logCalls(service, { id: file.org_id }, { caller, ip }, [call], 'rest_api', {
+    await logProgramRequests(service, { id: file.org_id }, { caller, ip }, [call], 'rest_api', {
       name: token?.name ?? null,
       type: 'personal_access_token',
     })
   }
 
-  async function requestFromEditor({ access, caller, ip }: ApiRequest, job: RestJob): Promise<StoredPart[]> {
+  async function requestFromEditor(
+    { access, caller, ip }: ApiRequest,
+    job: RestJob,
+  ): Promise<StoredResponsePart[]> {
     const { file, rights } = access
     if (job.kind !== 'variables_post' && !rights.canExport) throw forbidden()
-    await countToday(service, caller.user.id, 'rest_calls_per_day')
+    await countDailyAction(service, caller.user.id, 'rest_calls_per_day')
     await logForOrg(access, caller, ip, job.kind)
     // Reading the last change's number in the room's queue includes all changes that were received before this request.
-    const head = await service.line.run(file.key, () => headOf(db, file.key))
+    const head = await service.line.run(file.key, () => lastSeqOf(db, file.key))
     return jobs.ask(file.key, job, `${head} ${file.name}`)
   }
 
-  async function respondWithJson(asking: ApiRequest, job: RestJob): Promise<BytesAnswer> {
+  async function respondWithJson(asking: ApiRequest, job: RestJob): Promise<BytesResponse> {
     const part = (await requestFromEditor(asking, job)).find(({ name }) => name === 'json')
     if (!part) throw incompleteResponseError()
     const answer = await decompressResponse(await objects.get(part.object), part.size, SIZES.restPart)
@@ -100,7 +103,7 @@ export const registerRest: Group = (serve, service) => {
         continue
       }
       const data: RenderedImage = { object, size, contentType }
-      const code = await makeCode(service, db, 'render', { data, life: LIFETIMES.render })
+      const code = await createCode(service, db, 'render', { data, life: LIFETIMES.render })
       images[name] = `${service.origin}/v1/renders/${code}`
     }
     return { err: null, images, ...(lacking !== undefined && { lacking }) }
@@ -116,12 +119,12 @@ export const registerRest: Group = (serve, service) => {
 
   serve('PUT /files/:key/rest-jobs/:id/parts/:name', async ({ params, access, bytes, caller }) => {
     const { id, name } = params
-    const free = jobs.expect(id, access.file, caller.session.id, bytes.size)
-    const part = await receive(service, bytes).catch((error) => {
+    const free = jobs.reservePart(id, access.file, caller.session.id, bytes.size)
+    const part = await receiveUncounted(service, bytes).catch((error) => {
       free()
       throw error
     })
-    jobs.keep(id, name, part, free)
+    jobs.addUploadedPart(id, name, part, free)
     return {}
   })
 }
@@ -164,7 +167,7 @@ async function decompressResponse(
   stored: Readable,
   size: number,
   maxBytes: number,
-): Promise<BytesAnswer & { bytes: Readable }> {
+): Promise<BytesResponse & { bytes: Readable }> {
   const chunks: AsyncIterator<Buffer> = stored[Symbol.asyncIterator]()
   const { value: first = Buffer.alloc(0) } = await chunks.next()
   const bytes = Readable.from(

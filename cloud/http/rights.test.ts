@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { accessOf } from '../access/access.ts'
-import { fingerprint } from '../secrets.ts'
+import { hashSecret } from '../secrets.ts'
 import { PEOPLE, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -11,7 +11,7 @@ afterAll(() => cloud.stop())
 
 it('accepts only requests with a valid session', async () => {
   // Expected statuses for the owner, editor, viewer, stranger, guest and suspended user
-  expect(await cloud.asEverybody('GET /me')).toEqual([200, 200, 200, 200, 200, 403])
+  expect(await cloud.statusForEveryUser('GET /me')).toEqual([200, 200, 200, 200, 200, 403])
   expect((await cloud.call(null, 'GET /me')).json.code).toBe('session_ended')
   expect((await cloud.call('suspended', 'GET /me')).json.code).toBe('account_suspended')
 })
@@ -44,7 +44,7 @@ it('gives each user the highest role that applies to them', async () => {
 it('limits how many requests of one user run at the same time', async () => {
   const { db } = cloud.service
   const { all } = db
-  const editor = fingerprint(cloud.people.editor.token)
+  const editor = hashSecret(cloud.people.editor.token)
   let goOn = () => {}
   const held = new Promise<void>((done) => {
     goOn = done

@@ -1,63 +1,68 @@
 import type { SignInErrorCode } from '../../src/shared/cloud/errors.ts'
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import { t } from '../../src/shared/i18n/index.ts'
-import { serverSettings } from '../accounts/server.ts'
+import { readServerSettings } from '../accounts/server.ts'
 import { createUser, type UserRow, userByEmail } from '../accounts/users.ts'
 import { Refusal } from '../refusal.ts'
 import {
-  type Asserted,
-  askWho,
-  describeService,
-  purposeOf,
-  questionOf,
-  readAnswer,
+  createLoginUrl,
+  redeemLoginPurpose,
+  requestIdOf,
+  type SamlIdentity,
+  serviceMetadataXml,
+  verifySamlResponse,
 } from '../saml/assertion.ts'
-import { joinBySignIn, noteTest } from '../saml/members.ts'
-import { type Tenant, tenantOf } from '../saml/tenants.ts'
+import { addMemberBySignIn, recordSuccessfulLogin } from '../saml/members.ts'
+import { findTenant, type Tenant } from '../saml/tenants.ts'
 import type { Service } from '../service.ts'
-import { type Flow, finish, goBack, wayBack } from './flow.ts'
-import { html, page } from './page.ts'
-import type { Group, PageAnswer } from './serve.ts'
+import { continueSignIn, redirectBack, returnUrlOf, type SignInParameters } from './flow.ts'
+import { html, renderPage } from './page.ts'
+import type { PageResponse, RouteGroup } from './serve.ts'
 
 /**
  * Why a user is sent to their identity provider. `flow` is the sign-in to continue, or null if an admin tests the
  * connection.
  */
 interface SamlPurpose {
-  flow: Flow | null
+  flow: SignInParameters | null
 }
 
 /** Redirects a user to the identity provider of their organisation. */
-export async function goToTenant(service: Service, flow: Flow, tenantId: string): Promise<PageAnswer> {
-  const tenant = await tenantOf(service.db, tenantId)
-  if (!tenant) return goBack(service, flow, { error: 'saml_invalid' })
+export async function redirectToSsoProvider(
+  service: Service,
+  flow: SignInParameters,
+  tenantId: string,
+): Promise<PageResponse> {
+  const tenant = await findTenant(service.db, tenantId)
+  if (!tenant) return redirectBack(service, flow, { error: 'saml_invalid' })
   const purpose: SamlPurpose = { flow }
-  return { redirect: await askWho(service, tenant.idp, purpose) }
+  return { redirect: await createLoginUrl(service, tenant.idp, purpose) }
 }
 
 /** Registers the routes for single sign-on (SAML), which identity providers and users' browsers call. */
-export const registerSaml: Group = (serve, service) => {
+export const registerSaml: RouteGroup = (serve, service) => {
   const { db } = service
   const requireTenant = async (id: string): Promise<Tenant> => {
-    const tenant = await tenantOf(db, id)
+    const tenant = await findTenant(db, id)
     if (!tenant) throw new Refusal('not_found', 'This single sign-on isn’t set up any more')
     return tenant
   }
 
   serve('GET /saml/:tenant', async ({ params }) => {
-    const bytes = Buffer.from(describeService(service, (await requireTenant(params.tenant)).idp))
+    const bytes = Buffer.from(serviceMetadataXml(service, (await requireTenant(params.tenant)).idp))
     const headers = { 'content-type': 'application/samlmetadata+xml' }
     return { bytes, size: bytes.length, headers }
   })
 
   serve('GET /saml/:tenant/start', async ({ params, query, languages }) => {
     const { org, idp } = await requireTenant(params.tenant)
-    if (query.test) return { redirect: await askWho(service, idp, { flow: null } satisfies SamlPurpose) }
+    if (query.test)
+      return { redirect: await createLoginUrl(service, idp, { flow: null } satisfies SamlPurpose) }
     // A session belongs to the client that requested it, so the application must start the sign-in itself.
     if (service.settings.web) return { redirect: `/?sso=${idp.tenantId}` }
     const link = `quorix://sso?tenant=${idp.tenantId}`
     return {
-      html: page(languages, () => ({
+      html: renderPage(languages, () => ({
         title: t('Log in'),
         body: html`<h1>${t('Log in to Mirelo')}</h1><p>${t('{org} logs you in. Mirelo on your computer goes on from here.', { org: org.name })}</p>
 <a class="button" href="${link}">${t('Open in Mirelo')}</a>
@@ -68,21 +73,21 @@ export const registerSaml: Group = (serve, service) => {
 
   serve('POST /saml/:tenant/consume', async ({ params, body, languages, client, ip }) => {
     const tenant = await requireTenant(params.tenant)
-    const question = questionOf(body.SAMLResponse)
+    const question = requestIdOf(body.SAMLResponse)
     // The user has started at the identity provider's own page. Such a response could have been planted by
     // another person, so a new sign-in is started that this service has requested.
     if (!question) return { redirect: tenant.idp.startUrl }
-    const purpose = await purposeOf<SamlPurpose>(service, question, tenant.idp.tenantId)
+    const purpose = await redeemLoginPurpose<SamlPurpose>(service, question, tenant.idp.tenantId)
     if (!purpose) throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
     const { flow } = purpose
-    const said = await readAnswer(service, tenant.idp, question, body.SAMLResponse).catch(
+    const said = await verifySamlResponse(service, tenant.idp, question, body.SAMLResponse).catch(
       (error: Error) => error,
     )
     if (said instanceof Error) {
-      service.settings.say(
+      service.settings.printLine(
         `A sign-in through ${tenant.org.name}’s identity provider was refused: ${said.message.replace(/\s+/g, ' ')}`,
       )
-      if (flow) return goBack(service, flow, { error: 'saml_invalid' })
+      if (flow) return redirectBack(service, flow, { error: 'saml_invalid' })
       return renderTestResultPage(languages, 'Mirelo refused the identity provider’s answer: {reason}', {
         reason: said.message,
       })
@@ -90,16 +95,16 @@ export const registerSaml: Group = (serve, service) => {
     const fault = findSamlProblem(tenant, said, flow === null)
     if (fault) {
       if (!flow) return renderTestResultPage(languages, ...fault)
-      const back = wayBack(service, flow, { error: 'saml_invalid' })
+      const back = returnUrlOf(service, flow, { error: 'saml_invalid' })
       return { status: 403, html: renderProblemPage(languages, fault, back) }
     }
-    await noteTest(service, tenant, flow === null)
+    await recordSuccessfulLogin(service, tenant, flow === null)
     if (!flow) return renderTestResultPage(languages, null, { email: said.email })
     const user = await findOrCreateSamlUser(service, said)
-    if (typeof user === 'string') return goBack(service, flow, { error: user })
-    await joinBySignIn(service, tenant.org, user, { client, ip })
+    if (typeof user === 'string') return redirectBack(service, flow, { error: user })
+    await addMemberBySignIn(service, tenant.org, user, { client, ip })
     const proof = { by: 'saml', tenant: tenant.idp.tenantId, until: said.until } as const
-    return finish(service, flow, user, languages, proof)
+    return continueSignIn(service, flow, user, languages, proof)
   })
 }
 
@@ -107,20 +112,20 @@ type SamlProblem = [sentence: string, values: Record<string, string>]
 
 /** Returns the reason why a valid response of the identity provider can't be accepted, or null. */
 function findSamlProblem(
-  { org, isProven, hasDomain }: Tenant,
-  { email }: Asserted,
+  { org, isVerifiedDomain, isResponsibleForDomain }: Tenant,
+  { email }: SamlIdentity,
   isTest: boolean,
 ): SamlProblem | null {
   const domain = /^[^@\s]+@[^@\s]+$/.test(email) ? emailDomain(email) : null
   if (!domain) return ['The identity provider told no email address.', {}]
-  if (!isProven(domain))
+  if (!isVerifiedDomain(domain))
     return [
       '{domain} isn’t a verified domain of {org}. An admin can add it in the console.',
       { domain, org: org.name },
     ]
   // A test also accepts domains that aren't assigned to this provider yet, so that admins can try it before their
   // people use it.
-  if (!isTest && !hasDomain(domain))
+  if (!isTest && !isResponsibleForDomain(domain))
     return [
       'People at {domain} log in through another identity provider of {org}.',
       { domain, org: org.name },
@@ -131,13 +136,13 @@ function findSamlProblem(
 /** Returns the account with an address that the identity provider has confirmed, or creates one. */
 async function findOrCreateSamlUser(
   service: Service,
-  { email, name }: Asserted,
+  { email, name }: SamlIdentity,
 ): Promise<UserRow | SignInErrorCode> {
   const user = await userByEmail(service.db, email)
   if (!user) {
     // The organisation's provider vouches for the user like an invitation. So only a service that accepts no new
     // accounts at all refuses them.
-    if ((await serverSettings(service.db)).signupMode === 'closed') return 'signup_closed'
+    if ((await readServerSettings(service.db)).signupMode === 'closed') return 'signup_closed'
     return createUser(service, service.db, { email, name, provider: 'saml', confirmed: true })
   }
   // If the address was never confirmed, the account may belong to another user who has typed it and still knows the
@@ -146,7 +151,7 @@ async function findOrCreateSamlUser(
 }
 
 const renderProblemPage = (languages: string, [sentence, values]: SamlProblem, back: string) =>
-  page(languages, () => ({
+  renderPage(languages, () => ({
     title: t('That didn’t work'),
     body: html`<h1>${t('That didn’t work')}</h1><p>${t(sentence, values)}</p>
 <a class="button" href="${back}">${t('Back to Mirelo')}</a>`,
@@ -157,9 +162,9 @@ const renderTestResultPage = (
   languages: string,
   sentence: string | null,
   values: Record<string, string>,
-): PageAnswer => ({
+): PageResponse => ({
   status: sentence ? 403 : 200,
-  html: page(languages, () => {
+  html: renderPage(languages, () => {
     const title = sentence ? t('The test didn’t work') : t('SAML SSO works')
     const text = sentence ?? 'You’d be logged in as {email}. Go back to the admin console.'
     return { title, body: html`<h1>${title}</h1><p>${t(text, values)}</p>` }

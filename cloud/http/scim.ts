@@ -1,28 +1,28 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
-import { tellRights } from '../access/revs.ts'
-import { tellEnded } from '../accounts/sessions.ts'
-import { orgItself, tellOrg, tellPeople } from '../orgs/orgs.ts'
-import { type OrgToken, tokenOfOrg } from '../orgs/tokens.ts'
-import { notFound, refusalFrom } from '../refusal.ts'
-import { deleteGroup, group, groups, saveGroup } from '../scim/groups.ts'
+import { recheckRights } from '../access/revs.ts'
+import { closeEndedSockets } from '../accounts/sessions.ts'
+import { notifyOrg, notifyPeople, readOrgAsAdmin } from '../orgs/orgs.ts'
+import { findOrgToken, type OrgToken } from '../orgs/tokens.ts'
+import { notFound, toRefusal } from '../refusal.ts'
+import { deleteScimGroup, listScimGroups, readScimGroup, saveScimGroup } from '../scim/groups.ts'
 import {
-  CONFIG,
-  changed,
-  type Fields,
-  fieldsOf,
-  filterOf,
-  listAnswer,
-  operationsOf,
+  applyPatch,
+  createListResponse,
+  createScimFilter,
+  parsePatchOperations,
+  parseScimResource,
   RESOURCE_TYPES,
   SCHEMAS,
   ScimError,
-  userNameIn,
+  type ScimFields,
+  SERVICE_PROVIDER_CONFIG,
+  userNameOfFilter,
 } from '../scim/protocol.ts'
-import { deleteUser, saveUser, user, users } from '../scim/users.ts'
-import type { Work } from '../scim/work.ts'
+import { deleteScimUser, listScimUsers, readScimUser, saveScimUser } from '../scim/users.ts'
+import type { ScimContext } from '../scim/work.ts'
 import type { Service } from '../service.ts'
-import { minuteLimits } from './rates.ts'
-import { FAULT, sayFault } from './serve.ts'
+import { createMinuteLimits } from './rates.ts'
+import { INTERNAL_ERROR_MESSAGE, logInternalError } from './serve.ts'
 
 const SCIM_CONTENT_TYPE = 'application/scim+json'
 
@@ -33,16 +33,16 @@ const SCIM_CONTENT_TYPE = 'application/scim+json'
 const NOTIFY_DELAY_MS = 1000
 
 const RESOURCES = {
-  Users: { all: users, one: user, save: saveUser, drop: deleteUser },
-  Groups: { all: groups, one: group, save: saveGroup, drop: deleteGroup },
+  Users: { all: listScimUsers, one: readScimUser, save: saveScimUser, drop: deleteScimUser },
+  Groups: { all: listScimGroups, one: readScimGroup, save: saveScimGroup, drop: deleteScimGroup },
 }
 
 /**
  * Registers the routes on which an organisation's identity provider adds, changes and removes people and groups. They
  * follow SCIM 2.0, which defines its own format for errors.
  */
-export function serveScim(app: FastifyInstance, service: Service) {
-  const count = minuteLimits()
+export function registerScimRoutes(app: FastifyInstance, service: Service) {
+  const count = createMinuteLimits()
   const telling = new Map<string, NodeJS.Timeout>()
   app.addHook('onClose', async () => {
     for (const timer of telling.values()) clearTimeout(timer)
@@ -51,8 +51,8 @@ export function serveScim(app: FastifyInstance, service: Service) {
     if (telling.has(orgId)) return
     const tell = () => {
       telling.delete(orgId)
-      tellOrg(service, orgId, { what: 'org' }).catch((error) =>
-        service.settings.say(`A notice was lost: ${error.stack}`),
+      notifyOrg(service, orgId, { what: 'org' }).catch((error) =>
+        service.settings.printLine(`A notice was lost: ${error.stack}`),
       )
     }
     telling.set(orgId, setTimeout(tell, NOTIFY_DELAY_MS))
@@ -67,62 +67,67 @@ export function serveScim(app: FastifyInstance, service: Service) {
       }
     })
     scope.setErrorHandler((error: Error, request, reply) => {
-      const refusal = error instanceof ScimError ? null : refusalFrom(error)
-      if (!refusal && !(error instanceof ScimError)) sayFault(service, request, error)
+      const refusal = error instanceof ScimError ? null : toRefusal(error)
+      if (!refusal && !(error instanceof ScimError)) logInternalError(service, request, error)
       const said =
-        error instanceof ScimError ? error : new ScimError(refusal?.status ?? 500, refusal?.message ?? FAULT)
+        error instanceof ScimError
+          ? error
+          : new ScimError(refusal?.status ?? 500, refusal?.message ?? INTERNAL_ERROR_MESSAGE)
       if (refusal?.detail.retryAfter) reply.header('retry-after', refusal.detail.retryAfter)
       return reply.code(said.status).type(SCIM_CONTENT_TYPE).send(said.body)
     })
 
     async function requireScimToken(request: FastifyRequest): Promise<OrgToken> {
       const secret = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
-      const token = secret ? await tokenOfOrg(service, secret) : null
+      const token = secret ? await findOrgToken(service, secret) : null
       if (!token || token.tenant !== (request.params as { tenant: string }).tenant)
         throw new ScimError(401, 'This token doesn’t work. An admin of the organization can make a new one.')
       return token
     }
 
     /** Runs an operation in one transaction. Notifies the affected people after the commit. */
-    async function runInTransaction<T>(request: FastifyRequest, run: (work: Work) => Promise<T>): Promise<T> {
+    async function runInTransaction<T>(
+      request: FastifyRequest,
+      run: (work: ScimContext) => Promise<T>,
+    ): Promise<T> {
       const { id, orgId, tenant } = await requireScimToken(request)
       if (service.faults.limits) await count('api', id)
       const from = { client: request.headers['user-agent'] ?? '', ip: clientIpOfRequest(service, request) }
       const base = `${service.origin}/scim/v2/${tenant}`
-      let after: Work['after'] = { sessions: [], gone: [], changed: [] }
+      let after: ScimContext['after'] = { sessions: [], gone: [], changed: [] }
       const answer = await service.db.tx(async (t) => {
         // After a conflict, the transaction is repeated and must start with empty lists.
         after = { sessions: [], gone: [], changed: [] }
-        const org = await orgItself(t, orgId)
+        const org = await readOrgAsAdmin(t, orgId)
         if (!org) throw notFound()
         return run({ service, t, org, tenant: tenant!, from, base, after })
       })
       if (request.method === 'GET') return answer
-      tellEnded(service, after.sessions)
-      tellPeople(service, after.gone, { what: 'orgs' })
-      for (const id of after.changed) tellRights(service, `user:${id}`)
+      closeEndedSockets(service, after.sessions)
+      notifyPeople(service, after.gone, { what: 'orgs' })
+      for (const id of after.changed) recheckRights(service, `user:${id}`)
       // Changed groups and removed people affect the rights of others, so everybody is notified immediately.
       if (after.gone.length > 0 || request.routeOptions.url?.includes('/Groups'))
-        await tellOrg(service, orgId, { what: 'org' })
+        await notifyOrg(service, orgId, { what: 'org' })
       else notifyOrgLater(orgId)
       return answer
     }
 
     type Sent = { tenant: string; id: string }
-    const send = (reply: FastifyReply, answer: Fields, status = 200) =>
+    const send = (reply: FastifyReply, answer: ScimFields, status = 200) =>
       reply.code(status).type(SCIM_CONTENT_TYPE).send(answer)
 
     for (const [name, { all, one, save, drop }] of Object.entries(RESOURCES)) {
       const path = `/scim/v2/:tenant/${name}`
       scope.get(path, async (request, reply) => {
         const query = request.query as { filter?: string; startIndex?: string; count?: string }
-        const matches = query.filter ? filterOf(query.filter) : () => true
-        const userName = query.filter && userNameIn(query.filter)
+        const matches = query.filter ? createScimFilter(query.filter) : () => true
+        const userName = query.filter && userNameOfFilter(query.filter)
         const found = await runInTransaction(request, (at) => all(at, userName))
-        return send(reply, listAnswer(found.filter(matches), query))
+        return send(reply, createListResponse(found.filter(matches), query))
       })
       scope.post(path, async (request, reply) => {
-        const fields = fieldsOf(request.body)
+        const fields = parseScimResource(request.body)
         const made = await runInTransaction(request, (at) => save(at, fields))
         reply.header('location', (made.meta as { location: string }).location)
         return send(reply, made, 201)
@@ -131,7 +136,7 @@ export function serveScim(app: FastifyInstance, service: Service) {
         send(reply, await runInTransaction(request, (at) => one(at, (request.params as Sent).id))),
       )
       scope.put(`${path}/:id`, async (request, reply) => {
-        const fields = fieldsOf(request.body)
+        const fields = parseScimResource(request.body)
         return send(
           reply,
           await runInTransaction(request, (at) => save(at, fields, (request.params as Sent).id)),
@@ -139,12 +144,12 @@ export function serveScim(app: FastifyInstance, service: Service) {
       })
       scope.patch(`${path}/:id`, async (request, reply) => {
         const { id } = request.params as Sent
-        const operations = operationsOf(request.body)
+        const operations = parsePatchOperations(request.body)
         return send(
           reply,
           await runInTransaction(request, async (at) => {
             const { schemas: _, meta: __, ...before } = await one(at, id)
-            return save(at, changed(before, operations), id)
+            return save(at, applyPatch(before, operations), id)
           }),
         )
       })
@@ -154,11 +159,15 @@ export function serveScim(app: FastifyInstance, service: Service) {
       })
     }
 
-    const about = { ServiceProviderConfig: CONFIG, ResourceTypes: RESOURCE_TYPES, Schemas: SCHEMAS }
+    const about = {
+      ServiceProviderConfig: SERVICE_PROVIDER_CONFIG,
+      ResourceTypes: RESOURCE_TYPES,
+      Schemas: SCHEMAS,
+    }
     for (const [name, answer] of Object.entries(about))
       scope.get(`/scim/v2/:tenant/${name}`, async (request, reply) => {
         await requireScimToken(request)
-        return send(reply, Array.isArray(answer) ? listAnswer(answer, {}) : answer)
+        return send(reply, Array.isArray(answer) ? createListResponse(answer, {}) : answer)
       })
   })
 }

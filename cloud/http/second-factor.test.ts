@@ -76,7 +76,7 @@ it('replaces the recovery codes, refuses after five wrong ones, and turns off wi
   const body = { code: recoveryCodes[2] }
   const made = await cloud.call('owner', 'POST /me/two-factor/recovery-codes', { body })
   expect(made.json.recoveryCodes).toHaveLength(10)
-  cloud.countTries(TRIES.twoFactor.window)
+  cloud.enableAttemptLimits(TRIES.twoFactor.window)
   const end = async (typed: string) =>
     (await cloud.call('owner', 'DELETE /me/two-factor', { body: { code: typed } })).json.code
   const codes = []
@@ -97,15 +97,18 @@ it('discards a key that wasn’t confirmed in time', async () => {
 it('shows an error page if the service’s own key was changed', async () => {
   const { service } = cloud
   const { vault, settings } = service
-  const { say } = settings
+  const { printLine } = settings
   const said: string[] = []
-  settings.say = (line) => void said.push(line)
+  settings.printLine = (line) => void said.push(line)
   service.vault = await openVault('', 'a'.repeat(64))
-  await service.db.all('UPDATE users SET two_factor = $1 WHERE email = $2', [vault.seal('{}'), owner.email])
+  await service.db.all('UPDATE users SET two_factor = $1 WHERE email = $2', [
+    vault.encrypt('{}'),
+    owner.email,
+  ])
   const got = await enterCode(pendingOf(await enterPassword()), '123456')
   expect([got.status, got.text]).toEqual([500, expect.stringContaining('Something went wrong here')])
   expect(got.headers.get('content-type')).toContain('text/html')
   expect(said.join()).toContain('another key')
   Object.assign(service, { vault })
-  settings.say = say
+  settings.printLine = printLine
 })

@@ -1,8 +1,14 @@
 import type { TokenInfo } from '../../src/shared/cloud/records.ts'
-import { enable, newRecoveryCodes, recoveryCodesLeft, setUp, spendCode } from '../accounts/two-factor.ts'
+import {
+  newRecoveryCodes,
+  recoveryCodesLeft,
+  redeemTwoFactorCode,
+  startTwoFactorSetup,
+  turnOnTwoFactor,
+} from '../accounts/two-factor.ts'
 import { notFound } from '../refusal.ts'
-import { fingerprint, random } from '../secrets.ts'
-import type { Group } from './serve.ts'
+import { hashSecret, randomCharacters } from '../secrets.ts'
+import type { RouteGroup } from './serve.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
@@ -16,24 +22,24 @@ interface TokenRow {
 }
 
 /** Registers the routes for an account's two-factor login and its access tokens for external programs. */
-export const registerSecurity: Group = (serve, service) => {
+export const registerSecurity: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /me/two-factor', async ({ caller }) => {
     const left = await recoveryCodesLeft(service, caller.user.id)
     return { enabled: left !== null, recoveryCodesLeft: left ?? 0 }
   })
-  serve('POST /me/two-factor/setup', ({ caller }) => setUp(service, caller.user))
+  serve('POST /me/two-factor/setup', ({ caller }) => startTwoFactorSetup(service, caller.user))
   serve('POST /me/two-factor/enable', async ({ caller, body }) => ({
-    recoveryCodes: await enable(service, caller.user.id, body.code),
+    recoveryCodes: await turnOnTwoFactor(service, caller.user.id, body.code),
   }))
   serve('POST /me/two-factor/recovery-codes', async ({ caller, body }) => {
     const { codes, hashes } = await newRecoveryCodes()
-    await spendCode(service, caller.user.id, body.code, { hashes })
+    await redeemTwoFactorCode(service, caller.user.id, body.code, { hashes })
     return { recoveryCodes: codes }
   })
   serve('DELETE /me/two-factor', async ({ caller, body }) => {
-    await spendCode(service, caller.user.id, body.code, 'end')
+    await redeemTwoFactorCode(service, caller.user.id, body.code, 'end')
     return {}
   })
 
@@ -46,14 +52,14 @@ export const registerSecurity: Group = (serve, service) => {
     return { tokens: rows.map(toTokenInfo) }
   })
   serve('POST /me/tokens', async ({ caller, body }) => {
-    const token = random(43)
+    const token = randomCharacters(43)
     const now = service.now()
     const [row] = await db.all<TokenRow>(
       `INSERT INTO api_tokens (hash, id, user_id, description, scopes, created_at, expires_at)
        VALUES ($1, $2, $3, $4, $5, $6, $7) RETURNING *`,
       [
-        fingerprint(token),
-        random(16),
+        hashSecret(token),
+        randomCharacters(16),
         caller.user.id,
         body.description,
         JSON.stringify(body.scopes),

@@ -13,31 +13,31 @@ import {
   type RouteName,
 } from '../../src/shared/cloud/routes.ts'
 import { isObject } from '../../src/shared/json.ts'
-import { type Access, accessOf, peopleKeyOf } from '../access/access.ts'
-import { type Caller, callerOf } from '../accounts/sessions.ts'
-import { callerOfToken } from '../accounts/tokens.ts'
-import { counted } from '../engines/objects.ts'
-import { passGatesTo } from '../orgs/gates.ts'
-import { type Program, programOf } from '../orgs/tokens.ts'
-import { forbidden, forCaller, notFound, Refusal, refusalFrom } from '../refusal.ts'
-import { fingerprint } from '../secrets.ts'
+import { type Access, accessOf, mainFileKeyOf } from '../access/access.ts'
+import { authenticate, type Caller } from '../accounts/sessions.ts'
+import { authenticateToken } from '../accounts/tokens.ts'
+import { requireSize } from '../engines/objects.ts'
+import { requireConditionsForRequest } from '../orgs/gates.ts'
+import { authenticateProgram, type ExternalProgram } from '../orgs/tokens.ts'
+import { forbidden, markForeignQuota, notFound, Refusal, toRefusal } from '../refusal.ts'
+import { hashSecret } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { isOwnAddress, isPrivate } from '../settings.ts'
-import { bodiesInMemory } from './held.ts'
-import { notice, SCRIPT_HASH } from './page.ts'
-import { minuteLimits } from './rates.ts'
+import { isLocalOnly, isLoopbackUrl } from '../settings.ts'
+import { limitBodyMemory } from './held.ts'
+import { renderMessagePage, SCRIPT_HASH } from './page.ts'
+import { createMinuteLimits } from './rates.ts'
 
 type WhoOf<R extends RouteName> = (typeof ROUTES)[R]['who']
 
 /** A request that has passed all checks: its values have the declared types, and its user has the declared rights. */
-export interface Call<R extends RouteName> {
+export interface CheckedRequest<R extends RouteName> {
   params: Params<R>
   query: Query<R>
   body: Body<R>
   /** The body, if the route receives binary data */
   bytes: { stream: Readable; size: number }
   caller: WhoOf<R> extends 'anybody' ? null : Caller
-  program: (typeof ROUTES)[R] extends { plan: string } ? Program : null
+  program: (typeof ROUTES)[R] extends { plan: string } ? ExternalProgram : null
   access: WhoOf<R> extends 'viewer' | 'developer' | 'editor' | 'manager' | 'owner' ? Access : null
   /**
    * Checks the access rights again after an upload, because they may have changed in the meantime. Throws if the user
@@ -54,30 +54,33 @@ export interface Call<R extends RouteName> {
 }
 
 /** A page or a redirect. A page with `framed` can be embedded in other websites. */
-export type PageAnswer = { html: string; status?: number; framed?: boolean } | { redirect: string }
-export interface BytesAnswer {
+export type PageResponse = { html: string; status?: number; framed?: boolean } | { redirect: string }
+export interface BytesResponse {
   bytes: Uint8Array | Readable
   /** The size in bytes; null if it is known only at the end */
   size: number | null
   headers?: Record<string, string>
 }
 type RouteResult<R extends RouteName> = (typeof ROUTES)[R]['answer'] extends 'page'
-  ? PageAnswer
+  ? PageResponse
   : (typeof ROUTES)[R]['answer'] extends 'bytes'
-    ? BytesAnswer
+    ? BytesResponse
     : Answer<R>
 
-export type Serve = <R extends RouteName>(name: R, run: (call: Call<R>) => Promise<RouteResult<R>>) => void
-export type Group = (serve: Serve, service: Service) => void
+export type RegisterRoute = <R extends RouteName>(
+  name: R,
+  run: (call: CheckedRequest<R>) => Promise<RouteResult<R>>,
+) => void
+export type RouteGroup = (serve: RegisterRoute, service: Service) => void
 
 /**
  * Returns a function that registers a route of the shared table `ROUTES`. It checks each request as declared there,
  * before the route's own function runs.
  */
-export function routesOf(app: FastifyInstance, service: Service): Serve {
-  const count = minuteLimits()
+export function createRouteRegistrar(app: FastifyInstance, service: Service): RegisterRoute {
+  const count = createMinuteLimits()
   const atOnce = limitConcurrentRequests()
-  const hold = bodiesInMemory()
+  const hold = limitBodyMemory()
   const watchOutside = createSettingsHint(service)
 
   return (name, run) => {
@@ -103,7 +106,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       }
       const straight = isFromOwnDevice(request)
       if (!straight && url.startsWith('/dev/')) throw new Refusal('no_route', 'There is no such call')
-      const near = straight && isPrivate(service.settings)
+      const near = straight && isLocalOnly(service.settings)
       if (!straight) watchOutside(request)
       if (ownPagesOnly && request.headers['sec-fetch-site'] === 'cross-site')
         throw new Refusal('invalid', 'This sign-in link isn’t complete. Start again from Mirelo.')
@@ -115,17 +118,18 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
         kind === 'page' || kind === 'token' || !token || (route.who === 'anybody' && !route.plan)
       // The limits remember each caller for a minute. A hash has a fixed length, so clients can't fill the memory with
       // long tokens.
-      const who = byAddress ? ip : fingerprint(token)
+      const who = byAddress ? ip : hashSecret(token)
       if (faults.limits) await count(kind, who)
       atOnce(who, reply)
       if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
 
       const caller = route.who === 'anybody' ? null : await authenticateRequest(service, route, token, ip)
-      const program = route.plan ? await programOf(service, token, route.plan) : null
+      const program = route.plan ? await authenticateProgram(service, token, route.plan) : null
       const params = request.params as Record<string, string>
       checkPathParameters(params)
-      if (caller && !route.beforeGates) await passGatesTo(service, params, { id: caller.user.id, ip })
-      if (route.ofMain) params.key = await peopleKeyOf(service.db, params.key)
+      if (caller && !route.beforeGates)
+        await requireConditionsForRequest(service, params, { id: caller.user.id, ip })
+      if (route.ofMain) params.key = await mainFileKeyOf(service.db, params.key)
       const answer = async () => {
         // Check the rights only when it is the request's turn in the room's queue, because they may have changed while
         // it waited.
@@ -158,7 +162,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       }
       const answered = route.inRoom ? service.line.run(params.key, answer) : answer()
       const result = await answered.catch((error) => {
-        throw forCaller(error, caller?.user.id)
+        throw markForeignQuota(error, caller?.user.id)
       })
       if (checkAnswer && !checkAnswer.Check(result))
         throw new Error(`Not the declared answer: ${JSON.stringify(checkAnswer.Errors(result)[0])}`)
@@ -242,7 +246,7 @@ const PROXY_HEADERS = [
  * request, because then it could come from anywhere.
  */
 const isFromOwnDevice = ({ headers }: FastifyRequest): boolean =>
-  isOwnAddress(`http://${headers.host}`) && !isForwarded(headers)
+  isLoopbackUrl(`http://${headers.host}`) && !isForwarded(headers)
 
 const isForwarded = (headers: FastifyRequest['headers']) => PROXY_HEADERS.some((name) => name in headers)
 
@@ -258,14 +262,14 @@ const MISSING_PROXIES_HINT =
 function createSettingsHint({ settings }: Service) {
   let told = false
   return ({ headers }: FastifyRequest) => {
-    const lack = isPrivate(settings)
+    const lack = isLocalOnly(settings)
       ? MISSING_ORIGIN_HINT
       : settings.proxies.length === 0 && isForwarded(headers)
         ? MISSING_PROXIES_HINT
         : null
     if (!lack || told) return
     told = true
-    settings.say(lack)
+    settings.printLine(lack)
   }
 }
 
@@ -328,8 +332,8 @@ async function authenticateRequest(
   ip: string,
 ): Promise<Caller> {
   if (!token) throw new Refusal('session_ended', 'Log in to do this')
-  if (route.scope) return callerOfToken(service, token, route.scope, ip)
-  const caller = await callerOf(service, token, ip)
+  if (route.scope) return authenticateToken(service, token, route.scope, ip)
+  const caller = await authenticate(service, token, ip)
   const forGuests = route.who === 'guest' || (route.who === 'viewer' && !route.account)
   if (caller.guest && !forGuests) throw new Refusal('login_required', 'Log in to do this')
   if (route.who === 'operator' && !caller.operator) throw forbidden()
@@ -366,30 +370,30 @@ const PAGE_POLICY = `default-src 'none'; style-src 'unsafe-inline'; script-src '
 const BYTES_POLICY = "default-src 'none'; sandbox"
 
 /** The only message that clients get about an internal error of the service */
-export const FAULT = 'Something went wrong here. Try again.'
-export const sayFault = ({ settings }: Service, request: FastifyRequest, error: Error) =>
-  settings.say(`${request.method} ${request.routeOptions.url ?? ''} failed: ${error.stack ?? error}`)
+export const INTERNAL_ERROR_MESSAGE = 'Something went wrong here. Try again.'
+export const logInternalError = ({ settings }: Service, request: FastifyRequest, error: Error) =>
+  settings.printLine(`${request.method} ${request.routeOptions.url ?? ''} failed: ${error.stack ?? error}`)
 
 /** Error codes that say that a file was deleted or isn't accessible, which isn't a malfunction */
 const CLOSED_FILE_CODES: ReadonlySet<string> = new Set(['gone', 'link_expired', 'not_found'])
 
 /** Responds to a failed request with an error page, because it came from a browser. */
 function sendErrorPage(service: Service, request: FastifyRequest, reply: FastifyReply, error: Error) {
-  const refusal = refusalFrom(error)
-  if (!refusal) sayFault(service, request, error)
+  const refusal = toRefusal(error)
+  if (!refusal) logInternalError(service, request, error)
   const languages = request.headers['accept-language'] ?? ''
   const answer = (title: string, text: string) =>
-    sendPage(reply, { html: notice(languages, title, text), status: refusal?.status ?? 500 })
+    sendPage(reply, { html: renderMessagePage(languages, title, text), status: refusal?.status ?? 500 })
   if (refusal && CLOSED_FILE_CODES.has(refusal.code))
     return answer(refusal.message, 'Ask whoever shared it with you.')
   // Browsers themselves check the fields of forms. So a wrong field here means that a part of the link is missing.
   const sentence = refusal?.detail.field
     ? 'This link isn’t complete. Start again from Mirelo.'
-    : (refusal?.message ?? FAULT)
+    : (refusal?.message ?? INTERNAL_ERROR_MESSAGE)
   return answer('That didn’t work', sentence)
 }
 
-export function sendPage(reply: FastifyReply, page: PageAnswer) {
+export function sendPage(reply: FastifyReply, page: PageResponse) {
   reply.header('cache-control', 'no-store')
   if ('redirect' in page) return reply.redirect(page.redirect, 303)
   reply.headers({
@@ -400,9 +404,9 @@ export function sendPage(reply: FastifyReply, page: PageAnswer) {
 }
 
 function sendResult(reply: FastifyReply, route: Route, result: unknown) {
-  if (route.answer === 'page') return sendPage(reply, result as PageAnswer)
+  if (route.answer === 'page') return sendPage(reply, result as PageResponse)
   if (route.answer === 'bytes') {
-    const { bytes, size, headers } = result as BytesAnswer
+    const { bytes, size, headers } = result as BytesResponse
     reply.headers({
       'content-type': 'application/octet-stream',
       ...(size !== null && { 'content-length': size }),
@@ -413,7 +417,7 @@ function sendResult(reply: FastifyReply, route: Route, result: unknown) {
     if (!(bytes instanceof Readable) || size === null) return reply.send(bytes)
     // Aborts the response if the stored object is damaged. Otherwise the client would wait forever for the missing
     // bytes.
-    const whole = Readable.from(counted(size)(bytes), { objectMode: false })
+    const whole = Readable.from(requireSize(size)(bytes), { objectMode: false })
     // Close the stored object when the response ends, even if the client disconnects before the first byte.
     whole.once('close', () => bytes.destroy())
     return reply.send(whole)

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import type { Query } from '../../src/shared/cloud/routes.ts'
 import { deleteUser } from '../accounts/deletion.ts'
-import { setupCode } from '../accounts/operators.ts'
+import { getOrCreateSetupCode } from '../accounts/operators.ts'
 import { hashPassword } from '../secrets.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -12,7 +12,7 @@ const said: string[] = []
 beforeAll(async () => {
   cloud = await startTestCloud({
     returns: ['https://design.example.com'],
-    say: (line) => line.includes('outside') && said.push(line),
+    printLine: (line) => line.includes('outside') && said.push(line),
   })
 })
 afterAll(() => cloud.stop())
@@ -74,7 +74,7 @@ it('responds the same to a wrong password and an unknown address, and refuses af
     return [got.status, got.text.replaceAll(email, '')]
   }
   expect(await ask('ada@example.com')).toEqual(await ask('nobody@example.com'))
-  cloud.countTries(TRIES.password.window)
+  cloud.enableAttemptLimits(TRIES.password.window)
   const statuses = []
   for (let i = 0; i < 12; i++) statuses.push((await ask('ada@example.com'))[0])
   await cloud.call(null, 'POST /dev/fault', { body: {} })
@@ -152,7 +152,7 @@ it('doesn’t treat requests through a proxy as requests from the same device', 
 it('makes only one user the operator, who needs the set-up code', async () => {
   const open = await startTestCloud({ host: '0.0.0.0', dev: false, origin: null })
   open.service.origin = open.service.origin.replace('0.0.0.0', '127.0.0.1')
-  const setup = (await setupCode(open.service)) ?? ''
+  const setup = (await getOrCreateSetupCode(open.service)) ?? ''
   const signUp = (email: string, code?: string) =>
     open.call(null, 'POST /auth/sign-up', {
       query: flow,
@@ -164,18 +164,21 @@ it('makes only one user the operator, who needs the set-up code', async () => {
   expect(both.map(({ status }) => status).sort()).toEqual([303, 403])
   const operators = () => open.service.db.all<{ id: string }>('SELECT id FROM users WHERE operator = 1')
   const [first, ...more] = await operators()
-  expect([more, await setupCode(open.service)]).toEqual([[], null])
+  expect([more, await getOrCreateSetupCode(open.service)]).toEqual([[], null])
 
   // When the last operator deletes their account, a new set-up code is printed. With it, an existing user can become
   // the operator.
   await deleteUser(open.service, first.id)
-  const next = (await setupCode(open.service)) ?? ''
+  const next = (await getOrCreateSetupCode(open.service)) ?? ''
   await open.service.db.all('UPDATE users SET password = $1 WHERE email = $2', [
     await hashPassword(ada.password),
     'viewer@example.com',
   ])
   expect((await signUp('owner@example.com', next)).status).toBe(403)
   expect((await signUp('viewer@example.com', next)).status).toBe(303)
-  expect([await operators(), await setupCode(open.service)]).toEqual([[{ id: open.people.viewer.id }], null])
+  expect([await operators(), await getOrCreateSetupCode(open.service)]).toEqual([
+    [{ id: open.people.viewer.id }],
+    null,
+  ])
   await open.stop()
 })

@@ -1,22 +1,34 @@
 import { createHash } from 'node:crypto'
 import { QUOTAS, TRIES } from '../../src/shared/cloud/limits.ts'
-import { takeCode } from '../accounts/codes.ts'
-import { makeOperator, putBackSetupCode, setupCode, takeSetupCode } from '../accounts/operators.ts'
-import { maySignUp, serverSettings } from '../accounts/server.ts'
-import { openSession, suspended } from '../accounts/sessions.ts'
-import { spendCode } from '../accounts/two-factor.ts'
-import { createUser, publicUser, userByEmail, userById } from '../accounts/users.ts'
-import { countTry, forgetTries } from '../counting.ts'
+import { redeemCode } from '../accounts/codes.ts'
+import { getOrCreateSetupCode, makeOperator, redeemSetupCode, storeSetupCode } from '../accounts/operators.ts'
+import { maySignUp, readServerSettings } from '../accounts/server.ts'
+import { createSession, suspendedError } from '../accounts/sessions.ts'
+import { redeemTwoFactorCode } from '../accounts/two-factor.ts'
+import { createUser, toPublicUser, userByEmail, userById } from '../accounts/users.ts'
+import { countAttempt, resetAttempts } from '../counting.ts'
 import { DbError } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
-import { requiredTenant, tenantFor } from '../saml/tenants.ts'
-import { hashPassword, passwordFits, random } from '../secrets.ts'
-import { askSecond, finish, type SignedIn, signedIn, wayBack } from './flow.ts'
-import { askToConfirm, askToReset } from './letter-links.ts'
-import { goToProvider } from './provider.ts'
-import { goToTenant } from './saml.ts'
-import type { Group } from './serve.ts'
-import { forgotPage, letterSentPage, signInPage, signUpPage, ssoPage } from './sign-in-pages.ts'
+import { requiredTenantForEmail, tenantForEmail } from '../saml/tenants.ts'
+import { hashPassword, randomCharacters, verifyPassword } from '../secrets.ts'
+import {
+  askForTwoFactorCode,
+  completeSignIn,
+  continueSignIn,
+  returnUrlOf,
+  type SignInCodeData,
+} from './flow.ts'
+import { emailConfirmationLink, emailPasswordLink } from './letter-links.ts'
+import { redirectToProvider } from './provider.ts'
+import { redirectToSsoProvider } from './saml.ts'
+import type { RouteGroup } from './serve.ts'
+import {
+  renderCheckYourEmailPage,
+  renderForgotPasswordPage,
+  renderSignInPage,
+  renderSignUpPage,
+  renderSsoPage,
+} from './sign-in-pages.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
@@ -24,7 +36,7 @@ const DAY_MS = 24 * 60 * 60 * 1000
  * Registers the pages to log in and sign up, and the route on which the application exchanges the resulting code for a
  * session.
  */
-export const registerSignIn: Group = (serve, service) => {
+export const registerSignIn: RouteGroup = (serve, service) => {
   /** Returns which ways to log in the service offers besides passwords. */
   const otherSignInMethods = async () => ({
     provider: service.provider?.name,
@@ -32,91 +44,103 @@ export const registerSignIn: Group = (serve, service) => {
   })
 
   serve('GET /auth/login', async ({ query, languages }) => {
-    const cancel = wayBack(service, query, { error: 'access_denied' })
+    const cancel = returnUrlOf(service, query, { error: 'access_denied' })
     if (query.show === 'sign-up')
-      return { html: signUpPage(languages, query, cancel, { setup: (await setupCode(service)) !== null }) }
-    if (query.show === 'forgot') return { html: forgotPage(languages, query, cancel) }
-    if (query.tenant) return goToTenant(service, query, query.tenant)
-    if (query.method === 'sso') return { html: ssoPage(languages, query, cancel) }
-    if (query.method === 'google' && service.provider) return goToProvider(service, query)
-    return { html: signInPage(languages, query, cancel, await otherSignInMethods()) }
+      return {
+        html: renderSignUpPage(languages, query, cancel, {
+          setup: (await getOrCreateSetupCode(service)) !== null,
+        }),
+      }
+    if (query.show === 'forgot') return { html: renderForgotPasswordPage(languages, query, cancel) }
+    if (query.tenant) return redirectToSsoProvider(service, query, query.tenant)
+    if (query.method === 'sso') return { html: renderSsoPage(languages, query, cancel) }
+    if (query.method === 'google' && service.provider) return redirectToProvider(service, query)
+    return { html: renderSignInPage(languages, query, cancel, await otherSignInMethods()) }
   })
 
   serve('POST /auth/sso', async ({ query, body, languages }) => {
-    const tenant = await tenantFor(service.db, body.email)
-    if (tenant) return goToTenant(service, query, tenant.idp.tenantId)
-    const cancel = wayBack(service, query, { error: 'access_denied' })
+    const tenant = await tenantForEmail(service.db, body.email)
+    if (tenant) return redirectToSsoProvider(service, query, tenant.idp.tenantId)
+    const cancel = returnUrlOf(service, query, { error: 'access_denied' })
     const wrong = 'This address has no single sign-on here. Log in another way.'
-    return { status: 403, html: ssoPage(languages, query, cancel, { email: body.email, wrong }) }
+    return { status: 403, html: renderSsoPage(languages, query, cancel, { email: body.email, wrong }) }
   })
 
   serve('POST /auth/password', async ({ query, body, ip, languages }) => {
-    const cancel = wayBack(service, query, { error: 'access_denied' })
+    const cancel = returnUrlOf(service, query, { error: 'access_denied' })
     const account = `account:${body.email.toLowerCase()}`
     const { each, all, window } = TRIES.password
-    await countTry(service, `${account} from ${ip}`, 'password', each, window)
-    await countTry(service, account, 'password', all, window)
+    await countAttempt(service, `${account} from ${ip}`, 'password', each, window)
+    await countAttempt(service, account, 'password', all, window)
     const user = await userByEmail(service.db, body.email)
-    if (!(await passwordFits(body.password, user?.password)) || !user) {
+    if (!(await verifyPassword(body.password, user?.password)) || !user) {
       // If the organisation requires single sign-on, most of its people have no password. All of them are redirected,
       // so that this doesn't reveal who has one.
-      const tenant = await requiredTenant(service.db, body.email)
-      if (tenant) return goToTenant(service, query, tenant.idp.tenantId)
+      const tenant = await requiredTenantForEmail(service.db, body.email)
+      if (tenant) return redirectToSsoProvider(service, query, tenant.idp.tenantId)
       const filled = {
         ...(await otherSignInMethods()),
         email: body.email,
         wrong: 'Email or password isn’t right.',
       }
-      return { status: 403, html: signInPage(languages, query, cancel, filled) }
+      return { status: 403, html: renderSignInPage(languages, query, cancel, filled) }
     }
-    await forgetTries(service, `${account} from ${ip}`, 'password')
-    return finish(service, query, user, languages, { by: 'password' })
+    await resetAttempts(service, `${account} from ${ip}`, 'password')
+    return continueSignIn(service, query, user, languages, { by: 'password' })
   })
 
   serve('POST /auth/second', async ({ query, body, languages }) => {
-    const proven = await takeCode<{ until: number | null }>(service, 'second', body.pending)
+    const proven = await redeemCode<{ until: number | null }>(service, 'second', body.pending)
     const user = proven?.userId && (await userById(service.db, proven.userId))
     if (!user) throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
     try {
-      await spendCode(service, user.id, body.code)
+      await redeemTwoFactorCode(service, user.id, body.code)
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
       const showSignUpAgain = { until: proven.data.until, wrong: error.message }
-      return { status: error.status, ...(await askSecond(service, query, user, languages, showSignUpAgain)) }
+      return {
+        status: error.status,
+        ...(await askForTwoFactorCode(service, query, user, languages, showSignUpAgain)),
+      }
     }
-    return signedIn(service, query, user, proven.data.until)
+    return completeSignIn(service, query, user, proven.data.until)
   })
 
   serve('POST /auth/forgot', async ({ query, body, languages }) => {
-    void askToReset(service, body.email, languages)
-    return { html: letterSentPage(languages, query, 'forgot', !service.settings.smtp) }
+    void emailPasswordLink(service, body.email, languages)
+    return { html: renderCheckYourEmailPage(languages, query, 'forgot', !service.settings.smtp) }
   })
 
   serve('POST /auth/sign-up', async ({ query, body, ip, near, languages }) => {
-    const cancel = wayBack(service, query, { error: 'access_denied' })
+    const cancel = returnUrlOf(service, query, { error: 'access_denied' })
     const again = async (wrong: string) => ({
       status: 403,
-      html: signUpPage(languages, query, cancel, {
+      html: renderSignUpPage(languages, query, cancel, {
         email: body.email,
         name: body.name,
-        setup: (await setupCode(service)) !== null,
+        setup: (await getOrCreateSetupCode(service)) !== null,
         wrong,
       }),
     })
     const { email, name } = body
     const password = await hashPassword(body.password)
     const setup = body.setup?.trim()
-    const operator = Boolean(setup) && (await takeSetupCode(service, setup!))
+    const operator = Boolean(setup) && (await redeemSetupCode(service, setup!))
     if (setup && !operator) return again('The set-up code isn’t right.')
     if (!operator) {
-      await countTry(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY_MS)
-      await countTry(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY_MS)
-      const isOpen = near || (await serverSettings(service.db)).signupMode === 'open'
+      await countAttempt(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY_MS)
+      await countAttempt(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY_MS)
+      const isOpen = near || (await readServerSettings(service.db)).signupMode === 'open'
       // The address must be confirmed by email, except on the user's own device without a mail server.
       if (!near || service.settings.smtp) {
-        void askToConfirm(service, { email, name, password }, near, languages)
+        void emailConfirmationLink(service, { email, name, password }, near, languages)
         return {
-          html: letterSentPage(languages, query, isOpen ? 'sign-up' : 'invited', !service.settings.smtp),
+          html: renderCheckYourEmailPage(
+            languages,
+            query,
+            isOpen ? 'sign-up' : 'invited',
+            !service.settings.smtp,
+          ),
         }
       }
       if (!(await maySignUp(service, email, near)))
@@ -131,37 +155,37 @@ export const registerSignIn: Group = (serve, service) => {
         operator,
         confirmed: true,
       })
-      return finish(service, query, user, languages, { by: 'password' })
+      return continueSignIn(service, query, user, languages, { by: 'password' })
     } catch (error) {
       const known = error instanceof DbError && error.kind === 'unique'
       // The user created this account earlier without the set-up code. Now it becomes the operator's account.
       const user = operator && known ? await makeOperator(service, email, body.password) : null
-      if (user) return finish(service, query, user, languages, { by: 'password' })
-      if (operator) await putBackSetupCode(service, setup!)
+      if (user) return continueSignIn(service, query, user, languages, { by: 'password' })
+      if (operator) await storeSetupCode(service, setup!)
       if (!known) throw error
       return again('That account couldn’t be made. If the address has one already, log in.')
     }
   })
 
   serve('POST /auth/token', async ({ body, client, ip }) => {
-    const found = await takeCode<SignedIn>(service, 'sign-in', body.code)
+    const found = await redeemCode<SignInCodeData>(service, 'sign-in', body.code)
     const challenge = createHash('sha256').update(body.verifier).digest('base64url')
     const user =
       found?.userId && found.data.challenge === challenge && (await userById(service.db, found.userId))
     if (!user) throw new Refusal('invalid', 'This sign-in is out of date. Start again.', { field: 'code' })
-    if (user.suspended_at !== null) throw suspended()
+    if (user.suspended_at !== null) throw suspendedError()
     const { until } = found.data
     await service.networks.check(user.id, ip)
     return {
-      ...(await openSession(service, service.db, { userId: user.id, until, client, ip })),
-      user: publicUser(user),
+      ...(await createSession(service, service.db, { userId: user.id, until, client, ip })),
+      user: toPublicUser(user),
     }
   })
 
   serve('POST /auth/guest', async ({ client, ip }) => {
-    const userId = `guest-${random(20)}`
+    const userId = `guest-${randomCharacters(20)}`
     await service.networks.check(userId, ip)
-    const { token } = await openSession(service, service.db, { userId, guest: true, client, ip })
+    const { token } = await createSession(service, service.db, { userId, guest: true, client, ip })
     return { token, user: { id: userId, email: '', name: '', picture: '' } }
   })
 }

@@ -1,28 +1,37 @@
-import { type Db, one } from '../engines/db.ts'
-import { foldersOf, listed } from '../orgs/folders.ts'
-import { groupIn, groupsIn, setGroupIn, takeGroupOut } from '../orgs/groups.ts'
-import { note } from '../orgs/log.ts'
-import { emailOf, groupOf, letIn, setTeamMember, teamMembers } from '../orgs/members.ts'
-import { type By, orgOf, seesWorkspace, settingsOf, tellOrg } from '../orgs/orgs.ts'
-import { manages, roleIn, type Team, teamOf, teamRecord, teamsWhere } from '../orgs/teams.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { foldersOf, visibleSubfolders } from '../orgs/folders.ts'
+import { findGroupAccess, groupsWithAccess, removeGroupAccess, setGroupAccess } from '../orgs/groups.ts'
+import { addLogEvent } from '../orgs/log.ts'
+import { addInvitedPerson, emailOf, groupIdOf, setTeamMember, teamMembers } from '../orgs/members.ts'
+import { canSeeWorkspace, type LoggedInActor, notifyOrg, orgSettingsOf, requireOrg } from '../orgs/orgs.ts'
+import { findTeams, isTeamManager, requireTeam, roleInTeam, type Team, toOrgTeam } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
-import { answerForTeam, askForTeam } from './asks.ts'
-import { tellInvited } from './guests.ts'
-import { markUntold } from './letters.ts'
-import type { Call, Group } from './serve.ts'
+import { randomCharacters } from '../secrets.ts'
+import { answerTeamJoinRequest, notifyTeamJoinRequest } from './asks.ts'
+import { notifyAfterInvitation } from './guests.ts'
+import { markPeopleWithoutEmail } from './letters.ts'
+import type { CheckedRequest, RouteGroup } from './serve.ts'
 
 /** Registers the routes for an organisation's teams, their members, and requests to join them. */
-export const registerTeams: Group = (serve, service) => {
+export const registerTeams: RouteGroup = (serve, service) => {
   const { db } = service
 
-  const readTeam = async (call: By, id: string) => ({
-    team: teamRecord(await teamOf(db, call.caller, id, 'see'), call.caller.user.id),
+  const readTeam = async (call: LoggedInActor, id: string) => ({
+    team: toOrgTeam(await requireTeam(db, call.caller, id, 'see'), call.caller.user.id),
   })
-  const notifyTeamChanged = (team: Team) => tellOrg(service, team.org_id, { what: 'team', teamId: team.id })
-  const logTeamEvent = async (t: Db, call: By, team: Team, type: string, details = {}) => {
-    const org = await orgOf(t, call.caller, team.org_id)
-    await note(service, t, org, call, type, { type: 'team', id: team.id, name: team.name }, details, team.id)
+  const notifyTeamChanged = (team: Team) => notifyOrg(service, team.org_id, { what: 'team', teamId: team.id })
+  const logTeamEvent = async (t: Db, call: LoggedInActor, team: Team, type: string, details = {}) => {
+    const org = await requireOrg(t, call.caller, team.org_id)
+    await addLogEvent(
+      service,
+      t,
+      org,
+      call,
+      type,
+      { type: 'team', id: team.id, name: team.name },
+      details,
+      team.id,
+    )
   }
   const joinRequestsOf = async (t: Db, teamId: string) => {
     const rows = await t.all<{ id: string; name: string; email: string; picture: string }>(
@@ -34,25 +43,25 @@ export const registerTeams: Group = (serve, service) => {
   }
 
   serve('GET /orgs/:org/teams', async ({ caller, params, query }) => {
-    const org = await orgOf(db, caller, params.org)
-    const teams = await teamsWhere(db, caller.user.id, 't.org_id = $2 AND t.deleted_at IS NULL', [org.id])
+    const org = await requireOrg(db, caller, params.org)
+    const teams = await findTeams(db, caller.user.id, 't.org_id = $2 AND t.deleted_at IS NULL', [org.id])
     const all = query.filter === 'browse'
     const shown = teams.filter((team) =>
-      all ? roleIn(team) || team.visibility === 'visible' : team.member_role || team.invited,
+      all ? roleInTeam(team) || team.visibility === 'visible' : team.member_role || team.invited,
     )
     const open = org.role === 'guest' ? shown.filter((team) => team.member_role || team.invited) : shown
-    return { teams: open.map((team) => teamRecord(team, caller.user.id)) }
+    return { teams: open.map((team) => toOrgTeam(team, caller.user.id)) }
   })
 
   serve('POST /orgs/:org/teams', async (call) => {
     const { caller, params, body } = call
-    const org = await orgOf(db, caller, params.org, 'member')
-    if (settingsOf(org).teamCreation === 'admins' && org.role !== 'admin')
+    const org = await requireOrg(db, caller, params.org, 'member')
+    if (orgSettingsOf(org).teamCreation === 'admins' && org.role !== 'admin')
       throw new Refusal('admins_only', 'Only admins of the organization can create teams')
     // A workspace may allow more than the organisation, so only people who can see it may create teams in it.
-    if (body.workspaceId && !(await seesWorkspace(db, org, caller.user.id, body.workspaceId)))
+    if (body.workspaceId && !(await canSeeWorkspace(db, org, caller.user.id, body.workspaceId)))
       throw notFound()
-    const id = random(20)
+    const id = randomCharacters(20)
     await db.tx(async (t) => {
       const { name, workspaceId = null, orgAccess = 'none', visibility = 'visible' } = body
       await t.all(
@@ -61,27 +70,27 @@ export const registerTeams: Group = (serve, service) => {
         [id, org.id, name.trim(), visibility, orgAccess, caller.user.id, service.now(), workspaceId],
       )
       await setTeamMember(t, id, org.email, { role: 'editor', admin: true })
-      await logTeamEvent(t, call, await teamOf(t, caller, id, 'see'), 'team_create')
+      await logTeamEvent(t, call, await requireTeam(t, caller, id, 'see'), 'team_create')
     })
-    await tellOrg(service, org.id, { what: 'teams' })
+    await notifyOrg(service, org.id, { what: 'teams' })
     return readTeam(call, id)
   })
 
   serve('GET /teams/:team', (call) => readTeam(call, call.params.team))
 
   serve('GET /teams/:team/page', async ({ caller, params }) => {
-    const team = await teamOf(db, caller, params.team, 'read')
+    const team = await requireTeam(db, caller, params.team, 'read')
     return {
-      team: teamRecord(team, caller.user.id),
-      folders: listed(await foldersOf(db, team), null),
-      members: roleIn(team) ? await teamMembers(db, team) : [],
-      requests: manages(team) ? await joinRequestsOf(db, team.id) : [],
+      team: toOrgTeam(team, caller.user.id),
+      folders: visibleSubfolders(await foldersOf(db, team), null),
+      members: roleInTeam(team) ? await teamMembers(db, team) : [],
+      requests: isTeamManager(team) ? await joinRequestsOf(db, team.id) : [],
     }
   })
 
   serve('PATCH /teams/:team', async (call) => {
     const { caller, params, body } = call
-    const team = await teamOf(db, caller, params.team, 'manage')
+    const team = await requireTeam(db, caller, params.team, 'manage')
     await db.tx(async (t) => {
       const { name, description, orgAccess, visibility } = body
       const next = {
@@ -107,8 +116,8 @@ export const registerTeams: Group = (serve, service) => {
     return readTeam(call, team.id)
   })
 
-  const setTeamDeleted = async (call: By & { params: { team: string } }, at: number | null) => {
-    const team = await teamOf(db, call.caller, call.params.team, 'manage', at === null)
+  const setTeamDeleted = async (call: LoggedInActor & { params: { team: string } }, at: number | null) => {
+    const team = await requireTeam(db, call.caller, call.params.team, 'manage', at === null)
     await db.tx(async (t) => {
       await t.all('UPDATE teams SET deleted_at = $2 WHERE id = $1', [team.id, at])
       await logTeamEvent(t, call, team, at === null ? 'team_restore' : 'team_delete')
@@ -125,7 +134,7 @@ export const registerTeams: Group = (serve, service) => {
   })
 
   serve('POST /teams/:team/transfer', async (call) => {
-    const team = await teamOf(db, call.caller, call.params.team, 'manage')
+    const team = await requireTeam(db, call.caller, call.params.team, 'manage')
     await db.tx(async (t) => {
       const email = await emailOf(t, team.org_id, `u:${call.body.userId}`)
       const member = await t.all(
@@ -144,17 +153,17 @@ export const registerTeams: Group = (serve, service) => {
   serve('POST /teams/:team/join', async (call) => {
     const { user } = call.caller
     const joined = { status: 'joined' } as const
-    const team = await teamOf(db, call.caller, call.params.team, 'see')
+    const team = await requireTeam(db, call.caller, call.params.team, 'see')
     if (team.org_role === 'guest') throw forbidden()
     if (team.member_role) return joined
-    const open = manages(team) ? 'editor' : team.org_access
+    const open = isTeamManager(team) ? 'editor' : team.org_access
     if (open === 'none') {
       const added = await db.all(
         `INSERT INTO team_requests (team_id, user_id, at) VALUES ($1, $2, $3)
          ON CONFLICT (team_id, user_id) DO NOTHING RETURNING user_id`,
         [team.id, user.id, service.now()],
       )
-      if (added.length > 0) await askForTeam(service, call, team)
+      if (added.length > 0) await notifyTeamJoinRequest(service, call, team)
     } else
       await db.tx(async (t) => {
         await setTeamMember(t, team.id, team.email, { role: open, admin: false })
@@ -165,19 +174,20 @@ export const registerTeams: Group = (serve, service) => {
   })
 
   serve('GET /teams/:team/members', async ({ caller, params }) => {
-    const team = await teamOf(db, caller, params.team, 'read')
-    if (!roleIn(team)) throw forbidden()
+    const team = await requireTeam(db, caller, params.team, 'read')
+    if (!roleInTeam(team)) throw forbidden()
     return { members: await teamMembers(db, team) }
   })
 
-  async function addGroupToTeam(call: Call<'PUT /teams/:team/members'>, groupId: string) {
+  async function addGroupToTeam(call: CheckedRequest<'PUT /teams/:team/members'>, groupId: string) {
     const { role, admin } = call.body
     const team = await db.tx(async (t) => {
-      const team = await teamOf(t, call.caller, call.params.team, 'edit')
-      const known = await groupIn(t, team.id, groupId)
+      const team = await requireTeam(t, call.caller, call.params.team, 'edit')
+      const known = await findGroupAccess(t, team.id, groupId)
       const isAdmin = admin ?? known?.admin === 1
-      if (team.org_role === 'guest' || ((isAdmin || known?.admin === 1) && !manages(team))) throw forbidden()
-      const group = await setGroupIn(t, team.org_id, team.id, groupId, { role, admin: isAdmin })
+      if (team.org_role === 'guest' || ((isAdmin || known?.admin === 1) && !isTeamManager(team)))
+        throw forbidden()
+      const group = await setGroupAccess(t, team.org_id, team.id, groupId, { role, admin: isAdmin })
       await logTeamEvent(t, call, team, 'team_member_add', { user_group: group.name, role })
       return team
     })
@@ -190,13 +200,13 @@ export const registerTeams: Group = (serve, service) => {
     if (body.email === undefined) return addGroupToTeam(call, body.groupId ?? '')
     const email = body.email.toLowerCase()
     const { team, org, entry, isNew } = await db.tx(async (t) => {
-      const team = await teamOf(t, caller, call.params.team, 'edit')
-      if (body.admin && !manages(team)) throw forbidden()
+      const team = await requireTeam(t, caller, call.params.team, 'edit')
+      if (body.admin && !isTeamManager(team)) throw forbidden()
       const known = await findTeamMember(t, team, email)
       if (known) requireRightToChangeMember(team, known)
-      const org = await orgOf(t, caller, team.org_id)
+      const org = await requireOrg(t, caller, team.org_id)
       const resource = { type: 'team' as const, id: team.id, name: team.name }
-      const entry = await letIn(service, t, org, call, email, { role: body.role, resource })
+      const entry = await addInvitedPerson(service, t, org, call, email, { role: body.role, resource })
       const isNew = !known
       if (typeof entry === 'object') return { team, org, entry, isNew }
       await setTeamMember(t, team.id, email, {
@@ -207,21 +217,21 @@ export const registerTeams: Group = (serve, service) => {
       return { team, org, entry, isNew }
     })
     const place = { type: 'team' as const, id: team.id, name: team.name, role: body.role }
-    const isTold = await tellInvited(service, call, org, email, entry, isNew ? place : undefined)
+    const isTold = await notifyAfterInvitation(service, call, org, email, entry, isNew ? place : undefined)
     await notifyTeamChanged(team)
-    const members = markUntold(await teamMembers(db, team), isTold ? [] : [email])
+    const members = markPeopleWithoutEmail(await teamMembers(db, team), isTold ? [] : [email])
     return { members, ...(typeof entry === 'object' && { asked: true }) }
   })
 
   serve('PATCH /teams/:team/members/:principal', async (call) => {
-    const team = await teamOf(db, call.caller, call.params.team, 'manage')
-    const groupId = groupOf(call.params.principal)
+    const team = await requireTeam(db, call.caller, call.params.team, 'manage')
+    const groupId = groupIdOf(call.params.principal)
     await db.tx(async (t) => {
       if (groupId !== null) {
-        const known = await groupIn(t, team.id, groupId)
+        const known = await findGroupAccess(t, team.id, groupId)
         if (!known) throw notFound()
         const { role = known.role, admin = known.admin === 1 } = call.body
-        const { name } = await setGroupIn(t, team.org_id, team.id, groupId, { role, admin })
+        const { name } = await setGroupAccess(t, team.org_id, team.id, groupId, { role, admin })
         return logTeamEvent(t, call, team, 'team_member_change', { user_group: name, role, admin })
       }
       const email = await emailOf(t, team.org_id, call.params.principal)
@@ -239,15 +249,17 @@ export const registerTeams: Group = (serve, service) => {
 
   serve('DELETE /teams/:team/members/:principal', async (call) => {
     const { caller, params } = call
-    const team = await teamOf(db, caller, params.team, 'read')
+    const team = await requireTeam(db, caller, params.team, 'read')
     const leaves = params.principal === `u:${caller.user.id}`
-    if (!leaves && !manages(team)) throw forbidden()
-    const groupId = groupOf(params.principal)
+    if (!leaves && !isTeamManager(team)) throw forbidden()
+    const groupId = groupIdOf(params.principal)
     await db.tx(async (t) => {
       if (groupId !== null) {
-        const known = (await groupsIn(t, team.org_id, team.id)).find(({ group }) => group.id === groupId)
+        const known = (await groupsWithAccess(t, team.org_id, team.id)).find(
+          ({ group }) => group.id === groupId,
+        )
         if (!known) throw notFound()
-        await takeGroupOut(t, team.id, groupId)
+        await removeGroupAccess(t, team.id, groupId)
         return logTeamEvent(t, call, team, 'team_member_remove', { user_group: known.group.name })
       }
       const email = await emailOf(t, team.org_id, params.principal)
@@ -268,13 +280,13 @@ export const registerTeams: Group = (serve, service) => {
   })
 
   serve('GET /teams/:team/requests', async ({ caller, params }) => {
-    const team = await teamOf(db, caller, params.team, 'manage')
+    const team = await requireTeam(db, caller, params.team, 'manage')
     return { requests: await joinRequestsOf(db, team.id) }
   })
 
   serve('POST /teams/:team/requests/:user', async (call) => {
     const { team, user } = call.params
-    await answerForTeam(service, call, team, user, call.body.approve)
+    await answerTeamJoinRequest(service, call, team, user, call.body.approve)
     return { requests: await joinRequestsOf(db, team) }
   })
 }
@@ -286,7 +298,7 @@ interface TeamMemberRow {
 }
 
 const findTeamMember = (t: Db, team: Team, email: string) =>
-  one(
+  firstRow(
     t.all<TeamMemberRow>(
       `SELECT m.role, m.admin, p.user_id FROM team_members m
        JOIN org_people p ON p.org_id = $2 AND p.email = m.email WHERE m.team_id = $1 AND m.email = $3`,
@@ -301,5 +313,5 @@ const findTeamMember = (t: Db, team: Team, email: string) =>
 function requireRightToChangeMember(team: Team, member: TeamMemberRow, isLeaving = false) {
   if (member.user_id === team.owner_id)
     throw new Refusal('invalid', 'The owner stays. Make somebody else the owner first.')
-  if (member.admin === 1 && !isLeaving && !manages(team)) throw forbidden()
+  if (member.admin === 1 && !isLeaving && !isTeamManager(team)) throw forbidden()
 }

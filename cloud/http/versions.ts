@@ -1,18 +1,20 @@
 import { ROOM_TIMES } from '../../src/shared/cloud/room.ts'
-import { one } from '../engines/db.ts'
-import { addEvent } from '../files/activity.ts'
-import { findStored, keep, takeIn } from '../files/bytes.ts'
+import { firstRow } from '../engines/db.ts'
+import { addHistoryEvent } from '../files/activity.ts'
+import { findStored, receiveForOwner, storePermanently } from '../files/bytes.ts'
 import { readSnapshot } from '../files/snapshots.ts'
-import { addAutosave, addVersion, headOf, type VersionRow, versionRecord } from '../files/versions.ts'
+import { addAutosave, addVersion, lastSeqOf, toVersion, type VersionRow } from '../files/versions.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import type { Group } from './serve.ts'
+import type { RouteGroup } from './serve.ts'
 
 /** Registers the routes for a file's versions. Each version is the state of the file after a certain change. */
-export const registerVersions: Group = (serve, service) => {
+export const registerVersions: RouteGroup = (serve, service) => {
   const { db } = service
 
   async function requireVersion({ key, id }: { key: string; id: string }): Promise<VersionRow> {
-    const row = await one(db.all<VersionRow>('SELECT * FROM versions WHERE id = $1 AND room = $2', [id, key]))
+    const row = await firstRow(
+      db.all<VersionRow>('SELECT * FROM versions WHERE id = $1 AND room = $2', [id, key]),
+    )
     if (!row) throw notFound()
     return row
   }
@@ -22,25 +24,26 @@ export const registerVersions: Group = (serve, service) => {
       'SELECT * FROM versions WHERE room = $1 ORDER BY seq DESC, at DESC',
       [params.key],
     )
-    return { versions: rows.map(versionRecord) }
+    return { versions: rows.map(toVersion) }
   })
 
   serve('POST /files/:key/versions', async ({ params, body, caller }) => {
     const { key } = params
     const row = await db.tx(async (t) => {
-      const version = await addVersion(service, t, key, await headOf(t, key), caller.user, {
+      const version = await addVersion(service, t, key, await lastSeqOf(t, key), caller.user, {
         kind: 'named',
         ...body,
       })
-      if (version.restored_from) await addEvent(service, t, key, 'restored', caller.user.id, version.title)
-      else if (version.title) await addEvent(service, t, key, 'named', caller.user.id, version.title)
+      if (version.restored_from)
+        await addHistoryEvent(service, t, key, 'restored', caller.user.id, version.title)
+      else if (version.title) await addHistoryEvent(service, t, key, 'named', caller.user.id, version.title)
       return version
     })
-    return { version: versionRecord(row) }
+    return { version: toVersion(row) }
   })
 
   serve('GET /files/:key/versions/:id', async ({ params }) => ({
-    version: versionRecord(await requireVersion(params)),
+    version: toVersion(await requireVersion(params)),
   }))
 
   serve('PATCH /files/:key/versions/:id', async ({ params, body }) => {
@@ -50,7 +53,7 @@ export const registerVersions: Group = (serve, service) => {
       // A version that was saved automatically is kept permanently after the user has named it.
       [title, description, kind === 'autosave' && title ? 'named' : kind, params.id, params.key],
     )
-    return { version: versionRecord(row) }
+    return { version: toVersion(row) }
   })
 
   serve('GET /files/:key/versions/:id/snapshot', async ({ params }) => {
@@ -64,9 +67,9 @@ export const registerVersions: Group = (serve, service) => {
 
   serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes, access, judgeAgain }) => {
     await requireVersion(params)
-    await takeIn(service, bytes, access.file, async (received) => {
+    await receiveForOwner(service, bytes, access.file, async (received) => {
       await judgeAgain()
-      await keep(service, received, async (t, object) => {
+      await storePermanently(service, received, async (t, object) => {
         const rows = await t.all(
           'UPDATE versions SET object = $1, size = $2 WHERE id = $3 AND object IS NULL RETURNING id',
           [object, received.size, params.id],
@@ -83,7 +86,7 @@ export const registerVersions: Group = (serve, service) => {
         service,
         t,
         params.key,
-        await headOf(t, params.key),
+        await lastSeqOf(t, params.key),
         caller.user,
         query.always ? 0 : ROOM_TIMES.savepointEvery,
       ),

@@ -6,7 +6,7 @@ import { gzip } from 'node:zlib'
 import type { FastifyInstance } from 'fastify'
 import types from '../../src/shared/media-types.json' with { type: 'json' }
 import type { Service } from '../service.ts'
-import { isOwnAddress } from '../settings.ts'
+import { isLoopbackUrl } from '../settings.ts'
 
 const MEDIA_TYPES: Readonly<Record<string, string>> = types
 
@@ -24,13 +24,13 @@ const readMarkedPage = async (path: string) =>
  */
 function isOtherNameOfOrigin(origin: string, host: string): boolean {
   const asked = `http://${host}`
-  if (!isOwnAddress(origin) || !isOwnAddress(asked)) return false
+  if (!isLoopbackUrl(origin) || !isLoopbackUrl(asked)) return false
   const [own, other] = [new URL(origin), new URL(asked)]
   return own.port === other.port && own.hostname !== other.hostname
 }
 
 /** Serves the web build: its page at "/", and its other files at all paths that aren't routes. */
-export function serveWeb(app: FastifyInstance, folder: string, service: Pick<Service, 'origin'>): void {
+export function serveWebBuild(app: FastifyInstance, folder: string, service: Pick<Service, 'origin'>): void {
   const index = join(folder, 'index.html')
   /** Compressed files, by path and time of change. Each is compressed when it is first requested. */
   const packed = new Map<string, Promise<Buffer>>()

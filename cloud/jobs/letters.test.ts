@@ -3,13 +3,13 @@ import {
   type NotificationPage,
   DEFAULT_NOTIFICATION_PREFS as USUAL,
 } from '../../src/shared/notifications/records.ts'
-import type { Letter } from '../engines/mail.ts'
+import type { Email } from '../engines/mail.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
-import { writeLetters } from './letters.ts'
+import { sendDueEmails } from './letters.ts'
 
 const DAY = 24 * 60 * 60_000
 let cloud: TestCloud
-const letters: Letter[] = []
+const letters: Email[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
   // Some users get one email a day, at 6:00. Start at midnight, so that the result doesn't depend on when the tests
@@ -37,7 +37,7 @@ const setEmailPreferences = (who: Person, email: Partial<typeof USUAL.email>) =>
 async function recipientsAfter(minutes: number) {
   cloud.service.faults.ahead += minutes * 60_000
   letters.length = 0
-  await writeLetters(cloud.service)
+  await sendDueEmails(cloud.service)
   return letters.map(({ to }) => to.split('@')[0]).sort()
 }
 
@@ -70,7 +70,7 @@ it('sends emails about requests immediately, follows the user’s settings, and 
   await cloud.call('stranger', 'POST /files/:key/requests', { params: { key } })
   const { mail } = cloud.service
   cloud.service.mail = { send: () => Promise.reject(new Error('no route')) }
-  cloud.service.settings.say = () => {}
+  cloud.service.settings.printLine = () => {}
   expect(await recipientsAfter(0)).toEqual([])
   cloud.service.mail = mail
   expect(await recipientsAfter(11)).toEqual(['owner'])

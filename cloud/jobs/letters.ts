@@ -2,11 +2,16 @@ import { t as text } from '../../src/shared/i18n/index.ts'
 import { desktopText, notificationLink } from '../../src/shared/notifications/actions.ts'
 import type { NotificationItem } from '../../src/shared/notifications/records.ts'
 import { reviewOf } from '../branches/branches.ts'
-import { asHeard, hearings } from '../comments/hearing.ts'
-import { itemOf, NOTICE, type NoticeRow, REQUESTS } from '../comments/notifications.ts'
-import { type Db, one } from '../engines/db.ts'
-import { type LetterLink, type LetterText, sendLetter } from '../http/letters.ts'
-import { ANYWHERE } from '../orgs/gates.ts'
+import { hideFileDetails, notificationAccessOfAll } from '../comments/hearing.ts'
+import {
+  NOTIFICATION_COLUMNS,
+  type NotificationRow,
+  REQUEST_KINDS,
+  toNotificationItem,
+} from '../comments/notifications.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { type EmailLink, type EmailText, sendEmail } from '../http/letters.ts'
+import { OUTSIDE_ALLOWED_NETWORKS } from '../orgs/gates.ts'
 import type { Service } from '../service.ts'
 
 /** How often to look for notifications that are due, in ms */
@@ -21,14 +26,14 @@ const MAX_RETRY_AGE_MS = 24 * 60 * 60_000
 const MAX_QUOTE_LENGTH = 300
 
 /** Regularly sends emails about unread notifications. Returns a function that stops sending. */
-export function startLetters(service: Service): () => void {
+export function startNotificationEmails(service: Service): () => void {
   let writing = false
   let stopped = false
   const timer = setInterval(async () => {
-    if (writing || !service.nodes.leads()) return
+    if (writing || !service.nodes.runsBackgroundJobs()) return
     writing = true
-    await writeLetters(service).catch((error) => {
-      if (!stopped) service.settings.say(`Writing letters failed: ${error}`)
+    await sendDueEmails(service).catch((error) => {
+      if (!stopped) service.settings.printLine(`Writing letters failed: ${error}`)
     })
     writing = false
   }, CHECK_INTERVAL_MS)
@@ -40,24 +45,24 @@ export function startLetters(service: Service): () => void {
 }
 
 /** Sends one email to each user who has notifications that are due. It contains all of them. */
-export async function writeLetters(service: Service): Promise<void> {
+export async function sendDueEmails(service: Service): Promise<void> {
   const { db } = service
   const now = service.now()
-  const rows = await db.all<NoticeRow>(
-    `SELECT ${NOTICE} WHERE n.letter_at <= $1 AND n.read_at IS NULL
-       AND (n.state IS NULL OR n.kind NOT IN ${REQUESTS}) ORDER BY n.updated_at LIMIT ${MAX_NOTIFICATIONS}`,
+  const rows = await db.all<NotificationRow>(
+    `SELECT ${NOTIFICATION_COLUMNS} WHERE n.letter_at <= $1 AND n.read_at IS NULL
+       AND (n.state IS NULL OR n.kind NOT IN ${REQUEST_KINDS}) ORDER BY n.updated_at LIMIT ${MAX_NOTIFICATIONS}`,
     [now],
   )
   for (const userId of new Set(rows.map((row) => row.user_id))) {
     const own = rows.filter((row) => row.user_id === userId)
     const files = own.map((row) => row.file_key)
-    const heard = await hearings(service, { id: userId, ip: ANYWHERE }, files)
-    const hearingOf = (row: NoticeRow) => heard.get(row.file_key ?? '')
+    const heard = await notificationAccessOfAll(service, { id: userId, ip: OUTSIDE_ALLOWED_NETWORKS }, files)
+    const hearingOf = (row: NotificationRow) => heard.get(row.file_key ?? '')
     const due = own.filter((row) => hearingOf(row) !== 'lost')
     if (due.length === 0) continue
     // Mark the notifications as sent first. If the process crashes, a missing email is better than a repeated one.
     await setEmailTime(db, due, null)
-    const reader = await one(
+    const reader = await firstRow(
       db.all<{ email: string; language: string }>(
         'SELECT email, language FROM users WHERE id = $1 AND suspended_at IS NULL AND confirmed_at IS NOT NULL',
         [userId],
@@ -70,18 +75,18 @@ export async function writeLetters(service: Service): Promise<void> {
       told.map(async (row) => {
         const hearing = hearingOf(row) ?? 'all'
         return {
-          ...asHeard(itemOf(row), hearing),
+          ...hideFileDetails(toNotificationItem(row), hearing),
           said: hearing === 'all' ? await quotedTextOf(db, row) : '',
         }
       }),
     )
-    const isSent = await sendLetter(service, reader.email, reader.language, () => toEmailText(service, news))
+    const isSent = await sendEmail(service, reader.email, reader.language, () => toEmailText(service, news))
     const young = told.filter((row) => now - row.created_at < MAX_RETRY_AGE_MS)
     if (!isSent) await setEmailTime(db, young, now + RETRY_DELAY_MS)
   }
 }
 
-const setEmailTime = (db: Db, rows: readonly NoticeRow[], at: number | null) =>
+const setEmailTime = (db: Db, rows: readonly NotificationRow[], at: number | null) =>
   db.tx(async (t) => {
     for (const { id } of rows) await t.all('UPDATE notifications SET letter_at = $2 WHERE id = $1', [id, at])
   })
@@ -90,7 +95,7 @@ const setEmailTime = (db: Db, rows: readonly NoticeRow[], at: number | null) =>
  * Returns the beginning of the text to quote: the acting user's last comment in the thread, or the comment of their
  * review.
  */
-async function quotedTextOf(db: Db, row: NoticeRow): Promise<string> {
+async function quotedTextOf(db: Db, row: NotificationRow): Promise<string> {
   const letters = Array.from(
     row.kind === 'branch_review' ? await reviewCommentOf(db, row) : await lastCommentOf(db, row),
   )
@@ -99,9 +104,12 @@ async function quotedTextOf(db: Db, row: NoticeRow): Promise<string> {
     : letters.join('')
 }
 
-async function lastCommentOf(db: Db, { kind, file_key, thread_id, actor_id }: NoticeRow): Promise<string> {
+async function lastCommentOf(
+  db: Db,
+  { kind, file_key, thread_id, actor_id }: NotificationRow,
+): Promise<string> {
   if (!thread_id || kind === 'reaction') return ''
-  const comment = await one(
+  const comment = await firstRow(
     db.all<{ message: string }>(
       `SELECT message FROM comments WHERE file_key = $1 AND thread_id = $2 AND user_id = $3
        ORDER BY created_at DESC LIMIT 1`,
@@ -111,8 +119,8 @@ async function lastCommentOf(db: Db, { kind, file_key, thread_id, actor_id }: No
   return comment?.message ?? ''
 }
 
-async function reviewCommentOf(db: Db, { file_key, actor_id }: NoticeRow): Promise<string> {
-  const row = await one(
+async function reviewCommentOf(db: Db, { file_key, actor_id }: NotificationRow): Promise<string> {
+  const row = await firstRow(
     db.all<{ review: string | null }>('SELECT review FROM branches WHERE key = $1', [file_key!]),
   )
   const { reviewers = [] } = (row && reviewOf(row)) ?? {}
@@ -128,13 +136,13 @@ function linkDetailsOf(item: NotificationItem): string {
 
 type EmailItem = NotificationItem & { said: string }
 
-function toEmailText({ origin }: Service, news: readonly EmailItem[]): LetterText {
+function toEmailText({ origin }: Service, news: readonly EmailItem[]): EmailText {
   const sentences = news.map((item) => {
     const { title, body } = desktopText(item)
     return `${title}: ${body}`
   })
   const keys = [...new Set(news.flatMap(({ fileKey }) => fileKey ?? []))]
-  const link = keys.map((key): LetterLink => {
+  const link = keys.map((key): EmailLink => {
     const about = news.filter(({ fileKey }) => fileKey === key)
     const [place, other] = new Set(about.map(linkDetailsOf))
     const name = keys.length > 1 && about[0]!.fileName

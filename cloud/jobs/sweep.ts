@@ -1,9 +1,9 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { utcDay } from '../../src/shared/library-usage/weeks.ts'
-import { dropPreviews } from '../files/previews.ts'
-import { dropOldLog } from '../orgs/log.ts'
-import { dropUnfinished } from '../orgs/plugins.ts'
-import { dropOldWork } from '../orgs/work-log.ts'
+import { deletePreviews } from '../files/previews.ts'
+import { deleteOldLogEvents } from '../orgs/log.ts'
+import { deleteUnfinishedPluginVersions } from '../orgs/plugins.ts'
+import { deleteOldLogs } from '../orgs/work-log.ts'
 import type { Service } from '../service.ts'
 
 const HOUR_MS = 60 * 60 * 1000
@@ -13,15 +13,15 @@ const ROWS_AT_ONCE = 1000
 const UNUSED_OBJECT_LIFETIME_MS = 24 * HOUR_MS
 
 /** Deletes unused data every hour. Returns a function that stops the clean-up. */
-export function startSweeping(service: Service): () => void {
+export function startCleanUp(service: Service): () => void {
   let sweeping = false
   let stopped = false
   const timer = setInterval(async () => {
-    if (sweeping || !service.nodes.leads()) return
+    if (sweeping || !service.nodes.runsBackgroundJobs()) return
     sweeping = true
-    await sweep(service).catch((error) => {
+    await deleteUnusedData(service).catch((error) => {
       // When the service stops, closing the database aborts the clean-up. This does no harm, so it isn't reported.
-      if (!stopped) service.settings.say(`Sweeping failed: ${error}`)
+      if (!stopped) service.settings.printLine(`Sweeping failed: ${error}`)
     })
     sweeping = false
   }, HOUR_MS)
@@ -33,15 +33,15 @@ export function startSweeping(service: Service): () => void {
 }
 
 /** Deletes data that nobody can access any more. It can be interrupted anywhere, and the next run continues. */
-export async function sweep(service: Service): Promise<void> {
+export async function deleteUnusedData(service: Service): Promise<void> {
   const { db } = service
   const now = service.now()
   for (const table of ['codes', 'auth_sessions'])
     await db.all(`DELETE FROM ${table} WHERE expires_at <= $1`, [now])
   await db.all('DELETE FROM counters WHERE ends_at <= $1', [now])
-  await dropOldWork(service)
+  await deleteOldLogs(service)
   await db.all('DELETE FROM notifications WHERE read_at <= $1', [now - LIFETIMES.readNotice])
-  await dropOldLog(db, now - LIFETIMES.orgLog)
+  await deleteOldLogEvents(db, now - LIFETIMES.orgLog)
 
   const uploads = await db.all<{ id: string }>('SELECT id FROM uploads WHERE expires_at <= $1', [now])
   for (const { id } of uploads) {
@@ -50,12 +50,12 @@ export async function sweep(service: Service): Promise<void> {
   }
 
   const over = await db.all<{ id: string }>('SELECT id FROM previews WHERE expires_at <= $1', [now])
-  for (const { id } of over) await db.tx((t) => dropPreviews(t, 'id', id))
+  for (const { id } of over) await db.tx((t) => deletePreviews(t, 'id', id))
 
   await db.all('DELETE FROM library_batches WHERE at <= $1', [now - LIFETIMES.usage])
   await db.all('DELETE FROM library_actions WHERE day <= $1', [utcDay(now - LIFETIMES.figures)])
 
-  await dropUnfinished(db, now - LIFETIMES.upload)
+  await deleteUnfinishedPluginVersions(db, now - LIFETIMES.upload)
 
   // The history of a deleted file is deleted last. As long as there is one, the clean-up of the file may be incomplete.
   const files = await db.all<{ key: string }>(
@@ -80,7 +80,7 @@ async function deleteFileData({ db }: Service, key: string) {
     )
     if (frames.length < ROWS_AT_ONCE) break
   }
-  await db.tx((t) => dropPreviews(t, 'file_key', key))
+  await db.tx((t) => deletePreviews(t, 'file_key', key))
   for (const table of ['snapshots', 'versions']) await db.all(`DELETE FROM ${table} WHERE room = $1`, [key])
   await db.all('DELETE FROM branch_bases WHERE branch = $1', [key])
   await db.all('DELETE FROM branches WHERE key = $1', [key])

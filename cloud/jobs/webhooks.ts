@@ -1,7 +1,7 @@
 import { createHmac } from 'node:crypto'
 import type { WebhookEvent } from '../../src/shared/cloud/program-routes.ts'
 import type { Db, Value } from '../engines/db.ts'
-import { random } from '../secrets.ts'
+import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
 const CHECK_INTERVAL_MS = 5000
@@ -59,10 +59,10 @@ export function startWebhooks(service: Service): () => void {
   let busy = false
   let stopped = false
   const timer = setInterval(async () => {
-    if (busy || !service.nodes.leads()) return
+    if (busy || !service.nodes.runsBackgroundJobs()) return
     busy = true
-    await tellWebhooks(service).catch((error) => {
-      if (!stopped) service.settings.say(`Telling webhooks failed: ${error}`)
+    await runWebhooks(service).catch((error) => {
+      if (!stopped) service.settings.printLine(`Telling webhooks failed: ${error}`)
     })
     busy = false
   }, CHECK_INTERVAL_MS)
@@ -73,7 +73,7 @@ export function startWebhooks(service: Service): () => void {
   }
 }
 
-export async function tellWebhooks(service: Service): Promise<void> {
+export async function runWebhooks(service: Service): Promise<void> {
   const { db } = service
   const until = service.now() - MIN_EVENT_AGE_MS
   const webhooks = await db.all<WebhookRow>(
@@ -97,7 +97,7 @@ async function storeCalls(t: Db, { id, org_id, event, seen_at }: WebhookRow, unt
   const last = rows.length < MAX_ROWS ? until + 1 : rows.at(-1)!.at
   for (const row of rows.filter(({ at }) => at < last))
     await t.all('INSERT INTO deliveries (id, webhook_id, body, due_at) VALUES ($1, $2, $3, $4)', [
-      random(20),
+      randomCharacters(20),
       id,
       JSON.stringify({ event, webhook_id: id, ...row }),
       now,

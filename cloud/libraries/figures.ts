@@ -12,10 +12,10 @@ import { formatCsv } from '../../src/shared/library-usage/csv.ts'
 import type { AssetType } from '../../src/shared/library-usage/usage.ts'
 import { DAY, nextWeek, utcDay, weekOf } from '../../src/shared/library-usage/weeks.ts'
 import type { LibraryAsset } from '../../src/shared/store/libraries.ts'
-import { sees, teamsWhere } from '../orgs/teams.ts'
+import { canSeeTeam, findTeams } from '../orgs/teams.ts'
 import type { Service } from '../service.ts'
-import { type Library, libraryRow, type Reader, reads } from './library.ts'
-import { manifestOf } from './versions.ts'
+import { canReadLibrary, findLibrary, type Library, type LibraryReader } from './library.ts'
+import { readManifest } from './versions.ts'
 
 const ASSET_TYPES: Readonly<Record<LibraryAsset['kind'], AssetType | null>> = {
   COMPONENT: 'component',
@@ -56,7 +56,7 @@ const collectionsOf = (library: Library): Map<string, LibraryCollection> => {
 
 /** Returns the assets in the newest version of a library, and the variants of its component sets. */
 async function countedAssetsOf(service: Service, library: Library): Promise<NamedAsset[]> {
-  const manifest = await manifestOf(service, library.key, library.latest)
+  const manifest = await readManifest(service, library.key, library.latest)
   const collections = collectionsOf(library)
   return (manifest?.assets ?? []).flatMap((asset): NamedAsset[] => {
     const { key, name, description, kind, collectionKey, dependencyOnly, variants = [] } = asset
@@ -117,7 +117,7 @@ async function assetStatisticsOf(
   })
 }
 
-export async function overviewOf(service: Service, library: Library): Promise<LibraryOverview> {
+export async function libraryOverviewOf(service: Service, library: Library): Promise<LibraryOverview> {
   const { db } = service
   const throughDay = utcDay(service.now())
   const week = weekOf(throughDay)
@@ -168,8 +168,8 @@ async function weeklyInsertionsOf(
 
 /** Returns a function that returns a team's ID and name, or an empty name if the user can't see the team. */
 async function createTeamNameLookup(service: Service, orgId: string, userId: string) {
-  const teams = await teamsWhere(service.db, userId, 't.org_id = $2', [orgId])
-  const names = new Map(teams.filter(sees).map(({ id, name }) => [id, name]))
+  const teams = await findTeams(service.db, userId, 't.org_id = $2', [orgId])
+  const names = new Map(teams.filter(canSeeTeam).map(({ id, name }) => [id, name]))
   return (id: string | null) => {
     const teamName = id === null ? undefined : names.get(id)
     return teamName === undefined ? { teamId: null, teamName: '' } : { teamId: id, teamName }
@@ -217,10 +217,10 @@ async function topTeamsOf(
     .sort((a, b) => b.insertions - a.insertions)
 }
 
-export async function actionsOf(
+export async function libraryActionsOf(
   service: Service,
   library: Library,
-  reader: Reader,
+  reader: LibraryReader,
   period: StatisticsFilter,
   /**
    * Another library to compare with. It is ignored unless it belongs to the same organisation and the user can read it.
@@ -229,8 +229,8 @@ export async function actionsOf(
 ): Promise<LibraryActions> {
   const { type, range } = period
   const since = firstDayOfRange(service, range)
-  const other = comparedLibraryKey ? await libraryRow(service.db, comparedLibraryKey) : undefined
-  const isShown = other?.org_id === library.org_id && (await reads(service, reader, other))
+  const other = comparedLibraryKey ? await findLibrary(service.db, comparedLibraryKey) : undefined
+  const isShown = other?.org_id === library.org_id && (await canReadLibrary(service, reader, other))
   const [rows, topTeams, series, compare] = await Promise.all([
     assetStatisticsOf(service, library, since, (asset) => asset.type === type),
     topTeamsOf(service, library, reader.caller.user.id, period),
@@ -276,7 +276,7 @@ export async function assetUsageOf(
   }
 }
 
-export async function modesOf(
+export async function variableModesOf(
   service: Service,
   library: Library,
   wanted: string | undefined,
@@ -304,7 +304,7 @@ export async function modesOf(
   })
 }
 
-export async function csvOf(
+export async function statisticsAsCsv(
   service: Service,
   library: Library,
   { type, range }: StatisticsFilter,
@@ -344,7 +344,7 @@ export async function csvOf(
 }
 
 /** Returns how often each library's assets were inserted in the last seven days, by library key. */
-export async function insertsLastWeek(service: Pick<Service, 'db' | 'now'>, orgId: string) {
+export async function insertionsLastWeek(service: Pick<Service, 'db' | 'now'>, orgId: string) {
   const rows = await service.db.all<{ library_key: string; n: number }>(
     `SELECT a.library_key, SUM(a.n) AS n FROM library_actions a JOIN files f ON f.key = a.library_key
      WHERE f.org_id = $1 AND a.day >= $2 AND a.action = 'insert' GROUP BY a.library_key`,

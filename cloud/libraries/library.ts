@@ -1,9 +1,9 @@
 import { type LibraryRecord, movedOutOf, type OrgLibrary } from '../../src/shared/store/libraries.ts'
 import { accessOf } from '../access/access.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { type Db, one } from '../engines/db.ts'
-import { passGates } from '../orgs/gates.ts'
-import { roleIn, teamsWhere } from '../orgs/teams.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { requireAccessConditions } from '../orgs/gates.ts'
+import { findTeams, roleInTeam } from '../orgs/teams.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
@@ -38,29 +38,34 @@ const LIBRARY_QUERY = `SELECT l.*, f.name, f.org_id, t.id AS team_id, t.name AS 
 export const librariesIn = (db: Db, orgId: string) =>
   db.all<Library>(`${LIBRARY_QUERY} WHERE f.org_id = $1 ORDER BY lower(f.name), l.key`, [orgId])
 
-export const libraryRow = (db: Db, key: string) =>
-  one(db.all<Library>(`${LIBRARY_QUERY} WHERE l.key = $1`, [key]))
+export const findLibrary = (db: Db, key: string) =>
+  firstRow(db.all<Library>(`${LIBRARY_QUERY} WHERE l.key = $1`, [key]))
 
 /** Whether files can use the library: it is published, and neither it nor its folder or team was deleted. */
-export const isOffered = (library: Library) => library.status === 'published' && library.trashed === 0
+export const isLibraryAvailable = (library: Library) =>
+  library.status === 'published' && library.trashed === 0
 
-export interface Reader {
+export interface LibraryReader {
   caller: Caller
   ip: string
 }
 
 /** Returns a library if the user can read it. Otherwise throws `not_found`, as if there were no such library. */
-export async function libraryFor(service: Service, reader: Reader, key: string): Promise<Library> {
-  const library = await libraryRow(service.db, key)
-  if (!library || !(await reads(service, reader, library))) throw notFound()
+export async function requireLibrary(service: Service, reader: LibraryReader, key: string): Promise<Library> {
+  const library = await findLibrary(service.db, key)
+  if (!library || !(await canReadLibrary(service, reader, library))) throw notFound()
   return library
 }
 
-export async function reads(service: Service, { caller, ip }: Reader, library: Library): Promise<boolean> {
+export async function canReadLibrary(
+  service: Service,
+  { caller, ip }: LibraryReader,
+  library: Library,
+): Promise<boolean> {
   const { db } = service
   const person = { id: caller.user.id, guest: false, ip }
   if (await isOfferedToUser(db, person.id, library)) {
-    await passGates(service, db, library.org_id, person)
+    await requireAccessConditions(service, db, library.org_id, person)
     return true
   }
   const files = await db.all<{ key: string }>(
@@ -80,7 +85,7 @@ export async function reads(service: Service, { caller, ip }: Reader, library: L
  * libraries that are offered to the file. Guests and users who have the file by its link may add only those that they
  * can open anyway, because adding a library makes it readable.
  */
-export async function choosableBy(
+export async function createLibraryChoiceCheck(
   service: Service,
   userId: string,
   orgId: string,
@@ -108,7 +113,7 @@ const canViewFile = (access: ReturnType<typeof accessOf>) =>
 
 /** Whether a library is offered to a user: by the whole organisation, or by a team in which they have access. */
 async function isOfferedToUser(db: Db, userId: string, library: Library): Promise<boolean> {
-  const person = await one(
+  const person = await firstRow(
     db.all<{ role: string }>('SELECT role FROM org_people WHERE org_id = $1 AND user_id = $2', [
       library.org_id,
       userId,
@@ -116,11 +121,11 @@ async function isOfferedToUser(db: Db, userId: string, library: Library): Promis
   )
   if (!person || person.role === 'guest') return false
   if (person.role === 'admin' || library.scope === 'org') return true
-  const [team] = await teamsWhere(db, userId, 't.id = $2', [library.team_id])
-  return team !== undefined && roleIn(team) !== null
+  const [team] = await findTeams(db, userId, 't.id = $2', [library.team_id])
+  return team !== undefined && roleInTeam(team) !== null
 }
 
-export const recordOf = (library: Library, orgDetails: Partial<OrgLibrary> = {}): LibraryRecord => ({
+export const toLibraryRecord = (library: Library, orgDetails: Partial<OrgLibrary> = {}): LibraryRecord => ({
   libraryFileKey: library.key,
   status: library.trashed ? 'trashed' : library.status,
   latestVersion: library.latest,
@@ -140,12 +145,12 @@ export const recordOf = (library: Library, orgDetails: Partial<OrgLibrary> = {})
 })
 
 /** Returns the assets that have moved from this library to others that are still available. */
-export async function movedFrom(db: Db, { key, org_id }: Pick<Library, 'key' | 'org_id'>) {
+export async function assetsMovedFrom(db: Db, { key, org_id }: Pick<Library, 'key' | 'org_id'>) {
   const others = await db.all<Library>(`${LIBRARY_QUERY} WHERE f.org_id = $1 AND l.moved_in <> '[]'`, [
     org_id,
   ])
   return movedOutOf(
-    others.filter(isOffered).map((other) => recordOf(other)),
+    others.filter(isLibraryAvailable).map((other) => toLibraryRecord(other)),
     key,
   )
 }

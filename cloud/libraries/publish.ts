@@ -14,20 +14,20 @@ import {
   validatePublishAssets,
 } from '../../src/shared/store/libraries.ts'
 import { type Access, accessOf, type FileRow } from '../access/access.ts'
-import { requireRoom } from '../accounts/quotas.ts'
+import { requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { type Db, one } from '../engines/db.ts'
-import { keep, type Received, takeIn, wrongHash } from '../files/bytes.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { type ReceivedData, receiveForOwner, storePermanently, wrongHashError } from '../files/bytes.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { type Library, libraryRow, movedFrom, recordOf } from './library.ts'
-import { manifestOf, partsOf } from './versions.ts'
+import { assetsMovedFrom, findLibrary, type Library, toLibraryRecord } from './library.ts'
+import { partsOfAssets, readManifest } from './versions.ts'
 
 /** Throws if the user can't publish this file as a library. The error says why. */
-export async function mayPublish(service: Service, { file, rights }: Access, caller: Caller) {
+export async function requirePublisher(service: Service, { file, rights }: Access, caller: Caller) {
   if (file.main_key !== null)
     throw new Refusal('branch_cannot_publish', 'Libraries can only be published from the main file')
-  const person = await one(
+  const person = await firstRow(
     service.db.all<{ seat: string }>('SELECT seat FROM org_people WHERE org_id = $1 AND user_id = $2', [
       file.org_id,
       caller.user.id,
@@ -52,8 +52,13 @@ interface NewLibraryPart {
  * Stores where each part is in the received data. Parts that the library already has aren't replaced, unless their data
  * was lost.
  */
-const storeLibraryParts = (service: Service, file: FileRow, received: Received, parts: NewLibraryPart[]) =>
-  keep(service, received, async (t, object) => {
+const storeLibraryParts = (
+  service: Service,
+  file: FileRow,
+  received: ReceivedData,
+  parts: NewLibraryPart[],
+) =>
+  storePermanently(service, received, async (t, object) => {
     for (const { asset, hash, start, size } of parts)
       await t.all(
         `INSERT INTO library_parts (library_key, asset, hash, object, start, size)
@@ -64,25 +69,25 @@ const storeLibraryParts = (service: Service, file: FileRow, received: Received, 
       )
   })
 
-export async function keepPart(
+export async function receiveLibraryPart(
   service: Service,
   file: FileRow,
   { asset, hash }: { asset: string; hash: string },
   bytes: { stream: Readable; size: number },
 ) {
   if ((asset && !isAssetKey(asset)) || !SHA1.test(hash)) throw new Refusal('invalid', 'That is no asset')
-  await takeIn(service, bytes, file, async (received) => {
-    if (!asset && received.sha1 !== hash) throw wrongHash()
+  await receiveForOwner(service, bytes, file, async (received) => {
+    if (!asset && received.sha1 !== hash) throw wrongHashError()
     await storeLibraryParts(service, file, received, [{ asset, hash, start: 0, size: received.size }])
   })
 }
 
-export async function keepBundle(
+export async function receiveLibraryBundle(
   service: Service,
   file: FileRow,
   { stream, size }: { stream: Readable; size: number },
 ) {
-  await requireRoom(service, service.db, file.owner_id, 'storage_bytes', size)
+  await requireQuota(service, service.db, file.owner_id, 'storage_bytes', size)
   const pieces: Uint8Array[] = []
   for await (const piece of stream) pieces.push(piece)
   const bytes = Buffer.concat(pieces)
@@ -91,12 +96,12 @@ export async function keepBundle(
     const [asset, hash] = isPicture ? ['', head.sha1] : [head.key, head.versionHash]
     if ((!isPicture && !isAssetKey(asset)) || !isAssetKey(hash))
       throw new Refusal('invalid', 'A part of the bundle has no name')
-    if (isPicture && createHash('sha1').update(part).digest('hex') !== hash) throw wrongHash()
+    if (isPicture && createHash('sha1').update(part).digest('hex') !== hash) throw wrongHashError()
     return { asset: asset as string, hash, start: part.byteOffset - bytes.byteOffset, size: part.length }
   })
   if (!parts || bytes.length !== size) throw new Refusal('invalid', 'The bundle isn’t whole')
   if (parts.length > 0)
-    await takeIn(service, { stream: Readable.from([bytes]), size }, file, (received) =>
+    await receiveForOwner(service, { stream: Readable.from([bytes]), size }, file, (received) =>
       storeLibraryParts(service, file, received, parts),
     )
 }
@@ -105,13 +110,13 @@ export async function keepBundle(
  * Returns which of these assets' contents and images the library doesn't have yet, so that the client uploads only
  * those.
  */
-export async function missingFrom(
+export async function missingLibraryParts(
   service: Service,
   key: string,
   { payloads, blobs }: { payloads: { key: string; versionHash: string }[]; blobs: string[] },
 ) {
   const named = payloads.map((payload) => payload.key)
-  const rows = await partsOf(service, key, blobs.length > 0 ? [...named, ''] : named)
+  const rows = await partsOfAssets(service, key, blobs.length > 0 ? [...named, ''] : named)
   const there = new Set(rows.map(({ asset, hash }) => `${asset}@${hash}`))
   return {
     payloads: payloads.filter(({ key: asset, versionHash }) => !there.has(`${asset}@${versionHash}`)),
@@ -155,7 +160,7 @@ async function permittedMoves(service: Service, caller: Caller, moves: LibraryCo
 }
 
 /** Publishes the next version of a library. Throws `head_moved` if another user has published one in the meantime. */
-export async function commit(
+export async function publishLibraryVersion(
   service: Service,
   file: FileRow,
   caller: Caller,
@@ -165,23 +170,27 @@ export async function commit(
   const { key } = file
   const assets = withoutUnusedDependencies(body.assets as LibraryAsset[])
   validatePublishAssets(assets)
-  const missing = await missingFrom(service, key, {
+  const missing = await missingLibraryParts(service, key, {
     payloads: assets,
     blobs: assets.flatMap(({ thumbnail }) => thumbnail?.sha1 ?? []),
   })
   if (missing.payloads.length + missing.blobs.length > 0)
     throw new Refusal('invalid', 'Parts of the library are missing', { field: 'assets' })
 
-  const before = await libraryRow(db, key)
+  const before = await findLibrary(db, key)
   const latest = before?.latest ?? 0
   const headMovedError = () => new Refusal('head_moved', 'Someone else published this library')
   if (latest !== body.baseVersion) throw headMovedError()
-  const previous = latest > 0 ? await manifestOf(service, key, latest) : null
+  const previous = latest > 0 ? await readManifest(service, key, latest) : null
   const n = latest + 1
   const now = service.now()
-  const movedIn = before ? recordOf(before).movedIn : []
+  const movedIn = before ? toLibraryRecord(before).movedIn : []
   const moves = movesOf(await permittedMoves(service, caller, body.moves), key, n, now, movedIn)
-  const preview = previewAgainst(previous, assets, await movedFrom(db, { key, org_id: file.org_id ?? '' }))
+  const preview = previewAgainst(
+    previous,
+    assets,
+    await assetsMovedFrom(db, { key, org_id: file.org_id ?? '' }),
+  )
   const keys = (some: LibraryAsset[]) => some.map((asset) => asset.key)
   const version: LibraryVersion = {
     libraryFileKey: key,
@@ -227,8 +236,8 @@ export async function commit(
       [key, n, now, object, bytes.length],
     )
   }
-  await takeIn(service, { stream: Readable.from([bytes]), size: bytes.length }, file, (received) =>
-    keep(service, received, store),
+  await receiveForOwner(service, { stream: Readable.from([bytes]), size: bytes.length }, file, (received) =>
+    storePermanently(service, received, store),
   )
-  return { version, library: (await libraryRow(db, key))! }
+  return { version, library: (await findLibrary(db, key))! }
 }

@@ -3,20 +3,26 @@ import { type OrganisationRules, organisationRules } from '../../src/shared/clou
 import type { LibraryEditorType } from '../../src/shared/cloud/orgs/records.ts'
 import type { LibrarySetting } from '../../src/shared/cloud/orgs/shelf-records.ts'
 import type { LibraryRecord } from '../../src/shared/store/libraries.ts'
-import { type Access, type FileRow, peopleKeyOf } from '../access/access.ts'
-import { type Db, one } from '../engines/db.ts'
-import { partOf, readDesk } from '../orgs/desk.ts'
-import type { By, Org } from '../orgs/orgs.ts'
-import { peopleOf, withRules } from '../orgs/rules.ts'
+import { type Access, type FileRow, mainFileKeyOf } from '../access/access.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { readOrgContext, readStatePart } from '../orgs/desk.ts'
+import type { LoggedInActor, Org } from '../orgs/orgs.ts'
+import { peopleOfOrg, runOrgRules } from '../orgs/rules.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { insertsLastWeek } from './figures.ts'
-import { choosableBy, isOffered, type Library, librariesIn, recordOf } from './library.ts'
+import { insertionsLastWeek } from './figures.ts'
+import {
+  createLibraryChoiceCheck,
+  isLibraryAvailable,
+  type Library,
+  librariesIn,
+  toLibraryRecord,
+} from './library.ts'
 
 /** Returns a function that adds the organisation's libraries to the state that its rules read. */
 async function createLibraryLoader(service: Service, db: Db, orgId: string, shown = '') {
-  const inserts = await insertsLastWeek({ db, now: () => service.now() }, orgId)
-  const rows = (await librariesIn(db, orgId)).filter(isOffered)
+  const inserts = await insertionsLastWeek({ db, now: () => service.now() }, orgId)
+  const rows = (await librariesIn(db, orgId)).filter(isLibraryAvailable)
   return (desk: Desk) => {
     desk.org.libraries = rows.map((row) => ({
       key: row.key,
@@ -34,31 +40,31 @@ async function createLibraryLoader(service: Service, db: Db, orgId: string, show
 }
 
 /** Runs rules that only read an organisation's libraries, so nothing is stored. */
-export async function readRules<T>(
+export async function runReadOnlyLibraryRules<T>(
   service: Service,
   org: Org,
-  actor: By,
+  actor: LoggedInActor,
   run: (rules: OrganisationRules['orgLibraries']) => T,
   /** Key of a library that the user can edit. They can read it even if the rules would hide it. */
   editableLibraryKey?: string,
 ): Promise<T> {
   const { db } = service
-  const desk = await readDesk(service, db, org, actor, await peopleOf(db, org.id))
+  const desk = await readOrgContext(service, db, org, actor, await peopleOfOrg(db, org.id))
   const add = await createLibraryLoader(service, db, org.id, editableLibraryKey)
   add(desk)
   return run(organisationRules(desk).orgLibraries)
 }
 
-export async function changeByRules<T>(
+export async function runLibraryRules<T>(
   service: Service,
   org: Org,
-  actor: By,
+  actor: LoggedInActor,
   run: (rules: OrganisationRules['orgLibraries']) => T,
 ): Promise<T> {
   return service.db.tx(async (t) => {
     const add = await createLibraryLoader(service, t, org.id)
     let state: Desk['org'] | undefined
-    const answer = await withRules(
+    const answer = await runOrgRules(
       service,
       t,
       org,
@@ -87,7 +93,7 @@ async function libraryLocationOf(
   file: Pick<FileRow, 'org_id' | 'folder_id'>,
 ): Promise<LibraryLocation | null> {
   if (!file.org_id) return null
-  const team = await one(
+  const team = await firstRow(
     db.all<{ id: string; workspace_id: string | null }>(
       'SELECT t.id, t.workspace_id FROM folders d JOIN teams t ON t.id = d.team_id WHERE d.id = $1',
       [file.folder_id],
@@ -112,7 +118,7 @@ function settingsForLocation(
 
 /** Whether a library is offered to files in a location. */
 const isOfferedAt = (library: Library, location: LibraryLocation) =>
-  isOffered(library) && (library.scope === 'org' || library.team_id === location.teamId)
+  isLibraryAvailable(library) && (library.scope === 'org' || library.team_id === location.teamId)
 
 interface EnabledLibrary {
   library_key: string
@@ -125,11 +131,11 @@ const enabledLibraryRows = (db: Db, key: string) =>
     [key],
   )
 
-export const enabledIn = async (db: Db, key: string): Promise<string[]> =>
+export const enabledLibraryKeys = async (db: Db, key: string): Promise<string[]> =>
   (await enabledLibraryRows(db, key)).map((row) => row.library_key)
 
 /** Returns the libraries that a file uses or could use, with the settings of its organisation, workspace and team. */
-export async function availableTo(
+export async function librariesForFile(
   service: Service,
   { file }: Access,
   userId: string,
@@ -137,19 +143,19 @@ export async function availableTo(
   const { db } = service
   const place = await libraryLocationOf(db, file)
   if (!place) return []
-  const key = await peopleKeyOf(db, file.key)
+  const key = await mainFileKeyOf(db, file.key)
   const added = new Map((await enabledLibraryRows(db, key)).map((row) => [row.library_key, row]))
-  const settings = await partOf(db, place.orgId, 'librarySettings')
+  const settings = await readStatePart(db, place.orgId, 'librarySettings')
   const own = await db.all<{ team_id: string }>(
     `SELECT m.team_id FROM team_members m JOIN org_people p ON p.email = m.email
      WHERE p.org_id = $1 AND p.user_id = $2`,
     [place.orgId, userId],
   )
   const teams = new Set([place.teamId, ...own.map(({ team_id }) => team_id)])
-  const isChoosable = await choosableBy(service, userId, place.orgId)
+  const isChoosable = await createLibraryChoiceCheck(service, userId, place.orgId)
   const shown: Library[] = []
   for (const library of await librariesIn(db, place.orgId)) {
-    if (library.key === key || !isOffered(library)) continue
+    if (library.key === key || !isLibraryAvailable(library)) continue
     if (added.has(library.key) || (isOfferedAt(library, place) && (await isChoosable(library))))
       shown.push(library)
   }
@@ -162,7 +168,7 @@ export async function availableTo(
     ]
     const approved = org?.approved ? 'org' : workspace?.approved ? 'workspace' : null
     const modes = [...(workspace?.defaultModes ?? []), ...(team?.defaultModes ?? [])]
-    return recordOf(library, {
+    return toLibraryRecord(library, {
       ...(approved && { approved }),
       // If an editor has added the library to the file, this counts, even if the organisation or team also offers it.
       via: row?.added_by ? ['file'] : offers,
@@ -172,7 +178,7 @@ export async function availableTo(
 }
 
 /** Adds a library to a file, or removes it. Returns the keys of all libraries that the file now uses. */
-export async function enable(
+export async function setLibraryEnabled(
   service: Service,
   file: FileRow,
   library: string,
@@ -190,7 +196,7 @@ export async function enable(
     if (!place) throw forbidden()
     if (library === file.key) throw new Refusal('invalid', 'A file can’t use itself as a library')
     const found = (await librariesIn(db, place.orgId)).find(({ key }) => key === library)
-    const isChoosable = await choosableBy(service, userId, place.orgId)
+    const isChoosable = await createLibraryChoiceCheck(service, userId, place.orgId)
     if (!found || !isOfferedAt(found, place) || !(await isChoosable(found))) throw notFound()
     await db.all(
       `INSERT INTO enabled_libraries (file_key, library_key, at, added_by) VALUES ($1, $2, $3, $4)
@@ -198,14 +204,14 @@ export async function enable(
       [file.key, library, service.now(), userId],
     )
   }
-  return enabledIn(db, file.key)
+  return enabledLibraryKeys(db, file.key)
 }
 
 /**
  * Adds libraries to a new file. A duplicate gets those of the original. Other files get those that are on by default
  * for their type: the team's setting comes before the workspace's, and that before the organisation's.
  */
-export async function enableFirst(
+export async function enableInitialLibraries(
   t: Db,
   file: Pick<FileRow, 'key' | 'org_id' | 'folder_id'> & { editor_type: LibraryEditorType },
   source: string | null,
@@ -218,7 +224,7 @@ export async function enableFirst(
   const copied = new Map(
     source ? (await enabledLibraryRows(t, source)).map((row) => [row.library_key, row]) : [],
   )
-  const settings = await partOf(t, place.orgId, 'librarySettings')
+  const settings = await readStatePart(t, place.orgId, 'librarySettings')
   for (const { key } of libraries) {
     const { org, workspace, team } = settingsForLocation(settings, key, place)
     const [own, near, all] = [team, workspace, org].map((row) => row?.defaults[file.editor_type])

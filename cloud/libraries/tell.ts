@@ -1,12 +1,12 @@
-import { tellInbox } from '../comments/tell.ts'
+import { sendToInbox } from '../comments/tell.ts'
 import type { Service } from '../service.ts'
-import { type Library, libraryRow, recordOf } from './library.ts'
+import { findLibrary, type Library, toLibraryRecord } from './library.ts'
 
 /**
  * Notifies everybody who uses or can use a library of a new version, or of a new status such as "trashed". Call this
  * after the commit.
  */
-export async function tellLibrary(
+export async function notifyLibraryChanged(
   service: Service,
   library: Library,
   change: 'version' | 'status' | 'deleted',
@@ -20,19 +20,19 @@ export async function tellLibrary(
        WHERE e.library_key = $4`,
     [library.org_id, library.scope, library.team_id, library.key],
   )
-  const { status, latestVersion: version } = recordOf(library)
+  const { status, latestVersion: version } = toLibraryRecord(library)
   const said = change === 'version' ? { version } : { status: change === 'deleted' ? change : status }
   const message = { t: 'library', libraryKey: library.key, ...said }
-  for (const { user_id: userId } of people) tellInbox(service, { userId, message })
+  for (const { user_id: userId } of people) sendToInbox(service, { userId, message })
 }
 
 /** Notifies everybody who has opened a file that a library was added to it or removed from it. */
-export async function tellEnabled(service: Service, fileKey: string, library: string) {
-  const found = await libraryRow(service.db, library)
+export async function notifyLibraryEnabled(service: Service, fileKey: string, library: string) {
+  const found = await findLibrary(service.db, library)
   if (!found) return
   const people = await service.db.all<{ user_id: string }>('SELECT user_id FROM opened WHERE file_key = $1', [
     fileKey,
   ])
-  const message = { t: 'library', libraryKey: library, status: recordOf(found).status }
-  for (const { user_id: userId } of people) tellInbox(service, { userId, message })
+  const message = { t: 'library', libraryKey: library, status: toLibraryRecord(found).status }
+  for (const { user_id: userId } of people) sendToInbox(service, { userId, message })
 }

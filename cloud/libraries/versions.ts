@@ -8,22 +8,22 @@ import {
   type LibraryVersion,
   withDependencies,
 } from '../../src/shared/store/libraries.ts'
-import { one, places } from '../engines/db.ts'
+import { firstRow, placeholders } from '../engines/db.ts'
 import { findStored, isStored } from '../files/bytes.ts'
 import { notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { isOffered, type Library, movedFrom } from './library.ts'
+import { assetsMovedFrom, isLibraryAvailable, type Library } from './library.ts'
 
 /**
  * Returns the list of assets in a version of a library, or null if there is no such version. If the list was lost,
  * returns that of the version before, or an empty one, so that the library can still be published.
  */
-export async function manifestOf(
+export async function readManifest(
   service: Service,
   key: string,
   version: number,
 ): Promise<LibraryVersion | null> {
-  const row = await one(
+  const row = await firstRow(
     service.db.all<{ object: string; size: number; at: number }>(
       'SELECT object, size, at FROM library_versions WHERE library_key = $1 AND n = $2',
       [key, version],
@@ -32,7 +32,7 @@ export async function manifestOf(
   if (!row) return null
   const bytes = await findStored(service, row)
   if (bytes) return JSON.parse((await concatChunks(bytes)).toString())
-  return (await manifestOf(service, key, version - 1)) ?? emptyManifest(key, row.at)
+  return (await readManifest(service, key, version - 1)) ?? emptyManifest(key, row.at)
 }
 
 const emptyManifest = (libraryFileKey: string, publishedAt: number): LibraryVersion => ({
@@ -54,7 +54,7 @@ function createVersionHistory(service: Service, { key: library, latest }: Pick<L
   async function at(version: number) {
     const known = read.get(version)
     if (known !== undefined) return known
-    const manifest = await manifestOf(service, library, version)
+    const manifest = await readManifest(service, library, version)
     const found = manifest && {
       manifest,
       assets: new Map(manifest.assets.map((asset) => [assetVersionKey(asset), asset])),
@@ -68,7 +68,7 @@ function createVersionHistory(service: Service, { key: library, latest }: Pick<L
       // If the library never received this state of the asset, no version contains it. Checking this first avoids
       // reading all versions.
       if (!isSent && !read.has(version)) {
-        if (!(await partOf(service, library, key, versionHash))) return null
+        if (!(await findLibraryPart(service, library, key, versionHash))) return null
         isSent = true
       }
       const found = await at(version)
@@ -84,18 +84,18 @@ function createVersionHistory(service: Service, { key: library, latest }: Pick<L
   return { find, history }
 }
 
-export async function diffOf(
+export async function libraryDiffOf(
   service: Service,
   library: Library,
   currentAssets: AssetVersion[],
 ): Promise<LibraryDiff> {
   const { latest } = library
   const { history } = createVersionHistory(service, library)
-  const newest = isOffered(library) ? await history.version(latest) : null
+  const newest = isLibraryAvailable(library) ? await history.version(latest) : null
   // The newest list of assets was lost. Comparing with an older one would undo changes in the files that use the
   // library.
   if (newest?.version !== latest) return { latestVersion: latest, updated: [], removed: [], moved: [] }
-  const movedOut = await movedFrom(service.db, library)
+  const movedOut = await assetsMovedFrom(service.db, library)
   return diffWithHistory(newest, latest, currentAssets, movedOut, history)
 }
 
@@ -113,14 +113,19 @@ interface LibraryPart {
 const PART_QUERY = `SELECT p.*, o.size AS whole FROM library_parts p JOIN objects o ON o.id = p.object
   WHERE o.lost_at IS NULL AND p.library_key = $1`
 
-export const partOf = (service: Service, library: string, asset: string, hash: string) =>
-  one(service.db.all<LibraryPart>(`${PART_QUERY} AND p.asset = $2 AND p.hash = $3`, [library, asset, hash]))
+export const findLibraryPart = (service: Service, library: string, asset: string, hash: string) =>
+  firstRow(
+    service.db.all<LibraryPart>(`${PART_QUERY} AND p.asset = $2 AND p.hash = $3`, [library, asset, hash]),
+  )
 
-export const bytesOf = ({ objects }: Service, { object, start, size }: LibraryPart) =>
+export const readLibraryPart = ({ objects }: Service, { object, start, size }: LibraryPart) =>
   size === 0 ? [] : objects.get(object, { start, end: start + size - 1 })
 
 /** Returns the parts whose data still exists. A lost one would abort the response with all the others. */
-export async function withoutLost(service: Service, parts: readonly LibraryPart[]): Promise<LibraryPart[]> {
+export async function withoutLostParts(
+  service: Service,
+  parts: readonly LibraryPart[],
+): Promise<LibraryPart[]> {
   const objects = new Map(parts.map(({ object, whole }) => [object, whole]))
   const there = new Map(
     await Promise.all(
@@ -161,7 +166,7 @@ function groupNeighbouringParts(parts: readonly LibraryPart[]): LibraryPart[][] 
 const MAX_ASSETS_IN_QUERY = 1000
 
 /** Returns the stored states of these assets, and possibly parts of others. Images have an empty asset key. */
-export async function partsOf(
+export async function partsOfAssets(
   { db }: Service,
   library: string,
   assets: Iterable<string>,
@@ -170,7 +175,10 @@ export async function partsOf(
   if (names.length === 0) return []
   return names.length > MAX_ASSETS_IN_QUERY
     ? db.all<LibraryPart>(PART_QUERY, [library])
-    : db.all<LibraryPart>(`${PART_QUERY} AND p.asset IN ${places(names.length, 2)}`, [library, ...names])
+    : db.all<LibraryPart>(`${PART_QUERY} AND p.asset IN ${placeholders(names.length, 2)}`, [
+        library,
+        ...names,
+      ])
 }
 
 async function findAssetParts(
@@ -179,7 +187,7 @@ async function findAssetParts(
   list: readonly AssetVersion[],
 ): Promise<LibraryPart[]> {
   const pairs = new Set(list.map(assetVersionKey))
-  const all = await partsOf(
+  const all = await partsOfAssets(
     service,
     library,
     list.map(({ key }) => key),
@@ -191,7 +199,7 @@ async function findAssetParts(
  * Returns the contents of assets as binary chunks, each with a header. They are read while they are being sent. Missing
  * ones are left out. If `closed` is true, the assets' dependencies are included.
  */
-export async function payloadsOf(
+export async function assetContentsOf(
   service: Service,
   library: Library,
   requestedAssets: AssetVersion[],
@@ -200,7 +208,7 @@ export async function payloadsOf(
   const list = closed
     ? await withDependencies(createVersionHistory(service, library).find, requestedAssets)
     : requestedAssets
-  const parts = await withoutLost(service, await findAssetParts(service, library.key, list))
+  const parts = await withoutLostParts(service, await findAssetParts(service, library.key, list))
   const headOf = ({ asset: key, hash: versionHash, size }: LibraryPart) =>
     frameHead({ key, versionHash }, size)
   async function* bytes() {
@@ -210,11 +218,11 @@ export async function payloadsOf(
       const last = span.at(-1)!
       if (span.length === 1) {
         yield headOf(last)
-        yield* await bytesOf(service, last)
+        yield* await readLibraryPart(service, last)
         continue
       }
       const read = await concatChunks(
-        await bytesOf(service, { ...last, object, start, size: last.start + last.size - start }),
+        await readLibraryPart(service, { ...last, object, start, size: last.start + last.size - start }),
       )
       for (const part of span) {
         yield headOf(part)
@@ -234,9 +242,13 @@ async function concatChunks(bytes: AsyncIterable<Uint8Array> | Iterable<Uint8Arr
   return Buffer.concat(pieces)
 }
 
-export async function versionOf(service: Service, { key, latest }: Library, requestedVersion: string) {
+export async function requireLibraryVersion(
+  service: Service,
+  { key, latest }: Library,
+  requestedVersion: string,
+) {
   const version = requestedVersion === 'latest' ? latest : Number(requestedVersion)
-  const manifest = Number.isInteger(version) ? await manifestOf(service, key, version) : null
+  const manifest = Number.isInteger(version) ? await readManifest(service, key, version) : null
   if (!manifest) throw notFound()
   return { ...manifest, version }
 }

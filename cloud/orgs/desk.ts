@@ -1,19 +1,19 @@
 import { IDLE_DEFAULT_HOURS } from '../../src/shared/cloud/governance.ts'
 import { type Desk, log, named, type OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
-import { closeForbidden } from '../access/forbidden.ts'
+import { closeForbiddenLinks } from '../access/forbidden.ts'
 import { enforcedRanges } from '../access/networks.ts'
-import { raiseRights } from '../access/revs.ts'
+import { markRightsChanged } from '../access/revs.ts'
 import { userByEmail } from '../accounts/users.ts'
 import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
-import { storeNames } from './domains.ts'
-import { gatesFor } from './gates.ts'
-import { dropGroup, storeGroup, withPeople } from './groups.ts'
-import { atDomainsOf, noteCaptured, withdrawInvitation } from './joining.ts'
-import type { Acting } from './log.ts'
-import { type Org, settingsOf } from './orgs.ts'
-import { teamRecord, teamsWhere } from './teams.ts'
+import { storeOrgNames } from './domains.ts'
+import { accessConditionsOf } from './gates.ts'
+import { deleteGroupAccess, storeGroupMembers, withCurrentMembers } from './groups.ts'
+import { createDomainCheck, deleteInvitationNotification, notifyAddedByDomain } from './joining.ts'
+import type { Actor } from './log.ts'
+import { type Org, orgSettingsOf } from './orgs.ts'
+import { findTeams, toOrgTeam } from './teams.ts'
 
 /** The parts of an organisation's state that are stored as JSON in the table `org_parts` */
 const STATE_PARTS = [
@@ -75,7 +75,11 @@ const initialStateParts = (): Pick<OrgState, StatePart> => ({
 })
 
 /** Returns one part of an organisation's state as it was last stored, or its initial value. */
-export async function partOf<P extends StatePart>(db: Db, orgId: string, part: P): Promise<OrgState[P]> {
+export async function readStatePart<P extends StatePart>(
+  db: Db,
+  orgId: string,
+  part: P,
+): Promise<OrgState[P]> {
   const [row] = await db.all<{ value: string }>(
     'SELECT value FROM org_parts WHERE org_id = $1 AND part = $2',
     [orgId, part],
@@ -84,11 +88,11 @@ export async function partOf<P extends StatePart>(db: Db, orgId: string, part: P
 }
 
 /** Reads an organisation's state for the shared rules, together with the user who acts on it. */
-export async function readDesk(
+export async function readOrgContext(
   service: Service,
   t: Db,
   org: Org,
-  actor: Acting,
+  actor: Actor,
   people: OrgPerson[],
 ): Promise<Desk> {
   const me = actor.caller.user.id
@@ -99,17 +103,17 @@ export async function readDesk(
   const kept = Object.fromEntries(rows.map(({ part, value }) => [part, JSON.parse(value)]))
   const parts = { ...initialStateParts(), ...kept } as Pick<OrgState, StatePart>
   parts.governance.callerIp = actor.ip
-  parts.groups = withPeople(parts.groups, people)
+  parts.groups = withCurrentMembers(parts.groups, people)
   await addTokenUses(t, org.id, parts)
   const acks = await t.all<{ policy_id: string; at: number }>(
     'SELECT policy_id, at FROM policy_acks WHERE user_id = $1',
     [me],
   )
   parts.governance.agreed = Object.fromEntries(acks.map(({ policy_id, at }) => [policy_id, { [me]: at }]))
-  const teams = await teamsWhere(t, me, 't.org_id = $2', [org.id])
-  return deskOf(service, org, actor, {
+  const teams = await findTeams(t, me, 't.org_id = $2', [org.id])
+  return createOrgContext(service, org, actor, {
     people,
-    teams: teams.map((team) => teamRecord(team, me)),
+    teams: teams.map((team) => toOrgTeam(team, me)),
     ...parts,
   })
 }
@@ -118,7 +122,7 @@ export async function readDesk(
  * Creates the state for shared rules from the given parts. All others have their initial values, so this is only for
  * rules that don't read them.
  */
-export function deskOf(service: Service, org: Org, actor: Acting, state: Partial<OrgState>): Desk {
+export function createOrgContext(service: Service, org: Org, actor: Actor, state: Partial<OrgState>): Desk {
   return {
     me: actor.caller.user.id,
     now: service.now,
@@ -132,7 +136,7 @@ export function deskOf(service: Service, org: Org, actor: Acting, state: Partial
       iconUrl: null,
       people: [],
       teams: [],
-      settings: settingsOf(org),
+      settings: orgSettingsOf(org),
       activity: [],
       unassigned: [],
       libraries: [],
@@ -160,7 +164,7 @@ async function addTokenUses(
 
 const text = (value: unknown) => JSON.stringify(value)
 
-export const storePart = <P extends StatePart>(t: Db, orgId: string, part: P, value: OrgState[P]) =>
+export const storeStatePart = <P extends StatePart>(t: Db, orgId: string, part: P, value: OrgState[P]) =>
   t.all(
     `INSERT INTO org_parts (org_id, part, value) VALUES ($1, $2, $3)
      ON CONFLICT (org_id, part) DO UPDATE SET value = excluded.value`,
@@ -176,13 +180,15 @@ function storedPartOf(org: OrgState, part: StatePart) {
 }
 
 /** Stores everything that rules have changed, except that removed people aren't deleted: see `withRules`. */
-export async function storeDesk(service: Service, t: Db, desk: Desk, before: OrgState): Promise<void> {
+export async function storeOrgChanges(service: Service, t: Db, desk: Desk, before: OrgState): Promise<void> {
   const { org, me } = desk
   for (const part of STATE_PARTS)
-    if (text(org[part]) !== text(before[part])) await storePart(t, org.id, part, storedPartOf(org, part))
+    if (text(org[part]) !== text(before[part])) await storeStatePart(t, org.id, part, storedPartOf(org, part))
   const groups = new Map(before.groups.map((group) => [group.id, text(group)]))
-  for (const group of org.groups) if (groups.get(group.id) !== text(group)) await storeGroup(t, org.id, group)
-  for (const { id } of before.groups) if (!org.groups.some((group) => group.id === id)) await dropGroup(t, id)
+  for (const group of org.groups)
+    if (groups.get(group.id) !== text(group)) await storeGroupMembers(t, org.id, group)
+  for (const { id } of before.groups)
+    if (!org.groups.some((group) => group.id === id)) await deleteGroupAccess(t, id)
   for (const [policy, agreed] of Object.entries(org.governance.agreed))
     if (agreed[me] && agreed[me] !== before.governance.agreed[policy]?.[me])
       await t.all(
@@ -190,14 +196,14 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
          ON CONFLICT (policy_id, user_id) DO UPDATE SET at = excluded.at`,
         [policy, me, agreed[me]],
       )
-  await storeNames(t, org)
-  await storePeople(service, t, desk, before)
+  await storeOrgNames(t, org)
+  await storeChangedPeople(service, t, desk, before)
   const teams = new Map(before.teams.map((team) => [team.id, text(team)]))
   for (const team of org.teams) {
     if (teams.get(team.id) === text(team)) continue
     const old = before.teams.find(({ id }) => id === team.id)
     if (old && old.workspaceId !== team.workspaceId)
-      await closeForbidden(
+      await closeForbiddenLinks(
         t,
         linkRulesOfWorkspace(before, old.workspaceId),
         service.now(),
@@ -210,7 +216,7 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
     )
   }
 
-  const gates = text(gatesFor(org))
+  const gates = text(accessConditionsOf(org))
   const timeout = org.settings.idleSessionTimeoutHours
   await t.all('UPDATE orgs SET settings = $2, gates = $3, idle_ms = $4, networks = $5 WHERE id = $1', [
     org.id,
@@ -234,7 +240,7 @@ const linkRulesOfWorkspace = ({ settings, workspaces }: OrgState, workspaceId: s
 })
 
 /** Stores people who were added to an organisation, and changes to the others. */
-export async function storePeople(service: Service, t: Db, desk: Desk, before: OrgState) {
+export async function storeChangedPeople(service: Service, t: Db, desk: Desk, before: OrgState) {
   const { org, me } = desk
   const known = new Map(
     before.people.map((person) => {
@@ -249,7 +255,7 @@ export async function storePeople(service: Service, t: Db, desk: Desk, before: O
       ]
     }),
   )
-  const isAtDomain = await atDomainsOf(t, org.id)
+  const isAtDomain = await createDomainCheck(t, org.id)
   for (const person of org.people) {
     const old = known.get(person.email)?.text
     if (old === text(person)) continue
@@ -282,12 +288,12 @@ export async function storePeople(service: Service, t: Db, desk: Desk, before: O
         offered,
       ],
     )
-    if (isGuest && !offered) await withdrawInvitation(t, org.id, person.id)
-    if (account?.confirmed_at) await noteCaptured(t, org.id, account.id, service.now(), me || null)
+    if (isGuest && !offered) await deleteInvitationNotification(t, org.id, person.id)
+    if (account?.confirmed_at) await notifyAddedByDomain(t, org.id, account.id, service.now(), me || null)
     if (role !== 'guest' && workspaceId !== (known.get(email)?.workspaceId ?? null))
       await joinDefaultTeams(t, desk, person)
     const userId = old ? person.id : account?.id
-    if (userId && userId !== email) await raiseRights(t, `user:${userId}`)
+    if (userId && userId !== email) await markRightsChanged(t, `user:${userId}`)
   }
 }
 

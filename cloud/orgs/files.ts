@@ -1,41 +1,48 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
-import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
-import { boundsOf, outside, seated } from '../access/bounds.ts'
-import { closeForbidden } from '../access/forbidden.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
-import { keepersOf, seatsOf } from '../access/seats.ts'
+import { accessFromRow, type FileAccessRow, type FileRow } from '../access/access.ts'
+import { limitBySeat, limitOutsideWork, orgLimitsOf } from '../access/bounds.ts'
+import { closeForbiddenLinks } from '../access/forbidden.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { orgsForbiddingOutsideWork, seatsOf } from '../access/seats.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db, Value } from '../engines/db.ts'
-import { dropPreviews } from '../files/previews.ts'
-import { cloudFile } from '../files/records.ts'
+import { deletePreviews } from '../files/previews.ts'
+import { toCloudFile } from '../files/records.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { closedBy, type Folder, folderOf, foldersOfAll, type PlaceRole, projectRecord } from './folders.ts'
-import { orgOf, tellOrg } from './orgs.ts'
-import { manages, sees, type Team, teamRecord, teamsWhere } from './teams.ts'
+import {
+  closedFolderReason,
+  type Folder,
+  type FolderRole,
+  foldersOfTeams,
+  requireFolder,
+  toProject,
+} from './folders.ts'
+import { notifyOrg, requireOrg } from './orgs.ts'
+import { canSeeTeam, findTeams, isTeamManager, type Team, toOrgTeam } from './teams.ts'
 
 /** The location of a file in an organisation. Without a folder (`projectId`), the file is among its owner's drafts. */
-export interface FilePlace {
+export interface FileLocation {
   orgId: string
   teamId: string | null
   projectId: string | null
 }
 
 /** Returns a location if the user may put files there. Otherwise throws. */
-export async function placeToFill(
+export async function requireWritableLocation(
   db: Db,
   caller: Caller,
   { orgId, projectId }: { orgId: string; projectId?: string | null },
-): Promise<FilePlace> {
+): Promise<FileLocation> {
   if (!projectId)
-    return { orgId: (await orgOf(db, caller, orgId, 'member')).id, teamId: null, projectId: null }
-  const { team } = await folderOf(db, caller, projectId, 'edit')
+    return { orgId: (await requireOrg(db, caller, orgId, 'member')).id, teamId: null, projectId: null }
+  const { team } = await requireFolder(db, caller, projectId, 'edit')
   if (team.org_id !== orgId) throw notFound()
   return { orgId, teamId: team.id, projectId }
 }
 
-export async function putInto(t: Db, key: string, location: FilePlace, now: number) {
+export async function moveFileTo(t: Db, key: string, location: FileLocation, now: number) {
   const rows = await t.all<{ owner_id: string; org_id: string | null }>(
     'SELECT owner_id, org_id FROM files WHERE key = $1 OR main_key = $1',
     [key],
@@ -46,8 +53,8 @@ export async function putInto(t: Db, key: string, location: FilePlace, now: numb
     'SELECT org_id, folder_id FROM files WHERE key = $1',
     [key],
   )
-  const rules = (await boundsOf(t, old, ''))?.settings
-  if (rules) await closeForbidden(t, rules, now, 'key = $1 OR main_key = $1', [key])
+  const rules = (await orgLimitsOf(t, old, ''))?.settings
+  if (rules) await closeForbiddenLinks(t, rules, now, 'key = $1 OR main_key = $1', [key])
   // From now on, changes to the file must be encrypted like those of the organisation's other files.
   await t.all(
     `UPDATE rooms SET key_name = (SELECT name FROM data_keys WHERE org_id = $2)
@@ -58,19 +65,19 @@ export async function putInto(t: Db, key: string, location: FilePlace, now: numb
     'UPDATE files SET org_id = $2, folder_id = $3, left_by = NULL WHERE key = $1 OR main_key = $1 RETURNING key',
     [key, location.orgId, location.projectId],
   )
-  for (const file of moved) await raiseRights(t, `file:${file.key}`)
+  for (const file of moved) await markRightsChanged(t, `file:${file.key}`)
 }
 
 /**
  * Turns the files of a deleted organisation into drafts of their owners. Closes their links and previews, because the
  * organisation's rules no longer protect them.
  */
-export async function releaseFiles(t: Db, orgId: string) {
+export async function turnOrgFilesIntoDrafts(t: Db, orgId: string) {
   const published = await t.all<{ id: string }>(
     'SELECT id FROM previews WHERE file_key IN (SELECT key FROM files WHERE org_id = $1)',
     [orgId],
   )
-  for (const { id } of published) await dropPreviews(t, 'id', id)
+  for (const { id } of published) await deletePreviews(t, 'id', id)
   await t.all(
     `UPDATE files SET org_id = NULL, folder_id = NULL, link_access = 'none', org_link_access = 'none',
        proto_link_access = 'none', proto_org_link_access = 'none' WHERE org_id = $1`,
@@ -82,26 +89,26 @@ export async function releaseFiles(t: Db, orgId: string) {
  * Notifies users that a file was moved, and checks the rights of those who have it open, because they depend on the
  * folder. Call this after the commit.
  */
-export async function tellPlaced(
+export async function notifyFileMoved(
   service: Service,
   key: string,
   orgId: string,
   folders: Iterable<string | null>,
 ) {
-  tellRights(service, `file:${key}`)
+  recheckRights(service, `file:${key}`)
   for (const projectId of new Set(folders))
-    await tellOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
+    await notifyOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
 }
 
 /** Notifies the organisation that a file looks different in lists, for example because it was renamed. */
-export async function tellListed(
+export async function notifyFileListed(
   service: Service,
   { org_id: orgId, folder_id: projectId }: Pick<FileRow, 'org_id' | 'folder_id'>,
 ) {
-  if (orgId) await tellOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
+  if (orgId) await notifyOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
 }
 
-type Row = JudgedRow & {
+type Row = FileAccessRow & {
   owner_name: string | null
   team_id: string | null
   pictured_at: number | null
@@ -112,12 +119,12 @@ type Row = JudgedRow & {
  * Returns files of an organisation with the user's rights, the most recently changed first. `condition` is an SQL condition
  * that may use the parameters `$2` and following.
  */
-export async function filesWhere(
+export async function findOrgFiles(
   service: Service,
   { user }: Caller,
   condition: string,
   args: Value[],
-  roleInFolder: (folderId: string) => PlaceRole | null = () => null,
+  roleInFolder: (folderId: string) => FolderRole | null = () => null,
   isShown: (file: FileRow) => boolean = () => true,
   /** Maximum number of files to read from the database */
   maxFiles?: number,
@@ -136,14 +143,20 @@ export async function filesWhere(
     [user.id, ...args],
   )
   const shown = rows.filter(isShown)
-  const [keepers, seats] = await Promise.all([keepersOf(service.db, user.id), seatsOf(service.db, user.id)])
-  const accessTo = (row: JudgedRow) => {
-    const access = judge(service, { id: user.id, guest: false }, row)
-    return outside(seated(access, seats.get(row.org_id ?? '') ?? { role: null, seat: null }), keepers)
+  const [keepers, seats] = await Promise.all([
+    orgsForbiddingOutsideWork(service.db, user.id),
+    seatsOf(service.db, user.id),
+  ])
+  const accessTo = (row: FileAccessRow) => {
+    const access = accessFromRow(service, { id: user.id, guest: false }, row)
+    return limitOutsideWork(
+      limitBySeat(access, seats.get(row.org_id ?? '') ?? { role: null, seat: null }),
+      keepers,
+    )
   }
   return shown.map(({ owner_name, team_id, pictured_at, branch_count, ...row }) => ({
     // Files stay in the list while their owner's account is suspended.
-    ...cloudFile(
+    ...toCloudFile(
       accessTo({ ...row, place: roleInFolder(row.folder_id ?? ''), owner_suspended_at: null }),
       owner_name,
     ),
@@ -157,32 +170,32 @@ export async function filesWhere(
   }))
 }
 
-export const filesIn = (service: Service, caller: Caller, team: Team, folder: Folder) =>
-  filesWhere(service, caller, 'f.trashed_at IS NULL AND f.folder_id = $2', [folder.id], () => ({
+export const filesInFolder = (service: Service, caller: Caller, team: Team, folder: Folder) =>
+  findOrgFiles(service, caller, 'f.trashed_at IS NULL AND f.folder_id = $2', [folder.id], () => ({
     role: folder.role ?? 'viewer',
-    manages: manages(team),
+    manages: isTeamManager(team),
   }))
 
 /**
  * Returns the trashed folders and files of these teams that the user may restore. `condition` is an SQL condition that
  * selects the files, with the parameter `arg`.
  */
-export async function trashIn(
+export async function trashOfTeams(
   service: Service,
   caller: Caller,
   teams: readonly { team: Team; folders: Map<string, Folder> }[],
   condition: string,
   arg: string,
 ) {
-  const places = new Map<string, PlaceRole>()
+  const places = new Map<string, FolderRole>()
   const projects: OrgProject[] = []
   for (const { team, folders } of teams)
     for (const folder of folders.values()) {
       if (folder.role !== 'editor') continue
-      places.set(folder.id, { role: 'editor', manages: manages(team) })
-      if (folder.trashed_at !== null) projects.push(projectRecord(folders, folder))
+      places.set(folder.id, { role: 'editor', manages: isTeamManager(team) })
+      if (folder.trashed_at !== null) projects.push(toProject(folders, folder))
     }
-  const files = await filesWhere(
+  const files = await findOrgFiles(
     service,
     caller,
     `f.trashed_at IS NOT NULL AND ${condition}`,
@@ -203,7 +216,7 @@ interface BrowseOptions {
 const READ_FACTOR = 4
 
 /** Returns everything in an organisation that the user can see and whose name matches `isWanted`, except the trash. */
-export async function browse(
+export async function listVisibleContent(
   service: Service,
   caller: Caller,
   orgId: string,
@@ -211,17 +224,17 @@ export async function browse(
 ) {
   const { db } = service
   const { id } = caller.user
-  const all = await teamsWhere(db, id, 't.org_id = $2 AND t.deleted_at IS NULL', [orgId])
-  const teams = all.filter(sees)
-  const places = new Map<string, PlaceRole>()
+  const all = await findTeams(db, id, 't.org_id = $2 AND t.deleted_at IS NULL', [orgId])
+  const teams = all.filter(canSeeTeam)
+  const places = new Map<string, FolderRole>()
   const projects: OrgProject[] = []
-  const byTeam = await foldersOfAll(db, teams)
+  const byTeam = await foldersOfTeams(db, teams)
   for (const team of teams) {
     const own = byTeam.get(team.id) ?? new Map<string, Folder>()
     for (const folder of own.values()) {
       if (!folder.role || folder.gone) continue
-      places.set(folder.id, { role: folder.role, manages: manages(team) })
-      if (isWanted(folder.name)) projects.push(projectRecord(own, folder))
+      places.set(folder.id, { role: folder.role, manages: isTeamManager(team) })
+      if (isWanted(folder.name)) projects.push(toProject(own, folder))
     }
   }
   // A colleague may have moved a user's own files to a folder that the user can't see. They stay in the list, because
@@ -233,9 +246,9 @@ export async function browse(
   )
   const own = new Set<string>()
   for (const { folder_id } of away)
-    if (!places.has(folder_id) && (await closedBy(db, folder_id)) === null) own.add(folder_id)
+    if (!places.has(folder_id) && (await closedFolderReason(db, folder_id)) === null) own.add(folder_id)
   const read = (most?: number) =>
-    filesWhere(
+    findOrgFiles(
       service,
       caller,
       `f.org_id = $2 AND f.trashed_at IS NULL
@@ -249,7 +262,7 @@ export async function browse(
   const some = limit === undefined ? [] : await read(limit * READ_FACTOR)
   const files = limit !== undefined && some.length >= limit ? some.slice(0, limit) : await read()
   return {
-    teams: teams.filter(({ name }) => isWanted(name)).map((team) => teamRecord(team, id)),
+    teams: teams.filter(({ name }) => isWanted(name)).map((team) => toOrgTeam(team, id)),
     projects,
     files,
   }

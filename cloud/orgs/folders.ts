@@ -1,9 +1,9 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
-import { canWorkOn, keepersOf } from '../access/seats.ts'
+import { canSeatEdit, orgsForbiddingOutsideWork } from '../access/seats.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { type Db, one, places } from '../engines/db.ts'
+import { type Db, firstRow, placeholders } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
-import { better, manages, type Role, roleIn, type Team, teamsWhere } from './teams.ts'
+import { findTeams, higherRole, isTeamManager, type Role, roleInTeam, type Team } from './teams.ts'
 
 interface Row {
   id: string
@@ -38,7 +38,7 @@ export interface Folder extends Row {
 }
 
 /** Maximum number of levels in a team's tree of folders */
-export const DEEPEST = 12
+export const MAX_FOLDER_DEPTH = 12
 
 /**
  * Returns all folders of a team. Only its own members and the organisation's admins have a role in a limited folder.
@@ -52,7 +52,7 @@ export async function foldersOf(db: Db, team: Team): Promise<Map<string, Folder>
 }
 
 /** Returns the folders of several teams by team ID. All teams must belong to the same organisation. */
-export async function foldersOfAll(
+export async function foldersOfTeams(
   db: Db,
   teams: readonly Team[],
 ): Promise<Map<string, Map<string, Folder>>> {
@@ -75,8 +75,8 @@ function toFoldersWithRoles(team: Team, rows: readonly Row[]): Map<string, Folde
     if (before) return before
     const around = byId.get(row.parent_id ?? '')
     const parent = around && judge(around)
-    const given = parent ? parent.role : roleIn(team)
-    const own = better(row.own_role, row.group_role)
+    const given = parent ? parent.role : roleInTeam(team)
+    const own = higherRole(row.own_role, row.group_role)
     const open = row.access === 'limited' ? own : given === 'editor' ? given : (own ?? given)
     const folder = {
       ...row,
@@ -90,7 +90,7 @@ function toFoldersWithRoles(team: Team, rows: readonly Row[]): Map<string, Folde
   return new Map(rows.map((row) => [row.id, judge(row)]))
 }
 
-export interface Place {
+export interface FolderContext {
   team: Team
   folders: Map<string, Folder>
   folder: Folder
@@ -100,14 +100,14 @@ export interface Place {
  * Returns a folder and its team, if the user may read or edit the folder. Otherwise throws. A folder in the trash is
  * found only if `isInTrash` is true.
  */
-export async function folderOf(
+export async function requireFolder(
   db: Db,
   { user }: Caller,
   id: string,
   requiredAccess: 'read' | 'edit',
   isInTrash = false,
-): Promise<Place> {
-  const [team] = await teamsWhere(
+): Promise<FolderContext> {
+  const [team] = await findTeams(
     db,
     user.id,
     't.deleted_at IS NULL AND t.id = (SELECT team_id FROM folders WHERE id = $2)',
@@ -118,7 +118,7 @@ export async function folderOf(
   if (!folders || !folder?.role || (folder.gone && !isInTrash)) throw notFound()
   if (requiredAccess === 'edit') {
     if (folder.role !== 'editor') throw forbidden()
-    await requireWork(db, team)
+    await requireEditingSeat(db, team)
   }
   return { team, folders, folder }
 }
@@ -127,10 +127,14 @@ export async function folderOf(
  * Throws if the user can't edit files of this type in the team, whatever their role in the folder is. Their seat may
  * not include it, or their own organisation may forbid work elsewhere.
  */
-export async function requireWork(db: Db, team: Team, type: 'design' | 'buzz' = 'buzz'): Promise<void> {
-  if (team.org_role !== 'admin' && !canWorkOn(type, team.seat))
+export async function requireEditingSeat(
+  db: Db,
+  team: Team,
+  type: 'design' | 'buzz' = 'buzz',
+): Promise<void> {
+  if (team.org_role !== 'admin' && !canSeatEdit(type, team.seat))
     throw new Refusal('seat_required', 'Your seat only lets you look at this')
-  const keepers = await keepersOf(db, team.user_id)
+  const keepers = await orgsForbiddingOutsideWork(db, team.user_id)
   if (keepers.size > 0 && !keepers.has(team.org_id)) throw forbidden()
 }
 
@@ -138,16 +142,16 @@ export async function requireWork(db: Db, team: Team, type: 'design' | 'buzz' = 
  * Throws if a folder contains files that the user can't edit. Call this before moving or deleting the folder, because
  * this affects all files in it.
  */
-export async function requireWorkInside(db: Db, { team, folders, folder }: Place): Promise<void> {
-  const ids = within(folders, folder.id).map(({ id }) => id)
+export async function requireEditableFiles(db: Db, { team, folders, folder }: FolderContext): Promise<void> {
+  const ids = folderWithSubfolders(folders, folder.id).map(({ id }) => id)
   const designs = await db.all(
-    `SELECT key FROM files WHERE editor_type = 'design' AND deleted_at IS NULL AND folder_id IN ${places(ids.length)} LIMIT 1`,
+    `SELECT key FROM files WHERE editor_type = 'design' AND deleted_at IS NULL AND folder_id IN ${placeholders(ids.length)} LIMIT 1`,
     ids,
   )
-  if (designs.length > 0) await requireWork(db, team, 'design')
+  if (designs.length > 0) await requireEditingSeat(db, team, 'design')
 }
 
-export interface PlaceRole {
+export interface FolderRole {
   role: Role
   /** Whether the user is an admin of the team or the organisation */
   manages: boolean
@@ -157,20 +161,18 @@ export interface PlaceRole {
  * Returns what a user may do with the files in a folder. This doesn't change when the folder is in the trash, so that
  * local copies stay linked to files that may be restored.
  */
-export async function placeFor(db: Db, userId: string, folderId: string): Promise<PlaceRole | null> {
-  const [team] = await teamsWhere(db, userId, 't.id = (SELECT team_id FROM folders WHERE id = $2)', [
-    folderId,
-  ])
+export async function folderRoleOf(db: Db, userId: string, folderId: string): Promise<FolderRole | null> {
+  const [team] = await findTeams(db, userId, 't.id = (SELECT team_id FROM folders WHERE id = $2)', [folderId])
   const role = team && (await foldersOf(db, team)).get(folderId)?.role
-  return role ? { role, manages: role === 'editor' && manages(team) } : null
+  return role ? { role, manages: role === 'editor' && isTeamManager(team) } : null
 }
 
 /**
  * Returns what closes a folder's files for everybody, even their owners, until it is restored: a deleted team, or a
  * folder in the trash. Returns null if the files are open.
  */
-export async function closedBy(db: Db, folderId: string): Promise<'team' | 'folder' | null> {
-  const found = await one(
+export async function closedFolderReason(db: Db, folderId: string): Promise<'team' | 'folder' | null> {
+  const found = await firstRow(
     db.all<{ team: number | null; folder: number | null }>(
       `WITH RECURSIVE around (id, parent_id, team_id, trashed_at) AS (
          SELECT id, parent_id, team_id, trashed_at FROM folders WHERE id = $1
@@ -186,7 +188,7 @@ export async function closedBy(db: Db, folderId: string): Promise<'team' | 'fold
  * Throws if the user may not put a folder into this parent, or if it would be too deep. `addedLevels` is the number of
  * levels that the new folder has itself.
  */
-export function requirePlace(
+export function requireValidParent(
   team: Team,
   folders: Map<string, Folder>,
   parentId: string | null,
@@ -194,13 +196,13 @@ export function requirePlace(
 ): void {
   const parent = parentId === null ? null : folders.get(parentId)
   if (parentId !== null && (!parent?.role || parent.gone)) throw notFound()
-  if ((parent ? parent.role : roleIn(team)) !== 'editor') throw forbidden()
-  if ((parent?.depth ?? 0) + addedLevels > DEEPEST)
-    throw new Refusal('invalid', `Folders can be ${DEEPEST} levels deep`, { field: 'parentId' })
+  if ((parent ? parent.role : roleInTeam(team)) !== 'editor') throw forbidden()
+  if ((parent?.depth ?? 0) + addedLevels > MAX_FOLDER_DEPTH)
+    throw new Refusal('invalid', `Folders can be ${MAX_FOLDER_DEPTH} levels deep`, { field: 'parentId' })
 }
 
 /** Returns a folder and all folders in it. */
-export function within(folders: Map<string, Folder>, id: string): Folder[] {
+export function folderWithSubfolders(folders: Map<string, Folder>, id: string): Folder[] {
   const inside = new Set([id])
   const byDepth = [...folders.values()].sort((a, b) => a.depth - b.depth)
   return byDepth.filter((folder) => {
@@ -210,10 +212,10 @@ export function within(folders: Map<string, Folder>, id: string): Folder[] {
 }
 
 /** Returns the folders that the user sees in a parent, or at the top of the team. */
-export const listed = (folders: Map<string, Folder>, parentId: string | null): OrgProject[] =>
+export const visibleSubfolders = (folders: Map<string, Folder>, parentId: string | null): OrgProject[] =>
   [...folders.values()]
     .filter((folder) => folder.role && !folder.gone && visibleParentId(folders, folder) === parentId)
-    .map((folder) => projectRecord(folders, folder))
+    .map((folder) => toProject(folders, folder))
 
 /**
  * Returns the parent in which a folder is shown. If the user can't see the parent, the folder appears at the top of the
@@ -224,7 +226,7 @@ function visibleParentId(folders: Map<string, Folder>, folder: Folder): string |
   return parent?.role ? parent.id : null
 }
 
-export function projectRecord(folders: Map<string, Folder>, folder: Folder): OrgProject {
+export function toProject(folders: Map<string, Folder>, folder: Folder): OrgProject {
   const inside = [...folders.values()].filter(
     ({ parent_id, role, trashed_at }) => parent_id === folder.id && role && trashed_at === null,
   )

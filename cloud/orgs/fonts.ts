@@ -2,16 +2,16 @@ import type { FontFaceEntry, SharedFontFace } from '../../src/shared/fonts/face.
 import { facesOfFont } from '../../src/shared/fonts/font-file.ts'
 import { styleKey } from '../../src/shared/fonts/match.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { tellInbox } from '../comments/tell.ts'
+import { sendToInbox } from '../comments/tell.ts'
 import type { Db } from '../engines/db.ts'
-import type { Received } from '../files/bytes.ts'
+import type { ReceivedData } from '../files/bytes.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { orgOf } from './orgs.ts'
-import { manages, type Team, teamOf, teamsWhere, worksIn } from './teams.ts'
+import { requireOrg } from './orgs.ts'
+import { findTeams, hasAccessInTeam, isTeamManager, requireTeam, type Team } from './teams.ts'
 
 /** Who shares a font: a team, or the whole organisation if `teamId` is null */
-export interface FontPlace {
+export interface FontOwner {
   orgId: string
   teamId: string | null
 }
@@ -43,7 +43,7 @@ const FONT_QUERY = 'SELECT f.*, u.name AS uploader FROM fonts f LEFT JOIN users 
 const fontFamilyKey = (family: string) => family.toLowerCase()
 const fontStylesOf = (row: FontRow): FontStyle[] => JSON.parse(row.faces)
 
-export const facesOf = (rows: readonly FontRow[]): SharedFontFace[] =>
+export const toSharedFontFaces = (rows: readonly FontRow[]): SharedFontFace[] =>
   rows.flatMap((row) =>
     fontStylesOf(row).map((style) => ({
       id: row.id,
@@ -64,26 +64,26 @@ export const facesOf = (rows: readonly FontRow[]): SharedFontFace[] =>
  * Returns the organisation or team that shares fonts, if the caller may see its fonts, or with "manage" change them.
  * Otherwise throws.
  */
-export async function fontPlace(
+export async function requireFontOwner(
   db: Db,
   caller: Caller,
   { org, team }: { org: string; team?: string | null },
   requiredAccess: 'see' | 'manage',
-): Promise<FontPlace> {
+): Promise<FontOwner> {
   if (!team) {
-    await orgOf(db, caller, org, requiredAccess === 'manage' ? 'admin' : 'member')
+    await requireOrg(db, caller, org, requiredAccess === 'manage' ? 'admin' : 'member')
     return { orgId: org, teamId: null }
   }
-  const found = await teamOf(db, caller, team, 'read')
+  const found = await requireTeam(db, caller, team, 'read')
   if (found.org_id !== org) throw notFound()
   if (requiredAccess === 'manage' && !canShareFonts(found)) throw forbidden()
   return { orgId: org, teamId: team }
 }
 
 const canShareFonts = (team: Team) =>
-  manages(team) || (team.member_role === 'editor' && team.org_role !== 'guest')
+  isTeamManager(team) || (team.member_role === 'editor' && team.org_role !== 'guest')
 
-export const fontsIn = (db: Db, { orgId, teamId }: FontPlace): Promise<FontRow[]> =>
+export const fontsOfOwner = (db: Db, { orgId, teamId }: FontOwner): Promise<FontRow[]> =>
   teamId
     ? db.all<FontRow>(`${FONT_QUERY} WHERE f.team_id = $1 ORDER BY f.uploaded_at, f.id`, [teamId])
     : db.all<FontRow>(
@@ -95,7 +95,11 @@ export const fontsIn = (db: Db, { orgId, teamId }: FontPlace): Promise<FontRow[]
  * Returns the fonts that are shared with a user, or only those with the hash `sha1`. Guests get them too, because they
  * would otherwise see other designs than everybody else.
  */
-export async function fontsFor(service: Service, { user }: Caller, sha1: string | null): Promise<FontRow[]> {
+export async function fontsSharedWithUser(
+  service: Service,
+  { user }: Caller,
+  sha1: string | null,
+): Promise<FontRow[]> {
   const { db } = service
   const rows = await db.all<FontRow>(
     `${FONT_QUERY} JOIN orgs o ON o.id = f.org_id AND o.deleted_at IS NULL
@@ -105,19 +109,19 @@ export async function fontsFor(service: Service, { user }: Caller, sha1: string 
     [user.id, service.now(), sha1 ?? ''],
   )
   if (rows.every(({ team_id }) => team_id === null)) return rows
-  const teams = await teamsWhere(
+  const teams = await findTeams(
     db,
     user.id,
     't.deleted_at IS NULL AND EXISTS (SELECT 1 FROM fonts x WHERE x.team_id = t.id)',
     [],
   )
-  const open = new Set(teams.filter(worksIn).map(({ id }) => id))
+  const open = new Set(teams.filter(hasAccessInTeam).map(({ id }) => id))
   return rows.filter(({ team_id }) => team_id === null || open.has(team_id))
 }
 
-export const ofFamily = (rows: readonly FontRow[], family: string) =>
+export const filterByFamily = (rows: readonly FontRow[], family: string) =>
   rows.filter((row) => fontFamilyKey(row.family) === fontFamilyKey(family))
-export const styleCount = (rows: readonly FontRow[]) =>
+export const countFontStyles = (rows: readonly FontRow[]) =>
   rows.reduce((sum, row) => sum + fontStylesOf(row).length, 0)
 
 /** Maximum length of a font's names. Only broken or malicious files exceed it. */
@@ -125,14 +129,14 @@ const MAX_NAME_LENGTH = 300
 /** Maximum number of styles in one font file */
 const MAX_STYLES = 1000
 
-export interface ReadFont {
+export interface ParsedFont {
   family: string
   format: 'ttf' | 'otf'
   styles: FontStyle[]
 }
 
 /** Reads the family and styles from the font file itself, because information from the client could be wrong. */
-export async function readFont({ objects }: Service, { id, size }: Received): Promise<ReadFont> {
+export async function parseStoredFont({ objects }: Service, { id, size }: ReceivedData): Promise<ParsedFont> {
   const font = {
     async read(position: number, length: number) {
       const end = Math.min(size, position + length)
@@ -175,20 +179,20 @@ export async function readFont({ objects }: Service, { id, size }: Received): Pr
  * Adds a font to those of its organisation or team. A family may consist of several files with different styles. If one
  * of the styles already exists, throws, or with `replace` deletes the files that contain it. Returns the deleted fonts.
  */
-export async function addFont(
+export async function storeFont(
   t: Db,
-  owner: FontPlace,
-  { family, format, styles }: ReadFont,
+  owner: FontOwner,
+  { family, format, styles }: ParsedFont,
   row: Pick<FontRow, 'id' | 'sha1' | 'object' | 'size' | 'file_name' | 'uploaded_at' | 'uploaded_by'>,
   replace: boolean,
 ): Promise<FontRow[]> {
   const keys = new Set(styles.map(({ style }) => styleKey(style)))
-  const inTheWay = ofFamily(await fontsIn(t, owner), family).filter((font) =>
+  const inTheWay = filterByFamily(await fontsOfOwner(t, owner), family).filter((font) =>
     fontStylesOf(font).some(({ style }) => keys.has(styleKey(style))),
   )
   if (inTheWay.length > 0 && !replace)
     throw new Refusal('family_exists', 'A font with this name is there already')
-  await dropFonts(t, inTheWay)
+  await deleteFonts(t, inTheWay)
   await t.all(
     `INSERT INTO fonts (id, org_id, team_id, family, faces, sha1, format, object, size, file_name, uploaded_at,
        uploaded_by) VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12)`,
@@ -210,16 +214,16 @@ export async function addFont(
   return inTheWay
 }
 
-export async function dropFonts(t: Db, rows: readonly Pick<FontRow, 'id'>[]) {
+export async function deleteFonts(t: Db, rows: readonly Pick<FontRow, 'id'>[]) {
   for (const { id } of rows) await t.all('DELETE FROM fonts WHERE id = $1', [id])
 }
 
 /** Notifies everybody in an organisation that its fonts have changed. Call this after the commit. */
-export async function tellFonts(service: Service, orgId: string) {
+export async function notifyFontsChanged(service: Service, orgId: string) {
   const people = await service.db.all<{ user_id: string }>(
     'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
     [orgId],
   )
   const message = { t: 'fonts', orgId, version: service.now() }
-  for (const { user_id: userId } of people) tellInbox(service, { userId, message })
+  for (const { user_id: userId } of people) sendToInbox(service, { userId, message })
 }

@@ -2,7 +2,7 @@ import { ipInCidr } from '../../src/shared/cloud/addresses.ts'
 import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPolicy } from '../../src/shared/cloud/orgs/identity-records.ts'
 import type { OrgInfo } from '../../src/shared/cloud/orgs/records.ts'
-import { type Db, one } from '../engines/db.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
@@ -19,7 +19,7 @@ const YEAR_MS = 365 * 86_400_000
 /**
  * Returns the organisation's conditions, or null if it has none. Most files can then be opened without further queries.
  */
-export function gatesFor({ governance, settings }: OrgState): AccessConditions | null {
+export function accessConditionsOf({ governance, settings }: OrgState): AccessConditions | null {
   if (!governance.governancePlus) return null
   const policies = governance.policies
     .filter(({ enabledAt, disabledAt }) => enabledAt !== null && disabledAt === null)
@@ -44,7 +44,7 @@ const ORG_OF_FOLDER = 'SELECT t.org_id FROM folders f JOIN teams t ON t.id = f.t
  * Throws if a user doesn't meet the conditions of the organisation to which a request belongs. The request's URL
  * contains the organisation, or one of its teams or folders.
  */
-export async function passGatesTo(
+export async function requireConditionsForRequest(
   service: Service,
   { org, team, project }: { org?: string; team?: string; project?: string },
   person: { id: string; ip?: string },
@@ -53,20 +53,20 @@ export async function passGatesTo(
   const inside = team ?? project
   const found =
     org === undefined && inside !== undefined
-      ? await one(db.all<{ org_id: string }>(team ? ORG_OF_TEAM : ORG_OF_FOLDER, [inside]))
+      ? await firstRow(db.all<{ org_id: string }>(team ? ORG_OF_TEAM : ORG_OF_FOLDER, [inside]))
       : undefined
   const orgId = org ?? found?.org_id
-  if (orgId !== undefined) await passGates(service, db, orgId, person)
+  if (orgId !== undefined) await requireAccessConditions(service, db, orgId, person)
 }
 
 /** Returns the condition that a user must still meet to access an organisation's content, or null. */
-export async function gateBefore(
+export async function findUnmetCondition(
   service: Service,
   orgId: string,
   person: { id: string; ip?: string },
 ): Promise<OrgInfo['gate']> {
   try {
-    await passGates(service, service.db, orgId, person)
+    await requireAccessConditions(service, service.db, orgId, person)
     return null
   } catch (error) {
     if (error instanceof Refusal && error.detail.gate) return error.detail.gate as OrgInfo['gate']
@@ -78,19 +78,19 @@ export async function gateBefore(
  * An IP address that counts as outside all allowed networks. It is used for content that may be read anywhere, such as
  * emails.
  */
-export const ANYWHERE = 'anywhere'
+export const OUTSIDE_ALLOWED_NETWORKS = 'anywhere'
 
 /**
  * Throws if a user doesn't meet an organisation's conditions. The error's `gate` says which one. Without `ip`, the
  * network isn't checked, because it was checked before.
  */
-export async function passGates(
+export async function requireAccessConditions(
   service: Service,
   db: Db,
   orgId: string,
   { id, ip }: { id: string; ip?: string },
 ): Promise<void> {
-  const standing = await one(
+  const standing = await firstRow(
     db.all<PersonConditions>(
       `SELECT o.gates, p.role, p.expires_at, u.two_factor FROM orgs o
        LEFT JOIN org_people p ON p.org_id = o.id AND p.user_id = $2 LEFT JOIN users u ON u.id = $2

@@ -1,7 +1,7 @@
 import type { OrgGroup, OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
-import { type Db, one } from '../engines/db.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import { notFound } from '../refusal.ts'
-import { partOf, storePart } from './desk.ts'
+import { readStatePart, storeStatePart } from './desk.ts'
 import type { Role } from './teams.ts'
 
 /**
@@ -13,7 +13,7 @@ import type { Role } from './teams.ts'
  * Returns the groups with the current names, roles and IDs of their members. People who have left the organisation are
  * left out.
  */
-export function withPeople(groups: readonly OrgGroup[], people: readonly OrgPerson[]): OrgGroup[] {
+export function withCurrentMembers(groups: readonly OrgGroup[], people: readonly OrgPerson[]): OrgGroup[] {
   const byEmail = new Map(people.map((person) => [person.email, person]))
   return groups.map((group) => {
     const members = group.members.flatMap(({ email }) => {
@@ -27,7 +27,7 @@ export function withPeople(groups: readonly OrgGroup[], people: readonly OrgPers
 }
 
 /** Updates the table `group_people` to contain the members of this group. */
-export async function storeGroup(t: Db, orgId: string, { id, members }: OrgGroup): Promise<void> {
+export async function storeGroupMembers(t: Db, orgId: string, { id, members }: OrgGroup): Promise<void> {
   const known = await t.all<{ email: string }>('SELECT email FROM group_people WHERE group_id = $1', [id])
   const before = new Set(known.map(({ email }) => email))
   const now = new Set(members.map(({ email }) => email.toLowerCase()))
@@ -44,18 +44,18 @@ export async function storeGroup(t: Db, orgId: string, { id, members }: OrgGroup
 }
 
 /** Removes a person who leaves the organisation from its user groups. If they come back, they are in none of them. */
-export async function leaveGroups(t: Db, orgId: string, email: string): Promise<void> {
-  const groups = await partOf(t, orgId, 'groups')
+export async function removeFromGroups(t: Db, orgId: string, email: string): Promise<void> {
+  const groups = await readStatePart(t, orgId, 'groups')
   const isTheirs = (member: { email: string }) => member.email.toLowerCase() === email
   const theirs = groups.filter(({ members }) => members.some(isTheirs))
   for (const group of theirs) {
     group.members = group.members.filter((member) => !isTheirs(member))
     group.memberCount = group.members.length
   }
-  if (theirs.length > 0) await storePart(t, orgId, 'groups', groups)
+  if (theirs.length > 0) await storeStatePart(t, orgId, 'groups', groups)
 }
 
-export async function dropGroup(t: Db, id: string): Promise<void> {
+export async function deleteGroupAccess(t: Db, id: string): Promise<void> {
   await t.all('DELETE FROM group_people WHERE group_id = $1', [id])
   await t.all('DELETE FROM group_places WHERE group_id = $1', [id])
 }
@@ -67,13 +67,17 @@ interface GroupAccess {
 }
 
 /** Returns the user groups that have access to a team or folder. */
-export async function groupsIn(db: Db, orgId: string, teamOrFolderId: string): Promise<GroupAccess[]> {
+export async function groupsWithAccess(
+  db: Db,
+  orgId: string,
+  teamOrFolderId: string,
+): Promise<GroupAccess[]> {
   const rows = await db.all<{ group_id: string; role: Role; admin: number }>(
     'SELECT group_id, role, admin FROM group_places WHERE place_id = $1',
     [teamOrFolderId],
   )
   if (rows.length === 0) return []
-  const groups = new Map((await partOf(db, orgId, 'groups')).map((group) => [group.id, group]))
+  const groups = new Map((await readStatePart(db, orgId, 'groups')).map((group) => [group.id, group]))
   const members = rows.flatMap(({ group_id: id, role, admin }) => {
     const group = groups.get(id)
     return group ? [{ group, role, admin: admin === 1 }] : []
@@ -82,17 +86,17 @@ export async function groupsIn(db: Db, orgId: string, teamOrFolderId: string): P
 }
 
 /** Gives a user group access to a team or folder, or changes its role there. */
-export async function setGroupIn(
+export async function setGroupAccess(
   t: Db,
   orgId: string,
   teamOrFolderId: string,
   groupId: string,
   { role, admin = false }: { role: Role; admin?: boolean },
 ): Promise<OrgGroup> {
-  const group = (await partOf(t, orgId, 'groups')).find(({ id }) => id === groupId)
+  const group = (await readStatePart(t, orgId, 'groups')).find(({ id }) => id === groupId)
   if (!group) throw notFound()
   // The table of members doesn't contain groups that are older than the table.
-  await storeGroup(t, orgId, group)
+  await storeGroupMembers(t, orgId, group)
   await t.all(
     `INSERT INTO group_places (place_id, group_id, role, admin) VALUES ($1, $2, $3, $4)
      ON CONFLICT (place_id, group_id) DO UPDATE SET role = excluded.role, admin = excluded.admin`,
@@ -101,13 +105,13 @@ export async function setGroupIn(
   return group
 }
 
-export const groupIn = (db: Db, teamOrFolderId: string, groupId: string) =>
-  one(
+export const findGroupAccess = (db: Db, teamOrFolderId: string, groupId: string) =>
+  firstRow(
     db.all<{ role: Role; admin: number }>(
       'SELECT role, admin FROM group_places WHERE place_id = $1 AND group_id = $2',
       [teamOrFolderId, groupId],
     ),
   )
 
-export const takeGroupOut = (t: Db, teamOrFolderId: string, groupId: string) =>
+export const removeGroupAccess = (t: Db, teamOrFolderId: string, groupId: string) =>
   t.all('DELETE FROM group_places WHERE place_id = $1 AND group_id = $2', [teamOrFolderId, groupId])

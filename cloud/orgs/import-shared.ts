@@ -1,9 +1,9 @@
 import type { User } from '../../src/shared/cloud/records.ts'
 import type { Db } from '../engines/db.ts'
-import { random } from '../secrets.ts'
+import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { putInto } from './files.ts'
-import { enterAsGuest } from './joining.ts'
+import { moveFileTo } from './files.ts'
+import { addGuest } from './joining.ts'
 import { setTeamMember } from './members.ts'
 import type { Org } from './orgs.ts'
 
@@ -11,7 +11,7 @@ import type { Org } from './orgs.ts'
  * Moves all files that a user has shared with others into a team of their new organisation. The others become guests of
  * the organisation.
  */
-export async function importShared(service: Service, t: Db, org: Org, user: User): Promise<void> {
+export async function importSharedFiles(service: Service, t: Db, org: Org, user: User): Promise<void> {
   const shared = await t.all<{ key: string; email: string; role: 'editor' | 'viewer' }>(
     `SELECT f.key, lower(m.email) AS email, m.role FROM files f JOIN members m ON m.file_key = f.key
      WHERE f.owner_id = $1 AND f.org_id IS NULL AND f.main_key IS NULL
@@ -19,7 +19,7 @@ export async function importShared(service: Service, t: Db, org: Org, user: User
     [user.id],
   )
   if (shared.length === 0) return
-  const [team, folder, now] = [random(20), random(20), service.now()]
+  const [team, folder, now] = [randomCharacters(20), randomCharacters(20), service.now()]
   await t.all(
     `INSERT INTO teams (id, org_id, name, visibility, org_access, owner_id, created_at)
      VALUES ($1, $2, $3, 'visible', 'none', $4, $5)`,
@@ -39,9 +39,9 @@ export async function importShared(service: Service, t: Db, org: Org, user: User
        ON CONFLICT (org_id, email) DO NOTHING`,
       [org.id, email, role === 'editor' ? 'full' : 'view', now],
     )
-    await enterAsGuest(t, org.id, email)
+    await addGuest(t, org.id, email)
     await setTeamMember(t, team, email, { role, admin: false })
   }
   for (const key of new Set(shared.map((file) => file.key)))
-    await putInto(t, key, { orgId: org.id, teamId: team, projectId: folder }, now)
+    await moveFileTo(t, key, { orgId: org.id, teamId: team, projectId: folder }, now)
 }

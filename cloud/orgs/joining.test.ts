@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
-import { methodAsked } from '../saml/tenants.ts'
+import { requiredSignInMethod } from '../saml/tenants.ts'
 import type { Service } from '../service.ts'
-import { ownDomain } from '../testing/organisation.ts'
+import { addVerifiedDomain } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -48,7 +48,7 @@ it('applies an organisation’s rules to a user’s account only after the user 
     const { json: me } = await cloud.call('editor', 'GET /me')
     const { json: file } = await cloud.call('editor', 'GET /files/:key', { params: { key } })
     const service = { ...cloud.service, provider: {} } as unknown as Service
-    return [me.session.idleLimitMs, file.role, await methodAsked(service, cloud.people.editor)]
+    return [me.session.idleLimitMs, file.role, await requiredSignInMethod(service, cloud.people.editor)]
   }
   const free = await standing()
   expect(free).toEqual([null, 'editor', null])
@@ -101,7 +101,7 @@ it('adds people at its own domain without asking, and withdraws the invitations 
   const late = { params: { id: asked.id }, body: { approve: true } }
   expect((await cloud.call('viewer', 'POST /notifications/:id/answer', late)).status).toBe(404)
 
-  await ownDomain(cloud, params.org, 'example.com')
+  await addVerifiedDomain(cloud, params.org, 'example.com')
   expect((await add(params, 'viewer', 'member')).json.people).toMatchObject([{ pending: false }])
   const { items } = (await cloud.call('viewer', 'GET /notifications')).json
   expect(items).toMatchObject([{ kind: 'org_domain_captured', text: 'Trap' }])
@@ -121,7 +121,7 @@ it('adds people at its own domain without asking, and withdraws the invitations 
 it('notifies admins of requests, and members of the answers', async () => {
   const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   const params = { org: json.org.id }
-  await ownDomain(cloud, params.org, 'studio.test')
+  await addVerifiedDomain(cloud, params.org, 'studio.test')
   const made = await cloud.call(null, 'POST /dev/token', { body: { email: 'ida@studio.test' } })
   const headers = { authorization: `Bearer ${made.json.token}` }
   const heard = async (who: typeof headers | Person) => {

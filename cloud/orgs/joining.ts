@@ -1,6 +1,6 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
-import { raiseRights } from '../access/revs.ts'
-import { type News, notify } from '../comments/notifications.ts'
+import { markRightsChanged } from '../access/revs.ts'
+import { type NewNotification, storeNotification } from '../comments/notifications.ts'
 import type { Db } from '../engines/db.ts'
 
 /**
@@ -13,7 +13,7 @@ import type { Db } from '../engines/db.ts'
  * Returns a function that checks whether an email address is at a verified domain of the organisation. Such people join
  * without being asked.
  */
-export async function atDomainsOf(db: Db, orgId: string): Promise<(email: string) => boolean> {
+export async function createDomainCheck(db: Db, orgId: string): Promise<(email: string) => boolean> {
   const rows = await db.all<{ name: string }>(
     "SELECT name FROM org_names WHERE org_id = $1 AND kind = 'domain'",
     [orgId],
@@ -22,8 +22,8 @@ export async function atDomainsOf(db: Db, orgId: string): Promise<(email: string
   return (email) => own.has(emailDomain(email) ?? '')
 }
 
-export const isAtDomain = async (db: Db, orgId: string, email: string): Promise<boolean> =>
-  (await atDomainsOf(db, orgId))(email)
+export const isAtOrgDomain = async (db: Db, orgId: string, email: string): Promise<boolean> =>
+  (await createDomainCheck(db, orgId))(email)
 
 const CONFIRMED_USER_QUERY = 'SELECT id FROM users WHERE lower(email) = $2 AND confirmed_at IS NOT NULL'
 
@@ -32,7 +32,7 @@ const CONFIRMED_USER_QUERY = 'SELECT id FROM users WHERE lower(email) = $2 AND c
  * accept this, because the organisation's rules don't affect the accounts of guests. If they were offered a higher
  * role, that still waits for their answer.
  */
-export async function enterAsGuest(t: Db, orgId: string, email: string): Promise<void> {
+export async function addGuest(t: Db, orgId: string, email: string): Promise<void> {
   const [entered] = await t.all<{ user_id: string; offered: string | null }>(
     `UPDATE org_people SET user_id = (${CONFIRMED_USER_QUERY}), role = 'guest',
        offered = CASE WHEN role = 'guest' THEN NULL ELSE role END
@@ -40,8 +40,8 @@ export async function enterAsGuest(t: Db, orgId: string, email: string): Promise
     [orgId, email],
   )
   if (!entered) return
-  if (entered.offered === null) await withdrawInvitation(t, orgId, entered.user_id)
-  await raiseRights(t, `user:${entered.user_id}`)
+  if (entered.offered === null) await deleteInvitationNotification(t, orgId, entered.user_id)
+  await markRightsChanged(t, `user:${entered.user_id}`)
 }
 
 /**
@@ -49,20 +49,20 @@ export async function enterAsGuest(t: Db, orgId: string, email: string): Promise
  * domain, the user becomes a member. If it was invited to a team, folder or file, the user becomes a guest. Returns
  * whether there were any invitations.
  */
-export async function meetInvitations(t: Db, userId: string, email: string, now: number): Promise<boolean> {
+export async function applyInvitations(t: Db, userId: string, email: string, now: number): Promise<boolean> {
   const waiting = await t.all<{ org_id: string; joined_at: number }>(
     'SELECT org_id, joined_at FROM org_people WHERE email = $1 AND user_id IS NULL',
     [email],
   )
   for (const { org_id: orgId } of waiting)
-    if (await isAtDomain(t, orgId, email)) {
+    if (await isAtOrgDomain(t, orgId, email)) {
       await t.all('UPDATE org_people SET user_id = $3 WHERE org_id = $1 AND email = $2', [
         orgId,
         email,
         userId,
       ])
-      await noteCaptured(t, orgId, userId, now)
-    } else if (await hasSharedContent(t, orgId, email)) await enterAsGuest(t, orgId, email)
+      await notifyAddedByDomain(t, orgId, userId, now)
+    } else if (await hasSharedContent(t, orgId, email)) await addGuest(t, orgId, email)
   return waiting.length > 0
 }
 
@@ -84,11 +84,11 @@ async function hasSharedContent(t: Db, orgId: string, email: string): Promise<bo
  * Returns the notifications that ask people whether they accept an invitation to an organisation. People who were asked
  * before are left out. `filter` selects the people of an organisation, or an email address.
  */
-export async function invitationsFor(
+export async function invitationNotifications(
   db: Db,
   filter: { orgId: string } | { email: string },
   actorId: string | null = null,
-): Promise<News[]> {
+): Promise<NewNotification[]> {
   const [column, value] = 'orgId' in filter ? ['p.org_id', filter.orgId] : ['p.email', filter.email]
   const rows = await db.all<{ org_id: string; name: string; user_id: string; role: string; admin: string }>(
     `SELECT p.org_id, o.name, u.id AS user_id, COALESCE(p.offered, p.role) AS role,
@@ -112,7 +112,7 @@ export async function invitationsFor(
 }
 
 /** Notifies a user that they are now a member of an organisation, because it owns the domain of their email address. */
-export async function noteCaptured(
+export async function notifyAddedByDomain(
   t: Db,
   orgId: string,
   userId: string,
@@ -126,7 +126,7 @@ export async function noteCaptured(
   )
   const by = actorId ?? org?.admin ?? null
   if (org && by !== userId)
-    await notify(
+    await storeNotification(
       t,
       { userId, kind: 'org_domain_captured', actorId: by, threadId: orgId, text: org.name },
       now,
@@ -134,7 +134,7 @@ export async function noteCaptured(
 }
 
 /** Deletes the notification that asks a user whether they accept an invitation, because it no longer applies. */
-export const withdrawInvitation = (t: Db, orgId: string, userId: string) =>
+export const deleteInvitationNotification = (t: Db, orgId: string, userId: string) =>
   t.all(
     "DELETE FROM notifications WHERE kind = 'org_invite' AND thread_id = $1 AND user_id = $2 AND state IS NULL",
     [orgId, userId],

@@ -5,7 +5,7 @@ import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 
 /** The user who does something in an organisation, and their client, as they appear in its activity log */
-export interface Acting {
+export interface Actor {
   caller: { user: User }
   client: string
   ip: string
@@ -19,11 +19,11 @@ export interface Acting {
  * Adds an event to the organisation's activity log. The shared rules log their own events, so this is only for other
  * changes.
  */
-export async function note(
+export async function addLogEvent(
   service: Service,
   t: Db,
   org: { id: string; name: string },
-  actor: Acting,
+  actor: Actor,
   type: string,
   entity: ActivityEntity = { type: 'org', id: org.id, name: org.name },
   details: Record<string, unknown> = {},
@@ -34,10 +34,10 @@ export async function note(
   const state = { id: org.id, people, activity: [], counter: 0 } as Partial<OrgState> as OrgState
   const client = { name: actor.client, ip: actor.ip }
   log({ org: state, me: id, now: service.now, client } as Desk, type, entity, details, teamId)
-  await storeLog(t, state)
+  await storeLogEvents(t, state)
 }
 
-export async function storeLog(t: Db, org: Pick<OrgState, 'id' | 'activity'>) {
+export async function storeLogEvents(t: Db, org: Pick<OrgState, 'id' | 'activity'>) {
   for (const event of org.activity.toReversed())
     await t.all(
       `INSERT INTO org_log (org_id, id, event)
@@ -47,7 +47,7 @@ export async function storeLog(t: Db, org: Pick<OrgState, 'id' | 'activity'>) {
 }
 
 /** Deletes log entries from before a time, a limited number at once. */
-export async function dropOldLog(db: Db, before: number): Promise<void> {
+export async function deleteOldLogEvents(db: Db, before: number): Promise<void> {
   const orgs = await db.all<{ org_id: string }>('SELECT DISTINCT org_id FROM org_log')
   for (const { org_id: orgId } of orgs)
     for (;;) {
@@ -68,7 +68,7 @@ const DELETED_AT_ONCE = 500
 const MAX_READ_EVENTS = 20_000
 
 /** Returns the latest entries of an organisation's activity log, the newest first. */
-export async function readLog(db: Db, orgId: string): Promise<ActivityEvent[]> {
+export async function readLatestLogEvents(db: Db, orgId: string): Promise<ActivityEvent[]> {
   const rows = await db.all<{ event: string }>(
     'SELECT event FROM org_log WHERE org_id = $1 ORDER BY id DESC LIMIT $2',
     [orgId, MAX_READ_EVENTS],

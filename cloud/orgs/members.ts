@@ -1,16 +1,16 @@
 import type { OrgMember } from '../../src/shared/cloud/org-routes.ts'
 import type { FileRow } from '../access/access.ts'
-import { boundsOf } from '../access/bounds.ts'
-import { type Db, one } from '../engines/db.ts'
+import { orgLimitsOf } from '../access/bounds.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { isTakenOut } from './capture.ts'
+import { isRemovedFromOrg } from './capture.ts'
 import type { Folder } from './folders.ts'
-import { groupsIn } from './groups.ts'
-import { enterAsGuest, isAtDomain } from './joining.ts'
-import { type By, type Org, orgOf, settingsOf } from './orgs.ts'
-import type { AskedGuest } from './requests.ts'
-import { withRules } from './rules.ts'
+import { groupsWithAccess } from './groups.ts'
+import { addGuest, isAtOrgDomain } from './joining.ts'
+import { type LoggedInActor, type Org, orgSettingsOf, requireOrg } from './orgs.ts'
+import type { PendingGuest } from './requests.ts'
+import { runOrgRules } from './rules.ts'
 import type { Role, Team } from './teams.ts'
 
 const MEMBER_TABLES = {
@@ -36,7 +36,7 @@ async function readMembers(db: Db, kind: Kind, id: string, team: Team): Promise<
      WHERE m.${column} = $1 ORDER BY lower(COALESCE(u.name, m.email)), m.email`,
     [id, team.org_id],
   )
-  const groups = (await groupsIn(db, team.org_id, id)).map(({ group, role, admin }) => ({
+  const groups = (await groupsWithAccess(db, team.org_id, id)).map(({ group, role, admin }) => ({
     principal: `g:${group.id}`,
     person: null,
     email: null,
@@ -122,7 +122,7 @@ export const setFolderMember = (t: Db, folderId: string, email: string, role: Ro
  * Returns the ID of a user group, or null if `principal` stands for a person. User groups have a principal such as
  * "g:12".
  */
-export const groupOf = (principal: string): string | null =>
+export const groupIdOf = (principal: string): string | null =>
   principal.startsWith('g:') ? principal.slice(2) : null
 
 /** Returns a person's email address. `principal` is "u:" with their user ID, or "e:" with the email address itself. */
@@ -131,7 +131,7 @@ export async function emailOf(db: Db, orgId: string, principal: string): Promise
   const column = kind === 'u:' ? 'user_id' : kind === 'e:' ? 'email' : null
   const person =
     column &&
-    (await one(
+    (await firstRow(
       db.all<{ email: string }>(`SELECT email FROM org_people WHERE org_id = $1 AND ${column} = $2`, [
         orgId,
         column === 'email' ? name.toLowerCase() : name,
@@ -145,38 +145,38 @@ export async function emailOf(db: Db, orgId: string, principal: string): Promise
  * The result of an invitation: the person was in the organisation before, they were just added, or an admin must
  * approve them first.
  */
-export type Entry = 'known' | 'new' | AskedGuest
+export type InvitationResult = 'known' | 'new' | PendingGuest
 
 /**
  * Adds an invited person to the organisation, unless they are in it. People at its own domain become members, and
  * others guests. Guests may need an admin's approval. People who were removed from the organisation before always do.
  */
-export async function letIn(
+export async function addInvitedPerson(
   service: Service,
   t: Db,
   org: Org,
-  actor: By,
+  actor: LoggedInActor,
   email: string,
-  { role, resource }: Pick<AskedGuest, 'role' | 'resource'>,
-): Promise<Entry> {
-  if (await isIn(t, org.id, email)) {
-    await enterAsGuest(t, org.id, email)
+  { role, resource }: Pick<PendingGuest, 'role' | 'resource'>,
+): Promise<InvitationResult> {
+  if (await isInOrg(t, org.id, email)) {
+    await addGuest(t, org.id, email)
     return 'known'
   }
-  if (org.role === 'guest') throw adminsOnly()
-  const isOurs = await isAtDomain(t, org.id, email)
-  const { guestMembership } = settingsOf(org)
+  if (org.role === 'guest') throw adminsOnlyError()
+  const isOurs = await isAtOrgDomain(t, org.id, email)
+  const { guestMembership } = orgSettingsOf(org)
   if (!isOurs && guestMembership === 'blocked') throw guestsBlockedError()
-  const needsWord = (!isOurs && guestMembership === 'approval') || (await isTakenOut(t, org.id, email))
-  const entry = await withRules(service, t, org, actor, ({ admin, orgs }): Entry => {
+  const needsWord = (!isOurs && guestMembership === 'approval') || (await isRemovedFromOrg(t, org.id, email))
+  const entry = await runOrgRules(service, t, org, actor, ({ admin, orgs }): InvitationResult => {
     if (needsWord && org.role !== 'admin')
-      return orgs.askForGuest(org.id, { email, role, resource }) as AskedGuest
+      return orgs.askForGuest(org.id, { email, role, resource }) as PendingGuest
     // People who may edit need a seat that includes editing.
     const seat = role === 'editor' ? ('full' as const) : ('view' as const)
     admin.addPeople(org.id, { emails: [email], ...(isOurs ? { role: 'member' } : { role: 'guest', seat }) })
     return 'new'
   })
-  if (entry === 'new') await enterAsGuest(t, org.id, email)
+  if (entry === 'new') await addGuest(t, org.id, email)
   return entry
 }
 
@@ -185,23 +185,29 @@ export async function letIn(
  * can't wait for an admin. Where guests need approval, it is allowed only if public links are, because these would show
  * the prototype anyway.
  */
-export async function requireWelcome(db: Db, file: FileRow, inviterId: string, email: string): Promise<void> {
-  const bounds = await boundsOf(db, file, inviterId)
+export async function requireInvitable(
+  db: Db,
+  file: FileRow,
+  inviterId: string,
+  email: string,
+): Promise<void> {
+  const bounds = await orgLimitsOf(db, file, inviterId)
   const orgId = file.org_id ?? ''
-  if (!bounds || (await isIn(db, orgId, email))) return
+  if (!bounds || (await isInOrg(db, orgId, email))) return
   const { role, settings } = bounds
-  if (role !== 'admin' && (await isTakenOut(db, orgId, email))) throw adminsOnly()
-  if (await isAtDomain(db, orgId, email)) return
+  if (role !== 'admin' && (await isRemovedFromOrg(db, orgId, email))) throw adminsOnlyError()
+  if (await isAtOrgDomain(db, orgId, email)) return
   if (settings.guestMembership === 'blocked') throw guestsBlockedError()
-  if (settings.guestMembership === 'approval' && role !== 'admin' && !settings.publicLinks) throw adminsOnly()
+  if (settings.guestMembership === 'approval' && role !== 'admin' && !settings.publicLinks)
+    throw adminsOnlyError()
 }
 
 const guestsBlockedError = () => new Refusal('guest_blocked', 'This organization lets nobody in from outside')
 
-export const adminsOnly = () =>
+export const adminsOnlyError = () =>
   new Refusal('admins_only', 'Only an admin of the organization can invite somebody from outside')
 
-export const isIn = async (db: Db, orgId: string, email: string): Promise<boolean> => {
+export const isInOrg = async (db: Db, orgId: string, email: string): Promise<boolean> => {
   const found = await db.all('SELECT email FROM org_people WHERE org_id = $1 AND email = $2', [orgId, email])
   return found.length > 0
 }
@@ -211,10 +217,10 @@ export const isIn = async (db: Db, orgId: string, email: string): Promise<boolea
  * that the organisation's rules apply to them. People who were removed from the organisation before lose access to the
  * file.
  */
-export async function bringPeople(
+export async function addFileMembersToOrg(
   service: Service,
   t: Db,
-  actor: By,
+  actor: LoggedInActor,
   key: string,
   orgId: string,
 ): Promise<void> {
@@ -225,17 +231,17 @@ export async function bringPeople(
     [key, orgId],
   )
   if (outsiders.length === 0) return
-  const org = await orgOf(t, actor.caller, orgId, 'member')
-  if (settingsOf(org).guestMembership === 'blocked')
+  const org = await requireOrg(t, actor.caller, orgId, 'member')
+  if (orgSettingsOf(org).guestMembership === 'blocked')
     throw new Refusal(
       'guest_blocked',
       'People from outside have this file, and this organization lets none in',
     )
-  await withRules(service, t, org, actor, ({ admin }) => {
+  await runOrgRules(service, t, org, actor, ({ admin }) => {
     for (const { email, role } of outsiders)
       admin.addPeople(orgId, { emails: [email], role: 'guest', seat: role === 'editor' ? 'full' : 'view' })
   })
-  for (const { email } of outsiders) await enterAsGuest(t, orgId, email)
+  for (const { email } of outsiders) await addGuest(t, orgId, email)
 }
 
 async function unshareWithRemovedPeople(t: Db, key: string, orgId: string): Promise<void> {
@@ -245,7 +251,7 @@ async function unshareWithRemovedPeople(t: Db, key: string, orgId: string): Prom
     [key],
   )
   for (const { email } of invited) {
-    if ((await isIn(t, orgId, email)) || !(await isTakenOut(t, orgId, email))) continue
+    if ((await isInOrg(t, orgId, email)) || !(await isRemovedFromOrg(t, orgId, email))) continue
     for (const table of ['members', 'prototype_members'])
       await t.all(`DELETE FROM ${table} WHERE file_key = $1 AND lower(email) = $2`, [key, email])
   }

@@ -1,13 +1,13 @@
 import type { OrgInfo, OrgRole, OrgSettings, Seat } from '../../src/shared/cloud/orgs/records.ts'
 import { NEW_SETTINGS } from '../../src/shared/cloud/orgs/settings.ts'
-import { raiseOrg, tellRights } from '../access/revs.ts'
+import { markRightsToOrgFilesChanged, recheckRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { tellInbox } from '../comments/tell.ts'
-import { type Db, one } from '../engines/db.ts'
+import { sendToInbox } from '../comments/tell.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { partOf } from './desk.ts'
-import type { Acting } from './log.ts'
+import { readStatePart } from './desk.ts'
+import type { Actor } from './log.ts'
 
 /** An organisation together with the role of one person in it */
 export interface Org {
@@ -27,7 +27,7 @@ export interface Org {
 }
 
 /** The logged-in user who acts, and their client */
-export interface By extends Acting {
+export interface LoggedInActor extends Actor {
   caller: Caller
 }
 
@@ -35,13 +35,13 @@ export interface By extends Acting {
  * Returns an organisation if the user belongs to it, otherwise throws `not_found`. With `requiredRole`, also throws if the user
  * is only a guest ("member") or isn't an admin ("admin").
  */
-export async function orgOf(
+export async function requireOrg(
   db: Db,
   { user }: Pick<Caller, 'user'>,
   id: string,
   requiredRole: 'person' | 'member' | 'admin' = 'person',
 ): Promise<Org> {
-  const org = await one(
+  const org = await firstRow(
     db.all<Org>(
       `SELECT o.id, o.name, o.settings, o.created_at, o.icon, p.email, p.role, p.seat, p.workspace_id,
          p.expires_at
@@ -59,8 +59,8 @@ export async function orgOf(
 /**
  * Returns an organisation with the rights of an admin, for changes by its identity provider or by the service itself.
  */
-export const orgItself = (db: Db, id: string): Promise<Org | undefined> =>
-  one(
+export const readOrgAsAdmin = (db: Db, id: string): Promise<Org | undefined> =>
+  firstRow(
     db.all<Org>(
       `SELECT id, name, settings, created_at, icon, NULL AS workspace_id, '' AS email, 'admin' AS role,
          'view' AS seat, NULL AS expires_at FROM orgs WHERE id = $1 AND deleted_at IS NULL`,
@@ -68,15 +68,15 @@ export const orgItself = (db: Db, id: string): Promise<Org | undefined> =>
     ),
   )
 
-export const settingsOf = (org: Pick<Org, 'settings'>): OrgSettings => ({
+export const orgSettingsOf = (org: Pick<Org, 'settings'>): OrgSettings => ({
   ...NEW_SETTINGS,
   ...JSON.parse(org.settings),
 })
 
-export const iconUrl = (owner: string, sha1: string | null): string | null =>
+export const orgIconUrl = (owner: string, sha1: string | null): string | null =>
   sha1 && `/icons/${owner}/${sha1}`
 
-export async function orgInfo(db: Db, org: Org, userId: string): Promise<OrgInfo> {
+export async function orgInfoFor(db: Db, org: Org, userId: string): Promise<OrgInfo> {
   const [counts] = await db.all<{ people: number; guests: number; teams: number }>(
     `SELECT (SELECT COUNT(*) FROM org_people WHERE org_id = $1) AS people,
        (SELECT COUNT(*) FROM org_people WHERE org_id = $1 AND role = 'guest') AS guests,
@@ -85,13 +85,13 @@ export async function orgInfo(db: Db, org: Org, userId: string): Promise<OrgInfo
   )
   const { id, name, role, seat, created_at: createdAt } = org
   const administered = async (part: 'workspaces' | 'billingGroups') =>
-    (await partOf(db, id, part)).flatMap(({ id, admins }) =>
+    (await readStatePart(db, id, part)).flatMap(({ id, admins }) =>
       admins.some((admin) => admin.id === userId) ? id : [],
     )
   return {
     id,
     name,
-    iconUrl: iconUrl(id, org.icon),
+    iconUrl: orgIconUrl(id, org.icon),
     role,
     seat,
     workspaceId: org.workspace_id,
@@ -99,15 +99,15 @@ export async function orgInfo(db: Db, org: Org, userId: string): Promise<OrgInfo
     workspaceAdminOf: await administered('workspaces'),
     billingGroupAdminOf: await administered('billingGroups'),
     counts: { members: counts.people - counts.guests, guests: counts.guests, teams: counts.teams },
-    settings: settingsOf(org),
-    governancePlus: (await partOf(db, id, 'governance')).governancePlus,
+    settings: orgSettingsOf(org),
+    governancePlus: (await readStatePart(db, id, 'governance')).governancePlus,
     guestExpiresAt: org.expires_at,
   }
 }
 
 /** Whether a person can see a workspace. Hidden workspaces are visible only to their own people and to admins. */
-export async function seesWorkspace(db: Db, org: Org, userId: string, id: string): Promise<boolean> {
-  const workspace = (await partOf(db, org.id, 'workspaces')).find((one) => one.id === id)
+export async function canSeeWorkspace(db: Db, org: Org, userId: string, id: string): Promise<boolean> {
+  const workspace = (await readStatePart(db, org.id, 'workspaces')).find((one) => one.id === id)
   if (!workspace) return false
   const isIn = org.workspace_id === id || workspace.admins.some((admin) => admin.id === userId)
   return org.role === 'admin' || isIn || !workspace.hidden
@@ -126,20 +126,21 @@ export interface OrgNotice {
  * Notifies everybody in an organisation of a change, and checks the rights of those who have its files open. Call this
  * after the commit.
  */
-export async function tellOrg(service: Service, orgId: string, notice: OrgNotice) {
+export async function notifyOrg(service: Service, orgId: string, notice: OrgNotice) {
   if (notice.what !== 'files')
-    for (const scope of await raiseOrg(service.db, orgId, notice.teamId)) tellRights(service, scope)
+    for (const scope of await markRightsToOrgFilesChanged(service.db, orgId, notice.teamId))
+      recheckRights(service, scope)
   const people = await service.db.all<{ user_id: string }>(
     'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
     [orgId],
   )
-  tellPeople(
+  notifyPeople(
     service,
     people.map(({ user_id }) => user_id),
     { orgId, ...notice },
   )
 }
 
-export function tellPeople(service: Service, userIds: Iterable<string>, notice: OrgNotice) {
-  for (const userId of userIds) tellInbox(service, { userId, message: { t: 'org', ...notice } })
+export function notifyPeople(service: Service, userIds: Iterable<string>, notice: OrgNotice) {
+  for (const userId of userIds) sendToInbox(service, { userId, message: { t: 'org', ...notice } })
 }

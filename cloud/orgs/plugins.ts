@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto'
 import type { ExtensionKind, PrivatePlugin } from '../../src/shared/cloud/orgs/shelf-records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
 import { PLUGIN_ID, partsOfManifest } from '../../src/shared/plugins/published.ts'
-import { type Db, one } from '../engines/db.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Org } from './orgs.ts'
 
@@ -29,7 +29,7 @@ interface PluginPart {
   size: number
 }
 /** A published plugin with a list of the parts of its current version */
-export type Published = PrivatePlugin & {
+export type PublishedPlugin = PrivatePlugin & {
   parts: { name: string; sha1: string; size: number }[]
 }
 
@@ -37,12 +37,12 @@ export type Published = PrivatePlugin & {
  * Returns the published plugins of an organisation, or only the one with `pluginId`. Each says whether the user `userId`
  * may manage it.
  */
-export async function pluginsOf(
+export async function publishedPluginsOf(
   db: Db,
   { id: orgId, role }: Pick<Org, 'id' | 'role'>,
   userId: string,
   pluginId: string | null = null,
-): Promise<Published[]> {
+): Promise<PublishedPlugin[]> {
   const rows = await db.all<Row>(
     `SELECT p.*, v.record, u.name AS user_name FROM plugins p
      JOIN plugin_versions v ON v.plugin_id = p.id AND v.version = p.version
@@ -78,14 +78,16 @@ export async function pluginsOf(
  * Returns the organisation and the current version of a plugin. Version 0 means that none was published yet, or that
  * the plugin was deleted.
  */
-export const orgOfPlugin = (db: Db, id: string) =>
-  one(db.all<{ org_id: string; version: number }>('SELECT org_id, version FROM plugins WHERE id = $1', [id]))
+export const findOrgOfPlugin = (db: Db, id: string) =>
+  firstRow(
+    db.all<{ org_id: string; version: number }>('SELECT org_id, version FROM plugins WHERE id = $1', [id]),
+  )
 
 /**
  * Starts a new version of a plugin. Returns which of its parts must be uploaded, because no earlier version contains
  * them.
  */
-export async function startVersion(
+export async function startPluginVersion(
   t: Db,
   org: Org,
   userId: string,
@@ -107,7 +109,7 @@ export async function startVersion(
       [id, org.id, userId, now],
     )
   else {
-    const [known] = await pluginsOf(t, org, userId, pluginId)
+    const [known] = await publishedPluginsOf(t, org, userId, pluginId)
     if (!known) throw notFound()
     if (!known.canManage) throw forbidden()
   }
@@ -130,7 +132,7 @@ export async function startVersion(
   )
   const missing: string[] = []
   for (const { name, sha1, size } of parts) {
-    const same = await one(
+    const same = await firstRow(
       t.all<{ object: string }>(
         `SELECT p.object FROM plugin_parts p JOIN objects o ON o.id = p.object
          WHERE o.lost_at IS NULL AND p.plugin_id = $1 AND p.sha1 = $2 AND p.size = $3`,
@@ -150,8 +152,8 @@ export async function startVersion(
  * Makes a version the current one after all its parts were uploaded. The previous version is kept for clients that are
  * still loading it, and older ones are deleted.
  */
-export async function commitVersion(t: Db, id: string, version: number, userId: string, now: number) {
-  const started = await one(
+export async function publishPluginVersion(t: Db, id: string, version: number, userId: string, now: number) {
+  const started = await firstRow(
     t.all<{ user_id: string }>('SELECT user_id FROM plugin_versions WHERE plugin_id = $1 AND version = $2', [
       id,
       version,
@@ -183,7 +185,7 @@ export async function commitVersion(t: Db, id: string, version: number, userId: 
  * Deletes plugins with all their versions. Their rows stay, so that no other plugin can get their IDs. The stored data
  * is deleted later by the clean-up job.
  */
-export async function dropPlugins(t: Db, column: 'id' | 'org_id', value: string): Promise<void> {
+export async function deletePlugins(t: Db, column: 'id' | 'org_id', value: string): Promise<void> {
   for (const table of ['plugin_parts', 'plugin_versions'])
     await t.all(`DELETE FROM ${table} WHERE plugin_id IN (SELECT id FROM plugins WHERE ${column} = $1)`, [
       value,
@@ -192,7 +194,7 @@ export async function dropPlugins(t: Db, column: 'id' | 'org_id', value: string)
 }
 
 /** Deletes versions that were started before a time and never published. */
-export async function dropUnfinished(db: Db, before: number): Promise<void> {
+export async function deleteUnfinishedPluginVersions(db: Db, before: number): Promise<void> {
   const old = await db.all<{ plugin_id: string; version: number; current: number }>(
     `SELECT v.plugin_id, v.version, p.version AS current FROM plugin_versions v JOIN plugins p ON p.id = v.plugin_id
      WHERE v.version > p.version AND v.created_at <= $1`,
@@ -214,7 +216,7 @@ async function chooseFreePluginId(t: Db, preferredId: unknown): Promise<string> 
   const isFree =
     typeof preferredId === 'string' &&
     PLUGIN_ID.test(preferredId) &&
-    (await orgOfPlugin(t, preferredId)) === undefined
+    (await findOrgOfPlugin(t, preferredId)) === undefined
   if (isFree) return preferredId
   return `${randomInt(1, 10)}${Array.from({ length: 18 }, () => randomInt(0, 10)).join('')}`
 }

@@ -1,17 +1,17 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { createUser } from '../accounts/users.ts'
-import { organisation, ownDomain, type Place } from '../testing/organisation.ts'
+import { addVerifiedDomain, createTestOrganisation, type TestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
-let place: Place
+let place: TestOrganisation
 let params: { org: string }
 beforeAll(async () => {
   cloud = await startTestCloud()
-  place = await organisation(cloud)
+  place = await createTestOrganisation(cloud)
   params = { org: place.org }
-  await ownDomain(cloud, place.org, 'example.com')
+  await addVerifiedDomain(cloud, place.org, 'example.com')
   const on = { params, body: { governancePlus: true } }
   await cloud.call('owner', 'PUT /orgs/:org/admin/governance', on)
   const settings = { guestMembership: 'allowed', guestExpiryDays: 30, domainCapture: true } as const

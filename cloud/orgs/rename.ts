@@ -1,7 +1,7 @@
-import { joinInvited } from '../access/members.ts'
-import { raiseRights } from '../access/revs.ts'
+import { acceptInvitations } from '../access/members.ts'
+import { markRightsChanged } from '../access/revs.ts'
 import type { Db } from '../engines/db.ts'
-import { partOf } from './desk.ts'
+import { readStatePart } from './desk.ts'
 
 /**
  * The tables that contain people of an organisation by email address. `place` is the column with what they belong to,
@@ -21,7 +21,7 @@ const ORG_TABLES_WITH_EMAIL: [table: string, place: string, where: string][] = [
 const ACCOUNT_TABLES_WITH_EMAIL = ['members', 'prototype_members']
 
 /** Changes a member's email address. Returns false if the new address is in use, or if the person is a guest. */
-export async function renamePerson(
+export async function changeEmail(
   t: Db,
   orgId: string,
   oldEmail: string,
@@ -65,8 +65,8 @@ export async function renamePerson(
       newEmail,
     ])
   }
-  await joinInvited(t, account.id, newEmail, now)
-  await raiseRights(t, `user:${account.id}`)
+  await acceptInvitations(t, account.id, newEmail, now)
+  await markRightsChanged(t, `user:${account.id}`)
   return true
 }
 
@@ -80,7 +80,7 @@ async function changeEmailInOrg(t: Db, orgId: string, oldEmail: string, newEmail
     )
     await t.all(`UPDATE ${table} SET email = $3 WHERE ${where} AND email = $2`, [orgId, oldEmail, newEmail])
   }
-  const groups = await partOf(t, orgId, 'groups')
+  const groups = await readStatePart(t, orgId, 'groups')
   const theirs = groups.flatMap(({ members }) =>
     members.filter(({ email }) => email.toLowerCase() === oldEmail),
   )

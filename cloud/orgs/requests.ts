@@ -1,28 +1,28 @@
 import type { GuestRequest } from '../../src/shared/cloud/orgs/records.ts'
 import { setMember } from '../access/members.ts'
-import { raiseRights } from '../access/revs.ts'
+import { markRightsChanged } from '../access/revs.ts'
 import { userByEmail } from '../accounts/users.ts'
 import type { Db } from '../engines/db.ts'
-import { enterAsGuest } from './joining.ts'
+import { addGuest } from './joining.ts'
 import { setFolderMember, setTeamMember } from './members.ts'
 
 /**
  * The invitation of a person from outside that waits for an admin's approval. `resource` is the team, folder or file to
  * which they are invited.
  */
-export type AskedGuest = GuestRequest & { resource: GuestRequest['resource'] & { id?: string } }
+export type PendingGuest = GuestRequest & { resource: GuestRequest['resource'] & { id?: string } }
 
 /** Gives a guest access to the team, folder or file to which they were invited, after an admin has approved them. */
-export async function joinAsked(
+export async function addApprovedGuest(
   t: Db,
   orgId: string,
-  { email, role, resource }: AskedGuest,
+  { email, role, resource }: PendingGuest,
   now: number,
 ): Promise<void> {
   const { type, id } = resource
   if (!id) return
   const address = email.toLowerCase()
-  await enterAsGuest(t, orgId, address)
+  await addGuest(t, orgId, address)
   // Guests who may edit need a seat that includes editing.
   if (role === 'editor')
     await t.all(
@@ -39,5 +39,5 @@ export async function joinAsked(
   if (there.length === 0) return
   const account = await userByEmail(t, address)
   await setMember(t, id, { email: address, userId: account?.confirmed_at ? account.id : null, role, now })
-  await raiseRights(t, `file:${id}`)
+  await markRightsChanged(t, `file:${id}`)
 }

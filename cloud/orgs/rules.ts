@@ -2,18 +2,18 @@ import { type Desk, endManaging, recount } from '../../src/shared/cloud/orgs/des
 import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
-import { inLanguage } from '../language.ts'
+import { writeInLanguage } from '../language.ts'
 import type { Service } from '../service.ts'
-import { partOf, readDesk, storeDesk, storePart } from './desk.ts'
-import { releaseFiles } from './files.ts'
-import { type Acting, storeLog } from './log.ts'
+import { readOrgContext, readStatePart, storeOrgChanges, storeStatePart } from './desk.ts'
+import { turnOrgFilesIntoDrafts } from './files.ts'
+import { type Actor, storeLogEvents } from './log.ts'
 import type { Org } from './orgs.ts'
 
 /**
  * Returns the people of an organisation, or only the one with `email`, in the order in which they joined. Until a
  * person has joined, their ID is their email address.
  */
-export async function peopleOf(db: Db, orgId: string, email?: string): Promise<OrgPerson[]> {
+export async function peopleOfOrg(db: Db, orgId: string, email?: string): Promise<OrgPerson[]> {
   const ofOne = (table: string) => (email === undefined ? '' : `AND ${table}.email = $2`)
   const rows = await db.all<{
     email: string
@@ -75,25 +75,25 @@ export async function peopleOf(db: Db, orgId: string, email?: string): Promise<O
  * Runs the shared rules on an organisation's stored state, on behalf of one of its people. Stores the changes and new
  * log entries. `extendContext` adds data to the state that only some rules read.
  */
-export async function withRules<T>(
+export async function runOrgRules<T>(
   service: Service,
   t: Db,
   org: Org,
-  actor: Acting,
+  actor: Actor,
   run: (rules: OrganisationRules, desk: Desk) => T,
   extendContext?: (desk: Desk) => void,
 ): Promise<T> {
-  const desk = await readDesk(service, t, org, actor, await peopleOf(t, org.id))
+  const desk = await readOrgContext(service, t, org, actor, await peopleOfOrg(t, org.id))
   extendContext?.(desk)
   const before = structuredClone(desk.org)
   const read = new Set(desk.org.activity)
   recount(desk)
-  const answer = inLanguage(actor.languages ?? '', () => run(organisationRules(desk), desk))
-  await storeDesk(service, t, desk, before)
+  const answer = writeInLanguage(actor.languages ?? '', () => run(organisationRules(desk), desk))
+  await storeOrgChanges(service, t, desk, before)
   for (const { email, id } of before.people)
     if (!desk.org.people.some((person) => person.email === email))
-      await dropPerson(service, t, org.id, { email, id }, actor.heir ?? actor.caller.user.id)
-  await storeLog(t, { ...desk.org, activity: desk.org.activity.filter((event) => !read.has(event)) })
+      await removePersonFromOrg(service, t, org.id, { email, id }, actor.heir ?? actor.caller.user.id)
+  await storeLogEvents(t, { ...desk.org, activity: desk.org.activity.filter((event) => !read.has(event)) })
   return answer
 }
 
@@ -101,7 +101,7 @@ export async function withRules<T>(
  * Removes a person from an organisation, with all their roles and access in it. Their teams and files go to the user
  * `successorId`.
  */
-export async function dropPerson(
+export async function removePersonFromOrg(
   service: Service,
   t: Db,
   orgId: string,
@@ -122,11 +122,11 @@ export async function dropPerson(
     [orgId, email],
   )
   await t.all('DELETE FROM group_people WHERE org_id = $1 AND email = $2', [orgId, email])
-  const workspaces = await partOf(t, orgId, 'workspaces')
-  const billingGroups = await partOf(t, orgId, 'billingGroups')
+  const workspaces = await readStatePart(t, orgId, 'workspaces')
+  const billingGroups = await readStatePart(t, orgId, 'billingGroups')
   if (endManaging({ workspaces, billingGroups }, new Set([id]))) {
-    await storePart(t, orgId, 'workspaces', workspaces)
-    await storePart(t, orgId, 'billingGroups', billingGroups)
+    await storeStatePart(t, orgId, 'workspaces', workspaces)
+    await storeStatePart(t, orgId, 'billingGroups', billingGroups)
   }
   await t.all(`DELETE FROM team_requests WHERE user_id = $2 AND team_id IN (${teams})`, [orgId, id])
   await t.all(
@@ -164,7 +164,7 @@ export async function dropPerson(
  * Removes an account from all its organisations before it is deleted. If it was the only admin, the member who joined
  * first becomes an admin. An organisation without other members is deleted.
  */
-export async function leaveOrgs(service: Service, t: Db, userId: string) {
+export async function removeFromAllOrgs(service: Service, t: Db, userId: string) {
   const own = await t.all<{ org_id: string; email: string }>(
     'SELECT org_id, email FROM org_people WHERE user_id = $1',
     [userId],
@@ -175,7 +175,7 @@ export async function leaveOrgs(service: Service, t: Db, userId: string) {
        ORDER BY CASE role WHEN 'admin' THEN 0 ELSE 1 END, joined_at, email LIMIT 1`,
       [orgId, userId],
     )
-    await dropPerson(service, t, orgId, { email, id: userId }, heir?.user_id ?? '')
+    await removePersonFromOrg(service, t, orgId, { email, id: userId }, heir?.user_id ?? '')
     if (heir)
       await t.all("UPDATE org_people SET role = 'admin' WHERE org_id = $1 AND user_id = $2", [
         orgId,
@@ -184,7 +184,7 @@ export async function leaveOrgs(service: Service, t: Db, userId: string) {
     else {
       await t.all('UPDATE orgs SET deleted_at = created_at WHERE id = $1', [orgId])
       // Guests may own files in the organisation, which go back to them.
-      await releaseFiles(t, orgId)
+      await turnOrgFilesIntoDrafts(t, orgId)
     }
   }
 }

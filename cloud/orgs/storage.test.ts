@@ -6,14 +6,14 @@ import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
-import { placeOf } from '../engines/placed.ts'
-import { CopyLink, newDisk } from '../testing/copy.ts'
-import { settled } from '../testing/kills.ts'
+import { idPrefixOf } from '../engines/placed.ts'
+import { createClientDisk, SimulatedClient } from '../testing/copy.ts'
+import { waitUntilSynchronised } from '../testing/kills.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
 let europe: string
-const links: CopyLink[] = []
+const links: SimulatedClient[] = []
 beforeAll(async () => {
   europe = await mkdtemp(join(tmpdir(), 'mirelo-eu-'))
   cloud = await startTestCloud({ objectsEu: europe })
@@ -51,20 +51,20 @@ const places = async (key: string) => {
     `SELECT object FROM file_blobs WHERE file_key = $1 UNION SELECT object FROM snapshots WHERE room = $1`,
     [key],
   )
-  return new Set(rows.map(({ object }) => placeOf(object)))
+  return new Set(rows.map(({ object }) => idPrefixOf(object)))
 }
 
 function open(key: string) {
   const { service, people } = cloud
-  const disk = newDisk(newDocumentMessage())
+  const disk = createClientDisk(newDocumentMessage())
   const address = `${service.origin.replace('http', 'ws')}/files/${key}/ws?token=${people.owner.token}`
-  const link = new CopyLink(disk, () => address)
+  const link = new SimulatedClient(disk, () => address)
   links.push(link)
   return { disk, link }
 }
 async function renamePage(copy: ReturnType<typeof open>, name: string) {
   copy.link.edit({ type: 'NODE_CHANGES', nodeChanges: [{ guid: FIRST_PAGE_GUID, name }] })
-  await settled([copy])
+  await waitUntilSynchronised([copy])
 }
 /** Returns for each stored change of a file whether its text is readable, so not encrypted. */
 async function areReadable({ db }: Pick<TestCloud['service'], 'db'>, key: string) {
@@ -99,7 +99,7 @@ it('encrypts new changes with the organisation’s key, and existing data file b
   const params = await organisation(key)
   await addPicture(key)
   const ada = open(key)
-  await settled([ada])
+  await waitUntilSynchronised([ada])
   const rename = (name: string) => renamePage(ada, name)
   await rename('readable before')
 
@@ -118,7 +118,7 @@ it('encrypts new changes with the organisation’s key, and existing data file b
   expect([...(await places(key))]).toEqual([expect.stringMatching(/^k\w{8}-$/)])
   expect(await picture(key)).toBe('a picture')
   const ben = open(key)
-  await settled([ada, ben])
+  await waitUntilSynchronised([ada, ben])
   expect(ben.disk.table.get(FIRST_PAGE_GUID)?.name).toBe('readable after')
 
   // A user's own file is moved into the organisation while they edit it.
@@ -130,7 +130,7 @@ it('encrypts new changes with the organisation’s key, and existing data file b
     bytes: new Uint8Array(encodeMessage(newDocumentMessage())),
   })
   const carol = open(own)
-  await settled([carol])
+  await waitUntilSynchronised([carol])
   await renamePage(carol, 'readable at home')
   await cloud.call('owner', 'POST /files', { body: { key: own, name: 'Own', orgId: params.org } })
   await renamePage(carol, 'readable there')
@@ -139,7 +139,7 @@ it('encrypts new changes with the organisation’s key, and existing data file b
   await cloud.call('owner', 'DELETE /orgs/:org', { params, body: { confirmName: 'Studio' } })
   const dan = open(own)
   await renamePage(carol, 'readable again')
-  await settled([carol, dan])
+  await waitUntilSynchronised([carol, dan])
   expect(dan.disk.table.get(FIRST_PAGE_GUID)?.name).toBe('readable again')
   expect(await picture(key)).toBe('a picture')
 })

@@ -1,11 +1,11 @@
 import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
-import { newDataKey } from '../engines/data-keys.ts'
-import { type Db, one } from '../engines/db.ts'
-import { placeOf } from '../engines/placed.ts'
-import { hashing, keep, newObject } from '../files/bytes.ts'
-import { framePlace } from '../rooms/frames.ts'
+import { createDataKey } from '../engines/data-keys.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { idPrefixOf } from '../engines/placed.ts'
+import { registerObject, storePermanently, withHashes } from '../files/bytes.ts'
+import { frameEncryptionContext } from '../rooms/frames.ts'
 import type { Service } from '../service.ts'
-import { partOf } from './desk.ts'
+import { readStatePart } from './desk.ts'
 
 /** The region in which an organisation's data is stored, and the key with which it is encrypted */
 
@@ -27,11 +27,12 @@ const TABLES_WITH_OBJECTS: Record<StoredFileKind, [table: string, file: string][
 const CHANGES_AT_ONCE = 20
 
 const encryptionKeyNameOf = async (t: Db, orgId: string): Promise<string | null> =>
-  (await one(t.all<{ name: string }>('SELECT name FROM data_keys WHERE org_id = $1', [orgId])))?.name ?? null
+  (await firstRow(t.all<{ name: string }>('SELECT name FROM data_keys WHERE org_id = $1', [orgId])))?.name ??
+  null
 
 /** Stores the region and key for the organisation's new objects. Both become part of the objects' IDs. */
-export async function placeNew(t: Db, orgId: string): Promise<void> {
-  const { region } = await partOf(t, orgId, 'identity')
+export async function setLocationOfNewObjects(t: Db, orgId: string): Promise<void> {
+  const { region } = await readStatePart(t, orgId, 'identity')
   const name = await encryptionKeyNameOf(t, orgId)
   const place = `${region === 'eu' ? 'eu-' : ''}${name ? `k${name}-` : ''}`
   await t.all('UPDATE orgs SET place = $2 WHERE id = $1', [orgId, place])
@@ -41,24 +42,24 @@ export async function placeNew(t: Db, orgId: string): Promise<void> {
  * Creates the organisation's key. All new data is encrypted with it from now on. `settleNext` encrypts the existing
  * files, one after another.
  */
-export async function startEncrypting({ vault }: Service, t: Db, orgId: string): Promise<void> {
-  const name = await newDataKey(t, vault, orgId)
+export async function createOrgEncryptionKey({ vault }: Service, t: Db, orgId: string): Promise<void> {
+  const name = await createDataKey(t, vault, orgId)
   await t.all('UPDATE rooms SET key_name = $2 WHERE key IN (SELECT key FROM files WHERE org_id = $1)', [
     orgId,
     name,
   ])
-  await placeNew(t, orgId)
+  await setLocationOfNewObjects(t, orgId)
 }
 
 /**
  * Returns an organisation's files and libraries, with the region that contains them, and whether all data of each file
  * is encrypted.
  */
-export async function storedIn(
+export async function storedFilesOf(
   db: Db,
   orgId: string,
 ): Promise<Pick<OrgState['identity'], 'objects'> & Pick<OrgState['governance'], 'files'>> {
-  const { region } = await partOf(db, orgId, 'identity')
+  const { region } = await readStatePart(db, orgId, 'identity')
   const keyName = await encryptionKeyNameOf(db, orgId)
   const elsewhere = region === 'eu' ? 'default' : 'eu'
   const files = await db.all<{ key: string; name: string; library: string | null; plain: number }>(
@@ -108,7 +109,7 @@ const reportedObjects = new Set<string>()
  * Moves the data of the first waiting file to the region that the organisation has chosen, and encrypts it with its
  * key. Files with lost data are skipped, so that they don't hold up the others. Returns the skipped files.
  */
-export async function settleNext<F extends { key: string }>(
+export async function relocateNextFile<F extends { key: string }>(
   service: Service,
   orgId: string,
   waiting: readonly F[],
@@ -122,7 +123,7 @@ export async function settleNext<F extends { key: string }>(
     for (const object of lost)
       if (!reportedObjects.has(object)) {
         reportedObjects.add(object)
-        service.settings.say(`The object ${object} of the file ${file.key} is lost: it stays as it is`)
+        service.settings.printLine(`The object ${object} of the file ${file.key} is lost: it stays as it is`)
       }
   }
   return skipped
@@ -140,7 +141,7 @@ async function relocateFileObjects(
 ): Promise<string[]> {
   const { db, objects } = service
   const lost: string[] = []
-  const org = await one(db.all<{ place: string }>('SELECT place FROM orgs WHERE id = $1', [orgId]))
+  const org = await firstRow(db.all<{ place: string }>('SELECT place FROM orgs WHERE id = $1', [orgId]))
   for (const kind of kinds)
     for (const [table, column] of TABLES_WITH_OBJECTS[kind]) {
       const rows = await db.all<{ object: string; size: number }>(
@@ -148,15 +149,15 @@ async function relocateFileObjects(
         [key],
       )
       for (const { object: old, size } of rows) {
-        if (placeOf(old) === org?.place) continue
+        if (idPrefixOf(old) === org?.place) continue
         if (!(await objects.has(old, size))) {
           lost.push(old)
           continue
         }
-        const id = await newObject(service, size, { org_id: orgId })
-        const { bytes, digest } = hashing(await objects.get(old))
+        const id = await registerObject(service, size, { org_id: orgId })
+        const { bytes, digest } = withHashes(await objects.get(old))
         await objects.put(id, bytes, size)
-        await keep(service, { id, size, ...digest() }, (t, object) =>
+        await storePermanently(service, { id, size, ...digest() }, (t, object) =>
           t.all(`UPDATE ${table} SET object = $1 WHERE object = $2 AND ${column} = $3`, [object, old, key]),
         )
       }
@@ -165,7 +166,7 @@ async function relocateFileObjects(
 }
 
 /** Encrypts those changes of a file that were stored before the organisation had a key. */
-export async function encryptFrames({ db, keys }: Service, orgId: string, key: string): Promise<void> {
+export async function encryptStoredChanges({ db, keys }: Service, orgId: string, key: string): Promise<void> {
   const name = await encryptionKeyNameOf(db, orgId)
   if (!name) return
   await db.all('UPDATE rooms SET key_name = $2 WHERE key = $1', [key, name])
@@ -179,7 +180,7 @@ export async function encryptFrames({ db, keys }: Service, orgId: string, key: s
         await t.all('UPDATE frames SET bytes = $3, key_name = $4 WHERE room = $1 AND seq = $2', [
           key,
           seq,
-          await keys.seal(name, framePlace(key, seq), bytes),
+          await keys.encrypt(name, frameEncryptionContext(key, seq), bytes),
           name,
         ])
       return frames.length

@@ -2,7 +2,7 @@ import type { OrgRole, OrgTeam, Seat } from '../../src/shared/cloud/orgs/records
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db, Value } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
-import { iconUrl } from './orgs.ts'
+import { orgIconUrl } from './orgs.ts'
 
 export type Role = 'editor' | 'viewer'
 
@@ -73,27 +73,27 @@ const TEAM_QUERY = `SELECT t.*, o.name AS owner_name, p.user_id, p.email, p.role
  * Returns teams with the role of one user. `condition` is an SQL condition that may use the parameters `$2` and following,
  * with the values in `args`.
  */
-export async function teamsWhere(db: Db, userId: string, condition: string, args: Value[]): Promise<Team[]> {
+export async function findTeams(db: Db, userId: string, condition: string, args: Value[]): Promise<Team[]> {
   const teams = await db.all<Team>(`${TEAM_QUERY} WHERE ${condition} ORDER BY lower(t.name), t.id`, [
     userId,
     ...args,
   ])
   return teams.map((team) => ({
     ...team,
-    member_role: better(team.member_role, team.group_role),
+    member_role: higherRole(team.member_role, team.group_role),
     member_admin: Math.max(team.member_admin ?? 0, team.group_admin ?? 0),
   }))
 }
 
 /** Returns the higher of two roles. A person can have one of their own and another through a user group. */
-export const better = (own: Role | null, other: Role | null): Role | null =>
+export const higherRole = (own: Role | null, other: Role | null): Role | null =>
   own === 'editor' || other === 'editor' ? 'editor' : (own ?? other)
 
-export const manages = (team: Team): boolean => team.org_role === 'admin' || team.member_admin === 1
+export const isTeamManager = (team: Team): boolean => team.org_role === 'admin' || team.member_admin === 1
 
 /** Returns a person's role in all folders of a team that aren't limited to their own members. */
-export function roleIn(team: Team): Role | null {
-  if (manages(team) || team.member_role === 'editor') return 'editor'
+export function roleInTeam(team: Team): Role | null {
+  if (isTeamManager(team) || team.member_role === 'editor') return 'editor'
   const isNear = team.workspace_access === 'viewer' && team.workspace_id === team.own_workspace
   const given = team.org_access === 'none' && team.workspace_id && isNear ? 'viewer' : team.org_access
   const open = team.org_role === 'guest' || given === 'none' ? null : given
@@ -101,38 +101,38 @@ export function roleIn(team: Team): Role | null {
 }
 
 /** Whether a person has access to the team or at least to one of its folders. */
-export const worksIn = (team: Team): boolean => roleIn(team) !== null || team.invited > 0
+export const hasAccessInTeam = (team: Team): boolean => roleInTeam(team) !== null || team.invited > 0
 
 /** Whether a person may see that the team exists. */
-export const sees = (team: Team): boolean =>
-  worksIn(team) || (team.visibility === 'visible' && team.org_role !== 'guest')
+export const canSeeTeam = (team: Team): boolean =>
+  hasAccessInTeam(team) || (team.visibility === 'visible' && team.org_role !== 'guest')
 
 /**
  * Returns a team if the user may see it ("see"), has access to something in it ("read"), may edit all of it ("edit"),
  * or is one of its admins ("manage"). Otherwise throws. With `isDeleted`, only deleted teams are found.
  */
-export async function teamOf(
+export async function requireTeam(
   db: Db,
   { user }: Caller,
   id: string,
   requiredAccess: 'see' | 'read' | 'edit' | 'manage',
   isDeleted = false,
 ): Promise<Team> {
-  const [team] = await teamsWhere(db, user.id, 't.id = $2', [id])
-  if (!team || !sees(team) || (team.deleted_at !== null) !== isDeleted) throw notFound()
-  if (requiredAccess === 'read' && !worksIn(team)) throw forbidden()
-  if (requiredAccess === 'edit' && roleIn(team) !== 'editor') throw forbidden()
-  if (requiredAccess === 'manage' && !manages(team)) throw forbidden()
+  const [team] = await findTeams(db, user.id, 't.id = $2', [id])
+  if (!team || !canSeeTeam(team) || (team.deleted_at !== null) !== isDeleted) throw notFound()
+  if (requiredAccess === 'read' && !hasAccessInTeam(team)) throw forbidden()
+  if (requiredAccess === 'edit' && roleInTeam(team) !== 'editor') throw forbidden()
+  if (requiredAccess === 'manage' && !isTeamManager(team)) throw forbidden()
   return team
 }
 
-export function teamRecord(team: Team, userId: string): OrgTeam {
+export function toOrgTeam(team: Team, userId: string): OrgTeam {
   const { member_role: role, member_admin: admin } = team
   return {
     id: team.id,
     orgId: team.org_id,
     name: team.name,
-    icon: iconUrl(team.id, team.icon),
+    icon: orgIconUrl(team.id, team.icon),
     workspaceId: team.workspace_id,
     visibility: team.visibility,
     orgAccess: team.org_access,

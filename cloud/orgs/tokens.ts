@@ -1,10 +1,10 @@
 import type { PlanTokenScope } from '../../src/shared/cloud/governance.ts'
 import type { PlanTokenInfo } from '../../src/shared/cloud/orgs/records.ts'
-import { type Db, one } from '../engines/db.ts'
+import { type Db, firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
-import { fingerprint } from '../secrets.ts'
+import { hashSecret } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { partOf } from './desk.ts'
+import { readStatePart } from './desk.ts'
 
 /** How often the last use of a token is stored, in ms */
 const LAST_USE_INTERVAL_MS = 60_000
@@ -20,10 +20,10 @@ interface TokenPurpose {
 
 /** Returns the organisation's valid tokens by ID. All others were revoked. */
 async function validTokensOf(db: Db, orgId: string): Promise<Map<string, TokenPurpose>> {
-  const { idp, scimToken } = await partOf(db, orgId, 'identity')
-  const { scimTokens } = await partOf(db, orgId, 'governance')
+  const { idp, scimToken } = await readStatePart(db, orgId, 'identity')
+  const { scimTokens } = await readStatePart(db, orgId, 'governance')
   const live = new Map<string, TokenPurpose>()
-  for (const plan of await partOf(db, orgId, 'planTokens')) live.set(plan.id, { tenant: null, plan })
+  for (const plan of await readStatePart(db, orgId, 'planTokens')) live.set(plan.id, { tenant: null, plan })
   if (scimToken && idp) live.set(scimToken.id, { tenant: idp.tenantId, plan: null })
   for (const [tenant, { id }] of Object.entries(scimTokens)) live.set(id, { tenant, plan: null })
   return live
@@ -33,12 +33,12 @@ async function validTokensOf(db: Db, orgId: string): Promise<Map<string, TokenPu
  * Stores a new token, which makes it valid. Call this in the transaction that adds it to the organisation's list. Only
  * the token's hash is stored, so it can't be shown again.
  */
-export async function keepToken(t: Db, orgId: string, newToken: { token: string; info: { id: string } }) {
+export async function storeOrgToken(t: Db, orgId: string, newToken: { token: string; info: { id: string } }) {
   const live = await validTokensOf(t, orgId)
   for (const { id } of await t.all<{ id: string }>('SELECT id FROM org_tokens WHERE org_id = $1', [orgId]))
     if (!live.has(id)) await t.all('DELETE FROM org_tokens WHERE org_id = $1 AND id = $2', [orgId, id])
   await t.all('INSERT INTO org_tokens (hash, id, org_id) VALUES ($1, $2, $3)', [
-    fingerprint(newToken.token),
+    hashSecret(newToken.token),
     newToken.info.id,
     orgId,
   ])
@@ -50,10 +50,10 @@ export interface OrgToken extends TokenPurpose {
 }
 
 /** Returns the token with this secret, or null if it is unknown or revoked. */
-export async function tokenOfOrg(service: Service, secret: string): Promise<OrgToken | null> {
+export async function findOrgToken(service: Service, secret: string): Promise<OrgToken | null> {
   const { db } = service
-  const hash = fingerprint(secret)
-  const row = await one(
+  const hash = hashSecret(secret)
+  const row = await firstRow(
     db.all<{ id: string; org_id: string; last_used_at: number | null }>(
       `SELECT k.id, k.org_id, k.last_used_at FROM org_tokens k
        JOIN orgs o ON o.id = k.org_id AND o.deleted_at IS NULL WHERE k.hash = $1`,
@@ -69,18 +69,18 @@ export async function tokenOfOrg(service: Service, secret: string): Promise<OrgT
 }
 
 /** An external program that sends requests with an organisation's token */
-export interface Program {
+export interface ExternalProgram {
   orgId: string
   token: PlanTokenInfo
 }
 
 /** Returns the program that sent a request. Throws if its token is invalid or lacks the scope. */
-export async function programOf(
+export async function authenticateProgram(
   service: Service,
   secret: string | undefined,
   requiredScope: PlanTokenScope,
-): Promise<Program> {
-  const found = secret ? await tokenOfOrg(service, secret) : null
+): Promise<ExternalProgram> {
+  const found = secret ? await findOrgToken(service, secret) : null
   const token = found?.plan
   if (!token || (token.expiresAt !== null && token.expiresAt <= service.now()))
     throw new Refusal(

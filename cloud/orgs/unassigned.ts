@@ -1,23 +1,29 @@
 import type { OrgFile, UnassignedDrafts } from '../../src/shared/cloud/orgs/records.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { one } from '../engines/db.ts'
+import { firstRow } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
+import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { filesWhere, placeToFill, putInto } from './files.ts'
-import { teamOf } from './teams.ts'
+import { findOrgFiles, moveFileTo, requireWritableLocation } from './files.ts'
+import { requireTeam } from './teams.ts'
 
 /** Returns the drafts of people who were removed from the organisation, grouped by their former owners. */
-export async function unassignedOf(
+export async function unassignedDraftsOf(
   service: Service,
   caller: Caller,
   orgId: string,
 ): Promise<UnassignedDrafts[]> {
-  const files = await filesWhere(service, caller, 'f.org_id = $2 AND f.left_by IS NOT NULL', [orgId], () => ({
-    role: 'editor',
-    manages: true,
-  }))
+  const files = await findOrgFiles(
+    service,
+    caller,
+    'f.org_id = $2 AND f.left_by IS NOT NULL',
+    [orgId],
+    () => ({
+      role: 'editor',
+      manages: true,
+    }),
+  )
   const rows = await service.db.all<{ key: string; left_by: string }>(
     'SELECT key, left_by FROM files WHERE org_id = $1 AND left_by IS NOT NULL',
     [orgId],
@@ -39,7 +45,7 @@ export async function unassignedOf(
 /** Name of the folder to which such drafts are moved if only a team was chosen */
 const NEW_FOLDER_NAME = 'Drafts'
 
-export async function moveUnassigned(
+export async function moveUnassignedDrafts(
   service: Service,
   caller: Caller,
   orgId: string,
@@ -48,7 +54,7 @@ export async function moveUnassigned(
 ): Promise<void> {
   const { db } = service
   if (target.userId) {
-    const person = await one(
+    const person = await firstRow(
       db.all('SELECT email FROM org_people WHERE org_id = $1 AND user_id = $2', [orgId, target.userId]),
     )
     if (!person) throw notFound()
@@ -58,36 +64,36 @@ export async function moveUnassigned(
           key,
           target.userId ?? '',
         ])
-        await raiseRights(t, `file:${key}`)
+        await markRightsChanged(t, `file:${key}`)
       })
-      tellRights(service, `file:${key}`)
+      recheckRights(service, `file:${key}`)
     }
     return
   }
   let projectId = target.projectId ?? null
   if (!projectId) {
     if (!target.teamId) throw new Refusal('invalid', 'Choose where they go', { field: 'to' })
-    const team = await teamOf(db, caller, target.teamId, 'edit')
-    const known = await one(
+    const team = await requireTeam(db, caller, target.teamId, 'edit')
+    const known = await firstRow(
       db.all<{ id: string }>(
         'SELECT id FROM folders WHERE team_id = $1 AND parent_id IS NULL AND name = $2 AND trashed_at IS NULL',
         [team.id, NEW_FOLDER_NAME],
       ),
     )
-    projectId = known?.id ?? random(20)
+    projectId = known?.id ?? randomCharacters(20)
     if (!known)
       await db.all(
         `INSERT INTO folders (id, team_id, name, access, created_at) VALUES ($1, $2, $3, 'inherited', $4)`,
         [projectId, team.id, NEW_FOLDER_NAME, service.now()],
       )
   }
-  const place = await placeToFill(db, caller, { orgId, projectId })
-  for (const { key } of files) await putInto(db, key, place, service.now())
+  const place = await requireWritableLocation(db, caller, { orgId, projectId })
+  for (const { key } of files) await moveFileTo(db, key, place, service.now())
 }
 
-export async function deleteUnassigned({ db, now }: Service, files: readonly OrgFile[]): Promise<void> {
+export async function deleteUnassignedDrafts({ db, now }: Service, files: readonly OrgFile[]): Promise<void> {
   for (const { key } of files) {
     await db.all('UPDATE files SET deleted_at = $2 WHERE key = $1 OR main_key = $1', [key, now()])
-    await raiseRights(db, `file:${key}`)
+    await markRightsChanged(db, `file:${key}`)
   }
 }

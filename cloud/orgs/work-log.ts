@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { DeveloperLogEntry } from '../../src/shared/cloud/orgs/identity-records.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { type Db, places } from '../engines/db.ts'
+import { type Db, placeholders } from '../engines/db.ts'
 import type { Service } from '../service.ts'
-import { partOf } from './desk.ts'
-import { type By, type Org, settingsOf } from './orgs.ts'
+import { readStatePart } from './desk.ts'
+import { type LoggedInActor, type Org, orgSettingsOf } from './orgs.ts'
 
 /**
  * Logs for admins of what programs and AI do in an organisation's files. They are only written if the organisation has
@@ -24,16 +24,16 @@ interface LoggedRequest {
 }
 
 /** Logs the requests of a program to files of the organisation. Requests to other files are ignored. */
-export async function logCalls(
+export async function logProgramRequests(
   service: Service,
   org: Pick<Org, 'id'>,
-  { caller, ip }: Omit<By, 'client'>,
+  { caller, ip }: Omit<LoggedInActor, 'client'>,
   requests: readonly LoggedRequest[],
   source: 'mcp_server' | 'rest_api',
   token: { name: string | null; type: string } = { name: null, type: 'session' },
 ): Promise<void> {
   const { db } = service
-  if (requests.length === 0 || !(await partOf(db, org.id, 'governance')).governancePlus) return
+  if (requests.length === 0 || !(await readStatePart(db, org.id, 'governance')).governancePlus) return
   const names = await fileNamesOf(
     db,
     org.id,
@@ -74,14 +74,14 @@ export async function logCalls(
 async function fileNamesOf(db: Db, orgId: string, keys: readonly string[]): Promise<Map<string, string>> {
   const wanted = [...new Set(keys)]
   const rows = await db.all<{ key: string; name: string }>(
-    `SELECT key, name FROM files WHERE org_id = $1 AND key IN ${places(wanted.length, 2)}`,
+    `SELECT key, name FROM files WHERE org_id = $1 AND key IN ${placeholders(wanted.length, 2)}`,
     [orgId, ...wanted],
   )
   return new Map(rows.map(({ key, name }) => [key, name]))
 }
 
 /** Returns the latest logged requests of programs, the newest first. */
-export async function loggedCalls(db: Db, orgId: string): Promise<DeveloperLogEntry[]> {
+export async function readProgramRequests(db: Db, orgId: string): Promise<DeveloperLogEntry[]> {
   const rows = await db.all<{ entry: string }>(
     'SELECT entry FROM dev_log WHERE org_id = $1 ORDER BY at DESC, id LIMIT $2',
     [orgId, MAX_READ_ENTRIES],
@@ -90,14 +90,14 @@ export async function loggedCalls(db: Db, orgId: string): Promise<DeveloperLogEn
 }
 
 /** Stores a user's prompt to an AI, if the organisation has turned on the setting `discovery`. */
-export async function keepPrompt(
+export async function logAiPrompt(
   service: Service,
   org: Org,
   { user }: Caller,
   { fileKey, text, feature }: { fileKey: string; text: string; feature: string },
 ): Promise<void> {
   const { db } = service
-  if (!settingsOf(org).discovery || !(await partOf(db, org.id, 'governance')).governancePlus) return
+  if (!orgSettingsOf(org).discovery || !(await readStatePart(db, org.id, 'governance')).governancePlus) return
   if (!(await fileNamesOf(db, org.id, [fileKey])).has(fileKey)) return
   await db.all(
     `INSERT INTO prompts (id, org_id, user_id, file_key, feature, text, at)
@@ -106,7 +106,7 @@ export async function keepPrompt(
   )
 }
 
-export async function dropOldWork({ db, now }: Pick<Service, 'db' | 'now'>): Promise<void> {
+export async function deleteOldLogs({ db, now }: Pick<Service, 'db' | 'now'>): Promise<void> {
   for (const [table, ms] of Object.entries(RETENTION_MS))
     await db.all(`DELETE FROM ${table} WHERE at <= $1`, [now() - ms])
 }

@@ -1,12 +1,12 @@
 import type { RefusalCode } from '../../src/shared/cloud/errors.ts'
 import { CLOSE } from '../../src/shared/cloud/room.ts'
-import { roomForChanges } from '../accounts/quotas.ts'
+import { bytesLeftForChanges } from '../accounts/quotas.ts'
 import { type Db, DbError } from '../engines/db.ts'
-import { noteEdit } from '../files/activity.ts'
+import { recordEdit } from '../files/activity.ts'
 import type { Service } from '../service.ts'
-import { type Frame, framePlace } from './frames.ts'
-import { readRevs, scopesOf } from './judge.ts'
-import type { Change, Room } from './room.ts'
+import { type Frame, frameEncryptionContext } from './frames.ts'
+import { readRightsCounters, rightsScopesOf } from './judge.ts'
+import type { PendingChange, Room } from './room.ts'
 import type { Session } from './session.ts'
 
 const MB = 1024 * 1024
@@ -21,9 +21,9 @@ const MAX_WAITING_BYTES = 64 * MB
 /** How often a file that is being edited is marked as changed, in ms. */
 const TOUCH_INTERVAL_MS = 10_000
 
-export interface Reactions {
+export interface CommitListeners {
   /** Checks the rights of clients again, because they have changed. Disconnects those that may no longer write. */
-  judgeAnew(sessions: Iterable<Session>): Promise<void>
+  recheckRights(sessions: Iterable<Session>): Promise<void>
   /** Called when another process has taken over this room. */
   lost(room: Room): void
 }
@@ -34,7 +34,7 @@ type CommitOutcome = 'stored' | 'rights changed' | 'lost' | 'no storage'
  * Stores the changes of all rooms (live sessions of files) in shared transactions, so that they wait for the disk only
  * once.
  */
-export class Committer {
+export class ChangeCommitter {
   readonly #rooms = new Set<Room>()
   #timer: NodeJS.Timeout | undefined
   /** Approximate size of all changes that wait to be stored, in bytes */
@@ -44,7 +44,7 @@ export class Committer {
 
   constructor(
     readonly service: Service,
-    readonly reactions: Reactions,
+    readonly reactions: CommitListeners,
   ) {}
 
   /** Accepts a change, which is stored soon. Only then is it sent to all clients. */
@@ -69,7 +69,7 @@ export class Committer {
     while (this.#rooms.size > 0) {
       const rooms = this.#selectNextChanges()
       await this.#commitRooms(rooms)
-      for (const room of rooms) room.settle()
+      for (const room of rooms) room.resolveWaiting()
       if (this.#bytes > MAX_WAITING_BYTES) continue
       for (const { socket } of this.#pausedSessions) socket.resume()
       this.#pausedSessions.clear()
@@ -126,7 +126,7 @@ export class Committer {
         continue
       }
       room.storing = []
-      if (outcome === 'stored') room.tellStored(frames.get(room)!)
+      if (outcome === 'stored') room.sendStoredChanges(frames.get(room)!)
       else this.reactions.lost(room)
     }
     await Promise.all(unjudged.map((room) => this.#recheckSenders(room)))
@@ -136,7 +136,7 @@ export class Committer {
    * Checks the rights of the senders again. The changes of those who may still write are added to the next transaction.
    */
   async #recheckSenders(room: Room) {
-    await this.reactions.judgeAnew(new Set(room.storing.map(({ from }) => from)))
+    await this.reactions.recheckRights(new Set(room.storing.map(({ from }) => from)))
     room.waiting = [...room.storing.filter(({ from }) => !from.refused), ...room.waiting]
     room.storing = []
     if (room.waiting.length > 0) this.#rooms.add(room)
@@ -144,12 +144,14 @@ export class Committer {
 
   async #store(t: Db, frames: Map<Room, Frame[]>, touched: Set<Room>): Promise<Map<Room, CommitOutcome>> {
     const writers = [...frames.keys()].flatMap((room) => room.storing.map(({ from }) => from))
-    const revs = await readRevs(t, [...new Set(writers.flatMap(({ sitter }) => scopesOf(sitter)))])
+    const revs = await readRightsCounters(t, [
+      ...new Set(writers.flatMap(({ sitter }) => rightsScopesOf(sitter))),
+    ])
     const { keys } = this.service
     const now = this.service.now()
-    const isJudged = ({ from }: Change) =>
+    const isJudged = ({ from }: PendingChange) =>
       from.judged.until > now &&
-      scopesOf(from.sitter).every((scope) => from.judged.revs.get(scope) === revs.get(scope))
+      rightsScopesOf(from.sitter).every((scope) => from.judged.revs.get(scope) === revs.get(scope))
 
     const outcomes = new Map<Room, CommitOutcome>()
     const judged = [...frames.keys()].filter((room) => {
@@ -178,7 +180,8 @@ export class Committer {
     const sealed = new Map<Room, Uint8Array[]>()
     for (const [i, room] of own.entries()) {
       const name = raised[i][0]?.key_name
-      const seal = ({ seq, bytes }: Frame) => keys.seal(name!, framePlace(room.key, seq), bytes)
+      const seal = ({ seq, bytes }: Frame) =>
+        keys.encrypt(name!, frameEncryptionContext(room.key, seq), bytes)
       if (name) sealed.set(room, await Promise.all(frames.get(room)!.map(seal)))
     }
     const writes: Promise<unknown>[] = []
@@ -211,7 +214,7 @@ export class Committer {
       const { userId } = room.storing.at(-1)!.from.sitter
       writes.push(
         t.all('UPDATE files SET updated_at = $1, updated_by = $2 WHERE key = $3', [now, userId, room.key]),
-        noteEdit(this.service, t, room.key, userId),
+        recordEdit(this.service, t, room.key, userId),
       )
     }
     await Promise.all(writes)
@@ -226,7 +229,7 @@ export class Committer {
     const full = new Map<string, boolean>()
     for (const [owner] of owners)
       if (owner && !full.has(owner.id))
-        full.set(owner.id, (await roomForChanges(this.service, t, owner.id)) <= 0)
+        full.set(owner.id, (await bytesLeftForChanges(this.service, t, owner.id)) <= 0)
     return rooms.filter((_, i) => full.get(owners[i][0]?.id))
   }
 
@@ -236,7 +239,7 @@ export class Committer {
         code: 'capacity_reached',
         message: 'The server has no room left. Your changes stay on your computer.',
       })
-    this.service.settings.say(`Storing changes failed: ${(error as Error).stack}`)
+    this.service.settings.printLine(`Storing changes failed: ${(error as Error).stack}`)
     this.#disconnectSenders(room)
   }
 
@@ -249,7 +252,7 @@ export class Committer {
     room.storing = []
     for (const writer of writers) {
       if (full && !writer.ended) writer.say({ t: 'error', ...full })
-      room.refuse(writer, full ? CLOSE.full : CLOSE.moving)
+      room.disconnectWithoutRights(writer, full ? CLOSE.full : CLOSE.moving)
     }
   }
 }

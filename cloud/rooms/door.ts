@@ -10,12 +10,12 @@ import {
   ROOM_TIMES,
   type ToRoom,
 } from '../../src/shared/cloud/room.ts'
-import type { Passing } from '../http/passing.ts'
+import type { RequestForwarding } from '../http/passing.ts'
 
 export type Hello = Extract<ToRoom, { t: 'hello' }>
 
 /** A new connection to a file, before its user was identified */
-export interface Visit {
+export interface PendingConnection {
   socket: WebSocket
   key: string
   token: string
@@ -33,11 +33,11 @@ export interface Visit {
  * Accepts the WebSockets of all files. Browsers can't read why a connection wasn't accepted. So every connection is
  * accepted at first, and a refusal follows as a message and a close code.
  */
-export function openDoor(
+export function acceptFileSockets(
   server: Server,
-  passing: Passing,
+  passing: RequestForwarding,
   clientIpOf: (request: IncomingMessage) => string,
-  onConnection: (visit: Visit) => void,
+  onConnection: (visit: PendingConnection) => void,
 ): WebSocketServer {
   const sockets = new WebSocketServer({
     noServer: true,
@@ -67,7 +67,7 @@ export function openDoor(
         ),
       )
     passing
-      .socket(request, socket, head, key, clientIpOf(request))
+      .forwardWebSocket(request, socket, head, key, clientIpOf(request))
       .then((isPassed) => isPassed || open())
       .catch(() => socket.destroy())
   })
@@ -76,13 +76,13 @@ export function openDoor(
 
 function createPendingConnection(
   socket: WebSocket,
-  request: Pick<Visit, 'key' | 'token' | 'pass' | 'ip'>,
-): Visit {
+  request: Pick<PendingConnection, 'key' | 'token' | 'pass' | 'ip'>,
+): PendingConnection {
   let greet: (hello: Hello | null) => void = () => {}
   const hello = new Promise<Hello | null>((resolve) => {
     greet = resolve
   })
-  const visit: Visit = { socket, ...request, hello, hear: null, heard: () => {} }
+  const visit: PendingConnection = { socket, ...request, hello, hear: null, heard: () => {} }
   const late = setTimeout(() => greet(null), ROOM_TIMES.hello)
   hello.then(() => clearTimeout(late))
 
@@ -95,11 +95,11 @@ function createPendingConnection(
     if (!greeted) {
       greeted = true
       greet(message instanceof Uint8Array ? null : parseHello(message))
-    } else if (!message) badFrame(socket)
+    } else if (!message) disconnectInvalidClient(socket)
     // If `hear` is missing, the client isn't admitted yet. It can't send changes before it is told which of them are
     // stored already.
     else if (visit.hear) visit.hear(message)
-    else if (message instanceof Uint8Array) badFrame(socket)
+    else if (message instanceof Uint8Array) disconnectInvalidClient(socket)
   })
   socket.on('pong', () => visit.heard())
   socket.on('close', () => greet(null))
@@ -109,18 +109,18 @@ function createPendingConnection(
 }
 
 /** WebSocket close code for clients that violate the protocol */
-export const BAD = 1008
+export const PROTOCOL_ERROR_CODE = 1008
 
 /**
  * Disconnects a client that has sent an invalid message. Its later messages aren't accepted either, because changes
  * must be stored in order without a gap.
  */
-export function badFrame(socket: WebSocket): void {
+export function disconnectInvalidClient(socket: WebSocket): void {
   socket.send(
     JSON.stringify({ t: 'error', code: 'bad-frame', message: 'That isn’t a message of a room' }),
     () => {},
   )
-  socket.close(BAD)
+  socket.close(PROTOCOL_ERROR_CODE)
 }
 
 /** Parses a text message. Returns null if it is invalid. */

@@ -16,7 +16,7 @@ export interface Frame {
  * Returns a file's changes after number `after` and up to number `to`. Returns at most `maxBytes` bytes, but at least one
  * change.
  */
-export async function readFrames(
+export async function readStoredFrames(
   { db, keys }: { db: Db; keys: DataKeys },
   room: string,
   after: number,
@@ -43,24 +43,29 @@ export async function readFrames(
   )
   for (const frame of frames)
     if (frame.key_name)
-      frame.bytes = await keys.open(frame.key_name, framePlace(room, frame.seq), frame.bytes)
+      frame.bytes = await keys.open(frame.key_name, frameEncryptionContext(room, frame.seq), frame.bytes)
   return frames
 }
 
 /**
  * SQL expression for the name of the key with which the organisation of file $1 encrypts its data; null if it has none
  */
-export const KEY_OF_ROOM =
+export const ROOM_KEY_NAME_SQL =
   '(SELECT d.name FROM data_keys d JOIN files f ON f.org_id = d.org_id WHERE f.key = $1)'
 
 /**
  * Returns the text to which the encryption of a change is bound: its file and number. So a stored change can't be
  * exchanged for another one unnoticed.
  */
-export const framePlace = (room: string, seq: number): string => `${room} ${seq}`
+export const frameEncryptionContext = (room: string, seq: number): string => `${room} ${seq}`
 
 /** Whether all changes after number `after` are still stored, up to the last one (`lastSeq`). */
-export async function reachesBack(db: Db, room: string, after: number, lastSeq: number): Promise<boolean> {
+export async function hasAllChangesSince(
+  db: Db,
+  room: string,
+  after: number,
+  lastSeq: number,
+): Promise<boolean> {
   if (after > lastSeq) return false
   const [{ n }] = await db.all<{ n: number }>(
     'SELECT COUNT(*) AS n FROM frames WHERE room = $1 AND seq > $2 AND seq <= $3',
@@ -73,13 +78,18 @@ export async function reachesBack(db: Db, room: string, after: number, lastSeq: 
  * Returns a fingerprint of a stored change, by which clients see whether their copy contains the same one. Returns
  * undefined if the change isn't stored any more.
  */
-export async function markOf(service: Parameters<typeof readFrames>[0], room: string, seq: number) {
-  const [frame] = await readFrames(service, room, seq - 1, seq, 0)
+export async function storedFrameFingerprint(
+  service: Parameters<typeof readStoredFrames>[0],
+  room: string,
+  seq: number,
+) {
+  const [frame] = await readStoredFrames(service, room, seq - 1, seq, 0)
   return frame && frameMark({ sessionID: frame.session, batch: frame.batch, message: frame.bytes })
 }
 
-export const downFrame = ({ seq, session, batch, bytes }: Omit<Frame, 'schema_sha1'>): Uint8Array =>
+export const encodeStoredFrame = ({ seq, session, batch, bytes }: Omit<Frame, 'schema_sha1'>): Uint8Array =>
   encodeChangeDown({ seq, sessionID: session, batch, message: bytes })
 
 /** Returns the message that tells clients in which schema the following changes are encoded. */
-export const schemaText = (sha1: string): string => JSON.stringify({ t: 'schema', sha1 } satisfies FromRoom)
+export const schemaMessage = (sha1: string): string =>
+  JSON.stringify({ t: 'schema', sha1 } satisfies FromRoom)

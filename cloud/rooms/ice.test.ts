@@ -2,14 +2,14 @@ import { createHmac } from 'node:crypto'
 import { expect, it } from 'vitest'
 import { readSettings } from '../settings.ts'
 import { startTestCloud } from '../testing/service.ts'
-import { iceFor } from './ice.ts'
+import { iceServersFor } from './ice.ts'
 
 it('creates a temporary password for the relay, and never sends its secret', async () => {
   const { ice } = readSettings({
     MIRELO_CLOUD_ICE: 'stun:a.example.com:3478, turn:se/cret@b.example.com:3478',
   })
   const cloud = await startTestCloud({ ice })
-  const [stun, turn] = iceFor(cloud.service, 'ada')
+  const [stun, turn] = iceServersFor(cloud.service, 'ada')
   await cloud.stop()
   expect(stun).toEqual({ urls: 'stun:a.example.com:3478' })
   const [ends, user] = turn.username?.split(':') ?? []

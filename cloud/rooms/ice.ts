@@ -14,7 +14,7 @@ export interface IceEntry {
  * Returns the servers for a user's audio calls. Relays transfer whole calls, so they require a password. It is derived
  * from the relay's secret for this user, and is valid for a week, because users leave files open for days.
  */
-export function iceFor({ settings, now }: Service, userId: string): IceEntry[] {
+export function iceServersFor({ settings, now }: Service, userId: string): IceEntry[] {
   return settings.ice.map(({ address, secret }) => {
     if (secret === null) return { urls: address }
     const username = `${Math.floor(now() / 1000) + WEEK_SECONDS}:${userId}`

@@ -1,11 +1,11 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import { CLOSE, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
-import { isEmpty, snapshotSeqOf } from '../files/snapshots.ts'
+import { hasNoSnapshot, snapshotSeqOf } from '../files/snapshots.ts'
 import type { Service } from '../service.ts'
-import { BAD, type Hello } from './door.ts'
-import { markOf, reachesBack } from './frames.ts'
-import { iceFor } from './ice.ts'
-import { endTooOld, type Replay } from './replay.ts'
+import { type Hello, PROTOCOL_ERROR_CODE } from './door.ts'
+import { hasAllChangesSince, storedFrameFingerprint } from './frames.ts'
+import { iceServersFor } from './ice.ts'
+import { disconnectOutdatedClient, type MissedChangesSender } from './replay.ts'
 import type { Room } from './room.ts'
 import type { Session } from './session.ts'
 
@@ -13,10 +13,10 @@ import type { Session } from './session.ts'
  * Admits a client to a room (a file's live session) and sends it the changes that it has missed. After that, the client
  * knows which of its own changes are stored, and can send the others again without storing anything twice.
  */
-export async function join(
+export async function admitClient(
   service: Service,
   session: Session,
-  replay: Replay,
+  replay: MissedChangesSender,
   reserveSessionId: () => Promise<number>,
   recheckRights: (sessions: Session[]) => Promise<void>,
 ): Promise<void> {
@@ -27,20 +27,20 @@ export async function join(
   if (hello.schema && !(await isSchemaStored(service, hello.schema))) {
     // Without the schema, other clients couldn't decode this client's changes.
     session.say({ t: 'error', code: 'unknown-schema', message: 'The service hasn’t got that schema' })
-    return room.end(session, BAD)
+    return room.end(session, PROTOCOL_ERROR_CODE)
   }
   closeOlderConnection(room, hello, session)
   // Wait until all received changes are stored, including those from an older connection of this client.
-  await room.settled()
+  await room.waitUntilStored()
 
   const { since } = hello
-  const last = await markOf(service, room.key, since)
+  const last = await storedFrameFingerprint(service, room.key, since)
   // A client may know a change before this room does, because merging a branch stores its change directly in the
   // database.
-  if (!(await reachesBack(service.db, room.key, since, room.head)))
-    return endTooOld(session, since > room.head && !last)
+  if (!(await hasAllChangesSince(service.db, room.key, since, room.head)))
+    return disconnectOutdatedClient(session, since > room.head && !last)
   const snapshotSeq = await snapshotSeqOf(service.db, room.key)
-  const lacksAll = room.head === 0 && snapshotSeq === 0 && (await isEmpty(service.db, room.key))
+  const lacksAll = room.head === 0 && snapshotSeq === 0 && (await hasNoSnapshot(service.db, room.key))
   const id = await reserveSessionId()
   if (session.ended) return
   if (room.closed) return room.end(session, CLOSE.moving)
@@ -71,7 +71,7 @@ export async function join(
     // Guests can only view files, so only users with an account get the servers for audio calls.
     ...(service.settings.ice.length > 0 &&
       !prototypeOnly &&
-      !session.sitter.guest && { ice: iceFor(service, session.sitter.userId) }),
+      !session.sitter.guest && { ice: iceServersFor(service, session.sitter.userId) }),
   })
   // The client now receives notifications of changed rights. Check for changes that happened before.
   await recheckRights([session])
@@ -81,7 +81,7 @@ export async function join(
   if (session.ended) return
   // Nothing can be stored between the last change that was sent and this line. So the client gets the next one as soon
   // as it is stored.
-  room.goLive(session)
+  room.startLiveUpdates(session)
   session.say({ t: 'ready' })
 }
 

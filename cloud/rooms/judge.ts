@@ -1,14 +1,14 @@
 import type { RoomLabel, RoomPolicy, RoomRole } from '../../src/shared/cloud/room.ts'
 import { accessOf } from '../access/access.ts'
-import { boundsOf } from '../access/bounds.ts'
+import { orgLimitsOf } from '../access/bounds.ts'
 import type { RightsScope } from '../access/revs.ts'
-import { callerOf } from '../accounts/sessions.ts'
-import { type Db, places } from '../engines/db.ts'
+import { authenticate } from '../accounts/sessions.ts'
+import { type Db, placeholders } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
 /** The user of a connection to a file, with the data by which the client has identified itself */
-export interface Sitter {
+export interface RoomUser {
   key: string
   /** Key of the file whose members apply: for a branch its main file */
   peopleKey: string
@@ -22,7 +22,7 @@ export interface Sitter {
   ip: string
 }
 
-export interface Judgement {
+export interface RoomRights {
   role: RoomRole
   /** Whether the user may only play the file's prototype */
   prototypeOnly: boolean
@@ -44,16 +44,16 @@ export interface Judgement {
   revs: ReadonlyMap<RightsScope, number>
 }
 
-export const scopesOf = ({ key, peopleKey, userId }: Sitter): RightsScope[] => [
+export const rightsScopesOf = ({ key, peopleKey, userId }: RoomUser): RightsScope[] => [
   ...new Set<RightsScope>([`file:${key}`, `file:${peopleKey}`, `user:${userId}`]),
 ]
 
 /** Determines what a user may do with an open file at this moment. Throws if they no longer have access. */
-export async function judge(service: Service, sitter: Sitter): Promise<Judgement> {
+export async function readRoomRights(service: Service, sitter: RoomUser): Promise<RoomRights> {
   const at = performance.now()
   // Read the counters first. If rights change during this check, the next commit notices it.
-  const revs = await readRevs(service.db, scopesOf(sitter))
-  const { user, guest, session } = await callerOf(service, sitter.token, sitter.ip)
+  const revs = await readRightsCounters(service.db, rightsScopesOf(sitter))
+  const { user, guest, session } = await authenticate(service, sitter.token, sitter.ip)
   const { file, rights, locked, mainTrashedAt } = await accessOf(
     service,
     { id: user.id, guest, ip: sitter.ip },
@@ -62,7 +62,7 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
   )
   if (locked) throw new Refusal('forbidden', 'This file is password protected')
   const link = rights.via.includes('link') ? file.link_expires_at : null
-  const bounds = await boundsOf(service.db, file, user.id)
+  const bounds = await orgLimitsOf(service.db, file, user.id)
   const { cursorChat, audio } = bounds?.settings ?? {}
   return {
     role: rights.role,
@@ -88,14 +88,17 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
  */
 const MAX_SCOPES_IN_QUERY = 512
 
-export async function readRevs(db: Db, scopes: readonly RightsScope[]): Promise<Map<RightsScope, number>> {
+export async function readRightsCounters(
+  db: Db,
+  scopes: readonly RightsScope[],
+): Promise<Map<RightsScope, number>> {
   const revs = new Map<RightsScope, number>()
   for (let at = 0; at < scopes.length; at += MAX_SCOPES_IN_QUERY) {
     const part = scopes.slice(at, at + MAX_SCOPES_IN_QUERY)
     const length = 2 ** Math.ceil(Math.log2(part.length))
     const asked = Array.from({ length }, (_, i) => part[i] ?? part[0])
     const rows = await db.all<{ scope: RightsScope; n: number }>(
-      `SELECT scope, n FROM revs WHERE scope IN ${places(length)}`,
+      `SELECT scope, n FROM revs WHERE scope IN ${placeholders(length)}`,
       asked,
     )
     for (const { scope, n } of rows) revs.set(scope, n)

@@ -2,17 +2,17 @@
  * Runs the requests about a file's room in order. All changes that the room received before a request are stored before
  * it runs.
  */
-export interface RoomLine {
+export interface RoomRequestQueue {
   /**
    * Runs a request when it is its turn. Don't call this within another request to the same room, because it would wait
    * for itself forever.
    */
   run<T>(key: string, work: () => Promise<T>): Promise<T>
   /** Sets the function that resolves when all changes received by a room are stored. The rooms call this once. */
-  storeFirst(store: (key: string) => Promise<void>): void
+  setBeforeRequest(store: (key: string) => Promise<void>): void
 }
 
-export function roomLine(): RoomLine {
+export function createRoomRequestQueue(): RoomRequestQueue {
   const last = new Map<string, Promise<unknown>>()
   let store: (key: string) => Promise<void> = async () => {}
   return {
@@ -26,7 +26,7 @@ export function roomLine(): RoomLine {
       last.set(key, done)
       return turn
     },
-    storeFirst(given) {
+    setBeforeRequest(given) {
       store = given
     },
   }

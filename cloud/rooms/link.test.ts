@@ -7,8 +7,8 @@ import { CloudClient } from '../../src/store/cloud/client.ts'
 import { type Disk, newDisk, openCopy } from '../../src/store/cloud/fixture.ts'
 import type { Socket, SocketEvents } from '../../src/store/cloud/link-host.ts'
 import { Schemas } from '../../src/store/cloud/schemas.ts'
-import { random } from '../secrets.ts'
-import { Hand } from '../testing/edits.ts'
+import { randomCharacters } from '../secrets.ts'
+import { RandomEditor } from '../testing/edits.ts'
 import { sleep } from '../testing/kills.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -62,12 +62,12 @@ it('keeps the application’s local copies identical despite interruptions and r
   const start = newDocumentMessage()
   await owner.call('PUT /files/:key/snapshot', { params, query: { seq: '0' }, bytes: encodeMessage(start) })
   const people: Person[] = ['owner', 'editor', 'stranger']
-  const copies = people.map((who) => open(newDisk(key, random(24)), who))
-  const hands = copies.map(({ disk }, i) => new Hand(i + 1, disk.table))
+  const copies = people.map((who) => open(newDisk(key, randomCharacters(24)), who))
+  const hands = copies.map(({ disk }, i) => new RandomEditor(i + 1, disk.table))
   for (let step = 0; step < 300; step++) {
     const i = Math.floor(Math.random() * copies.length)
     const copy = copies[i]!
-    await copy.edit(...hands[i]!.next())
+    await copy.edit(...hands[i]!.nextChange())
     if (Math.random() < 0.05) copy.cut()
     if (Math.random() < 0.02) {
       copy.link.stop()
@@ -105,7 +105,7 @@ it('stores a change once if two devices with copies of the same folder send it a
   const params = { key }
   const bytes = encodeMessage(newDocumentMessage())
   await owner.call('PUT /files/:key/snapshot', { params, query: { seq: '0' }, bytes })
-  const copies = [0, 1].map(() => open(newDisk(key, random(24)), 'owner'))
+  const copies = [0, 1].map(() => open(newDisk(key, randomCharacters(24)), 'owner'))
   const inStep = () => copies.map(({ link }) => [link.connection, link.pendingCount])
   await expect.poll(inStep).toEqual(copies.map(() => ['live', 0]))
   const rename = (name: string) => ({ nodeChanges: [{ guid: FIRST_PAGE_GUID, name }] })

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { openSqlite } from '../engines/sqlite.ts'
-import { joinNodes } from './nodes.ts'
+import { registerProcess } from './nodes.ts'
 
 it('takes over rooms from a process that crashed before the clock was set back', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-nodes-'))
@@ -14,10 +14,10 @@ it('takes over rooms from a process that crashed before the clock was set back',
   await enter('dead', Date.now() + hour)
   await enter('living', Date.now() + 9000)
   await db.all("INSERT INTO rooms (key, owner) VALUES ('a', 'dead'), ('b', 'living')")
-  const nodes = await joinNodes(Object.assign(db, { hold: async () => true }), 'own:1', 'k', () => {})
-  expect([await nodes.ownerOf('a'), await nodes.ownerOf('b')]).toEqual([null, 'living:1'])
+  const nodes = await registerProcess(Object.assign(db, { hold: async () => true }), 'own:1', 'k', () => {})
+  expect([await nodes.otherRoomOwner('a'), await nodes.otherRoomOwner('b')]).toEqual([null, 'living:1'])
   // A process with another master key couldn't verify what the others have signed.
-  await expect(joinNodes(db, 'odd:1', 'other', () => {})).rejects.toThrow('MIRELO_CLOUD_KEY')
+  await expect(registerProcess(db, 'odd:1', 'other', () => {})).rejects.toThrow('MIRELO_CLOUD_KEY')
   await nodes.stop()
   await db.close()
   await rm(folder, { recursive: true })

@@ -1,5 +1,5 @@
-import { type Db, one } from '../engines/db.ts'
-import { random } from '../secrets.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { randomCharacters } from '../secrets.ts'
 import { SettingError } from '../settings.ts'
 
 /** Time after which a silent process counts as dead, in ms */
@@ -15,39 +15,39 @@ const CHECK_INTERVAL_MS = 500
  * The processes of the service that share a database. Each room (a file's live session) belongs to one of them at a
  * time.
  */
-export interface Nodes {
+export interface ServiceProcesses {
   /** ID of this process, by which rooms name their owner */
   readonly id: string
   /** Whether no other process uses the database */
   readonly isAlone: boolean
   /** Whether this process is the one that runs background jobs. Only one process at a time does. */
-  leads(): boolean
+  runsBackgroundJobs(): boolean
   /**
    * Returns the service's time in ms. Tests can't change it through `/dev`, because it decides which processes are
    * alive.
    */
   clock(): number
   /** Returns the address of another living process that owns a room, or null if this process may take the room. */
-  ownerOf(key: string): Promise<string | null>
+  otherRoomOwner(key: string): Promise<string | null>
   /** Whether the process at this address is alive, as far as this process knows. */
-  lives(address: string): boolean
+  isAlive(address: string): boolean
   /** Calls `listener` after this process has been silent for so long that others may have taken its rooms. */
-  onWoken(listener: () => void): void
+  onResumed(listener: () => void): void
   /** Calls `listener` every half second. */
-  onLook(listener: () => void): void
+  onCheck(listener: () => void): void
   stop(): Promise<void>
 }
 
 /** Creates the `Nodes` object of a service that consists of a single process. */
-export const oneNode = (): Nodes => ({
-  id: random(12),
+export const createSingleProcess = (): ServiceProcesses => ({
+  id: randomCharacters(12),
   isAlone: true,
-  leads: () => true,
+  runsBackgroundJobs: () => true,
   clock: Date.now,
-  ownerOf: async () => null,
-  lives: () => true,
-  onWoken() {},
-  onLook() {},
+  otherRoomOwner: async () => null,
+  isAlive: () => true,
+  onResumed() {},
+  onCheck() {},
   stop: async () => {},
 })
 
@@ -61,13 +61,13 @@ interface NodeRow {
  * Registers this process with the others that share the database. `address` is where they can reach it, or null if it
  * must be the only one.
  */
-export async function joinNodes(
+export async function registerProcess(
   db: Db,
   address: string | null,
   keyName: string,
   say: (line: string) => void,
-): Promise<Nodes> {
-  const id = random(12)
+): Promise<ServiceProcesses> {
+  const id = randomCharacters(12)
   const woken: (() => void)[] = []
   const looks: (() => void)[] = []
   let distance = (await db.clock()) - Date.now()
@@ -89,7 +89,7 @@ export async function joinNodes(
     ])
 
   const end = Date.now() + MAX_START_WAIT_MS
-  while (!(await db.hold(address === null))) {
+  while (!(await db.reserve(address === null))) {
     if (Date.now() > end)
       throw new SettingError(
         'Another service works on this database already. Where several are to, each needs MIRELO_CLOUD_PEER.',
@@ -114,7 +114,7 @@ export async function joinNodes(
   async function renew() {
     distance = (await db.clock()) - Date.now()
     const now = clock()
-    const renewed = await one(
+    const renewed = await firstRow(
       db.all('UPDATE nodes SET alive_until = $1 WHERE id = $2 AND alive_until > $3 RETURNING id', [
         now + DEAD_AFTER_MS,
         id,
@@ -151,10 +151,10 @@ export async function joinNodes(
   return {
     id,
     isAlone: false,
-    leads: () => leading,
+    runsBackgroundJobs: () => leading,
     clock,
-    async ownerOf(key) {
-      const owner = await one(
+    async otherRoomOwner(key) {
+      const owner = await firstRow(
         db.all<NodeRow>(
           `SELECT n.id, n.address, n.alive_until FROM rooms r JOIN nodes n ON n.id = r.owner
            WHERE r.key = $1 AND n.id <> $2 AND n.alive_until > $3`,
@@ -165,9 +165,9 @@ export async function joinNodes(
       living.set(owner.address, Math.max(owner.alive_until, living.get(owner.address) ?? 0))
       return owner.address
     },
-    lives: (other) => (living.get(other) ?? 0) > clock(),
-    onWoken: (hear) => woken.push(hear),
-    onLook: (hear) => looks.push(hear),
+    isAlive: (other) => (living.get(other) ?? 0) > clock(),
+    onResumed: (hear) => woken.push(hear),
+    onCheck: (hear) => looks.push(hear),
     async stop() {
       clearInterval(renewal)
       clearInterval(looking)

@@ -17,24 +17,25 @@ export class Presence {
   constructor(readonly room: Room) {}
 
   set(session: Session, data: unknown): void {
-    const { looks } = session
+    const { hasFileOpen } = session
     session.presence = data
     // The client was connected in the background, and now its user opens the file. Meanwhile, others may have taken the
     // last places for editors or cursors. The client must then connect again to learn its new limits.
-    if (!looks && session.looks && !this.room.isSeated(session)) return this.room.end(session, CLOSE.moving)
+    if (!hasFileOpen && session.hasFileOpen && !this.room.areLimitsCurrent(session))
+      return this.room.end(session, CLOSE.moving)
     const observed = (data as { observing?: unknown } | null)?.observing
     for (const other of this.room.sessions)
       if (other.id === observed && other.cursorHidden) this.#show(other, 'observed')
     if (!session.cursorHidden) this.#send(session)
-    if (looks && !session.looks) this.room.makeWay(session)
+    if (hasFileOpen && !session.hasFileOpen) this.room.updateWaitingClients(session)
   }
 
-  forget(session: Session): void {
+  removeUser(session: Session): void {
     this.#changed.delete(session)
   }
 
-  showNext(): void {
-    const looking = [...this.room.sessions].filter(({ looks }) => looks)
+  assignFreeCursor(): void {
+    const looking = [...this.room.sessions].filter(({ hasFileOpen }) => hasFileOpen)
     if (looking.filter((session) => !session.cursorHidden).length >= COUNTS.cursors) return
     const next = looking.find((session) => session.cursorHidden)
     if (next) this.#show(next, 'left')
@@ -51,7 +52,10 @@ export class Presence {
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
       for (const each of this.#changed)
-        this.room.say({ t: 'presence', sessionID: each.id, data: each.presence }, (other) => other !== each)
+        this.room.broadcast(
+          { t: 'presence', sessionID: each.id, data: each.presence },
+          (other) => other !== each,
+        )
       this.#changed.clear()
     }, presenceIntervalFor(this.room.sessions.size))
   }

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { CLOSE } from '../../src/shared/cloud/room.ts'
 import type { Service } from '../service.ts'
-import { Replay } from './replay.ts'
+import { MissedChangesSender } from './replay.ts'
 import type { Session } from './session.ts'
 
 test('disconnects a client if changes that it needs were deleted while it waited', async () => {
   const kept = [5, 6].map((seq) => ({ seq, size: 1, session: 1, batch: 1, bytes: new Uint8Array(1) }))
-  const replay = new Replay({ db: { all: async () => kept } } as unknown as Service)
+  const replay = new MissedChangesSender({ db: { all: async () => kept } } as unknown as Service)
   const sent: number[] = []
   const ends: number[] = []
   const room = { key: 'a', head: 6, end: (_: unknown, code: number) => void ends.push(code) }

@@ -1,6 +1,6 @@
 import { CLOSE } from '../../src/shared/cloud/room.ts'
 import type { Service } from '../service.ts'
-import { readFrames } from './frames.ts'
+import { readStoredFrames } from './frames.ts'
 import type { Session } from './session.ts'
 
 /** Size of the pages in which clients get the changes that they have missed, in bytes */
@@ -18,7 +18,7 @@ const CHECK_INTERVAL_MS = 50
  * Disconnects a client whose local copy can't be updated with the stored changes. The client then loads the file again.
  * `isPast` means that the copy contains changes that the service never had or has lost.
  */
-export function endTooOld(session: Session, isPast = false): void {
+export function disconnectOutdatedClient(session: Session, isPast = false): void {
   session.say(
     isPast
       ? { t: 'error', code: 'parted', message: 'This copy has changes that the file lacks' }
@@ -31,7 +31,7 @@ export function endTooOld(session: Session, isPast = false): void {
  * Sends clients the changes that they have missed, page by page. A page uses memory until the client has received it.
  * So the number of pages is limited, and slow clients are disconnected if others wait.
  */
-export class Replay {
+export class MissedChangesSender {
   /** The pages that are being sent, the oldest first */
   readonly #pages = new Set<{ session: Session; since: number }>()
 
@@ -45,10 +45,10 @@ export class Replay {
     this.#pages.add(page)
     try {
       const { room } = session
-      const frames = await readFrames(this.service, room.key, session.at, room.head, PAGE_BYTES)
+      const frames = await readStoredFrames(this.service, room.key, session.at, room.head, PAGE_BYTES)
       if (session.ended) return
       // While the client waited, a new snapshot may have been stored, which deletes old changes.
-      if (frames[0]?.seq !== session.at + 1) return endTooOld(session)
+      if (frames[0]?.seq !== session.at + 1) return disconnectOutdatedClient(session)
       for (const frame of frames) session.sendFrame(frame)
       await session.drained()
     } finally {

@@ -1,8 +1,8 @@
 import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { FromRoom, RestJob, RestPart, ToRoom } from '../../src/shared/cloud/room.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
-import { Shares } from '../shares.ts'
+import { randomCharacters } from '../secrets.ts'
+import { SharedCapacity } from '../shares.ts'
 
 /** How long an editor may take to respond, and again for each part that it uploads, in ms */
 const RESPONSE_TIMEOUT_MS = 20_000
@@ -14,7 +14,7 @@ const CHECK_INTERVAL_MS = 200
 const MAX_STORED_BYTES = 8 * SIZES.restPart
 
 /** One part of an editor's response, which was uploaded and stored */
-export interface StoredPart extends RestPart {
+export interface StoredResponsePart extends RestPart {
   object: string
 }
 
@@ -39,7 +39,7 @@ interface PendingJob {
   to: EditorConnection
   parts: Map<string, UploadedPart>
   renew: () => void
-  answer: (parts: StoredPart[]) => void
+  answer: (parts: StoredResponsePart[]) => void
   /**
    * Ends the request with an error. If it is null, this editor can't respond any more, and another one may be asked.
    */
@@ -56,10 +56,10 @@ const noEditorError = () =>
  * file open computes each response. Only clients of users who may edit the file are asked, because others could return
  * made-up data.
  */
-export class RestJobs {
+export class EditorRequests {
   readonly #pendingJobs = new Map<string, PendingJob>()
-  readonly #answers = new Map<string, Promise<StoredPart[]>>()
-  readonly #room = new Shares(MAX_STORED_BYTES)
+  readonly #answers = new Map<string, Promise<StoredResponsePart[]>>()
+  readonly #room = new SharedCapacity(MAX_STORED_BYTES)
   /** Stored parts by ID, each with a function that releases its reserved space */
   readonly #storedParts = new Map<string, () => void>()
   /** Returns the clients that have a file open. `openRooms` sets this function. */
@@ -67,7 +67,7 @@ export class RestJobs {
 
   readonly #summoned = new Map<string, Promise<void>>()
   /** How long to wait for a device of the owner, in ms. With 0, none is asked to open the file. */
-  patience = OPEN_TIMEOUT_MS
+  openTimeoutMs = OPEN_TIMEOUT_MS
 
   /**
    * `deletePart` deletes a stored object that is no longer needed. `summon` asks a device of the file's owner to open the
@@ -82,7 +82,7 @@ export class RestJobs {
    * Returns the response to a request. `fileState` identifies the current state of the file. For an hour, the same request
    * for the same state gets the same response.
    */
-  ask(key: string, job: RestJob, fileState: string): Promise<StoredPart[]> {
+  ask(key: string, job: RestJob, fileState: string): Promise<StoredResponsePart[]> {
     if (job.kind === 'variables_post') return this.#compute(key, job, 1)
     const name = JSON.stringify([key, fileState, job])
     const known = this.#answers.get(name)
@@ -105,7 +105,7 @@ export class RestJobs {
     return able.find(({ hello }) => !hello.helper) ?? able[0]
   }
 
-  async #compute(key: string, job: RestJob, tries: number): Promise<StoredPart[]> {
+  async #compute(key: string, job: RestJob, tries: number): Promise<StoredResponsePart[]> {
     const tried = new Set<EditorConnection>()
     for (; tries > 0; tries--) {
       if (!this.#nextEditor(key, tried)) await this.#waitForEditor(key, tried)
@@ -124,9 +124,9 @@ export class RestJobs {
    */
   #waitForEditor(key: string, tried: Set<EditorConnection>): Promise<void> {
     const known = this.#summoned.get(key)
-    if (known || this.patience === 0) return known ?? Promise.resolve()
+    if (known || this.openTimeoutMs === 0) return known ?? Promise.resolve()
     this.summon(key)
-    const end = performance.now() + this.patience
+    const end = performance.now() + this.openTimeoutMs
     const fetched = (async () => {
       while (!this.#nextEditor(key, tried) && performance.now() < end)
         await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS).unref())
@@ -135,8 +135,8 @@ export class RestJobs {
     return fetched
   }
 
-  #sendToEditor(key: string, to: EditorConnection, job: RestJob): Promise<StoredPart[] | null> {
-    const id = random(20)
+  #sendToEditor(key: string, to: EditorConnection, job: RestJob): Promise<StoredResponsePart[] | null> {
+    const id = randomCharacters(20)
     return new Promise((done, failed) => {
       let timer: NodeJS.Timeout
       const end = () => {
@@ -173,7 +173,12 @@ export class RestJobs {
    * Reserves space for a part that an editor is about to upload. Throws if this session wasn't asked for the response,
    * or if there is no space. Returns a function that releases the space if the upload fails.
    */
-  expect(id: string, file: { key: string; owner_id: string }, signInId: string, size: number): () => void {
+  reservePart(
+    id: string,
+    file: { key: string; owner_id: string },
+    signInId: string,
+    size: number,
+  ): () => void {
     const given = this.#pendingJobs.get(id)
     if (given?.key !== file.key || given.to.sitter.signInId !== signInId) throw notFound()
     // The space counts for the file's owner, whoever requests or computes responses. So the files of one account can't
@@ -184,7 +189,7 @@ export class RestJobs {
     return free
   }
 
-  keep(id: string, name: string, received: UploadedPart, release: () => void): void {
+  addUploadedPart(id: string, name: string, received: UploadedPart, release: () => void): void {
     const given = this.#pendingJobs.get(id)
     this.#storedParts.set(received.id, release)
     if (!given) {
@@ -207,7 +212,7 @@ export class RestJobs {
     this.drop(id)
   }
 
-  hear(from: EditorConnection, message: JobResultMessage): void {
+  handleResult(from: EditorConnection, message: JobResultMessage): void {
     const given = this.#pendingJobs.get(message.id)
     if (!given || !isSameClient(given.to, from)) return
     if (message.t === 'rest-job-failed') return given.fail(toRefusal(String(message.err)))

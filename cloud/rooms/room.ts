@@ -1,11 +1,11 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import { CLOSE, type FromRoom, frameMark } from '../../src/shared/cloud/room.ts'
-import { downFrame, type Frame } from './frames.ts'
+import { encodeStoredFrame, type Frame } from './frames.ts'
 import { Presence } from './presence.ts'
 import type { Session } from './session.ts'
 
 /** A received change that isn't stored yet */
-export interface Change {
+export interface PendingChange {
   /** Number of the change in the order in which the room has received them */
   n: number
   from: Session
@@ -45,11 +45,11 @@ export class Room {
   readonly copies = new Map<string, Session>()
   readonly presence = new Presence(this)
   /** Received changes for the next transactions */
-  waiting: Change[] = []
+  waiting: PendingChange[] = []
   /** Changes that are being stored in the database */
-  storing: Change[] = []
+  storing: PendingChange[] = []
   /** Number of clients that are being admitted */
-  joining = 0
+  joiningCount = 0
   /** Whether another process, or another `Room` object, owns the file now */
   closed = false
   /** When the room was last in use, as `performance.now()` */
@@ -58,7 +58,7 @@ export class Room {
   touchedAt = Number.NEGATIVE_INFINITY
   #read = 0
   /** The last received changes by their content, the oldest first */
-  readonly #remembered = new Map<string, Pick<Change, 'n'> & { session: number }>()
+  readonly #remembered = new Map<string, Pick<PendingChange, 'n'> & { session: number }>()
   #settling: { upTo: number; done: () => void }[] = []
 
   constructor(
@@ -71,13 +71,13 @@ export class Room {
   ) {}
 
   get isIdle(): boolean {
-    return this.sessions.size + this.joining + this.waiting.length + this.storing.length === 0
+    return this.sessions.size + this.joiningCount + this.waiting.length + this.storing.length === 0
   }
 
   /**
    * From now on, sends each change to a client as soon as it is stored. The client must have received all earlier ones.
    */
-  goLive(session: Session): void {
+  startLiveUpdates(session: Session): void {
     session.live = true
     session.upTo = this.#firstUnsettled - 1
   }
@@ -108,14 +108,14 @@ export class Room {
   }
 
   /** Resolves when all changes that were received until now are stored or refused. */
-  settled(): Promise<void> {
+  waitUntilStored(): Promise<void> {
     return new Promise((done) => {
       this.#settling.push({ upTo: this.#read, done })
-      this.settle()
+      this.resolveWaiting()
     })
   }
 
-  settle(): void {
+  resolveWaiting(): void {
     const first = this.#firstUnsettled
     const done = this.#settling.filter(({ upTo }) => upTo < first)
     this.#settling = this.#settling.filter(({ upTo }) => upTo >= first)
@@ -125,18 +125,18 @@ export class Room {
   /**
    * Sends stored changes to all clients, in order. For the clients that have made them, this is the acknowledgement.
    */
-  tellStored(frames: readonly Frame[]): void {
+  sendStoredChanges(frames: readonly Frame[]): void {
     for (const frame of frames) {
-      const bytes = downFrame(frame)
+      const bytes = encodeStoredFrame(frame)
       this.head = frame.seq
       for (const session of this.sessions) if (session.live) session.sendFrame(frame, bytes)
     }
   }
 
-  say(message: FromRoom, isReceiver: (session: Session) => boolean = () => true): void {
+  broadcast(message: FromRoom, isReceiver: (session: Session) => boolean = () => true): void {
     const text = Buffer.from(JSON.stringify(message))
     for (const session of this.sessions)
-      if (session.mayHear(message) && isReceiver(session)) session.sendText(text)
+      if (session.canReceive(message) && isReceiver(session)) session.sendText(text)
   }
 
   /**
@@ -151,7 +151,7 @@ export class Room {
     session.joinedAt = performance.now()
     session.color = USER_COLORS.find((color) => uses(color) === least) ?? USER_COLORS[0]
     Object.assign(session, this.#limitsFor(session))
-    this.say({ t: 'peer-joined', peer: session.peer })
+    this.broadcast({ t: 'peer-joined', peer: session.peer })
     this.sessions.add(session)
   }
 
@@ -160,7 +160,7 @@ export class Room {
    * that only synchronise their copy in the background don't count.
    */
   #limitsFor(session: Session): Pick<Session, 'limited' | 'cursorHidden'> {
-    const others = [...this.sessions].filter((other) => other !== session && other.looks)
+    const others = [...this.sessions].filter((other) => other !== session && other.hasFileOpen)
     return {
       // The limit doesn't apply to the file's owner.
       limited:
@@ -171,23 +171,23 @@ export class Room {
   }
 
   /** Whether the limits that a client was told when it connected still apply. */
-  isSeated(session: Session): boolean {
+  areLimitsCurrent(session: Session): boolean {
     const { limited, cursorHidden } = this.#limitsFor(session)
     return limited === session.limited && cursorHidden === session.cursorHidden
   }
 
-  leave(session: Session): void {
+  removeClient(session: Session): void {
     const { copy } = session.hello
     if (copy && this.copies.get(copy) === session) this.copies.delete(copy)
     if (!this.sessions.delete(session)) return
-    this.say({ t: 'peer-left', sessionID: session.id })
-    this.presence.forget(session)
-    this.makeWay(session)
+    this.broadcast({ t: 'peer-left', sessionID: session.id })
+    this.presence.removeUser(session)
+    this.updateWaitingClients(session)
   }
 
   /** Lets a waiting user edit or show their cursor, after another user has closed the file. */
-  makeWay({ role }: Session): void {
-    this.presence.showNext()
+  updateWaitingClients({ role }: Session): void {
+    this.presence.assignFreeCursor()
     if (role === 'viewer') return
     // Sets keep the order in which clients were added. The one that has waited longest connects again, and may then
     // edit.
@@ -197,14 +197,14 @@ export class Room {
 
   end(session: Session, code: number): void {
     session.end(code)
-    this.leave(session)
+    this.removeClient(session)
   }
 
   /** Disconnects a client that may no longer write. Its changes that aren't stored yet are discarded. */
-  refuse(session: Session, code: number): void {
+  disconnectWithoutRights(session: Session, code: number): void {
     session.refused = true
     this.waiting = this.waiting.filter(({ from }) => from !== session)
     this.end(session, code)
-    this.settle()
+    this.resolveWaiting()
   }
 }

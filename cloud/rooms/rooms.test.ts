@@ -11,15 +11,15 @@ import {
 } from '../../src/shared/cloud/room.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { encodeMessage, FIRST_PAGE_GUID, type Message } from '../../src/shared/schema/index.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
+import { markRightsChanged, recheckRights } from '../access/revs.ts'
 import { startService } from '../start.ts'
-import { CopyLink, newDisk } from '../testing/copy.ts'
-import { compare, settled, sleep } from '../testing/kills.ts'
-import { organisation } from '../testing/organisation.ts'
+import { createClientDisk, SimulatedClient } from '../testing/copy.ts'
+import { findDifferences, sleep, waitUntilSynchronised } from '../testing/kills.ts'
+import { createTestOrganisation } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
-const links: CopyLink[] = []
+const links: SimulatedClient[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
 })
@@ -44,8 +44,8 @@ async function createFileWithContent(columns?: Record<string, string | number | 
   return key
 }
 
-function open(key: string, who: Person, disk = newDisk(newDocumentMessage()), more = '') {
-  const link = new CopyLink(disk, () => address(key, who, more))
+function open(key: string, who: Person, disk = createClientDisk(newDocumentMessage()), more = '') {
+  const link = new SimulatedClient(disk, () => address(key, who, more))
   links.push(link)
   return { disk, link }
 }
@@ -56,12 +56,12 @@ const rename = (name: string): Message => ({
 })
 
 const expectSameContent = async (key: string, ...copies: ReturnType<typeof open>[]) => {
-  await settled(copies)
+  await waitUntilSynchronised(copies)
   const ask = (path: string) =>
     fetch(cloud.service.origin + path, { headers: { authorization: `Bearer ${cloud.people.owner.token}` } })
   expect(copies.flatMap(({ link }) => link.problems)).toEqual([])
   expect(copies.map(({ disk }) => disk.waiting.length)).toEqual(copies.map(() => 0))
-  expect(await compare(ask, key, newDocumentMessage(), copies)).toEqual([])
+  expect(await findDifferences(ask, key, newDocumentMessage(), copies)).toEqual([])
 }
 
 const nameIn = ({ disk }: ReturnType<typeof open>) => disk.table.get(FIRST_PAGE_GUID)?.name
@@ -121,7 +121,7 @@ it('sends the organisation’s rules for collaboration, also when they change', 
 it('sends changes to all clients in the same order, and missed ones when a client connects again', async () => {
   const key = await createFileWithContent()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
-  await settled([ada, ben])
+  await waitUntilSynchronised([ada, ben])
   ada.link.edit(rename('ada'))
   ben.link.edit(rename('ben'))
   await expectSameContent(key, ada, ben)
@@ -135,7 +135,7 @@ it('sends changes to all clients in the same order, and missed ones when a clien
 it('never stores a change twice, even if it is being stored or arrives late', async () => {
   const key = await createFileWithContent()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
-  await settled([ada, ben])
+  await waitUntilSynchronised([ada, ben])
   const fast = delayTransactions(200)
   ada.link.edit(rename('once'))
   await sleep(50)
@@ -172,7 +172,7 @@ it('never stores a change twice, even if it is being stored or arrives late', as
 it('stores nothing after another process has taken the room, and can take it back', async () => {
   const key = await createFileWithContent()
   const ada = open(key, 'owner')
-  await settled([ada])
+  await waitUntilSynchronised([ada])
   await cloud.service.db.all('UPDATE rooms SET epoch = epoch + 1 WHERE key = $1', [key])
   ada.link.edit(rename('mine'))
   await expectSameContent(key, ada)
@@ -182,7 +182,7 @@ it('stores nothing after another process has taken the room, and can take it bac
 it('reports a full disk, and stores all changes when there is space again', async () => {
   const key = await createFileWithContent()
   const [ada, ben] = [open(key, 'owner'), open(key, 'viewer')]
-  await settled([ada, ben])
+  await waitUntilSynchronised([ada, ben])
   await cloud.call(null, 'POST /dev/fault', { body: { full: true } })
   for (let i = 0; i < 40; i++) ada.link.edit(rename(`${i} ${'x'.repeat(20_000)}`))
   while (!ada.link.closes.includes(CLOSE.full)) await sleep(10)
@@ -196,10 +196,10 @@ it('neither accepts nor sends changes after a user has lost access', async () =>
   const key = await createFileWithContent({ link_access: 'editor' })
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   const eve = open(key, 'stranger')
-  await settled([ada, ben, eve])
+  await waitUntilSynchronised([ada, ben, eve])
   const { db } = cloud.service
   const change = (sql: string) =>
-    db.tx(async (t) => [await t.all(sql, [key]), await raiseRights(t, `file:${key}`)])
+    db.tx(async (t) => [await t.all(sql, [key]), await markRightsChanged(t, `file:${key}`)])
 
   // Nobody is notified of the changed rights here. The service notices them when it stores the next change.
   await change("UPDATE files SET link_access = 'none' WHERE key = $1")
@@ -211,7 +211,7 @@ it('neither accepts nor sends changes after a user has lost access', async () =>
   ])
 
   await change("UPDATE members SET role = 'viewer' WHERE file_key = $1 AND role = 'editor'")
-  tellRights(cloud.service, `file:${key}`)
+  recheckRights(cloud.service, `file:${key}`)
   while (ben.link.closes.length === 0) await sleep(10)
   expect(ben.link.closes).toEqual([CLOSE.access])
   ada.link.edit(rename('ada'))
@@ -228,7 +228,7 @@ it('neither accepts nor sends changes after a user has lost access', async () =>
     body: { password: 'open sesame' },
   })
   const mal = open(linked, 'stranger', undefined, `&pass=${unlocked.json.pass}`)
-  await settled([mal])
+  await waitUntilSynchronised([mal])
   await link('other words')
   while (mal.link.closes.length < 2) await sleep(10)
   expect(mal.link.closes.slice(0, 2)).toEqual([CLOSE.access, CLOSE.access])
@@ -241,7 +241,7 @@ it('neither accepts nor sends changes after a user has lost access', async () =>
 it('disconnects users when their link or guest access expires, even if they only view the file', async () => {
   const end = cloud.service.now() + 60_000
   const key = await createFileWithContent({ link_access: 'editor', link_expires_at: end })
-  const { org, project } = await organisation(cloud)
+  const { org, project } = await createTestOrganisation(cloud)
   const inTeam = await createFileWithContent({ org_id: org, folder_id: project })
   await cloud.service.db.all("UPDATE org_people SET expires_at = $2 WHERE org_id = $1 AND role = 'guest'", [
     org,
@@ -249,7 +249,7 @@ it('disconnects users when their link or guest access expires, even if they only
   ])
   const [ada, eve, guest] = [open(key, 'owner'), open(key, 'stranger'), open(key, 'guest')]
   const invited = open(inTeam, 'stranger')
-  await settled([ada, eve, guest, invited])
+  await waitUntilSynchronised([ada, eve, guest, invited])
   cloud.service.faults.ahead += 60_000
   eve.link.edit(rename('too late'))
   const outside = [eve, guest, invited].map(({ link }) => link.closes)
@@ -266,7 +266,7 @@ it('counts changes as storage of the file’s owner, and stores them when there 
   const before = await used()
   cloud.service.faults.quota = { storage_bytes: 10 }
   const ben = open(key, 'editor')
-  await settled([ben])
+  await waitUntilSynchronised([ben])
   ben.link.edit(rename('n'.repeat(10_000)))
   while (!ben.link.closes.includes(CLOSE.full)) await sleep(10)
   expect(ben.link.said).toContainEqual(expect.objectContaining({ t: 'error', code: 'quota_exceeded' }))
@@ -320,16 +320,16 @@ it('refuses invalid clients and messages, and says why', async () => {
 it('shows users what others do, and lets only 100 of them edit', async () => {
   const key = await createFileWithContent()
   const first = open(key, 'owner')
-  await settled([first])
+  await waitUntilSynchronised([first])
   first.link.say({ t: 'presence', data: { cursor: { x: 1, y: 2 } } })
   await sleep(100)
   // Clients that only synchronise their copy in the background don't count for the limit of editors.
   const idle = Array.from({ length: COUNTS.editors }, () => open(key, 'editor'))
-  await settled(idle)
+  await waitUntilSynchronised(idle)
   const others: typeof idle = []
   while (others.length < COUNTS.editors) {
     const other = open(key, 'editor')
-    await settled([other])
+    await waitUntilSynchronised([other])
     other.link.say({ t: 'presence', data: {} })
     others.push(other)
   }
@@ -363,7 +363,7 @@ it('shows users what others do, and lets only 100 of them edit', async () => {
 
   first.link.stop()
   while (!waiting.link.closes.includes(CLOSE.moving)) await sleep(10)
-  await settled([waiting])
+  await waitUntilSynchronised([waiting])
   expect(waiting.link.said.findLast((each) => each.t === 'welcome')).not.toHaveProperty('limited')
 })
 
@@ -372,14 +372,14 @@ it('separates users who may only play the prototype from all others', async () =
   const body = { email: 'stranger@example.com' }
   await cloud.call('owner', 'PUT /files/:key/prototype-members', { params: { key }, body })
   const [ada, eve] = [open(key, 'owner'), open(key, 'stranger')]
-  await settled([ada, eve])
+  await waitUntilSynchronised([ada, eve])
   const numberOf = ({ link }: typeof ada) => link.said.find((each) => each.t === 'welcome')!.sessionID
   ada.link.say({ t: 'signal', to: numberOf(eve), data: 'psst' })
   ada.link.say({ t: 'presence', data: 'here' })
   eve.link.say({ t: 'signal', to: numberOf(ada), data: 'hey' })
   eve.link.say({ t: 'presence', data: 'there' })
   const ben = open(key, 'editor')
-  await settled([ben])
+  await waitUntilSynchronised([ben])
   ben.link.say({ t: 'signal', to: numberOf(ada), data: 'last' })
   await expect.poll(() => JSON.stringify(ada.link.said)).toContain('last')
   await cloud.call('owner', 'PATCH /files/:key', { params: { key }, body: { name: 'Shop' } })
@@ -413,7 +413,7 @@ it('admits the owner although the file is full of guests', async () => {
 it('serves other users while one sends too many messages or opens too many connections', async () => {
   const key = await createFileWithContent()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
-  await settled([ada, ben])
+  await waitUntilSynchronised([ada, ben])
   const from = performance.now()
   for (let i = 0; i < 3000; i++) ben.link.say({ t: 'presence', data: i })
   ada.link.edit(rename('calm'))
@@ -444,7 +444,7 @@ it('closes the files of a suspended account, and stores waiting changes when it 
   await cloud.service.db.all('UPDATE users SET operator = 1 WHERE id = $1', [owner.id])
   const key = await createFileWithContent({ owner_id: stranger.id, link_access: 'editor' })
   const ben = open(key, 'editor')
-  await settled([ben])
+  await waitUntilSynchronised([ben])
   const account = { params: { id: stranger.id } }
   await cloud.call('owner', 'POST /operator/accounts/:id/suspend', account)
   ben.link.edit(rename('meanwhile'))
@@ -480,7 +480,7 @@ it('survives invalid and interrupted connection attempts', async () => {
 it('disconnects all clients when it stops, and continues after a restart', async () => {
   const key = await createFileWithContent()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
-  await settled([ada, ben])
+  await waitUntilSynchronised([ada, ben])
   ada.link.edit(rename('before'))
   await sleep(1)
   const { settings, origin } = cloud.service

@@ -2,20 +2,25 @@ import type { Server } from 'node:http'
 import { isDeepStrictEqual } from 'node:util'
 import type { WebSocket } from 'ws'
 import { CLOSE, decodeChangeUp, ROOM_TIMES, type ToRoom } from '../../src/shared/cloud/room.ts'
-import { peopleKeyOf } from '../access/access.ts'
+import { mainFileKeyOf } from '../access/access.ts'
 import { onRoomNotice } from '../access/notices.ts'
-import { callerOf } from '../accounts/sessions.ts'
-import { DbError, one } from '../engines/db.ts'
-import { callerAddress } from '../http/caller-address.ts'
-import { minuteLimits } from '../http/rates.ts'
+import { authenticate } from '../accounts/sessions.ts'
+import { DbError, firstRow } from '../engines/db.ts'
+import { clientIpOf } from '../http/caller-address.ts'
+import { createMinuteLimits } from '../http/rates.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { Committer } from './commit.ts'
-import { BAD, badFrame, openDoor, type Visit } from './door.ts'
-import { KEY_OF_ROOM, readFrames } from './frames.ts'
-import { join } from './join.ts'
-import { judge, type Sitter, scopesOf } from './judge.ts'
-import { Replay } from './replay.ts'
+import { ChangeCommitter } from './commit.ts'
+import {
+  acceptFileSockets,
+  disconnectInvalidClient,
+  type PendingConnection,
+  PROTOCOL_ERROR_CODE,
+} from './door.ts'
+import { ROOM_KEY_NAME_SQL, readStoredFrames } from './frames.ts'
+import { admitClient } from './join.ts'
+import { type RoomUser, readRoomRights, rightsScopesOf } from './judge.ts'
+import { MissedChangesSender } from './replay.ts'
 import { Room } from './room.ts'
 import { Session } from './session.ts'
 
@@ -46,37 +51,37 @@ const CLOSE_TIMEOUT_MS = 1000
  * Accepts connections to files, and stores and distributes what users change. A room is the live session of a file, and
  * belongs to one process.
  */
-export function openRooms(service: Service, server: Server): { stop(): Promise<void> } {
+export function startRooms(service: Service, server: Server): { stop(): Promise<void> } {
   const { db, nodes } = service
   const open = new Map<string, Room>()
   const opening = new Map<string, Promise<Room | null>>()
   const sockets = new Map<string, number>()
-  const perMinute = minuteLimits()
-  const replay = new Replay(service)
+  const perMinute = createMinuteLimits()
+  const replay = new MissedChangesSender(service)
   let closing = false
 
-  const committer = new Committer(service, { judgeAnew: recheckRights, lost: closeLostRoom })
+  const committer = new ChangeCommitter(service, { recheckRights: recheckRights, lost: closeLostRoom })
   const { passing, settings } = service
-  const door = openDoor(
+  const door = acceptFileSockets(
     server,
     passing,
-    (call) => callerAddress(call, settings.proxies, passing),
+    (call) => clientIpOf(call, settings.proxies, passing),
     (visit) => {
       admitConnection(visit).catch((error) => disconnectWithError(visit.socket, error))
     },
   )
-  service.line.storeFirst(async (key) => {
+  service.line.setBeforeRequest(async (key) => {
     // If there are other processes, this one must own the room before it runs a request about the file.
     const room = open.get(key) ?? (nodes.isAlone ? null : await takeRoomOnce(key))
     if (room) room.usedAt = performance.now()
-    return room?.settled()
+    return room?.waitUntilStored()
   })
   service.jobs.sessionsOf = (key) => open.get(key)?.sessions ?? []
 
-  async function admitConnection(visit: Visit) {
+  async function admitConnection(visit: PendingConnection) {
     if (closing) return visit.socket.close(CLOSE.moving)
     const { key, token, pass, socket } = visit
-    const { user, guest, session: signIn } = await callerOf(service, token, visit.ip)
+    const { user, guest, session: signIn } = await authenticate(service, token, visit.ip)
     const count = (sockets.get(user.id) ?? 0) + 1
     if (count > MAX_SOCKETS_PER_USER) throw new Refusal('rate_limited', 'Too many open files')
     sockets.set(user.id, count)
@@ -88,10 +93,10 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     if (service.faults.limits) await perMinute('hello', user.id)
 
     const hello = await visit.hello
-    if (!hello) return badFrame(socket)
-    const sitter: Sitter = {
+    if (!hello) return disconnectInvalidClient(socket)
+    const sitter: RoomUser = {
       key,
-      peopleKey: await peopleKeyOf(db, key),
+      peopleKey: await mainFileKeyOf(db, key),
       token,
       pass,
       userId: user.id,
@@ -100,14 +105,14 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       name: user.name,
       ip: visit.ip,
     }
-    const judged = await judge(service, sitter)
+    const judged = await readRoomRights(service, sitter)
     const room = await requireRoom(key)
-    room.joining++
+    room.joiningCount++
     const session = new Session(socket, room, sitter, hello, judged)
     socket.once('close', () => {
       session.ended = true
       session.live = false
-      room.leave(session)
+      room.removeClient(session)
       service.jobs.left(session)
     })
     if (socket.readyState !== socket.OPEN) session.ended = true
@@ -116,11 +121,11 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     }
     visit.hear = (message) => handleMessage(session, message)
     try {
-      await join(service, session, replay, () => reserveSessionId(room), recheckRights)
+      await admitClient(service, session, replay, () => reserveSessionId(room), recheckRights)
     } catch (error) {
-      room.refuse(session, sendDisconnectReason(socket, error))
+      room.disconnectWithoutRights(session, sendDisconnectReason(socket, error))
     } finally {
-      room.joining--
+      room.joiningCount--
     }
   }
 
@@ -131,9 +136,9 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       session.count('bytes', message.length)
       const change = session.live ? decodeChangeUp(message) : null
       if (!change) {
-        badFrame(session.socket)
-        room.end(session, BAD)
-      } else if (session.role === 'viewer') room.refuse(session, CLOSE.access)
+        disconnectInvalidClient(session.socket)
+        room.end(session, PROTOCOL_ERROR_CODE)
+      } else if (session.role === 'viewer') room.disconnectWithoutRights(session, CLOSE.access)
       // Copy the change, because the buffer in which it arrived may be much larger.
       else committer.take(session, change.batch, new Uint8Array(change.message))
     } else if (!room.sessions.has(session) || session.judged.prototypeOnly) return
@@ -141,10 +146,10 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       session.count('presence', 1)
       room.presence.set(session, message.data)
     } else if (message.t === 'rest-job-done' || message.t === 'rest-job-failed')
-      service.jobs.hear(session, message)
+      service.jobs.handleResult(session, message)
     else if (message.t === 'signal') {
       session.count('signal', 1)
-      room.say({ t: 'signal', from: session.id, data: message.data }, ({ id }) => id === message.to)
+      room.broadcast({ t: 'signal', from: session.id, data: message.data }, ({ id }) => id === message.to)
     }
   }
 
@@ -168,10 +173,10 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
    * numbers it has given since. If it gave one again, a client would mistake another client's changes for its own.
    */
   async function takeRoom(key: string): Promise<Room | null> {
-    const mine = await one(
+    const mine = await firstRow(
       db.all<{ epoch: number; head: number; next_session: number }>(
         `INSERT INTO rooms (key, owner, epoch, next_session, key_name)
-         SELECT key, $2, 1, $3, ${KEY_OF_ROOM} FROM files WHERE key = $1
+         SELECT key, $2, 1, $3, ${ROOM_KEY_NAME_SQL} FROM files WHERE key = $1
          ON CONFLICT (key) DO UPDATE SET owner = $2, epoch = rooms.epoch + 1,
            next_session = CASE WHEN rooms.next_session < $6 THEN $6 ELSE rooms.next_session END + $4
          WHERE rooms.owner IS NULL OR rooms.owner = $2
@@ -194,7 +199,8 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       return room
     }
     // Another process was faster. When the client tries again, it is forwarded there.
-    if (await nodes.ownerOf(key)) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
+    if (await nodes.otherRoomOwner(key))
+      throw new Refusal('busy', 'The server is busy. Try again in a moment.')
     return null
   }
 
@@ -229,13 +235,13 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
    */
   async function closeLostRooms() {
     for (const room of [...open.values()]) {
-      const now = await one(
+      const now = await firstRow(
         db.all<{ epoch: number }>('SELECT epoch FROM rooms WHERE key = $1', [room.key]).catch(() => []),
       )
       if (now?.epoch !== room.epoch) closeLostRoom(room)
     }
   }
-  nodes.onWoken(() => void closeLostRooms())
+  nodes.onResumed(() => void closeLostRooms())
 
   function closeLostRoom(room: Room) {
     closeRoom(room)
@@ -250,8 +256,9 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
   async function sendMergedChange(key: string) {
     const room = open.get(key)
     if (!room) return
-    const frames = await readFrames(service, key, room.head, Number.MAX_SAFE_INTEGER, 0)
-    if (!room.closed && room.storing.length === 0 && frames[0]?.seq === room.head + 1) room.tellStored(frames)
+    const frames = await readStoredFrames(service, key, room.head, Number.MAX_SAFE_INTEGER, 0)
+    if (!room.closed && room.storing.length === 0 && frames[0]?.seq === room.head + 1)
+      room.sendStoredChanges(frames)
   }
 
   /**
@@ -262,17 +269,17 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     await Promise.all(
       [...sessions].map(async (session) => {
         try {
-          const judged = await judge(service, session.sitter)
+          const judged = await readRoomRights(service, session.sitter)
           const { role, prototypeOnly, canExport, policy, label } = session.judged
           const isSame =
             judged.role === role && judged.prototypeOnly === prototypeOnly && judged.canExport === canExport
-          if (!isSame) return session.room.refuse(session, CLOSE.access)
+          if (!isSame) return session.room.disconnectWithoutRights(session, CLOSE.access)
           session.judged = judged
           if (judged.policy?.cursorChat !== policy?.cursorChat || judged.policy?.audio !== policy?.audio)
             session.say({ t: 'policy', policy: judged.policy ?? { cursorChat: true, audio: true } })
           if (!isDeepStrictEqual(judged.label, label)) session.say({ t: 'label', label: judged.label })
         } catch (error) {
-          session.room.refuse(session, sendDisconnectReason(session.socket, error))
+          session.room.disconnectWithoutRights(session, sendDisconnectReason(session.socket, error))
         }
       }),
     )
@@ -295,7 +302,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       say({ t: 'error', code: 'capacity_reached', message: 'The server has no room left' })
       return CLOSE.full
     }
-    service.settings.say(`A room failed: ${(error as Error).stack}`)
+    service.settings.printLine(`A room failed: ${(error as Error).stack}`)
     return CLOSE.moving
   }
 
@@ -304,16 +311,18 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     onRoomNotice(service, ({ key, to, notice }) =>
       open
         .get(key)
-        ?.say(
+        ?.broadcast(
           notice,
           ({ role, sitter }) => to === 'all' || (to === 'editors' ? role !== 'viewer' : sitter.userId === to),
         ),
     ),
     service.bus.on('rights', (scope) => {
-      void recheckRights(allSessions().filter(({ sitter }) => scopesOf(sitter).some((own) => own === scope)))
+      void recheckRights(
+        allSessions().filter(({ sitter }) => rightsScopesOf(sitter).some((own) => own === scope)),
+      )
     }),
     service.bus.on('wrote', (key) => {
-      sendMergedChange(key).catch((error) => service.settings.say(`A merge wasn't told: ${error}`))
+      sendMergedChange(key).catch((error) => service.settings.printLine(`A merge wasn't told: ${error}`))
     }),
     service.bus.on('session-ended', (id) => {
       void recheckRights(allSessions().filter(({ sitter }) => sitter.signInId === id))
@@ -351,7 +360,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       closing = true
       for (const timer of [looking, expiring]) clearInterval(timer)
       for (const remove of quit) remove()
-      await Promise.all([...open.values()].map((room) => room.settled()))
+      await Promise.all([...open.values()].map((room) => room.waitUntilStored()))
       // Release the rooms before disconnecting the clients, so that they find another process immediately.
       await db.all('UPDATE rooms SET owner = NULL WHERE owner = $1', [nodes.id]).catch(() => {})
       await nodes.stop()

@@ -2,8 +2,8 @@ import type { WebSocket } from 'ws'
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { FromRoom, RoomPeer } from '../../src/shared/cloud/room.ts'
 import type { Hello } from './door.ts'
-import { downFrame, type Frame, schemaText } from './frames.ts'
-import type { Judgement, Sitter } from './judge.ts'
+import { encodeStoredFrame, type Frame, schemaMessage } from './frames.ts'
+import type { RoomRights, RoomUser } from './judge.ts'
 import type { Room } from './room.ts'
 
 const MB = 1024 * 1024
@@ -80,9 +80,9 @@ export class Session {
   constructor(
     readonly socket: WebSocket,
     readonly room: Room,
-    readonly sitter: Sitter,
+    readonly sitter: RoomUser,
     readonly hello: Hello,
-    public judged: Judgement,
+    public judged: RoomRights,
   ) {
     this.#told = hello.schema ?? null
   }
@@ -92,7 +92,7 @@ export class Session {
   }
 
   /** Whether the user has the file open. Clients also connect in the background, to synchronise their local copy. */
-  get looks(): boolean {
+  get hasFileOpen(): boolean {
     return this.presence != null
   }
 
@@ -109,10 +109,10 @@ export class Session {
   }
 
   say(message: FromRoom): void {
-    if (this.mayHear(message)) this.sendText(JSON.stringify(message))
+    if (this.canReceive(message)) this.sendText(JSON.stringify(message))
   }
 
-  mayHear({ t }: FromRoom): boolean {
+  canReceive({ t }: FromRoom): boolean {
     return !this.judged.prototypeOnly || MESSAGES_FOR_PROTOTYPE_USERS[t]
   }
 
@@ -122,10 +122,10 @@ export class Session {
   }
 
   /** Sends a change. `bytes` is the encoded message, which is created once for all clients. */
-  sendFrame(frame: Frame, bytes = downFrame(frame)): void {
+  sendFrame(frame: Frame, bytes = encodeStoredFrame(frame)): void {
     if (frame.schema_sha1 && frame.schema_sha1 !== this.#told) {
       this.#told = frame.schema_sha1
-      this.sendText(schemaText(frame.schema_sha1))
+      this.sendText(schemaMessage(frame.schema_sha1))
     }
     this.at = frame.seq
     this.socket.send(bytes, ignoreSendErrors)

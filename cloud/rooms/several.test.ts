@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest'
-import { troubleProcesses } from '../testing/several.ts'
+import { editWhileProcessesFail } from '../testing/several.ts'
 
 it.skipIf(!process.env.MIRELO_TEST_DATABASE)(
   'continues while one of several processes hangs or restarts, and stores nothing from it afterwards',
   async () => {
     // The process hangs for longer than it can without losing its rooms.
-    const { problems, acknowledged } = await troubleProcesses(2, 13_000)
+    const { problems, acknowledged } = await editWhileProcessesFail(2, 13_000)
     expect(problems).toEqual([])
     expect(acknowledged).toBeGreaterThan(0)
   },

@@ -1,6 +1,6 @@
 import { SAML, ValidateInResponseTo } from '@node-saml/node-saml'
 import type { IdpConfig } from '../../src/shared/cloud/orgs/identity-records.ts'
-import { makeCode, takeCode } from '../accounts/codes.ts'
+import { createCode, redeemCode } from '../accounts/codes.ts'
 import type { Service } from '../service.ts'
 import { hasDoctype } from './xml.ts'
 
@@ -11,7 +11,7 @@ const MAX_CLOCK_SKEW_MS = 3 * 60 * 1000
 const BEARER = 'urn:oasis:names:tc:SAML:2.0:cm:bearer'
 
 /** A user's identity, as the identity provider has confirmed it */
-export interface Asserted {
+export interface SamlIdentity {
   email: string
   name: string
   /** When the identity provider ends the user's session, in ms since 1970; null if it sets no end */
@@ -51,7 +51,7 @@ const createSamlClient = (service: Service, idp: IdpConfig, requestId: string) =
   })
 
 /** Returns the SAML metadata of this service (XML), which an admin enters at the identity provider. */
-export const describeService = (service: Service, idp: IdpConfig): string =>
+export const serviceMetadataXml = (service: Service, idp: IdpConfig): string =>
   createSamlClient(service, idp, `${REQUEST_ID_PREFIX}${idp.tenantId}`).generateServiceProviderMetadata(
     null,
     null,
@@ -61,9 +61,9 @@ export const describeService = (service: Service, idp: IdpConfig): string =>
  * Returns the URL to which a user is redirected to log in at the identity provider. `purpose` is stored in the database
  * until the provider responds.
  */
-export async function askWho(service: Service, idp: IdpConfig, purpose: object): Promise<string> {
+export async function createLoginUrl(service: Service, idp: IdpConfig, purpose: object): Promise<string> {
   const data = { ...purpose, tenant: idp.tenantId }
-  const code = await makeCode(service, service.db, 'saml', { data, life: LOGIN_TIME_MS })
+  const code = await createCode(service, service.db, 'saml', { data, life: LOGIN_TIME_MS })
   return createSamlClient(service, idp, `${REQUEST_ID_PREFIX}${code}`).getAuthorizeUrlAsync('', undefined, {})
 }
 
@@ -71,7 +71,7 @@ export async function askWho(service: Service, idp: IdpConfig, purpose: object):
  * Returns the ID of the request that a SAML response belongs to, or "" if it names none. The response isn't verified
  * yet.
  */
-export function questionOf(response: string): string {
+export function requestIdOf(response: string): string {
   // Anybody can send a response. So only its request ID is extracted here, and the XML is parsed if that ID is known.
   const xml = Buffer.from(response, 'base64').toString()
   return /<(?:\w+:)?Response\s[^<>]*?\bInResponseTo="([^"<>]*)"/.exec(xml)?.[1] ?? ''
@@ -81,8 +81,12 @@ export function questionOf(response: string): string {
  * Returns the purpose that `askWho` has stored for a request, and deletes it, so that each request is answered only
  * once. Returns null if the request is unknown, expired or was sent to another identity provider.
  */
-export async function purposeOf<T>(service: Service, requestId: string, tenantId: string): Promise<T | null> {
-  const asked = await takeCode<T & { tenant: string }>(
+export async function redeemLoginPurpose<T>(
+  service: Service,
+  requestId: string,
+  tenantId: string,
+): Promise<T | null> {
+  const asked = await redeemCode<T & { tenant: string }>(
     service,
     'saml',
     requestId.slice(REQUEST_ID_PREFIX.length),
@@ -94,12 +98,12 @@ export async function purposeOf<T>(service: Service, requestId: string, tenantId
  * Verifies an identity provider's response and returns the user's identity. Throws if the provider hasn't signed the
  * response, if it is meant for another service or request, or if it is out of date.
  */
-export async function readAnswer(
+export async function verifySamlResponse(
   service: Service,
   idp: IdpConfig,
   requestId: string,
   response: string,
-): Promise<Asserted> {
+): Promise<SamlIdentity> {
   if (hasDoctype(Buffer.from(response, 'base64').toString())) throw new Error('The answer has a DOCTYPE')
   const { profile } = await createSamlClient(service, idp, requestId).validatePostResponseAsync({
     SAMLResponse: response,

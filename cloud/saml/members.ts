@@ -1,11 +1,11 @@
 import { markTested } from '../../src/shared/cloud/orgs/idp.ts'
 import { provisioning } from '../../src/shared/cloud/orgs/provisioning.ts'
-import { publicUser, type UserRow } from '../accounts/users.ts'
-import { isTakenOut } from '../orgs/capture.ts'
-import { partOf, storePart } from '../orgs/desk.ts'
-import { noteCaptured } from '../orgs/joining.ts'
-import { type Org, tellOrg } from '../orgs/orgs.ts'
-import { withRules } from '../orgs/rules.ts'
+import { toPublicUser, type UserRow } from '../accounts/users.ts'
+import { isRemovedFromOrg } from '../orgs/capture.ts'
+import { readStatePart, storeStatePart } from '../orgs/desk.ts'
+import { notifyAddedByDomain } from '../orgs/joining.ts'
+import { notifyOrg, type Org } from '../orgs/orgs.ts'
+import { runOrgRules } from '../orgs/rules.ts'
 import type { Service } from '../service.ts'
 import type { Tenant } from './tenants.ts'
 
@@ -13,7 +13,7 @@ import type { Tenant } from './tenants.ts'
  * Makes a user a member of the organisation when they log in through its identity provider. Guests stay guests, and
  * people whom an admin has removed aren't added again.
  */
-export async function joinBySignIn(
+export async function addMemberBySignIn(
   service: Service,
   org: Org,
   user: UserRow,
@@ -25,29 +25,33 @@ export async function joinBySignIn(
       org.id,
       email,
     ])
-    if (known.length > 0 || (await isTakenOut(t, org.id, email))) return false
-    const account = publicUser(user)
+    if (known.length > 0 || (await isRemovedFromOrg(t, org.id, email))) return false
+    const account = toPublicUser(user)
     const idp = { provisionedBy: 'jit', scimActive: null, title: '' } as const
-    await withRules(service, t, org, { ...clientInfo, caller: { user: account } }, (_, desk) =>
+    await runOrgRules(service, t, org, { ...clientInfo, caller: { user: account } }, (_, desk) =>
       provisioning(desk).add({ email, account }, idp),
     )
-    await noteCaptured(t, org.id, user.id, service.now())
+    await notifyAddedByDomain(t, org.id, user.id, service.now())
     return true
   })
-  if (hasJoined) await tellOrg(service, org.id, { what: 'orgs' })
+  if (hasJoined) await notifyOrg(service, org.id, { what: 'orgs' })
 }
 
 /**
  * Stores when a login through an identity provider first worked, and the time of each later test. An organisation can
  * only require its members to log in through a provider that has worked.
  */
-export async function noteTest(service: Service, { org, idp }: Tenant, isTest: boolean): Promise<void> {
+export async function recordSuccessfulLogin(
+  service: Service,
+  { org, idp }: Tenant,
+  isTest: boolean,
+): Promise<void> {
   if (idp.testedAt !== null && !isTest) return
   await service.db.tx(async (t) => {
-    const identity = await partOf(t, org.id, 'identity')
-    const governance = await partOf(t, org.id, 'governance')
+    const identity = await readStatePart(t, org.id, 'identity')
+    const governance = await readStatePart(t, org.id, 'governance')
     markTested({ identity, governance }, idp.tenantId, service.now())
-    await storePart(t, org.id, 'identity', identity)
-    await storePart(t, org.id, 'governance', governance)
+    await storeStatePart(t, org.id, 'identity', identity)
+    await storeStatePart(t, org.id, 'governance', governance)
   })
 }

@@ -2,10 +2,10 @@ import { expect, it } from 'vitest'
 import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { IdpInput } from '../../src/shared/cloud/orgs/identity-records.ts'
 import type { Service } from '../service.ts'
-import { IDP } from '../testing/identity.ts'
-import { askProvider } from './metadata.ts'
+import { EXAMPLE_IDP } from '../testing/identity.ts'
+import { loadConnection } from './metadata.ts'
 
-const key = (use = 'signing', certificate: string = IDP.certificate) =>
+const key = (use = 'signing', certificate: string = EXAMPLE_IDP.certificate) =>
   `<KeyDescriptor use="${use}"><d:KeyInfo><d:X509Data><d:X509Certificate>
   ${certificate}
   </d:X509Certificate></d:X509Data></d:KeyInfo></KeyDescriptor>`
@@ -17,7 +17,7 @@ const metadata = (inside: string, name = 'entityID="https://idp.test/"') =>
 
 async function read(input: Partial<IdpInput>) {
   const desk = {} as Desk
-  const add = await askProvider({ settings: { local: false } } as Service, { provider: 'other', ...input })
+  const add = await loadConnection({ settings: { local: false } } as Service, { provider: 'other', ...input })
   add(desk)
   return desk.connection
 }
@@ -35,7 +35,7 @@ it('reads a provider’s login page and signing certificates from its metadata o
     ...connection,
     certificates: [{ subject: 'CN=idp.example.com' }],
   })
-  const { idpEntityId, ssoUrl, certificate } = IDP
+  const { idpEntityId, ssoUrl, certificate } = EXAMPLE_IDP
   const pem = `-----BEGIN CERTIFICATE-----\n${certificate}\n-----END CERTIFICATE-----\n`
   const typed = await read({ idpEntityId, ssoUrl, certificate: pem + pem })
   expect(typed?.certificates).toHaveLength(2)
@@ -53,7 +53,7 @@ it.each<[name: string, input: Partial<IdpInput>, message: string]>([
   ],
   ['no key', { metadataXml: metadata(page() + key('encryption')) }, 'no signing certificate'],
   ['a broken key', { metadataXml: metadata(page() + key('signing', 'AAAA')) }, "certificate can't be read"],
-  ['plain http', { ...IDP, ssoUrl: 'http://idp.test/' }, 'must start with https://'],
+  ['plain http', { ...EXAMPLE_IDP, ssoUrl: 'http://idp.test/' }, 'must start with https://'],
 ])('refuses a provider with %s', async (_, input, message) => {
   await expect(read(input)).rejects.toThrow(message)
 })

@@ -1,11 +1,11 @@
 import { X509Certificate } from 'node:crypto'
 import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { IdpCertificate, IdpConnection, IdpInput } from '../../src/shared/cloud/orgs/identity-records.ts'
-import { OutsideError } from '../engines/outside.ts'
+import { OutgoingRequestError } from '../engines/outside.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { idpsOf } from './tenants.ts'
-import { childrenOf, hasDoctype, readXml } from './xml.ts'
+import { readIdentityProviders } from './tenants.ts'
+import { childrenOf, hasDoctype, parseExternalXml } from './xml.ts'
 
 const METADATA = 'urn:oasis:names:tc:SAML:2.0:metadata'
 const SIGNATURES = 'http://www.w3.org/2000/09/xmldsig#'
@@ -24,19 +24,22 @@ const withConnection =
  * Reads the connection data of an identity provider that an admin sets up, and returns a function that passes them to
  * the organisation's rules. If the admin only renames the provider, there is nothing to read.
  */
-export const askProvider = async (service: Service, input: Partial<IdpInput>): Promise<ContextExtension> =>
+export const loadConnection = async (
+  service: Service,
+  input: Partial<IdpInput>,
+): Promise<ContextExtension> =>
   input.provider ? withConnection(await readConnection(service, input)) : () => {}
 
 /**
  * Loads the metadata of an organisation's identity provider again from its URL, for example because it has a new
  * certificate. Without `tenantId`, this is the organisation's first provider.
  */
-export async function askProviderAgain(
+export async function reloadConnection(
   service: Service,
   org: string,
   tenantId?: string,
 ): Promise<ContextExtension> {
-  const idps = await idpsOf(service.db, org)
+  const idps = await readIdentityProviders(service.db, org)
   const idp = tenantId === undefined ? idps[0] : idps.find((each) => each.tenantId === tenantId)
   if (!idp?.metadataUrl) return () => {}
   const connection = await readConnection(service, { metadataUrl: idp.metadataUrl })
@@ -53,7 +56,7 @@ async function readConnection(service: Service, input: Partial<IdpInput>): Promi
   const metadataUrl = input.metadataUrl?.trim()
   if (metadataUrl) {
     const answer = await service.outside.call(metadataUrl).catch((error) => {
-      if (error instanceof OutsideError) throw invalidInputError(error.message, 'metadataUrl')
+      if (error instanceof OutgoingRequestError) throw invalidInputError(error.message, 'metadataUrl')
       throw error
     })
     if (answer.status !== 200)
@@ -71,7 +74,7 @@ async function readConnection(service: Service, input: Partial<IdpInput>): Promi
 
 function parseMetadata(service: Service, xml: string): Omit<IdpConnection, 'metadataUrl'> {
   if (hasDoctype(xml)) throw invalidInputError("The metadata can't contain a DOCTYPE")
-  const root = readXml(xml)
+  const root = parseExternalXml(xml)
   if (!root) throw invalidInputError("That isn't an identity provider's metadata")
   // The metadata may list several services. Accept them if exactly one is an identity provider.
   const entities =

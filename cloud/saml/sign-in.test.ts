@@ -5,8 +5,12 @@ import { needs } from '../../scripts/needs.ts'
 import { missingTools } from '../../scripts/setup.mjs'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { hashPassword } from '../secrets.ts'
-import { IDP } from '../testing/identity.ts'
-import { type IdentityProvider, type Posted, startIdentityProvider } from '../testing/identity-provider.ts'
+import { EXAMPLE_IDP } from '../testing/identity.ts'
+import {
+  type IdentityProvider,
+  type PostedForm,
+  startIdentityProvider,
+} from '../testing/identity-provider.ts'
 import { startNameServer } from '../testing/name-server.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -31,7 +35,7 @@ beforeAll(async () => {
   if (missingTools('SimpleSAMLphp').length > 0) return
   names = await startNameServer(records)
   idp = await startIdentityProvider(PEOPLE)
-  cloud = await startTestCloud({ dns: [names.address], local: true, say: (line) => said.push(line) })
+  cloud = await startTestCloud({ dns: [names.address], local: true, printLine: (line) => said.push(line) })
   const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   params = { org: json.org.id }
   const made = await cloud.call('owner', 'POST /orgs/:org/admin/domains', {
@@ -74,11 +78,11 @@ const flow = { port: '4321', state: 'its state', challenge }
  * Logs in at the identity provider as one of `PEOPLE`. Returns the form with the response that the browser would now
  * send to the service.
  */
-async function logInAtProvider(name: keyof typeof PEOPLE): Promise<Posted> {
+async function logInAtProvider(name: keyof typeof PEOPLE): Promise<PostedForm> {
   const gone = await cloud.call(null, 'GET /auth/login', { query: { ...flow, tenant } })
   return idp.logIn(gone.headers.get('location')!, name)
 }
-async function sendResponse({ fields }: Posted) {
+async function sendResponse({ fields }: PostedForm) {
   const sent = await cloud.call(null, 'POST /saml/:tenant/consume', {
     params: { tenant },
     body: { SAMLResponse: fields.SAMLResponse },
@@ -151,7 +155,7 @@ it('accepts only email addresses at verified domains of the organisation', async
  * Returns the identity provider's response with changed XML. If `key` is given, the assertion is signed again with this
  * private key.
  */
-function changeResponse(answer: Posted, change: (xml: string) => string, key?: string): Posted {
+function changeResponse(answer: PostedForm, change: (xml: string) => string, key?: string): PostedForm {
   let xml = change(Buffer.from(answer.fields.SAMLResponse!, 'base64').toString())
   if (key) {
     xml = xml.replace(/<ds:Signature.*?<\/ds:Signature>/s, '')
@@ -311,7 +315,10 @@ it('lets an admin test the connection without logging anybody in', async () => {
 
 it('redirects users to the identity provider that is set for their email domain', async () => {
   await cloud.call('owner', 'PUT /orgs/:org/admin/governance', { params, body: { governancePlus: true } })
-  const { json } = await cloud.call('owner', 'POST /orgs/:org/admin/identity/idps', { params, body: IDP })
+  const { json } = await cloud.call('owner', 'POST /orgs/:org/admin/identity/idps', {
+    params,
+    body: EXAMPLE_IDP,
+  })
   const ask = async (email: string) => {
     const sent = await cloud.call(null, 'POST /auth/sso', { query: flow, body: { email } })
     return sent.headers.get('location') ?? sent.status
@@ -325,7 +332,7 @@ it('redirects users to the identity provider that is set for their email domain'
   expect(await ask('Ada@Corp.test')).toContain(new URL(idp.metadataUrl).host)
   const late = await logInAtProvider('ada')
   await map(json.idp.tenantId)
-  expect(await ask('ada@corp.test')).toContain(IDP.ssoUrl)
+  expect(await ask('ada@corp.test')).toContain(EXAMPLE_IDP.ssoUrl)
   expect((await sendResponse(late)).text).toContain('through another identity provider of Studio')
   await map(null)
   expect(await ask('ada@corp.test')).toContain(new URL(idp.metadataUrl).host)

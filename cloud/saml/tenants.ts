@@ -2,9 +2,9 @@ import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { IdpConfig } from '../../src/shared/cloud/orgs/identity-records.ts'
 import { allIdps } from '../../src/shared/cloud/orgs/idp.ts'
 import type { Db } from '../engines/db.ts'
-import { partOf } from '../orgs/desk.ts'
-import { orgNamed } from '../orgs/domains.ts'
-import { type Org, orgItself, settingsOf } from '../orgs/orgs.ts'
+import { readStatePart } from '../orgs/desk.ts'
+import { findOrgByName } from '../orgs/domains.ts'
+import { type Org, orgSettingsOf, readOrgAsAdmin } from '../orgs/orgs.ts'
 import type { Service } from '../service.ts'
 
 /** An identity provider and the organisation that has set it up */
@@ -15,15 +15,15 @@ export interface Tenant {
    * Whether the organisation has verified that it owns a domain. Without this check, its identity provider could log in
    * as anybody.
    */
-  isProven(domain: string): boolean
+  isVerifiedDomain(domain: string): boolean
   /** Whether users at this email domain log in through this provider, if the organisation has several */
-  hasDomain(domain: string): boolean
+  isResponsibleForDomain(domain: string): boolean
 }
 
-export const idpsOf = async (db: Db, orgId: string): Promise<IdpConfig[]> =>
+export const readIdentityProviders = async (db: Db, orgId: string): Promise<IdpConfig[]> =>
   allIdps({
-    identity: await partOf(db, orgId, 'identity'),
-    governance: await partOf(db, orgId, 'governance'),
+    identity: await readStatePart(db, orgId, 'identity'),
+    governance: await readStatePart(db, orgId, 'governance'),
   })
 
 /**
@@ -35,10 +35,10 @@ async function readTenant(
   orgId: string | null,
   choose: (idps: IdpConfig[], ofDomain: (domain: string) => IdpConfig | undefined) => IdpConfig | undefined,
 ): Promise<Tenant | null> {
-  const org = orgId && (await orgItself(db, orgId))
+  const org = orgId && (await readOrgAsAdmin(db, orgId))
   if (!org) return null
-  const identity = await partOf(db, org.id, 'identity')
-  const governance = await partOf(db, org.id, 'governance')
+  const identity = await readStatePart(db, org.id, 'identity')
+  const governance = await readStatePart(db, org.id, 'governance')
   const idps = allIdps({ identity, governance })
   const ofDomain = (domain: string) =>
     idps.find(({ tenantId }) => tenantId === governance.domainIdp[domain]) ?? idps[0]
@@ -47,13 +47,13 @@ async function readTenant(
   return {
     org,
     idp,
-    isProven: (name) => identity.domains.some(({ domain, verified }) => verified && domain === name),
-    hasDomain: (domain) => ofDomain(domain) === idp,
+    isVerifiedDomain: (name) => identity.domains.some(({ domain, verified }) => verified && domain === name),
+    isResponsibleForDomain: (domain) => ofDomain(domain) === idp,
   }
 }
 
-export const tenantOf = async (db: Db, tenantId: string): Promise<Tenant | null> =>
-  readTenant(db, await orgNamed(db, 'tenant', tenantId), (idps) =>
+export const findTenant = async (db: Db, tenantId: string): Promise<Tenant | null> =>
+  readTenant(db, await findOrgByName(db, 'tenant', tenantId), (idps) =>
     idps.find((idp) => idp.tenantId === tenantId),
   )
 
@@ -61,10 +61,10 @@ export const tenantOf = async (db: Db, tenantId: string): Promise<Tenant | null>
  * Returns the identity provider through which a user with this email address can log in. It is the provider set for
  * their domain, or the first one of the organisation that owns the domain.
  */
-export async function tenantFor(db: Db, email: string): Promise<Tenant | null> {
+export async function tenantForEmail(db: Db, email: string): Promise<Tenant | null> {
   const domain = emailDomain(email)
   return domain
-    ? readTenant(db, await orgNamed(db, 'domain', domain), (_, ofDomain) => ofDomain(domain))
+    ? readTenant(db, await findOrgByName(db, 'domain', domain), (_, ofDomain) => ofDomain(domain))
     : null
 }
 
@@ -72,9 +72,9 @@ export async function tenantFor(db: Db, email: string): Promise<Tenant | null> {
  * Returns the identity provider through which a user with this email address must log in, or null if none is required.
  * A provider is only required if a login through it has worked before.
  */
-export async function requiredTenant(db: Db, email: string): Promise<Tenant | null> {
-  const tenant = await tenantFor(db, email)
-  return tenant && settingsOf(tenant.org).authMethod === 'saml' && tenant.idp.testedAt !== null
+export async function requiredTenantForEmail(db: Db, email: string): Promise<Tenant | null> {
+  const tenant = await tenantForEmail(db, email)
+  return tenant && orgSettingsOf(tenant.org).authMethod === 'saml' && tenant.idp.testedAt !== null
     ? tenant
     : null
 }
@@ -86,7 +86,7 @@ type RequiredSignInMethod = { by: 'saml'; tenant: string } | { by: 'google' }
  * Admins and the service's operators don't have to use the identity provider, so that they can change the settings if
  * it is down or doesn't know them.
  */
-export async function methodAsked(
+export async function requiredSignInMethod(
   { db, provider }: Service,
   { id, email }: { id: string; email: string },
 ): Promise<RequiredSignInMethod | null> {
@@ -99,12 +99,12 @@ export async function methodAsked(
   if (orgs.length === 0) return null
   // The organisation that owns the user's email domain decides, so that two organisations can't require different
   // methods.
-  const required = await requiredTenant(db, email)
+  const required = await requiredTenantForEmail(db, email)
   const owner = required && orgs.find((org) => org.id === required.org.id)
   if (owner)
     return owner.role === 'admin' || owner.operator === 1
       ? null
       : { by: 'saml', tenant: required.idp.tenantId }
-  const isGoogle = provider !== null && orgs.some((org) => settingsOf(org).authMethod === 'google')
+  const isGoogle = provider !== null && orgs.some((org) => orgSettingsOf(org).authMethod === 'google')
   return isGoogle ? { by: 'google' } : null
 }

@@ -11,7 +11,7 @@ export const hasDoctype = (text: string): boolean => /<!(DOCTYPE|ENTITY)/i.test(
 /**
  * Parses XML from an external source and returns its root element. Returns null if the XML is invalid or has a DOCTYPE.
  */
-export function readXml(text: string): Element | null {
+export function parseExternalXml(text: string): Element | null {
   if (hasDoctype(text)) return null
   let isBroken = false
   const fail = () => {

@@ -1,8 +1,17 @@
 import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
-import { type Fields, GROUP, ScimError, textOf } from './protocol.ts'
-import { dropLink, type Link, linkOf, linksOf, metaOf, putLink, ruled, type Work } from './work.ts'
+import { attributeAsText, GROUP_SCHEMA, ScimError, type ScimFields } from './protocol.ts'
+import {
+  deleteLink,
+  findLinks,
+  requireLink,
+  runRulesForProvider,
+  type ScimContext,
+  type ScimLink,
+  scimMetaOf,
+  storeLink,
+} from './work.ts'
 
 /**
  * What a group of the identity provider corresponds to in the organisation: a workspace, a billing group or a user
@@ -61,53 +70,57 @@ function changeGroupMembers(
   if (remove.length > 0) rules.admin.updatePeople(org, { userIds: remove, [place]: null })
 }
 
-const toScimGroup = ({ base }: Work, link: Link, members: readonly Link[]): Fields => ({
-  schemas: [GROUP],
+const toScimGroup = ({ base }: ScimContext, link: ScimLink, members: readonly ScimLink[]): ScimFields => ({
+  schemas: [GROUP_SCHEMA],
   ...link.record,
   id: link.id,
   members: members.map(({ id, target, record }) => ({
     value: id,
-    display: textOf(record.displayName) ?? target,
+    display: attributeAsText(record.displayName) ?? target,
     $ref: `${base}/Users/${id}`,
   })),
-  meta: metaOf(base, 'Group', link),
+  meta: scimMetaOf(base, 'Group', link),
 })
 
-const linkedMembersOf = (desk: Desk, target: string, people: readonly Link[]): Link[] => {
+const linkedMembersOf = (desk: Desk, target: string, people: readonly ScimLink[]): ScimLink[] => {
   const members = new Set(desk.org.people.filter(createMemberCheck(desk, target)).map(({ email }) => email))
   return people.filter((link) => members.has(link.target))
 }
 
-export async function groups(work: Work): Promise<Fields[]> {
-  const links = await linksOf(work, 'group')
-  const people = await linksOf(work, 'user')
-  return ruled(work, (_, desk) =>
+export async function listScimGroups(work: ScimContext): Promise<ScimFields[]> {
+  const links = await findLinks(work, 'group')
+  const people = await findLinks(work, 'user')
+  return runRulesForProvider(work, (_, desk) =>
     links.map((link) => toScimGroup(work, link, linkedMembersOf(desk, link.target, people))),
   )
 }
 
-export async function group(work: Work, id: string): Promise<Fields> {
-  const link = await linkOf(work, 'group', id)
-  const people = await linksOf(work, 'user')
-  return ruled(work, (_, desk) => toScimGroup(work, link, linkedMembersOf(desk, link.target, people)))
+export async function readScimGroup(work: ScimContext, id: string): Promise<ScimFields> {
+  const link = await requireLink(work, 'group', id)
+  const people = await findLinks(work, 'user')
+  return runRulesForProvider(work, (_, desk) =>
+    toScimGroup(work, link, linkedMembersOf(desk, link.target, people)),
+  )
 }
 
 /**
  * Creates or updates a group of the identity provider, and adds and removes its members in the organisation. Members
  * whom the provider doesn't manage aren't changed.
  */
-export async function saveGroup(work: Work, fields: Fields, id?: string): Promise<Fields> {
-  const before = id === undefined ? null : await linkOf(work, 'group', id)
-  const name = textOf(fields.displayName)
+export async function saveScimGroup(work: ScimContext, fields: ScimFields, id?: string): Promise<ScimFields> {
+  const before = id === undefined ? null : await requireLink(work, 'group', id)
+  const name = attributeAsText(fields.displayName)
   if (!name) throw new ScimError(400, 'displayName is missing', 'invalidValue')
-  const others = (await linksOf(work, 'group')).filter((link) => link.id !== id)
+  const others = (await findLinks(work, 'group')).filter((link) => link.id !== id)
   if (others.some(({ record }) => hasSameName(name)({ name: String(record.displayName) })))
     throw new ScimError(409, `${name} is there already`, 'uniqueness')
-  const people = await linksOf(work, 'user')
+  const people = await findLinks(work, 'user')
   const wanted = new Set(
-    (Array.isArray(fields.members) ? fields.members : []).map((member) => String((member as Fields).value)),
+    (Array.isArray(fields.members) ? fields.members : []).map((member) =>
+      String((member as ScimFields).value),
+    ),
   )
-  const { target, members } = await ruled(work, (rules, desk) => {
+  const { target, members } = await runRulesForProvider(work, (rules, desk) => {
     const { org } = desk
     const target =
       before?.target ?? findOrCreateGroupTarget(desk, rules, name, new Set(others.map((link) => link.target)))
@@ -125,19 +138,19 @@ export async function saveGroup(work: Work, fields: Fields, id?: string): Promis
     return { target, members: linkedMembersOf(desk, target, people) }
   })
   const { id: _, members: __, ...record } = fields
-  return toScimGroup(work, await putLink(work, { ...before, kind: 'group', target, record }), members)
+  return toScimGroup(work, await storeLink(work, { ...before, kind: 'group', target, record }), members)
 }
 
 /**
  * Deletes a group of the identity provider. The organisation's user group is deleted only if the provider has created
  * it. Workspaces and billing groups are never deleted.
  */
-export async function deleteGroup(work: Work, id: string): Promise<void> {
-  const link = await linkOf(work, 'group', id)
+export async function deleteScimGroup(work: ScimContext, id: string): Promise<void> {
+  const link = await requireLink(work, 'group', id)
   const [kind, groupId] = parseGroupTarget(link.target)
-  await ruled(work, (rules, { org }) => {
+  await runRulesForProvider(work, (rules, { org }) => {
     if (kind === 'group' && org.groups.some((one) => one.id === groupId && one.external))
       rules.orgs.deleteGroup(groupId)
   })
-  await dropLink(work, link)
+  await deleteLink(work, link)
 }

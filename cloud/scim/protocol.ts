@@ -4,9 +4,9 @@
  */
 
 const CORE = 'urn:ietf:params:scim:schemas:core:2.0'
-export const USER = `${CORE}:User`
-export const GROUP = `${CORE}:Group`
-export const ENTERPRISE = 'urn:ietf:params:scim:schemas:extension:enterprise:2.0:User'
+export const USER_SCHEMA = `${CORE}:User`
+export const GROUP_SCHEMA = `${CORE}:Group`
+export const ENTERPRISE_SCHEMA = 'urn:ietf:params:scim:schemas:extension:enterprise:2.0:User'
 const MESSAGES = 'urn:ietf:params:scim:api:messages:2.0'
 
 export class ScimError extends Error {
@@ -31,7 +31,7 @@ export class ScimError extends Error {
 const invalidRequestError = (detail: string, type = 'invalidValue') => new ScimError(400, detail, type)
 
 type Json = unknown
-export type Fields = { [name: string]: Json }
+export type ScimFields = { [name: string]: Json }
 
 /**
  * SCIM attributes that this service reads. Providers may use other capitals, such as "DisplayName" for "displayName".
@@ -40,11 +40,11 @@ const SUPPORTED_ATTRIBUTES = [
   ...['id', 'externalId', 'userName', 'name', 'givenName', 'familyName', 'formatted', 'displayName', 'title'],
   ...['active', 'emails', 'members', 'value', 'display', 'type', 'primary'],
   ...['employeeNumber', 'costCenter', 'organization', 'division', 'department', 'manager', 'managerId'],
-  ENTERPRISE,
+  ENTERPRISE_SCHEMA,
 ]
 const ATTRIBUTES_BY_LOWER_CASE = new Map(SUPPORTED_ATTRIBUTES.map((name) => [name.toLowerCase(), name]))
 
-const isFields = (value: Json): value is Fields =>
+const isFields = (value: Json): value is ScimFields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 const toList = (value: Json): Json[] => (Array.isArray(value) ? value : value === undefined ? [] : [value])
 
@@ -61,9 +61,9 @@ interface AttributePath {
 function parseAttributePath(text: string): AttributePath | null {
   const lower = text.toLowerCase()
   for (const [start, first] of [
-    [ENTERPRISE, [ENTERPRISE]],
-    [USER, []],
-    [GROUP, []],
+    [ENTERPRISE_SCHEMA, [ENTERPRISE_SCHEMA]],
+    [USER_SCHEMA, []],
+    [GROUP_SCHEMA, []],
   ] as const)
     if (lower === start.toLowerCase()) return first.length > 0 ? { names: [...first] } : null
     else if (lower.startsWith(`${start.toLowerCase()}:`)) {
@@ -76,7 +76,7 @@ function parseAttributePath(text: string): AttributePath | null {
   )
   if (!first) throw invalidRequestError(`“${text}” isn't a path`, 'invalidPath')
   if (names.includes(undefined)) return null
-  return { names: names as string[], ...(filter && { where: filterOf(filter) }) }
+  return { names: names as string[], ...(filter && { where: createScimFilter(filter) }) }
 }
 
 /** Maximum length of a SCIM filter, in characters */
@@ -102,7 +102,7 @@ function parseFilterConditions(text: string): { path: AttributePath | null; want
   })
 }
 
-export function filterOf(text: string): (entry: Json) => boolean {
+export function createScimFilter(text: string): (entry: Json) => boolean {
   const clauses = parseFilterConditions(text)
   return (entry) =>
     clauses.every(
@@ -112,7 +112,7 @@ export function filterOf(text: string): (entry: Json) => boolean {
 }
 
 /** Returns the `userName` that a SCIM filter searches for, in lower case; undefined if the filter has none. */
-export const userNameIn = (filter: string): string | undefined =>
+export const userNameOfFilter = (filter: string): string | undefined =>
   parseFilterConditions(filter).find(({ path }) => path?.names.join() === 'userName')?.wanted
 
 function valuesAtPath(value: Json, { names: [name, ...rest], where }: AttributePath): Json[] {
@@ -133,7 +133,7 @@ interface PatchOperation {
 }
 
 /** Parses the operations in the body of a SCIM PATCH request. */
-export function operationsOf(body: Json): PatchOperation[] {
+export function parsePatchOperations(body: Json): PatchOperation[] {
   const operations = isFields(body)
     ? Object.entries(body).find(([key]) => key.toLowerCase() === 'operations')
     : null
@@ -154,7 +154,7 @@ export function operationsOf(body: Json): PatchOperation[] {
  * Returns a copy of a person or group to which the operations of a PATCH request are applied. Attributes that this
  * service doesn't read are ignored.
  */
-export function changed(resource: Fields, operations: readonly PatchOperation[]): Fields {
+export function applyPatch(resource: ScimFields, operations: readonly PatchOperation[]): ScimFields {
   const next = structuredClone(resource)
   for (const { op, path, value } of operations) {
     if (path !== undefined) {
@@ -173,15 +173,15 @@ export function changed(resource: Fields, operations: readonly PatchOperation[])
 }
 
 /** Parses the body of a request that contains a whole person or group. */
-export function fieldsOf(body: Json): Fields {
+export function parseScimResource(body: Json): ScimFields {
   if (!isFields(body)) throw invalidRequestError('There is no resource', 'invalidSyntax')
-  return changed({}, [{ op: 'add', value: body }])
+  return applyPatch({}, [{ op: 'add', value: body }])
 }
 
 const LIST_ATTRIBUTES = ['emails', 'members']
 
 function applyOperation(
-  fields: Fields,
+  fields: ScimFields,
   op: string,
   { names: [name = '', ...rest], where }: AttributePath,
   value: Json,
@@ -189,16 +189,16 @@ function applyOperation(
   const isList = LIST_ATTRIBUTES.includes(name)
   if (isList && (where || rest.length > 0)) {
     const all = toList(fields[name])
-    const meant = all.filter((one) => isFields(one) && (!where || where(one))) as Fields[]
+    const meant = all.filter((one) => isFields(one) && (!where || where(one))) as ScimFields[]
     if (rest.length > 0) for (const one of meant) applyOperation(one, op, { names: rest }, value)
-    else if (op === 'remove') fields[name] = all.filter((one) => !meant.includes(one as Fields))
+    else if (op === 'remove') fields[name] = all.filter((one) => !meant.includes(one as ScimFields))
     else for (const one of meant) Object.assign(one, keepSupportedAttributes(value))
     // If no entry matches a path such as `emails[type eq "work"].value`, add the value as a new entry.
     if (meant.length === 0 && rest[0] === 'value' && op !== 'remove') fields[name] = [...all, { value }]
     return
   }
   if (rest.length > 0) {
-    const inner = isFields(fields[name]) ? (fields[name] as Fields) : {}
+    const inner = isFields(fields[name]) ? (fields[name] as ScimFields) : {}
     fields[name] = inner
     return applyOperation(inner, op, { names: rest }, value)
   }
@@ -221,7 +221,7 @@ function applyOperation(
  * Returns the attributes of an object that this service reads, with their usual capitals. Throws if the value isn't an
  * object.
  */
-function keepSupportedAttributes(value: Json): Fields {
+function keepSupportedAttributes(value: Json): ScimFields {
   if (!isFields(value)) throw invalidRequestError('That value isn’t right')
   const known = Object.entries(value).flatMap(([key, one]) => {
     const name = ATTRIBUTES_BY_LOWER_CASE.get(key.toLowerCase())
@@ -231,16 +231,19 @@ function keepSupportedAttributes(value: Json): Fields {
 }
 
 /** Returns an attribute as text, cut off after 400 characters; undefined if it is empty or has another type. */
-export const textOf = (value: Json): string | undefined =>
+export const attributeAsText = (value: Json): string | undefined =>
   typeof value === 'string' || typeof value === 'number'
     ? String(value).trim().slice(0, 400) || undefined
     : undefined
 
 /** Parses a boolean attribute. Some identity providers send the text "False". */
-export const flagOf = (value: Json, defaultValue: boolean): boolean =>
+export const attributeAsBoolean = (value: Json, defaultValue: boolean): boolean =>
   value === undefined ? defaultValue : String(value).toLowerCase() === 'true'
 
-export const listAnswer = (all: readonly Fields[], query: { startIndex?: string; count?: string }) => {
+export const createListResponse = (
+  all: readonly ScimFields[],
+  query: { startIndex?: string; count?: string },
+) => {
   const start = Math.max(1, Math.trunc(Number(query.startIndex ?? 1)) || 1)
   const count = Math.min(MAX_RESULTS, Math.max(0, Math.trunc(Number(query.count ?? MAX_RESULTS)) || 0))
   const Resources = all.slice(start - 1, start - 1 + count)
@@ -255,7 +258,7 @@ export const listAnswer = (all: readonly Fields[], query: { startIndex?: string;
 /** Maximum number of people or groups in one response */
 const MAX_RESULTS = 200
 
-const attribute = (name: string, more: Fields = {}) => ({
+const attribute = (name: string, more: ScimFields = {}) => ({
   name,
   type: 'string',
   multiValued: false,
@@ -266,12 +269,12 @@ const attribute = (name: string, more: Fields = {}) => ({
   uniqueness: 'none',
   ...more,
 })
-const complex = (name: string, parts: string[], more: Fields = {}) =>
+const complex = (name: string, parts: string[], more: ScimFields = {}) =>
   attribute(name, { type: 'complex', subAttributes: parts.map((part) => attribute(part)), ...more })
 
 export const SCHEMAS = [
   {
-    id: USER,
+    id: USER_SCHEMA,
     name: 'User',
     attributes: [
       attribute('userName', { required: true, uniqueness: 'server' }),
@@ -283,7 +286,7 @@ export const SCHEMAS = [
     ],
   },
   {
-    id: ENTERPRISE,
+    id: ENTERPRISE_SCHEMA,
     name: 'Enterprise User',
     attributes: [
       ...['employeeNumber', 'costCenter', 'organization', 'division', 'department'].map((name) =>
@@ -293,7 +296,7 @@ export const SCHEMAS = [
     ],
   },
   {
-    id: GROUP,
+    id: GROUP_SCHEMA,
     name: 'Group',
     attributes: [
       attribute('displayName', { required: true }),
@@ -307,13 +310,13 @@ export const RESOURCE_TYPES = [
     id: 'User',
     name: 'User',
     endpoint: '/Users',
-    schema: USER,
-    schemaExtensions: [{ schema: ENTERPRISE, required: false }],
+    schema: USER_SCHEMA,
+    schemaExtensions: [{ schema: ENTERPRISE_SCHEMA, required: false }],
   },
-  { id: 'Group', name: 'Group', endpoint: '/Groups', schema: GROUP },
+  { id: 'Group', name: 'Group', endpoint: '/Groups', schema: GROUP_SCHEMA },
 ]
 
-export const CONFIG = {
+export const SERVICE_PROVIDER_CONFIG = {
   schemas: ['urn:ietf:params:scim:schemas:core:2.0:ServiceProviderConfig'],
   patch: { supported: true },
   bulk: { supported: false, maxOperations: 0, maxPayloadSize: 0 },

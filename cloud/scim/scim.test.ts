@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
-import { openSession } from '../accounts/sessions.ts'
+import { createSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
-import { orgItself } from '../orgs/orgs.ts'
-import { joinBySignIn } from '../saml/members.ts'
-import { IDP } from '../testing/identity.ts'
+import { readOrgAsAdmin } from '../orgs/orgs.ts'
+import { addMemberBySignIn } from '../saml/members.ts'
+import { EXAMPLE_IDP } from '../testing/identity.ts'
 import { startNameServer } from '../testing/name-server.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -30,7 +30,7 @@ async function createManagedOrg(domain: string) {
   const added = await cloud.call('owner', 'POST /orgs/:org/admin/domains', { params, body: { domain } })
   const verify = () =>
     cloud.call('owner', 'POST /orgs/:org/admin/domains/:name/verify', { params: { ...params, name: domain } })
-  const idp = await cloud.call('owner', 'PUT /orgs/:org/admin/identity/saml', { params, body: IDP })
+  const idp = await cloud.call('owner', 'PUT /orgs/:org/admin/identity/saml', { params, body: EXAMPLE_IDP })
   expect(idp.status, idp.text).toBe(200)
   const { json: made } = await cloud.call('owner', 'POST /orgs/:org/admin/identity/scim-token', { params })
   const { baseUrl } = (await cloud.call('owner', 'GET /orgs/:org/admin/identity', { params })).json.scim!
@@ -110,7 +110,7 @@ it('lets an identity provider add, update and remove people', async () => {
   })
   expect((await people()).at(-1)).toMatchObject({ idp: { title: 'Admiral', division: 'Navy' } })
 
-  const { token } = await openSession(service, service.db, {
+  const { token } = await createSession(service, service.db, {
     userId: grace.id,
     client: 'test',
     ip: '127.0.0.1',
@@ -121,8 +121,8 @@ it('lets an identity provider add, update and remove people', async () => {
   expect((await me()).status).toBe(401)
   expect((await people()).map(({ email }) => email)).not.toContain('grace@studio.test')
   // The provider has deactivated Grace, so logging in doesn't make her a member again.
-  const org = (await orgItself(service.db, params.org))!
-  await joinBySignIn(service, org, grace, { client: '', ip: '' })
+  const org = (await readOrgAsAdmin(service.db, params.org))!
+  await addMemberBySignIn(service, org, grace, { client: '', ip: '' })
   expect((await people()).map(({ email }) => email)).not.toContain('grace@studio.test')
   expect((await patch({ op: 'replace', value: { active: true } })).json.active).toBe(true)
   // When the provider changes Grace's address, she stays in her team at another organisation.
@@ -137,7 +137,11 @@ it('lets an identity provider add, update and remove people', async () => {
   })
   expect((await patch({ op: 'replace', path: 'userName', value: 'murray@studio.test' })).status).toBe(200)
   expect((await people()).at(-1)).toMatchObject({ id: grace.id, email: 'murray@studio.test' })
-  const again = await openSession(service, service.db, { userId: grace.id, client: 'test', ip: '127.0.0.1' })
+  const again = await createSession(service, service.db, {
+    userId: grace.id,
+    client: 'test',
+    ip: '127.0.0.1',
+  })
   const choir = await cloud.call(null, 'GET /teams/:team', {
     params: { team: team.json.team.id },
     headers: { authorization: `Bearer ${again.token}` },
@@ -164,7 +168,10 @@ it('doesn’t add people whom an admin has removed until the provider activates 
   const remove = (userId: string) =>
     cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params, body: { userIds: [userId] } })
   const signIn = async () => {
-    await joinBySignIn(service, (await orgItself(service.db, params.org))!, ada, { client: '', ip: '' })
+    await addMemberBySignIn(service, (await readOrgAsAdmin(service.db, params.org))!, ada, {
+      client: '',
+      ip: '',
+    })
     return (await people()).length
   }
   await remove(ada.id)
@@ -192,7 +199,10 @@ it('doesn’t add people whom an admin has removed until the provider activates 
   })
   await remove('bob@left.test')
   const bob = await createUser(service, service.db, { ...account, email: 'bob@left.test' })
-  await joinBySignIn(service, (await orgItself(service.db, params.org))!, bob, { client: '', ip: '' })
+  await addMemberBySignIn(service, (await readOrgAsAdmin(service.db, params.org))!, bob, {
+    client: '',
+    ip: '',
+  })
   expect((await people()).map(({ email }) => email)).toContain('bob@left.test')
 })
 

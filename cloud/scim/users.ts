@@ -2,74 +2,87 @@ import { removedFrom } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import { endSessions } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
-import { type Db, one } from '../engines/db.ts'
-import { partOf, storePart } from '../orgs/desk.ts'
-import { renamePerson } from '../orgs/rename.ts'
-import { peopleOf } from '../orgs/rules.ts'
-import { ENTERPRISE, type Fields, flagOf, ScimError, textOf, USER } from './protocol.ts'
+import { type Db, firstRow } from '../engines/db.ts'
+import { readStatePart, storeStatePart } from '../orgs/desk.ts'
+import { changeEmail } from '../orgs/rename.ts'
+import { peopleOfOrg } from '../orgs/rules.ts'
 import {
-  dropLink,
-  type Link,
-  linkOf,
-  linksOf,
-  metaOf,
-  ownAddresses,
-  putLink,
-  ruledAlone,
-  type Work,
+  attributeAsBoolean,
+  attributeAsText,
+  ENTERPRISE_SCHEMA,
+  ScimError,
+  type ScimFields,
+  USER_SCHEMA,
+} from './protocol.ts'
+import {
+  createManagedEmailCheck,
+  deleteLink,
+  findLinks,
+  requireLink,
+  runRulesForPerson,
+  type ScimContext,
+  type ScimLink,
+  scimMetaOf,
+  storeLink,
 } from './work.ts'
 
 const EMAIL_PATTERN = /^[^@\s]+@[^@\s]+$/
-const fieldsOrEmpty = (value: unknown): Fields =>
-  (typeof value === 'object' && value !== null ? value : {}) as Fields
+const fieldsOrEmpty = (value: unknown): ScimFields =>
+  (typeof value === 'object' && value !== null ? value : {}) as ScimFields
 
 /**
  * Returns the email address with which a person logs in. This is their `userName` if it is an email address, or else
  * their primary address.
  */
-function emailOfScimUser({ userName, emails }: Fields): string {
+function emailOfScimUser({ userName, emails }: ScimFields): string {
   const list = (Array.isArray(emails) ? emails : []).map(fieldsOrEmpty)
-  const first = list.find(({ primary }) => flagOf(primary, false)) ?? list[0]
-  const found = [textOf(userName), textOf(first?.value)].find((text) => text && EMAIL_PATTERN.test(text))
+  const first = list.find(({ primary }) => attributeAsBoolean(primary, false)) ?? list[0]
+  const found = [attributeAsText(userName), attributeAsText(first?.value)].find(
+    (text) => text && EMAIL_PATTERN.test(text),
+  )
   if (!found) throw new ScimError(400, 'userName must be an email address', 'invalidValue')
   return found.toLowerCase()
 }
 
-function nameOfScimUser({ displayName, name }: Fields): string | undefined {
+function nameOfScimUser({ displayName, name }: ScimFields): string | undefined {
   const { formatted, givenName, familyName } = fieldsOrEmpty(name)
-  const whole = [textOf(givenName), textOf(familyName)].filter(Boolean).join(' ')
-  return textOf(displayName) ?? textOf(formatted) ?? (whole || undefined)
+  const whole = [attributeAsText(givenName), attributeAsText(familyName)].filter(Boolean).join(' ')
+  return attributeAsText(displayName) ?? attributeAsText(formatted) ?? (whole || undefined)
 }
 
 /**
  * Returns the details about a person that the organisation stores from the identity provider, such as their department.
  */
-function toPersonIdp(fields: Fields): PersonIdp {
-  const { manager, ...work } = fieldsOrEmpty(fields[ENTERPRISE])
+function toPersonIdp(fields: ScimFields): PersonIdp {
+  const { manager, ...work } = fieldsOrEmpty(fields[ENTERPRISE_SCHEMA])
   const boss = fieldsOrEmpty(manager)
   const texts = {
     displayName: nameOfScimUser(fields),
-    externalId: textOf(fields.externalId),
-    employeeNumber: textOf(work.employeeNumber),
-    costCenter: textOf(work.costCenter),
-    organization: textOf(work.organization),
-    division: textOf(work.division),
-    department: textOf(work.department),
-    managerValue: textOf(boss.value) ?? textOf(manager),
-    managerDisplayName: textOf(boss.displayName),
+    externalId: attributeAsText(fields.externalId),
+    employeeNumber: attributeAsText(work.employeeNumber),
+    costCenter: attributeAsText(work.costCenter),
+    organization: attributeAsText(work.organization),
+    division: attributeAsText(work.division),
+    department: attributeAsText(work.department),
+    managerValue: attributeAsText(boss.value) ?? attributeAsText(manager),
+    managerDisplayName: attributeAsText(boss.displayName),
   }
   const known = Object.fromEntries(Object.entries(texts).filter(([, text]) => text !== undefined))
-  return { provisionedBy: 'scim', scimActive: true, title: textOf(fields.title) ?? '', ...known }
+  return { provisionedBy: 'scim', scimActive: true, title: attributeAsText(fields.title) ?? '', ...known }
 }
 
-const toScimUser = ({ base }: Work, link: Link, memberEmails: ReadonlySet<string>): Fields => ({
-  schemas: [USER, ...(link.record[ENTERPRISE] ? [ENTERPRISE] : [])],
+const toScimUser = (
+  { base }: ScimContext,
+  link: ScimLink,
+  memberEmails: ReadonlySet<string>,
+): ScimFields => ({
+  schemas: [USER_SCHEMA, ...(link.record[ENTERPRISE_SCHEMA] ? [ENTERPRISE_SCHEMA] : [])],
   emails: [{ value: link.target, type: 'work', primary: true }],
   ...link.record,
   id: link.id,
   // An admin may have removed the person after the provider's last update.
-  active: flagOf(link.record.active, true) && memberEmails.has(link.target),
-  meta: metaOf(base, 'User', link),
+  active: attributeAsBoolean(link.record.active, true) && memberEmails.has(link.target),
+  meta: scimMetaOf(base, 'User', link),
 })
 
 /**
@@ -77,32 +90,32 @@ const toScimUser = ({ base }: Work, link: Link, memberEmails: ReadonlySet<string
  * providers can't manage them.
  */
 const membersWithoutGuests = async (t: Db, orgId: string, email?: string): Promise<OrgPerson[]> =>
-  (await peopleOf(t, orgId, email)).filter(({ role }) => role !== 'guest')
+  (await peopleOfOrg(t, orgId, email)).filter(({ role }) => role !== 'guest')
 
 /**
  * Returns everybody at the identity provider's domains in SCIM format. This includes people who were members before the
  * provider was connected, so that it can manage them. If `userName` is an email address, only the person with this
  * address is returned.
  */
-export async function users(work: Work, userName?: string): Promise<Fields[]> {
+export async function listScimUsers(work: ScimContext, userName?: string): Promise<ScimFields[]> {
   // A `userName` that is an email address is always the one with which the person logs in.
-  const name = textOf(userName)
+  const name = attributeAsText(userName)
   const email = name && EMAIL_PATTERN.test(name) ? name.toLowerCase() : undefined
-  const links = await linksOf(work, 'user', email)
+  const links = await findLinks(work, 'user', email)
   const members = await membersWithoutGuests(work.t, work.org.id, email)
-  const isOwn = await ownAddresses(work)
+  const isOwn = await createManagedEmailCheck(work)
   const known = new Set(links.map(({ target }) => target))
   for (const { email, name } of members) {
     if (known.has(email) || !isOwn(email)) continue
     const record = { userName: email, active: true, ...(name && { displayName: name }) }
-    links.push(await putLink(work, { kind: 'user', target: email, record }))
+    links.push(await storeLink(work, { kind: 'user', target: email, record }))
   }
   const people = new Set(members.map(({ email }) => email))
   return links.map((link) => toScimUser(work, link, people))
 }
 
-export async function user(work: Work, id: string): Promise<Fields> {
-  const link = await linkOf(work, 'user', id)
+export async function readScimUser(work: ScimContext, id: string): Promise<ScimFields> {
+  const link = await requireLink(work, 'user', id)
   const members = await membersWithoutGuests(work.t, work.org.id, link.target)
   return toScimUser(work, link, new Set(members.map(({ email }) => email)))
 }
@@ -111,14 +124,14 @@ export async function user(work: Work, id: string): Promise<Fields> {
  * Adds a person for the identity provider, or updates them. Removes them from the organisation if the provider has
  * deactivated them.
  */
-export async function saveUser(work: Work, fields: Fields, id?: string): Promise<Fields> {
+export async function saveScimUser(work: ScimContext, fields: ScimFields, id?: string): Promise<ScimFields> {
   const { t, org } = work
-  const before = id === undefined ? null : await linkOf(work, 'user', id)
+  const before = id === undefined ? null : await requireLink(work, 'user', id)
   const email = emailOfScimUser(fields)
-  const isOwn = await ownAddresses(work)
+  const isOwn = await createManagedEmailCheck(work)
   if (!isOwn(email))
     throw new ScimError(400, `${email} isn't at a verified domain of this identity provider`, 'invalidValue')
-  const same = await one(
+  const same = await firstRow(
     t.all<{ id: string }>(
       "SELECT id FROM scim_links WHERE tenant = $1 AND kind = 'user' AND target = $2 AND id <> $3",
       [work.tenant, email, id ?? ''],
@@ -134,33 +147,35 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
         `${before.target} isn't at a verified domain of this identity provider any more`,
         'mutability',
       )
-    if (!(await renamePerson(t, org.id, before.target, email, work.service.now())))
+    if (!(await changeEmail(t, org.id, before.target, email, work.service.now())))
       throw new ScimError(409, `${email} belongs to somebody else`, 'uniqueness')
   }
 
-  const active = flagOf(fields.active, true)
+  const active = attributeAsBoolean(fields.active, true)
   const account = await userByEmail(t, email)
   const proven = account?.confirmed_at ? account : null
   // If an admin has removed a person, the provider's updates don't add them again. They are only added if the provider
   // changes them from inactive to active.
-  const identity = await partOf(t, org.id, 'identity')
+  const identity = await readStatePart(t, org.id, 'identity')
   const staysOut =
     before !== null &&
-    flagOf(before.record.active, true) &&
+    attributeAsBoolean(before.record.active, true) &&
     removedFrom(identity)(before.target) &&
     (await membersWithoutGuests(t, org.id, email)).length === 0
   if (staysOut && before.target !== email) {
     const removed = [...(identity.removed ?? []), email]
-    await storePart(t, org.id, 'identity', { ...identity, removed })
+    await storeStatePart(t, org.id, 'identity', { ...identity, removed })
   }
   const isIn = active && !staysOut
   if (isIn)
-    await ruledAlone(work, email, (rules) => rules.add({ email, account: proven }, toPersonIdp(fields)))
+    await runRulesForPerson(work, email, (rules) =>
+      rules.add({ email, account: proven }, toPersonIdp(fields)),
+    )
   else if (!active) await removeMember(work, email)
   if (proven) work.after.changed.push(proven.id)
 
   const { id: _, active: __, ...kept } = fields
-  const link = await putLink(work, { ...before, kind: 'user', target: email, record: { ...kept, active } })
+  const link = await storeLink(work, { ...before, kind: 'user', target: email, record: { ...kept, active } })
   const name = nameOfScimUser(fields)
   // Keep a name that the user has chosen, unless the provider's name for them has changed.
   if (isIn && proven && name && before && nameOfScimUser(before.record) !== name)
@@ -168,15 +183,15 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
   return toScimUser(work, link, new Set(isIn ? [email] : []))
 }
 
-export async function deleteUser(work: Work, id: string): Promise<void> {
-  const link = await linkOf(work, 'user', id)
+export async function deleteScimUser(work: ScimContext, id: string): Promise<void> {
+  const link = await requireLink(work, 'user', id)
   await removeMember(work, link.target)
-  await dropLink(work, link)
+  await deleteLink(work, link)
 }
 
 /** Removes a member from the organisation and ends their sessions. */
-async function removeMember(work: Work, email: string) {
-  const gone = await ruledAlone(work, email, (rules) => rules.remove(email), true)
+async function removeMember(work: ScimContext, email: string) {
+  const gone = await runRulesForPerson(work, email, (rules) => rules.remove(email), true)
   if (!gone || gone.pending) return
   work.after.gone.push(gone.id)
   work.after.sessions.push(...(await endSessions(work.t, gone.id)))

@@ -1,19 +1,19 @@
 // Benchmarks of the cloud service, run by `npm run bench cloud`. Prints one measured value per line.
-import { killRepeatedly } from './kills.ts'
-import { drawThroughOutages } from './outages.ts'
-import { hasServers, startServers } from './servers.ts'
-import { troubleProcesses } from './several.ts'
+import { editWhileServiceIsKilled } from './kills.ts'
+import { editDuringOutages } from './outages.ts'
+import { areServersInstalled, startServers } from './servers.ts'
+import { editWhileProcessesFail } from './several.ts'
 import { measureProcesses, measureSpeed } from './speed.ts'
 
 const print = (name: string, value: number, unit: string) => console.log(`${name} ${value} ${unit}`)
 
-const { kills, acknowledged, lost, problems } = await killRepeatedly(50)
+const { kills, acknowledged, lost, problems } = await editWhileServiceIsKilled(50)
 for (const problem of problems.slice(0, 20)) console.error(problem)
 print('cloud.kills', kills, 'kills')
 print('cloud.acknowledged', acknowledged, 'changes')
 print('cloud.lost', lost, 'changes')
 
-const outages = await drawThroughOutages(300, Date.now() % 1000)
+const outages = await editDuringOutages(300, Date.now() % 1000)
 for (const problem of outages.problems.slice(0, 20)) console.error(problem)
 print('cloud.computers.saved', outages.saved, 'layers')
 print('cloud.computers.problems', outages.problems.length, 'layers')
@@ -22,7 +22,7 @@ const { echo, relayed, changes } = await measureSpeed()
 print('cloud.echo', Number(echo.toFixed(1)), 'ms')
 print('cloud.echo.relayed', Number(relayed.toFixed(1)), 'ms')
 print('cloud.changes', Math.round(changes), 'changes/s')
-if (hasServers()) {
+if (areServersInstalled()) {
   const servers = await startServers({ isSafe: true })
   process.env.MIRELO_TEST_DATABASE = servers.database
   process.env.MIRELO_TEST_OBJECTS = servers.objects
@@ -31,7 +31,7 @@ if (hasServers()) {
   print('cloud.shared.three', Math.round(shared.three), 'changes/s')
   print('cloud.shared.ratio', Number((shared.three / shared.one).toFixed(2)), 'times')
   print('cloud.shared.database', Math.round(shared.database), 'changes/s')
-  const { back, restarted, problems } = await troubleProcesses(2, 30_000)
+  const { back, restarted, problems } = await editWhileProcessesFail(2, 30_000)
   for (const problem of problems.slice(0, 20)) console.error(problem)
   print('cloud.shared.frozen', Math.round(back), 'ms')
   print('cloud.shared.restarted', Math.round(restarted), 'ms')

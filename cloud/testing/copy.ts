@@ -16,7 +16,7 @@ import {
   withPendingOnRemade,
 } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
-import { random } from '../secrets.ts'
+import { randomCharacters } from '../secrets.ts'
 
 /**
  * A change of this client that the service hasn't acknowledged yet. Large changes are split into several with the same
@@ -35,7 +35,7 @@ const SILENCE_TIMEOUT_MS = 10_000
  * What a simulated client has on disk, which stays when the application is killed: its local copy of a shared file, and
  * the changes that it still has to send
  */
-export interface Disk {
+export interface ClientDisk {
   copy: string
   table: NodeTable
   since: number
@@ -50,8 +50,8 @@ export interface Disk {
   made: string[]
 }
 
-export const newDisk = (document: Message, since = 0): Disk => ({
-  copy: random(24),
+export const createClientDisk = (document: Message, since = 0): ClientDisk => ({
+  copy: randomCharacters(24),
   table: NodeTable.fromMessage(document),
   since,
   batches: 0,
@@ -61,14 +61,14 @@ export const newDisk = (document: Message, since = 0): Disk => ({
 })
 
 /** Returns an identifier of a change, made of its number and a hash of its content. */
-export const markOf = (batch: number, message: Uint8Array): string =>
+export const changeFingerprint = (batch: number, message: Uint8Array): string =>
   `${batch} ${createHash('sha1').update(message).digest('hex')}`
 
 /**
  * Simulates how the application connects to a shared file. Its own changes apply at once, and take precedence over
  * other clients' changes until the service has acknowledged them.
  */
-export class CopyLink {
+export class SimulatedClient {
   ready = false
   /** Errors that a correct service never causes, such as changes in the wrong order */
   readonly problems: string[] = []
@@ -83,7 +83,7 @@ export class CopyLink {
   readonly #watch: NodeJS.Timeout
 
   constructor(
-    readonly disk: Disk,
+    readonly disk: ClientDisk,
     readonly address: () => string,
   ) {
     this.#connect()
@@ -142,7 +142,10 @@ export class CopyLink {
     if (disk.sessions.has(change.sessionID)) {
       const own = disk.waiting.shift()
       this.#touched = null
-      if (!own || markOf(own.batch, own.message) !== markOf(change.batch, change.message))
+      if (
+        !own ||
+        changeFingerprint(own.batch, own.message) !== changeFingerprint(change.batch, change.message)
+      )
         this.problems.push(`${change.seq} brings back what wasn't waiting`)
       else this.echoes.push(performance.now() - own.at)
       return
@@ -165,7 +168,7 @@ export class CopyLink {
       const own = { batch, message: encodeMessage(part), at: performance.now() }
       disk.table.apply(decodeMessage(own.message))
       disk.waiting.push(own)
-      disk.made.push(markOf(batch, own.message))
+      disk.made.push(changeFingerprint(batch, own.message))
       if (this.#touched) touchedBy(part, this.#touched)
       if (this.ready) this.#send(own)
     }

@@ -31,7 +31,7 @@ const splitIntoMessages = (nodes: NodeChange[]): Message[] =>
   )
 
 /** A simulated user who creates, changes, moves, deletes and restores random layers */
-export class Hand {
+export class RandomEditor {
   #localID = 0
   #deleted: NodeChange[][] = []
 
@@ -41,7 +41,7 @@ export class Hand {
   ) {}
 
   /** Returns the next random change. A large change is split into several messages. */
-  next(): Message[] {
+  nextChange(): Message[] {
     const layers = this.#layers()
     if (randomBoolean(0.002)) return this.#large()
     if (layers.length < 5 || randomBoolean(0.35)) return [change(this.#make(layers))]

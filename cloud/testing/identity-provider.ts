@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { freePort } from './process.ts'
+import { findFreePort } from './process.ts'
 
 /** Folder in which Debian installs the identity provider's program */
 const PROGRAM_FOLDER = '/usr/share/simplesamlphp'
@@ -31,12 +31,12 @@ export interface IdentityProvider {
    * Logs in as the person `name`, starting from the URL to which the service has redirected. Returns the form that the
    * browser would now send to the service.
    */
-  logIn(address: string, name: string): Promise<Posted>
+  logIn(address: string, name: string): Promise<PostedForm>
   stop(): Promise<void>
 }
 
 /** A form that a page of the identity provider submits automatically */
-export interface Posted {
+export interface PostedForm {
   action: string
   fields: Record<string, string>
 }
@@ -65,7 +65,7 @@ export async function startIdentityProvider(
   people: Record<string, Record<string, string>>,
 ): Promise<IdentityProvider> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-idp-'))
-  const port = await freePort()
+  const port = await findFreePort()
   const origin = `http://127.0.0.1:${port}`
   const file = (name: string, variable: string, value: unknown) =>
     writeFile(join(folder, name), `<?php\n$${variable} = ${toPhpSource(value)};\n`)

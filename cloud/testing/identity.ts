@@ -2,7 +2,7 @@
  * Example settings of an identity provider, as an admin enters them. The certificate's private key doesn't exist any
  * more, so nobody can log in through this provider.
  */
-export const IDP = {
+export const EXAMPLE_IDP = {
   provider: 'okta',
   idpEntityId: 'https://idp.example.com/entity',
   ssoUrl: 'https://idp.example.com/sso',

@@ -4,13 +4,13 @@ import { WebSocket } from 'ws'
 import { INBOX_PATH } from '../../src/shared/cloud/room.ts'
 import type { TestCloud } from './service.ts'
 
-export const openInbox = (cloud: TestCloud, token: string) =>
+export const connectToNotifications = (cloud: TestCloud, token: string) =>
   new WebSocket(`${cloud.service.origin.replace('http', 'ws')}${INBOX_PATH}?token=${token}`)
 
 /** Connects to a user's notifications and collects all that arrive from now on. */
-export async function listenIn(cloud: TestCloud, person: keyof TestCloud['people']) {
+export async function collectNotifications(cloud: TestCloud, person: keyof TestCloud['people']) {
   const heard: Record<string, unknown>[] = []
-  const inbox = openInbox(cloud, cloud.people[person].token)
+  const inbox = connectToNotifications(cloud, cloud.people[person].token)
   inbox.on('message', (data) => heard.push(JSON.parse(String(data))))
   await once(inbox, 'open')
   // The service needs a moment to accept the connection. Marking notifications as read sends a message, so repeat that

@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { unpackFrames } from '../../src/shared/cloud/room.ts'
 import { diffTables, NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message, sessionIdFor } from '../../src/shared/schema/index.ts'
-import { CopyLink, type Disk, markOf, newDisk } from './copy.ts'
-import { Hand } from './edits.ts'
-import { bundleService, freePort, ServiceProcess, SlowLine } from './process.ts'
+import { type ClientDisk, changeFingerprint, createClientDisk, SimulatedClient } from './copy.ts'
+import { RandomEditor } from './edits.ts'
+import { bundleService, findFreePort, ServiceProcess, SlowNetwork } from './process.ts'
 import { startTestCloud } from './service.ts'
 
 export const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
@@ -27,10 +27,10 @@ export interface KillReport {
 }
 
 interface SimulatedUser {
-  disk: Disk
-  link: CopyLink
-  line: SlowLine
-  hand: Hand
+  disk: ClientDisk
+  link: SimulatedClient
+  line: SlowNetwork
+  hand: RandomEditor
 }
 
 /**
@@ -38,11 +38,11 @@ interface SimulatedUser {
  * killed after storing changes but before acknowledging them. Clients are killed as well, and slow connections are cut
  * while data is in flight.
  */
-export async function killRepeatedly(kills: number): Promise<KillReport> {
+export async function editWhileServiceIsKilled(kills: number): Promise<KillReport> {
   const start = decodeMessage(encodeMessage(newDocumentMessage()))
-  const { data, key, tokens } = await sharedFile(start)
+  const { data, key, tokens } = await createSharedFile(start)
   const bundle = await bundleService()
-  const service = new ServiceProcess(bundle, data, await freePort())
+  const service = new ServiceProcess(bundle, data, await findFreePort())
   const ask = (path: string, init: RequestInit = {}) => {
     const call = () =>
       fetch(`${service.origin}${path}`, {
@@ -60,15 +60,15 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
   try {
     await service.start()
     for (const [i, who] of CLIENT_USERS.entries()) {
-      const line = new SlowLine(service.port)
+      const line = new SlowNetwork(service.port)
       const port = await line.open()
-      const disk = newDisk(start)
+      const disk = createClientDisk(start)
       const address = () => `ws://127.0.0.1:${port}/files/${key}/ws?token=${tokens[who]}`
       people.push({
         disk,
         line,
-        link: new CopyLink(disk, address),
-        hand: new Hand(sessionIdFor(2 + i, 1), disk.table),
+        link: new SimulatedClient(disk, address),
+        hand: new RandomEditor(sessionIdFor(2 + i, 1), disk.table),
       })
     }
 
@@ -77,20 +77,20 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
       problems.push(...person.link.problems)
       acknowledged += person.link.echoes.length
       person.link.stop()
-      person.link = new CopyLink(person.disk, person.link.address)
+      person.link = new SimulatedClient(person.disk, person.link.address)
     }
     const edit = async (ms: number) => {
       for (const end = Date.now() + ms; Date.now() < end; await sleep(randomBetween(0, 8)))
-        for (const { link, hand } of people) if (Math.random() < 0.5) link.edit(...hand.next())
+        for (const { link, hand } of people) if (Math.random() < 0.5) link.edit(...hand.nextChange())
     }
     for (let round = 1; round <= kills; round++) {
       const troubled = people[round % people.length]
       if (round % 3 > 0) {
-        troubled.line.delay = randomBetween(100, 700)
+        troubled.line.delayMs = randomBetween(100, 700)
         await edit(randomBetween(100, 300))
         // What the client has sent is still in flight when it connects again.
         troubled.link.cut(round % 5 === 0 ? 2000 : 20)
-        troubled.line.delay = 0
+        troubled.line.delayMs = 0
         await edit(700)
       } else restart(troubled)
       if (round % 7 === 0) {
@@ -111,13 +111,13 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
       if (round % 4 === 0) await compact(people[0].disk, people[0].link)
     }
 
-    await settled(people.map(({ disk, link }) => ({ disk, link })))
+    await waitUntilSynchronised(people.map(({ disk, link }) => ({ disk, link })))
     for (const { link, disk } of people) {
       problems.push(...link.problems)
       acknowledged += link.echoes.length
       if (disk.waiting.length > 0) problems.push(`${disk.waiting.length} changes never came back`)
     }
-    problems.push(...(await compare(ask, key, start, people)))
+    problems.push(...(await findDifferences(ask, key, start, people)))
     return { kills, acknowledged, lost: problems.length, problems }
   } finally {
     for (const { link, line } of people) {
@@ -128,8 +128,8 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
     for (const folder of [data, bundle]) await rm(folder, { recursive: true, force: true })
   }
 
-  async function compact(disk: Disk, link: CopyLink) {
-    await settled([{ disk, link }])
+  async function compact(disk: ClientDisk, link: SimulatedClient) {
+    await waitUntilSynchronised([{ disk, link }])
     const bytes = new Uint8Array(encodeMessage(disk.table.toMessage()))
     const seq = disk.since
     const answer = await ask(`/files/${key}/snapshot?seq=${seq}`, {
@@ -142,7 +142,7 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
 }
 
 /** Creates a data folder for the service, with a file that "owner" and "editor" share. */
-export async function sharedFile(document: Message) {
+export async function createSharedFile(document: Message) {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-kills-'))
   const cloud = await startTestCloud({ data })
   const key = await cloud.addFile()
@@ -163,7 +163,10 @@ const jsonRequest = (body: object) => ({
 })
 
 /** Waits until all clients are connected and have received all changes, but at most `maxMs` ms. */
-export async function settled(copies: { disk: Disk; link: CopyLink }[], maxMs = 60_000): Promise<void> {
+export async function waitUntilSynchronised(
+  copies: { disk: ClientDisk; link: SimulatedClient }[],
+  maxMs = 60_000,
+): Promise<void> {
   const end = Date.now() + maxMs
   const isSettled = () => {
     const head = Math.max(...copies.map(({ disk }) => disk.since))
@@ -176,11 +179,11 @@ export async function settled(copies: { disk: Disk; link: CopyLink }[], maxMs = 
  * Compares the changes that the service has stored, its snapshot and the clients' copies of the file. Returns
  * descriptions of all differences.
  */
-export async function compare(
+export async function findDifferences(
   sendRequest: (path: string) => Promise<Response>,
   key: string,
   start: Message,
-  people: { disk: Disk }[],
+  people: { disk: ClientDisk }[],
 ): Promise<string[]> {
   const problems: string[] = []
   const read = async (path: string) => {
@@ -200,7 +203,7 @@ export async function compare(
       const decoded = decodeMessage(message)
       folded.apply(decoded)
       if (seq > snapshot.seq) shortcut.apply(decoded)
-      marks.set(sessionID, [...(marks.get(sessionID) ?? []), markOf(batch, message)])
+      marks.set(sessionID, [...(marks.get(sessionID) ?? []), changeFingerprint(batch, message)])
     }
   }
   const differs = (table: NodeTable) => diffTables(table, folded).nodeChanges!.length

@@ -1,12 +1,12 @@
-import { openSession } from '../accounts/sessions.ts'
+import { createSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
-import { random } from '../secrets.ts'
+import { randomCharacters } from '../secrets.ts'
 import type { TestCloud } from './service.ts'
 
 /** Creates an account with a random email address. `login` creates a session and returns its token. */
 export async function newcomer(cloud: TestCloud) {
   const { service } = cloud
-  const email = `${random(8)}@example.com`
+  const email = `${randomCharacters(8)}@example.com`
   const { id } = await createUser(service, service.db, {
     email,
     name: 'Ada',
@@ -17,7 +17,7 @@ export async function newcomer(cloud: TestCloud) {
     // Read `service` again, because the test may have restarted it.
     const { service } = cloud
     const session = { userId: id, guest: false, client: 'test', ip: '127.0.0.1' }
-    return (await openSession(service, service.db, session)).token
+    return (await createSession(service, service.db, session)).token
   }
   return { id, email, login }
 }

@@ -1,15 +1,15 @@
-import { openSession } from '../accounts/sessions.ts'
-import { partOf, storePart } from '../orgs/desk.ts'
-import { fingerprint } from '../secrets.ts'
+import { createSession } from '../accounts/sessions.ts'
+import { readStatePart, storeStatePart } from '../orgs/desk.ts'
+import { hashSecret } from '../secrets.ts'
 import type { TestCloud } from './service.ts'
 
 /** Marks a domain as verified for an organisation, without the DNS record that this usually needs. */
-export async function ownDomain({ service }: TestCloud, org: string, domain: string): Promise<void> {
+export async function addVerifiedDomain({ service }: TestCloud, org: string, domain: string): Promise<void> {
   await service.db.tx(async (t) => {
-    const identity = await partOf(t, org, 'identity')
+    const identity = await readStatePart(t, org, 'identity')
     const now = service.now()
     identity.domains.push({ domain, verified: true, verifiedAt: now, txtRecord: '', createdAt: now })
-    await storePart(t, org, 'identity', identity)
+    await storeStatePart(t, org, 'identity', identity)
     await t.all("INSERT INTO org_names (kind, name, org_id) VALUES ('domain', $1, $2)", [domain, org])
   })
 }
@@ -23,18 +23,18 @@ export async function sayYes(cloud: TestCloud, org: string): Promise<void> {
     [org],
   )
   for (const { id, user_id: userId } of asked) {
-    const { token } = await openSession(service, db, { userId, client: 'test', ip: '127.0.0.1' })
+    const { token } = await createSession(service, db, { userId, client: 'test', ip: '127.0.0.1' })
     const { status, text } = await cloud.call(null, 'POST /notifications/:id/answer', {
       params: { id },
       body: { approve: true },
       headers: { authorization: `Bearer ${token}` },
     })
     if (status !== 200) throw new Error(text)
-    await db.all('DELETE FROM auth_sessions WHERE hash = $1', [fingerprint(token)])
+    await db.all('DELETE FROM auth_sessions WHERE hash = $1', [hashSecret(token)])
   }
 }
 
-export interface Place {
+export interface TestOrganisation {
   org: string
   team: string
   project: string
@@ -46,10 +46,10 @@ export interface Place {
  * "viewer" are members of the organisation with these roles in the team. "stranger" is a guest who can view the team.
  * `teamOwner` is the user who creates the team and owns it; without it, this is "owner".
  */
-export async function organisation(
+export async function createTestOrganisation(
   cloud: TestCloud,
   teamOwner?: { email: string; token: string },
-): Promise<Place> {
+): Promise<TestOrganisation> {
   const { json: made } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   const { id: org } = made.org
   const add = (emails: string[], role: 'member' | 'guest') =>

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ComputerCalls } from './fixture.ts'
 import { newcomer } from './newcomer.ts'
-import { SlowLine } from './process.ts'
+import { SlowNetwork } from './process.ts'
 import { startTestCloud, type TestCloud } from './service.ts'
 
 const COMPUTER_PROGRAM = fileURLToPath(new URL('./fixture.ts', import.meta.url))
@@ -31,7 +31,7 @@ function createRandom(seed: number) {
  */
 class SimulatedComputer {
   fileKey = ''
-  readonly #line: SlowLine
+  readonly #line: SlowNetwork
   #port = 0
   #folder = ''
   #process: ChildProcess | null = null
@@ -42,7 +42,7 @@ class SimulatedComputer {
     readonly name: string,
     readonly person: { token: string; id: string },
   ) {
-    this.#line = new SlowLine(Number(new URL(cloud.service.origin).port))
+    this.#line = new SlowNetwork(Number(new URL(cloud.service.origin).port))
   }
 
   async start(): Promise<void> {
@@ -88,8 +88,8 @@ class SimulatedComputer {
     await gone
   }
 
-  cut = () => this.#line.cut()
-  mend = () => this.#line.mend()
+  cut = () => this.#line.disconnect()
+  mend = () => this.#line.reconnect()
 
   async end(): Promise<void> {
     await this.kill()
@@ -110,7 +110,7 @@ export interface OutageReport {
  * Changes a file at random on three computers of one user, while their connections are cut and their processes are
  * killed.
  */
-export async function drawThroughOutages(steps: number, seed = 1): Promise<OutageReport> {
+export async function editDuringOutages(steps: number, seed = 1): Promise<OutageReport> {
   const below = createRandom(seed)
   const cloud = await startTestCloud()
   const ada = await newcomer(cloud)

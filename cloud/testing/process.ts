@@ -5,8 +5,8 @@ import { connect, createServer, type Server, type Socket } from 'node:net'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
-import { random } from '../secrets.ts'
-import { enginesFor } from './service.ts'
+import { randomCharacters } from '../secrets.ts'
+import { serversForDataFolder } from './service.ts'
 
 const CLOUD_FOLDER = fileURLToPath(new URL('../', import.meta.url))
 
@@ -15,7 +15,7 @@ const CLOUD_FOLDER = fileURLToPath(new URL('../', import.meta.url))
  * Returns the folder of the bundle.
  */
 export async function bundleService(): Promise<string> {
-  const folder = join(CLOUD_FOLDER, 'node_modules/.bundle', random(8))
+  const folder = join(CLOUD_FOLDER, 'node_modules/.bundle', randomCharacters(8))
   const { dependencies } = JSON.parse(await readFile(join(CLOUD_FOLDER, 'package.json'), 'utf8'))
   await build({
     entryPoints: [join(CLOUD_FOLDER, 'main.ts')],
@@ -50,7 +50,7 @@ export class ServiceProcess {
   }
 
   async start(): Promise<void> {
-    const engines = await enginesFor(this.data)
+    const engines = await serversForDataFolder(this.data)
     const service = spawn(process.execPath, [join(this.bundle, 'main.js')], {
       stdio: ['ignore', 'pipe', 'inherit'],
       env: {
@@ -82,7 +82,7 @@ export class ServiceProcess {
   freeze(): void {
     this.#process?.kill('SIGSTOP')
   }
-  wake(): void {
+  resume(): void {
     this.#process?.kill('SIGCONT')
   }
 
@@ -108,7 +108,7 @@ const FIRST_PORT = 12_000
 const PORT_COUNT = 20_000
 
 /** Returns a random port that no other program uses. */
-export async function freePort(): Promise<number> {
+export async function findFreePort(): Promise<number> {
   for (;;) {
     const port = FIRST_PORT + randomInt(PORT_COUNT)
     const server = createServer()
@@ -124,9 +124,9 @@ export async function freePort(): Promise<number> {
  * A proxy in front of the service that simulates a slow or broken network. Data is delivered even if its sender has
  * disconnected since.
  */
-export class SlowLine {
+export class SlowNetwork {
   /** How long each packet is delayed, in ms */
-  delay = 0
+  delayMs = 0
   #isCut = false
   readonly #server: Server
   readonly #sockets = new Set<Socket>()
@@ -149,7 +149,7 @@ export class SlowLine {
     this.#sockets.add(from)
     let last = Promise.resolve()
     const later = (run: () => void) => {
-      const time = new Promise((done) => setTimeout(done, this.delay))
+      const time = new Promise((done) => setTimeout(done, this.delayMs))
       last = last.then(() => time).then(run)
     }
     from.on('data', (packet) => later(() => to.writable && to.write(packet)))
@@ -160,17 +160,17 @@ export class SlowLine {
     })
   }
 
-  cut(): void {
+  disconnect(): void {
     this.#isCut = true
     for (const socket of this.#sockets) socket.destroy()
   }
 
-  mend(): void {
+  reconnect(): void {
     this.#isCut = false
   }
 
   close(): void {
     this.#server.close()
-    this.cut()
+    this.disconnect()
   }
 }

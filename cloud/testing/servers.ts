@@ -6,13 +6,14 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { CreateBucketCommand, S3Client } from '@aws-sdk/client-s3'
 import { findPostgres, missingTools } from '../../scripts/setup.mjs'
-import { bucketOf } from '../engines/s3.ts'
-import { freePort } from './process.ts'
+import { parseBucketUrl } from '../engines/s3.ts'
+import { findFreePort } from './process.ts'
 
 const run = promisify(execFile)
 
 /** Whether PostgreSQL and an S3-compatible object store are installed, to test the service with them */
-export const hasServers = (): boolean => missingTools('PostgreSQL', 'Swift', 'memcached').length === 0
+export const areServersInstalled = (): boolean =>
+  missingTools('PostgreSQL', 'Swift', 'memcached').length === 0
 
 export interface Servers {
   /** URL of the database server, without the name of a database */
@@ -72,7 +73,7 @@ export async function startServers({ isSafe = false } = {}): Promise<Servers> {
       startPostgres(join(folder, 'postgres'), start, isSafe),
       startSwift(join(folder, 'swift'), start),
     ])
-    const { id, secret, endpoint, region } = bucketOf(`${objects}/files`)!
+    const { id, secret, endpoint, region } = parseBucketUrl(`${objects}/files`)!
     const client = new S3Client({
       endpoint,
       region,
@@ -105,7 +106,7 @@ async function startPostgres(data: string, start: StartServer, isSafe: boolean):
     ['-D', data, '-U', 'mirelo', '-A', 'trust', '-E', 'UTF8', '--locale=C.UTF-8', '--no-sync'],
     who,
   )
-  const port = await freePort()
+  const port = await findFreePort()
   const settings = {
     port,
     listen_addresses: '127.0.0.1',
@@ -126,7 +127,7 @@ async function startPostgres(data: string, start: StartServer, isSafe: boolean):
 async function startSwift(folder: string, start: StartServer): Promise<string> {
   await mkdir(join(folder, 'disks/one'), { recursive: true })
   const ports = { account: 0, container: 0, object: 0, proxy: 0, memory: 0 }
-  for (const name of Object.keys(ports) as (keyof typeof ports)[]) ports[name] = await freePort()
+  for (const name of Object.keys(ports) as (keyof typeof ports)[]) ports[name] = await findFreePort()
   const common = `bind_ip = 127.0.0.1\nuser = ${userInfo().username}\nswift_dir = ${folder}\nworkers = 0\nlog_level = ERROR\nlog_statsd_host =\n`
   const kinds = ['account', 'container', 'object'] as const
   await Promise.all(

@@ -4,13 +4,13 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import pg from 'pg'
 import type { Answer, Body, Params, Query, RouteName } from '../../src/shared/cloud/routes.ts'
-import { openSession } from '../accounts/sessions.ts'
+import { createSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
-import { places } from '../engines/db.ts'
-import { bucketOf } from '../engines/s3.ts'
-import { fingerprint, random } from '../secrets.ts'
+import { placeholders } from '../engines/db.ts'
+import { parseBucketUrl } from '../engines/s3.ts'
+import { hashSecret, randomCharacters } from '../secrets.ts'
 import type { Settings } from '../settings.ts'
-import { type Running, startService } from '../start.ts'
+import { type RunningService, startService } from '../start.ts'
 
 export const PEOPLE = ['owner', 'editor', 'viewer', 'stranger', 'guest', 'suspended'] as const
 export type Person = (typeof PEOPLE)[number]
@@ -19,10 +19,12 @@ export type Person = (typeof PEOPLE)[number]
  * Returns the database and the object store for a service with this data folder. Each data folder has its own. Returns
  * null if the tests run without such servers, so the service stores everything in its data folder.
  */
-export async function enginesFor(data: string): Promise<{ database: string; objects: string } | null> {
+export async function serversForDataFolder(
+  data: string,
+): Promise<{ database: string; objects: string } | null> {
   const { MIRELO_TEST_DATABASE: database, MIRELO_TEST_OBJECTS: objects } = process.env
   if (!database || !objects) return null
-  const name = `mirelo_${fingerprint(data).slice(0, 16)}`
+  const name = `mirelo_${hashSecret(data).slice(0, 16)}`
   const admin = new pg.Client({ connectionString: `${database}/postgres` })
   await admin.connect()
   const { rowCount } = await admin.query('SELECT 1 FROM pg_database WHERE datname = $1', [name])
@@ -31,7 +33,7 @@ export async function enginesFor(data: string): Promise<{ database: string; obje
   return { database: `${database}/${name}`, objects: `${objects}/files/${name}` }
 }
 
-export interface Sent<R extends RouteName> {
+export interface TestRequest<R extends RouteName> {
   params?: Params<R>
   query?: Query<R>
   body?: Body<R>
@@ -40,7 +42,7 @@ export interface Sent<R extends RouteName> {
   headers?: Record<string, string>
 }
 
-export interface Got<R extends RouteName> {
+export interface TestResponse<R extends RouteName> {
   status: number
   headers: Headers
   /** The route's declared response, or the fields of an error */
@@ -54,13 +56,16 @@ export interface Got<R extends RouteName> {
 }
 
 export interface TestCloud {
-  service: Running
+  service: RunningService
   /** The users with their access tokens. "suspended" has logged in before being suspended. */
   people: Record<Person, { id: string; email: string; token: string }>
   /** Sends a request as one of the users, or without a login if `who` is null. Redirects aren't followed. */
-  call<R extends RouteName>(who: Person | null, route: R, sent?: Sent<R>): Promise<Got<R>>
+  call<R extends RouteName>(who: Person | null, route: R, sent?: TestRequest<R>): Promise<TestResponse<R>>
   /** Sends the same request as each user, in the order of `PEOPLE`. Returns the HTTP status codes. */
-  asEverybody<R extends RouteName>(route: R, sent?: Sent<R> | (() => Sent<R>)): Promise<number[]>
+  statusForEveryUser<R extends RouteName>(
+    route: R,
+    sent?: TestRequest<R> | (() => TestRequest<R>),
+  ): Promise<number[]>
   /**
    * Adds a file of "owner" to the database, which "editor" can edit and "viewer" can view. `columns` are values for the
    * table `files`. Returns the file's key.
@@ -69,19 +74,19 @@ export interface TestCloud {
   /** Moves a file to the trash and deletes it there. */
   deleteFile(who: Person, key: string): Promise<void>
   /** Simulates a damaged disk: deletes the stored object that a database row refers to, or leaves only `left` bytes. */
-  damage(table: string, where: string, arg: string, left?: number): Promise<void>
+  damageStoredObject(table: string, where: string, arg: string, left?: number): Promise<void>
   /**
    * Turns on the limits for repeated attempts, which tests usually run without. Also sets the clock to the start of a
    * period of `window` ms, so that the period doesn't end during the test.
    */
-  countTries(window: number): void
+  enableAttemptLimits(window: number): void
   stop(): Promise<void>
 }
 
 /** Starts a real service for a test, with a free port, its own data folder and the users in `PEOPLE`. */
 export async function startTestCloud(settings: Partial<Settings> = {}): Promise<TestCloud> {
   const data = settings.data ?? (await mkdtemp(join(tmpdir(), 'mirelo-cloud-')))
-  const engines = await enginesFor(data)
+  const engines = await serversForDataFolder(data)
   const service = await startService({
     host: '127.0.0.1',
     port: 0,
@@ -89,7 +94,7 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
     returns: [],
     data,
     database: engines?.database ?? null,
-    objects: engines ? bucketOf(engines.objects) : null,
+    objects: engines ? parseBucketUrl(engines.objects) : null,
     objectsEu: null,
     peer: null,
     proxies: [],
@@ -101,21 +106,21 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
     dns: [],
     local: false,
     dev: true,
-    say: (line) => line.includes('failed:') && console.error(line),
+    printLine: (line) => line.includes('failed:') && console.error(line),
     ...settings,
   })
   const { db } = service
   // Don't run background jobs, such as sending emails and webhooks. Tests run them explicitly when they need them.
-  service.nodes.leads = () => false
+  service.nodes.runsBackgroundJobs = () => false
 
   const people = {} as TestCloud['people']
   for (const who of PEOPLE) {
     const email = `${who}@example.com`
     const guest = who === 'guest'
     const id = guest
-      ? `guest-${random(8)}`
+      ? `guest-${randomCharacters(8)}`
       : (await createUser(service, db, { email, name: who, provider: 'dev', confirmed: true })).id
-    const { token } = await openSession(service, db, { userId: id, guest, client: 'test', ip: '127.0.0.1' })
+    const { token } = await createSession(service, db, { userId: id, guest, client: 'test', ip: '127.0.0.1' })
     people[who] = { id, email, token }
   }
   await db.all('UPDATE users SET suspended_at = $1 WHERE id = $2', [service.now(), people.suspended.id])
@@ -158,14 +163,14 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
         bytes,
       }
     },
-    async asEverybody(route, sent) {
+    async statusForEveryUser(route, sent) {
       const statuses: number[] = []
       for (const who of PEOPLE)
         statuses.push((await cloud.call(who, route, typeof sent === 'function' ? sent() : sent)).status)
       return statuses
     },
     async addFile(columns = {}) {
-      const key = `file-${random(22)}`
+      const key = `file-${randomCharacters(22)}`
       const now = service.now()
       const row = {
         key,
@@ -179,7 +184,7 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
       }
       const values = Object.values(row)
       await db.all(
-        `INSERT INTO files (${Object.keys(row).join(', ')}) VALUES ${places(values.length)}`,
+        `INSERT INTO files (${Object.keys(row).join(', ')}) VALUES ${placeholders(values.length)}`,
         values,
       )
       for (const role of ['editor', 'viewer'] as const)
@@ -193,14 +198,14 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
       for (const route of ['POST /files/:key/trash', 'DELETE /files/:key'] as const)
         await cloud.call(who, route, { params: { key } })
     },
-    async damage(table, where, arg, left = 0) {
+    async damageStoredObject(table, where, arg, left = 0) {
       const [{ object }] = await db.all<{ object: string }>(`SELECT object FROM ${table} WHERE ${where}`, [
         arg,
       ])
       await service.objects.drop(object)
       if (left > 0) await service.objects.put(object, Readable.from([Buffer.alloc(left)]), left)
     },
-    countTries(window) {
+    enableAttemptLimits(window) {
       service.faults.limits = true
       service.faults.ahead += window - (service.now() % window)
     },

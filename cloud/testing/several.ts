@@ -1,14 +1,14 @@
 import { rm } from 'node:fs/promises'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../../src/shared/schema/index.ts'
-import { CopyLink, newDisk } from './copy.ts'
-import { Hand } from './edits.ts'
-import { compare, settled, sharedFile, sleep } from './kills.ts'
-import { bundleService, freePort, ServiceProcess } from './process.ts'
+import { createClientDisk, SimulatedClient } from './copy.ts'
+import { RandomEditor } from './edits.ts'
+import { createSharedFile, findDifferences, sleep, waitUntilSynchronised } from './kills.ts'
+import { bundleService, findFreePort, ServiceProcess } from './process.ts'
 
 const CLIENT_COUNT = 4
 
-export interface SeveralReport {
+export interface SeveralProcessesReport {
   /** The longest time until a change was acknowledged while one process was paused, in ms */
   back: number
   /** The longest time until a change was acknowledged while the processes were restarted, in ms */
@@ -23,19 +23,23 @@ export interface SeveralReport {
  * file's live session is paused for `pauseMs` ms, and another one takes over. When the first process continues, it must
  * notice this. Then each process is shut down and restarted.
  */
-export async function troubleProcesses(count: number, pauseMs: number): Promise<SeveralReport> {
+export async function editWhileProcessesFail(
+  count: number,
+  pauseMs: number,
+): Promise<SeveralProcessesReport> {
   const start = decodeMessage(encodeMessage(newDocumentMessage()))
-  const { data, key, tokens } = await sharedFile(start)
+  const { data, key, tokens } = await createSharedFile(start)
   const bundle = await bundleService()
   const processes: ServiceProcess[] = []
-  for (let i = 0; i < count; i++) processes.push(new ServiceProcess(bundle, data, await freePort(), true))
+  for (let i = 0; i < count; i++) processes.push(new ServiceProcess(bundle, data, await findFreePort(), true))
   /** The processes to which a load balancer would currently send clients */
   const sound = new Set(processes)
-  const people: { disk: ReturnType<typeof newDisk>; link: CopyLink; hand: Hand }[] = []
+  const people: { disk: ReturnType<typeof createClientDisk>; link: SimulatedClient; hand: RandomEditor }[] =
+    []
   try {
     await Promise.all(processes.map((each) => each.start()))
     for (let i = 0; i < CLIENT_COUNT; i++) {
-      const disk = newDisk(start)
+      const disk = createClientDisk(start)
       const who = i % 2 === 0 ? 'owner' : 'editor'
       let turn = i
       const address = () => {
@@ -44,14 +48,14 @@ export async function troubleProcesses(count: number, pauseMs: number): Promise<
       }
       people.push({
         disk,
-        link: new CopyLink(disk, address),
-        hand: new Hand(sessionIdFor(2 + i, 1), disk.table),
+        link: new SimulatedClient(disk, address),
+        hand: new RandomEditor(sessionIdFor(2 + i, 1), disk.table),
       })
     }
     const edit = async (ms: number) => {
       for (const end = Date.now() + ms; Date.now() < end; await sleep(10))
         for (const { link, hand } of people)
-          if (Math.random() < 0.3 && link.disk.waiting.length < 50) link.edit(...hand.next())
+          if (Math.random() < 0.3 && link.disk.waiting.length < 50) link.edit(...hand.nextChange())
     }
     const longest = () => Math.max(0, ...people.map(({ link }) => Math.max(0, ...link.echoes.splice(0))))
     let acknowledged = 0
@@ -60,18 +64,18 @@ export async function troubleProcesses(count: number, pauseMs: number): Promise<
       return longest()
     }
 
-    await settled(people)
+    await waitUntilSynchronised(people)
     await edit(1000)
-    await settled(people)
+    await waitUntilSynchronised(people)
     counted()
     // The first client has connected to the first process, so this process manages the file's live session.
     const [owner] = processes as [ServiceProcess]
     sound.delete(owner)
     owner.freeze()
     await edit(pauseMs)
-    owner.wake()
+    owner.resume()
     await edit(2000)
-    await settled(people)
+    await waitUntilSynchronised(people)
     const back = counted()
     sound.add(owner)
 
@@ -84,7 +88,7 @@ export async function troubleProcesses(count: number, pauseMs: number): Promise<
       sound.add(each)
       await edit(500)
     }
-    await settled(people)
+    await waitUntilSynchronised(people)
     const restarted = counted()
     const ask = (path: string) =>
       fetch(`${processes.at(-1)!.origin}${path}`, { headers: { authorization: `Bearer ${tokens.editor}` } })
@@ -92,7 +96,7 @@ export async function troubleProcesses(count: number, pauseMs: number): Promise<
       ...link.problems,
       ...(disk.waiting.length > 0 ? [`${disk.waiting.length} changes never came back`] : []),
     ])
-    problems.push(...(await compare(ask, key, start, people)))
+    problems.push(...(await findDifferences(ask, key, start, people)))
     return { back, restarted, acknowledged, problems }
   } finally {
     for (const { link } of people) link.stop()

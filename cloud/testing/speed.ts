@@ -10,8 +10,8 @@ import { WebSocket, WebSocketServer } from 'ws'
 import { encodeChangeUp, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { sleep } from './kills.ts'
-import { bundleService, freePort, ServiceProcess } from './process.ts'
-import { enginesFor, startTestCloud } from './service.ts'
+import { bundleService, findFreePort, ServiceProcess } from './process.ts'
+import { serversForDataFolder, startTestCloud } from './service.ts'
 
 const ROOM_COUNT = 500
 /** Number of unacknowledged changes per file while the throughput is measured */
@@ -116,7 +116,7 @@ async function measureServiceProcesses(
 ): Promise<number> {
   const processes: ServiceProcess[] = []
   for (let i = 0; i < processCount; i++)
-    processes.push(new ServiceProcess(bundle, data, await freePort(), true))
+    processes.push(new ServiceProcess(bundle, data, await findFreePort(), true))
   try {
     await Promise.all(processes.map((each) => each.start()))
     // Distribute the files over the processes, as a load balancer does.
@@ -206,7 +206,7 @@ export async function measureProcesses(): Promise<SharedSpeed> {
     const { keys, token } = await createFiles(data)
     const one = await measureServiceProcesses(1, data, bundle, keys, token)
     const three = await measureServiceProcesses(3, data, bundle, keys, token)
-    return { one, three, database: await measureDatabase((await enginesFor(data))!.database) }
+    return { one, three, database: await measureDatabase((await serversForDataFolder(data))!.database) }
   } finally {
     for (const folder of [data, bundle]) await rm(folder, { recursive: true, force: true })
   }
@@ -224,7 +224,7 @@ export async function measureSpeed(): Promise<{ echo: number; relayed: number; c
   const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
   const { keys, token } = await createFiles(data)
   const bundle = await bundleService()
-  const service = new ServiceProcess(bundle, data, await freePort())
+  const service = new ServiceProcess(bundle, data, await findFreePort())
   const bare = await startRelay()
   try {
     await service.start()

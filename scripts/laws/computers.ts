@@ -72,7 +72,7 @@ export class Service {
       ...missed,
       JSON.stringify({ t: 'ready' }),
     )
-    this.#room.goLive(line.session)
+    this.#room.startLiveUpdates(line.session)
     this.#lines.add(line)
   }
 

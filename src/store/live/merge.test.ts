@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { Hand } from '../../../cloud/testing/edits.ts'
+import { RandomEditor } from '../../../cloud/testing/edits.ts'
 import {
   AGAIN,
   changedItems,
@@ -48,12 +48,12 @@ class Copy {
   waiting = new Waiting()
   merge = new Merge(this.waiting, () => {})
   /** Generates random edits. */
-  readonly hand: Hand
+  readonly hand: RandomEditor
   /** How many changes this client has received. */
   heard = 0
 
   constructor(number: number) {
-    this.hand = new Hand(number, this.table)
+    this.hand = new RandomEditor(number, this.table)
   }
 
   /** Makes a change, split into the given messages. */
@@ -121,7 +121,7 @@ test.each([5, 8, 19])('clients that make random edits end up with the same docum
     const what = random()
     if (editing && what < 0.3) {
       const { sessionID } = copy.hand
-      const parts = copy.hand.next().map((part) => ({ ...part, sessionID }))
+      const parts = copy.hand.nextChange().map((part) => ({ ...part, sessionID }))
       if (isSound(copy.table, parts)) copy.write(parts.map((part) => encodeMessage(part)))
     } else if (what < 0.6 && copy.outbox.length > 0) room.push(copy.outbox.shift()!)
     else if (copy.heard < room.length) await copy.hear(room[copy.heard]!)
