@@ -5,7 +5,7 @@ import { defineConfig, type Plugin } from 'vite'
 import { devicePictures, manifestOf, svgOf } from './scripts/device-frames/draw.ts'
 import { packagePatches } from './scripts/package-patches.ts'
 import { usageIndex } from './scripts/usage-index.ts'
-import { DEVICE_FRAMES } from './src/shared/prototype/device-ui/art.ts'
+import { DEVICE_IMAGES_FOLDER } from './src/shared/prototype/device-ui/art.ts'
 
 const USAGE_INDEX = 'virtual:usage-index'
 
@@ -26,7 +26,7 @@ const deviceFrames: Plugin = {
   generateBundle() {
     const pictures = devicePictures()
     const put = (name: string, source: string) =>
-      this.emitFile({ type: 'asset', fileName: `${DEVICE_FRAMES}/${name}`, source })
+      this.emitFile({ type: 'asset', fileName: `${DEVICE_IMAGES_FOLDER}/${name}`, source })
     for (const picture of pictures) put(picture.file, svgOf(picture))
     put('manifest.json', JSON.stringify(manifestOf(pictures)))
   },

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { developmentId } from '../src/shared/plugins/manifest.ts'
+import { createDevelopmentId } from '../src/shared/plugins/manifest.ts'
 import { connectAgent, type OutsideAgent } from './agent-client.ts'
 import { AgentPrograms, type Step } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
@@ -39,7 +39,7 @@ function writePlugin() {
     })`,
   )
   mkdirSync(join(userData, 'plugins'))
-  const entry = { path, id: developmentId(path), name: 'Fade', addedAt: 1 }
+  const entry = { path, id: createDevelopmentId(path), name: 'Fade', addedAt: 1 }
   writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify([entry]))
 }
 

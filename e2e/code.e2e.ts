@@ -8,7 +8,7 @@ import { addEncoded } from '../engine/look/pictures.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { codeOf } from '../src/renderer/editor/features/clipboard/copy-code.ts'
-import { codeSections, cssText, sectionText } from '../src/shared/dev/code.ts'
+import { codeSections, formatSection, layerCss } from '../src/shared/dev/code.ts'
 import { isVectorClass } from '../src/shared/dev/css-layer.ts'
 import type { CodeLanguage } from '../src/shared/dev/inspection.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
@@ -87,7 +87,7 @@ it('looks like the design', async () => {
     const input = doc.inspect(id)!
     if (isVectorClass(input.node)) return drawing(id)
     const key = `l${id.replace(':', '-')}`
-    rules.push(`.${key} { ${cssText(input)} }`)
+    rules.push(`.${key} { ${layerCss(input)} }`)
     return `<div class="${key}">${htmlOfText(input.node)}${(doc.assetNode(id)?.children ?? []).map(markup).join('')}</div>`
   }
   const body = markup(SHEET)
@@ -155,7 +155,7 @@ function* generatedSections(language: CodeLanguage) {
   for (const cell of doc.assetNode(SHEET)!.children!)
     for (const layer of doc.assetNode(cell)!.children!)
       for (const section of codeSections(doc.inspect(layer)!, language))
-        yield { name: `${doc.inspect(cell)!.node.name}: ${section.name}`, code: sectionText(section) }
+        yield { name: `${doc.inspect(cell)!.node.name}: ${section.name}`, code: formatSection(section) }
 }
 
 it.each<[CodeLanguage, string]>([

@@ -9,7 +9,7 @@ import type { EditorBridge, HomeBridge } from '../src/shared/bridge.ts'
 import { STORED } from '../src/shared/clipboard/index.ts'
 import { encodeCanvas, PRELUDE_DESIGN } from '../src/shared/container/index.ts'
 import { newDocumentMessage } from '../src/shared/document/index.ts'
-import { encodeForExport, vuzirExportSchema } from '../src/shared/interchange/export-schema.ts'
+import { encodeForExport, exportSchema } from '../src/shared/interchange/export-schema.ts'
 import { bytesToBase64, type GUID, type NodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
@@ -64,7 +64,7 @@ function copiedLayers(): string {
     ],
   })
   const archive = encodeCanvas(
-    { prelude: PRELUDE_DESIGN, version: 1, schema: vuzirExportSchema(), message, compression: 'deflate-raw' },
+    { prelude: PRELUDE_DESIGN, version: 1, schema: exportSchema(), message, compression: 'deflate-raw' },
     STORED,
   )
   const meta = bytesToBase64(new TextEncoder().encode(JSON.stringify({ fileKey: 'Abc123' })))

@@ -7,7 +7,7 @@ import { INSTANCES, POSTER } from '../src/renderer/editor/export/fixture.ts'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { newDocumentMessage } from '../src/shared/document/index.ts'
 import { writeLocalCopy } from '../src/shared/interchange/index.ts'
-import { developmentId } from '../src/shared/plugins/manifest.ts'
+import { createDevelopmentId } from '../src/shared/plugins/manifest.ts'
 import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
@@ -38,7 +38,7 @@ beforeAll(async () => {
     }
     writeFileSync(path, JSON.stringify(manifest))
     writeFileSync(join(folder, 'code.js'), code)
-    return { path, id: developmentId(path), name, addedAt: 0 }
+    return { path, id: createDevelopmentId(path), name, addedAt: 0 }
   })
   writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify(list))
   app = await startApplication({ userData })

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { defaultEffect } from '../src/shared/look/effects.ts'
-import { defaultGuide } from '../src/shared/look/guides.ts'
+import { createDefaultEffect } from '../src/shared/look/effects.ts'
+import { createDefaultGuide } from '../src/shared/look/guides.ts'
 import { layer, panelOf } from './panel.ts'
 import { openSample, webBuild } from './web.ts'
 
@@ -54,7 +54,7 @@ const KINDS: Record<string, (n: number) => Record<string, unknown>> = {
   }),
 }
 
-const effect = (type: string) => ({ effects: [{ ...defaultEffect(type as never), seed: 1 }] })
+const effect = (type: string) => ({ effects: [{ ...createDefaultEffect(type as never), seed: 1 }] })
 
 /** A layer's fields, and the name of the button that opens a popover with number fields. */
 const POPOVERS: [name: string, button: string, fields: Record<string, unknown>][] = [
@@ -68,7 +68,7 @@ const POPOVERS: [name: string, button: string, fields: Record<string, unknown>][
   [
     'columns',
     'Layout guide settings',
-    { type: 'FRAME', layoutGrids: [{ ...defaultGuide('COLUMNS'), gutterSize: 8 }] },
+    { type: 'FRAME', layoutGrids: [{ ...createDefaultGuide('COLUMNS'), gutterSize: 8 }] },
   ],
 ]
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { defaultEffect } from '../src/shared/look/effects.ts'
+import { createDefaultEffect } from '../src/shared/look/effects.ts'
 import { layer, panelOf } from './panel.ts'
 import { openSample, webBuild } from './web.ts'
 
@@ -84,7 +84,7 @@ test('mask types and blend modes are previewed in their menus, and choosing one 
   expect((await node(B)).blendMode ?? 'PASS_THROUGH').toBe('PASS_THROUGH')
 
   // choosing an effect for layers with different effects replaces them, and the preview shows it on all layers
-  const shadow = (radius: number) => ({ effects: [{ ...defaultEffect('DROP_SHADOW'), radius }] })
+  const shadow = (radius: number) => ({ effects: [{ ...createDefaultEffect('DROP_SHADOW'), radius }] })
   const pair = ['9:3', '9:4']
   await hands.make([layer('9:3', 'c', 500, 400, shadow(2)), layer('9:4', 'd', 700, 400, shadow(8))], pair)
   const effects = async () =>

@@ -9,10 +9,10 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { needs } from '../scripts/needs.ts'
 import { missingTools } from '../scripts/setup.mjs'
-import type { AccessView } from '../src/shared/agents/reach/access.ts'
+import type { AccessState } from '../src/shared/agents/reach/access.ts'
 import { DEFAULT_SKILLS } from '../src/shared/agents/skills/index.ts'
-import { resultText, type ToolResult } from '../src/shared/agents/tool-call.ts'
-import { boundsOf, IDENTITY } from '../src/shared/geometry/matrix.ts'
+import { type ToolResult, textOfResult } from '../src/shared/agents/tool-call.ts'
+import { boundsOf, IDENTITY_MATRIX } from '../src/shared/geometry/matrix.ts'
 import { ask, callIn, heard, openChats, stop } from './agent-chat.ts'
 import { AgentPrograms } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
@@ -84,7 +84,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-const reach = (name: string, given?: object): Promise<AccessView> =>
+const reach = (name: string, given?: object): Promise<AccessState> =>
   design.page.evaluate(
     ([member, value]) =>
       (window.quorix as unknown as { reach: Record<string, (of?: object) => Promise<never>> }).reach[member]!(
@@ -134,7 +134,7 @@ async function startOpenAnswer(words: string): Promise<Agent> {
     call,
     cards,
     end: () => stop(design, turnId),
-    says: async (...given) => resultText(await call(...given)),
+    says: async (...given) => textOfResult(await call(...given)),
     tools: async () => (await send('tools/list', {})).tools.map((tool: { name: string }) => tool.name),
   }
 }
@@ -222,7 +222,7 @@ test('web pages are read, and can’t connect to this device', async () => {
     agent.call('open_web_page', { url: `http://site.example/${path}`, ...more })
   const sizeOf = ({ content }: ToolResult) => {
     const picture = content.find((item) => item.type === 'image')
-    if (!picture) throw new Error(resultText({ content }))
+    if (!picture) throw new Error(textOfResult({ content }))
     const bytes = Buffer.from((picture as { data: string }).data, 'base64')
     return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
   }
@@ -231,13 +231,13 @@ test('web pages are read, and can’t connect to this device', async () => {
     read('shop', { colorScheme: 'dark' }),
     read('article', { fullPage: true }),
   ])
-  expect(resultText(light!)).toContain('- Gifts → https://other.example/x')
-  expect(resultText(light!)).not.toContain('Never seen')
+  expect(textOfResult(light!)).toContain('- Gifts → https://other.example/x')
+  expect(textOfResult(light!)).not.toContain('Never seen')
   expect(light!.content[1]).not.toEqual(dark!.content[1])
   expect(sizeOf(light!)).toEqual([1280, 800])
   expect(sizeOf(long!)[1]).toBe(8000)
 
-  const says = async (path: string) => resultText(await read(path))
+  const says = async (path: string) => textOfResult(await read(path))
   const [away, prying, boxes, large, orders] = await Promise.all(
     ['away', 'prying', 'boxes', 'large', 'orders'].map(says),
   )
@@ -283,7 +283,7 @@ async function layersWithBounds() {
     return {
       guid,
       node,
-      ...boundsOf({ ...IDENTITY, ...node.transform, m02: x, m12: y }, 0, 0, width, height),
+      ...boundsOf({ ...IDENTITY_MATRIX, ...node.transform, m02: x, m12: y }, 0, 0, width, height),
     }
   })
 }
@@ -316,7 +316,7 @@ test('captured web pages become layers with the same positions', async () => {
       url: `http://site.example/${name}`,
       parentId: page,
     })
-    expect(resultText(made)).toContain(`Captured site.example/${name} at 1440 px`)
+    expect(textOfResult(made)).toContain(`Captured site.example/${name} at 1440 px`)
     const layers = (await layersWithBounds()).filter(({ guid }) => !before.has(guid))
     await saveResultImage(`${name}-page`, made)
     const root = layers.find(({ node }) => node.name.startsWith(PAGE_TITLES[name]))!
@@ -396,7 +396,7 @@ test('captured web pages become layers with the same positions', async () => {
   // a page that is too large isn't captured in part
   const rows = await agent.call('capture_web_design', { url: 'http://site.example/rows', parentId: page })
   expect(rows).toMatchObject({ isError: true })
-  expect(resultText(rows)).toMatch(
+  expect(textOfResult(rows)).toMatch(
     /^That is more than 6000 boxes.* Capture a part of the page with `selector`/,
   )
   expect((await menu()).map(({ node }) => node.name)).toEqual([])
@@ -545,7 +545,7 @@ test('every example call in the built-in skills works', async () => {
       const values = isPosts ? forPosts : /characters|"text"/.test(given) ? forTexts : known
       const args = new Function(...Object.keys(values), `return ${given}`)(...Object.values(values))
       const answer = await agent.call(tool, args)
-      if (answer.isError) failed.push(`${name}: ${tool} ${given}: ${resultText(answer).slice(0, 300)}`)
+      if (answer.isError) failed.push(`${name}: ${tool} ${given}: ${textOfResult(answer).slice(0, 300)}`)
     }
   }
   expect(failed).toEqual([])
@@ -587,9 +587,9 @@ test('an agent can only capture the window that the user has chosen', async () =
   }
   const seen = await agent.call('capture_app_window', {}, pick('One'))
   expect(shown.map(({ name }) => name).sort()).toEqual(['One', 'Three', 'Two'])
-  expect(resultText(seen)).toContain('Window: One')
+  expect(textOfResult(seen)).toContain('Window: One')
   expect(seen.content[1]).toMatchObject({ type: 'image' })
-  const again = { windowId: /windowId: (\S+)/.exec(resultText(seen))![1] }
+  const again = { windowId: /windowId: (\S+)/.exec(textOfResult(seen))![1] }
   await reach('set', { policies: { apps: 'allow' } })
   expect(await agent.says('capture_app_window', again)).toContain('Window: One')
   const other = { windowId: shown.find(({ name }) => name === 'Two')!.id }

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { newRoomKey } from '../src/shared/cloud/keys.ts'
+import { generateRoomKey } from '../src/shared/cloud/keys.ts'
 import { type Application, underMouse } from './application.ts'
 import { codeOf, scan } from './authenticator.ts'
 import { openEditor } from './editor.ts'
@@ -86,7 +86,7 @@ test('an inactive user gets system notifications about the logout and about news
     email: 'ben@example.com',
     name: 'Ben',
   })
-  const key = newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
+  const key = generateRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
   await controlService('/files', { key, name: 'Poster' }, token)
   await controlService(`/files/${key}/members`, { email, role: 'editor' }, token)
   await expect.poll(told).toEqual([['Ben', 'Invited you to edit · Poster']])

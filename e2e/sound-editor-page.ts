@@ -2,29 +2,29 @@
 import { placeSounds } from '../src/renderer/editor/timeline/audio/made.ts'
 import { scoreTimeline } from '../src/renderer/editor/timeline/audio/score.ts'
 import {
-  type Cue,
-  cueSounds,
   encodeWav,
   type Placement,
   planClip,
   renderSound,
-  repeated,
+  repeatClip,
+  type SoundCue,
   type SoundRecipe,
+  soundsForCue,
 } from '../src/shared/sound/index.ts'
 
 const prepareSound = (recipe: SoundRecipe, placement: Placement, times = 1) => {
   const sound = renderSound(recipe)
   const { pcm } = sound
-  return { pcm, wav: encodeWav(pcm), clips: repeated(planClip(sound, placement), times) }
+  return { pcm, wav: encodeWav(pcm), clips: repeatClip(planClip(sound, placement), times) }
 }
 
 const soundEditor = {
   score: (root: string) => scoreTimeline(window.__quorixEditor!, root)!,
-  placeCues: (root: string, cues: readonly Cue[]) =>
+  placeCues: (root: string, cues: readonly SoundCue[]) =>
     placeSounds(
       window.__quorixEditor!,
       root,
-      cues.flatMap(cueSounds).map(({ recipe, at }) => prepareSound(recipe, { at })),
+      cues.flatMap(soundsForCue).map(({ recipe, at }) => prepareSound(recipe, { at })),
     ),
   placeLoop: (root: string, recipe: SoundRecipe, times: number) =>
     placeSounds(window.__quorixEditor!, root, [

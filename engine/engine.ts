@@ -1,10 +1,10 @@
-import type { Awaited } from '../src/shared/export/settings.ts'
+import type { PendingAssets } from '../src/shared/export/settings.ts'
 import type { Box, Point } from '../src/shared/geometry/matrix.ts'
-import type { PictureCopy } from '../src/shared/look/copies.ts'
+import type { ScaledImage } from '../src/shared/look/copies.ts'
 import type { PathData } from '../src/shared/look/path.ts'
 import type { TimelineModel } from '../src/shared/motion/model.ts'
 import type { ResolvedMotion } from '../src/shared/motion/resolved.ts'
-import type { MotionSamples, MotionShape, RasterPart } from '../src/shared/motion/scene.ts'
+import type { LayerImageContent, MotionShape, SceneSamples } from '../src/shared/motion/scene.ts'
 import type { DerivedTextData, EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
 import type { Moment } from './doc/doc.ts'
@@ -845,7 +845,7 @@ export interface PictureCalls {
    * Adds a decoded image. The engine takes over the bitmap, and `copies`: scaled versions that were created in a
    * worker, so that drawing doesn't have to create them.
    */
-  addImage(hash: string, bitmap: ImageBitmap, flags?: number, copies?: readonly PictureCopy[]): Status
+  addImage(hash: string, bitmap: ImageBitmap, flags?: number, copies?: readonly ScaledImage[]): Status
   addImageRgba(hash: string, width: number, height: number, premultiplied: Uint8Array): Status
   /**
    * Reports that a requested image has arrived and is being decoded, or that decoding has ended. Exports wait for such
@@ -881,13 +881,13 @@ export interface MotionCalls {
    * design.
    */
   motionShapes(root: string, run?: number): MotionShape[] | null
-  motionSamples(root: string, times: readonly number[], run?: number): MotionSamples | null
+  motionSamples(root: string, times: readonly number[], run?: number): SceneSamples | null
   /** Renders a layer that can't be expressed as vector shapes, in the layer's own coordinates. */
   motionRaster(
     root: string,
     node: string,
     scale: number,
-    options?: { run?: number; part?: RasterPart },
+    options?: { run?: number; part?: LayerImageContent },
   ): EnginePixels | null
   motionRenderFrame(
     root: string,
@@ -989,7 +989,7 @@ export interface EngineObject {
   readonly colorProfile: 'DISPLAY_P3' | 'SRGB'
   readonly motionRenderBusy: boolean
   /** What the last requested video frame is waiting for, if it wasn't drawn. */
-  readonly motionRenderAwaits: Awaited | null
+  readonly motionRenderAwaits: PendingAssets | null
   readonly frameTelemetry: FrameTelemetry
   onRender: (() => void) | null
 
@@ -1062,13 +1062,13 @@ export interface FrameTelemetry {
 export type ExportResult =
   | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: EnginePixels; lacking?: Lacking }
   | { status: 'ok'; format: 'SVG' | 'PDF'; bytes: Uint8Array; lacking?: Lacking }
-  | ({ status: 'busy' } & Awaited)
+  | ({ status: 'busy' } & PendingAssets)
   | { status: 'error'; code: Status; message: string }
 
 export type ExportPage =
   | { status: 'ok'; pages: number; next: number; pictures: LoosePicture[]; bytes?: undefined }
   | { status: 'ok'; bytes: Uint8Array; lacking?: Lacking }
-  | ({ status: 'busy' } & Awaited)
+  | ({ status: 'busy' } & PendingAssets)
   | { status: 'error'; code: Status; message: string }
 
 /** An image of a PDF that the caller still has to compress. */

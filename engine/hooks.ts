@@ -1,6 +1,6 @@
 import type { Canvas, CanvasKit, Image } from 'canvaskit-wasm'
 import type { TObject } from 'typebox'
-import type { Shown } from '../src/shared/document/index.ts'
+import type { DetachedLayer } from '../src/shared/document/index.ts'
 import { EMPTY_PATH, type PathData } from '../src/shared/look/path.ts'
 import type { Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
@@ -281,7 +281,7 @@ export interface NodeTrace {
    * Which layer inside an instance this new layer was copied from. Other users' later changes to that layer then reach
    * the new one.
    */
-  madeOf?: Shown
+  madeOf?: DetachedLayer
   /** The fields that only layout changed, set when the write ends. */
   laid?: string[]
   /**

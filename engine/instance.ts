@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { isLayer } from '../src/shared/document/kinds.ts'
-import { apply, IDENTITY, invert } from '../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, invert, transformPoint } from '../src/shared/geometry/matrix.ts'
 import { guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
 import { Doc } from './doc/doc.ts'
 import { LayerLog } from './doc/layer-log.ts'
@@ -668,7 +668,11 @@ export class EngineInstance implements StepsHost {
   /** Converts a position on the canvas into a layer's own coordinates. */
   toLayer(layer: Layer, x: number, y: number): Vector {
     const page = this.toPage(x, y)
-    return apply(invert(layer.node.type === 'CANVAS' ? IDENTITY : this.doc.pageMatrix(layer)), page.x, page.y)
+    return transformPoint(
+      invert(layer.node.type === 'CANVAS' ? IDENTITY_MATRIX : this.doc.pageMatrix(layer)),
+      page.x,
+      page.y,
+    )
   }
 
   #reportedMotionVersion = 0

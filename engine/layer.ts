@@ -1,4 +1,4 @@
-import type { Answered } from '../src/shared/document/index.ts'
+import type { FieldWithDefault } from '../src/shared/document/index.ts'
 import type { Box } from '../src/shared/geometry/matrix.ts'
 import type { Color, GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
 import type { BoxFields } from './doc/box-fields.ts'
@@ -8,7 +8,9 @@ import type { Write } from './steps/write.ts'
 export type { Box, GUID, Matrix, NodeChange, NodeType, Vector }
 
 /** The fields of a layer, with default values in place of absent fields. */
-export type Fields = Omit<NodeChange, Answered> & { [K in Answered]-?: NonNullable<NodeChange[K]> }
+export type Fields = Omit<NodeChange, FieldWithDefault> & {
+  [K in FieldWithDefault]-?: NonNullable<NodeChange[K]>
+}
 
 /**
  * Position and size of a layer as computed by layout, in its parent's coordinates. The objects are never changed in

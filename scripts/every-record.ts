@@ -27,7 +27,7 @@ export function everyRecord(model: SchemaModel = MODEL): Message {
 
   const one = (type: string): unknown => {
     if (VALUES[type]) return pick(VALUES[type])
-    const { kind, fields } = model.def(type)
+    const { kind, fields } = model.definition(type)
     if (kind === 'ENUM') return pick(fields).name
     const record: Record<string, unknown> = {}
     // fill only the first message of each type, because types contain each other in circles

@@ -1,4 +1,4 @@
 // Makes unit tests fail when code changes an object that several nodes share.
-import { shared } from '../src/shared/schema/repeated.ts'
+import { sharedValues } from '../src/shared/schema/repeated.ts'
 
-shared.frozen = true
+sharedValues.frozen = true

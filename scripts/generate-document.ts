@@ -5,7 +5,7 @@ import {
   type Color,
   type Effect,
   type GUID,
-  IDENTITY,
+  IDENTITY_MATRIX,
   keyAfter,
   type Matrix,
   type Message,
@@ -439,7 +439,7 @@ class DocumentGenerator {
 
 const createdNode = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
 const guid = (sessionID: number, localID: number): GUID => ({ sessionID, localID })
-const translation = (x: number, y: number): Matrix => ({ ...IDENTITY, m02: x, m12: y })
+const translation = (x: number, y: number): Matrix => ({ ...IDENTITY_MATRIX, m02: x, m12: y })
 const pageKey = (index: number) => String.fromCharCode(33 + Math.floor(index / 90), 33 + (index % 90))
 const font = (style: string) => ({ family: 'Inter', style, postscript: '' })
 

@@ -3,7 +3,7 @@
  */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { renderSurfaceTable, renderTokensCss } from '../src/shared/design/writers.ts'
+import { renderSurfaceColors, renderTokensCss } from '../src/shared/design/writers.ts'
 
 const pages = join(import.meta.dirname, '../src/renderer')
 const boot = join(pages, 'public/boot.js')
@@ -13,6 +13,6 @@ writeFileSync(
   boot,
   readFileSync(boot, 'utf8').replace(
     /(\/\/ tokens:start\n)[^]*?(\n *\/\/ tokens:end)/,
-    (_, start: string, end: string) => start + renderSurfaceTable() + end,
+    (_, start: string, end: string) => start + renderSurfaceColors() + end,
   ),
 )

@@ -1,4 +1,4 @@
-import { linkFault } from '../../src/shared/cloud/link-rules.ts'
+import { linkRuleViolation } from '../../src/shared/cloud/link-rules.ts'
 import type { OrgRole, OrgSettings, OrgWorkspace, Seat } from '../../src/shared/cloud/orgs/records.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { readStatePart } from '../orgs/desk.ts'
@@ -78,7 +78,7 @@ export function withLinkForUser<File extends FileRow>(
  */
 export function withPublicLink<File extends FileRow>(file: File, settings: OrgSettings, now: number): File {
   const link = { hasPassword: file.link_password !== null, endsAt: file.link_expires_at }
-  return linkFault(settings, link, now) === null
+  return linkRuleViolation(settings, link, now) === null
     ? file
     : { ...file, link_access: 'none', proto_link_access: 'none' }
 }

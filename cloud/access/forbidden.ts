@@ -1,4 +1,4 @@
-import { type LinkRules, linkFault } from '../../src/shared/cloud/link-rules.ts'
+import { type LinkRules, linkRuleViolation } from '../../src/shared/cloud/link-rules.ts'
 import type { Db, Value } from '../engines/db.ts'
 import { deletePreviews } from '../files/previews.ts'
 
@@ -20,7 +20,7 @@ export async function closeForbiddenLinks(
     args,
   )
   for (const { key, link_password, link_expires_at: endsAt } of linked)
-    if (linkFault(rules, { hasPassword: link_password !== null, endsAt }, now) !== null)
+    if (linkRuleViolation(rules, { hasPassword: link_password !== null, endsAt }, now) !== null)
       await t.all("UPDATE files SET link_access = 'none', proto_link_access = 'none' WHERE key = $1", [key])
   const previews = await t.all<{ id: string; expires_at: number | null }>(
     `SELECT id, expires_at FROM previews WHERE file_key IN (SELECT key FROM files WHERE ${condition})`,
@@ -35,4 +35,4 @@ export async function closeForbiddenLinks(
  * preview without a password.
  */
 export const brokenPreviewRule = (rules: LinkRules, endsAt: number | null, now: number): string | null =>
-  linkFault(rules, { hasPassword: false, endsAt }, now)
+  linkRuleViolation(rules, { hasPassword: false, endsAt }, now)

@@ -1,9 +1,9 @@
 import {
+  cleanAnchor,
   cleanEmoji,
+  cleanFormattedText,
   cleanMentions,
   cleanMessage,
-  cleanMeta,
-  validAnchor,
 } from '../../src/shared/comments/clean.ts'
 import {
   COMMENT_ID,
@@ -144,7 +144,11 @@ function validate<T>(clean: () => T): T {
 
 function validateText(body: CommentBody) {
   const message = validate(() => cleanMessage(body.message))
-  return { message, mentions: cleanMentions(body.mentions), meta: cleanMeta(body.messageMeta, message) }
+  return {
+    message,
+    mentions: cleanMentions(body.mentions),
+    meta: cleanFormattedText(body.messageMeta, message),
+  }
 }
 
 interface CommentBody {
@@ -165,7 +169,7 @@ export async function addComment(
   const { id, threadId } = body
   if (!COMMENT_ID.test(id)) throw new Refusal('invalid', 'id')
   const { message, mentions, meta } = validateText(body)
-  const anchor = threadId ? null : validAnchor(body.anchor)
+  const anchor = threadId ? null : cleanAnchor(body.anchor)
   if (!threadId && !anchor) throw new Refusal('invalid', 'A new comment needs its place')
   if (threadId) await requireComment(t, key, threadId, true)
   const added = await t.all(
@@ -222,7 +226,7 @@ export async function changeComment(
       ...[key, id, change.resolved ? now : null, change.resolved ? user.id : null],
     ])
   if (change.anchor === undefined) return
-  const anchor = validAnchor(change.anchor)
+  const anchor = cleanAnchor(change.anchor)
   if (!anchor) throw new Refusal('invalid', 'anchor')
   await t.all('UPDATE comments SET anchor = $3 WHERE file_key = $1 AND id = $2', [
     ...[key, id, JSON.stringify(anchor)],

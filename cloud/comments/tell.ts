@@ -1,4 +1,4 @@
-import { cleanPrefs, type NotificationPrefs } from '../../src/shared/notifications/records.ts'
+import { completeNotificationPrefs, type NotificationPrefs } from '../../src/shared/notifications/records.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import { notificationCountsOf } from './notifications.ts'
@@ -7,7 +7,7 @@ export async function notificationPrefsOf(db: Db, userId: string): Promise<Notif
   const row = await firstRow(
     db.all<{ prefs: string }>('SELECT prefs FROM notification_prefs WHERE user_id = $1', [userId]),
   )
-  return cleanPrefs(row && JSON.parse(row.prefs))
+  return completeNotificationPrefs(row && JSON.parse(row.prefs))
 }
 
 /** A message to all connections of one user. */

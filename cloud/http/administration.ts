@@ -1,4 +1,4 @@
-import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrgContext } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { ActivityQuery, OrgPerson, PeopleQuery, TeamQuery } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
@@ -54,7 +54,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     call: AdminCall,
     isWrite: boolean,
     run: (rules: OrganisationRules) => T,
-    add?: (desk: Desk) => void,
+    add?: (desk: OrgContext) => void,
     /** Stores further data in the same transaction. */
     store?: (t: Db, answer: T) => Promise<unknown>,
     requiredRole: Need = 'admin',
@@ -76,7 +76,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
      * Loads the data that only this rule needs, before the transaction starts. Returns a function that puts it into the
      * state that the rule reads.
      */
-    load?: (org: string, call: CheckedRequest<R>) => Promise<(desk: Desk) => void>,
+    load?: (org: string, call: CheckedRequest<R>) => Promise<(desk: OrgContext) => void>,
     need: Need = 'admin',
   ) =>
     serve(name, (async (call: CheckedRequest<R>) => {
@@ -236,7 +236,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
 
   const loadUnassigned = async (org: string, { caller }: Pick<AdminCall, 'caller'>) => {
     const unassigned = await unassignedDraftsOf(service, caller, org)
-    return (desk: Desk) => {
+    return (desk: OrgContext) => {
       desk.org.unassigned = unassigned
     }
   }
@@ -258,7 +258,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     const files = unassigned.flatMap(({ owner, files }) =>
       files.filter(({ key }) => owner.id === ownerId || fileKeys.includes(key)),
     )
-    const add = (desk: Desk) => {
+    const add = (desk: OrgContext) => {
       desk.org.unassigned = unassigned
     }
     return { files, add }
@@ -385,7 +385,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   })
   const loadStoredObjects = async (org: string) => {
     const { objects, files } = await storedFilesOf(db, org)
-    return (desk: Desk) => {
+    return (desk: OrgContext) => {
       Object.assign(desk.org.identity, { objects, regionAvailable: service.settings.objectsEu !== null })
       desk.org.governance.files = files
     }
@@ -546,7 +546,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
           [`%@${domain}`],
         )),
       )
-    return (desk: Desk) => {
+    return (desk: OrgContext) => {
       const inside = new Set(desk.org.people.map(({ email }) => email))
       desk.org.identity.outside = rows
         .filter(({ email }) => !inside.has(email))

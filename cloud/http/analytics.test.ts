@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { packFrames } from '../../src/shared/cloud/frames.ts'
-import { newRoomKey } from '../../src/shared/cloud/keys.ts'
+import { generateRoomKey } from '../../src/shared/cloud/keys.ts'
 import { parseCsv } from '../../src/shared/library-usage/csv.ts'
 import type { AssetType, UsageAction } from '../../src/shared/library-usage/usage.ts'
-import { DAY, utcDay, weekOf } from '../../src/shared/library-usage/weeks.ts'
+import { DAY, firstDayOfWeek, formatUtcDay } from '../../src/shared/library-usage/weeks.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { PEOPLE, type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -58,7 +58,7 @@ beforeAll(async () => {
       params: { team: id },
       body: { name: 'Work' },
     })
-    const key = newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
+    const key = generateRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
     const params = { project: folder.json.project.id }
     await cloud.call(who, 'POST /projects/:project/files', { params, body: { key, name: `${who}'s` } })
     files.push(key)
@@ -87,7 +87,7 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-const today = () => utcDay(cloud.service.now())
+const today = () => formatUtcDay(cloud.service.now())
 const row = (name: string, type: AssetType, action: UsageAction, count: number, more = {}) => ({
   day: today(),
   file: files[1],
@@ -105,7 +105,7 @@ const period = { type: 'component', range: '30' } as const
 
 it('counts each reported use of a library once, and only in files that the user can edit', async () => {
   at.params.key = library
-  const lastWeek = utcDay(cloud.service.now() - 7 * DAY)
+  const lastWeek = formatUtcDay(cloud.service.now() - 7 * DAY)
   const first = [
     row('=Card', 'component', 'insert', 5),
     row('=Card', 'component', 'detach', 1),
@@ -131,7 +131,7 @@ it('counts each reported use of a library once, and only in files that the user 
     ['Large', 1, 0],
   ])
   const weeks = Object.fromEntries(json.series.map(({ week, insertions }) => [week, insertions]))
-  expect(weeks[weekOf(today())]).toBe(7)
+  expect(weeks[firstDayOfWeek(today())]).toBe(7)
   // The team is hidden, so the editor, who isn't in it, doesn't see its name.
   expect(json.topTeams).toEqual([{ teamId: null, teamName: '', insertions: 8, share: 1 }])
   const own = await cloud.call('owner', 'GET /libraries/:key/analytics/actions', { ...at, query: period })

@@ -1,6 +1,6 @@
 import type { LibraryQuery } from '../../src/shared/cloud/orgs/shelf-records.ts'
 import { firstUsageDay, type UsageRow } from '../../src/shared/library-usage/usage.ts'
-import { DAY, utcDay } from '../../src/shared/library-usage/weeks.ts'
+import { DAY, formatUtcDay } from '../../src/shared/library-usage/weeks.ts'
 import { accessOf } from '../access/access.ts'
 import type { Db } from '../engines/db.ts'
 import { placeholders } from '../engines/db.ts'
@@ -40,7 +40,7 @@ export const registerAnalytics: RouteGroup = (serve, service) => {
   serve('POST /analytics/library-events', async ({ body, caller, ip }) => {
     const { id } = caller.user
     const now = service.now()
-    const days = { first: firstUsageDay(now), last: utcDay(now + DAY) }
+    const days = { first: firstUsageDay(now), last: formatUtcDay(now + DAY) }
     const recent = body.events.filter(({ day }) => day >= days.first && day <= days.last)
     const orgs = await findOrgsOfFiles(db, [
       ...new Set(recent.flatMap(({ file, library }) => [file, library])),

@@ -1,6 +1,6 @@
 import { Type } from 'typebox'
 import { Compile } from 'typebox/compile'
-import { answered, closed, requested, withdrawn } from '../../src/shared/branches/reviews.ts'
+import { closed, recordVerdict, requested, withdrawVerdict } from '../../src/shared/branches/reviews.ts'
 import { type Envelope, unpackEnvelope } from '../../src/shared/cloud/envelope.ts'
 import { Count, Sha1, Text } from '../../src/shared/cloud/records.ts'
 import type { BranchReview } from '../../src/shared/store/branches.ts'
@@ -216,7 +216,7 @@ export const registerBranches: RouteGroup = (serve, service) => {
     if (!access.main) throw notFound()
     const done = await changeReview(params.key, (before) => {
       requireCurrentReview(before, params.review)
-      return answered(before, body, { user: personOf(caller), now: service.now() })
+      return recordVerdict(before, body, { user: personOf(caller), now: service.now() })
     })
     const { requestedBy } = done.review
     if (requestedBy && requestedBy !== caller.user.id)
@@ -236,7 +236,7 @@ export const registerBranches: RouteGroup = (serve, service) => {
     if (!access.main) throw notFound()
     const done = await changeReview(params.key, (before) => {
       requireCurrentReview(before, params.review)
-      return withdrawn(before, personOf(caller))
+      return withdrawVerdict(before, personOf(caller))
     })
     return { review: done.review }
   })

@@ -3,7 +3,7 @@ import { Agent, request } from 'node:http'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { contentRoutes } from '../../src/shared/cloud/content-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
-import { unpackFrames } from '../../src/shared/cloud/room.ts'
+import { unpackChangeFrames } from '../../src/shared/cloud/room.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
@@ -224,7 +224,7 @@ it('keeps a readable snapshot even if an editor stores unreadable ones again and
     params: { key },
     query: { after: '0' },
   })
-  expect([at, unpackFrames(frames.bytes).length]).toEqual([0, 8])
+  expect([at, unpackChangeFrames(frames.bytes).length]).toEqual([0, 8])
 })
 
 it('returns an image only for files to which it was uploaded', async () => {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { SIZES, TRIES } from '../../src/shared/cloud/limits.ts'
-import { packFrames } from '../../src/shared/cloud/room.ts'
+import { packChangeFrames } from '../../src/shared/cloud/room.ts'
 import { bytesLeftForChanges, limitOf, quotaErrorOfOwner } from '../accounts/quotas.ts'
 import { countAttempt } from '../counting.ts'
 import { type Db, firstRow } from '../engines/db.ts'
@@ -57,7 +57,7 @@ export const registerContent: RouteGroup = (serve, service) => {
         ? [Buffer.from(schemaMessage(schema!)), encodeStoredFrame(frame)]
         : [encodeStoredFrame(frame)]
     })
-    const packed = packFrames(list)
+    const packed = packChangeFrames(list)
     return { bytes: packed, size: packed.length }
   })
 

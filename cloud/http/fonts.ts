@@ -1,5 +1,5 @@
 import type { GoogleFamily } from '../../src/shared/fonts/face.ts'
-import { GOOGLE_ADDRESSES, parseCatalog } from '../../src/shared/fonts/google.ts'
+import { GOOGLE_FONTS_URLS, parseCatalog } from '../../src/shared/fonts/google.ts'
 import { countDailyAction } from '../accounts/quotas.ts'
 import { firstRow } from '../engines/db.ts'
 import { readStored, receiveForOwner, storePermanently } from '../files/bytes.ts'
@@ -170,7 +170,7 @@ function createCatalogueReader(now: () => number) {
   let kept: { families: GoogleFamily[]; at: number } | null = null
   let asking: Promise<void> | null = null
   const requestCatalogue = async () => {
-    const answer = await fetch(GOOGLE_ADDRESSES.catalog, {
+    const answer = await fetch(GOOGLE_FONTS_URLS.catalog, {
       signal: AbortSignal.timeout(CATALOGUE_TIMEOUT_MS),
     })
     const families = answer.ok ? parseCatalog(await answer.text()) : []

@@ -1,6 +1,6 @@
-import { cleanNodeId, cleanNodeIds } from '../../src/shared/dev/hand-off/clean.ts'
-import { listMappings, removeMapping, setMapping } from '../../src/shared/dev/hand-off/mappings.ts'
-import { cleanReport, type StatusReport } from '../../src/shared/dev/hand-off/reports.ts'
+import { validateNodeId, validateNodeIds } from '../../src/shared/dev/hand-off/clean.ts'
+import { removeMapping, setMapping, sortMappings } from '../../src/shared/dev/hand-off/mappings.ts'
+import { type StatusReport, validateStatusReport } from '../../src/shared/dev/hand-off/reports.ts'
 import {
   addResource,
   editResource,
@@ -38,12 +38,12 @@ export const registerHandOff: RouteGroup = (serve, service) => {
   })
 
   serve('GET /files/:key/dev-resources', async ({ params: { key }, query: { nodeIds } }) => {
-    const ids = cleanNodeIds(nodeIds?.split(','))
+    const ids = validateNodeIds(nodeIds?.split(','))
     return { devResources: listResources(await handOffRecordsOf(db, key, 'link'), ids) }
   })
 
   serve('POST /files/:key/dev-resources', async ({ params: { key }, body, caller }) => {
-    const before = await handOffRecordsOf(db, key, 'link', cleanNodeId(body.nodeId))
+    const before = await handOffRecordsOf(db, key, 'link', validateNodeId(body.nodeId))
     const { list, added } = addResource(before, key, body, authorOf(caller))
     await db.tx((t) => storeChangedRecords(t, key, 'link', before, list))
     notifyHandOffChanged(service, key, 'dev-resources')
@@ -78,11 +78,11 @@ export const registerHandOff: RouteGroup = (serve, service) => {
   })
 
   serve('GET /files/:key/code-connect', async ({ params: { key } }) => ({
-    mappings: listMappings(await handOffRecordsOf(db, key, 'code')),
+    mappings: sortMappings(await handOffRecordsOf(db, key, 'code')),
   }))
 
   serve('PUT /files/:key/code-connect', async ({ params: { key }, body, caller }) => {
-    const before = await handOffRecordsOf(db, key, 'code', cleanNodeId(body.nodeId))
+    const before = await handOffRecordsOf(db, key, 'code', validateNodeId(body.nodeId))
     const { list, mapping } = setMapping(before, key, body, authorOf(caller))
     await db.tx((t) => storeChangedRecords(t, key, 'code', before, list))
     notifyHandOffChanged(service, key, 'code-connect')
@@ -90,7 +90,7 @@ export const registerHandOff: RouteGroup = (serve, service) => {
   })
 
   serve('DELETE /files/:key/code-connect/:node', async ({ params: { key, node }, query: { label } }) => {
-    const before = await handOffRecordsOf(db, key, 'code', cleanNodeId(node))
+    const before = await handOffRecordsOf(db, key, 'code', validateNodeId(node))
     const list = removeMapping(before, node, label)
     await db.tx((t) => storeChangedRecords(t, key, 'code', before, list))
     notifyHandOffChanged(service, key, 'code-connect')
@@ -98,7 +98,7 @@ export const registerHandOff: RouteGroup = (serve, service) => {
   })
 
   serve('POST /files/:key/dev-status', async ({ access, body, caller }) => {
-    await notifyOfDesignStatus(service, access.file, cleanReport(body), caller.user.id)
+    await notifyOfDesignStatus(service, access.file, validateStatusReport(body), caller.user.id)
     return {}
   })
 

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { request } from 'node:http'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { packFrames, readFrames } from '../../src/shared/cloud/frames.ts'
-import { newRoomKey } from '../../src/shared/cloud/keys.ts'
+import { generateRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { deleteUnusedData } from '../jobs/sweep.ts'
@@ -21,7 +21,7 @@ const folders: string[] = []
 const teams: string[] = []
 const files: string[] = []
 
-const newKey = () => newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
+const newKey = () => generateRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
 const text = (value: string) => new TextEncoder().encode(value)
 const hash = (value: string) => createHash('sha1').update(value).digest('hex')
 const add = async (who: Person, project: string) => {

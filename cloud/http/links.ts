@@ -1,5 +1,5 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
-import { isGenerated, linkFault } from '../../src/shared/cloud/link-rules.ts'
+import { isGeneratedPassword, linkRuleViolation } from '../../src/shared/cloud/link-rules.ts'
 import { createLinkPass, type FileRow, isLinkPassValid, requireAccessBeyondLink } from '../access/access.ts'
 import { orgLimitsOf } from '../access/bounds.ts'
 import { markRightsChanged, recheckRights } from '../access/revs.ts'
@@ -43,7 +43,11 @@ export const registerLinks: RouteGroup = (serve, service) => {
     // Users who came by the link could otherwise keep their access after its end, or open it to everybody.
     if (loosens) requireAccessBeyondLink(access)
     const bounds = await orgLimitsOf(service.db, file, caller.user.id)
-    if (bounds?.settings.passwordMode === 'generated' && body.linkPassword && !isGenerated(body.linkPassword))
+    if (
+      bounds?.settings.passwordMode === 'generated' &&
+      body.linkPassword &&
+      !isGeneratedPassword(body.linkPassword)
+    )
       throw new Refusal('forbidden', 'This organization only allows generated passwords', {
         field: 'linkPassword',
       })
@@ -65,7 +69,8 @@ export const registerLinks: RouteGroup = (serve, service) => {
     const isOpen = next.link_access !== 'none' || next.proto_link_access !== 'none'
     const opens = [body.linkAccess, body.protoLinkAccess].some((access) => access && access !== 'none')
     const link = { hasPassword: next.link_password !== null, endsAt: next.link_expires_at }
-    const fault = bounds && isOpen && (opens || loosens) && linkFault(bounds.settings, link, service.now())
+    const fault =
+      bounds && isOpen && (opens || loosens) && linkRuleViolation(bounds.settings, link, service.now())
     if (fault) throw new Refusal('forbidden', fault)
     await service.db.tx(async (t) => {
       await t.all(

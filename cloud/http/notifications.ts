@@ -1,4 +1,4 @@
-import { cleanPrefs, type NotificationPage } from '../../src/shared/notifications/records.ts'
+import { completeNotificationPrefs, type NotificationPage } from '../../src/shared/notifications/records.ts'
 import { accessOf } from '../access/access.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { hideFileDetails, notificationAccessOfAll } from '../comments/hearing.ts'
@@ -42,7 +42,7 @@ export const registerNotifications: RouteGroup = (serve, service) => {
   serve('GET /notifications/prefs', ({ caller }) => notificationPrefsOf(db, caller.user.id))
 
   serve('PUT /notifications/prefs', async ({ caller, body }) => {
-    const prefs = cleanPrefs(body)
+    const prefs = completeNotificationPrefs(body)
     await db.all(
       `INSERT INTO notification_prefs (user_id, prefs) VALUES ($1, $2)
        ON CONFLICT (user_id) DO UPDATE SET prefs = excluded.prefs`,

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgGroup, SeatRequest } from '../../src/shared/cloud/orgs/records.ts'
-import { sniffImage } from '../../src/shared/media/sniff.ts'
+import { detectImageType } from '../../src/shared/media/sniff.ts'
 import { firstRow } from '../engines/db.ts'
 import { requireAccessConditions } from '../orgs/gates.ts'
 import { addLogEvent } from '../orgs/log.ts'
@@ -141,7 +141,7 @@ export const registerOrgPeople: RouteGroup = (serve, service) => {
 
   /** Replaces the icon of an organisation or team. If `image` is null, deletes the icon. */
   async function setIcon(table: 'orgs' | 'teams', owner: string, image: Buffer | null) {
-    if (image && !sniffImage(image))
+    if (image && !detectImageType(image))
       throw new Refusal('invalid', 'Only PNG, JPEG, WebP and GIF images can be used as an icon')
     const sha1 = image && createHash('sha1').update(image).digest('hex')
     await db.tx(async (t) => {

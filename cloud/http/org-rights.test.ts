@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { memberRoutes } from '../../src/shared/cloud/admin-routes.ts'
-import { newRoomKey } from '../../src/shared/cloud/keys.ts'
+import { generateRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { orgRoutes } from '../../src/shared/cloud/org-routes.ts'
 import type { Seat } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
@@ -30,7 +30,7 @@ type Ids = TestOrganisation & { group: string }
 type Row<R extends RouteName> = [sent: (ids: Ids) => TestRequest<R>, statuses: string]
 type Routes = keyof typeof orgRoutes | keyof typeof memberRoutes
 
-const newKey = () => newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
+const newKey = () => generateRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
 const inTrash = ({ trashed }: Ids) => ({ params: { project: trashed } })
 const ICON = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
 const viewer = () => `u:${cloud.people.viewer.id}`

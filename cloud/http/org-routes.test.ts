@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { newRoomKey } from '../../src/shared/cloud/keys.ts'
+import { generateRoomKey } from '../../src/shared/cloud/keys.ts'
 import { collectNotifications } from '../testing/inbox.ts'
 import { createTestOrganisation as newOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
@@ -11,7 +11,7 @@ beforeAll(async () => {
 afterAll(() => cloud.stop())
 
 const organisation = () => newOrganisation(cloud)
-const newKey = () => newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
+const newKey = () => generateRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
 const viewer = () => `u:${cloud.people.viewer.id}`
 
 it('shows a limited folder and its contents only to its own members', async () => {

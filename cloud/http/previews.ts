@@ -1,6 +1,6 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
-import { PREVIEW_ID, readManifest } from '../../src/shared/preview/package.ts'
+import { PREVIEW_ID_PATTERN, parsePreviewManifest } from '../../src/shared/preview/package.ts'
 import { accessOf, type FileAccessRow } from '../access/access.ts'
 import { orgLimitsOf } from '../access/bounds.ts'
 import { brokenPreviewRule } from '../access/forbidden.ts'
@@ -83,7 +83,7 @@ export const registerPreviews: RouteGroup = (serve, service) => {
 
   /** Throws if the preview belongs to another user. If the ID is new, creates a preview for the user. */
   async function requireOwnPreview(id: string, { user }: Caller): Promise<void> {
-    if (!PREVIEW_ID.test(id)) throw new Refusal('invalid', 'Not a preview’s id', { field: 'id' })
+    if (!PREVIEW_ID_PATTERN.test(id)) throw new Refusal('invalid', 'Not a preview’s id', { field: 'id' })
     const known = await findPreview(db, id)
     if (!known) await requireQuota(service, db, user.id, 'previews', 1)
     // A preview that isn't published within a day is deleted.
@@ -181,7 +181,7 @@ export const registerPreviews: RouteGroup = (serve, service) => {
     const { params, body } = call
     const { id } = params
     await requireRightToChange(call, id)
-    const manifest = readManifest(body.manifest)
+    const manifest = parsePreviewManifest(body.manifest)
     if (manifest?.previewId !== id)
       throw new Refusal('invalid', 'That isn’t a preview', { field: 'manifest' })
     const key = (await fileKeyOfPreview(id)) ?? body.fileKey

@@ -1,5 +1,5 @@
 import { t as text } from '../../src/shared/i18n/index.ts'
-import { desktopText, notificationLink } from '../../src/shared/notifications/actions.ts'
+import { desktopNotificationText, notificationLink } from '../../src/shared/notifications/actions.ts'
 import type { NotificationItem } from '../../src/shared/notifications/records.ts'
 import { reviewOf } from '../branches/branches.ts'
 import { hideFileDetails, notificationAccessOfAll } from '../comments/hearing.ts'
@@ -138,7 +138,7 @@ type EmailItem = NotificationItem & { said: string }
 
 function toEmailText({ origin }: Service, news: readonly EmailItem[]): EmailText {
   const sentences = news.map((item) => {
-    const { title, body } = desktopText(item)
+    const { title, body } = desktopNotificationText(item)
     return `${title}: ${body}`
   })
   const keys = [...new Set(news.flatMap(({ fileKey }) => fileKey ?? []))]

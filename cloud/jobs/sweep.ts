@@ -1,5 +1,5 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
-import { utcDay } from '../../src/shared/library-usage/weeks.ts'
+import { formatUtcDay } from '../../src/shared/library-usage/weeks.ts'
 import { deletePreviews } from '../files/previews.ts'
 import { deleteOldLogEvents } from '../orgs/log.ts'
 import { deleteUnfinishedPluginVersions } from '../orgs/plugins.ts'
@@ -53,7 +53,7 @@ export async function deleteUnusedData(service: Service): Promise<void> {
   for (const { id } of over) await db.tx((t) => deletePreviews(t, 'id', id))
 
   await db.all('DELETE FROM library_batches WHERE at <= $1', [now - LIFETIMES.usage])
-  await db.all('DELETE FROM library_actions WHERE day <= $1', [utcDay(now - LIFETIMES.figures)])
+  await db.all('DELETE FROM library_actions WHERE day <= $1', [formatUtcDay(now - LIFETIMES.figures)])
 
   await deleteUnfinishedPluginVersions(db, now - LIFETIMES.upload)
 

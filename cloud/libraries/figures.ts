@@ -10,7 +10,7 @@ import type {
 import type { LibraryCollection } from '../../src/shared/cloud/orgs/shelf-records.ts'
 import { formatCsv } from '../../src/shared/library-usage/csv.ts'
 import type { AssetType } from '../../src/shared/library-usage/usage.ts'
-import { DAY, nextWeek, utcDay, weekOf } from '../../src/shared/library-usage/weeks.ts'
+import { DAY, firstDayOfWeek, formatUtcDay, nextWeek } from '../../src/shared/library-usage/weeks.ts'
 import type { LibraryAsset } from '../../src/shared/store/libraries.ts'
 import { canSeeTeam, findTeams } from '../orgs/teams.ts'
 import type { Service } from '../service.ts'
@@ -47,7 +47,7 @@ type NamedAsset = Pick<
   | 'collectionName'
 >
 
-const firstDayOfRange = (service: Service, days: number) => utcDay(service.now() - (days - 1) * DAY)
+const firstDayOfRange = (service: Service, days: number) => formatUtcDay(service.now() - (days - 1) * DAY)
 
 const collectionsOf = (library: Library): Map<string, LibraryCollection> => {
   const all: LibraryCollection[] = JSON.parse(library.collections)
@@ -119,8 +119,8 @@ async function assetStatisticsOf(
 
 export async function libraryOverviewOf(service: Service, library: Library): Promise<LibraryOverview> {
   const { db } = service
-  const throughDay = utcDay(service.now())
-  const week = weekOf(throughDay)
+  const throughDay = formatUtcDay(service.now())
+  const week = firstDayOfWeek(throughDay)
   const [rows, [{ teams }], done] = await Promise.all([
     assetStatisticsOf(service, library, week),
     db.all<{ teams: number }>(
@@ -149,8 +149,8 @@ async function weeklyInsertionsOf(
   since: string,
   filter: { type: AssetType } | { assets: ReadonlySet<string> },
 ): Promise<LibraryWeek[]> {
-  const today = utcDay(service.now())
-  const first = weekOf(since)
+  const today = formatUtcDay(service.now())
+  const first = firstDayOfWeek(since)
   const rows = await service.db.all<{ day: string; asset: string; type: AssetType; n: number }>(
     `SELECT day, asset, type, SUM(n) AS n FROM library_actions
      WHERE library_key = $1 AND day >= $2 AND day <= $3 AND action = 'insert' GROUP BY day, asset, type`,
@@ -160,7 +160,7 @@ async function weeklyInsertionsOf(
   for (let week = first; week <= today; week = nextWeek(week)) weeks.set(week, 0)
   for (const { day, asset, type, n } of rows) {
     if ('type' in filter ? type !== filter.type : !filter.assets.has(asset)) continue
-    const week = weekOf(day)
+    const week = firstDayOfWeek(day)
     weeks.set(week, (weeks.get(week) ?? 0) + n)
   }
   return [...weeks].map(([week, insertions]) => ({ week, insertions }))
@@ -237,7 +237,7 @@ export async function libraryActionsOf(
     weeklyInsertionsOf(service, library, since, { type }),
     isShown ? weeklyInsertionsOf(service, other, since, { type }) : undefined,
   ])
-  return { rows, topTeams, series, ...(compare && { compare }), throughDay: utcDay(service.now()) }
+  return { rows, topTeams, series, ...(compare && { compare }), throughDay: formatUtcDay(service.now()) }
 }
 
 /** Returns how an asset is used, or null if the library doesn't contain it. */
@@ -272,7 +272,7 @@ export async function assetUsageOf(
       into.instances += instances
       into.files += files
     }).sort((a, b) => b.instances - a.instances),
-    throughDay: utcDay(service.now()),
+    throughDay: formatUtcDay(service.now()),
   }
 }
 
@@ -348,7 +348,7 @@ export async function insertionsLastWeek(service: Pick<Service, 'db' | 'now'>, o
   const rows = await service.db.all<{ library_key: string; n: number }>(
     `SELECT a.library_key, SUM(a.n) AS n FROM library_actions a JOIN files f ON f.key = a.library_key
      WHERE f.org_id = $1 AND a.day >= $2 AND a.action = 'insert' GROUP BY a.library_key`,
-    [orgId, utcDay(service.now() - 6 * DAY)],
+    [orgId, formatUtcDay(service.now() - 6 * DAY)],
   )
   return new Map(rows.map(({ library_key, n }) => [library_key, n]))
 }

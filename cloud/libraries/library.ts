@@ -1,4 +1,8 @@
-import { type LibraryRecord, movedOutOf, type OrgLibrary } from '../../src/shared/store/libraries.ts'
+import {
+  type LibraryRecord,
+  type OrgLibrary,
+  redirectsFromLibrary,
+} from '../../src/shared/store/libraries.ts'
 import { accessOf } from '../access/access.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, firstRow } from '../engines/db.ts'
@@ -149,7 +153,7 @@ export async function assetsMovedFrom(db: Db, { key, org_id }: Pick<Library, 'ke
   const others = await db.all<Library>(`${LIBRARY_QUERY} WHERE f.org_id = $1 AND l.moved_in <> '[]'`, [
     org_id,
   ])
-  return movedOutOf(
+  return redirectsFromLibrary(
     others.filter(isLibraryAvailable).map((other) => toLibraryRecord(other)),
     key,
   )

@@ -4,13 +4,13 @@ import { readFrames } from '../../src/shared/cloud/frames.ts'
 import { SHA1 } from '../../src/shared/cloud/keys.ts'
 import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
 import {
+  comparePublishedAssets,
+  countLibraryAssets,
   isAssetKey,
   type LibraryAsset,
   type LibraryVersion,
-  libraryCounts,
-  movesOf,
-  previewAgainst,
-  stampUserFacingVersions,
+  newRedirects,
+  setUserFacingVersions,
   validatePublishAssets,
 } from '../../src/shared/store/libraries.ts'
 import { type Access, accessOf, type FileRow } from '../access/access.ts'
@@ -185,8 +185,8 @@ export async function publishLibraryVersion(
   const n = latest + 1
   const now = service.now()
   const movedIn = before ? toLibraryRecord(before).movedIn : []
-  const moves = movesOf(await permittedMoves(service, caller, body.moves), key, n, now, movedIn)
-  const preview = previewAgainst(
+  const moves = newRedirects(await permittedMoves(service, caller, body.moves), key, n, now, movedIn)
+  const preview = comparePublishedAssets(
     previous,
     assets,
     await assetsMovedFrom(db, { key, org_id: file.org_id ?? '' }),
@@ -203,7 +203,7 @@ export async function publishLibraryVersion(
       removed: keys(preview.removed),
       moved: [...preview.moved, ...moves],
     },
-    assets: stampUserFacingVersions(assets, previous, n),
+    assets: setUserFacingVersions(assets, previous, n),
   }
   const bytes = Buffer.from(JSON.stringify(version))
   const store = async (t: Db, object: string) => {
@@ -212,7 +212,7 @@ export async function publishLibraryVersion(
       body.scope,
       n,
       now,
-      JSON.stringify(libraryCounts(assets)),
+      JSON.stringify(countLibraryAssets(assets)),
       JSON.stringify([...movedIn, ...moves]),
       JSON.stringify(body.collections),
     ]

@@ -1,4 +1,4 @@
-import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrgContext } from '../../src/shared/cloud/orgs/desk.ts'
 import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { LibraryEditorType } from '../../src/shared/cloud/orgs/records.ts'
 import type { LibrarySetting } from '../../src/shared/cloud/orgs/shelf-records.ts'
@@ -23,7 +23,7 @@ import {
 async function createLibraryLoader(service: Service, db: Db, orgId: string, shown = '') {
   const inserts = await insertionsLastWeek({ db, now: () => service.now() }, orgId)
   const rows = (await librariesIn(db, orgId)).filter(isLibraryAvailable)
-  return (desk: Desk) => {
+  return (desk: OrgContext) => {
     desk.org.libraries = rows.map((row) => ({
       key: row.key,
       name: row.name,
@@ -63,7 +63,7 @@ export async function runLibraryRules<T>(
 ): Promise<T> {
   return service.db.tx(async (t) => {
     const add = await createLibraryLoader(service, t, org.id)
-    let state: Desk['org'] | undefined
+    let state: OrgContext['org'] | undefined
     const answer = await runOrgRules(
       service,
       t,

@@ -1,7 +1,7 @@
-import { frameCount, frameHead } from '../../src/shared/cloud/frames.ts'
+import { encodeFrameCount, encodeFrameHead } from '../../src/shared/cloud/frames.ts'
 import {
   type AssetVersion,
-  diffWithHistory,
+  compareWithLibraryHistory,
   type LibraryAsset,
   type LibraryDiff,
   type LibraryHistory,
@@ -96,7 +96,7 @@ export async function libraryDiffOf(
   // library.
   if (newest?.version !== latest) return { latestVersion: latest, updated: [], removed: [], moved: [] }
   const movedOut = await assetsMovedFrom(service.db, library)
-  return diffWithHistory(newest, latest, currentAssets, movedOut, history)
+  return compareWithLibraryHistory(newest, latest, currentAssets, movedOut, history)
 }
 
 interface LibraryPart {
@@ -210,9 +210,9 @@ export async function assetContentsOf(
     : requestedAssets
   const parts = await withoutLostParts(service, await findAssetParts(service, library.key, list))
   const headOf = ({ asset: key, hash: versionHash, size }: LibraryPart) =>
-    frameHead({ key, versionHash }, size)
+    encodeFrameHead({ key, versionHash }, size)
   async function* bytes() {
-    yield frameCount(parts.length)
+    yield encodeFrameCount(parts.length)
     for (const span of groupNeighbouringParts(parts)) {
       const [{ object, start }] = span as [LibraryPart]
       const last = span.at(-1)!

@@ -1,5 +1,5 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
-import { type IdentityState, removedFrom, userEntity } from '../../src/shared/cloud/orgs/desk.ts'
+import { type IdentityState, removedEmailCheck, userEntity } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgSettings } from '../../src/shared/cloud/orgs/records.ts'
 import type { User } from '../../src/shared/cloud/records.ts'
 import { type Db, firstRow } from '../engines/db.ts'
@@ -23,7 +23,7 @@ export async function isRemovedFromOrg(t: Db, orgId: string, email: string): Pro
     t.all<{ value: string }>("SELECT value FROM org_parts WHERE org_id = $1 AND part = 'identity'", [orgId]),
   )
   const known: Pick<IdentityState, 'removed'> = identity ? JSON.parse(identity.value) : {}
-  return removedFrom(known)(email)
+  return removedEmailCheck(known)(email)
 }
 
 /**

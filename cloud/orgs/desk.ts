@@ -1,5 +1,5 @@
 import { IDLE_DEFAULT_HOURS } from '../../src/shared/cloud/governance.ts'
-import { type Desk, log, named, type OrgState } from '../../src/shared/cloud/orgs/desk.ts'
+import { logEvent, namedEntity, type OrgContext, type OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { closeForbiddenLinks } from '../access/forbidden.ts'
 import { enforcedRanges } from '../access/networks.ts'
@@ -94,7 +94,7 @@ export async function readOrgContext(
   org: Org,
   actor: Actor,
   people: OrgPerson[],
-): Promise<Desk> {
+): Promise<OrgContext> {
   const me = actor.caller.user.id
   const rows = await t.all<{ part: StatePart; value: string }>(
     'SELECT part, value FROM org_parts WHERE org_id = $1',
@@ -122,7 +122,12 @@ export async function readOrgContext(
  * Creates the state for shared rules from the given parts. All others have their initial values, so this is only for
  * rules that don't read them.
  */
-export function createOrgContext(service: Service, org: Org, actor: Actor, state: Partial<OrgState>): Desk {
+export function createOrgContext(
+  service: Service,
+  org: Org,
+  actor: Actor,
+  state: Partial<OrgState>,
+): OrgContext {
   return {
     me: actor.caller.user.id,
     now: service.now,
@@ -180,7 +185,12 @@ function storedPartOf(org: OrgState, part: StatePart) {
 }
 
 /** Stores everything that rules have changed, except that removed people aren't deleted: see `withRules`. */
-export async function storeOrgChanges(service: Service, t: Db, desk: Desk, before: OrgState): Promise<void> {
+export async function storeOrgChanges(
+  service: Service,
+  t: Db,
+  desk: OrgContext,
+  before: OrgState,
+): Promise<void> {
   const { org, me } = desk
   for (const part of STATE_PARTS)
     if (text(org[part]) !== text(before[part])) await storeStatePart(t, org.id, part, storedPartOf(org, part))
@@ -240,7 +250,7 @@ const linkRulesOfWorkspace = ({ settings, workspaces }: OrgState, workspaceId: s
 })
 
 /** Stores people who were added to an organisation, and changes to the others. */
-export async function storeChangedPeople(service: Service, t: Db, desk: Desk, before: OrgState) {
+export async function storeChangedPeople(service: Service, t: Db, desk: OrgContext, before: OrgState) {
   const { org, me } = desk
   const known = new Map(
     before.people.map((person) => {
@@ -298,7 +308,7 @@ export async function storeChangedPeople(service: Service, t: Db, desk: Desk, be
 }
 
 /** Adds a person to the teams that their workspace has for new members. */
-async function joinDefaultTeams(t: Db, desk: Desk, { email, workspaceId }: OrgPerson) {
+async function joinDefaultTeams(t: Db, desk: OrgContext, { email, workspaceId }: OrgPerson) {
   const workspace = desk.org.workspaces.find(({ id }) => id === workspaceId)
   for (const id of workspace?.defaultTeamIds ?? []) {
     const [team] = await t.all<{ id: string; name: string; org_access: string }>(
@@ -312,6 +322,6 @@ async function joinDefaultTeams(t: Db, desk: Desk, { email, workspaceId }: OrgPe
        ON CONFLICT (team_id, email) DO NOTHING RETURNING email`,
       [id, email, role, false],
     )
-    if (added.length > 0) log(desk, 'team_member_add', named('team', team), { email, role }, id)
+    if (added.length > 0) logEvent(desk, 'team_member_add', namedEntity('team', team), { email, role }, id)
   }
 }

@@ -1,6 +1,6 @@
 import { normalizeDomain } from '../../src/shared/cloud/governance.ts'
 import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
-import { allIdps } from '../../src/shared/cloud/orgs/idp.ts'
+import { identityProvidersOf } from '../../src/shared/cloud/orgs/idp.ts'
 import type { Db } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 
@@ -32,7 +32,7 @@ export async function storeOrgNames(t: Db, org: OrgState): Promise<void> {
   const { id, identity } = org
   const wanted = new Set([
     ...identity.domains.flatMap(({ domain, verified }) => (verified ? `domain ${domain}` : [])),
-    ...allIdps(org).map(({ tenantId }) => `tenant ${tenantId}`),
+    ...identityProvidersOf(org).map(({ tenantId }) => `tenant ${tenantId}`),
   ])
   const rows = await t.all<{ kind: OrgNameKind; name: string }>(
     'SELECT kind, name FROM org_names WHERE org_id = $1',

@@ -1,6 +1,6 @@
 import type { FontFaceEntry, SharedFontFace } from '../../src/shared/fonts/face.ts'
-import { facesOfFont } from '../../src/shared/fonts/font-file.ts'
-import { styleKey } from '../../src/shared/fonts/match.ts'
+import { readFontFaces } from '../../src/shared/fonts/font-file.ts'
+import { normalizeStyleName } from '../../src/shared/fonts/match.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { sendToInbox } from '../comments/tell.ts'
 import type { Db } from '../engines/db.ts'
@@ -151,7 +151,7 @@ export async function parseStoredFont({ objects }: Service, { id, size }: Receiv
   const kind =
     head.byteLength === 4 ? String.fromCharCode(...new Uint8Array(head.buffer, head.byteOffset, 4)) : ''
   if (kind === 'ttcf') throw new Refusal('invalid', 'Font collections (.TTC) can’t be uploaded')
-  const faces = await facesOfFont(font, 'shared', () => id).catch((error) => {
+  const faces = await readFontFaces(font, 'shared', () => id).catch((error) => {
     // The font file is broken: one of its tables ends too early.
     if (error instanceof RangeError) return [] as FontFaceEntry[]
     throw error
@@ -186,9 +186,9 @@ export async function storeFont(
   row: Pick<FontRow, 'id' | 'sha1' | 'object' | 'size' | 'file_name' | 'uploaded_at' | 'uploaded_by'>,
   replace: boolean,
 ): Promise<FontRow[]> {
-  const keys = new Set(styles.map(({ style }) => styleKey(style)))
+  const keys = new Set(styles.map(({ style }) => normalizeStyleName(style)))
   const inTheWay = filterByFamily(await fontsOfOwner(t, owner), family).filter((font) =>
-    fontStylesOf(font).some(({ style }) => keys.has(styleKey(style))),
+    fontStylesOf(font).some(({ style }) => keys.has(normalizeStyleName(style))),
   )
   if (inTheWay.length > 0 && !replace)
     throw new Refusal('family_exists', 'A font with this name is there already')

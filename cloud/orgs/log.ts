@@ -1,4 +1,4 @@
-import { type Desk, log, type OrgState } from '../../src/shared/cloud/orgs/desk.ts'
+import { logEvent, type OrgContext, type OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { ActivityEntity, ActivityEvent, OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import type { User } from '../../src/shared/cloud/records.ts'
 import type { Db } from '../engines/db.ts'
@@ -33,7 +33,7 @@ export async function addLogEvent(
   const people = [{ id, email, name: name || null } as OrgPerson]
   const state = { id: org.id, people, activity: [], counter: 0 } as Partial<OrgState> as OrgState
   const client = { name: actor.client, ip: actor.ip }
-  log({ org: state, me: id, now: service.now, client } as Desk, type, entity, details, teamId)
+  logEvent({ org: state, me: id, now: service.now, client } as OrgContext, type, entity, details, teamId)
   await storeLogEvents(t, state)
 }
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import type { PluginRef } from '../../src/shared/plugins/ref.ts'
+import type { PluginReference } from '../../src/shared/plugins/ref.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
@@ -109,7 +109,7 @@ it('runs a published plugin in its organisation, also offline, but not if it was
   await expect(later.api.plugins.listPrivate(org.id)).rejects.toMatchObject({ code: 'offline' })
   await expect(later.api.plugins.bundle(id, 2)).rejects.toMatchObject({ code: 'offline' })
 
-  const ref: PluginRef = {
+  const ref: PluginReference = {
     id,
     name: 'Tidy',
     kind: 'plugin',
@@ -133,7 +133,7 @@ it('runs another organisation’s plugin only in workspaces where it is approved
   const { orgs, admin, teams, plugins } = api
   const [lab, studio] = [await orgs.create({ name: 'Lab' }), await orgs.create({ name: 'Studio' })]
   const { id } = await plugins.publish(lab.id, BUNDLE, meta)
-  const ref: PluginRef = {
+  const ref: PluginReference = {
     id,
     name: 'Tidy',
     kind: 'plugin',

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import type { ExtensionKind, PrivatePlugin } from '../../src/shared/cloud/orgs/shelf-records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
-import { PLUGIN_ID, partsOfManifest } from '../../src/shared/plugins/published.ts'
+import { listPluginPartNames, PUBLISHED_PLUGIN_ID_PATTERN } from '../../src/shared/plugins/published.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Org } from './orgs.ts'
@@ -94,7 +94,7 @@ export async function startPluginVersion(
   now: number,
   { pluginId, manifest, parts, name, description = '' }: Body<'POST /orgs/:org/plugins'>,
 ) {
-  const wanted = partsOfManifest(manifest)
+  const wanted = listPluginPartNames(manifest)
   const given = parts.map((part) => part.name)
   if (typeof wanted === 'string' || [...wanted].sort().join() !== [...given].sort().join())
     throw new Refusal(
@@ -215,7 +215,7 @@ export async function deleteUnfinishedPluginVersions(db: Db, before: number): Pr
 async function chooseFreePluginId(t: Db, preferredId: unknown): Promise<string> {
   const isFree =
     typeof preferredId === 'string' &&
-    PLUGIN_ID.test(preferredId) &&
+    PUBLISHED_PLUGIN_ID_PATTERN.test(preferredId) &&
     (await findOrgOfPlugin(t, preferredId)) === undefined
   if (isFree) return preferredId
   return `${randomInt(1, 10)}${Array.from({ length: 18 }, () => randomInt(0, 10)).join('')}`

@@ -1,4 +1,4 @@
-import { type Desk, endManaging, recount } from '../../src/shared/cloud/orgs/desk.ts'
+import { type OrgContext, removeManagers, updateMemberCounts } from '../../src/shared/cloud/orgs/desk.ts'
 import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
@@ -80,14 +80,14 @@ export async function runOrgRules<T>(
   t: Db,
   org: Org,
   actor: Actor,
-  run: (rules: OrganisationRules, desk: Desk) => T,
-  extendContext?: (desk: Desk) => void,
+  run: (rules: OrganisationRules, desk: OrgContext) => T,
+  extendContext?: (desk: OrgContext) => void,
 ): Promise<T> {
   const desk = await readOrgContext(service, t, org, actor, await peopleOfOrg(t, org.id))
   extendContext?.(desk)
   const before = structuredClone(desk.org)
   const read = new Set(desk.org.activity)
-  recount(desk)
+  updateMemberCounts(desk)
   const answer = writeInLanguage(actor.languages ?? '', () => run(organisationRules(desk), desk))
   await storeOrgChanges(service, t, desk, before)
   for (const { email, id } of before.people)
@@ -124,7 +124,7 @@ export async function removePersonFromOrg(
   await t.all('DELETE FROM group_people WHERE org_id = $1 AND email = $2', [orgId, email])
   const workspaces = await readStatePart(t, orgId, 'workspaces')
   const billingGroups = await readStatePart(t, orgId, 'billingGroups')
-  if (endManaging({ workspaces, billingGroups }, new Set([id]))) {
+  if (removeManagers({ workspaces, billingGroups }, new Set([id]))) {
     await storeStatePart(t, orgId, 'workspaces', workspaces)
     await storeStatePart(t, orgId, 'billingGroups', billingGroups)
   }

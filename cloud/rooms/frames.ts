@@ -1,4 +1,4 @@
-import { encodeChangeDown, type FromRoom, frameMark } from '../../src/shared/cloud/room.ts'
+import { encodeChangeDown, type FromRoom, frameFingerprint } from '../../src/shared/cloud/room.ts'
 import type { DataKeys } from '../engines/data-keys.ts'
 import type { Db } from '../engines/db.ts'
 
@@ -84,7 +84,7 @@ export async function storedFrameFingerprint(
   seq: number,
 ) {
   const [frame] = await readStoredFrames(service, room, seq - 1, seq, 0)
-  return frame && frameMark({ sessionID: frame.session, batch: frame.batch, message: frame.bytes })
+  return frame && frameFingerprint({ sessionID: frame.session, batch: frame.batch, message: frame.bytes })
 }
 
 export const encodeStoredFrame = ({ seq, session, batch, bytes }: Omit<Frame, 'schema_sha1'>): Uint8Array =>

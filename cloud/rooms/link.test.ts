@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
-import { unpackFrames } from '../../src/shared/cloud/room.ts'
+import { unpackChangeFrames } from '../../src/shared/cloud/room.ts'
 import { diffTables, NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { CloudClient } from '../../src/store/cloud/client.ts'
@@ -87,7 +87,7 @@ it('keeps the application’s local copies identical despite interruptions and r
   const truth = NodeTable.fromMessage(start)
   for (let after = 0; ; ) {
     const { bytes } = await owner.bytes('GET /files/:key/frames', { params, query: { after: `${after}` } })
-    const frames = unpackFrames(bytes)
+    const frames = unpackChangeFrames(bytes)
     if (frames.length === 0) break
     for (const { message } of frames) truth.apply(decodeMessage(message))
     after = frames.at(-1)!.seq
@@ -113,5 +113,5 @@ it('stores a change once if two devices with copies of the same folder send it a
   await expect.poll(inStep).toEqual(copies.map(() => ['live', 0]))
   for (const { link } of copies) link.stop()
   const stored = await owner.bytes('GET /files/:key/frames', { params, query: { after: '0' } })
-  expect(unpackFrames(stored.bytes).map(({ batch }) => batch)).toEqual([1, 2])
+  expect(unpackChangeFrames(stored.bytes).map(({ batch }) => batch)).toEqual([1, 2])
 })

@@ -1,5 +1,5 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
-import { CLOSE, type FromRoom, frameMark } from '../../src/shared/cloud/room.ts'
+import { CLOSE, type FromRoom, frameFingerprint } from '../../src/shared/cloud/room.ts'
 import { encodeStoredFrame, type Frame } from './frames.ts'
 import { Presence } from './presence.ts'
 import type { Session } from './session.ts'
@@ -88,7 +88,7 @@ export class Room {
    * their own.
    */
   take(sender: Session, batch: number, message: Uint8Array): void {
-    const mark = `${sender.hello.schema} ${frameMark({ sessionID: 0, batch, message })}`
+    const mark = `${sender.hello.schema} ${frameFingerprint({ sessionID: 0, batch, message })}`
     const before = this.#remembered.get(mark)
     if (before && before.session !== sender.id && before.n > sender.upTo) {
       sender.upTo = before.n

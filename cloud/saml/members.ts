@@ -1,5 +1,5 @@
-import { markTested } from '../../src/shared/cloud/orgs/idp.ts'
-import { provisioning } from '../../src/shared/cloud/orgs/provisioning.ts'
+import { markIdpTested } from '../../src/shared/cloud/orgs/idp.ts'
+import { provisioningOperations } from '../../src/shared/cloud/orgs/provisioning.ts'
 import { toPublicUser, type UserRow } from '../accounts/users.ts'
 import { isRemovedFromOrg } from '../orgs/capture.ts'
 import { readStatePart, storeStatePart } from '../orgs/desk.ts'
@@ -29,7 +29,7 @@ export async function addMemberBySignIn(
     const account = toPublicUser(user)
     const idp = { provisionedBy: 'jit', scimActive: null, title: '' } as const
     await runOrgRules(service, t, org, { ...clientInfo, caller: { user: account } }, (_, desk) =>
-      provisioning(desk).add({ email, account }, idp),
+      provisioningOperations(desk).add({ email, account }, idp),
     )
     await notifyAddedByDomain(t, org.id, user.id, service.now())
     return true
@@ -50,7 +50,7 @@ export async function recordSuccessfulLogin(
   await service.db.tx(async (t) => {
     const identity = await readStatePart(t, org.id, 'identity')
     const governance = await readStatePart(t, org.id, 'governance')
-    markTested({ identity, governance }, idp.tenantId, service.now())
+    markIdpTested({ identity, governance }, idp.tenantId, service.now())
     await storeStatePart(t, org.id, 'identity', identity)
     await storeStatePart(t, org.id, 'governance', governance)
   })

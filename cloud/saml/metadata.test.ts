@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrgContext } from '../../src/shared/cloud/orgs/desk.ts'
 import type { IdpInput } from '../../src/shared/cloud/orgs/identity-records.ts'
 import type { Service } from '../service.ts'
 import { EXAMPLE_IDP } from '../testing/identity.ts'
@@ -16,7 +16,7 @@ const metadata = (inside: string, name = 'entityID="https://idp.test/"') =>
     xmlns:d="http://www.w3.org/2000/09/xmldsig#" ${name}><IDPSSODescriptor>${inside}</IDPSSODescriptor></EntityDescriptor>`
 
 async function read(input: Partial<IdpInput>) {
-  const desk = {} as Desk
+  const desk = {} as OrgContext
   const add = await loadConnection({ settings: { local: false } } as Service, { provider: 'other', ...input })
   add(desk)
   return desk.connection

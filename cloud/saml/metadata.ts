@@ -1,5 +1,5 @@
 import { X509Certificate } from 'node:crypto'
-import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrgContext } from '../../src/shared/cloud/orgs/desk.ts'
 import type { IdpCertificate, IdpConnection, IdpInput } from '../../src/shared/cloud/orgs/identity-records.ts'
 import { OutgoingRequestError } from '../engines/outside.ts'
 import { Refusal } from '../refusal.ts'
@@ -13,7 +13,7 @@ const REDIRECT = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'
 
 const invalidInputError = (message: string, field?: string) => new Refusal('invalid', message, { field })
 
-type ContextExtension = (desk: Desk) => void
+type ContextExtension = (desk: OrgContext) => void
 const withConnection =
   (connection: IdpConnection): ContextExtension =>
   (desk) => {

@@ -1,6 +1,6 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { IdpConfig } from '../../src/shared/cloud/orgs/identity-records.ts'
-import { allIdps } from '../../src/shared/cloud/orgs/idp.ts'
+import { identityProvidersOf } from '../../src/shared/cloud/orgs/idp.ts'
 import type { Db } from '../engines/db.ts'
 import { readStatePart } from '../orgs/desk.ts'
 import { findOrgByName } from '../orgs/domains.ts'
@@ -21,7 +21,7 @@ export interface Tenant {
 }
 
 export const readIdentityProviders = async (db: Db, orgId: string): Promise<IdpConfig[]> =>
-  allIdps({
+  identityProvidersOf({
     identity: await readStatePart(db, orgId, 'identity'),
     governance: await readStatePart(db, orgId, 'governance'),
   })
@@ -39,7 +39,7 @@ async function readTenant(
   if (!org) return null
   const identity = await readStatePart(db, org.id, 'identity')
   const governance = await readStatePart(db, org.id, 'governance')
-  const idps = allIdps({ identity, governance })
+  const idps = identityProvidersOf({ identity, governance })
   const ofDomain = (domain: string) =>
     idps.find(({ tenantId }) => tenantId === governance.domainIdp[domain]) ?? idps[0]
   const idp = choose(idps, ofDomain)

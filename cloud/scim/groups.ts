@@ -1,4 +1,4 @@
-import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrgContext } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { attributeAsText, GROUP_SCHEMA, ScimError, type ScimFields } from './protocol.ts'
@@ -26,7 +26,7 @@ const hasSameName = (name: string) => (one: { name: string }) => one.name.toLowe
  * or user group with the same name that isn't in `usedTargets`. If there is none, a user group is created.
  */
 function findOrCreateGroupTarget(
-  desk: Desk,
+  desk: OrgContext,
   rules: OrganisationRules,
   name: string,
   usedTargets: ReadonlySet<string>,
@@ -47,7 +47,7 @@ function findOrCreateGroupTarget(
 
 const parseGroupTarget = (target: string) => target.split(':') as [GroupTargetKind, string]
 
-function createMemberCheck(desk: Desk, target: string): (person: OrgPerson) => boolean {
+function createMemberCheck(desk: OrgContext, target: string): (person: OrgPerson) => boolean {
   const [kind, id] = parseGroupTarget(target)
   if (kind === 'workspace') return ({ workspaceId }) => workspaceId === id
   if (kind === 'billing') return ({ billingGroupId }) => billingGroupId === id
@@ -82,7 +82,7 @@ const toScimGroup = ({ base }: ScimContext, link: ScimLink, members: readonly Sc
   meta: scimMetaOf(base, 'Group', link),
 })
 
-const linkedMembersOf = (desk: Desk, target: string, people: readonly ScimLink[]): ScimLink[] => {
+const linkedMembersOf = (desk: OrgContext, target: string, people: readonly ScimLink[]): ScimLink[] => {
   const members = new Set(desk.org.people.filter(createMemberCheck(desk, target)).map(({ email }) => email))
   return people.filter((link) => members.has(link.target))
 }

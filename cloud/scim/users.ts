@@ -1,4 +1,4 @@
-import { removedFrom } from '../../src/shared/cloud/orgs/desk.ts'
+import { removedEmailCheck } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import { endSessions } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
@@ -160,7 +160,7 @@ export async function saveScimUser(work: ScimContext, fields: ScimFields, id?: s
   const staysOut =
     before !== null &&
     attributeAsBoolean(before.record.active, true) &&
-    removedFrom(identity)(before.target) &&
+    removedEmailCheck(identity)(before.target) &&
     (await membersWithoutGuests(t, org.id, email)).length === 0
   if (staysOut && before.target !== email) {
     const removed = [...(identity.removed ?? []), email]

@@ -1,7 +1,7 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
-import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrgContext } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
-import { provisioning } from '../../src/shared/cloud/orgs/provisioning.ts'
+import { provisioningOperations } from '../../src/shared/cloud/orgs/provisioning.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { writeInLanguage } from '../language.ts'
 import { createOrgContext, readStatePart, storeChangedPeople, storeStatePart } from '../orgs/desk.ts'
@@ -49,7 +49,7 @@ const NO_USER = { id: '', email: '', name: '', picture: '' }
 /** Calls `run` with the organisation's rules on behalf of the identity provider, and stores the changes. */
 export const runRulesForProvider = <T>(
   { service, t, org, from }: ScimContext,
-  run: (rules: OrganisationRules, desk: Desk) => T,
+  run: (rules: OrganisationRules, desk: OrgContext) => T,
 ): Promise<T> => runOrgRules(service, t, org, { ...from, caller: { user: NO_USER } }, run)
 
 /**
@@ -60,7 +60,7 @@ export const runRulesForProvider = <T>(
 export async function runRulesForPerson<T>(
   { service, t, org, from }: ScimContext,
   email: string,
-  run: (rules: ReturnType<typeof provisioning>) => T,
+  run: (rules: ReturnType<typeof provisioningOperations>) => T,
   mayLeave = false,
 ): Promise<T> {
   const [person] = await peopleOfOrg(t, org.id, email)
@@ -83,7 +83,7 @@ export async function runRulesForPerson<T>(
     identity: await readStatePart(t, org.id, 'identity'),
   })
   const before = structuredClone(desk.org)
-  const answer = writeInLanguage('', () => run(provisioning(desk)))
+  const answer = writeInLanguage('', () => run(provisioningOperations(desk)))
   if (desk.org.counter !== before.counter) await storeStatePart(t, org.id, 'counter', desk.org.counter)
   if (desk.org.identity.removed?.length !== before.identity.removed?.length)
     await storeStatePart(t, org.id, 'identity', desk.org.identity)

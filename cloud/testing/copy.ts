@@ -9,11 +9,11 @@ import {
   PROTOCOL_VERSION,
 } from '../../src/shared/cloud/room.ts'
 import {
+  collectChangedFields,
   NodeTable,
+  reapplyPendingToRecreated,
+  removePendingFields,
   type Touched,
-  touchedBy,
-  withoutPending,
-  withPendingOnRemade,
 } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
 import { randomCharacters } from '../secrets.ts'
@@ -151,13 +151,13 @@ export class SimulatedClient {
       return
     }
     this.#touched ??= disk.waiting.reduce(
-      (touched, { message }) => touchedBy(decodeMessage(message), touched),
+      (touched, { message }) => collectChangedFields(decodeMessage(message), touched),
       new Map() as Touched,
     )
-    const left = withoutPending(change.message, this.#touched)
+    const left = removePendingFields(change.message, this.#touched)
     if (!left) return
     const waiting = disk.waiting.map(({ message }) => message)
-    disk.table.apply(decodeMessage(withPendingOnRemade(left, this.#touched, () => waiting)))
+    disk.table.apply(decodeMessage(reapplyPendingToRecreated(left, this.#touched, () => waiting)))
   }
 
   /** Makes a change as if a user did. A large change is split into several `parts`. */
@@ -169,7 +169,7 @@ export class SimulatedClient {
       disk.table.apply(decodeMessage(own.message))
       disk.waiting.push(own)
       disk.made.push(changeFingerprint(batch, own.message))
-      if (this.#touched) touchedBy(part, this.#touched)
+      if (this.#touched) collectChangedFields(part, this.#touched)
       if (this.ready) this.#send(own)
     }
   }

@@ -1,9 +1,14 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { unpackFrames } from '../../src/shared/cloud/room.ts'
+import { unpackChangeFrames } from '../../src/shared/cloud/room.ts'
 import { diffTables, NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
-import { decodeMessage, encodeMessage, type Message, sessionIdFor } from '../../src/shared/schema/index.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  type Message,
+  sessionIdOfDevice,
+} from '../../src/shared/schema/index.ts'
 import { type ClientDisk, changeFingerprint, createClientDisk, SimulatedClient } from './copy.ts'
 import { RandomEditor } from './edits.ts'
 import { bundleService, findFreePort, ServiceProcess, SlowNetwork } from './process.ts'
@@ -68,7 +73,7 @@ export async function editWhileServiceIsKilled(kills: number): Promise<KillRepor
         disk,
         line,
         link: new SimulatedClient(disk, address),
-        hand: new RandomEditor(sessionIdFor(2 + i, 1), disk.table),
+        hand: new RandomEditor(sessionIdOfDevice(2 + i, 1), disk.table),
       })
     }
 
@@ -196,7 +201,7 @@ export async function findDifferences(
   const shortcut = NodeTable.fromMessage(decodeMessage(snapshot.bytes))
   const marks = new Map<number, string[]>()
   for (let at = 0; ; ) {
-    const frames = unpackFrames((await read(`frames?after=${at}`)).bytes)
+    const frames = unpackChangeFrames((await read(`frames?after=${at}`)).bytes)
     if (frames.length === 0) break
     for (const { seq, sessionID, batch, message } of frames) {
       if (seq !== ++at) problems.push(`frame ${seq} follows ${at - 1}`)

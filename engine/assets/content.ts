@@ -1,10 +1,10 @@
-import { isRootField, overrideAt } from '../../src/shared/components/overrides.ts'
+import { findOverride, isInheritedRootField } from '../../src/shared/components/overrides.ts'
 import { isAbsentValue } from '../../src/shared/document/index.ts'
-import { isFlow } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import { type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { DERIVED, type GUID, guidKey, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
-import { SLOT_FIELDS, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
-import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import { FIELDS_BY_STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
+import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { shelfOf } from '../variables/shelf.ts'
@@ -131,7 +131,7 @@ function describeSize({ rec, parent }: DocNode): string {
 /** Returns the size and position as text, without positions that auto layout computes. */
 function describePosition(layer: DocNode): string {
   const { rec, parent } = layer
-  const flows = isFlow(parent?.rec.stackMode) && rec.stackPositioning !== 'ABSOLUTE'
+  const flows = isAutoLayoutMode(parent?.rec.stackMode) && rec.stackPositioning !== 'ABSOLUTE'
   const { m00 = 1, m01 = 0, m02 = 0, m10 = 0, m11 = 1, m12 = 0 } = rec.transform ?? {}
   const place = flows ? [m00, m01, m10, m11] : [m00, m01, m02, m10, m11, m12]
   return `${describeSize(layer)}at:${place.map((number) => Math.fround(number) + 0).join()};`
@@ -144,12 +144,12 @@ function describePosition(layer: DocNode): string {
 function overruledFieldsOf(rec: Readonly<NodeChange>): Set<string> {
   const stale = new Set<string>()
   for (const slot of STYLE_SLOTS)
-    if (styleIdOf(rec, slot)) for (const field of SLOT_FIELDS[slot]) stale.add(field)
+    if (styleIdOf(rec, slot)) for (const field of FIELDS_BY_STYLE_SLOT[slot]) stale.add(field)
   for (const { variableField } of rec.parameterConsumptionMap?.entries ?? [])
-    for (const field of FIELDS_OF[variableField!] ?? []) stale.add(field)
+    for (const field of FIELDS_BY_PROPERTY[variableField!] ?? []) stale.add(field)
   if (rec.type === 'INSTANCE') {
-    const own = (overrideAt(rec.symbolData, []) ?? {}) as object
-    for (const field in rec) if (isRootField(field) && !(field in own)) stale.add(field)
+    const own = (findOverride(rec.symbolData, []) ?? {}) as object
+    for (const field in rec) if (isInheritedRootField(field) && !(field in own)) stale.add(field)
   }
   // a binding of these fields decides only a part of the value
   for (const field of ['fontName', 'minSize', 'maxSize']) stale.delete(field)
@@ -163,7 +163,7 @@ const NOTHING: ReadonlySet<string> = new Set()
 
 /** Returns the fields that are set in a value, in an order that doesn't depend on how the object was created. */
 function orderedFieldsOf(type: string, value: object) {
-  const { byName } = MODEL.def(type)
+  const { byName } = MODEL.definition(type)
   const fields = []
   for (const name in value) {
     const field = byName.get(name)

@@ -1,4 +1,4 @@
-import { propertyOf } from '../../src/shared/components/properties.ts'
+import { boundPropertyId } from '../../src/shared/components/properties.ts'
 import {
   decodeMessage,
   type EngineMessage,
@@ -312,13 +312,13 @@ function listRemovedLayers(old: readonly DocNode[], renewed: readonly UpdatedLay
   const kept = new Set(renewed.map((each) => each.kept))
   const handedOn = new Set(
     renewed.flatMap(({ rec }) =>
-      (rec.componentPropAssignments ?? []).map(({ varValue }) => propertyOf({ variableData: varValue })),
+      (rec.componentPropAssignments ?? []).map(({ varValue }) => boundPropertyId({ variableData: varValue })),
     ),
   )
   return old.flatMap((layer) => {
     const entries = layer.rec.parameterConsumptionMap?.entries
     if (!entries || kept.has(layer)) return []
-    const left = entries.filter((each) => handedOn.has(propertyOf(each as never)))
+    const left = entries.filter((each) => handedOn.has(boundPropertyId(each as never)))
     return [{ rec: { parameterConsumptionMap: { entries: left } }, kept: layer }]
   })
 }
@@ -342,14 +342,15 @@ export function keepLeft(
   const nested = new Map<string, DocNode[]>()
   for (const { rec, kept } of [...updatedLayers, ...listRemovedLayers(oldLayers, updatedLayers)]) {
     for (const { defID, varValue } of (rec.type === 'INSTANCE' && kept?.rec.componentPropAssignments) || []) {
-      const id = propertyOf({ variableData: varValue })
+      const id = boundPropertyId({ variableData: varValue })
       const now = rec.componentPropAssignments?.find((each) => idText(each.defID) === idText(defID))
-      if (id && propertyOf({ variableData: now?.varValue }) !== id)
+      if (id && boundPropertyId({ variableData: now?.varValue }) !== id)
         nested.set(id, [...(nested.get(id) ?? []), kept!])
     }
     for (const entry of kept?.rec.parameterConsumptionMap?.entries ?? []) {
-      const [id, field] = [propertyOf(entry as never), entry.variableField!]
-      const isSame = (each: typeof entry) => each.variableField === field && propertyOf(each as never) === id
+      const [id, field] = [boundPropertyId(entry as never), entry.variableField!]
+      const isSame = (each: typeof entry) =>
+        each.variableField === field && boundPropertyId(each as never) === id
       if (id && !rec.parameterConsumptionMap?.entries?.some(isSame))
         left.set(id, [...(left.get(id) ?? []), [kept!, field]])
     }

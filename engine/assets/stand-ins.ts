@@ -1,5 +1,5 @@
-import { isMain } from '../../src/shared/document/kinds.ts'
-import { isStandIn as isStandInRecord } from '../../src/shared/document/versions.ts'
+import { isInstantiable } from '../../src/shared/document/kinds.ts'
+import { isCopyOfUnpublishedAsset as isStandInRecord } from '../../src/shared/document/versions.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { effectiveKey } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -19,7 +19,7 @@ export const isStandIn = ({ rec, parent }: DocNode): boolean => isStandInRecord(
  * pasted into another file, it may have changed there.
  */
 export const isCutAway = (node: DocNode): boolean =>
-  isMain(node.rec) && !!node.rec.isSoftDeleted && !isStandIn(node)
+  isInstantiable(node.rec) && !!node.rec.isSoftDeleted && !isStandIn(node)
 
 /**
  * Returns the key that an asset has in the file it comes from. That is `componentKey` if this document has two versions
@@ -37,7 +37,7 @@ export const originKey = ({
  */
 export function stateOf(asset: DocNode): string | undefined {
   if (asset.rec.sourceLibraryKey) return asset.rec.version
-  return (isMain(asset.rec) && isStandIn(asset) && asset.rec.version) || versionHash(asset)
+  return (isInstantiable(asset.rec) && isStandIn(asset) && asset.rec.version) || versionHash(asset)
 }
 
 /**

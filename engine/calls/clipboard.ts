@@ -1,26 +1,26 @@
 import {
-  holdsLayers,
-  inStoredKind,
+  canContainLayers,
   isComponentSet,
+  isInstantiable,
   isLayer,
-  isMain,
   isPlainFrame,
   isSizedByContent,
   isText,
+  toStoredType,
 } from '../../src/shared/document/kinds.ts'
 import {
-  apply,
   boundsOf,
-  contains,
-  IDENTITY,
+  boxContains,
+  boxesOverlap,
+  extendBox,
+  IDENTITY_MATRIX,
   invert,
-  moved,
   multiply,
-  overlaps,
+  transformPoint,
+  translateMatrix,
   translation,
-  union,
 } from '../../src/shared/geometry/matrix.ts'
-import { hugs, type SizingNode } from '../../src/shared/geometry/sizing.ts'
+import { hugsContent, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -30,7 +30,7 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { readSocial } from '../../src/shared/social/records.ts'
+import { readSocialRecord } from '../../src/shared/social/records.ts'
 import { joinSections, makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
 import { measureCopies, measuredAmong } from '../commands/measured.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -135,7 +135,7 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   // position on the page instead
   const turned = new Map<DocNode, Matrix>()
   for (const parent of regions.keys()) {
-    const m = parent.type === 'CANVAS' ? IDENTITY : it.doc.pageMatrix(parent)
+    const m = parent.type === 'CANVAS' ? IDENTITY_MATRIX : it.doc.pageMatrix(parent)
     if (m.m00 !== 1 || m.m01 !== 0 || m.m10 !== 0 || m.m11 !== 1) turned.set(parent, m)
   }
   const { file } = it.doc
@@ -157,7 +157,7 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     if (!i && measured.length) change.annotationMeasurements = measured
     if (change.publishedVersion && !file.isLibrary) change.publishedVersion = undefined
     const around = turned.size > 0 && turned.get(node?.parent!)
-    if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY) }
+    if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY_MATRIX) }
     const asset = assets[i - nodes.length]
     if (!asset || (asset.parent && inside.has(asset.parent))) return change
     // a deleted variant that is still shown isn't in its component set any more
@@ -176,7 +176,7 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     isCut: cut,
     clipboardSelectionRegions: [...regions].map(([parent, guids]) => {
       const { m02: x, m12: y } =
-        parent.type === 'CANVAS' || turned.has(parent) ? IDENTITY : it.doc.pageMatrix(parent)
+        parent.type === 'CANVAS' || turned.has(parent) ? IDENTITY_MATRIX : it.doc.pageMatrix(parent)
       return {
         parent: parent.guid,
         nodes: guids,
@@ -257,7 +257,7 @@ function pasteMessage(
     const last = lastPaste.get(it)
     const again = last && last.id === message.pasteID ? last.keys.flatMap((key) => doc.node(key) ?? []) : []
     // on a board, posts are always pasted next to each other and never into a selected post
-    const isPost = (key: string) => readSocial(byKey.get(key)?.change.pluginData, 'post') !== null
+    const isPost = (key: string) => readSocialRecord(byKey.get(key)?.change.pluginData, 'post') !== null
     const board = it.board.length > 0 && tops.every(isPost) ? it.page : null
     const changes = tops.map((key) => byKey.get(key)!.change)
     const covered = inPlace ? [] : findCoveredScreen(it, changes, message)
@@ -300,7 +300,7 @@ function pasteMessage(
         const other = others.get(key)
         const { parentIndex, annotationMeasurements } = change
         const from = other ? { ...other, parentIndex, annotationMeasurements } : linked(taken(change))
-        const rec = inStoredKind(mapCopied(from, guids, instances))
+        const rec = toStoredType(mapCopied(from, guids, instances))
         if (rec.layerKey) rec.layerKey = undefined
         const before = back?.get(key)
         if (before) rec.publishedVersion = before.rec.publishedVersion
@@ -328,7 +328,7 @@ function pasteMessage(
     const onPage = new Map<DocNode, Matrix>(
       nodes.map((node, i) => {
         const offset = offsets.get(tops[i]!) ?? { x: 0, y: 0 }
-        return [node, moved(node.transform, offset.x, offset.y)]
+        return [node, translateMatrix(node.transform, offset.x, offset.y)]
       }),
     )
     // a component that was cut is restored itself, so it isn't an original next to which copies are placed
@@ -351,10 +351,11 @@ function pasteMessage(
     }
     if (inPlace && pointed)
       // insert in reverse order, as each layer is put before those that are already at that point
-      for (const [node, matrix] of [...onPage].reverse()) standInFlow(it, write, node, apply(matrix, 0, 0))
+      for (const [node, matrix] of [...onPage].reverse())
+        standInFlow(it, write, node, transformPoint(matrix, 0, 0))
     else if (inPlace)
       for (const [node, matrix] of onPage)
-        standInFlow(it, write, node, apply(matrix, node.size.x / 2, node.size.y / 2))
+        standInFlow(it, write, node, transformPoint(matrix, node.size.x / 2, node.size.y / 2))
     else if (beside) moveToFreePosition(it, parent, nodes)
     // layers that are moved to the middle of the view go in front of everything, so that nothing covers them
     else if ((by.x || by.y) && parent.type === 'CANVAS')
@@ -366,7 +367,7 @@ function pasteMessage(
     if (message.pasteID == null)
       for (const node of nodes)
         if (node.type === 'TEXT' && !node.rec.fillPaints)
-          write.set(node, { fillPaints: newFillAt(it, apply(doc.pageMatrix(node), 0, 0), node) })
+          write.set(node, { fillPaints: newFillAt(it, transformPoint(doc.pageMatrix(node), 0, 0), node) })
     const keys = nodes.map((node) => node.key)
     if (message.pasteID != null) lastPaste.set(it, { id: message.pasteID, keys })
     if (parent.page === it.page) it.select(keys)
@@ -397,7 +398,7 @@ function findComponentReplacements(
   const found = new Map<string, NodeChange>()
   for (const { change, around } of layers) {
     const { guid, transform } = change
-    const main = isMain(change) && doc.node(guid)
+    const main = isInstantiable(change) && doc.node(guid)
     if (!main || !main.page) continue
     const top = topKeys.has(main.key)
     // variants in a copied set are copied with it, not replaced by instances
@@ -472,7 +473,7 @@ function findCoveredScreen(
   const screen = it.selection.length === 1 && it.selected[0] && storedAround(it.selected[0])
   if (!screen || !isTopDesign(screen) || !isPlainFrame(screen) || !pastePageId) return []
   // an auto layout that grows with its content has room for them
-  if (hugs(screen.rec as SizingNode, 'x') || hugs(screen.rec as SizingNode, 'y')) return []
+  if (hugsContent(screen.rec as SizingNode, 'x') || hugsContent(screen.rec as SizingNode, 'y')) return []
   // frames that filled another screen are probably meant to fill this one too
   const wereScreens = regions.every(({ parent }) => parent && keyOf(parent) === keyOf(pastePageId))
   const { x, y } = screen.size
@@ -491,7 +492,7 @@ function frontOfSelectionInSlot(it: EngineInstance): { parent: DocNode; index: n
 }
 
 const canContainPasted = (parent: DocNode) =>
-  holdsLayers(parent.type) && !chain(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
+  canContainLayers(parent.type) && !chain(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
 
 /**
  * Returns how far to move pasted layers from their original position. They are centred if they would otherwise be
@@ -507,8 +508,8 @@ function offsetIntoView(
   const box = combinedBoxOf(layers)
   const view = seenPart(it)
   const room = parent.type === 'CANVAS' ? view : layerBox(parent)
-  const shows = same ? overlaps : showsAsMuchAsFits
-  if (shows(room, box) && (parent.type === 'CANVAS' || overlaps(view, box))) return { x: 0, y: 0 }
+  const shows = same ? boxesOverlap : showsAsMuchAsFits
+  if (shows(room, box) && (parent.type === 'CANVAS' || boxesOverlap(view, box))) return { x: 0, y: 0 }
   return {
     x: Math.round(room.x + room.width / 2 - box.x - box.width / 2),
     y: Math.round(room.y + room.height / 2 - box.y - box.height / 2),
@@ -518,7 +519,7 @@ function offsetIntoView(
 function isPartlyOutside(doc: Doc, guids: readonly GUID[], parent: DocNode): boolean {
   if (parent.type === 'CANVAS') return false
   const room = layerBox(parent)
-  return guids.some((guid) => !contains(room, layerBox(doc.node(guid)!)))
+  return guids.some((guid) => !boxContains(room, layerBox(doc.node(guid)!)))
 }
 
 /**
@@ -542,11 +543,11 @@ function wasPartlyOutsideSameFrame(
 function showsAsMuchAsFits(view: Box, box: Box): boolean {
   const across = { ...box, y: view.y, height: view.height }
   const down = { ...box, x: view.x, width: view.width }
-  return [across, down].every((side) => contains(view, side) || contains(side, view))
+  return [across, down].every((side) => boxContains(view, side) || boxContains(side, view))
 }
 
 const combinedBoxOf = (layers: ReadonlyMap<DocNode, Matrix>): Box =>
-  [...layers].map(([{ size }, matrix]) => boundsOf(matrix, 0, 0, size.x, size.y)).reduce(union)
+  [...layers].map(([{ size }, matrix]) => boundsOf(matrix, 0, 0, size.x, size.y)).reduce(extendBox)
 
 const offsetBetween = (to: Vector, from: Vector): Vector => ({ x: to.x - from.x, y: to.y - from.y })
 
@@ -567,7 +568,7 @@ function visibleOriginalsBox(
       const shown = childContaining(parent, layer)
       return shown ? layerBox(shown) : []
     })
-    if (boxes.some((box) => overlaps(view, box))) return boxes.reduce(union)
+    if (boxes.some((box) => boxesOverlap(view, box))) return boxes.reduce(extendBox)
   }
   return null
 }
@@ -586,9 +587,10 @@ function childContaining(parent: DocNode, layer: DocNode): DocNode | null {
 /** Moves copies that cover their originals to the next free position. */
 function moveToFreePosition(it: EngineInstance, parent: DocNode, nodes: readonly DocNode[]) {
   const step = stepAside(it, parent, nodes)!
-  for (const node of nodes) it.steps.write!.set(node, { transform: moved(node.transform, step.x, step.y) })
+  for (const node of nodes)
+    it.steps.write!.set(node, { transform: translateMatrix(node.transform, step.x, step.y) })
   makeRoom(it.steps.write!, parent, nodes)
-  keepInView(it, nodes.map((node) => layerBox(node)).reduce(union))
+  keepInView(it, nodes.map((node) => layerBox(node)).reduce(extendBox))
 }
 
 const keyOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`

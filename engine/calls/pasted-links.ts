@@ -1,5 +1,5 @@
 import { mapValue } from '../../src/shared/document/index.ts'
-import { fileLink, type LinkTarget, parseLinkTarget } from '../../src/shared/links.ts'
+import { createFileLink, type LinkTarget, parseLinkTarget } from '../../src/shared/links.ts'
 import {
   type Annotation,
   type GUID,
@@ -75,7 +75,7 @@ export function linksHere(
     // the layer may exist only in a branch of this file: an action keeps the id, which is valid after merging, and a
     // link points to the branch
     if (id && isKin && (doc.node(id) || !url || !isLink)) return { guid }
-    const address = id && parseLayerUrl(url)?.nodeId !== id ? file && fileLink(file, id) : url
+    const address = id && parseLayerUrl(url)?.nodeId !== id ? file && createFileLink(file, id) : url
     const { fileKey, nodeId } = parseLayerUrl(address) ?? {}
     // keep the reference even if the layer was deleted here, as undo can restore it
     const isHere =
@@ -114,7 +114,7 @@ export function withAddresses({ address, key }: FileNames, copied: readonly Node
   const ids = new Set(copied.map(({ guid }) => guid && guidKey(guid)))
   const tell = ({ guid, url }: LinkDestination): LinkDestination => {
     const id = guid && guidKey(guid)
-    return id && !ids.has(id) ? { guid, url: fileLink(address, id) } : { guid, url }
+    return id && !ids.has(id) ? { guid, url: createFileLink(address, id) } : { guid, url }
   }
   return copied.map(
     (rec) =>

@@ -1,6 +1,6 @@
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
-import { isFlow } from '../../src/shared/document/kinds.ts'
-import { union } from '../../src/shared/geometry/matrix.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
+import { extendBox } from '../../src/shared/geometry/matrix.ts'
 import { counts } from '../counts.ts'
 import { prepareDerived } from '../doc/derived.ts'
 import { layerBox, pageOf } from '../doc/layers.ts'
@@ -197,7 +197,7 @@ export const readCalls = {
       }
       let flags = 0
       if (layer.holder) flags |= OUTLINE_FLAGS.derived
-      if (isFlow(plain ? rec.stackMode : layer.get('stackMode'))) flags |= OUTLINE_FLAGS.flow
+      if (isAutoLayoutMode(plain ? rec.stackMode : layer.get('stackMode'))) flags |= OUTLINE_FLAGS.flow
       if (type === 'FRAME') {
         const of = (field: 'resizeToFit' | 'isStateGroup' | 'isSlot' | 'isSlotContent') =>
           plain ? rec[field] : layer.get(field)
@@ -255,7 +255,7 @@ export const readCalls = {
     let box: Box | null = null
     for (const ref of refs) {
       const layer = layerWithLayout(it, ref)
-      if (layer) box = union(box, layerBox(layer))
+      if (layer) box = extendBox(box, layerBox(layer))
     }
     return box
   },

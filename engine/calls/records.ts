@@ -1,4 +1,4 @@
-import { putIn, valueIn } from '../../src/shared/document/index.ts'
+import { readField, writeField } from '../../src/shared/document/index.ts'
 import {
   type EngineNodeChange,
   MODEL,
@@ -15,8 +15,8 @@ import type { Fields, Layer } from '../layer.ts'
  * positions and sizes computed by layout.
  */
 
-const fields = MODEL.def('NodeChange').byName
-const order = new Map(MODEL.def('NodeChange').fields.map((field, i) => [field.name, i]))
+const fields = MODEL.definition('NodeChange').byName
+const order = new Map(MODEL.definition('NodeChange').fields.map((field, i) => [field.name, i]))
 
 /**
  * Fields that are never returned, because they describe a change and not the layer, or are derived from other fields.
@@ -41,8 +41,8 @@ function isPlain(type: string): boolean {
   let plain = plainTypes.get(type)
   if (plain === undefined) {
     plain = !MODEL.canContain(type, CONVERTED_TYPES)
-    for (const name of MODEL.reach(type))
-      for (const field of MODEL.def(name).fields)
+    for (const name of MODEL.reachableDefinitions(type))
+      for (const field of MODEL.definition(name).fields)
         if (field.type === 'int64' || field.type === 'uint64' || (field.type === 'byte' && field.isArray))
           plain = false
     plainTypes.set(type, plain)
@@ -199,14 +199,14 @@ function updateCachedRecord(answer: CachedRecord, shown: NodeChange, changed?: S
   let [count, added] = [0, 0]
   for (const name in shown) {
     count++
-    const now = valueIn(shown, name)
-    if (now === valueIn(before, name) && (now !== undefined || name in before)) continue
+    const now = readField(shown, name)
+    if (now === readField(before, name) && (now !== undefined || name in before)) continue
     if (now == null) return false
     if (!(name in record)) {
       if (name in before || UNREPORTED_FIELDS.has(name) || !order.has(name)) return false
       added++
     }
-    putIn(record, name, toEngineFormValue(name, now))
+    writeField(record, name, toEngineFormValue(name, now))
     changed?.add(name)
   }
   if (count !== answer.fields + added) return false

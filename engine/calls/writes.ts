@@ -2,10 +2,10 @@ import {
   DecodeError,
   decodeMessage,
   encodeMessage,
+  FIELDS_WITHOUT_EFFECT_ON_GROUPS,
   guidKey,
   type Message,
   messageToKiwi,
-  NOT_OF_GROUPS,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { joinSections } from '../commands/aside.ts'
@@ -236,7 +236,7 @@ function writeFieldsToLayers(
 function withoutFrameOnlyFields(fields: Partial<NodeChange>): Partial<NodeChange> {
   if ('resizeToFit' in fields) return fields
   const held = { ...fields }
-  for (const field of NOT_OF_GROUPS) if (held[field] !== undefined) delete held[field]
+  for (const field of FIELDS_WITHOUT_EFFECT_ON_GROUPS) if (held[field] !== undefined) delete held[field]
   return held
 }
 
@@ -282,7 +282,8 @@ function pageWithDependencies(page: DocNode): DocNode[] {
 
 function captureState({ doc }: EngineInstance): DocumentMoment {
   // decode the shapes of paths that undo has restored now, as they are stored as differences to later shapes
-  if (doc.blobs.hasPast) for (const rec of doc.records()) eachShape(rec, (shape) => void doc.blob(shape))
+  if (doc.blobs.hasDifferences)
+    for (const rec of doc.records()) eachShape(rec, (shape) => void doc.blob(shape))
   return { ...doc.moment(), letters: lettersOf(doc) }
 }
 

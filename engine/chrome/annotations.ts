@@ -1,7 +1,7 @@
 import { CATEGORY_COLORS, categoriesOf } from '../../src/shared/dev/categories.ts'
-import { htmlToText, markdownLines } from '../../src/shared/dev/markdown.ts'
+import { htmlToMarkdown, markdownLines } from '../../src/shared/dev/markdown.ts'
 import { annotationProperty } from '../../src/shared/dev/notes.ts'
-import { overlaps } from '../../src/shared/geometry/matrix.ts'
+import { boxesOverlap } from '../../src/shared/geometry/matrix.ts'
 import { tx } from '../../src/shared/i18n/index.ts'
 import {
   type Annotation,
@@ -75,10 +75,12 @@ function cardsOf(it: EngineInstance, layer: Layer): readonly (readonly CardLine[
 
 function cardLinesOf(it: EngineInstance, note: Annotation, record: EngineNodeChange): CardLine[] {
   const { label = '', labelV2, properties = [] } = note
-  const lines = markdownLines(labelV2 || htmlToText(label)).flatMap(({ text, heading, bullet, number }) => {
-    const sign = bullet ? '• ' : number ? `${number}. ` : ''
-    return wrapCardText(it, sign + text, heading).map((part): CardLine => ({ text: part, strong: heading }))
-  })
+  const lines = markdownLines(labelV2 || htmlToMarkdown(label)).flatMap(
+    ({ text, heading, bullet, number }) => {
+      const sign = bullet ? '• ' : number ? `${number}. ` : ''
+      return wrapCardText(it, sign + text, heading).map((part): CardLine => ({ text: part, strong: heading }))
+    },
+  )
   for (const { type } of properties) {
     if (!type) continue
     const { label, value } = annotationProperty(type, record)
@@ -167,7 +169,7 @@ function computePositions(
     return Number(first.has(b.id)) - Number(first.has(a.id)) || one.y - other.y || one.x - other.x
   })
   const taken: Box[] = []
-  const isFree = (box: Box) => !taken.some((other) => overlaps(box, other))
+  const isFree = (box: Box) => !taken.some((other) => boxesOverlap(box, other))
   const found: PositionedAnnotation[] = []
   const designs = (it.shownPage?.children ?? [])
     .flatMap((each) => (each.get('type') === 'SECTION' ? each.children : [each]))
@@ -188,11 +190,11 @@ function computePositions(
       const box = { x, y, ...size }
       // move below the cards of neighbouring layers, within limits
       for (let tries = 0; tries < MAX_CARD_SHIFTS; tries++) {
-        const other = taken.find((each) => overlaps(box, each))
+        const other = taken.find((each) => boxesOverlap(box, each))
         if (!other) break
         box.y = other.y + other.height + CARD.between
       }
-      if (isFree(box) && !designs.some((each) => overlaps(box, each))) return box
+      if (isFree(box) && !designs.some((each) => boxesOverlap(box, each))) return box
     }
     return null
   }

@@ -1,4 +1,4 @@
-import { apply } from '../../src/shared/geometry/matrix.ts'
+import { transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { LayoutGrid } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -129,7 +129,7 @@ function drawSlice(pen: CanvasPen, layer: Layer) {
     [x, y],
     [0, y],
   ].map(([px, py]) => {
-    const at = apply(matrix, px!, py!)
+    const at = transformPoint(matrix, px!, py!)
     return pen.instance.toScreen(at.x, at.y)
   })
   for (const [i, corner] of corners.entries())

@@ -1,7 +1,7 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
-import { isInstance, isMain } from '../../src/shared/document/kinds.ts'
-import { isFlat, unionBoxes } from '../../src/shared/geometry/matrix.ts'
-import { redlines } from '../../src/shared/geometry/redlines.ts'
+import { isInstance, isInstantiable } from '../../src/shared/document/kinds.ts'
+import { isDegenerate, unionBoxes } from '../../src/shared/geometry/matrix.ts'
+import { distanceLines } from '../../src/shared/geometry/redlines.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { Hooks } from '../hooks.ts'
 import { corner, isLowText, LEAST_EDGE, type SelectionBox, screenBox, selectionBox } from '../input/box.ts'
@@ -76,7 +76,7 @@ export function installChrome(hooks: Hooks) {
 
 function outlineColor(layer: Layer): string {
   for (let up: Layer | null = layer; up; up = up.parent)
-    if (up.holder || isMain(up.node) || isInstance(up.node)) return 'component'
+    if (up.holder || isInstantiable(up.node) || isInstance(up.node)) return 'component'
   return 'selection'
 }
 
@@ -125,7 +125,7 @@ function drawSelection(pen: CanvasPen) {
     for (const layer of box.layers) pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color)
   pen.outline(box.matrix, box.size, color)
   if (it.view.hideCanvasUI && dragging && !gesture.sizes) return
-  if (isFlat(box.matrix)) {
+  if (isDegenerate(box.matrix)) {
     // the box has no area, so it has no handles; a dot shows where it is
     const at = corner(it, box, 0, 0)
     pen.dot(at.x, at.y, 2, color, color)
@@ -230,7 +230,7 @@ function drawDistances(pen: CanvasPen) {
   const a = unionBoxes(box.layers.map(layerBox))!
   const b = layerBox(target)
   pen.outline(it.doc.pageMatrix(target), target.laid.size, 'measure')
-  for (const { x1, y1, x2, y2, guide } of redlines(a, b)) {
+  for (const { x1, y1, x2, y2, guide } of distanceLines(a, b)) {
     if (guide) pen.dashes(it.toScreen(x1, y1), it.toScreen(x2, y2), 'measure')
     else drawDistanceLine(pen, x1, y1, x2, y2)
   }

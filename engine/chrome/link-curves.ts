@@ -1,4 +1,4 @@
-import { cubicAt, Pen } from '../../src/shared/look/path.ts'
+import { evaluateCubic, PathBuilder } from '../../src/shared/look/path.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
@@ -55,8 +55,8 @@ export function between(a: Box, b: Box): Curve {
 }
 
 export const pointOn = ([a, b, c, d]: Curve, t: number): Vector => ({
-  x: cubicAt(a.x, b.x, c.x, d.x, t),
-  y: cubicAt(a.y, b.y, c.y, d.y, t),
+  x: evaluateCubic(a.x, b.x, c.x, d.x, t),
+  y: evaluateCubic(a.y, b.y, c.y, d.y, t),
 })
 
 export function isNear(curve: Curve, { x, y }: Vector): boolean {
@@ -81,8 +81,8 @@ export function drawCurves(
   smooth = true,
 ) {
   if (!curves.length) return
-  const lines = new Pen()
-  const heads = new Pen()
+  const lines = new PathBuilder()
+  const heads = new PathBuilder()
   for (const [from, a, b, to] of curves) {
     lines.move(from.x, from.y).cubic(a.x, a.y, b.x, b.y, to.x, to.y)
     const length = Math.hypot(b.x - to.x, b.y - to.y) || 1

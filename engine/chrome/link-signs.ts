@@ -1,4 +1,4 @@
-import { Pen } from '../../src/shared/look/path.ts'
+import { PathBuilder } from '../../src/shared/look/path.ts'
 import { type ActionKind, actionKind } from '../../src/shared/prototype/actions.ts'
 import type { EnginePrototypeAction, PrototypeAction } from '../../src/shared/schema/index.ts'
 import type { InteractionRef } from '../kernel.ts'
@@ -57,7 +57,7 @@ const GLYPHS: Partial<Record<ActionKind, readonly string[]>> = {
 
 export function drawSign(pen: CanvasPen, { kind, at }: Sign, color: string, isOpen: boolean) {
   pen.dot(at.x, at.y, SIGN, color, isOpen ? 'prototypeLabelText' : color)
-  const lines = new Pen()
+  const lines = new PathBuilder()
   for (const line of GLYPHS[kind] ?? ARROW) {
     const points = line.split(' ').map(Number)
     lines.move(at.x - 6 + points[0]!, at.y - 6 + points[1]!)

@@ -1,5 +1,5 @@
 import { t } from '../../src/shared/i18n/index.ts'
-import { allActions } from '../../src/shared/prototype/actions.ts'
+import { flattenActions } from '../../src/shared/prototype/actions.ts'
 import { liveInteractions, triggerShortLabel } from '../../src/shared/prototype/interactions.ts'
 import type { EnginePrototypeInteraction, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
@@ -101,7 +101,7 @@ function visibleArrowsAndIcons(it: EngineInstance): { links: Arrow[]; signs: Sig
     const interactions = liveInteractions(layer.get('prototypeInteractions'))
     for (const [index, interaction] of interactions.entries()) {
       if (isInherited(layer, interaction)) continue
-      const actions = allActions(interaction.actions)
+      const actions = flattenActions(interaction.actions)
       let isDrawn = false
       for (const [action, { transitionNodeID, navigationType }] of actions.entries()) {
         const target = transitionNodeID && it.doc.node(guidKey(transitionNodeID))

@@ -1,6 +1,6 @@
 import type { Canvas, CanvasKit, Paint } from 'canvaskit-wasm'
 import { CHROME_COLORS, chromePalette } from '../../src/shared/design/chrome.ts'
-import { apply, multiply } from '../../src/shared/geometry/matrix.ts'
+import { multiply, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import { type PathData, transformPath } from '../../src/shared/look/path.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
@@ -114,7 +114,7 @@ export class CanvasPen implements ChromePen {
 
   outline(matrix: Matrix, { x, y }: Vector, color: string, width = 1) {
     const corner = (px: number, py: number) => {
-      const page = apply(matrix, px, py)
+      const page = transformPoint(matrix, px, py)
       return this.instance.toScreen(page.x, page.y)
     }
     const a = corner(0, 0)

@@ -1,4 +1,4 @@
-import { devStatusOf, statusIn, statusOf, statusShown } from '../../src/shared/dev/statuses.ts'
+import { readDevStatus, statusIn, statusOf, statusShown } from '../../src/shared/dev/statuses.ts'
 import { t } from '../../src/shared/i18n/index.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
@@ -17,7 +17,7 @@ export function statusMark(rec: Readonly<NodeChange>): StatusMark | null {
   if (!rec.sectionStatusInfo && !rec.pluginData) return null
   let mark = marks.get(rec)
   if (mark === undefined) {
-    const status = statusIn(rec.pluginData, devStatusOf(rec.sectionStatusInfo?.status))
+    const status = statusIn(rec.pluginData, readDevStatus(rec.sectionStatusInfo?.status))
     mark = status ? statusShown(status, statusOf(rec)) : null
     marks.set(rec, mark)
   }

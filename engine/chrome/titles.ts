@@ -1,8 +1,8 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
-import { shownPageColor } from '../../src/shared/design/page-color.ts'
+import { pageColorToShow } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
-import { isInstance, isMain, takesStatus } from '../../src/shared/document/kinds.ts'
-import { clip } from '../../src/shared/text/clip.ts'
+import { canHaveStatus, isInstance, isInstantiable } from '../../src/shared/document/kinds.ts'
+import { truncateText } from '../../src/shared/text/clip.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -26,7 +26,7 @@ const MIN_NEW_NAMES = 32
  * create by mistake, takes minutes.
  */
 const MAX_NAME_LENGTH = 2000
-const clippedNameOf = (layer: DocNode): string => clip(layer.get('name'), MAX_NAME_LENGTH)
+const clippedNameOf = (layer: DocNode): string => truncateText(layer.get('name'), MAX_NAME_LENGTH)
 
 interface FrameName {
   layer: DocNode
@@ -123,7 +123,7 @@ function statusButtonBox(it: EngineInstance, { layer, box, section }: FrameName)
   const refs = it.shownSelection
   if (section || refs.length !== 1 || refs[0] !== layer.key || it.tool !== 'MOVE' || it.input?.gesture)
     return null
-  if (!it.mayNote || box.width < MIN_WIDTH_FOR_BUTTON || !takesStatus(layer.type) || statusMark(layer.rec))
+  if (!it.mayNote || box.width < MIN_WIDTH_FOR_BUTTON || !canHaveStatus(layer.type) || statusMark(layer.rec))
     return null
   return {
     x: box.x + box.width - STATUS_BUTTON_SIZE,
@@ -212,7 +212,7 @@ export function drawTitles(pen: CanvasPen) {
     // if the frame starts under a panel, its whole name may be covered
     if (box.x < seen.x && box.x + pen.measure(text, titleSize) + titleSize < seen.x) continue
     const colors = (isSectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
-    const component = isMain(layer) || isInstance(layer)
+    const component = isInstantiable(layer) || isInstance(layer)
     const marked = selected.has(layer.key) || it.hover === layer.key
     const color = component ? colors.component : marked ? colors.selected : colors.other
     const place = { text, x: box.x, y: box.y + box.height + 2 - titleBaseline }
@@ -253,7 +253,7 @@ function drawNewNames(pen: CanvasPen, names: UndrawnName[]) {
 /** Whether the page's background is light, so that dark text is readable on it. */
 export function isLight(it: EngineInstance): boolean {
   const stored = it.shownPage?.get('backgroundColor') ?? DEFAULT_PAGE_COLOR
-  return isBright(shownPageColor(stored, it.theme === 'DARK' ? 'dark' : 'light'))
+  return isBright(pageColorToShow(stored, it.theme === 'DARK' ? 'dark' : 'light'))
 }
 
 /** Whether the section that contains a frame has a light background; null if the page shows through. */

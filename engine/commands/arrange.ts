@@ -1,17 +1,17 @@
 import { flag, number, optional } from '../../src/shared/calls/args.ts'
-import { isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { least, most } from '../../src/shared/extremes.ts'
-import { type Lane, lanesOf } from '../../src/shared/geometry/lanes.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { maxOf, minOf } from '../../src/shared/extremes.ts'
+import { groupIntoLanes, type Lane } from '../../src/shared/geometry/lanes.ts'
 import {
-  apply,
-  IDENTITY,
+  boundsOfLayer,
+  extendBox,
+  IDENTITY_MATRIX,
   invert,
-  isFlat,
+  isDegenerate,
   type Matrix,
-  moved,
   multiply,
-  placedBox,
-  union,
+  transformPoint,
+  translateMatrix,
 } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import { byParent, isLibraryCopy, isPinned, placeUnder } from '../doc/layers.ts'
@@ -47,14 +47,15 @@ export function needSome(it: EngineInstance, refs: readonly string[]): DocNode[]
  */
 function sharedFrameDirections(it: EngineInstance, nodes: readonly DocNode[]): Matrix {
   const { parent } = nodes[0]!
-  if (!parent || parent.type === 'CANVAS' || nodes.some((node) => node.parent !== parent)) return IDENTITY
+  if (!parent || parent.type === 'CANVAS' || nodes.some((node) => node.parent !== parent))
+    return IDENTITY_MATRIX
   const { m00, m01, m10, m11 } = it.doc.pageMatrix(parent)
   const [along, down] = [unitVector(m00, m10), unitVector(m01, m11)]
   const [x, y] = Math.abs(along.x) > Math.abs(along.y) ? [along, down] : [down, along]
   const [right, below] = [x.x < 0 ? -1 : 1, y.y < 0 ? -1 : 1]
   const lean = { m00: x.x * right, m10: x.y * right, m01: y.x * below, m11: y.y * below, m02: 0, m12: 0 }
   const isUpright = Math.abs(lean.m10) < 1e-6 && Math.abs(lean.m01) < 1e-6
-  return isUpright || isFlat(lean) ? IDENTITY : lean
+  return isUpright || isDegenerate(lean) ? IDENTITY_MATRIX : lean
 }
 
 function unitVector(x: number, y: number): Vector {
@@ -65,15 +66,15 @@ function unitVector(x: number, y: number): Vector {
 /**
  * Moves a layer by a distance on the page, or along the directions in `directions`. Layers positioned by auto layout stay.
  */
-function moveOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, directions = IDENTITY) {
+function moveOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, directions = IDENTITY_MATRIX) {
   if ((!dx && !dy) || isPlacedByFlow(node)) return
-  const onPage = apply(directions, dx, dy)
+  const onPage = transformPoint(directions, dx, dy)
   const parent = node.parent!
   // animation may scale the parent to nothing, so that page distances can't be converted; the layer then moves in the
   // parent's own coordinates
-  const space = parent.type === 'CANVAS' ? IDENTITY : invert(it.doc.pageMatrix(parent))
-  const by = apply({ ...space, m02: 0, m12: 0 }, onPage.x, onPage.y)
-  it.steps.write!.setShown(node, { transform: moved(node.laid.transform, by.x, by.y) })
+  const space = parent.type === 'CANVAS' ? IDENTITY_MATRIX : invert(it.doc.pageMatrix(parent))
+  const by = transformPoint({ ...space, m02: 0, m12: 0 }, onPage.x, onPage.y)
+  it.steps.write!.setShown(node, { transform: translateMatrix(node.laid.transform, by.x, by.y) })
 }
 
 /**
@@ -87,7 +88,7 @@ function visibleBoxAlong(it: EngineInstance, node: DocNode, directions: Matrix):
     const b = pathBounds(transformPath(outline(node).fill, place))
     if (b) return { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 }
   }
-  return placedBox(place, node.laid.size)
+  return boundsOfLayer(place, node.laid.size)
 }
 
 /**
@@ -102,8 +103,10 @@ function alignCommand(axis: 'x' | 'y', fraction: number): Command {
     (it, { toParent }, refs) => {
       const nodes = needSome(it, refs)
       const together = nodes.length > 1 && !toParent
-      const common = together ? sharedFrameDirections(it, nodes) : IDENTITY
-      const target = together ? nodes.map((node) => visibleBoxAlong(it, node, common)).reduce(union) : null
+      const common = together ? sharedFrameDirections(it, nodes) : IDENTITY_MATRIX
+      const target = together
+        ? nodes.map((node) => visibleBoxAlong(it, node, common)).reduce(extendBox)
+        : null
       // auto layout decides the position along its direction; across it, each child can have its own alignment
       const isAcross = ({ parent }: DocNode) => (parent!.get('stackMode') === 'VERTICAL' ? 'x' : 'y') === axis
       const alignable = nodes.filter((node) =>
@@ -166,7 +169,7 @@ function moveLanesTo(
  */
 function distributeCommand(axis: 'x' | 'y', edge: number | null): Command {
   return layerCommand('Distribute', {}, (it, _args, refs) => {
-    const lanes = lanesOf(layersSortedAlong(it, refs, axis, 3), axis)
+    const lanes = groupIntoLanes(layersSortedAlong(it, refs, axis, 3), axis)
     const [first, last] = [lanes[0]!, lanes.at(-1)!]
     const steps = lanes.length - 1
     if (!steps) return
@@ -218,7 +221,7 @@ function tidyUp(it: EngineInstance, _args: unknown, refs: readonly string[]) {
     else rows.push([each])
     low = joins ? Math.max(low, y + height) : y + height
   }
-  const left = least(placed.map(({ box }) => box.x))
+  const left = minOf(placed.map(({ box }) => box.x))
   const gapsX: number[] = []
   const gapsY: number[] = []
   for (const [i, row] of rows.entries()) {
@@ -230,7 +233,7 @@ function tidyUp(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   const gapY = Math.max(0, Math.round(median(gapsY)))
   let y = top(rows[0]!)
   for (const row of rows) {
-    const height = most(row.map((each) => each.box.height))
+    const height = maxOf(row.map((each) => each.box.height))
     const share = bestRowAlignment(row)
     let x = left
     for (const { node, box, lean } of row) {
@@ -248,12 +251,12 @@ function tidyUp(it: EngineInstance, _args: unknown, refs: readonly string[]) {
 function bestRowAlignment(row: readonly LayerWithBox[]): number {
   const off = (share: number) => {
     const ends = row.map(({ box }) => box.y + box.height * share)
-    return most(ends) - least(ends)
+    return maxOf(ends) - minOf(ends)
   }
   return [0, 1, 0.5].reduce((best, share) => (off(share) < off(best) - 0.5 ? share : best))
 }
-const top = (row: LayerWithBox[]) => least(row.map(({ box }) => box.y))
-const bottom = (row: LayerWithBox[]) => most(row.map(({ box }) => box.y + box.height))
+const top = (row: LayerWithBox[]) => minOf(row.map(({ box }) => box.y))
+const bottom = (row: LayerWithBox[]) => maxOf(row.map(({ box }) => box.y + box.height))
 
 function flipCommand(axis: 'x' | 'y'): Command {
   return layerCommand('Flip', {}, (it, _args, refs) => {
@@ -261,8 +264,8 @@ function flipCommand(axis: 'x' | 'y'): Command {
       const lean = sharedFrameDirections(it, nodes)
       const straight = invert(lean)
       const placeOf = (node: DocNode) => multiply(straight, it.doc.pageMatrix(node))
-      const boxes = nodes.map((node) => placedBox(placeOf(node), node.laid.size))
-      const { x, y, width, height } = boxes.reduce(union)
+      const boxes = nodes.map((node) => boundsOfLayer(placeOf(node), node.laid.size))
+      const { x, y, width, height } = boxes.reduce(extendBox)
       const mirror =
         axis === 'x'
           ? { m00: -1, m01: 0, m02: 2 * x + width, m10: 0, m11: 1, m12: 0 }
@@ -362,7 +365,8 @@ const POSITION_COMMANDS: Record<string, Command> = {
         const { x, y } = node.size
         const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
         it.steps.write!.setShown(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))
-      } else if (!isFlow(parent.get('stackMode')) || !standsInFlow(node)) moveOnPage(it, node, dx, dy)
+      } else if (!isAutoLayoutMode(parent.get('stackMode')) || !standsInFlow(node))
+        moveOnPage(it, node, dx, dy)
       else if (flowing.has(parent)) flowing.get(parent)!.push(node)
       else flowing.set(parent, [node])
     }

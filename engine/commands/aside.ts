@@ -1,5 +1,11 @@
-import { holdsDesigns, isComponentSet, isDesign, isFlow, isGroup } from '../../src/shared/document/kinds.ts'
-import { boundsOf, contains, union } from '../../src/shared/geometry/matrix.ts'
+import {
+  canContainDesigns,
+  isAutoLayoutMode,
+  isComponentSet,
+  isDesign,
+  isGroup,
+} from '../../src/shared/document/kinds.ts'
+import { boundsOf, boxContains, extendBox } from '../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -18,14 +24,14 @@ export const VARIANT_GAP = 20
  * Whether the children of a layer are arranged freely side by side: in a page, a section, or a component set without
  * auto layout.
  */
-export const showsApart = (parent: DocNode) => holdsDesigns(parent.type) || isLooseSet(parent)
+export const showsApart = (parent: DocNode) => canContainDesigns(parent.type) || isLooseSet(parent)
 
 /**
  * Whether copies of these layers must be placed next to the originals: frames on a page or section, and variants. Other
  * layers are copied in place.
  */
 export const standApart = (parent: DocNode, layers: readonly DocNode[]) =>
-  holdsDesigns(parent.type)
+  canContainDesigns(parent.type)
     ? layers.every(isDesign)
     : isLooseSet(parent) && layers.every(({ type }) => type === 'SYMBOL')
 
@@ -89,7 +95,7 @@ export function joinSections(write: Write, page: DocNode, layers: readonly DocNo
   }
   for (const layer of layers) {
     const box = layerBox(layer)
-    const isUnder = (section: DocNode) => contains(layerBox(section), box)
+    const isUnder = (section: DocNode) => boxContains(layerBox(section), box)
     let home = page
     for (let next = sectionsIn(page).findLast(isUnder); next; next = sectionsIn(next).findLast(isUnder))
       home = next
@@ -110,10 +116,10 @@ function widenSection(write: Write, section: DocNode, layers: readonly DocNode[]
 }
 
 export const isLooseSet = (node: DocNode) =>
-  isComponentSet(node) && !isGroup(node) && !isFlow(node.rec.stackMode)
+  isComponentSet(node) && !isGroup(node) && !isAutoLayoutMode(node.rec.stackMode)
 
 const boxInParent = ({ transform, size }: DocNode): Box => boundsOf(transform, 0, 0, size.x, size.y)
-const boundsInParent = (layers: readonly DocNode[]): Box => layers.map(boxInParent).reduce(union)
+const boundsInParent = (layers: readonly DocNode[]): Box => layers.map(boxInParent).reduce(extendBox)
 
 /**
  * Returns how far a box must be moved to the right or down until it covers neither its old position nor other boxes.

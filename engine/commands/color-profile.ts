@@ -1,6 +1,6 @@
 import { oneOf } from '../../src/shared/calls/args.ts'
 import { p3ToSrgb, srgbToP3 } from '../../src/shared/design/color.ts'
-import { putIn, valueIn } from '../../src/shared/document/fields.ts'
+import { readField, writeField } from '../../src/shared/document/fields.ts'
 import { mapValue } from '../../src/shared/document/index.ts'
 import { type Color, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Command } from '../hooks.ts'
@@ -39,8 +39,9 @@ function convertColors({ doc }: EngineInstance, { to }: { to: Profile }): void {
     if (next === rec) continue
     const fields: Partial<NodeChange> = {}
     for (const field in next) {
-      const value = valueIn(next, field)
-      if (value !== valueIn(rec, field) && field !== ANNOTATION_COLORS_FIELD) putIn(fields, field, value)
+      const value = readField(next, field)
+      if (value !== readField(rec, field) && field !== ANNOTATION_COLORS_FIELD)
+        writeField(fields, field, value)
     }
     doc.assign(node, fields)
   }

@@ -1,4 +1,9 @@
-import { argumentsOf, type Given, refs, type Shape } from '../../src/shared/calls/args.ts'
+import {
+  type ArgumentShape,
+  type ArgumentValues,
+  argumentsSchema,
+  layerRefs,
+} from '../../src/shared/calls/args.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 
@@ -9,20 +14,29 @@ type IsCommandEnabled = (it: EngineInstance, refs: readonly string[]) => boolean
  * Defines a command. `label` names its undo step; a command without a label writes nothing. `enabled` decides whether
  * menus offer the command.
  */
-export function command<S extends Shape>(
+export function command<S extends ArgumentShape>(
   label: string | undefined,
   args: S,
-  run: RunCommand<Given<S>>,
+  run: RunCommand<ArgumentValues<S>>,
   enabled?: IsCommandEnabled,
 ): Command {
   return {
     ...(label !== undefined && { label }),
-    args: argumentsOf(args),
+    args: argumentsSchema(args),
     run: run as Command['run'],
     ...(enabled && { enabled }),
   }
 }
 
 /** Defines a command that works on layers. It is only available if at least one layer is selected. */
-export const layerCommand = <S extends Shape>(label: string, args: S, run: RunCommand<Given<S>>): Command =>
-  command<Shape>(label, { refs, ...args }, run as RunCommand<unknown>, (_it, refs) => refs.length > 0)
+export const layerCommand = <S extends ArgumentShape>(
+  label: string,
+  args: S,
+  run: RunCommand<ArgumentValues<S>>,
+): Command =>
+  command<ArgumentShape>(
+    label,
+    { refs: layerRefs, ...args },
+    run as RunCommand<unknown>,
+    (_it, refs) => refs.length > 0,
+  )

@@ -1,4 +1,4 @@
-import { refs } from '../../src/shared/calls/args.ts'
+import { layerRefs } from '../../src/shared/calls/args.ts'
 import { isShape } from '../../src/shared/document/kinds.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -58,7 +58,7 @@ function setDefaultAppearance(it: EngineInstance, _args: unknown, refs: readonly
 export const defaultCommands: Record<string, Command> = {
   SET_DEFAULT_PROPERTIES: command(
     undefined,
-    { refs },
+    { refs: layerRefs },
     setDefaultAppearance,
     (it, refs) => refs.length === 1 && !!appearanceGroupOf(it.doc.layer(refs[0]!)?.node.type ?? 'NONE'),
   ),

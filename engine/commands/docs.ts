@@ -1,4 +1,4 @@
-import { described } from '../../src/shared/calls/args.ts'
+import { describeArguments } from '../../src/shared/calls/args.ts'
 import { hooks } from '../parts.ts'
 import { CommandId, type CommandName } from './names.ts'
 
@@ -9,6 +9,6 @@ import { CommandId, type CommandName } from './names.ts'
 export const ENGINE_COMMAND_DOCS = Object.fromEntries(
   Object.keys(CommandId).map((name) => {
     const command = hooks.commands[name as CommandName]
-    return [name, command ? described(command.args) : '']
+    return [name, command ? describeArguments(command.args) : '']
   }),
 ) as Readonly<Record<CommandName, string>>

@@ -31,7 +31,7 @@ function highestNumberInNames({ doc, page }: EngineInstance, kind: string): numb
     // a layer from another page of the file can only be on this page if it was decoded before it was moved
     const mayLieHere = (index: number) =>
       (index > page.index && index < unread.endOf(page.index)) || unread.unpacked[index] === 1
-    const stored = unread.nodes.numbered(prefix).filter(({ index }) => mayLieHere(index))
+    const stored = unread.nodes.findNumberedNames(prefix).filter(({ index }) => mayLieHere(index))
     // names in the file may be outdated, as layers can have been renamed, moved or deleted since it was opened
     for (const { index, number } of stored.sort((a, b) => b.number - a.number))
       if (number > most) ask(doc.node(unread.nodes.guid(index)))

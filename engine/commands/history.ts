@@ -1,4 +1,4 @@
-import { union } from '../../src/shared/geometry/matrix.ts'
+import { extendBox } from '../../src/shared/geometry/matrix.ts'
 import { layerBox, storedAround } from '../doc/layers.ts'
 import { E_INVALID, E_READONLY } from '../engine.ts'
 import type { Command } from '../hooks.ts'
@@ -37,7 +37,7 @@ function scrollToUndoneChange(it: EngineInstance, isRedo: boolean, wasEmpty: boo
   if (selected.length === 0) return
   const edits = it.steps.history(!isRedo).at(-1)?.edits.unpack()
   if (wasEmpty || wentAlong(it) || selected.some((layer) => edits?.has(storedAround(layer).key)))
-    keepInView(it, selected.map((layer) => layerBox(layer)).reduce(union))
+    keepInView(it, selected.map((layer) => layerBox(layer)).reduce(extendBox))
 }
 
 export const historyCommands: Record<string, Command> = {

@@ -1,7 +1,7 @@
 import {
-  holdsLayers,
+  canContainLayers,
+  isAutoLayoutMode,
   isComponentSet,
-  isFlow,
   isGroup,
   isSizedByContent,
 } from '../../src/shared/document/kinds.ts'
@@ -51,7 +51,7 @@ function outermostWithoutClipping(front: DocNode, nodes: readonly DocNode[]): Do
     if (others.some((node) => wouldAlterLayer(up, node))) before = up
   }
   // an instance can only contain the content of its slots, and a component set only variants
-  while (!holdsLayers(before.parent!.type) || isComponentSet(before.parent)) before = before.parent!
+  while (!canContainLayers(before.parent!.type) || isComponentSet(before.parent)) before = before.parent!
   return before
 }
 
@@ -62,7 +62,7 @@ function outermostWithoutClipping(front: DocNode, nodes: readonly DocNode[]): Do
 function wouldAlterLayer(holder: DocNode, node: DocNode): boolean {
   const joins = isSizedByContent(holder) && !isGroup(holder)
   if (joins || holder.nodes.some((each) => each.get('mask'))) return true
-  if (!clipsChildren(holder) && !isFlow(holder.get('stackMode'))) return false
+  if (!clipsChildren(holder) && !isAutoLayoutMode(holder.get('stackMode'))) return false
   const { doc } = holder
   const within = multiply(invert(doc.pageMatrix(holder)), doc.pageMatrix(node))
   const { x, y, width, height } = boundsOf(within, 0, 0, node.laid.size.x, node.laid.size.y)

@@ -1,5 +1,9 @@
-import { allActions, withChanged } from '../../src/shared/prototype/actions.ts'
-import { liveInteractions, placeOf, withLiveInteractions } from '../../src/shared/prototype/interactions.ts'
+import { flattenActions, replaceAction } from '../../src/shared/prototype/actions.ts'
+import {
+  indexOfInteraction,
+  liveInteractions,
+  withLiveInteractions,
+} from '../../src/shared/prototype/interactions.ts'
 import type { PrototypeAction } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { InteractionRef, LinkRef } from '../kernel.ts'
@@ -26,12 +30,12 @@ export function changeLink(
 ) {
   const stored = layer.get('prototypeInteractions')
   const live = liveInteractions(stored)
-  const at = placeOf(live, link)
+  const at = indexOfInteraction(live, link)
   const interaction = live[at]
-  const all = allActions(interaction?.actions)
+  const all = flattenActions(interaction?.actions)
   const action = all[link.action]
   if (!interaction || !action?.transitionNodeID || all.length !== link.actions) return
-  const actions = withChanged(interaction.actions, action, change(action))
+  const actions = replaceAction(interaction.actions, action, change(action))
   const next = actions.length > 0 ? live.with(at, { ...interaction, actions }) : live.toSpliced(at, 1)
   write.setShown(layer, { prototypeInteractions: withLiveInteractions(stored, next) ?? undefined })
 }

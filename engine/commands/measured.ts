@@ -1,4 +1,4 @@
-import { isShownPage } from '../../src/shared/document/kinds.ts'
+import { isVisiblePage } from '../../src/shared/document/kinds.ts'
 import { type AnnotationMeasurement, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Notes } from '../hooks.ts'
@@ -42,7 +42,7 @@ export function followMeasured(write: Write, written: Notes) {
     const gone = new Map<DocNode, AnnotationMeasurement[]>()
     for (const one of page.rec.annotationMeasurements!) {
       const [from, to] = [one.fromNode, one.toNode].map((end) => doc.node(end)?.page)
-      if (from && from === to && from !== page && isShownPage(from.rec))
+      if (from && from === to && from !== page && isVisiblePage(from.rec))
         gone.set(from, [...(gone.get(from) ?? []), one])
     }
     for (const [other, list] of gone) {

@@ -1,4 +1,4 @@
-import { flag, type Given, number, oneOf, optional, text } from '../../src/shared/calls/args.ts'
+import { type ArgumentValues, flag, number, oneOf, optional, text } from '../../src/shared/calls/args.ts'
 import { type AnnotationMeasurement, type GUID, guidKey, parseGuid } from '../../src/shared/schema/index.ts'
 import { pageOf as pageAround } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -46,7 +46,7 @@ function requirePage(it: EngineInstance, id: string | undefined): DocNode {
 /** Returns the page that contains a measurement. Commands from the canvas only name the measurement. */
 function requirePageOfMeasurement(
   it: EngineInstance,
-  { id, page: asked }: Given<typeof MEASUREMENT_ARGS>,
+  { id, page: asked }: ArgumentValues<typeof MEASUREMENT_ARGS>,
 ): DocNode {
   // start with the current page, as pages duplicated by earlier versions have measurements with equal ids
   const pages =
@@ -64,7 +64,7 @@ function positionFields({
   inner,
   outer,
   freeText,
-}: Given<typeof POSITION_ARGS>): Partial<AnnotationMeasurement> {
+}: ArgumentValues<typeof POSITION_ARGS>): Partial<AnnotationMeasurement> {
   const fields: Partial<AnnotationMeasurement> = {}
   if (inner !== undefined || outer !== undefined) {
     // some callers pass 0 for the unused one

@@ -1,4 +1,4 @@
-import { misfit, present } from '../../src/shared/calls/args.ts'
+import { findArgumentProblem, removeMissingArguments } from '../../src/shared/calls/args.ts'
 import { isLibraryCopy } from '../doc/layers.ts'
 import { Misfit } from '../doc/walk.ts'
 import {
@@ -31,9 +31,9 @@ export function runCommand(
   const writes = command.label !== undefined
   if (writes && !mayRunCommand(it, command)) return { status: E_READONLY, created: [] }
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
-  args = present(command.args, args)
+  args = removeMissingArguments(command.args, args)
   const { refs: _layers, ref: _layer, ...others } = args
-  const wrong = misfit(command.args, others)
+  const wrong = findArgumentProblem(command.args, others)
   if (wrong) return { status: E_INVALID, created: [], error: { code: 'wrong-arguments', name: wrong } }
   const layers = writes ? it.layers(refs) : []
   if (writes && !command.dev && !command.copies && refs.length && layers.every(isLibraryCopy))

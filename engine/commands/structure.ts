@@ -1,15 +1,21 @@
-import { flag, type Given, optional, refs } from '../../src/shared/calls/args.ts'
-import { holdsDesigns, isFlow, isGroup, isInstance, isMain } from '../../src/shared/document/kinds.ts'
+import { type ArgumentValues, flag, layerRefs, optional } from '../../src/shared/calls/args.ts'
 import {
-  IDENTITY,
+  canContainDesigns,
+  isAutoLayoutMode,
+  isGroup,
+  isInstance,
+  isInstantiable,
+} from '../../src/shared/document/kinds.ts'
+import {
+  extendBox,
+  IDENTITY_MATRIX,
   invert,
   type Matrix,
-  moved,
   multiply,
+  roundRotation,
   sameMatrix,
-  settleTurn,
+  translateMatrix,
   translation,
-  union,
 } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { byParent, endEmptied, isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
@@ -66,7 +72,7 @@ export function wrap(
       [0, y],
       [x, y],
     ] as const)
-      box = union(box, {
+      box = extendBox(box, {
         x: local.m00 * px + local.m01 * py + local.m02,
         y: local.m10 * px + local.m11 * py + local.m12,
         width: 0,
@@ -122,7 +128,7 @@ const GROUP_FIELDS: Partial<NodeChange> = { ...FRAME_ROUND, resizeToFit: true }
  * Whether a container can be removed while keeping its children. Instances and main components can't: instances would
  * lose their layers or properties.
  */
-const canUnwrap = (node: DocNode) => !isInstance(node) && !isMain(node)
+const canUnwrap = (node: DocNode) => !isInstance(node) && !isInstantiable(node)
 const canUngroup = (node: DocNode | null) => !!node?.nodes.length && canUnwrap(node)
 
 /** Replaces a container by its children, which keep their positions and size. */
@@ -130,7 +136,7 @@ function replaceByChildren(it: EngineInstance, container: DocNode): DocNode[] {
   const write = it.steps.write!
   const parent = container.parent!
   // in auto layout the children keep their order; elsewhere they keep their paint order, which a container can reverse
-  const isPlaced = isFlow(parent.get('stackMode'))
+  const isPlaced = isAutoLayoutMode(parent.get('stackMode'))
   const children = [...container.nodes]
   const inTurn = isPlaced ? children : paintOrder(container, children)
   const at = parent.nodes.indexOf(container)
@@ -196,7 +202,7 @@ const DUPLICATE_ARGS = { keepsSize: optional(flag('a section or set around stays
 
 function duplicate(
   it: EngineInstance,
-  { keepsSize }: Given<typeof DUPLICATE_ARGS>,
+  { keepsSize }: ArgumentValues<typeof DUPLICATE_ARGS>,
   refs: readonly string[],
 ): string[] {
   const own = hooks.ownInSlots(it, it.layers(refs))
@@ -215,16 +221,16 @@ function duplicate(
     const step = steps.get(parent)
     const fields: Partial<NodeChange> = {}
     if (it.view.renameDuplicatedLayers && hasOwnName(copy)) fields.name = copyName(node.get('name'))
-    if (step) fields.transform = moved(node.transform, step.x, step.y)
+    if (step) fields.transform = translateMatrix(node.transform, step.x, step.y)
     if (again) {
       const onPage = multiply(again, it.doc.pageMatrix(node))
-      fields.transform = settleTurn(placeUnder(parent, onPage))
+      fields.transform = roundRotation(placeUnder(parent, onPage))
     }
     write.set(copy, fields)
   }
   if (!keepsSize)
     for (const [parent, set] of byParent(made)) if (showsApart(parent)) makeRoom(write, parent, set)
-  if ([...steps.values()].some(Boolean)) keepInView(it, made.map((node) => layerBox(node)).reduce(union))
+  if ([...steps.values()].some(Boolean)) keepInView(it, made.map((node) => layerBox(node)).reduce(extendBox))
   const copies = made.map((node) => node.key)
   lastCopies.set(it, {
     copies,
@@ -244,10 +250,10 @@ function moveSinceLastCopy(it: EngineInstance, nodes: readonly DocNode[]): Matri
   const source = it.doc.node(last?.sources[0])
   if (!source || last!.copies.length !== nodes.length || nodes.some(({ key }, i) => key !== last!.copies[i]))
     return null
-  const turn = settleTurn(multiply(it.doc.pageMatrix(nodes[0]!), invert(it.doc.pageMatrix(source))))
+  const turn = roundRotation(multiply(it.doc.pageMatrix(nodes[0]!), invert(it.doc.pageMatrix(source))))
   // don't repeat mirroring, as the next copy would cover the original
   if (
-    !sameMatrix(turn, { ...IDENTITY, m02: turn.m02, m12: turn.m12 }) &&
+    !sameMatrix(turn, { ...IDENTITY_MATRIX, m02: turn.m02, m12: turn.m12 }) &&
     turn.m00 * turn.m11 > turn.m01 * turn.m10
   )
     return turn
@@ -274,7 +280,7 @@ export const structureCommands: Record<string, Command> = {
     return [frame.key]
   }),
   WRAP_IN_SECTION: layerCommand('Wrap in section', {}, (it, _args, refs) => {
-    const nodes = needSome(it, refs).filter(({ parent }) => holdsDesigns(parent!.type))
+    const nodes = needSome(it, refs).filter(({ parent }) => canContainDesigns(parent!.type))
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     const fields = { type: 'SECTION', name: freeName(it, 'Section'), fillPaints: SECTION_FILL } as const
     const section = wrap(it, nodes, fields, 40)
@@ -283,7 +289,7 @@ export const structureCommands: Record<string, Command> = {
   }),
   UNGROUP: command(
     'Ungroup',
-    { refs },
+    { refs: layerRefs },
     (it, _args, refs) => {
       const nodes = needSome(it, refs).filter(canUngroup)
       if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
@@ -300,11 +306,11 @@ export const structureCommands: Record<string, Command> = {
   }),
   CONVERT_TO_SECTION: layerCommand('Convert to section', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(
-      (node) => node.type === 'FRAME' && holdsDesigns(node.parent!.type),
+      (node) => node.type === 'FRAME' && canContainDesigns(node.parent!.type),
     )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     for (const node of nodes) {
-      if (isFlow(node.get('stackMode'))) endFlow(it.steps.write!, node)
+      if (isAutoLayoutMode(node.get('stackMode'))) endFlow(it.steps.write!, node)
       it.steps.write!.set(node, {
         type: 'SECTION',
         resizeToFit: undefined,

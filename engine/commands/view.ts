@@ -1,6 +1,6 @@
-import { anything, number, optional, refs, text } from '../../src/shared/calls/args.ts'
+import { anything, layerRefs, number, optional, text } from '../../src/shared/calls/args.ts'
 import { isGroup } from '../../src/shared/document/kinds.ts'
-import { apply, boundsOf, union } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, extendBox, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { chain, layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -66,7 +66,7 @@ function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
   let middle = { x: free.x + free.width / 2, y: free.y + free.height / 2 }
   const box = it.view.keyboardZoomsIntoSelection ? selectionBox(it) : null
   if (box) {
-    const page = apply(box.matrix, box.size.x / 2, box.size.y / 2)
+    const page = transformPoint(box.matrix, box.size.x / 2, box.size.y / 2)
     moveCameraTo(it, { x: middle.x - page.x * to, y: middle.y - page.y * to, zoom: to }, animate)
     return
   }
@@ -107,7 +107,7 @@ export function zoomToFit(it: EngineInstance, animate?: unknown) {
   for (const { frame } of it.focused ? [] : it.board) {
     if (!frame) continue
     const [x, y, width, height] = frame
-    box = union(box, { x, y, width, height })
+    box = extendBox(box, { x, y, width, height })
   }
   if (box) moveCameraTo(it, cameraFor(it, box, 1, it.boardCard), animate)
   else zoomTo(it, 1, animate)
@@ -121,10 +121,10 @@ export const viewCommands: Record<string, Command> = {
   ZOOM_TO_FIT: command(undefined, ANIMATE_ARGS, (it, { animate }) => zoomToFit(it, animate)),
   ZOOM_TO_SELECTION: command(
     undefined,
-    { refs, ...ANIMATE_ARGS, ...MAX_ZOOM_ARGS },
+    { refs: layerRefs, ...ANIMATE_ARGS, ...MAX_ZOOM_ARGS },
     (it, { animate, most }, refs) => {
       let box: Box | null = null
-      for (const layer of it.layers(refs)) box = union(box, boxToZoomTo(it, layer))
+      for (const layer of it.layers(refs)) box = extendBox(box, boxToZoomTo(it, layer))
       // leave room for the bar at the top while one design is shown alone
       if (box) moveCameraTo(it, cameraFor(it, box, most, it.focused ? it.boardCard : 0), animate)
     },
@@ -137,7 +137,8 @@ export const viewCommands: Record<string, Command> = {
   ),
   SHOW_ROTATION_ORIGIN: command(undefined, {}, (it) => {
     const box = selectionBox(it)
-    it.turningPoint = it.turningPoint || !box ? null : apply(box.matrix, box.size.x / 2, box.size.y / 2)
+    it.turningPoint =
+      it.turningPoint || !box ? null : transformPoint(box.matrix, box.size.x / 2, box.size.y / 2)
     it.redraw()
   }),
 }

@@ -1,4 +1,8 @@
-import { fromPropValue, propertyOf, toPropValue } from '../../src/shared/components/properties.ts'
+import {
+  boundPropertyId,
+  toPlainPropValue,
+  toStoredPropValue,
+} from '../../src/shared/components/properties.ts'
 import type {
   ComponentPropDef,
   ComponentPropType,
@@ -63,10 +67,10 @@ function overriddenPropertyValue(content: Content, id: string, type: ComponentPr
   if (!content.levels.length) return undefined
   for (const source of content.main.keys.values())
     for (const entry of source.rec.parameterConsumptionMap?.entries ?? []) {
-      if (propertyOf(entry as never) !== id) continue
+      if (boundPropertyId(entry as never) !== id) continue
       const merged = content.merged(source)
       if (merged.fixed?.has(entry.variableField!))
-        return fromPropValue(type, valueIn(content.values(merged), type))
+        return toPlainPropValue(type, valueIn(content.values(merged), type))
     }
   return undefined
 }
@@ -96,7 +100,7 @@ export function valueIn(
 
 /** Converts a plain value into the form in which an instance stores property values. */
 export function schemaValue(def: ComponentPropDef, value: unknown): { value?: ComponentPropValue } {
-  const given = toPropValue(def.type ?? 'TEXT', value)
+  const given = toStoredPropValue(def.type ?? 'TEXT', value)
   if (!given?.guidValue) return given ? { value: given } : {}
   return { value: { guidValue: parseGuid(value as string) } }
 }

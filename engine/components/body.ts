@@ -1,7 +1,7 @@
-import { keptContent, slotProperty } from '../../src/shared/components/properties.ts'
-import { withRest } from '../../src/shared/document/index.ts'
-import { holdsDesigns, isFlow } from '../../src/shared/document/kinds.ts'
-import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { orphanedSlotContentId, slotPropertyId } from '../../src/shared/components/properties.ts'
+import { withMissingFields } from '../../src/shared/document/index.ts'
+import { canContainDesigns, isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
+import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { BoxFields } from '../doc/box-fields.ts'
 import { absentIn, type DocNode } from '../doc/node.ts'
@@ -71,7 +71,7 @@ export class Body {
   }
 
   layOut(size: Vector) {
-    this.root.takeLaid({ size, transform: IDENTITY })
+    this.root.takeLaid({ size, transform: IDENTITY_MATRIX })
     layOutInside(this.content.doc, this.root)
   }
 }
@@ -105,7 +105,7 @@ export class Sub implements DerivedLayer {
   ) {
     this.node = source
     this.holder = parent && body.root
-    this.laid = { size: this.get('size'), transform: parent ? this.get('transform') : IDENTITY }
+    this.laid = { size: this.get('size'), transform: parent ? this.get('transform') : IDENTITY_MATRIX }
     if (parent) body.all.push(this)
     if (parent && content === body.content) body.subs.set(this.key, this)
   }
@@ -173,7 +173,7 @@ export class Sub implements DerivedLayer {
         // use the size from constraints only if no override has set another one
         const isRecorded = this.merged.rec.size === this.source.rec.size
         const size = inner && isRecorded && heldSize(scaled, this.parent, inner)
-        const shown = inner ? withRest(inner.shown, scaled) : scaled
+        const shown = inner ? withMissingFields(inner.shown, scaled) : scaled
         this.#over = { ...shown, ...own, ...(size && { size }), type: 'INSTANCE' }
       }
     }
@@ -229,8 +229,8 @@ export class Sub implements DerivedLayer {
 
   get #slotContent(): DocNode | null {
     const { rec } = this.merged
-    const def = rec.isSlot && slotProperty(rec)
-    const id = rec.isSlot && (def ? this.content.assigned.get(def) : keptContent(rec))
+    const def = rec.isSlot && slotPropertyId(rec)
+    const id = rec.isSlot && (def ? this.content.assigned.get(def) : orphanedSlotContentId(rec))
     const node = typeof id === 'string' ? this.content.doc.node(id) : null
     return node?.rec.isSlotContent ? node : null
   }
@@ -256,8 +256,8 @@ export function heldSize(rec: Readonly<NodeChange>, parent: Layer | null, conten
   const ties = [resizesWithParent(rec.horizontalConstraint), resizesWithParent(rec.verticalConstraint)]
   if (!ties.includes(true)) return null
   const type = parent.get('type')
-  if (holdsDesigns(type)) return null
-  const flows = isFlow(parent.get('stackMode'))
+  if (canContainDesigns(type)) return null
+  const flows = isAutoLayoutMode(parent.get('stackMode'))
   if (flows && rec.stackPositioning !== 'ABSOLUTE') return null
   const [x, y] = isOnSide(rec.transform, parent) ? ties.reverse() : ties
   const own = content.size

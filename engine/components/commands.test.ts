@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { moved, rotation } from '../../src/shared/geometry/matrix.ts'
+import { rotation, translateMatrix } from '../../src/shared/geometry/matrix.ts'
 import { counts } from '../counts.ts'
 import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
@@ -912,7 +912,9 @@ test.each([0, 90, 180, 270])(
       string,
     ]
     const { guid, size } = engine.readNode(button)!
-    const turned = (by: number) => ({ transform: moved(rotation((by * Math.PI) / 180, 50, 20), 50, 50) })
+    const turned = (by: number) => ({
+      transform: translateMatrix(rotation((by * Math.PI) / 180, 50, 20), 50, 50),
+    })
     engine.setProps([guid], { horizontalConstraint: 'STRETCH', ...turned(angle) })
     engine.setProps(['1:20'], { size: { x: 360, y: 200 } })
     const wide = angle % 180 ? { x: 100, y: 100 } : { x: 160, y: 40 }
@@ -960,7 +962,7 @@ test.each(['frame', 'component'])(
 )
 
 test('an instance sized by its constraints keeps its size when its group is rotated', () => {
-  const turned = (by: number) => ({ transform: moved(rotation((by * Math.PI) / 180), 200, 100) })
+  const turned = (by: number) => ({ transform: translateMatrix(rotation((by * Math.PI) / 180), 200, 100) })
   const size = { x: 100, y: 40 }
   const engine = testEngine(
     documentOf(

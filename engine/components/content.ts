@@ -1,5 +1,9 @@
-import { isOwnBinding, isRootField, SWAP_ROOT_FIELDS } from '../../src/shared/components/overrides.ts'
-import { scaledFields } from '../../src/shared/look/scaled.ts'
+import {
+  INHERITED_ROOT_FIELDS,
+  isInheritedRootField,
+  isUninheritedBinding,
+} from '../../src/shared/components/overrides.ts'
+import { scaleLayerFields } from '../../src/shared/look/scaled.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -30,13 +34,13 @@ export interface Outer {
   source: DocNode
 }
 
-const NO_ROOT_FIELDS = Object.fromEntries(SWAP_ROOT_FIELDS.map((field) => [field, undefined]))
+const NO_ROOT_FIELDS = Object.fromEntries(INHERITED_ROOT_FIELDS.map((field) => [field, undefined]))
 
 /** Copies the fields that an instance takes from the root of its component. Absent fields are set to undefined. */
 function instanceFieldsFromRoot(rec: Partial<NodeChange>): Partial<NodeChange> {
   // copying an object with all fields and filling it is several times as fast as adding fields one by one
   const fields: Record<string, unknown> = { ...NO_ROOT_FIELDS }
-  for (const field of SWAP_ROOT_FIELDS) {
+  for (const field of INHERITED_ROOT_FIELDS) {
     const value = rec[field]
     if (value !== undefined) fields[field] = value
   }
@@ -94,8 +98,8 @@ export class Content implements PropertyOwner {
     for (const level of levels)
       for (const entry of this.#sortOverridesByLayer(level)) root = layOver(root, entry)
     const bindings = root.rec.parameterConsumptionMap?.entries
-    if (bindings?.some(isOwnBinding)) {
-      const entries = bindings.filter((each) => !isOwnBinding(each))
+    if (bindings?.some(isUninheritedBinding)) {
+      const entries = bindings.filter((each) => !isUninheritedBinding(each))
       root = { ...root, rec: { ...root.rec, parameterConsumptionMap: { entries } } }
     }
     this.root = root
@@ -174,7 +178,7 @@ export class Content implements PropertyOwner {
     const patch = shownFields(rec, place, fixed)
     const shown = patch ? { ...rec, ...patch } : rec
     if (this.scale === 1) return shown
-    const scaled = scaledFields(shown, this.scale, true)
+    const scaled = scaleLayerFields(shown, this.scale, true)
     // only scale the instance's own box, as its content is scaled separately
     return { ...shown, ...scaled }
   }
@@ -274,7 +278,7 @@ export class Content implements PropertyOwner {
 
 function overridesOfRoot(entry: Rec): Rec {
   const part: Record<string, unknown> = {}
-  for (const field in entry) if (isRootField(field)) part[field] = entry[field as keyof NodeChange]
+  for (const field in entry) if (isInheritedRootField(field)) part[field] = entry[field as keyof NodeChange]
   return part as Rec
 }
 
@@ -308,7 +312,7 @@ export function expand(
   outer: Outer | null = null,
 ): Expansion {
   const entries = rec.parameterConsumptionMap?.entries?.filter(
-    (each) => isOwnBinding(each) && each.variableData,
+    (each) => isUninheritedBinding(each) && each.variableData,
   )
   const own = entries?.length
     ? shownFields(

@@ -1,7 +1,7 @@
 import { effective, isAbsentValue } from '../../src/shared/document/index.ts'
 import type { Effect, LayoutGrid, NodeChange, Paint } from '../../src/shared/schema/index.ts'
-import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
-import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
+import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
 
 type Rec = Readonly<NodeChange>
 type Fields = Partial<NodeChange>
@@ -70,22 +70,22 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
     const reference = STYLE_SLOT[slot].field
     const style = styleIdOf(stored, slot) ?? (reference in fields ? styleIdOf(shown, slot) : null)
     if (!style || styleIdOf(fields, slot) === style) continue
-    const typed = SLOT_FIELDS[slot].some((field) => field in out)
+    const typed = FIELDS_BY_STYLE_SLOT[slot].some((field) => field in out)
     if (!(reference in fields)) {
       if (!typed) continue
       out[reference] = {}
     }
-    if (!styleIdOf(fields, slot)) leave(SLOT_FIELDS[slot])
+    if (!styleIdOf(fields, slot)) leave(FIELDS_BY_STYLE_SLOT[slot])
   }
   if (rebound) {
     const kept = new Set(fields.parameterConsumptionMap?.entries?.map(({ variableField }) => variableField))
     for (const { variableField } of bindings)
-      if (!kept.has(variableField)) leave(FIELDS_OF[variableField!] ?? [])
+      if (!kept.has(variableField)) leave(FIELDS_BY_PROPERTY[variableField!] ?? [])
   } else if (bindings.length) {
     const kept = bindings.filter(({ variableField, variableData }) => {
       // component properties store the typed value themselves, so keep the binding
       if (variableData?.value?.propRefValue) return true
-      const decided = FIELDS_OF[variableField!] ?? []
+      const decided = FIELDS_BY_PROPERTY[variableField!] ?? []
       const typed = decided.some(
         (field) =>
           field in out &&
@@ -109,7 +109,7 @@ const isStyleApplied = (fields: Fields, field: string) =>
   STYLE_SLOTS.some((slot) => styleIdOf(fields, slot) && styleControlsField(slot, field))
 
 const styleControlsField = (slot: (typeof STYLE_SLOTS)[number], field: string) =>
-  (SLOT_FIELDS[slot] as readonly string[]).includes(field)
+  (FIELDS_BY_STYLE_SLOT[slot] as readonly string[]).includes(field)
 
 /**
  * Returns the part of a field that a variable binding controls, so that changing a height keeps the binding of the

@@ -1,4 +1,8 @@
-import { fromPropValue, propertyOf, sortedDefs } from '../../src/shared/components/properties.ts'
+import {
+  boundPropertyId,
+  sortPropertyDefs,
+  toPlainPropValue,
+} from '../../src/shared/components/properties.ts'
 import {
   type DefLike,
   MOST_VARIANTS,
@@ -9,7 +13,7 @@ import {
 } from '../../src/shared/components/variants.ts'
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { ComponentPropDef } from '../../src/shared/schema/index.ts'
-import { boundVariable } from '../../src/shared/variables/records.ts'
+import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { Calls } from '../calls/table.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -113,7 +117,7 @@ function componentSetInfo(set: DocNode): ComponentInfo {
 
 function propertyInfo(def: ComponentPropDef): ComponentPropertyInfo {
   const id = idText(def.id) ?? ''
-  const initial = fromPropValue(def.type ?? 'TEXT', def.initialValue) ?? null
+  const initial = toPlainPropValue(def.type ?? 'TEXT', def.initialValue) ?? null
   return {
     id,
     name: def.name ?? '',
@@ -142,7 +146,7 @@ function definedProperties(definer: DocNode, components: readonly DocNode[]): Co
         ...(layer.rec.parameterConsumptionMap?.entries ?? []).map((entry) => entry.variableData),
         ...given.map(({ varValue }) => varValue),
       ]) {
-        const id = propertyOf({ variableData } as never)
+        const id = boundPropertyId({ variableData } as never)
         if (id) bound.set(id, [...(bound.get(id) ?? []), layer.key])
       }
     }
@@ -160,7 +164,7 @@ function definitionsWithNamedVariants(definer: DocNode, options: ReadonlyMap<str
   const named = [...options.keys()].filter(
     (name) => !defs.some((def) => def.type === 'VARIANT' && def.name === name),
   )
-  return sortedDefs([...defs, ...named.map((name): DefLike => ({ name, type: 'VARIANT' }))])
+  return sortPropertyDefs([...defs, ...named.map((name): DefLike => ({ name, type: 'VARIANT' }))])
 }
 
 const variantValuesByProperty = (set: DocNode) =>
@@ -185,7 +189,7 @@ function instanceInfo(layer: Layer, content: Content) {
   const properties = definitionsWithNamedVariants(definer, options).map((each): ComponentPropertyInfo => {
     const info = propertyInfo(each as ComponentPropDef)
     const assignment = componentPropAssignments?.find(({ defID }) => idText(defID) === info.id)
-    const boundTo = boundVariable(assignment?.varValue)
+    const boundTo = variableIdOfBinding(assignment?.varValue)
     const variable = boundTo ? { boundVariable: boundTo } : {}
     if (info.type === 'VARIANT')
       return {
@@ -222,7 +226,7 @@ function slotContentByProperty(layer: Layer): Map<string, string[]> {
     const entry = rec?.parameterConsumptionMap?.entries?.find(
       ({ variableField }) => variableField === 'SLOT_CONTENT_ID',
     )
-    const id = entry && propertyOf(entry as never)
+    const id = entry && boundPropertyId(entry as never)
     if (id) found.set(id, [each.id])
     if (filling) {
       const owner = contentOf(layer)!

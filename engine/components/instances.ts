@@ -1,5 +1,5 @@
-import { SLOT_LOOK_FIELDS } from '../../src/shared/components/overrides.ts'
-import { withRest } from '../../src/shared/document/index.ts'
+import { SLOT_CONTENT_FIELDS } from '../../src/shared/components/overrides.ts'
+import { withMissingFields } from '../../src/shared/document/index.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -156,7 +156,7 @@ export function barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circula
  */
 function slotAppearance(slot: Sub): Partial<Fields> {
   const look: Record<string, unknown> = { isSlot: true }
-  for (const field of SLOT_LOOK_FIELDS) look[field] = slot.get(field)
+  for (const field of SLOT_CONTENT_FIELDS) look[field] = slot.get(field)
   return look as Partial<Fields>
 }
 
@@ -173,7 +173,7 @@ export function recordOf(layer: Layer): NodeChange {
   const shown = over ? (recordsByFields.get(over) ?? over) : null
   // most layers look exactly as their record says, so don't copy it
   if (!shown && rec.size === node.laid.size && rec.transform === node.laid.transform) return rec
-  const record = rec.type === 'INSTANCE' && shown ? withRest(shown, rec) : { ...rec, ...shown }
+  const record = rec.type === 'INSTANCE' && shown ? withMissingFields(shown, rec) : { ...rec, ...shown }
   record.type = rec.type
   record.size = (rec.size || shown?.size) && node.laid.size
   record.transform = rec.transform && node.laid.transform

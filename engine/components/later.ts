@@ -1,6 +1,6 @@
 import { sameValue } from '../../src/shared/document/index.ts'
-import { isFlow } from '../../src/shared/document/kinds.ts'
-import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
+import { boundsOf, boxesOverlap } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
@@ -60,7 +60,7 @@ function mayBeInView(node: DocNode, { page, boxes }: GestureView): boolean {
   while (
     top.parent &&
     top.parent !== page &&
-    (isFlow(top.parent.get('stackMode')) || top.parent.type === 'INSTANCE')
+    (isAutoLayoutMode(top.parent.get('stackMode')) || top.parent.type === 'INSTANCE')
   )
     top = top.parent
   const { x, y } = top.size
@@ -71,5 +71,5 @@ function mayBeInView(node: DocNode, { page, boxes }: GestureView): boolean {
     x + 2 * OVERHANG_MARGIN,
     y + 2 * OVERHANG_MARGIN,
   )
-  return boxes.some((box) => overlaps(box, own))
+  return boxes.some((box) => boxesOverlap(box, own))
 }

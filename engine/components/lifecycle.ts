@@ -1,4 +1,4 @@
-import { isComponentSet, isMain } from '../../src/shared/document/kinds.ts'
+import { isComponentSet, isInstantiable } from '../../src/shared/document/kinds.ts'
 import { groupBy } from '../../src/shared/group-by.ts'
 import { guidKey, RESERVED_SESSION_LIMIT } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
@@ -39,7 +39,7 @@ export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, s
     // a component that was cut from this file and pasted back is still the same asset, unless another one has its key
     // now
     const isSame = () => source === copy || (here && !source && !keys.isTaken(copy, rec.key))
-    if (sourceFile && isMain(rec)) {
+    if (sourceFile && isInstantiable(rec)) {
       write.set(copy, { ...CLEARED_ASSET_FIELDS, ...originFieldsForPaste(sourceFile, copy, rec, keys) })
       keys.note(copy)
     } else if ((rec.key || rec.publishedVersion) && !isSame()) write.set(copy, CLEARED_ASSET_FIELDS)
@@ -118,7 +118,8 @@ export function comingBack(
 ): Map<string, DocNode> {
   const found = new Map<string, DocNode>()
   const hidden =
-    (sourceFile.isCut && internalCanvas(doc)?.nodes.filter(({ rec }) => isMain(rec) && rec.isSoftDeleted)) ||
+    (sourceFile.isCut &&
+      internalCanvas(doc)?.nodes.filter(({ rec }) => isInstantiable(rec) && rec.isSoftDeleted)) ||
     []
   if (!hidden.length) return found
   const childrenOf = groupBy(layers, ({ parentIndex }) => (parentIndex ? guidKey(parentIndex.guid) : ''))
@@ -128,7 +129,7 @@ export function comingBack(
   ]
   const named = groupBy(hidden, keyHere)
   for (const rec of layers) {
-    const key = isMain(rec) && originalAssetKey(doc, rec, sourceFile)
+    const key = isInstantiable(rec) && originalAssetKey(doc, rec, sourceFile)
     const first = key && named.get(key)?.find(({ type }) => type === rec.type)
     if (first)
       for (const [layer, node] of pairedByKey(below(rec), first)) found.set(guidKey(layer.guid!), node)
@@ -178,7 +179,7 @@ function findUsedComponents(
   tops: readonly DocNode[],
 ): { saved: Set<DocNode>; going: Set<DocNode> } {
   const going = new Set(tops.flatMap((top) => [top, ...descendantsOf(top)]))
-  const mains = [...going].filter(isMain)
+  const mains = [...going].filter(isInstantiable)
   removeUsedFrom(doc, going, mains)
   const saved = new Set(
     mains.filter((main) => !going.has(main) && (tops.includes(main) || going.has(main.parent!))),
@@ -191,7 +192,9 @@ function findUsedComponents(
  * working with them.
  */
 export function keepUsed(doc: Doc, toDelete: Set<DocNode>) {
-  const assets = [...toDelete].filter((node) => isMain(node) || isVariable(node) || isStyleNode(node.rec))
+  const assets = [...toDelete].filter(
+    (node) => isInstantiable(node) || isVariable(node) || isStyleNode(node.rec),
+  )
   // never delete local copies of library assets: they have the same id for all users, so another user may have added
   // this one at the same time
   for (const asset of assets)
@@ -207,7 +210,7 @@ function removeUsedFrom(doc: Doc, toDelete: Set<DocNode>, assets: readonly DocNo
   const shelf = shelfOf(doc)
   const known = new Set(assets)
   // skip nested components that aren't deleted, as instances of them don't use this asset
-  const isApart = (node: DocNode) => isMain(node) && !known.has(node)
+  const isApart = (node: DocNode) => isInstantiable(node) && !known.has(node)
   // overrides in instances of other variants can refer to a layer by its key. Outside component sets, an equal key can
   // belong to a layer of another file
   const isUsed = (asset: DocNode) => {

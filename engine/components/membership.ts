@@ -2,9 +2,9 @@ import {
   type DefLike,
   defaultVariant,
   formatVariantName,
-  type Pair,
   parseVariantName,
-  variantSpecs,
+  toVariantSpecs,
+  type VariantValuePair,
   variantValues,
 } from '../../src/shared/components/variants.ts'
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
@@ -116,8 +116,10 @@ function makeVariantOf(write: Write, main: DocNode, set: DocNode) {
     for (const [i, value] of parts.slice(-properties.length).entries())
       if (value) own.set(properties[i]!, value)
   }
-  const pairs = properties.map((each): Pair => [each, own.get(each) ?? usual.get(each) ?? 'Default'])
+  const pairs = properties.map(
+    (each): VariantValuePair => [each, own.get(each) ?? usual.get(each) ?? 'Default'],
+  )
   const defs = adoptDefs(write, [main], known)
   if (defs.length > known.length) write.set(set, { componentPropDefs: defs })
-  write.set(main, { name: formatVariantName(pairs), variantPropSpecs: variantSpecs(defs, pairs) })
+  write.set(main, { name: formatVariantName(pairs), variantPropSpecs: toVariantSpecs(defs, pairs) })
 }

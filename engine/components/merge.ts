@@ -1,13 +1,13 @@
-import { scaledFields } from '../../src/shared/look/scaled.ts'
-import { withInherited } from '../../src/shared/prototype/inherited.ts'
+import { scaleLayerFields } from '../../src/shared/look/scaled.ts'
+import { mergeInheritedInteractions } from '../../src/shared/prototype/inherited.ts'
 import type {
   ComponentPropAssignment,
   NodeChange,
   PrototypeInteraction,
   VariableDataMapEntry,
 } from '../../src/shared/schema/index.ts'
-import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS } from '../../src/shared/styles/styles.ts'
-import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT, STYLE_SLOTS } from '../../src/shared/styles/styles.ts'
+import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 
 type Rec = Readonly<NodeChange>
@@ -28,7 +28,7 @@ export interface Merged {
  * too.
  */
 export const scaledRecord = (merged: Merged, scale: number): Merged =>
-  scale === 1 ? merged : { ...merged, rec: { ...merged.rec, ...scaledFields(merged.rec, scale, true) } }
+  scale === 1 ? merged : { ...merged, rec: { ...merged.rec, ...scaleLayerFields(merged.rec, scale, true) } }
 
 /** Fields that identify an override and its layer, and so don't override anything. */
 const IDENTIFYING_FIELDS = new Set([
@@ -42,14 +42,14 @@ const IDENTIFYING_FIELDS = new Set([
 
 /** The names of the bindings (`variableField`) that can set each field of a record. */
 const BINDINGS_BY_FIELD = new Map<string, Set<string>>()
-for (const [bound, fields] of Object.entries(FIELDS_OF))
+for (const [bound, fields] of Object.entries(FIELDS_BY_PROPERTY))
   for (const field of fields ?? []) {
     const known = BINDINGS_BY_FIELD.get(field)
     if (known) known.add(bound)
     else BINDINGS_BY_FIELD.set(field, new Set([bound]))
   }
 
-const TEXT_STYLE_FIELDS = new Set<string>(SLOT_FIELDS.text)
+const TEXT_STYLE_FIELDS = new Set<string>(FIELDS_BY_STYLE_SLOT.text)
 
 /**
  * Applies the overrides of one instance to a layer. An overridden field no longer takes its value from a style or
@@ -68,13 +68,17 @@ export function layOver(merged: Merged, overrides: Rec): Merged {
       continue
     }
     if (field === 'prototypeInteractions') {
-      rec[field] = withInherited(merged.rec[field], value as PrototypeInteraction[])
+      rec[field] = mergeInheritedInteractions(merged.rec[field], value as PrototypeInteraction[])
       continue
     }
     rec[field] = value
     for (const slot of STYLE_SLOTS) {
       const style = STYLE_SLOT[slot].field
-      if (overrides[style] !== undefined || !rec[style] || !SLOT_FIELDS[slot].includes(field as 'name'))
+      if (
+        overrides[style] !== undefined ||
+        !rec[style] ||
+        !FIELDS_BY_STYLE_SLOT[slot].includes(field as 'name')
+      )
         continue
       if (slot === 'text') fixed.add(field)
       else delete rec[style]

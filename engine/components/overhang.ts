@@ -1,5 +1,5 @@
 import { sameValue } from '../../src/shared/document/index.ts'
-import { boundsOf, contains } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, boxContains } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
@@ -48,7 +48,7 @@ class OverhangMeasurer {
     const answer = main.nodes.some((child) => {
       if (!this.lines && !child.get('visible')) return false
       const { x, y, width, height } = drawnBounds(child, this.lines)
-      return !contains(room, boundsOf(child.transform, x, y, width, height))
+      return !boxContains(room, boundsOf(child.transform, x, y, width, height))
     })
     this.#mains.set(main, { look: main.look, sticksOut: answer })
     return answer

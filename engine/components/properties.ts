@@ -1,14 +1,14 @@
-import { fromPropValue } from '../../src/shared/components/properties.ts'
+import { toPlainPropValue } from '../../src/shared/components/properties.ts'
 import {
   type DefLike,
-  variantFor,
+  findToggleValues,
+  findVariantWithValue,
   variantProperties,
-  variantToggle,
 } from '../../src/shared/components/variants.ts'
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { ComponentPropAssignment, ComponentPropDef } from '../../src/shared/schema/index.ts'
-import { evaluate } from '../../src/shared/variables/expressions.ts'
-import { boundVariable } from '../../src/shared/variables/records.ts'
+import { evaluateExpression } from '../../src/shared/variables/expressions.ts'
+import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Place } from '../variables/shown.ts'
@@ -24,10 +24,10 @@ export function assignedValue(
   place: Place,
 ): unknown {
   if (varValue && (varValue.dataType === 'ALIAS' || !value)) {
-    const shown = evaluate(varValue, place)
+    const shown = evaluateExpression(varValue, place)
     if (shown !== null) return shown
   }
-  return fromPropValue(def.type ?? 'TEXT', value)
+  return toPlainPropValue(def.type ?? 'TEXT', value)
 }
 
 /**
@@ -35,10 +35,10 @@ export function assignedValue(
  * is missing.
  */
 export function initialOf(def: ComponentPropDef, place: Place): unknown {
-  const plain = fromPropValue(def.type ?? 'TEXT', def.initialValue)
+  const plain = toPlainPropValue(def.type ?? 'TEXT', def.initialValue)
   const { varValue } = def
-  return varValue && (plain === undefined || boundVariable(varValue))
-    ? (evaluate(varValue, place) ?? plain)
+  return varValue && (plain === undefined || variableIdOfBinding(varValue))
+    ? (evaluateExpression(varValue, place) ?? plain)
     : plain
 }
 
@@ -86,12 +86,12 @@ export function boundVariant(
   for (const assignment of assignments) {
     const def = defs.find((each) => idText(each.id) === idText(assignment.defID))
     if (def?.type !== 'VARIANT' || !assignment.varValue) continue
-    const value = evaluate(assignment.varValue, place)
+    const value = evaluateExpression(assignment.varValue, place)
     if (value === null) continue
     const variants = variantsIn(set).map(({ rec }) => rec)
     const name = def.name ?? ''
     const text = typeof value === 'boolean' ? toggleText(value, set, variants, name) : String(value)
-    const best = variantFor(shown.rec, variants, defs as readonly DefLike[], name, text)
+    const best = findVariantWithValue(shown.rec, variants, defs as readonly DefLike[], name, text)
     const found = best && variantsIn(set).find(({ rec }) => rec === best)
     if (found) shown = found
   }
@@ -104,6 +104,6 @@ export function boundVariant(
  */
 function toggleText(isOn: boolean, set: DocNode, variants: readonly DocNode['rec'][], name: string): string {
   const property = variantProperties(set.rec, variants).find((each) => each.name === name)
-  const { on, off } = variantToggle(property?.values ?? []) ?? { on: 'True', off: 'False' }
+  const { on, off } = findToggleValues(property?.values ?? []) ?? { on: 'True', off: 'False' }
   return isOn ? on : off
 }

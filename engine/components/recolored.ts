@@ -1,4 +1,4 @@
-import { overrideAt, pathKey } from '../../src/shared/components/overrides.ts'
+import { findOverride, pathKey } from '../../src/shared/components/overrides.ts'
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isShape } from '../../src/shared/document/kinds.ts'
 import { type GUID, type NodeChange, type Paint, parseGuid } from '../../src/shared/schema/index.ts'
@@ -58,7 +58,7 @@ export function recoloredIn(top: DocNode): RecoloredIcon[] {
     for (const [field, style] of PAINT_FIELDS) {
       const [first, ...others] = paths
         .filter(([, node]) => isPainted(node.get(field)))
-        .map(([key]) => overrideAt(symbolData, [...path.map((step) => pathKey([step])), key]) ?? {})
+        .map(([key]) => findOverride(symbolData, [...path.map((step) => pathKey([step])), key]) ?? {})
       const isAlike = (each: Fields) => sameValue([each[field], each[style]], [first![field], first![style]])
       if (first?.[field] && others.every(isAlike)) {
         colors[field] = first[field]

@@ -1,4 +1,4 @@
-import { canBind, propertyOf } from '../../src/shared/components/properties.ts'
+import { boundPropertyId, canBind } from '../../src/shared/components/properties.ts'
 import type { DefLike } from '../../src/shared/components/variants.ts'
 import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
 import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
@@ -53,7 +53,7 @@ function redirectConnections(it: EngineInstance, old: DocNode, replacement: DocN
 
 function takeOverProperties(it: EngineInstance, definer: DocNode, old: DocNode, fresh: DocNode) {
   for (const binding of old.rec.parameterConsumptionMap?.entries ?? []) {
-    const id = propertyOf(binding as never)
+    const id = boundPropertyId(binding as never)
     const def = id && definer.rec.componentPropDefs?.find((each) => textOf(each.id) === id)
     if (!def || !canBind(def as DefLike, fresh.type) || fresh.get('stackMode') === 'GRID') continue
     const value = def.type === 'BOOL' ? undefined : valueIn(recordOf(fresh), def.type!)

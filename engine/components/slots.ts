@@ -1,4 +1,4 @@
-import { slotProperty } from '../../src/shared/components/properties.ts'
+import { slotPropertyId } from '../../src/shared/components/properties.ts'
 import { multiply } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -55,7 +55,7 @@ export function ownInSlots(it: EngineInstance, layers: readonly Layer[]): Layer[
  * shows.
  */
 export function fill(it: EngineInstance, slot: InnerLayer, withCopies: boolean): DocNode | null {
-  const property = slotProperty(slot.sub.merged.rec)
+  const property = slotPropertyId(slot.sub.merged.rec)
   if (!property) return null
   const write = it.steps.write!
   const { top, sub } = slot

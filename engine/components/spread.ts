@@ -1,9 +1,9 @@
 import { sameValue } from '../../src/shared/document/index.ts'
-import { isComponentSet, isMotion } from '../../src/shared/document/kinds.ts'
+import { isAnimationNode, isComponentSet } from '../../src/shared/document/kinds.ts'
 import { guidKey, type VariableField } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
-import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
-import { boundVariable, explicitModes, readCollection } from '../../src/shared/variables/records.ts'
+import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
+import { chosenModes, readCollection, variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { Doc } from '../doc/doc.ts'
 import { groupsOf, Meaning, meaningOf } from '../doc/groups.ts'
 import { inComponent } from '../doc/layers.ts'
@@ -41,7 +41,8 @@ const PAINTED_GROUPS = FieldGroup.SHAPE | FieldGroup.COLORS
 
 /** Whether a field that is bound to a variable changes no layout. */
 const isOnlyPainted = (field: VariableField | undefined) =>
-  !!field && !!FIELDS_OF[field]?.every((each) => !(meaningOf(each) & Meaning.GROUPS & ~PAINTED_GROUPS))
+  !!field &&
+  !!FIELDS_BY_PROPERTY[field]?.every((each) => !(meaningOf(each) & Meaning.GROUPS & ~PAINTED_GROUPS))
 
 /** Returns a layer's record without its bindings that change no layout, also in the overrides of an instance. */
 function withoutPaintBindings(rec: Readonly<NodeChange>): Readonly<NodeChange> {
@@ -141,7 +142,7 @@ class AffectedLayers {
     }
     if (isStyleNode(rec)) for (const user of shelf.users(key)) this.reach(user, groups)
     // the default value of a property may be bound to a variable
-    if (rec.componentPropDefs?.some(({ varValue }) => boundVariable(varValue))) this.bound(node, groups)
+    if (rec.componentPropDefs?.some(({ varValue }) => variableIdOfBinding(varValue))) this.bound(node, groups)
     if (isComponentSet(node)) {
       for (const variant of variantsIn(node)) this.main(variant, groups)
       for (const user of shelf.users(key)) this.reach(user, groups)
@@ -300,7 +301,7 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
   let rearranged = false
   changes.forEach((notes, node) => {
     // animations in a component don't change which layers its instances show
-    if (affectsNoOtherLayer(node, notes) || isMotion(node.type)) return
+    if (affectsNoOtherLayer(node, notes) || isAnimationNode(node.type)) return
     const { created, removed, before } = notes
     const moved = created || removed || 'parentIndex' in before
     // keys from other components are matched by the names and positions of layers inside components, so changes
@@ -396,4 +397,4 @@ function changesOnly(fields: ReadonlySet<string>, before: object): boolean {
   return some
 }
 
-const collectionsWithMode = (rec: Partial<NodeChange>) => explicitModes(rec).keys()
+const collectionsWithMode = (rec: Partial<NodeChange>) => chosenModes(rec).keys()

@@ -1,9 +1,9 @@
-import { changedBy, pathKey } from '../../src/shared/components/overrides.ts'
+import { overriddenFieldsOf, pathKey } from '../../src/shared/components/overrides.ts'
 import { sameValue } from '../../src/shared/document/index.ts'
-import { scaledMotion } from '../../src/shared/motion/scaled.ts'
+import { scaleAnimationRecord } from '../../src/shared/motion/scaled.ts'
 import { type GUID, guidKey, keyBetween, type NodeChange } from '../../src/shared/schema/index.ts'
-import { SLOT_FIELDS } from '../../src/shared/styles/styles.ts'
-import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import { FIELDS_BY_STYLE_SLOT } from '../../src/shared/styles/styles.ts'
+import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import { DocNode } from '../doc/node.ts'
 import { mapGuids } from '../doc/walk.ts'
@@ -88,7 +88,7 @@ function createLayersWith(
   const animate = (node: DocNode, home: DocNode, late: bigint, scale: number) => {
     const { guid, parentIndex, ...fields } = {
       ...node.rec,
-      ...(scale !== 1 && scaledMotion(node.rec, node.parent?.rec, scale)),
+      ...(scale !== 1 && scaleAnimationRecord(node.rec, node.parent?.rec, scale)),
     }
     const isClip = node.type === 'ANIMATION_PRESET_INSTANCE'
     if (isClip) fields.timelineOffset = addDelay(fields.timelineOffset, late)
@@ -179,13 +179,13 @@ export function standalone({ rec, fixed }: Merged, shown: Fields, staysInCompone
   if (entries?.length && !staysInComponent) {
     const live = entries.filter(({ variableData }) => !variableData?.value?.propRefValue)
     for (const entry of entries)
-      if (!live.includes(entry)) copyFields(FIELDS_OF[entry.variableField!] ?? [], shown, fields)
+      if (!live.includes(entry)) copyFields(FIELDS_BY_PROPERTY[entry.variableField!] ?? [], shown, fields)
     fields.parameterConsumptionMap = live.length ? { entries: live } : undefined
   }
   if (rec.autoRename) copyFields(['name'], shown, fields)
   // a text style can't be kept if some of its fields were overridden
-  if (rec.styleIdForText?.guid && SLOT_FIELDS.text.some((field) => fixed?.has(field))) {
-    copyFields(SLOT_FIELDS.text, shown, fields)
+  if (rec.styleIdForText?.guid && FIELDS_BY_STYLE_SLOT.text.some((field) => fixed?.has(field))) {
+    copyFields(FIELDS_BY_STYLE_SLOT.text, shown, fields)
     fields.styleIdForText = undefined
   }
   return fields
@@ -204,5 +204,5 @@ function combineOverrides(levels: readonly Level[]): NodeChange[] {
       const known = entries.get(key)
       entries.set(key, known ? layOver(known, entry) : { rec: entry, fixed: null })
     }
-  return [...entries.values()].flatMap(({ rec }) => (changedBy(rec).length ? [rec] : []))
+  return [...entries.values()].flatMap(({ rec }) => (overriddenFieldsOf(rec).length ? [rec] : []))
 }

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import {
+  collectChangedFields,
   diffTables,
   NodeTable,
-  OrderedTexts,
-  touchedBy,
-  withoutPending,
-  withPendingOnRemade,
+  PendingTexts,
+  reapplyPendingToRecreated,
+  removePendingFields,
 } from '../../src/shared/document/index.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
@@ -68,18 +68,18 @@ function createTwoEngines() {
   const meet = () => {
     const [mine, theirs] = [sent(me), sent(colleague)]
     for (const bytes of [...mine, ...theirs]) store.apply(decodeMessage(bytes))
-    const waiting = theirs.reduce((all, bytes) => touchedBy(decodeMessage(bytes), all), new Map())
-    const texts = new OrderedTexts()
+    const waiting = theirs.reduce((all, bytes) => collectChangedFields(decodeMessage(bytes), all), new Map())
+    const texts = new PendingTexts()
     const typed = theirs.map((bytes) => decodeMessage(bytes))
     for (const bytes of mine) {
       const message = decodeMessage(bytes)
-      const left = withoutPending(bytes, waiting)
-      for (const place of texts.unknown(message, typed)) texts.know(place, place.base)
+      const left = removePendingFields(bytes, waiting)
+      for (const place of texts.findUnknownTexts(message, typed)) texts.setServiceText(place, place.base)
       texts.follow(message)
       if (!left) continue
-      const together = texts.together(left, message, typed)
+      const together = texts.mergeWithPending(left, message, typed)
       colleague.applyChangesKiwi(
-        withPendingOnRemade(together, waiting, () => theirs),
+        reapplyPendingToRecreated(together, waiting, () => theirs),
         'peer',
       )
     }

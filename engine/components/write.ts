@@ -1,14 +1,18 @@
 import {
-  isOwnBinding,
-  isRootField,
-  overrideAt,
-  SLOT_LOOK_FIELDS,
+  findOverride,
+  isInheritedRootField,
+  isUninheritedBinding,
+  SLOT_CONTENT_FIELDS,
   withOverride,
 } from '../../src/shared/components/overrides.ts'
-import { type Pair, parseVariantName, variantSpecs } from '../../src/shared/components/variants.ts'
-import { isComponentSet, isFlow } from '../../src/shared/document/kinds.ts'
-import { scaledFields } from '../../src/shared/look/scaled.ts'
-import { ownOf, sameInteractionAs } from '../../src/shared/prototype/inherited.ts'
+import {
+  parseVariantName,
+  toVariantSpecs,
+  type VariantValuePair,
+} from '../../src/shared/components/variants.ts'
+import { isAutoLayoutMode, isComponentSet } from '../../src/shared/document/kinds.ts'
+import { scaleLayerFields } from '../../src/shared/look/scaled.ts'
+import { interactionOverrides, isSameInteraction } from '../../src/shared/prototype/inherited.ts'
 import {
   type GUID,
   guidKey,
@@ -18,7 +22,7 @@ import {
   type TextData,
   type VariableDataMapEntry,
 } from '../../src/shared/schema/index.ts'
-import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
+import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkedFields } from '../doc/walk.ts'
@@ -67,7 +71,7 @@ export function writeShown(write: Write, layer: Layer, newFields: Fields, keepCh
   if ('prototypeInteractions' in changes && (layer instanceof InnerLayer || layer.node.type === 'INSTANCE')) {
     const own = ownOverridesOf(layer)?.prototypeInteractions
     const { prototypeInteractions: next } = changes
-    changes.prototypeInteractions = ownOf(layer.get('prototypeInteractions'), own, next)
+    changes.prototypeInteractions = interactionOverrides(layer.get('prototypeInteractions'), own, next)
   }
   if (layer instanceof InnerLayer) return writeInnerLayer(write, layer, changes)
   const node = layer as DocNode
@@ -119,7 +123,7 @@ function withoutInheritedStyles(layer: Layer, fields: Fields): Fields {
     const { field } = STYLE_SLOT[slot]
     const isSame = (each: keyof NodeChange) =>
       !(each in own) && (each === field || !(each in fields) || near(shown[each], fields[each]))
-    const names = [field, ...SLOT_FIELDS[slot]]
+    const names = [field, ...FIELDS_BY_STYLE_SLOT[slot]]
     return field in fields && styleIdOf(shown, slot) === styleIdOf(fields, slot) && names.every(isSame)
       ? names
       : []
@@ -146,7 +150,7 @@ function keepFontVariable({ doc, rec }: DocNode, fields: Fields, changes: Fields
 
 /** Returns the overrides stored for a layer inside an instance, or for the instance itself. */
 const ownOverridesOf = (layer: Layer) =>
-  layer instanceof InnerLayer ? entryOf(layer)?.entry : overrideAt(layer.node.rec.symbolData, [])
+  layer instanceof InnerLayer ? entryOf(layer)?.entry : findOverride(layer.node.rec.symbolData, [])
 
 /** Whether a layer in an instance has an interaction exactly as it is in the component. */
 export function isInherited(layer: Layer, interaction: PrototypeInteraction): boolean {
@@ -156,7 +160,7 @@ export function isInherited(layer: Layer, interaction: PrototypeInteraction): bo
     ...((isInside && layer.node.rec.prototypeInteractions) || []),
     ...(contentOf(layer)?.main.node.rec.prototypeInteractions ?? []),
   ]
-  return theirs.some((each) => sameInteractionAs(each, interaction))
+  return theirs.some((each) => isSameInteraction(each, interaction))
 }
 
 /** When a variant is renamed, adds the variant values that its new name contains. */
@@ -165,7 +169,7 @@ function withVariantValues(write: Write, layer: Layer, fields: Fields): Fields {
   const pairs =
     fields.name && layer.node.type === 'SYMBOL' && isComponentSet(set) && parseVariantName(fields.name)
   if (!pairs) return fields
-  const specs = variantSpecs(definitionsAfterRename(write, set!, layer.node, pairs), pairs)
+  const specs = toVariantSpecs(definitionsAfterRename(write, set!, layer.node, pairs), pairs)
   return { variantPropSpecs: specs.length === pairs.length ? specs : undefined, ...fields }
 }
 
@@ -173,7 +177,12 @@ function withVariantValues(write: Write, layer: Layer, fields: Fields): Fields {
  * Returns a component set's property definitions after a variant was renamed. If a property no longer occurs in any
  * variant's name and a new one occurs in all of them, the property is renamed.
  */
-function definitionsAfterRename(write: Write, set: DocNode, variant: DocNode, pairs: readonly Pair[]) {
+function definitionsAfterRename(
+  write: Write,
+  set: DocNode,
+  variant: DocNode,
+  pairs: readonly VariantValuePair[],
+) {
   const defs = set.rec.componentPropDefs ?? []
   const isDefined = (name: string) => defs.some((def) => def.type === 'VARIANT' && def.name === name)
   const fresh = pairs.map(([name]) => name).filter((name) => !isDefined(name))
@@ -208,7 +217,7 @@ function definitionsAfterRename(write: Write, set: DocNode, variant: DocNode, pa
     }),
   })
   for (const { each, theirs } of variants)
-    if (each !== variant) write.set(each, { variantPropSpecs: variantSpecs(next, theirs) })
+    if (each !== variant) write.set(each, { variantPropSpecs: toVariantSpecs(next, theirs) })
   return next
 }
 
@@ -219,7 +228,7 @@ function definitionsAfterRename(write: Write, set: DocNode, variant: DocNode, pa
 function splitSlotFields(fields: Fields): { look: Fields; own: Fields } {
   const [look, own]: Record<string, unknown>[] = [{}, {}]
   for (const field in fields) {
-    const ofSlot = SLOT_LOOK_FIELDS.includes(field as 'name') || FIXED_FIELDS.has(field)
+    const ofSlot = SLOT_CONTENT_FIELDS.includes(field as 'name') || FIXED_FIELDS.has(field)
     ;(ofSlot ? look : own)[field] = fields[field as keyof NodeChange]
   }
   return { look: look!, own: own! }
@@ -258,8 +267,8 @@ export function storedOf(layer: Layer): Readonly<NodeChange> {
   if (rec.type !== 'INSTANCE' || !rec.parameterConsumptionMap) return rec
   // the record contains a copy of the component's bindings, which may be outdated, so only use the overrides and the
   // instance's own bindings
-  const changed = overrideAt(rec.symbolData, [])?.parameterConsumptionMap?.entries ?? []
-  const own = rec.parameterConsumptionMap.entries?.filter(isOwnBinding) ?? []
+  const changed = findOverride(rec.symbolData, [])?.parameterConsumptionMap?.entries ?? []
+  const own = rec.parameterConsumptionMap.entries?.filter(isUninheritedBinding) ?? []
   return { ...rec, parameterConsumptionMap: { entries: [...changed, ...own] } }
 }
 
@@ -271,9 +280,10 @@ function withRootOverrides(rec: Readonly<NodeChange>, fields: Fields): Fields {
   const data = fields.symbolData ?? rec.symbolData ?? {}
   const root: Record<string, unknown> = {}
   const unscaled = toUnscaled(fields, data.uniformScaleFactor)
-  for (const field in fields) if (isRootField(field)) root[field] = unscaled[field as keyof NodeChange]
+  for (const field in fields)
+    if (isInheritedRootField(field)) root[field] = unscaled[field as keyof NodeChange]
   if (fields.parameterConsumptionMap) {
-    const entries = fields.parameterConsumptionMap.entries?.filter((each) => !isOwnBinding(each))
+    const entries = fields.parameterConsumptionMap.entries?.filter((each) => !isUninheritedBinding(each))
     root.parameterConsumptionMap = entries?.length ? { entries } : undefined
   }
   for (const _ in root) return { ...fields, symbolData: withOverride(data, [], root) }
@@ -294,7 +304,7 @@ export function ownFields(rec: Readonly<NodeChange>, fields: Fields): Fields {
 
 /** Converts overrides to the size of the original component, because a scaled instance also scales its overrides. */
 const toUnscaled = (fields: Fields, scale = 1): Fields =>
-  scale === 1 ? fields : { ...fields, ...scaledFields(fields, 1 / scale, true) }
+  scale === 1 ? fields : { ...fields, ...scaleLayerFields(fields, 1 / scale, true) }
 
 /**
  * Writes to a layer inside an instance. Ignores fields that can't be overridden, and returns an error if there are no
@@ -302,7 +312,7 @@ const toUnscaled = (fields: Fields, scale = 1): Fields =>
  */
 function writeInnerLayer(write: Write, layer: InnerLayer, given: Fields): Status {
   const parent = layer.parent
-  const flows = isFlow(parent.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
+  const flows = isAutoLayoutMode(parent.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
   const sized = flows || layer.sub.isInstance
   const entries = Object.entries(given)
   const open = entries.filter(([field]) => !FIXED_FIELDS.has(field) && (field !== 'size' || sized))
@@ -388,7 +398,7 @@ export function writeEntry(write: Write, layer: InnerLayer, fields: Fields) {
  */
 export function entryOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } | null {
   const { top } = layer
-  const exact = overrideAt(top.rec.symbolData, layer.path)
+  const exact = findOverride(top.rec.symbolData, layer.path)
   if (exact) return { entry: exact, path: exact.guidPath!.guids! }
   for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
     const path = entry.guidPath?.guids

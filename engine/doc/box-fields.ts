@@ -1,4 +1,4 @@
-import { putIn, valueIn } from '../../src/shared/document/index.ts'
+import { readField, writeField } from '../../src/shared/document/index.ts'
 import type { NodeChange } from '../layer.ts'
 
 /**
@@ -64,7 +64,7 @@ export class BoxFields {
 
   /** Updates the fields after the record was replaced. `changed` has the fields that differ as its keys. */
   follow(rec: Readonly<NodeChange>, changed: object) {
-    for (const field in changed) if (field in this) putIn(this, field, valueIn(rec, field))
+    for (const field in changed) if (field in this) writeField(this, field, readField(rec, field))
     this.of = rec
   }
 

@@ -1,6 +1,11 @@
-import { BlobPool, putIn, valueIn } from '../../src/shared/document/index.ts'
-import { isListed, isMotion, isShownPage, isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { moved, multiply, sameMatrix, translation } from '../../src/shared/geometry/matrix.ts'
+import { BlobPool, readField, writeField } from '../../src/shared/document/index.ts'
+import {
+  isAnimationNode,
+  isInChildList,
+  isSizedByContent,
+  isVisiblePage,
+} from '../../src/shared/document/kinds.ts'
+import { multiply, sameMatrix, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { GUID, Laid, Layer, Matrix, NodeChange, Posing, Vector } from '../layer.ts'
@@ -283,9 +288,9 @@ export class Doc {
     if (!unread) return yield* this.all()
     const { nodes } = unread
     for (
-      let i = nodes.next(traits, 0);
+      let i = nodes.findNextWithBits(traits, 0);
       i >= 0 && this.#openedFile === unread;
-      i = nodes.next(traits, i + 1)
+      i = nodes.findNextWithBits(traits, i + 1)
     ) {
       const node = this.#findNode(nodes.sessionID(i), nodes.localID(i))
       if (node) yield node
@@ -305,7 +310,7 @@ export class Doc {
 
   get pages(): readonly DocNode[] {
     this.#pages ??= (this.root?.nodes ?? NONE).filter(
-      (node) => isShownPage(node.rec) && !node.rec.isSoftDeleted,
+      (node) => isVisiblePage(node.rec) && !node.rec.isSoftDeleted,
     )
     return this.#pages
   }
@@ -337,7 +342,7 @@ export class Doc {
    */
   passingNetwork({ vectorData }: NodeChange, blobCountBefore: number) {
     const index = vectorData?.vectorNetworkBlob
-    if (index !== undefined && index >= blobCountBefore) this.blobs.letPass(index)
+    if (index !== undefined && index >= blobCountBefore) this.blobs.markTemporary(index)
   }
 
   newGuid(): GUID {
@@ -385,7 +390,7 @@ export class Doc {
     if (this.fits.size === 0 && !(beforeWrite && this.fitsBefore.size > 0)) return visible
     const [own, around] = [this.#groupOffsetOf(node, beforeWrite), this.#groupOffsetOf(parent, beforeWrite)]
     const record = own ? multiply(visible, translation(-own.x, -own.y)) : visible
-    return around ? moved(record, around.x, around.y) : record
+    return around ? translateMatrix(record, around.x, around.y) : record
   }
 
   /**
@@ -398,7 +403,7 @@ export class Doc {
       this.#groupOffsetOf(node, beforeWrite),
       this.#groupOffsetOf(node.parent, beforeWrite),
     ]
-    const place = around ? moved(recorded, -around.x, -around.y) : recorded
+    const place = around ? translateMatrix(recorded, -around.x, -around.y) : recorded
     return own ? multiply(place, translation(own.x, own.y)) : place
   }
 
@@ -426,7 +431,7 @@ export class Doc {
    */
   touch(node: DocNode, fieldGroups: number, isOnlyMoved = false) {
     // keyframes and animations aren't layers, so neither layout nor the layers panel depends on them
-    if (isMotion(node.type)) {
+    if (isAnimationNode(node.type)) {
       node.seen++
       return
     }
@@ -515,7 +520,7 @@ export class Doc {
   loadMoment({ opened, records, gone, blobs }: Moment) {
     if (!opened) return this.load(records, blobs)
     this.loadUnread(opened.again())
-    this.blobs = BlobPool.of(blobs)
+    this.blobs = BlobPool.fromItems(blobs)
     this.batch(() => {
       for (const guid of gone) {
         const node = this.node(guid)
@@ -562,7 +567,7 @@ export class Doc {
     this.#missingNodes.clear()
     this.changes = noChanges()
     for (const set of Object.values(this.stale)) set.clear()
-    this.blobs = BlobPool.of(blobs)
+    this.blobs = BlobPool.fromItems(blobs)
   }
 
   /** Builds the tree of a newly loaded document. */
@@ -691,13 +696,13 @@ export class Doc {
     for (const field in fields) {
       const means = meaningOf(field)
       if (means & Meaning.MESSAGE) continue
-      const value = valueIn(fields, field)
-      const was = valueIn(old, field)
+      const value = readField(fields, field)
+      const was = readField(old, field)
       if (value === was) continue
       rec ??= { ...old }
-      putIn(before, field, was)
+      writeField(before, field, was)
       if (value === undefined) delete rec[field as keyof NodeChange]
-      else putIn(rec, field, value)
+      else writeField(rec, field, value)
       count++
       if (means & Meaning.UNPAINTED) unpainted++
       meaning |= means
@@ -707,7 +712,8 @@ export class Doc {
     if (this.trace) this.layOutOwed(node)
     this.#logOldValues(node, before)
     const retyped = (meaning & Meaning.TYPE) !== 0
-    const moved = (meaning & Meaning.PARENT) !== 0 || (retyped && isListed(node.type) !== isListed(rec.type))
+    const moved =
+      (meaning & Meaning.PARENT) !== 0 || (retyped && isInChildList(node.type) !== isInChildList(rec.type))
     if (moved) this.#detach(node)
     node.take(rec, meaning, before)
     if (moved) this.#attach(node)
@@ -800,7 +806,7 @@ export class Doc {
   }
 
   #attach(node: DocNode) {
-    const listed = !isMotion(node.type)
+    const listed = !isAnimationNode(node.type)
     if (listed) this.stale.listed.add(node)
     const home = this.trace && this.node(node.parentGuid)
     if (home) this.layOutOwed(home)
@@ -823,7 +829,7 @@ export class Doc {
       return
     }
     node.parent = null
-    if (!isMotion(node.type)) {
+    if (!isAnimationNode(node.type)) {
       this.stale.listed.add(node)
       this.#markChildrenChanged(parent)
     }
@@ -831,7 +837,7 @@ export class Doc {
       this.#batch.left.add(parent)
       return
     }
-    const list = isListed(node.type) ? parent.nodes : parent.motion
+    const list = isInChildList(node.type) ? parent.nodes : parent.motion
     let at = sortedIndexOf(list, node, list.length)
     if (list[at] !== node) at = list.indexOf(node)
     if (at >= 0) list.splice(at, 1)
@@ -869,7 +875,7 @@ export class Doc {
 
   #setPage(node: DocNode, page: DocNode | null) {
     if (node.page === page) return
-    if (isMotion(node.type)) {
+    if (isAnimationNode(node.type)) {
       node.page = page
       for (const child of node.motion) this.#setPage(child, page)
       return
@@ -908,7 +914,7 @@ export class Doc {
 }
 
 function addMissingFields(target: object, before: object) {
-  for (const field in before) if (!(field in target)) putIn(target, field, valueIn(before, field))
+  for (const field in before) if (!(field in target)) writeField(target, field, readField(before, field))
 }
 
 function noChanges(): Changes {
@@ -925,7 +931,7 @@ function noChanges(): Changes {
 
 /** Adds a node to the end of one of its parent's lists: `nodes` for layers, `motion` for keyframes and animations. */
 function appendChild(parent: DocNode, node: DocNode) {
-  const list = isListed(node.type) ? 'nodes' : 'motion'
+  const list = isInChildList(node.type) ? 'nodes' : 'motion'
   node.parent = parent
   if (parent[list] === NONE) parent[list] = [node]
   else parent[list].push(node)

@@ -1,10 +1,10 @@
 import {
-  holdsDesigns,
-  holdsLayers,
+  canContainDesigns,
+  canContainLayers,
+  hasNoOwnPaint,
   isDesign,
   isSizedByContent,
-  isUnpainted,
-  type Kind,
+  type LayerKind,
 } from '../../src/shared/document/kinds.ts'
 import { type Box, boundsOf, invert, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { hooks } from '../hooks.ts'
@@ -96,7 +96,7 @@ export function layerBox(layer: Layer): Box {
 }
 
 /** Returns a layer's type and flags as the user sees them, for the functions in `kinds.ts`. */
-export const shownKind = (layer: Layer): Kind =>
+export const shownKind = (layer: Layer): LayerKind =>
   layer.whole ?? {
     type: layer.get('type'),
     resizeToFit: layer.get('resizeToFit'),
@@ -107,7 +107,7 @@ export const shownKind = (layer: Layer): Kind =>
  * Whether a layer paints its own fills and strokes. Groups and repeats only show their children, even if fills are
  * stored with them.
  */
-export const paintsItself = (layer: Layer): boolean => !isUnpainted(shownKind(layer))
+export const paintsItself = (layer: Layer): boolean => !hasNoOwnPaint(shownKind(layer))
 
 /** Whether a layer's children are painted. Those of a boolean group only determine its outline. */
 export const paintsChildren = (layer: Layer): boolean =>
@@ -121,7 +121,7 @@ export const clipsChildren = (layer: Layer): boolean =>
  * Whether a node is a frame, component, instance or section that is directly on a page or in a section. The canvas
  * shows the names of these.
  */
-export const isTopDesign = (node: DocNode): boolean => holdsDesigns(node.parent?.type) && isDesign(node)
+export const isTopDesign = (node: DocNode): boolean => canContainDesigns(node.parent?.type) && isDesign(node)
 
 /** Converts a transform on the page into one relative to `parent`, for a layer that is put into that parent. */
 export const placeUnder = (parent: Layer, onPage: Matrix): Matrix =>
@@ -180,7 +180,7 @@ export function canMove(node: DocNode, parent: DocNode): boolean {
   const { root } = node.doc
   if (node === root || isLibraryCopy(node) || isLibraryCopy(parent)) return false
   if (node.type === 'CANVAS') return parent === root
-  if (!holdsLayers(parent.type)) return false
+  if (!canContainLayers(parent.type)) return false
   return !chain(parent).includes(node) && !hooks.barredFrom([node], parent)
 }
 

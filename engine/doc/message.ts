@@ -1,19 +1,19 @@
 import {
-  DenseBlobs,
-  itemMerger,
-  laidIn,
+  computedFieldsByLayer,
+  createItemMerger,
+  MessageBlobs,
   rebaseBlobIndices,
-  withOldGeometry,
-  withOwnRecord,
+  restoreDocumentRoot,
+  restoreFieldsWithMissingBlobs,
 } from '../../src/shared/document/index.ts'
 import {
-  endsDocument,
-  holdsLayers,
-  inStoredKind,
+  canContainLayers,
+  destroysDocumentRoot,
+  isInChildList,
   isLayer,
-  isListed,
+  toStoredType,
 } from '../../src/shared/document/kinds.ts'
-import { moved } from '../../src/shared/geometry/matrix.ts'
+import { translateMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   ByteBuffer,
   compareGuids,
@@ -36,7 +36,7 @@ import type { Doc } from './doc.ts'
 import { byPosition, type DocNode, MAX_DEPTH } from './node.ts'
 import { UnreadTree } from './unread.ts'
 
-const fieldById = MODEL.def('NodeChange').byId
+const fieldById = MODEL.definition('NodeChange').byId
 
 /**
  * Loads a whole document from its decoded message. The document keeps parts of the message, so the caller must not
@@ -44,7 +44,7 @@ const fieldById = MODEL.def('NodeChange').byId
  */
 export function loadMessage(doc: Doc, message: Message) {
   const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
-  const records = (withOwnRecord(message).nodeChanges ?? []).filter((rec) => rec.guid)
+  const records = (restoreDocumentRoot(message).nodeChanges ?? []).filter((rec) => rec.guid)
   doc.load(
     records.map((rec) => toStoredRecord(rec, keep)),
     (message.blobs ?? []).map((blob) => blob.bytes ?? new Uint8Array()),
@@ -130,9 +130,9 @@ export function applyMessage(
     return own
   }
   const removed: DocNode[] = []
-  const merged = itemMerger(message)
-  let laid: ReturnType<typeof laidIn> | undefined
-  const fitOf = (guid: GUID) => (laid ??= laidIn(message)).get(guidKey(guid))?.fit
+  const merged = createItemMerger(message)
+  let laid: ReturnType<typeof computedFieldsByLayer> | undefined
+  const fitOf = (guid: GUID) => (laid ??= computedFieldsByLayer(message)).get(guidKey(guid))?.fit
   /**
    * Converts the new position of a removed layer if the message also moves the origin of the layer's group. Undo
    * restores the layer relative to the old origin.
@@ -141,13 +141,13 @@ export function applyMessage(
     // a group that was removed as well is restored with its new origin, so the position is right already
     if (!parentIndex || !doc.node(parentIndex.guid)) return transform
     const fit = fitOf(parentIndex.guid)
-    return fit ? moved(transform, fit.x, fit.y) : transform
+    return fit ? translateMatrix(transform, fit.x, fit.y) : transform
   }
   doc.batch(() => {
     for (const change of message.nodeChanges ?? []) {
       if (!change.guid) continue
       const node = doc.node(change.guid)
-      if (node?.type === 'DOCUMENT' && endsDocument(change)) continue
+      if (node?.type === 'DOCUMENT' && destroysDocumentRoot(change)) continue
       if (change.phase === 'REMOVED') {
         if (!node) continue
         if (whole) for (const child of [...node.nodes, ...node.motion]) removed.push(child)
@@ -159,7 +159,7 @@ export function applyMessage(
       const rec: Record<string, unknown> = {}
       lacksAny = false
       let rebased = rebaseBlobIndices(MODEL, change, blobIndex)
-      if (lacksAny && held) rebased = withOldGeometry(change, rebased, held, isMissing)
+      if (lacksAny && held) rebased = restoreFieldsWithMissingBlobs(change, rebased, held, isMissing)
       doc.passingNetwork(rebased, had)
       const source = held ? merged(held, rebased) : rebased
       for (const field in source) {
@@ -168,7 +168,7 @@ export function applyMessage(
         if (value != null) rec[field] = value
       }
       if (change.phase === 'CREATED') {
-        doc.put(whole ? inStoredKind(rec as NodeChange) : (rec as NodeChange))
+        doc.put(whole ? toStoredType(rec as NodeChange) : (rec as NodeChange))
         continue
       }
       for (const id of source.clearedFields ?? []) {
@@ -247,7 +247,7 @@ export function encodeNodes(
   nodes: readonly DocNode[],
   { derived = false, sessionID = 0 } = {},
 ): Message {
-  const dense = new DenseBlobs(doc.blobs)
+  const dense = new MessageBlobs(doc.blobs)
   const nodeChanges = nodes.map((node) => {
     const rec: Record<string, unknown> = { guid: node.guid, phase: 'CREATED' }
     for (const field in node.rec) {
@@ -314,8 +314,10 @@ export function isMisplaced(doc: Doc, changes: readonly NodeChange[]): boolean {
   return changes.some(({ guid, parentIndex, phase }) => {
     if (!guid || !parentIndex || phase === 'REMOVED') return false
     const [rec, parent] = [recOf(guid), recOf(parentIndex.guid)]
-    if (!rec || !parent || holdsLayers(parent.type)) return false
+    if (!rec || !parent || canContainLayers(parent.type)) return false
     // layers in the slots of an instance are stored as its children, which is allowed
-    return isListed(rec.type) && isLayer(rec.type) && !NON_LAYER_TYPES.test(rec.type!) && !rec.isSlotContent
+    return (
+      isInChildList(rec.type) && isLayer(rec.type) && !NON_LAYER_TYPES.test(rec.type!) && !rec.isSlotContent
+    )
   })
 }

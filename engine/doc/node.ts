@@ -1,5 +1,5 @@
-import { FOLLOWS, USUAL, usualCount } from '../../src/shared/document/index.ts'
-import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { defaultPointCount, FALLBACK_FIELDS, LAYER_DEFAULTS } from '../../src/shared/document/index.ts'
+import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Fields, GUID, Laid, Layer, Matrix, NodeChange, NodeType, Posed, Vector } from '../layer.ts'
@@ -14,11 +14,11 @@ export const NONE: DocNode[] = []
 
 /** The default value of each field, or a function that determines it for a layer. */
 const DEFAULT_VALUES: Readonly<Record<string, unknown>> = {
-  ...USUAL,
+  ...LAYER_DEFAULTS,
   ...Object.fromEntries(
-    Object.entries(FOLLOWS).map(([field, leader]) => [field, (layer: Layer) => layer.get(leader)]),
+    Object.entries(FALLBACK_FIELDS).map(([field, leader]) => [field, (layer: Layer) => layer.get(leader)]),
   ),
-  count: (layer: Layer) => usualCount(layer.get('type')),
+  count: (layer: Layer) => defaultPointCount(layer.get('type')),
 }
 
 const endsInDigit = (name = '') => name.at(-1)! >= '0' && name.at(-1)! <= '9'
@@ -149,7 +149,7 @@ export class DocNode implements Layer, Laid {
     }
     if (effects & Meaning.SIZE) this.#size = rec.size ?? NO_SIZE
     if (effects & Meaning.TRANSFORM) {
-      const own = rec.transform ?? IDENTITY
+      const own = rec.transform ?? IDENTITY_MATRIX
       this.#transform = this.posed ? this.posed.placed(own, this.size) : own
     }
     this.ver++
@@ -171,7 +171,7 @@ export class DocNode implements Layer, Laid {
    * if the record is in memory.
    */
   mayHave(traits: number): boolean {
-    return this.#rec !== null || (this.unread!.nodes.found(this.index) & traits) !== 0
+    return this.#rec !== null || (this.unread!.nodes.foundBits(this.index) & traits) !== 0
   }
 
   /** Whether the node's children haven't been created from the opened file yet, since nothing has needed them. */
@@ -215,7 +215,7 @@ export class DocNode implements Layer, Laid {
     this.#size = size
   }
   get transform(): Matrix {
-    return this.#transform ?? (this.#transform = this.rec.transform ?? IDENTITY)
+    return this.#transform ?? (this.#transform = this.rec.transform ?? IDENTITY_MATRIX)
   }
   set transform(transform: Matrix) {
     this.#transform = transform

@@ -1,5 +1,5 @@
-import { isListed } from '../../src/shared/document/kinds.ts'
-import { largeArray } from '../../src/shared/reserve.ts'
+import { isInChildList } from '../../src/shared/document/kinds.ts'
+import { allocateLargeArray } from '../../src/shared/reserve.ts'
 import type { EncodedNodes, NodeChange } from '../../src/shared/schema/index.ts'
 import type { NodeRows } from '../../src/shared/schema/node-rows.ts'
 
@@ -40,12 +40,12 @@ function findSlot(nodes: NodeRows, slots: Uint32Array, sessionID: number, localI
   const last = slots.length - 1
   const mixed = Math.imul(Math.imul(sessionID, 0x85ebca6b) ^ localID, 0x9e3779b1)
   let slot = (mixed ^ (mixed >>> 15)) & last
-  while (slots[slot] !== 0 && !nodes.is(slots[slot]! - 1, sessionID, localID)) slot = (slot + 1) & last
+  while (slots[slot] !== 0 && !nodes.hasGuid(slots[slot]! - 1, sessionID, localID)) slot = (slot + 1) & last
   return slot
 }
 
 function buildIdTable(nodes: NodeRows): Uint32Array | null {
-  const slots = largeArray(Uint32Array, 2 ** Math.ceil(Math.log2(nodes.count * 2 + 2)))
+  const slots = allocateLargeArray(Uint32Array, 2 ** Math.ceil(Math.log2(nodes.count * 2 + 2)))
   for (let i = 0; i < nodes.count; i++) {
     const slot = findSlot(nodes, slots, nodes.sessionID(i), nodes.localID(i))
     if (slots[slot] !== 0) return null
@@ -56,9 +56,9 @@ function buildIdTable(nodes: NodeRows): Uint32Array | null {
 
 function findSubtrees(nodes: NodeRows): Omit<TreeIndex, 'slots'> {
   const { count } = nodes
-  const ends = largeArray(Uint32Array, count)
-  const layers = largeArray(Uint32Array, count)
-  const traits = largeArray(Uint8Array, count)
+  const ends = allocateLargeArray(Uint32Array, count)
+  const layers = allocateLargeArray(Uint32Array, count)
+  const traits = allocateLargeArray(Uint8Array, count)
   const roots: number[] = []
   const open: number[] = []
   const close = (end: number) => {
@@ -66,8 +66,8 @@ function findSubtrees(nodes: NodeRows): Omit<TreeIndex, 'slots'> {
     ends[index] = end
     if (open.length === 0) return
     const parent = open[open.length - 1]!
-    if (isListed(nodes.type(index))) layers[parent]! += layers[index]! + 1
-    traits[parent]! |= traits[index]! | nodes.found(index)
+    if (isInChildList(nodes.type(index))) layers[parent]! += layers[index]! + 1
+    traits[parent]! |= traits[index]! | nodes.foundBits(index)
   }
   for (let i = 0; i < count; i++) {
     const tooDeep = open.length > MAX_TREE_DEPTH
@@ -93,7 +93,7 @@ export class UnreadTree {
     private readonly index: TreeIndex,
     private readonly stored: (rec: NodeChange) => NodeChange,
   ) {
-    this.unpacked = largeArray(Uint8Array, nodes.count)
+    this.unpacked = allocateLargeArray(Uint8Array, nodes.count)
   }
 
   /** Returns the same file for another document, which hasn't created any nodes yet. */

@@ -1,5 +1,5 @@
-import { mapValue, type Place } from '../../src/shared/document/index.ts'
-import { storedMatrix } from '../../src/shared/geometry/matrix.ts'
+import { mapValue, type ValueLocation } from '../../src/shared/document/index.ts'
+import { toSinglePrecision } from '../../src/shared/geometry/matrix.ts'
 import { type GUID, MODEL, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { Matrix } from '../layer.ts'
 
@@ -50,7 +50,7 @@ export function mapGuids(
   nodes: Guids,
   { keys, parts, own }: { keys?: Guids; parts?: Guids; own?: boolean } = {},
 ): NodeChange {
-  const here = (_def: string, value: Record<string, unknown>, { parent, field }: Place) => {
+  const here = (_def: string, value: Record<string, unknown>, { parent, field }: ValueLocation) => {
     const other = NON_NODE_IDS[parent]?.[field]
     if (other === 'track' || idsOfThisDocument.has(value as unknown as GUID)) return value
     const isKey = parent === 'GUIDPath' || field === 'layerKey'
@@ -86,7 +86,7 @@ export class Misfit extends Error {}
  */
 export function checkedFields(fields: Record<string, unknown>): Record<string, unknown> {
   if (fields instanceof CheckedFields) return fields
-  const { byName } = MODEL.def('NodeChange')
+  const { byName } = MODEL.definition('NodeChange')
   const result = new CheckedFields()
   CheckedFields.latest = result
   for (const name in fields) {
@@ -160,9 +160,9 @@ function checkValue(type: string, isArray: boolean, value: unknown): unknown {
       }
     case 'Matrix':
       // a drag writes this on every layer, so it has a fast check
-      if (isValidMatrix(value)) return storedMatrix(value)
+      if (isValidMatrix(value)) return toSinglePrecision(value)
   }
-  const definition = MODEL.def(type)
+  const definition = MODEL.definition(type)
   if (definition.kind === 'ENUM') {
     if (typeof value !== 'string' || !definition.byName.has(value)) throw new Misfit(`: no ${type} ${value}`)
     return value

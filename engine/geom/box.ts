@@ -1,4 +1,4 @@
-import { KAPPA, type PathData, Pen } from '../../src/shared/look/path.ts'
+import { PathBuilder, type PathData, QUARTER_CIRCLE_HANDLE } from '../../src/shared/look/path.ts'
 import type { Corners } from './shapes.ts'
 
 /** A distance for each side of a box, clockwise from the top. */
@@ -55,7 +55,7 @@ export function movedBox(w: number, h: number, corners: Corners, insets: Sides):
 /** Converts a box into CanvasKit's format: the four sides, then both radii of each corner. */
 export const rrectOf = (b: RoundBox): Float32Array => Float32Array.of(b.x0, b.y0, b.x1, b.y1, ...b.radii)
 
-export function roundBoxPath(b: RoundBox, pen = new Pen()): Pen {
+export function roundBoxPath(b: RoundBox, pen = new PathBuilder()): PathBuilder {
   const places = [
     [b.x0, b.y0, 0, 1, 1, 0],
     [b.x1, b.y0, -1, 0, 0, 1],
@@ -76,10 +76,10 @@ export function roundBoxPath(b: RoundBox, pen = new Pen()): Pen {
     const ex = x + bx * to
     const ey = y + by * to
     pen.cubic(
-      sx + (x - sx) * KAPPA,
-      sy + (y - sy) * KAPPA,
-      ex + (x - ex) * KAPPA,
-      ey + (y - ey) * KAPPA,
+      sx + (x - sx) * QUARTER_CIRCLE_HANDLE,
+      sy + (y - sy) * QUARTER_CIRCLE_HANDLE,
+      ex + (x - ex) * QUARTER_CIRCLE_HANDLE,
+      ey + (y - ey) * QUARTER_CIRCLE_HANDLE,
       ex,
       ey,
     )

@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
-import { profileAt, type WidthPoint } from '../../src/shared/look/width-profile.ts'
+import { joinPaths, PathBuilder, type PathData } from '../../src/shared/look/path.ts'
+import { strokeWidthsAt, type WidthPoint } from '../../src/shared/look/width-profile.ts'
 import { type Contour, contoursOf, drawContour } from './contour.ts'
 import { partOf, pointAt, ruler } from './measure.ts'
 import { type LineStyle, lineArea, united } from './ops.ts'
@@ -40,7 +40,7 @@ export function withCaps(
   if (kinds.size === 1 && (only === 'NONE' || only === 'ROUND' || only === 'SQUARE')) {
     return { path, line: { ...style, cap: only } }
   }
-  const lines = new Pen()
+  const lines = new PathBuilder()
   const ends: PathData[] = []
   contours.forEach((contour, i) => {
     const cap = caps[i]
@@ -79,7 +79,7 @@ export function profileWithCaps(
     const { x, y, dx, dy } = pointAt(r, position * r.length)
     const out = position ? 1 : -1
     if (cap !== 'ROUND' && cap !== 'SQUARE') return capShape(kit, cap, x, y, dx * out, dy * out, style)
-    const { ascent, descent } = profileAt(points, position)
+    const { ascent, descent } = strokeWidthsAt(points, position)
     const aside = ((ascent - descent) / 2) * style.width
     const width = (ascent + descent) * style.width
     return capShape(kit, cap, x + dy * aside, y - dx * aside, dx * out, dy * out, { ...style, width })
@@ -113,7 +113,7 @@ function capShape(
     y + dy * along + dx * across,
   ]
   const shape = (...points: [number, number][]) => {
-    const pen = new Pen()
+    const pen = new PathBuilder()
     points.forEach((p, i) => {
       if (i) pen.line(...at(...p))
       else pen.move(...at(...p))
@@ -121,8 +121,8 @@ function capShape(
     return pen
   }
   const circle = (r: number) =>
-    new Pen()
-      .add(ellipsePath(r * 2, r * 2), { m00: 1, m01: 0, m02: x - r, m10: 0, m11: 1, m12: y - r })
+    new PathBuilder()
+      .addPath(ellipsePath(r * 2, r * 2), { m00: 1, m01: 0, m02: x - r, m10: 0, m11: 1, m12: y - r })
       .path()
   switch (cap) {
     case 'ROUND':

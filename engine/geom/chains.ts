@@ -1,5 +1,5 @@
 import type { Segment, VectorNetwork } from '../../src/shared/look/network.ts'
-import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import { type Contour, type Curve, directionAt, drawContour, reversedCurve } from './contour.ts'
 import { roundCorners } from './corners.ts'
 
@@ -134,7 +134,7 @@ const chainContour = (net: VectorNetwork, chain: Chain): Contour => {
 }
 
 export function chainPath(net: VectorNetwork, chain: Chain, look: NetworkLook): PathData {
-  const pen = new Pen()
+  const pen = new PathBuilder()
   drawContour(
     pen,
     roundCorners(chainContour(net, chain), (i) => look.radiusOf(chain.vertices[i])),
@@ -162,7 +162,7 @@ export function sharpCorners(
     const { x0: x, y0: y } = curve
     return {
       vertex,
-      path: new Pen()
+      path: new PathBuilder()
         .move(x - ax * CORNER_SIDE_LENGTH, y - ay * CORNER_SIDE_LENGTH)
         .line(x, y)
         .line(x + bx * CORNER_SIDE_LENGTH, y + by * CORNER_SIDE_LENGTH)
@@ -194,7 +194,7 @@ export function loopChain(net: VectorNetwork, loop: readonly number[]): Chain | 
 export function regionPaths(net: VectorNetwork, look: NetworkLook): { path: PathData; style: number }[] {
   const out: { path: PathData; style: number }[] = []
   for (const region of net.regions) {
-    const pen = new Pen()
+    const pen = new PathBuilder()
     for (const loop of region.loops) {
       const chain = loopChain(net, loop)
       if (!chain) continue

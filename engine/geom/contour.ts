@@ -1,4 +1,13 @@
-import { CLOSE, CUBIC, LINE, MOVE, type PathData, Pen, POINTS_OF, QUAD } from '../../src/shared/look/path.ts'
+import {
+  CLOSE_COMMAND,
+  CUBIC_COMMAND,
+  LINE_COMMAND,
+  MOVE_COMMAND,
+  PathBuilder,
+  type PathData,
+  POINTS_PER_COMMAND,
+  QUAD_COMMAND,
+} from '../../src/shared/look/path.ts'
 
 /**
  * A cubic curve or straight line from (x0, y0) to (x3, y3). The handles (x1, y1) and (x2, y2) of a straight line are at
@@ -49,15 +58,15 @@ export function contoursOf(path: PathData): Contour[] {
     return current
   }
   for (const verb of path.verbs) {
-    const end = i + POINTS_OF[verb] * 2
-    if (verb === MOVE) {
+    const end = i + POINTS_PER_COMMAND[verb] * 2
+    if (verb === MOVE_COMMAND) {
       x = p[i]
       y = p[i + 1]
       current = null
       open()
-    } else if (verb === LINE) {
+    } else if (verb === LINE_COMMAND) {
       open().curves.push(straightCurve(x, y, p[i], p[i + 1]))
-    } else if (verb === QUAD) {
+    } else if (verb === QUAD_COMMAND) {
       const [cx, cy, ex, ey] = [p[i], p[i + 1], p[i + 2], p[i + 3]]
       open().curves.push({
         x0: x,
@@ -70,7 +79,7 @@ export function contoursOf(path: PathData): Contour[] {
         y3: ey,
         straight: false,
       })
-    } else if (verb === CUBIC) {
+    } else if (verb === CUBIC_COMMAND) {
       open().curves.push({
         x0: x,
         y0: y,
@@ -82,7 +91,7 @@ export function contoursOf(path: PathData): Contour[] {
         y3: p[i + 5],
         straight: false,
       })
-    } else if (verb === CLOSE) {
+    } else if (verb === CLOSE_COMMAND) {
       const c = open()
       if (Math.abs(x - c.x) > 1e-4 || Math.abs(y - c.y) > 1e-4) c.curves.push(straightCurve(x, y, c.x, c.y))
       c.closed = true
@@ -90,7 +99,7 @@ export function contoursOf(path: PathData): Contour[] {
       y = c.y
       current = null
     }
-    if (verb !== CLOSE) {
+    if (verb !== CLOSE_COMMAND) {
       x = p[end - 2]
       y = p[end - 1]
     }
@@ -99,7 +108,7 @@ export function contoursOf(path: PathData): Contour[] {
   return contours
 }
 
-export function drawContour(pen: Pen, contour: Contour): void {
+export function drawContour(pen: PathBuilder, contour: Contour): void {
   const { curves, closed } = contour
   const first = curves[0]
   pen.move(first?.x0 ?? contour.x, first?.y0 ?? contour.y)
@@ -112,7 +121,7 @@ export function drawContour(pen: Pen, contour: Contour): void {
 }
 
 export function contourPath(contours: readonly Contour[], evenOdd = false): PathData {
-  const pen = new Pen()
+  const pen = new PathBuilder()
   for (const c of contours) drawContour(pen, c)
   return pen.path(evenOdd)
 }

@@ -1,5 +1,5 @@
 import type { VectorNetwork } from '../../src/shared/look/network.ts'
-import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import { loopChain, segmentCurve } from './chains.ts'
 import { type Contour, curveAt, drawContour, reversedCurve, signedArea } from './contour.ts'
 import { crossings } from './crossings.ts'
@@ -125,7 +125,7 @@ function withoutSpurs(loop: number[]): number[] {
 
 /** Returns the outline of an area as a path with the even-odd fill rule, so that its holes stay empty. */
 export function facePath(net: VectorNetwork, face: Pick<Face, 'loops'>): PathData {
-  const pen = new Pen()
+  const pen = new PathBuilder()
   for (const loop of face.loops) {
     const chain = loopChain(net, loop)
     if (!chain) continue

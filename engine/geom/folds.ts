@@ -1,4 +1,10 @@
-import { CLOSE, CUBIC, type PathData, POINTS_OF, QUAD } from '../../src/shared/look/path.ts'
+import {
+  CLOSE_COMMAND,
+  CUBIC_COMMAND,
+  type PathData,
+  POINTS_PER_COMMAND,
+  QUAD_COMMAND,
+} from '../../src/shared/look/path.ts'
 
 /*
  * If a wide line has a bend with a radius below half the line's width, the inner side of the line runs backwards there.
@@ -23,11 +29,11 @@ export function someCurve({ verbs, points: p }: PathData, condition: (...curve: 
   let [x, y] = [0, 0]
   for (let i = 0, at = 0; i < verbs.length; i++) {
     const verb = verbs[i]
-    if (verb === CLOSE) continue
-    const end = at + POINTS_OF[verb] * 2
+    if (verb === CLOSE_COMMAND) continue
+    const end = at + POINTS_PER_COMMAND[verb] * 2
     const [ex, ey] = [p[end - 2], p[end - 1]]
-    if (verb === QUAD || verb === CUBIC) {
-      const third = verb === QUAD ? 2 / 3 : 1
+    if (verb === QUAD_COMMAND || verb === CUBIC_COMMAND) {
+      const third = verb === QUAD_COMMAND ? 2 / 3 : 1
       const [bx, by] = [x + (p[at] - x) * third, y + (p[at + 1] - y) * third]
       const [cx, cy] = [ex + (p[end - 4] - ex) * third, ey + (p[end - 3] - ey) * third]
       if (condition(x, y, bx - x, by - y, cx - bx, cy - by, ex - cx, ey - cy)) return true

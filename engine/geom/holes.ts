@@ -1,4 +1,4 @@
-import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import { isWide, someCurve, type Ways } from './folds.ts'
 import type { Point } from './smooth.ts'
 
@@ -78,7 +78,7 @@ interface Place {
  * computes for the line, they close its holes.
  */
 export function besideBends(path: PathData, halfLineWidth: number): PathData {
-  const pen = new Pen()
+  const pen = new PathBuilder()
   let bend: Place[] = []
   const end = () => {
     if (bend.length > 1) addBendSides(pen, bend, halfLineWidth)
@@ -101,7 +101,7 @@ export function besideBends(path: PathData, halfLineWidth: number): PathData {
 }
 
 /** Adds the areas on both sides of a bend that turns in only one direction. */
-function addBendSides(pen: Pen, bend: Place[], radius: number) {
+function addBendSides(pen: PathBuilder, bend: Place[], radius: number) {
   const side = bend[1]!.way > bend[0]!.way ? 1 : -1
   // the contours must have the same direction as those that CanvasKit computes for a line
   const places = side > 0 ? bend : bend.reverse()
@@ -123,7 +123,7 @@ function addBendSides(pen: Pen, bend: Place[], radius: number) {
 }
 
 /** Draws the curve that is parallel to the line at the distance `away`. */
-function addParallelCurve(pen: Pen, places: readonly Place[], away: number) {
+function addParallelCurve(pen: PathBuilder, places: readonly Place[], away: number) {
   let [x, y, before] = [0, 0, 0]
   for (const [i, place] of places.entries()) {
     const toX = place.x - Math.sin(place.way) * away

@@ -1,4 +1,4 @@
-import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import { type Contour, type Curve, contourPath, contoursOf, directionAt } from './contour.ts'
 import type { LineStyle } from './ops.ts'
 
@@ -60,7 +60,7 @@ export function lineEnds(line: PathData, { cap, width }: LineStyle): PathData[] 
   const end = (x: number, y: number, [dx, dy]: readonly [number, number]) => {
     const at = (along: number, across: number) =>
       [x + ((dx * along - dy * across) * width) / 2, y + ((dy * along + dx * across) * width) / 2] as const
-    const pen = new Pen().move(...at(0, -1))
+    const pen = new PathBuilder().move(...at(0, -1))
     if (cap === 'SQUARE') pen.line(...at(1, -1)).line(...at(1, 1))
     else
       pen

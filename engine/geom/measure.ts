@@ -1,4 +1,4 @@
-import { joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
+import { joinPaths, PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import {
   type Contour,
   type Curve,
@@ -90,7 +90,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
   const lengths = dashLengths(pattern)
   if (!lengths) return path
   const paths: PathData[] = []
-  let pen = new Pen()
+  let pen = new PathBuilder()
   for (const contour of contoursOf(path)) {
     const r = ruler(contour)
     if (r.length === 0) continue
@@ -114,7 +114,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
       // adding to an array with a hundred thousand numbers is slow
       if (i % DASHES_PER_PATH === DASHES_PER_PATH - 1) {
         paths.push(pen.path())
-        pen = new Pen()
+        pen = new PathBuilder()
       }
       const curves = dashes[i]
       if (curves.length) drawContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
@@ -144,7 +144,7 @@ export function trimmedPath(path: PathData, start: number, end: number): PathDat
   if (from === 0 && to === 1) return path
   const rulers = contoursOf(path).map(ruler)
   const total = rulers.reduce((sum, r) => sum + r.length, 0)
-  const pen = new Pen()
+  const pen = new PathBuilder()
   if (from === to) return pen.path()
   const wraps = from > to && rulers.length === 1 && rulers[0].contour.closed
   const [a, b] = wraps ? [from, to] : [Math.min(from, to), Math.max(from, to)]

@@ -1,6 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import { decodeNetwork, encodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
-import { decodePath, encodePath, parsePathText, pathBounds, pathText } from '../../src/shared/look/path.ts'
+import {
+  decodePath,
+  encodePath,
+  formatPath,
+  parseFormattedPath,
+  pathBounds,
+} from '../../src/shared/look/path.ts'
 import { joinedNetworks, networkOfPath } from '../vector/network.ts'
 import { regionPaths, strokeChains } from './chains.ts'
 import { contoursOf, curveAt, directionAt, signedArea } from './contour.ts'
@@ -31,7 +37,7 @@ describe('stored paths', () => {
     const path = ellipsePath(30, 20)
     expect(decodePath(encodePath(path))).toEqual(path)
     expect(decodePath(encodePath(path).slice(0, -1))).toBeNull()
-    expect(pathText(parsePathText(pathText(path)) ?? path)).toBe(pathText(path))
+    expect(formatPath(parseFormattedPath(formatPath(path)) ?? path)).toBe(formatPath(path))
   })
 
   it('draw their valid segments if others have invalid indexes', () => {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { type PathData, Pen, pathText, transformPath } from '../../src/shared/look/path.ts'
+import { formatPath, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path.ts'
 import { random } from '../fixture.ts'
 import { startLookInNode } from '../look/fixture.ts'
 import { contoursOf, curveAt, curveLength, signedArea, turnsOnce } from './contour.ts'
@@ -28,7 +28,7 @@ it('a thin line inside the edge of a curved shape does not cover its middle', as
   const kit = await startLookInNode()
   for (const size of [83.5, 98.5, 164.5]) {
     const [w, h] = [size, size / 2]
-    const shape = new Pen()
+    const shape = new PathBuilder()
       .move(0, 0)
       .cubic(w * 0.3, h * 0.2, w * 0.6, -h * 0.2, w, 0)
       .cubic(w, h * 0.3, w, h * 0.6, w, h)
@@ -44,7 +44,7 @@ it('a thin line inside the edge of a curved shape does not cover its middle', as
 
 it('a wide line with narrow bends has no tiny pieces, which CanvasKit would take hours to join', async () => {
   const kit = await startLookInNode()
-  const bend = new Pen().move(8500, 5600).cubic(3500, 2400, 9800, 7200, 2200, 800).path()
+  const bend = new PathBuilder().move(8500, 5600).cubic(3500, 2400, 9800, 7200, 2200, 800).path()
   const area = lineArea(kit, bend, { width: 2100 }, 4)
   expect(area.verbs.length).toBeLessThan(200)
   expect(insidePath(area, 5500, 4000)).toBe(true)
@@ -57,7 +57,7 @@ it('a line with hundreds of curls narrower than its width has a clean outline an
     const [angle, away] = [(i / 250) * Math.PI, 200 + 6 * chance()]
     return [250 + away * Math.cos(angle), 250 + away * Math.sin(angle)] as const
   })
-  const pen = new Pen().move(...places.at(-1)!)
+  const pen = new PathBuilder().move(...places.at(-1)!)
   for (const [i, [x, y]] of places.entries()) {
     const [fromX, fromY] = places.at(i - 1)!
     pen.cubic(fromX + 3 * chance(), fromY + 3 * chance(), x, y, x, y)
@@ -80,7 +80,11 @@ it('a line with hundreds of curls narrower than its width has a clean outline an
 
 it('finds the same points inside a line as CanvasKit', async () => {
   const kit = await startLookInNode()
-  const loops = new Pen().move(5, 20).cubic(90, -60, -50, 90, 60, 40).line(30, 5).cubic(0, 90, 90, 90, 30, 30)
+  const loops = new PathBuilder()
+    .move(5, 20)
+    .cubic(90, -60, -50, 90, 60, 40)
+    .line(30, 5)
+    .cubic(0, 90, 90, 90, 30, 30)
   for (const [i, join] of [kit.StrokeJoin.Round, kit.StrokeJoin.Miter].entries()) {
     const line = nativeLine(kit, (i ? loops.close() : loops).path())
     const stroked = line.makeStroked({ width: 9, cap: kit.StrokeCap.Round, join, precision: 4 })!
@@ -101,7 +105,7 @@ it('finds the same points inside a line as CanvasKit', async () => {
 
 it('a shape that crosses itself keeps the area where it overlaps another one', async () => {
   const kit = await startLookInNode()
-  const bow = new Pen().move(0, 0).line(40, 40).line(40, 0).line(0, 40).close().path()
+  const bow = new PathBuilder().move(0, 0).line(40, 40).line(40, 0).line(0, 40).close().path()
   const box = boxPath(30, 10, [0, 0, 0, 0])
   const joined = united(kit, [bow, at(box, 5, 15)])!
   const spots = [
@@ -117,7 +121,7 @@ it('a shape that crosses itself keeps the area where it overlaps another one', a
 
 it('an outline with thousands of points keeps its shape when it is joined or cut', async () => {
   const kit = await startLookInNode()
-  const pen = new Pen().move(200, 100)
+  const pen = new PathBuilder().move(200, 100)
   for (let i = 1; i < 6000; i++) {
     const [angle, radius] = [(i / 3000) * Math.PI, 100 + 0.01 * (i % 2)]
     pen.line(100 + radius * Math.cos(angle), 100 + radius * Math.sin(angle))
@@ -136,9 +140,9 @@ it('an outline with thousands of points keeps its shape when it is joined or cut
 
 it('a dash at the end of a closed line continues around the first corner', () => {
   const corners = (closed: boolean, dash: number[]) => {
-    const pen = new Pen().move(0, 0).line(10, 0).line(10, 10).line(0, 10)
+    const pen = new PathBuilder().move(0, 0).line(10, 0).line(10, 10).line(0, 10)
     const path = dashedPath((closed ? pen.close() : pen.line(0, 0)).path(), dash)
-    return pathText(path).match(/M[^M]+/g)
+    return formatPath(path).match(/M[^M]+/g)
   }
   expect(corners(true, [4, 2])?.at(-1)).toBe('M0 4L0 0L4 0')
   expect(corners(false, [4, 2])?.[0]).toBe('M0 0L4 0')
@@ -147,9 +151,9 @@ it('a dash at the end of a closed line continues around the first corner', () =>
 })
 
 it('measures the exact length of a curve that bends back, so that dashes are where the canvas draws them', () => {
-  const [{ curves }] = contoursOf(new Pen().move(0, 0).cubic(-90, 270, 400, -1120, 350, -800).path()) as [
-    ReturnType<typeof contoursOf>[number],
-  ]
+  const [{ curves }] = contoursOf(
+    new PathBuilder().move(0, 0).cubic(-90, 270, 400, -1120, 350, -800).path(),
+  ) as [ReturnType<typeof contoursOf>[number]]
   const places = Array.from({ length: 2001 }, (_, i) => curveAt(curves[0]!, i / 2000))
   const way = (to: number) =>
     places
@@ -172,7 +176,7 @@ it.each([
 ])('%s goes around its inside once: %s', (_, isOnce, text) => {
   const points = text.split(' ').map((point) => point.split(',').map(Number) as [number, number])
   for (const [first, ...others] of [points, points.toReversed()]) {
-    const pen = new Pen().move(...first!)
+    const pen = new PathBuilder().move(...first!)
     for (const point of others) pen.line(...point)
     expect(contoursOf(pen.close().path()).map(turnsOnce)).toEqual([isOnce])
   }

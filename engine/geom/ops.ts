@@ -1,13 +1,13 @@
 import type { CanvasKit, Path } from 'canvaskit-wasm'
-import { least, most } from '../../src/shared/extremes.ts'
+import { maxOf, minOf } from '../../src/shared/extremes.ts'
 import { invert, multiply, rotation, scaling } from '../../src/shared/geometry/matrix.ts'
 import {
-  CUBIC,
+  CUBIC_COMMAND,
   EMPTY_PATH,
   joinPaths,
+  PathBuilder,
   type PathData,
-  Pen,
-  POINTS_OF,
+  POINTS_PER_COMMAND,
   pathBounds,
   transformPath,
 } from '../../src/shared/look/path.ts'
@@ -50,8 +50,9 @@ export function nativePath(kit: CanvasKit, path: PathData): Path {
 export function nativeLine(kit: CanvasKit, path: PathData): Path {
   const { verbs, points } = path
   let moved: Float32Array | null = null
-  for (let i = 0, at = 0; i < verbs.length; at += POINTS_OF[verbs[i++]] * 2) {
-    if (verbs[i] !== CUBIC || points[at + 2] !== points[at + 4] || points[at + 3] !== points[at + 5]) continue
+  for (let i = 0, at = 0; i < verbs.length; at += POINTS_PER_COMMAND[verbs[i++]] * 2) {
+    if (verbs[i] !== CUBIC_COMMAND || points[at + 2] !== points[at + 4] || points[at + 3] !== points[at + 5])
+      continue
     const [x, y] = [points[at + 4], points[at + 5]]
     // towards the first handle or, if that is at the end as well, towards the start
     const from = points[at] !== x || points[at + 1] !== y ? at : at - 2
@@ -72,7 +73,7 @@ export function nativeLine(kit: CanvasKit, path: PathData): Path {
  * before them.
  */
 function fromNativePath(kit: CanvasKit, native: Path, minPieceSize = 0, cmds = native.toCmds()): PathData {
-  const pen = new Pen()
+  const pen = new PathBuilder()
   const lengths = { [kit.LINE_VERB]: 2, [kit.QUAD_VERB]: 4, [kit.CONIC_VERB]: 4, [kit.CUBIC_VERB]: 6 }
   let x = 0
   let y = 0
@@ -191,7 +192,7 @@ function uniteNeighboursFirst(kit: CanvasKit, turned: PathData[]): PathData | nu
     const box = pathBounds(path)
     return box ? { path, x: box.x0 + box.x1, y: box.y0 + box.y1 } : []
   })
-  const spread = (values: number[]) => most(values) - least(values)
+  const spread = (values: number[]) => maxOf(values) - minOf(values)
   const axis = spread(middles.map(({ x }) => x)) > spread(middles.map(({ y }) => y)) ? 'x' : 'y'
   middles.sort((a, b) => a[axis] - b[axis])
   const half = middles.length >> 1
@@ -462,8 +463,8 @@ export function insideTest(path: PathData): (x: number, y: number) => boolean {
       right: Math.max(curve.x0, curve.x1, curve.x2, curve.x3),
     })),
   )
-  const top = least(curves.map((each) => each.top))
-  const height = most(curves.map((each) => each.bottom)) - top
+  const top = minOf(curves.map((each) => each.top))
+  const height = maxOf(curves.map((each) => each.bottom)) - top
   // coastlines and pages of text have thousands of curves, so each point is only compared with those in its horizontal
   // strip
   const strips = Array.from({ length: Math.ceil(Math.sqrt(curves.length)) }, () => [] as typeof curves)

@@ -1,4 +1,4 @@
-import { joinPaths, type PathData, Pen, pathBounds } from '../../src/shared/look/path.ts'
+import { joinPaths, PathBuilder, type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import { type Contour, type Curve, contourPath, contoursOf, directionAt, straightCurve } from './contour.ts'
 
 /*
@@ -96,7 +96,7 @@ export function marked(path: PathData): PathData {
   const box = path.verbs.length < 2 * EDGES_PER_PART ? null : pathBounds(path)
   if (!box) return path
   const size = Math.max(box.x1 - box.x0, box.y1 - box.y0) * MARK_SIZE
-  const pen = new Pen()
+  const pen = new PathBuilder()
   for (const { curves } of contoursOf(path)) {
     if (curves.length < 2 * EDGES_PER_PART) continue
     for (let at = 1; at < curves.length; at += EDGES_PER_PART)
@@ -105,7 +105,7 @@ export function marked(path: PathData): PathData {
   return pen.empty ? path : joinPaths([path, pen.path()])
 }
 
-function addMark(pen: Pen, curves: readonly Curve[], size: number) {
+function addMark(pen: PathBuilder, curves: readonly Curve[], size: number) {
   let straightest = -2
   let mark = [0, 0, 0, 0]
   for (let i = 1; i < curves.length; i++) {

@@ -1,5 +1,5 @@
-import { EMPTY_PATH, type PathData, Pen } from '../../src/shared/look/path.ts'
-import { profileAt, type WidthPoint } from '../../src/shared/look/width-profile.ts'
+import { EMPTY_PATH, PathBuilder, type PathData } from '../../src/shared/look/path.ts'
+import { strokeWidthsAt, type WidthPoint } from '../../src/shared/look/width-profile.ts'
 import type { Contour } from './contour.ts'
 import { pointAt, ruler } from './measure.ts'
 import type { LineStyle } from './ops.ts'
@@ -42,7 +42,7 @@ export function profileArea(
   for (let s = 0; s + 1 < stops.length; s++) {
     const [from, to] = [stops[s], stops[s + 1]]
     if (s) {
-      const { ascent, descent } = profileAt(points, from / r.length)
+      const { ascent, descent } = strokeWidthsAt(points, from / r.length)
       const [a, b] = [pointAt(r, from - 1e-6 * r.length), pointAt(r, from + 1e-6 * r.length)]
       const isLeft = a.dx * b.dy > a.dy * b.dx
       const join = joinPoints(a, b, (isLeft ? ascent : -descent) * weight, style)
@@ -58,14 +58,14 @@ export function profileArea(
         Math.max(from + 1e-6 * r.length, from + ((to - from) * i) / steps),
       )
       const p = pointAt(r, at)
-      const { ascent, descent } = profileAt(points, at / r.length)
+      const { ascent, descent } = strokeWidthsAt(points, at / r.length)
       up.push([p.x + p.dy * ascent * weight, p.y - p.dx * ascent * weight])
       down.push([p.x - p.dy * descent * weight, p.y + p.dx * descent * weight])
     }
     left.push(up)
     right.push(down.reverse())
   }
-  const pen = new Pen()
+  const pen = new PathBuilder()
   let first = true
   for (const side of [...left, ...right.reverse()]) {
     if (first) pen.move(...side[0])

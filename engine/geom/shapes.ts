@@ -1,4 +1,4 @@
-import { KAPPA, type PathData, Pen } from '../../src/shared/look/path.ts'
+import { PathBuilder, type PathData, QUARTER_CIRCLE_HANDLE } from '../../src/shared/look/path.ts'
 import { contourPath, contoursOf } from './contour.ts'
 import { roundCorners } from './corners.ts'
 
@@ -6,7 +6,7 @@ import { roundCorners } from './corners.ts'
 export type Corners = readonly [topLeft: number, topRight: number, bottomRight: number, bottomLeft: number]
 
 export function boxPath(w: number, h: number, corners: Corners, smoothing = 0, inverted = 0): PathData {
-  const pen = new Pen()
+  const pen = new PathBuilder()
   const max = Math.min(w, h) / 2
   const r = corners.map((c) => Math.max(0, Math.min(c, max)))
   if (r.every((c) => c === 0)) return pen.move(0, 0).line(w, 0).line(w, h).line(0, h).close().path()
@@ -30,13 +30,13 @@ export function boxPath(w: number, h: number, corners: Corners, smoothing = 0, i
     if (radius === 0) return go(0, 0)
     if (inverted & (1 << i)) {
       go(radius, 0)
-      curve(radius, radius * KAPPA, radius * KAPPA, radius, 0, radius)
+      curve(radius, radius * QUARTER_CIRCLE_HANDLE, radius * QUARTER_CIRCLE_HANDLE, radius, 0, radius)
       return
     }
     const s = Math.max(0, Math.min(smoothing, max / radius - 1))
     if (s === 0) {
       go(radius, 0)
-      const k = radius * (1 - KAPPA)
+      const k = radius * (1 - QUARTER_CIRCLE_HANDLE)
       curve(k, 0, 0, k, 0, radius)
       return
     }
@@ -61,7 +61,7 @@ export function boxPath(w: number, h: number, corners: Corners, smoothing = 0, i
 }
 
 export function ellipsePath(w: number, h: number): PathData {
-  return addArc(new Pen(), w, h, 1, 0, Math.PI * 2, true)
+  return addArc(new PathBuilder(), w, h, 1, 0, Math.PI * 2, true)
     .close()
     .path()
 }
@@ -88,7 +88,7 @@ export function arcPath(w: number, h: number, arc: ArcShape): PathData {
   const start = arc.startingAngle ?? 0
   const end = arc.endingAngle ?? Math.PI * 2
   const inner = Math.min(1, Math.max(0, arc.innerRadius ?? 0))
-  const pen = new Pen()
+  const pen = new PathBuilder()
   if (isFullArc(arc)) {
     addArc(pen, w, h, 1, 0, Math.PI * 2, true).close()
     if (inner > 0 && inner < 1) addArc(pen, w, h, inner, Math.PI * 2, 0, true).close()
@@ -102,21 +102,23 @@ export function arcPath(w: number, h: number, arc: ArcShape): PathData {
 }
 
 function addArc(
-  pen: Pen,
+  pen: PathBuilder,
   w: number,
   h: number,
   share: number,
   start: number,
   end: number,
   move: boolean,
-): Pen {
+): PathBuilder {
   const rx = (w / 2) * share
   const ry = (h / 2) * share
   const parts = Math.max(1, Math.ceil(Math.abs(end - start) / (Math.PI / 2) - 1e-6))
   const step = (end - start) / parts
   // Quarter circles use the usual constant, so that circles are identical to those of other applications.
   const k =
-    Math.abs(Math.abs(step) - Math.PI / 2) < 1e-9 ? KAPPA * Math.sign(step) : (4 / 3) * Math.tan(step / 4)
+    Math.abs(Math.abs(step) - Math.PI / 2) < 1e-9
+      ? QUARTER_CIRCLE_HANDLE * Math.sign(step)
+      : (4 / 3) * Math.tan(step / 4)
   const at = (angle: number): [number, number, number, number] => {
     const c = roundTinyToZero(Math.cos(angle))
     const s = roundTinyToZero(Math.sin(angle))
@@ -143,7 +145,7 @@ export function polygonPath(w: number, h: number, count: number, inner = 1): Pat
   const n = Math.max(3, Math.round(count))
   const star = inner !== 1
   const total = star ? n * 2 : n
-  const pen = new Pen()
+  const pen = new PathBuilder()
   for (let i = 0; i < total; i++) {
     const angle = -Math.PI / 2 + (Math.PI * 2 * i) / total
     const share = star && i % 2 ? inner : 1

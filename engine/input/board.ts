@@ -1,4 +1,4 @@
-import { placedAt, sameMatrix, translation } from '../../src/shared/geometry/matrix.ts'
+import { moveCornerTo, sameMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import { placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { BoardGrid, BoxNumbers } from '../engine.ts'
@@ -104,7 +104,7 @@ export class BoardDrag {
       const cell = cells[i]
       if (!node?.parent || !cell || (!includesDragged && this.#moving.has(id))) continue
       const [x, y] = cell
-      const onPage = placedAt(this.it.doc.pageMatrix(node), node.laid.size, { x, y })
+      const onPage = moveCornerTo(this.it.doc.pageMatrix(node), node.laid.size, { x, y })
       const transform = placeUnder(node.parent, onPage)
       if (!sameMatrix(node.transform, transform)) this.write.set(node, { transform })
     }

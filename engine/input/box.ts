@@ -1,4 +1,10 @@
-import { apply, invert, isFlat, multiply, translation } from '../../src/shared/geometry/matrix.ts'
+import {
+  invert,
+  isDegenerate,
+  multiply,
+  transformPoint,
+  translation,
+} from '../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
@@ -54,7 +60,7 @@ const ROTATE_RING_INNER = 6
 const ROTATE_RING_OUTER = 16
 
 export function corner(it: EngineInstance, box: SelectionBox, x: number, y: number): Vector {
-  const page = apply(box.matrix, (box.size.x * (x + 1)) / 2, (box.size.y * (y + 1)) / 2)
+  const page = transformPoint(box.matrix, (box.size.x * (x + 1)) / 2, (box.size.y * (y + 1)) / 2)
   return it.toScreen(page.x, page.y)
 }
 
@@ -87,10 +93,10 @@ const MAX_THIN_SIDE = 8
  * no handles.
  */
 export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
-  if (isFlat(box.matrix)) return null
+  if (isDegenerate(box.matrix)) return null
   const { width, height } = screenBox(it, box)
   const page = it.toPage(x, y)
-  const own = apply(invert(box.matrix), page.x, page.y)
+  const own = transformPoint(invert(box.matrix), page.x, page.y)
   // the position along both sides of the box, in screen pixels
   const across = box.size.x ? (own.x / box.size.x) * width : own.x * it.camera.zoom
   const down = box.size.y ? (own.y / box.size.y) * height : own.y * it.camera.zoom
@@ -124,7 +130,7 @@ function endOfSideAt(at: number, length: number): -1 | 0 | 1 {
 
 /** Returns the corner around which a drag from this position on the canvas rotates the selection, or null. */
 export function turnAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
-  if (isFlat(box.matrix) || insideBox(it, box, x, y)) return null
+  if (isDegenerate(box.matrix) || insideBox(it, box, x, y)) return null
   for (const hy of [-1, 1] as const)
     for (const hx of [-1, 1] as const) {
       const p = corner(it, box, hx, hy)

@@ -1,5 +1,5 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
-import { contains, grown } from '../../src/shared/geometry/matrix.ts'
+import { boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
 import { nearEdge, Scrolling, scrollbarAt } from '../chrome/scrollbars.ts'
 import { titleAt } from '../chrome/titles.ts'
 import { runCommand } from '../commands/run.ts'
@@ -73,7 +73,7 @@ function isSelectionHiddenBehind(
     (layer) =>
       under.includes(layer) &&
       // a layer that is behind its own copy can extend beyond it by a rounding error
-      contains(grown(layerBox(front), 0.001), layerBox(layer)) &&
+      boxContains(expandBox(layerBox(front), 0.001), layerBox(layer)) &&
       !layer.get('locked') &&
       !isPinned(layer),
   )

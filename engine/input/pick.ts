@@ -1,5 +1,11 @@
-import { holdsLayers, isFlow, isGroup, isLayer, isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { apply, invert } from '../../src/shared/geometry/matrix.ts'
+import {
+  canContainLayers,
+  isAutoLayoutMode,
+  isGroup,
+  isLayer,
+  isSizedByContent,
+} from '../../src/shared/document/kinds.ts'
+import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import { chain, isTopDesign, shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
@@ -123,9 +129,9 @@ export function standInFlow(
   inside: readonly DocNode[] = [],
 ) {
   const parent = node.parent!
-  const flows = isFlow(parent.get('stackMode'))
+  const flows = isAutoLayoutMode(parent.get('stackMode'))
   if (flows) it.settle()
-  const point = flows && apply(invert(it.doc.pageMatrix(parent)), at.x, at.y)
+  const point = flows && transformPoint(invert(it.doc.pageMatrix(parent)), at.x, at.y)
   const slot = point && hooks.dropSlot(parent, point, [node, ...inside])
   for (const other of inside) write.move(other, node, Number.POSITIVE_INFINITY)
   if (!slot) return
@@ -146,7 +152,7 @@ export function dropTarget(
   isIgnored?: (layer: Layer) => boolean,
 ): Layer | null {
   for (const layer of layersUnder(it, at, 0)) {
-    if (layer.holder ? !slots || !layer.get('isSlot') : !holdsLayers(layer.node.type)) continue
+    if (layer.holder ? !slots || !layer.get('isSlot') : !canContainLayers(layer.node.type)) continue
     if (isSizedByContent(shownKind(layer)) || isIgnored?.(layer)) continue
     const way = chain(layer)
     if (way.some((up) => moving.has(up.id) || up.get('locked') || isLibraryAssetCopy(up))) continue

@@ -1,5 +1,5 @@
 import { hasCorners } from '../../src/shared/document/kinds.ts'
-import { apply } from '../../src/shared/geometry/matrix.ts'
+import { transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { type Handle, type SelectionBox, screenBox } from './box.ts'
@@ -25,7 +25,7 @@ export function radiusHandles(it: EngineInstance, box: SelectionBox): { corner: 
   return ([-1, 1] as const).flatMap((y) =>
     ([-1, 1] as const).map((x) => {
       const inset = Math.min(Math.max(cornerRadiusOf(layer!, x, y), MIN_INSET / it.camera.zoom), w / 2, h / 2)
-      const page = apply(box.matrix, x < 0 ? inset : w - inset, y < 0 ? inset : h - inset)
+      const page = transformPoint(box.matrix, x < 0 ? inset : w - inset, y < 0 ? inset : h - inset)
       return { corner: { x, y }, at: it.toScreen(page.x, page.y) }
     }),
   )

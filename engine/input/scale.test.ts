@@ -1,12 +1,17 @@
 import { expect, test } from 'vitest'
-import { apply, IDENTITY, moved, rotation } from '../../src/shared/geometry/matrix.ts'
+import {
+  IDENTITY_MATRIX,
+  rotation,
+  transformPoint,
+  translateMatrix,
+} from '../../src/shared/geometry/matrix.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import type { PointerInput } from '../kernel.ts'
 import { type Handle, selectionBox } from './box.ts'
 import { Resizing } from './gestures/resize.ts'
 
 const half = Math.SQRT1_2
-const aslant = (x: number, y: number, side = 1) => moved(rotation((side * Math.PI) / 4), x, y)
+const aslant = (x: number, y: number, side = 1) => translateMatrix(rotation((side * Math.PI) / 4), x, y)
 const turned = { size: { x: 40, y: 20 }, transform: aslant(150, 20) }
 const layers = {
   mixed: [{}, turned],
@@ -28,7 +33,8 @@ function pull(handle: Handle, by: number, inside: keyof typeof layers = 'mixed')
   const group = { type: 'FRAME', resizeToFit: true }
   const isNested = inside === 'nested' || inside === 'onSide'
   const home = (i: number) => (i && isNested ? '1:9' : '1:1')
-  const transform = inside === 'onSide' ? { m00: 0, m01: 1, m02: 200, m10: -1, m11: 0, m12: 300 } : IDENTITY
+  const transform =
+    inside === 'onSide' ? { m00: 0, m01: 1, m02: 200, m10: -1, m11: 0, m12: 300 } : IDENTITY_MATRIX
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', group),
@@ -87,15 +93,18 @@ test.each<[Handle]>([[{ x: 1, y: 0 }], [{ x: -1, y: 0 }], [{ x: 0, y: 1 }]])(
   (handle) => {
     const bar = (angle: number) => {
       const m = rotation((angle * Math.PI) / 180)
-      const corner = apply(m, -100, -20)
-      return { size: { x: 200, y: 40 }, transform: moved(m, 100 + corner.x, 100 + corner.y) }
+      const corner = transformPoint(m, -100, -20)
+      return { size: { x: 200, y: 40 }, transform: translateMatrix(m, 100 + corner.x, 100 + corner.y) }
     }
     const engine = testEngine(
       documentOf(
         layer('1:1', '0:1', '!', { type: 'BOOLEAN_OPERATION', booleanOperation: 'SUBTRACT' }),
         layer('1:2', '1:1', '!', { type: 'BOOLEAN_OPERATION', booleanOperation: 'UNION' }),
         ...[0, 45, 90, 135].map((angle, i) => layer(`1:${i + 4}`, '1:2', '!"#$'[i]!, bar(angle))),
-        layer('1:3', '1:1', '"', { size: { x: 60, y: 60 }, transform: moved(IDENTITY, 70, 70) }),
+        layer('1:3', '1:1', '"', {
+          size: { x: 60, y: 60 },
+          transform: translateMatrix(IDENTITY_MATRIX, 70, 70),
+        }),
       ),
     )
     engine.setSelection(['1:1'])

@@ -1,25 +1,25 @@
 import { isSizedByContent, isText } from '../../src/shared/document/kinds.ts'
-import { LARGEST } from '../../src/shared/document/largest.ts'
+import { MAX_EXACT_NUMBER } from '../../src/shared/document/largest.ts'
 import {
-  apply,
+  boundsOfLayer,
   type Matrix,
   multiply,
-  placedBox,
   scaling,
-  straightened,
+  transformPoint,
   translation,
+  withoutStretchAndSkew,
 } from '../../src/shared/geometry/matrix.ts'
-import { hugs } from '../../src/shared/geometry/sizing.ts'
+import { hugsContent } from '../../src/shared/geometry/sizing.ts'
 import {
-  canFit,
-  fitSpans,
+  canGrowTogether,
   type GroupContent,
-  groupContent,
   lengthOfGroup,
+  limitingContentOf,
+  resizeSpans,
   type Span,
 } from '../../src/shared/geometry/spans.ts'
-import { scaledFields } from '../../src/shared/look/scaled.ts'
-import { isTravel, scaledMotion } from '../../src/shared/motion/scaled.ts'
+import { scaleLayerFields } from '../../src/shared/look/scaled.ts'
+import { isMovementInParent, scaleAnimationRecord } from '../../src/shared/motion/scaled.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
@@ -65,7 +65,7 @@ function sidesSetByContent(node: DocNode): KeptSides {
   const own = sizingNode(node)
   const isBound = (field: 'WIDTH' | 'HEIGHT') =>
     !!node.rec.parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === field)
-  return { x: hugs(own, 'x') || isBound('WIDTH'), y: hugs(own, 'y') || isBound('HEIGHT') }
+  return { x: hugsContent(own, 'x') || isBound('WIDTH'), y: hugsContent(own, 'y') || isBound('HEIGHT') }
 }
 
 const canGrow = (node: DocNode): boolean => {
@@ -80,7 +80,7 @@ const canGrow = (node: DocNode): boolean => {
  */
 export function stretched(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_KEPT): SizeAndTransform {
   if (isLine(size)) {
-    const { transform, length } = straightened(multiply(stretch, m), size.x)
+    const { transform, length } = withoutStretchAndSkew(multiply(stretch, m), size.x)
     return { size: { x: Math.max(MIN_LENGTH, length), y: 0 }, transform }
   }
   // each side grows by as much as its direction is stretched
@@ -88,9 +88,9 @@ export function stretched(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_
     Math.hypot(x * stretch.m00, y * stretch.m11) / (Math.hypot(x, y) || 1)
   const width = kept.x ? size.x : Math.max(MIN_LENGTH, size.x * along(m.m00, m.m10))
   const height = kept.y ? size.y : Math.max(MIN_LENGTH, size.y * along(m.m01, m.m11))
-  const middle = apply(m, size.x / 2, size.y / 2)
+  const middle = transformPoint(m, size.x / 2, size.y / 2)
   const next = { x: width, y: height }
-  return { size: next, transform: moveCentreTo(apply(stretch, middle.x, middle.y), m, next) }
+  return { size: next, transform: moveCentreTo(transformPoint(stretch, middle.x, middle.y), m, next) }
 }
 
 /** Moves a layer, given by its transform, so that the middle of a box of this size is at a point. */
@@ -121,7 +121,7 @@ export function stretchContent(
 export function fitsScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): boolean {
   for (const { size, transform, strokeWeight = 0, fontSize = 0 } of start.values()) {
     const lengths = [size?.x, size?.y, transform?.m02, transform?.m12, strokeWeight, fontSize]
-    if (lengths.some((length = 0) => Math.abs(length) * factor > LARGEST)) return false
+    if (lengths.some((length = 0) => Math.abs(length) * factor > MAX_EXACT_NUMBER)) return false
   }
   return true
 }
@@ -167,12 +167,13 @@ function layerBoxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: 
     const aslant = isRotatedOddly(size, m)
     const onSide = !aslant && isRotatedBy90(m)
     const inside = aslant ? null : spansInside(node, start, draggedSideIn(m, pulled))
-    const isStill = (aslant && isSingleSide(pulled)) || (inside !== null && !canFit(inside, canGrow(node)))
+    const isStill =
+      (aslant && isSingleSide(pulled)) || (inside !== null && !canGrowTogether(inside, canGrow(node)))
     const kept = isStill ? BOTH_KEPT : sidesSetByContent(node)
     const across = aslant ? kept.x || kept.y : onSide ? kept.y : kept.x
     const down = aslant ? across : onSide ? kept.x : kept.y
-    const content = inside && !isStill ? groupContent(inside) : undefined
-    return [{ node, size, m, kept, across, down, content, box: placedBox(m, size) }]
+    const content = inside && !isStill ? limitingContentOf(inside) : undefined
+    return [{ node, size, m, kept, across, down, content, box: boundsOfLayer(m, size) }]
   })
 }
 
@@ -217,7 +218,7 @@ export function stretchGroup(
   const [across, down] = [spansOf(layers, true, pulled), spansOf(layers, false, pulled)]
   // the layers get positions relative to the origin that the group will have
   storeCorner(write.doc, group)
-  if (isSingleSide(pulled) && !canFit(pulled.x ? across : down, true) && canGrow(group)) {
+  if (isSingleSide(pulled) && !canGrowTogether(pulled.x ? across : down, true) && canGrow(group)) {
     // the group can only change if the rotated layers in it are resized, and these grow in all directions
     const { size = to } = start.get(group) ?? group.rec
     return stretchContent(write, group, start, scaleBothDirections(size, to, pulled))
@@ -232,7 +233,7 @@ export function stretchGroup(
       const axis = inner.x ? 'x' : 'y'
       const length = lengthOfGroup(content, next.size[axis])
       const resized = { ...next.size, [axis]: length }
-      const middle = apply(next.transform, next.size.x / 2, next.size.y / 2)
+      const middle = transformPoint(next.transform, next.size.x / 2, next.size.y / 2)
       write.setRecord(node, { size: resized, transform: moveCentreTo(middle, m, resized) })
       stretchGroup(write, node, start, next.size, { x: Math.abs(inner.x), y: Math.abs(inner.y) })
       continue
@@ -253,8 +254,8 @@ function scaleBothDirections(size: Vector, to: Vector, pulled: Vector): Matrix {
 }
 
 function scaleKeepingSides(across: Span[], down: Span[], to: Vector, pulled: Vector): Matrix {
-  const x = fitSpans(across, to.x)
-  const y = fitSpans(down, to.y)
+  const x = resizeSpans(across, to.x)
+  const y = resizeSpans(down, to.y)
   // if the left or top side is dragged, the layers must end at the opposite side, which stays in place
   if (pulled.x < 0) x.shift += to.x - x.length
   if (pulled.y < 0) y.shift += to.y - y.length
@@ -275,10 +276,10 @@ export function stretchTogether(
   if (!isSingleSide(pulled) || !layers.some((each) => isRotatedOddly(each.size, each.m))) return null
   const boxes = layers.map((each) => {
     const turned = isRotatedOddly(each.size, each.m)
-    return { box: placedBox(each.m, each.size), across: turned, down: turned }
+    return { box: boundsOfLayer(each.m, each.size), across: turned, down: turned }
   })
   const [across, down] = [spansOf(boxes, true, pulled), spansOf(boxes, false, pulled)]
-  const fits = canFit(pulled.x ? across : down, true)
+  const fits = canGrowTogether(pulled.x ? across : down, true)
   const stretch = fits ? scaleKeepingSides(across, down, to, pulled) : scaleBothDirections(size, to, pulled)
   return layers.map((each, i) =>
     stretched(each.size, each.m, stretch, fits && boxes[i]!.across ? BOTH_KEPT : NONE_KEPT),
@@ -300,7 +301,7 @@ export function scaleAll(
   const visit = (node: DocNode, inside: boolean) => {
     const rec = start.get(node)
     if (!rec) return
-    const fields = scaledFields(rec, factor, inside)
+    const fields = scaleLayerFields(rec, factor, inside)
     // a scaled text can't take its font size from a style or variable any more
     if (mayInheritFontSize(rec)) write.setShown(node, { fontSize: fields.fontSize }, { keepChildren: true })
     write.setRecord(node, fields, true)
@@ -310,8 +311,8 @@ export function scaleAll(
   const scaleMotion = (home: DocNode, inside: boolean) => {
     for (const node of home.motion) {
       const rec = start.get(node)
-      if (!rec || (!inside && isTravel(rec))) continue
-      write.doc.assign(node, scaledMotion(rec, start.get(home), factor))
+      if (!rec || (!inside && isMovementInParent(rec))) continue
+      write.doc.assign(node, scaleAnimationRecord(rec, start.get(home), factor))
       // animated characters move within their text, so the distances that they move by are scaled, too
       scaleMotion(node, inside || rec.textElementDelayBehaviour?.enabled === true)
     }

@@ -1,4 +1,4 @@
-import { apply } from '../../src/shared/geometry/matrix.ts'
+import { transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { showsPixels, stripes } from '../chrome/grids.ts'
 import { layerBox } from '../doc/layers.ts'
@@ -141,7 +141,7 @@ export class Snapping {
     if (points.length > MAX_SNAP_POINTS) return
     const matrix = this.it.doc.pageMatrix(layer)
     for (const point of points) {
-      const { x, y } = apply(matrix, ...point)
+      const { x, y } = transformPoint(matrix, ...point)
       this.#x.push({ at: x, from: y, to: y })
       this.#y.push({ at: y, from: x, to: x })
     }

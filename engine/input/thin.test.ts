@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { apply } from '../../src/shared/geometry/matrix.ts'
+import { transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { layer, type TestEngine } from '../fixture.ts'
 import type { PointerInput } from '../kernel.ts'
@@ -14,7 +14,7 @@ const on = (fields: EngineNodeChange, ...others: EngineNodeChange[]) => {
 function drag(engine: TestEngine, from: Place, to: Place, keys?: Partial<PointerInput>) {
   dragAlong(engine, [from, to], keys)
   const { transform, size } = engine.readNode('1:1')!
-  const ends = [apply(transform!, 0, 0), apply(transform!, size!.x!, size!.y!)]
+  const ends = [transformPoint(transform!, 0, 0), transformPoint(transform!, size!.x!, size!.y!)]
   return ends.flatMap(({ x, y }) => [Math.round(x), Math.round(y)])
 }
 

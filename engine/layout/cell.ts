@@ -1,6 +1,6 @@
 import { effective } from '../../src/shared/document/index.ts'
 import { isFrame, isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { boundsOf, IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
 import { directionOfText } from '../../src/shared/text/direction.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -125,7 +125,7 @@ export class Cell {
     this.inputs = inputs
     this.kind = kind
     this.record = inputs.size ?? ZERO_SIZE
-    this.transform = inputs.transform ?? IDENTITY
+    this.transform = inputs.transform ?? IDENTITY_MATRIX
     // moving a layer out of a rotated frame and back leaves tiny rounding errors, which are no rotation
     this.turned = Math.abs(this.transform.m01) > 1e-9 || Math.abs(this.transform.m10) > 1e-9
     this.inside = inputs.type === 'INSTANCE' ? instances.inside(layer) : null

@@ -1,7 +1,15 @@
-import { type Given, list, number, oneOf, optional, refs, text } from '../../src/shared/calls/args.ts'
-import { isFlow, isFrame, isGroup, isInstance } from '../../src/shared/document/kinds.ts'
-import { boundsOf, contains, overlaps, unionBoxes } from '../../src/shared/geometry/matrix.ts'
-import { hugs, type SizingNode } from '../../src/shared/geometry/sizing.ts'
+import {
+  type ArgumentValues,
+  layerRefs,
+  list,
+  number,
+  oneOf,
+  optional,
+  text,
+} from '../../src/shared/calls/args.ts'
+import { isAutoLayoutMode, isFrame, isGroup, isInstance } from '../../src/shared/document/kinds.ts'
+import { boundsOf, boxContains, boxesOverlap, unionBoxes } from '../../src/shared/geometry/matrix.ts'
+import { hugsContent, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { needSome } from '../commands/arrange.ts'
 import { command, layerCommand } from '../commands/command.ts'
 import { freeName, freeNames } from '../commands/free-name.ts'
@@ -20,7 +28,7 @@ import { endFlow, fillInstead, fillingOf, isPlacedByFlow, tiesOf } from './stand
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
-const hasAutoLayout = (node: DocNode) => isFlow(node.get('stackMode'))
+const hasAutoLayout = (node: DocNode) => isAutoLayoutMode(node.get('stackMode'))
 /** Whether auto layout can be removed from a layer. Instances keep the auto layout of their component. */
 const canRemoveAutoLayout = (node: DocNode) => hasAutoLayout(node) && !isInstance(node)
 /**
@@ -34,7 +42,7 @@ const lacksAutoLayout = (node: DocNode | null) =>
   !!node?.nodes.length && canHaveAutoLayout(node) && !hasAutoLayout(node)
 
 const fitsItsText = ({ rec }: DocNode, axis: 'x' | 'y') =>
-  rec.type === 'TEXT' && hugs(rec as SizingNode, axis)
+  rec.type === 'TEXT' && hugsContent(rec as SizingNode, axis)
 const layoutItemOf = (node: DocNode): Item => ({
   box: boundsOf(node.laid.transform, 0, 0, node.laid.size.x, node.laid.size.y),
   isText: node.type === 'TEXT',
@@ -75,7 +83,7 @@ function isFirstPaintedOnTop(frame: DocNode, ordered: readonly DocNode[]): boole
   const boxes = ordered.map((node) => layoutItemOf(node).box)
   const pairs = ordered
     .slice(1)
-    .flatMap((node, i) => (overlaps(boxes[i]!, boxes[i + 1]!) ? [[ordered[i]!, node]] : []))
+    .flatMap((node, i) => (boxesOverlap(boxes[i]!, boxes[i + 1]!) ? [[ordered[i]!, node]] : []))
   return (
     pairs.length > 0 &&
     pairs.every(([before, after]) => frame.nodes.indexOf(before!) > frame.nodes.indexOf(after!))
@@ -86,7 +94,7 @@ const ADD = { direction: optional(oneOf('HORIZONTAL', 'VERTICAL')) }
 
 function addAutoLayout(
   it: EngineInstance,
-  { direction: chosenDirection }: Given<typeof ADD>,
+  { direction: chosenDirection }: ArgumentValues<typeof ADD>,
   refs: readonly string[],
 ): string[] {
   const nodes = needSome(it, refs)
@@ -160,7 +168,7 @@ function areOnBackground(it: EngineInstance, nodes: readonly DocNode[]): boolean
   const [ground, ...others] = inOrder(it, outermost(nodes)).map(layerBox)
   const above = unionBoxes(others)
   // a layer of the same size isn't a background: one of the two was probably pasted over the other
-  return !!above && contains(ground!, above) && !contains(above, ground!)
+  return !!above && boxContains(ground!, above) && !boxContains(above, ground!)
 }
 
 /**
@@ -229,7 +237,7 @@ export const layoutCommands: Record<string, Command> = {
   ADD_AUTO_LAYOUT: layerCommand('Add auto layout', ADD, addAutoLayout),
   REMOVE_AUTO_LAYOUT: command(
     'Remove auto layout',
-    { refs },
+    { refs: layerRefs },
     (it, _args, refs) => {
       for (const frame of requireSuitableLayers(needSome(it, refs), it, canRemoveAutoLayout))
         endFlow(it.steps.write!, frame)
@@ -242,7 +250,7 @@ export const layoutCommands: Record<string, Command> = {
   }),
   SUGGEST_AUTO_LAYOUT: command(
     'Suggest auto layout',
-    { refs },
+    { refs: layerRefs },
     (it, _args, refs) => {
       const frames = requireSuitableLayers(needSome(it, refs), it, lacksAutoLayout)
       const name = freeNames(it, 'Frame')

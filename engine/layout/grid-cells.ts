@@ -1,5 +1,5 @@
-import { most } from '../../src/shared/extremes.ts'
-import { type Place, placeItems } from '../../src/shared/geometry/grid-places.ts'
+import { maxOf } from '../../src/shared/extremes.ts'
+import { assignCells, type Place } from '../../src/shared/geometry/grid-places.ts'
 import { MAX_GRID_TRACKS } from '../../src/shared/geometry/grid-tracks.ts'
 import type {
   GridTrackSize,
@@ -7,7 +7,7 @@ import type {
   GUIDGridTrackSizeMap,
   GUIDPositionMap,
 } from '../../src/shared/schema/index.ts'
-import { compareKeys, guidKey } from '../../src/shared/schema/index.ts'
+import { comparePositionKeys, guidKey } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
 import type { Cell } from './cell.ts'
 import { type Need, type TrackSize, trackLengths } from './grid.ts'
@@ -28,7 +28,7 @@ export function storedTracks(list?: GUIDPositionMap, sizes?: GUIDGridTrackSizeMa
     const sizing = size?.maxSizing ?? size?.minSizing
     tracks.push({ id: guidKey(id), position, type: sizing?.type ?? 'HUG', value: sizing?.value ?? 1 })
   }
-  return tracks.sort((a, b) => compareKeys(a.position, b.position))
+  return tracks.sort((a, b) => comparePositionKeys(a.position, b.position))
 }
 
 const HUG: TrackSize = { type: 'HUG', value: 1 }
@@ -60,7 +60,7 @@ export class GridCells {
     this.rowGap = Math.max(0, layer.get('gridRowGap') ?? 0)
     const indexOf = (tracks: StoredTrack[], id?: GUID) =>
       id ? tracks.findIndex((track) => track.id === guidKey(id)) : -1
-    const places = placeItems(
+    const places = assignCells(
       flow.map((kid) => ({
         column: indexOf(columns, kid.layer.get('gridColumnAnchor')),
         row: indexOf(rows, kid.layer.get('gridRowAnchor')),
@@ -129,7 +129,7 @@ export class GridCells {
 
   /** The number of rows up to the last one that contains a child. */
   get usedRows(): number {
-    return Math.max(0, most([...this.places.values()].map(({ row, rows }) => row + rows)))
+    return Math.max(0, maxOf([...this.places.values()].map(({ row, rows }) => row + rows)))
   }
 
   placeOf(kid: Cell): Place {

@@ -1,19 +1,19 @@
 import {
+  findTracksByIds,
   type GridAxis,
   type GridItem,
+  lastingTrackIds,
   MAX_GRID_TRACKS,
   removeTrackAt,
   reorderTracks,
-  sessionOf,
+  sessionForNewTracks,
   setTrackCount,
   setTrackSizing,
   type TrackChange,
-  trackNames,
-  tracksNamed,
   tracksOf,
 } from '../../src/shared/geometry/grid-tracks.ts'
 import { t } from '../../src/shared/i18n/index.ts'
-import { type EngineNodeChange, nodeToEngine, nodeToKiwi } from '../../src/shared/schema/index.ts'
+import { type EngineNodeChange, nodeToEngineForm, nodeToStoredForm } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { PointerType } from '../engine.ts'
@@ -55,7 +55,11 @@ function selectedTracks(it: EngineInstance): TrackSelection | null {
   const frame = chosen && it.doc.node(chosen.frame)
   if (frame && it.selection.length === 1 && it.selection[0] === chosen.frame) {
     const { axis, names } = chosen
-    return { frame: chosen.frame, axis, tracks: tracksNamed(gridFieldsOf(frame), gridAxisOf(axis), names) }
+    return {
+      frame: chosen.frame,
+      axis,
+      tracks: findTracksByIds(gridFieldsOf(frame), gridAxisOf(axis), names),
+    }
   }
   // otherwise the Delete key would remove these tracks, not the grid, when the grid is selected again
   trackSelections.delete(it)
@@ -76,7 +80,7 @@ export function selectTracks(it: EngineInstance, trackSelection: TrackSelection,
     trackSelections.set(it, {
       frame: frame.key,
       axis,
-      names: trackNames(gridFieldsOf(frame), gridAxisOf(axis), tracks),
+      names: lastingTrackIds(gridFieldsOf(frame), gridAxisOf(axis), tracks),
     })
   } else trackSelections.delete(it)
   const box = pills[tracks[0]] ?? { x: 0, y: 0, width: 0, height: 0 }
@@ -96,7 +100,7 @@ export function selectTracks(it: EngineInstance, trackSelection: TrackSelection,
  * Returns the fields of a grid or its child in the form that pages use, which the shared functions for tracks expect.
  */
 const gridFieldsOf = (node: DocNode): EngineNodeChange =>
-  nodeToEngine({
+  nodeToEngineForm({
     gridColumns: node.get('gridColumns'),
     gridColumnSizes: node.get('gridColumnSizes'),
     gridRows: node.get('gridRows'),
@@ -112,9 +116,9 @@ function applyTrackChange(it: EngineInstance, frame: DocNode, label: string, cha
   it.write(label, (write) => {
     for (const { guid, fields } of change.items) {
       const node = it.doc.node(guid)
-      if (node) write.set(node, nodeToKiwi(fields))
+      if (node) write.set(node, nodeToStoredForm(fields))
     }
-    write.set(frame, nodeToKiwi(change.frame))
+    write.set(frame, nodeToStoredForm(change.frame))
   })
 }
 
@@ -140,7 +144,13 @@ function addTrack(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis
   const record = gridFieldsOf(frame)
   const count = tracksOf(record, gridAxisOf(axis)).length + 1
   if (count > MAX_GRID_TRACKS) return
-  const change = setTrackCount(record, gridAxisOf(axis), count, sessionOf(frame.key), gridItemsOf(frame))
+  const change = setTrackCount(
+    record,
+    gridAxisOf(axis),
+    count,
+    sessionForNewTracks(frame.key),
+    gridItemsOf(frame),
+  )
   applyTrackChange(it, frame, axis === 'COLUMNS' ? 'Add column' : 'Add row', change)
 }
 
@@ -158,7 +168,10 @@ export function storeUsedRows(doc: Doc, frame: DocNode) {
   const stored = tracksOf(record, 'rows').length
   const needed = Math.min(MAX_GRID_TRACKS, laidGrid(frame).grid.usedRows)
   if (needed > stored)
-    doc.assign(frame, nodeToKiwi(setTrackCount(record, 'rows', needed, sessionOf(frame.key)).frame))
+    doc.assign(
+      frame,
+      nodeToStoredForm(setTrackCount(record, 'rows', needed, sessionForNewTracks(frame.key)).frame),
+    )
 }
 
 // ---------------------------------------------------------------- size labels next to the grid
@@ -362,7 +375,7 @@ class TrackDrag extends HandleDrag {
           type: 'FIXED',
           value,
         })
-        it.steps.write?.set(frame, nodeToKiwi(fields))
+        it.steps.write?.set(frame, nodeToStoredForm(fields))
       } else {
         const side = along === 'x' ? 'width' : 'height'
         const place = this.pills.findIndex((pill) => event[along] < pill[along] + pill[side] / 2)

@@ -1,5 +1,5 @@
-import { least, most } from '../../src/shared/extremes.ts'
-import { union } from '../../src/shared/geometry/matrix.ts'
+import { maxOf, minOf } from '../../src/shared/extremes.ts'
+import { extendBox } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange, StackAlign } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
 
@@ -63,19 +63,19 @@ export function findLayout(
   const isRead = !down && isGrid && bandsAlong(boxes, 'y', 'height') > 1
   const order = (isRead ? divideItemsIntoLines(flow, items, true) : lines).flatMap((line) => line.items)
   // layers next to each other count as one box when the alignment is determined
-  const wholes = lines.map((line) => line.items.map((i) => items[i].box).reduce(union))
+  const wholes = lines.map((line) => line.items.map((i) => items[i].box).reduce(extendBox))
   const gaps = lines.slice(1).map((line, i) => line.start - lines[i].end)
   // layers overlap intentionally only if all neighbours do; otherwise the gap is at least 0
   const smallest = gaps.some((each) => each >= 0) ? 0 : Number.NEGATIVE_INFINITY
   const between = gaps.length ? Math.max(smallest, Math.round(median(gaps))) : DEFAULT_SPACE
   // if a layer is completely covered by another, such as by its own copy, they are placed next to each other
   const hides =
-    between < -EDGE_TOLERANCE && between <= EDGE_TOLERANCE - least(boxes.map((box) => box[length]))
+    between < -EDGE_TOLERANCE && between <= EDGE_TOLERANCE - minOf(boxes.map((box) => box[length]))
   const gap = hides ? DEFAULT_SPACE : between
-  const first = least(boxes.map((box) => box[start]))
-  const last = most(boxes.map((box) => box[start] + box[length]))
-  const low = least(boxes.map((box) => box[crossStart]))
-  const high = most(boxes.map((box) => box[crossStart] + box[crossLength]))
+  const first = minOf(boxes.map((box) => box[start]))
+  const last = maxOf(boxes.map((box) => box[start] + box[length]))
+  const low = minOf(boxes.map((box) => box[crossStart]))
+  const high = maxOf(boxes.map((box) => box[crossStart] + box[crossLength]))
   const inset = (value: number) => Math.max(0, Math.round(value))
   const before = inset(first)
   const after = inset(size[side] - last)
@@ -89,7 +89,7 @@ export function findLayout(
   if (stretched) for (const i of wide) fields[i] = { stackChildAlignSelf: 'STRETCH' }
   // the length of all layers in a line, including those that were next to each other across the direction
   const content = boxes.reduce((sum, box) => sum + box[length], 0) + gap * (boxes.length - 1)
-  const widest = most(boxes.map((box) => box[crossLength]))
+  const widest = maxOf(boxes.map((box) => box[crossLength]))
   // if the gaps weren't exactly equal, the padding at the end makes up for the difference
   const left = size[side] - before - content - after
   const exactAlong = Math.abs(left) <= Math.max(EDGE_TOLERANCE, gaps.length / 2) && after + left >= 0
@@ -186,7 +186,7 @@ export function directionOf(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
   if (Math.min(columns, rows) === 1 && columns !== rows) return columns > rows ? 'HORIZONTAL' : 'VERTICAL'
   const spread = (start: 'x' | 'y', length: 'width' | 'height') => {
     const centres = boxes.map((box) => box[start] + box[length] / 2)
-    return most(centres) - least(centres)
+    return maxOf(centres) - minOf(centres)
   }
   return spread('y', 'height') > spread('x', 'width') ? 'VERTICAL' : 'HORIZONTAL'
 }

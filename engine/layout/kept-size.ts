@@ -1,6 +1,6 @@
-import { overrideAt } from '../../src/shared/components/overrides.ts'
-import { holdsDesigns } from '../../src/shared/document/kinds.ts'
-import { exactMatrix, exactSize, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import { findOverride } from '../../src/shared/components/overrides.ts'
+import { canContainDesigns } from '../../src/shared/document/kinds.ts'
+import { type Matrix, multiply, storableMatrix, storableSize } from '../../src/shared/geometry/matrix.ts'
 import { type Axis, isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -63,7 +63,7 @@ export function rulerOf(
   const parent = layer.parent && ({ ...sizingNode(layer.parent), ...newParentFields } as SizingNode)
   const sizing = sizingOf(node, parent, axis)
   if (sizing !== 'FIXED') return sizing === 'FILL' ? 'FLOW' : 'CONTENT'
-  if (!layer.parent || isInFlow(node, parent) || holdsDesigns(layer.parent.get('type'))) return 'SIZE'
+  if (!layer.parent || isInFlow(node, parent) || canContainDesigns(layer.parent.get('type'))) return 'SIZE'
   const edges =
     TIES[isOnSide(newFields.transform ?? layer.get('transform'), layer.parent) ? ACROSS[axis] : axis]
   const tie = newFields[edges] ?? layer.get(edges)
@@ -185,7 +185,7 @@ function keepInstanceSize(doc: Doc, node: DocNode, shown: FormerSize) {
   if (isLeft) {
     const own = node.get('size')
     if (AXES.every((axis) => now[axis] !== 'SIZE' || Math.abs(own[axis] - size[axis]) < 0.001)) return
-    shown.isGiven = !overrideAt(node.rec.symbolData, [])?.size
+    shown.isGiven = !findOverride(node.rec.symbolData, [])?.size
     doc.assign(node, hooks.ownFields(node.rec, { size }))
   } else if (shown.isGiven) {
     // a drag has taken the instance out of its parent and back, so the size stored in between isn't needed
@@ -195,8 +195,8 @@ function keepInstanceSize(doc: Doc, node: DocNode, shown: FormerSize) {
 }
 
 const exactComputedBox = ({ laid }: DocNode) => ({
-  size: exactSize(laid.size),
-  transform: exactMatrix(laid.transform),
+  size: storableSize(laid.size),
+  transform: storableMatrix(laid.transform),
 })
 
 const isSizedByParent = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].includes(rulerOf(node, axis))

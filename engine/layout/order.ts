@@ -1,4 +1,4 @@
-import { isFlow } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import type { Layer } from '../layer.ts'
 
 /**
@@ -7,7 +7,7 @@ import type { Layer } from '../layer.ts'
  * positioned children keep their place in the order.
  */
 export function paintOrder<T extends Layer>(container: Layer, children: readonly T[]): readonly T[] {
-  if (!container.get('stackReverseZIndex') || !isFlow(container.get('stackMode'))) return children
+  if (!container.get('stackReverseZIndex') || !isAutoLayoutMode(container.get('stackMode'))) return children
   const flows = (child: T) => child.get('visible') && child.get('stackPositioning') !== 'ABSOLUTE'
   const turned = children.filter(flows).reverse()
   let next = 0

@@ -1,4 +1,4 @@
-import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import { counts } from '../counts.ts'
 import type { Doc } from '../doc/doc.ts'
 import { borrowMarks, type Marked, type Marks, returnMarks } from '../doc/marks.ts'
@@ -121,7 +121,7 @@ function isAlreadyLaidOut(node: DocNode): boolean {
     node.type !== 'TEXT' &&
     node.type !== 'INSTANCE' &&
     node.get('size') === node.laid.size &&
-    (node.get('transform') ?? IDENTITY) === node.laid.transform &&
+    (node.get('transform') ?? IDENTITY_MATRIX) === node.laid.transform &&
     !node.get('minSize') &&
     !node.get('maxSize')
   )
@@ -134,7 +134,7 @@ function wasOnlyMoved(doc: Doc, node: DocNode): boolean {
   // undo restores the stored size, which may differ from the size that layout had computed
   if (last?.recorded !== node.get('size') || last.laid.x !== size.x || last.laid.y !== size.y) return false
   // a variable may rotate the layer, so its computed position can differ from the stored one
-  if ((node.get('transform') ?? IDENTITY) !== node.laid.transform) return false
+  if ((node.get('transform') ?? IDENTITY_MATRIX) !== node.laid.transform) return false
   if (kindOf(node) === 'GROUP') return false
   const { parent } = node
   if (!parent || parent.type === 'CANVAS') return true

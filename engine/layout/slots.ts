@@ -1,5 +1,5 @@
-import { isFlow } from '../../src/shared/document/kinds.ts'
-import { least, most } from '../../src/shared/extremes.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
+import { maxOf, minOf } from '../../src/shared/extremes.ts'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingChanges, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
@@ -86,13 +86,13 @@ function insertionMark(
  * next line. `isPast`: whether `y` is so far below the last line that a new one would start there.
  */
 function findWrappedLine(boxes: readonly Box[], y: number): { start: number; end: number; isPast: boolean } {
-  const topOf = (line: readonly Box[]) => least(line.map((box) => box.y))
+  const topOf = (line: readonly Box[]) => minOf(line.map((box) => box.y))
   const lines = linesOf(boxes)
   let start = 0
   for (const [i, line] of lines.entries()) {
     const end = start + line.length
     const below = lines[i + 1]
-    const bottom = most(line.map((box) => box.y + box.height))
+    const bottom = maxOf(line.map((box) => box.y + box.height))
     if (!below) return { start, end, isPast: y > bottom + (bottom - topOf(line)) / 2 }
     if (y < (bottom + topOf(below)) / 2) return { start, end, isPast: false }
     start = end
@@ -214,7 +214,7 @@ function coveredCellSpans(
     const end = tracks[0].start + length
     // The child ends at the track edge that is nearest to its own
     const distances = tracks.map((track) => Math.abs(track.start + track.length - end))
-    return 1 + distances.indexOf(least(distances))
+    return 1 + distances.indexOf(minOf(distances))
   }
   return {
     ...(axes.x && cell.grow > 0 && { gridColumnSpan: covered('columns', place.column, size.x) }),
@@ -230,7 +230,7 @@ export function fitSide(it: EngineInstance, layer: Layer, axis: 'x' | 'y', fill:
   const node = sizingNode(layer)
   const container = layer.parent
   const parent = container && sizingNode(container)
-  const hugs = node.type === 'TEXT' || isFlow(node.stackMode)
+  const hugs = node.type === 'TEXT' || isAutoLayoutMode(node.stackMode)
   if (fill ? !isInFlow(node, parent) : !hugs) return false
   const changes = sizingChanges(node, parent, axis, fill ? 'FILL' : 'HUG')
   it.write(fill ? 'Fill container' : 'Hug contents', (write) => {

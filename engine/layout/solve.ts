@@ -1,5 +1,11 @@
-import { holdsDesigns } from '../../src/shared/document/kinds.ts'
-import { apply, boundsOf, IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { canContainDesigns } from '../../src/shared/document/kinds.ts'
+import {
+  boundsOf,
+  IDENTITY_MATRIX,
+  invert,
+  multiply,
+  transformPoint,
+} from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { Cell, kindOf } from './cell.ts'
@@ -167,10 +173,10 @@ export class Solver {
    */
   private frameOf(container: Layer, presentSize: Vector): ResizedContainer | null {
     const type = container.get('type')
-    if (holdsDesigns(type)) return null
+    if (canContainDesigns(type)) return null
     const was = this.env.space(container)
     const same = Math.abs(was.x - presentSize.x) < 0.001 && Math.abs(was.y - presentSize.y) < 0.001
-    return same ? null : { was, is: presentSize, matrix: IDENTITY }
+    return same ? null : { was, is: presentSize, matrix: IDENTITY_MATRIX }
   }
 
   // ---------------------------------------------------------------- widths and natural sizes
@@ -694,7 +700,7 @@ export class Solver {
   /** Applies a child's constraints after its container has changed its size. */
   private follow(cell: Cell, { was, is, matrix }: ResizedContainer) {
     const { layer, record } = cell
-    const full = matrix === IDENTITY ? cell.transform : multiply(matrix, cell.transform)
+    const full = matrix === IDENTITY_MATRIX ? cell.transform : multiply(matrix, cell.transform)
     const box = boundsOf(full, 0, 0, record.x, record.y)
     const across = constrain(layer.get('horizontalConstraint') ?? 'MIN', box.x, box.width, was.x, is.x)
     const down = constrain(layer.get('verticalConstraint') ?? 'MIN', box.y, box.height, was.y, is.y)
@@ -720,7 +726,7 @@ export class Solver {
     const [wide, high] = [isText && cell.hugsWidth, isText && cell.hugsHeight]
     const now = boundsOf(full, 0, 0, wide ? record.x : cell.width, high ? record.y : cell.height)
     const moved = { ...full, m02: full.m02 + x - now.x, m12: full.m12 + y - now.y }
-    cell.transform = matrix === IDENTITY ? moved : multiply(invert(matrix), moved)
+    cell.transform = matrix === IDENTITY_MATRIX ? moved : multiply(invert(matrix), moved)
   }
 
   /** Gives a group the size and origin of the box around its children, including hidden ones. */
@@ -747,7 +753,7 @@ export class Solver {
         const t = kid.transform
         kid.transform = { ...t, m02: t.m02 - x0, m12: t.m12 - y0 }
       }
-      const origin = apply(cell.transform, x0, y0)
+      const origin = transformPoint(cell.transform, x0, y0)
       cell.transform = { ...cell.transform, m02: origin.x, m12: origin.y }
     }
     this.fit(cell, shifted ? x0 : 0, shifted ? y0 : 0)

@@ -1,5 +1,5 @@
-import { followingPaddings } from '../../src/shared/document/index.ts'
-import { apply, invert } from '../../src/shared/geometry/matrix.ts'
+import { implicitPaddings } from '../../src/shared/document/index.ts'
+import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { SpacingField } from '../../src/shared/geometry/spacing.ts'
 import { PointerType } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -77,7 +77,7 @@ export class SpacingDrag extends HandleDrag {
   private follow(event: PointerInput) {
     const { frame, area, it } = this
     const inverse = invert(it.doc.pageMatrix(frame))
-    const [a, b] = [this.press.page, event.page].map((page) => apply(inverse, page.x, page.y))
+    const [a, b] = [this.press.page, event.page].map((page) => transformPoint(inverse, page.x, page.y))
     const step = event.shift && !event.alt ? it.nudge.big : it.view.snapToPixelGrid ? 1 : 0.01
     const value = Math.round((this.start + (b[area.along] - a[area.along]) / area.pace) / step) * step
     this.value = this.isGap ? value : Math.max(0, value)
@@ -101,7 +101,7 @@ export class SpacingDrag extends HandleDrag {
 
   private paddingFields(): Partial<NodeChange> {
     for (const side of this.sides) this.written.add(side)
-    const following = followingPaddings(hooks.record(this.frame))
+    const following = implicitPaddings(hooks.record(this.frame))
     for (const side of ['right', 'bottom'] as const)
       if (this.written.has(OPPOSITE[side]) && FIELD[side] in following) this.written.add(side)
     const fields: Partial<NodeChange> = {}
@@ -115,7 +115,7 @@ export class SpacingDrag extends HandleDrag {
     // there is no input field on the canvas for the gap between lines
     if (area.kind === 'lineGap') return
     const { x, y, width, height } = area.box
-    const middle = apply(it.doc.pageMatrix(frame), x + width / 2, y + height / 2)
+    const middle = transformPoint(it.doc.pageMatrix(frame), x + width / 2, y + height / 2)
     const at = it.toScreen(middle.x, middle.y)
     const sides = !alt
       ? area.kind.toUpperCase()

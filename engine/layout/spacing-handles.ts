@@ -1,4 +1,4 @@
-import { apply, boundsOf, cut, invert } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, intersectBoxes, invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
 import { drawHatch, type HatchedBox } from '../chrome/hatch.ts'
 import type { CanvasPen } from '../chrome/pen.ts'
@@ -122,7 +122,7 @@ function hatchSpacing(pen: ChromePen, frames: readonly Layer[], mask: number) {
     const { size } = frame.laid
     if (seen.x > size.x || seen.y > size.y || seen.x + seen.width < 0 || seen.y + seen.height < 0) continue
     for (const area of areasOf(frame, mask)) {
-      const box = cut(area.box, seen)
+      const box = intersectBoxes(area.box, seen)
       if (box && box.width > 0 && box.height > 0) boxes.push({ box, matrix })
     }
   }
@@ -133,7 +133,7 @@ function drawSpacingHandle(pen: ChromePen, frame: Layer, { along }: Area, middle
   const it = pen.instance
   const half = HANDLE.length / 2 / it.camera.zoom
   const [a, b] = [-half, half].map((by) => {
-    const { x, y } = apply(
+    const { x, y } = transformPoint(
       it.doc.pageMatrix(frame),
       middle.x + (along === 'y' ? by : 0),
       middle.y + (along === 'x' ? by : 0),

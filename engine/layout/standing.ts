@@ -1,7 +1,18 @@
-import { holdsDesigns, isFlow, isInstance, isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { least, most } from '../../src/shared/extremes.ts'
-import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { type Axis, hugs, sizingChanges, sizingOf, turnedFill } from '../../src/shared/geometry/sizing.ts'
+import {
+  canContainDesigns,
+  isAutoLayoutMode,
+  isInstance,
+  isSizedByContent,
+} from '../../src/shared/document/kinds.ts'
+import { maxOf, minOf } from '../../src/shared/extremes.ts'
+import { invert, multiply, transformPoint } from '../../src/shared/geometry/matrix.ts'
+import {
+  type Axis,
+  childFillForNewDirection,
+  hugsContent,
+  sizingChanges,
+  sizingOf,
+} from '../../src/shared/geometry/sizing.ts'
 import type { ConstraintType } from '../../src/shared/schema/index.ts'
 import { shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -12,7 +23,7 @@ import { anchorsAt, laidGrid, sizingNode } from './slots.ts'
 
 /** Whether auto layout (a row, column or grid) determines a layer's position. */
 export const isPlacedByFlow = (layer: Layer): boolean =>
-  isFlow(layer.parent?.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
+  isAutoLayoutMode(layer.parent?.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
 
 /**
  * Whether an empty container would collapse if a layer were dragged into it. Such a container fits its content, and
@@ -20,7 +31,7 @@ export const isPlacedByFlow = (layer: Layer): boolean =>
  */
 export function closesUp(container: DocNode): boolean {
   const own = sizingNode(container)
-  return !container.nodes.length && (hugs(own, 'x') || hugs(own, 'y'))
+  return !container.nodes.length && (hugsContent(own, 'x') || hugsContent(own, 'y'))
 }
 
 type PositionFields = Pick<
@@ -121,7 +132,7 @@ export const fillingOf = (layers: readonly DocNode[]): FilledSide[] =>
     const fills = (axis: Axis) =>
       isPlacedByFlow(layer)
         ? sizingOf(sizingNode(layer), sizingNode(parent), axis) === 'FILL'
-        : !holdsDesigns(parent.type) && layer.get(TIES[axis]) === 'STRETCH'
+        : !canContainDesigns(parent.type) && layer.get(TIES[axis]) === 'STRETCH'
     return (['x', 'y'] as const).filter(fills).map((axis) => ({ layer, axis, parent }))
   })
 
@@ -131,7 +142,7 @@ export const fillingOf = (layers: readonly DocNode[]): FilledSide[] =>
 export function fillInstead(write: Write, frame: DocNode, filledSides: readonly FilledSide[]) {
   const around = sizingNode(frame.parent!)
   const inside = filledSides.filter(({ parent }) => parent === frame.parent)
-  const hasFlow = isFlow(frame.get('stackMode'))
+  const hasFlow = isAutoLayoutMode(frame.get('stackMode'))
   if (hasFlow)
     for (const { layer } of inside)
       write.set(layer, { stackChildPrimaryGrow: undefined, stackChildAlignSelf: undefined })
@@ -156,14 +167,14 @@ export function standingsWithout(container: DocNode): PositionFields[] {
   const { horizontalConstraint, verticalConstraint, ...standing } = standingOf([container])
   const cellOf = isAnchoredGrid(parent) && isPlacedByFlow(container) ? createCellFinder(parent) : null
   // the constraints of a group are those of its children, so these needn't change
-  const ties = !holdsDesigns(parent.type) && !isSizedByContent(shownKind(container))
+  const ties = !canContainDesigns(parent.type) && !isSizedByContent(shownKind(container))
   const to = parent.get('stackMode')
   return container.nodes.map((child) => ({
     ...standing,
     ...cellOf?.(child),
     stackChildAlignSelf: child.rec.stackChildAlignSelf ?? standing.stackChildAlignSelf,
     // a child that filled the width of a row also fills the width of the column that it moves to
-    ...(isFlow(to) && turnedFill(sizingNode(child), sizingNode(container), to)),
+    ...(isAutoLayoutMode(to) && childFillForNewDirection(sizingNode(child), sizingNode(container), to)),
     ...(ties && horizontalConstraint !== 'STRETCH' && { horizontalConstraint }),
     ...(ties && verticalConstraint !== 'STRETCH' && { verticalConstraint }),
   }))
@@ -178,12 +189,12 @@ function anchorsForCoveredCells(parent: DocNode, layers: readonly Layer[]): Posi
   const { cell, grid } = laidGrid(parent)
   const places = cell.flow.filter(({ layer }) => layers.includes(layer)).map((kid) => grid.placeOf(kid))
   if (!places.length) return {}
-  const column = least(places.map((place) => place.column))
-  const row = least(places.map((place) => place.row))
+  const column = minOf(places.map((place) => place.column))
+  const row = minOf(places.map((place) => place.row))
   return {
     ...anchorsAt(parent)(column, row),
-    gridColumnSpan: most(places.map((place) => place.column + place.columns)) - column,
-    gridRowSpan: most(places.map((place) => place.row + place.rows)) - row,
+    gridColumnSpan: maxOf(places.map((place) => place.column + place.columns)) - column,
+    gridRowSpan: maxOf(places.map((place) => place.row + place.rows)) - row,
   }
 }
 
@@ -197,7 +208,7 @@ function createCellFinder(parent: DocNode): (child: DocNode) => PositionFields {
   const space = invert(parent.doc.pageMatrix(parent))
   return (child) => {
     const { x, y } = child.laid.size
-    const middle = apply(multiply(space, parent.doc.pageMatrix(child)), x / 2, y / 2)
+    const middle = transformPoint(multiply(space, parent.doc.pageMatrix(child)), x / 2, y / 2)
     const { column, row } = grid.cellAt(middle.x - cell.padding.left, middle.y - cell.padding.top)
     return { ...anchors(column, row), gridColumnSpan: undefined, gridRowSpan: undefined }
   }
@@ -205,7 +216,7 @@ function createCellFinder(parent: DocNode): (child: DocNode) => PositionFields {
 
 /** Returns the constraints that layers have in common. */
 export function tiesOf(layers: readonly DocNode[]): PositionFields {
-  if (holdsDesigns(layers[0]?.parent?.type)) return {}
+  if (canContainDesigns(layers[0]?.parent?.type)) return {}
   return {
     horizontalConstraint: commonConstraintOf(layers, 'horizontalConstraint'),
     verticalConstraint: commonConstraintOf(layers, 'verticalConstraint'),
@@ -232,7 +243,7 @@ function commonConstraintOf(layers: readonly DocNode[], side: ConstraintSide): C
  * Returns the sides on which layers fill their parent's auto layout, although they are also set to fit their content.
  */
 export const filledHugging = (layers: readonly DocNode[]): FilledSide[] =>
-  fillingOf(layers.filter(isPlacedByFlow)).filter(({ layer, axis }) => hugs(sizingNode(layer), axis))
+  fillingOf(layers.filter(isPlacedByFlow)).filter(({ layer, axis }) => hugsContent(sizingNode(layer), axis))
 
 /**
  * Gives these sides a fixed length. Otherwise the layers would shrink to their content when they leave the auto layout.

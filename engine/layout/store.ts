@@ -1,4 +1,10 @@
-import { isFlow, isFrame, isLayer, isSizedByContent, type Kind } from '../../src/shared/document/kinds.ts'
+import {
+  isAutoLayoutMode,
+  isFrame,
+  isLayer,
+  isSizedByContent,
+  type LayerKind,
+} from '../../src/shared/document/kinds.ts'
 import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import type { Axis } from '../../src/shared/geometry/sizing.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -220,7 +226,8 @@ function storeChildPositions(doc: Doc, container: DocNode, isJoined = false) {
   const size = storedSizeForChildren(container)
   const isOpen = open?.has(container)
   if (!isOpen && size.x === container.laid.size.x && size.y === container.laid.size.y) return
-  if (!hasChildrenFollowingEdges(container) && !(isJoined && isFlow(container.get('stackMode')))) return
+  if (!hasChildrenFollowingEdges(container) && !(isJoined && isAutoLayoutMode(container.get('stackMode'))))
+    return
   // lays out only what has changed since the last time, as one write may call this for thousands of rows
   const fresh = doc.marked.fresh()
   if (fresh.nodes.length) layOutMarked(doc, fresh)
@@ -249,7 +256,7 @@ function storeComputedBox(doc: Doc, node: DocNode) {
 function endsAutoLayout(node: DocNode, fields: Partial<NodeChange>): boolean {
   if (!('stackMode' in fields || 'type' in fields || 'resizeToFit' in fields)) return false
   const { type, resizeToFit, isStateGroup } = node
-  const flows = (kind: Kind, mode: NodeChange['stackMode']) => isFrame(kind) && isFlow(mode)
+  const flows = (kind: LayerKind, mode: NodeChange['stackMode']) => isFrame(kind) && isAutoLayoutMode(mode)
   const now = node.get('stackMode')
   const next = 'stackMode' in fields ? fields.stackMode : now
   return flows(node, now) && !flows({ type, resizeToFit, isStateGroup, ...fields }, next)

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { apply } from '../../src/shared/geometry/matrix.ts'
+import { transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'
@@ -45,7 +45,7 @@ function card([across, down, angle]: (typeof sides)[number]): TestEngine {
 /** Returns the point of the text's box to which the text is aligned, in the card's coordinates. */
 function at(engine: TestEngine, ref: string, [across, down]: (typeof sides)[number]): number[] {
   const { size, transform } = engine.readNode(ref)!
-  const { x, y } = apply(transform!, size!.x * SHARES[across], size!.y * SHARES[down])
+  const { x, y } = transformPoint(transform!, size!.x * SHARES[across], size!.y * SHARES[down])
   return [x, y].map((value) => Math.round(value * 100) / 100)
 }
 

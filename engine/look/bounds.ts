@@ -1,5 +1,5 @@
-import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
-import { DYNAMIC_DEFAULTS, SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
+import { boundsOf, extendBox } from '../../src/shared/geometry/matrix.ts'
+import { DYNAMIC_STROKE_DEFAULTS, SCATTER_STROKE_DEFAULTS } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import { clipsChildren, placeWithin } from '../doc/layers.ts'
 import { CAP_REACH } from '../geom/caps.ts'
@@ -108,7 +108,7 @@ export function strokeReach(layer: Layer): number {
   if (layer.get('strokeBrush')) {
     const brush = layer.node.doc.node(layer.get('strokeBrush'))
     const s = {
-      ...SCATTER_DEFAULTS,
+      ...SCATTER_STROKE_DEFAULTS,
       ...brush?.get('scatterStrokeSettings'),
       ...layer.get('scatterStrokeSettings'),
     }
@@ -119,7 +119,7 @@ export function strokeReach(layer: Layer): number {
   // An open path has no inside, so its stroke is centred on it.
   const outer = align === 'OUTSIDE' ? 1 : align === 'CENTER' || path || type === 'ELLIPSE' ? 0.5 : 0
   const dynamic = layer.get('dynamicStrokeSettings')
-  const wiggle = dynamic ? { ...DYNAMIC_DEFAULTS, ...dynamic }.wiggle : 0
+  const wiggle = dynamic ? { ...DYNAMIC_STROKE_DEFAULTS, ...dynamic }.wiggle : 0
   let reach = weight * outer + wiggle
   const points = layer.get('variableWidthPoints')
   if (points?.length) {
@@ -152,10 +152,11 @@ function repeatedEdges(layer: Layer): Edges {
   let content: Box = contentBox(layer)
   const places = repeatPlaces(content, layer.get('transformModifiers'))
   const moved = (box: Box, by: Matrix) => boundsOf(by, box.x, box.y, box.width, box.height)
-  for (const child of layer.children) content = union(content, moved(drawnBounds(child), placeWithin(child)))
+  for (const child of layer.children)
+    content = extendBox(content, moved(drawnBounds(child), placeWithin(child)))
   // the layer's own box is included, as a background blur is painted there
   const own = { x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }
-  const { x, y, width, height } = places.map((place) => moved(content, place)).reduce(union, own)
+  const { x, y, width, height } = places.map((place) => moved(content, place)).reduce(extendBox, own)
   return { x0: x, y0: y, x1: x + width, y1: y + height }
 }
 
@@ -178,7 +179,7 @@ function textEdges(layer: Layer, w: number, h: number): Edges {
   const top = (h - height) * (align === 'BOTTOM' ? 1 : align === 'CENTER' ? 0.5 : 0)
   let box: Box = { x: 0, y: top, width: w, height }
   for (const { matrix, box: own } of layer.posed?.elements ?? [])
-    box = union(box, boundsOf(matrix, own.x, own.y, own.width, own.height))
+    box = extendBox(box, boundsOf(matrix, own.x, own.y, own.width, own.height))
   return { x0: box.x - pad, y0: box.y - pad, x1: box.x + box.width + pad, y1: box.y + box.height + pad }
 }
 

@@ -1,5 +1,5 @@
-import { SCATTER_DEFAULTS, type ScatterStroke } from '../../src/shared/look/constants.ts'
-import { EMPTY_PATH, type PathData, Pen, pathBounds } from '../../src/shared/look/path.ts'
+import { SCATTER_STROKE_DEFAULTS, type ScatterStroke } from '../../src/shared/look/constants.ts'
+import { EMPTY_PATH, PathBuilder, type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Contour, contoursOf, curveLength, curvePart } from '../geom/contour.ts'
@@ -31,7 +31,7 @@ export function brushAlong(
   const scatter = own('scatterStrokeSettings')
   const type = brush.get('brushType')
   if (type === 'SCATTER' || (type !== 'STRETCH' && scatter)) {
-    const settings = { ...SCATTER_DEFAULTS, ...brush.get('scatterStrokeSettings'), ...scatter }
+    const settings = { ...SCATTER_STROKE_DEFAULTS, ...brush.get('scatterStrokeSettings'), ...scatter }
     return scatterAlong(artwork, path, weight, settings)
   }
   return stretchAlong(artwork, path, weight, own('stretchStrokeSettings')?.orientation === 'REVERSE')
@@ -44,7 +44,7 @@ export function brushAlong(
 export function stretchAlong(artwork: PathData, path: PathData, weight: number, reverse = false): PathData {
   const box = pathBounds(artwork)
   if (!box || box.x1 <= box.x0 || box.y1 <= box.y0) return EMPTY_PATH
-  const pen = new Pen()
+  const pen = new PathBuilder()
   const shapes = contoursOf(artwork)
   for (const contour of contoursOf(path)) {
     const r = ruler(contour)
@@ -65,7 +65,7 @@ export function stretchAlong(artwork: PathData, path: PathData, weight: number, 
  * one unit of the contour.
  */
 export function bendContour(
-  pen: Pen,
+  pen: PathBuilder,
   shape: Contour,
   bend: (x: number, y: number) => Point,
   perUnit: number,
@@ -100,7 +100,7 @@ export function scatterAlong(
   const width = Math.max(1e-3, (box.x1 - box.x0) * scale)
   const cx = (box.x0 + box.x1) / 2
   const cy = (box.y0 + box.y1) / 2
-  const pen = new Pen()
+  const pen = new PathBuilder()
   let index = 0
   const random = () => steadyRandom(index++) * 2 - 1
   for (const contour of contoursOf(path)) {
@@ -114,7 +114,7 @@ export function scatterAlong(
       const angle = Math.atan2(p.dy, p.dx) + turn
       const c = Math.cos(angle) * size
       const s = Math.sin(angle) * size
-      pen.add(artwork, {
+      pen.addPath(artwork, {
         m00: c,
         m01: -s,
         m02: p.x + p.dy * aside - c * cx + s * cy,

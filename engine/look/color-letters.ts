@@ -1,4 +1,4 @@
-import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, extendBox } from '../../src/shared/geometry/matrix.ts'
 import type { Box, Layer } from '../layer.ts'
 import { textLayoutOf, textStarted, texts } from '../text/texts.ts'
 import type { GlyphRun } from '../text/types.ts'
@@ -35,7 +35,7 @@ export function colorLetters(layer: Layer): readonly ColorLetters[] {
         own.width,
         own.height,
       )
-      box = box ? union(box, at) : at
+      box = box ? extendBox(box, at) : at
       glyphs.push(i)
     })
     return box ? [{ run, glyphs, box }] : []

@@ -1,5 +1,11 @@
 import type { CanvasKit, Image, ImageInfo } from 'canvaskit-wasm'
-import { copyPixels, copySide, LEAST_COPY, type PictureCopy, sizeAt } from '../../src/shared/look/copies.ts'
+import {
+  drawScaledPixels,
+  fitSizeToLongerSide,
+  MIN_SCALED_IMAGE_SIDE,
+  type ScaledImage,
+  scaledImageSideFor,
+} from '../../src/shared/look/copies.ts'
 import { IMAGE_DISPLAY_P3, IMAGE_STRAIGHT } from '../engine.ts'
 import { roomFor } from '../room.ts'
 import { kit } from './kit.ts'
@@ -66,13 +72,14 @@ export function imageFor(picture: Picture, raster: boolean, side = picture.held,
   if (!source) return picture.image
   const own = copiesOf(picture)
   if (!raster) return (own.texture ??= createTexture(source, flags))
-  let size = copySide(picture.held, side)
+  let size = scaledImageSideFor(picture.held, side)
   const hasRoom = (longer: number) =>
-    freeMemoryFor(bytesForSize(sizeAt(picture, longer)), picture, exact) || longer / 2 < LEAST_COPY
+    freeMemoryFor(bytesForSize(fitSizeToLongerSide(picture, longer)), picture, exact) ||
+    longer / 2 < MIN_SCALED_IMAGE_SIDE
   while (!own.rasters.has(size) && !hasRoom(size)) size = Math.ceil(size / 2)
   const known = own.rasters.get(size)
   if (known) return known
-  const { width, height } = sizeAt(picture, size)
+  const { width, height } = fitSizeToLongerSide(picture, size)
   const image = rasterCopy(source, width, height, flags)
   if (image) addCopy(own, size, image)
   return image
@@ -87,7 +94,7 @@ function copiesOf(picture: Picture): NativeCopies {
   return own
 }
 
-const bytesForSize = ({ width, height }: Pick<PictureCopy, 'width' | 'height'>): number => width * height * 4
+const bytesForSize = ({ width, height }: Pick<ScaledImage, 'width' | 'height'>): number => width * height * 4
 
 function addCopy({ rasters }: NativeCopies, key: number | string, image: Image): void {
   rasters.set(key, image)
@@ -149,7 +156,7 @@ export function recoloured(
 }
 
 /** A copy that was created in a worker and is being transferred to the drawing module's memory. */
-interface IncomingCopy extends PictureCopy {
+interface IncomingCopy extends ScaledImage {
   /** Where the copy is in the drawing module's memory; 0 before the transfer starts. */
   address: number
   /** The number of bytes transferred so far. */
@@ -173,7 +180,7 @@ const heapOf = (module: CanvasKit) => module as unknown as Heap
  * Registers copies that were created in a worker, to be transferred to the drawing module step by step. Their pixel
  * arrays are emptied then.
  */
-export function expectCopies(picture: Picture, workerCopies: readonly PictureCopy[]): void {
+export function expectCopies(picture: Picture, workerCopies: readonly ScaledImage[]): void {
   if (workerCopies.length)
     incomingCopies.set(
       picture,
@@ -307,6 +314,6 @@ export function rasterCopy(
   height: number,
   flags = 0,
 ): Image | null {
-  const copy = copyPixels(source, { width, height })
+  const copy = drawScaledPixels(source, { width, height })
   return copy && kit().MakeImage(imageInfoFor(width, height, flags & ~IMAGE_STRAIGHT), copy.pixels, width * 4)
 }

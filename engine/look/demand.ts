@@ -1,6 +1,6 @@
-import { type Awaited, READY_TIMEOUT_MS } from '../../src/shared/export/settings.ts'
-import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
-import { imageMap } from '../../src/shared/look/image-map.ts'
+import { type PendingAssets, READY_TIMEOUT_MS } from '../../src/shared/export/settings.ts'
+import { boundsOf, boxesOverlap } from '../../src/shared/geometry/matrix.ts'
+import { placeImage } from '../../src/shared/look/image-map.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -126,7 +126,7 @@ export function shownSide(layer: Layer, paint: Paint, hash: string): number {
   const { x: w, y: h } = layer.laid.size
   const picture = pictureOf(hash)
   const pixels = originalSideOf(paint) || Math.max(picture?.width ?? 0, picture?.height ?? 0)
-  const { density } = imageMap(paint, w, h, picture)
+  const { density } = placeImage(paint, w, h, picture)
   return pixels && density > 0 ? pixels / density : Math.max(w, h)
 }
 
@@ -209,7 +209,7 @@ function visibleImageSide(instance: EngineInstance, use: ImageUse): number {
     const seen =
       layer.shared ||
       (layer.node.page === instance.page &&
-        overlaps(boundsOf(instance.doc.pageMatrix(layer), 0, 0, x, y), view.box))
+        boxesOverlap(boundsOf(instance.doc.pageMatrix(layer), 0, 0, x, y), view.box))
     if (seen) most = side
   }
   return Math.ceil(most * view.scale)
@@ -240,7 +240,7 @@ export function pendingPictures(
   instance: EngineInstance,
   paints: Iterable<readonly [Layer, Paint]>,
   scale: number,
-): Awaited {
+): PendingAssets {
   const sides = new Map<ImageUse, number>()
   for (const [layer, paint] of paints) {
     const hash = pictureHash(paint.image?.hash)

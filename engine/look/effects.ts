@@ -1,6 +1,6 @@
 import type { ColorSpace, ImageFilter, Shader } from 'canvaskit-wasm'
-import { GLASS_FROST } from '../../src/shared/look/constants.ts'
-import { sigma } from '../../src/shared/look/svg-filter.ts'
+import { DEFAULT_GLASS_FROST } from '../../src/shared/look/constants.ts'
+import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Color, Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
@@ -29,9 +29,9 @@ export function blurFilter(scratch: Scratch, e: Effect, layer: Layer, backdrop: 
   const mode = backdrop ? module.TileMode.Mirror : module.TileMode.Decal
   const blur = (s: number): ImageFilter | null =>
     s > 0.01 ? scratch.keep(module.ImageFilter.MakeBlur(s, s, mode, null)) : null
-  if (e.blurOpType !== 'PROGRESSIVE') return blur(sigma(e.radius))
-  const from = sigma(e.startRadius)
-  const to = sigma(e.radius)
+  if (e.blurOpType !== 'PROGRESSIVE') return blur(blurStandardDeviation(e.radius))
+  const from = blurStandardDeviation(e.startRadius)
+  const to = blurStandardDeviation(e.radius)
   const most = Math.max(from, to)
   if (most < 0.01) return null
   const { x: w, y: h } = layer.laid.size
@@ -121,7 +121,7 @@ export function shadowFilter(
   for (const e of effects) {
     const inner = isShadow(e, 'INNER_SHADOW')
     if (!inner && !isShadow(e, 'DROP_SHADOW')) continue
-    const s = sigma(e.radius)
+    const s = blurStandardDeviation(e.radius)
     // fills the drawn shape with the shadow's colour; for an inner shadow, fills everything outside the shape
     const color = shadowColor(e.color)
     const tint = scratch.keep(module.ColorFilter.MakeBlend(color, inner ? SrcOut : SrcIn, space))
@@ -160,4 +160,4 @@ export function glassOf(e: Effect): Effect {
   }
 }
 
-export const glassFrost = (e: Effect): number => e.radius ?? GLASS_FROST
+export const glassFrost = (e: Effect): number => e.radius ?? DEFAULT_GLASS_FROST

@@ -1,6 +1,6 @@
 import type { BlendMode, Canvas, ImageFilter, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import type { PathData } from '../../src/shared/look/path.ts'
-import { sigma } from '../../src/shared/look/svg-filter.ts'
+import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf } from './blend.ts'
@@ -135,7 +135,7 @@ export function glassFilter(
   const module = kit()
   const e = glassOf(effect)
   const { x: w, y: h } = layer.laid.size
-  const frost = sigma(glassFrost(e))
+  const frost = blurStandardDeviation(glassFrost(e))
   const soft =
     frost > 0.01
       ? scratch.keep(module.ImageFilter.MakeBlur(frost, frost, module.TileMode.Mirror, null))

@@ -1,5 +1,5 @@
 import { isDesign } from '../../src/shared/document/kinds.ts'
-import { apply, invert } from '../../src/shared/geometry/matrix.ts'
+import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { paintsItself, shownKind } from '../doc/layers.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
@@ -48,7 +48,7 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
 function isInRepeatedCopy(layer: Layer, x: number, y: number): boolean {
   const box = contentBox(layer)
   return repeatPlaces(box, layer.get('transformModifiers')).some((place) => {
-    const p = apply(invert(place), x, y)
+    const p = transformPoint(invert(place), x, y)
     return p.x >= box.x && p.y >= box.y && p.x <= box.x + box.width && p.y <= box.y + box.height
   })
 }

@@ -6,8 +6,8 @@ import {
   EMPTY_PATH,
   encodePath,
   joinPaths,
+  PathBuilder,
   type PathData,
-  Pen,
   pathBounds,
   transformPath,
 } from '../../src/shared/look/path.ts'
@@ -205,7 +205,10 @@ function makeOutline(layer: Layer, lastOutline: Outline | undefined): Outline {
       )
     case 'LINE':
       if (!layer.get('vectorData')) {
-        return outlineFromPath(new Pen().move(0, 0).line(w, 0).path(), { fill: EMPTY_PATH, closed: false })
+        return outlineFromPath(new PathBuilder().move(0, 0).line(w, 0).path(), {
+          fill: EMPTY_PATH,
+          closed: false,
+        })
       }
       return networkOutline(layer, w, h, radius)
     case 'VECTOR':

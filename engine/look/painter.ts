@@ -1,6 +1,6 @@
 import type { Blender, Canvas, Paint as NativePaint, RuntimeEffect } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/kinds.ts'
-import { sigma } from '../../src/shared/look/svg-filter.ts'
+import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsChildren, paintsItself } from '../doc/layers.ts'
 import type { Sides } from '../geom/box.ts'
@@ -399,7 +399,11 @@ class LayerPainter {
   private backdrop(e: Effect, opacity: number): void {
     const { canvas, layer, scratch } = this
     const glass = e.type === 'GLASS'
-    if (!glass && sigma(Math.max(e.radius ?? 0, e.startRadius ?? 0)) * this.look.scale < LEAST_SIGMA) return
+    if (
+      !glass &&
+      blurStandardDeviation(Math.max(e.radius ?? 0, e.startRadius ?? 0)) * this.look.scale < LEAST_SIGMA
+    )
+      return
     const filter = glass
       ? glassFilter(scratch, e, layer, !!this.look.leaves)
       : blurFilter(scratch, e, layer, true)

@@ -1,7 +1,12 @@
 import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import { invert } from '../../src/shared/geometry/matrix.ts'
-import { gradientBox, gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
-import { type ImageMap, imageMap, isSeeThrough } from '../../src/shared/look/image-map.ts'
+import {
+  gradientBounds,
+  isGradient,
+  layerToGradientTransform,
+  stopsForPlainMixing,
+} from '../../src/shared/look/gradient.ts'
+import { type ImagePlacement, isTransparentImage, placeImage } from '../../src/shared/look/image-map.ts'
 import type { Affine } from '../../src/shared/look/path.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { sourceOf } from '../doc/sources.ts'
@@ -21,7 +26,7 @@ import { customShader } from './shaders.ts'
 export const nativeMatrix = (m: Affine): number[] => [m.m00, m.m01, m.m02, m.m10, m.m11, m.m12, 0, 0, 1]
 
 /** Returns the box over which a layer's gradients extend. */
-export const gradientBoxOf = (layer: Layer): Box => gradientBox(layer.laid.size, layer.get('strokeWeight'))
+export const gradientBoxOf = (layer: Layer): Box => gradientBounds(layer.laid.size, layer.get('strokeWeight'))
 
 export const isShown = (paint: Paint): boolean => paint.visible !== false && (paint.opacity ?? 1) > 0
 
@@ -43,7 +48,7 @@ export const isWholePicture = (paint: Paint): boolean =>
   paint.type === 'IMAGE' &&
   (paint.imageScaleMode ?? 'FILL') === 'FILL' &&
   !!paint.thumbHash?.length &&
-  !isSeeThrough(paint)
+  !isTransparentImage(paint)
 
 /** Whether a paint is a colour or a gradient that hides everything behind it. */
 export const hidesGround = (paint: Paint): boolean =>
@@ -125,9 +130,9 @@ let diamond: RuntimeEffect | null = null
 const SWEEP_Y = 0.49999
 
 function gradientShader(paint: Paint, layer: Layer, scratch: Scratch): Shader | Float32Array | null {
-  const stops = gradientStops(paint)
+  const stops = stopsForPlainMixing(paint)
   if (stops.length === 0) return null
-  const map = gradientMap(paint.transform, gradientBoxOf(layer))
+  const map = layerToGradientTransform(paint.transform, gradientBoxOf(layer))
   const last = stops[stops.length - 1]
   if (!map || stops.length === 1) return toColorArray(last.color)
   const module = kit()
@@ -200,7 +205,7 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
     }
   }
   const size = { width: image.width(), height: image.height() }
-  const map = imageMap(paint, w, h, pictureOf(hash) ?? size)
+  const map = placeImage(paint, w, h, pictureOf(hash) ?? size)
   const shader = scaledImageShader(image, size, map, layer.laid.size, look, scratch)
   return filter ? adjusted(filter, shader, scratch) : shader
 }
@@ -211,7 +216,7 @@ export const sampling = { cubic: false }
 function scaledImageShader(
   image: Image,
   { width, height }: { width: number; height: number },
-  { toPicture, tiled }: ImageMap,
+  { toPicture, tiled }: ImagePlacement,
   { x: w, y: h }: Vector,
   look: Look,
   scratch: Scratch,

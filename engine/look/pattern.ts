@@ -1,5 +1,5 @@
 import type { Canvas, Paint as NativePaint, Shader, SkPicture } from 'canvaskit-wasm'
-import { contains, grown, placedBox } from '../../src/shared/geometry/matrix.ts'
+import { boundsOfLayer, boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { paintsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -191,7 +191,8 @@ export function fillsBox(layer: Layer): boolean {
     paintsChildren(layer) &&
     layer.children.some((child) => {
       const place = placeWithin(child)
-      const isAround = place.m01 === 0 && contains(grown(placedBox(place, child.laid.size), HAIR), own)
+      const isAround =
+        place.m01 === 0 && boxContains(expandBox(boundsOfLayer(place, child.laid.size), HAIR), own)
       return isAround && child.get('visible') && fillsBox(child)
     })
   )

@@ -1,5 +1,5 @@
 import type { Image } from 'canvaskit-wasm'
-import type { PictureCopy } from '../../src/shared/look/copies.ts'
+import type { ScaledImage } from '../../src/shared/look/copies.ts'
 import { IMAGE_STRAIGHT } from '../engine.ts'
 import { carryCopies, dropCopiesOf, expectCopies } from './copies.ts'
 import { kit } from './kit.ts'
@@ -92,7 +92,7 @@ export function addBitmap(
   hash: string,
   bitmap: ImageBitmap,
   flags: number,
-  made: readonly PictureCopy[] = [],
+  made: readonly ScaledImage[] = [],
 ): void {
   const picture = imageFromBitmap(bitmap, flags)
   expectCopies(picture, made)

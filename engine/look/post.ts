@@ -1,5 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { MULTI_OPACITY } from '../../src/shared/look/constants.ts'
+import { MULTICOLOR_NOISE_OPACITY } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
@@ -68,7 +68,7 @@ function paintWithNoise(
       color: color(e.color, 0.25),
       second: color(e.secondaryColor, 0.25),
       density: e.density ?? 1,
-      opacity: e.opacity ?? MULTI_OPACITY,
+      opacity: e.opacity ?? MULTICOLOR_NOISE_OPACITY,
       size: { x: Math.max(size.x, least), y: Math.max(size.y, least) },
       seed: e.seed ?? 0,
     }),

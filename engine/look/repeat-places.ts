@@ -1,4 +1,10 @@
-import { boundsOf, IDENTITY, multiply, rotation, translation } from '../../src/shared/geometry/matrix.ts'
+import {
+  boundsOf,
+  IDENTITY_MATRIX,
+  multiply,
+  rotation,
+  translation,
+} from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
 import type { Matrix, TransformModifier } from '../../src/shared/schema/index.ts'
 import { placeWithin } from '../doc/layers.ts'
@@ -35,7 +41,7 @@ export function contentBox(layer: Layer): Box {
 
 /** Returns the transforms of all copies of a repeated group, in paint order. The original is one of them. */
 export function repeatPlaces(box: Box, modifiers: readonly TransformModifier[] | undefined): Matrix[] {
-  let places: Matrix[] = [IDENTITY]
+  let places: Matrix[] = [IDENTITY_MATRIX]
   let content = box
   for (const m of modifiers ?? []) {
     if (m.visible === false || (m.type ?? 'REPEAT') !== 'REPEAT') continue

@@ -1,4 +1,4 @@
-import { placedBox } from '../../src/shared/geometry/matrix.ts'
+import { boundsOfLayer } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsItself } from '../doc/layers.ts'
 import { DocNode } from '../doc/node.ts'
@@ -105,7 +105,7 @@ function searchForCoveredEdges(search: Search, layer: Layer, x: number, y: numbe
   const { x: width, y: height } = container.laid.size
   for (let i = children.length - 1; i >= 0; i--) {
     const child = children[i]!
-    const box = placedBox(child.laid.transform, child.laid.size)
+    const box = boundsOfLayer(child.laid.transform, child.laid.size)
     const left = x + box.x
     const top = y + box.y
     const right = left + box.width

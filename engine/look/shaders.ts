@@ -1,5 +1,5 @@
 import type { RuntimeEffect, Shader } from 'canvaskit-wasm'
-import { type ShaderPreset, shaderNumbers, shaderPreset } from '../../src/shared/look/shaders.ts'
+import { findShaderPreset, type ShaderPreset, shaderParamValues } from '../../src/shared/look/shaders.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
@@ -39,7 +39,7 @@ export function customShader(
   layer: Layer,
   look: Look,
 ): Shader | null {
-  const preset = shaderPreset(paintOrEffect.customEffectId?.assetRef?.key)
+  const preset = findShaderPreset(paintOrEffect.customEffectId?.assetRef?.key)
   const effect = preset && compilePreset(preset, !!content)
   if (!preset || !effect) return null
   if (preset.moves) noteMoving(look, layer)
@@ -48,7 +48,7 @@ export function customShader(
   const children = [noiseShader(scratch, { x: 1, y: 1 }, 0, true), ...(content ? [content] : [])]
   return scratch.keep(
     effect.makeShaderWithChildren(
-      [...numbers, ...shaderNumbers(preset, paintOrEffect.componentPropAssignments)],
+      [...numbers, ...shaderParamValues(preset, paintOrEffect.componentPropAssignments)],
       children,
     ),
   )

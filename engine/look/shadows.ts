@@ -1,9 +1,9 @@
 import type { Canvas, MaskFilter, Paint as NativePaint } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { translation } from '../../src/shared/geometry/matrix.ts'
-import { isSeeThrough } from '../../src/shared/look/image-map.ts'
-import { EMPTY_PATH, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
-import { type ShadowCast, sigma } from '../../src/shared/look/svg-filter.ts'
+import { isTransparentImage } from '../../src/shared/look/image-map.ts'
+import { EMPTY_PATH, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path.ts'
+import { blurStandardDeviation, type ShadowShape } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsItself } from '../doc/layers.ts'
 import { movedBox, movedOval, type RoundBox, roundBoxPath, rrectOf, type Sides } from '../geom/box.ts'
@@ -25,14 +25,14 @@ import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
 export function castsOutline(layer: Layer): boolean {
   const type = layer.get('type')
   if (layer.castsPicture || !paintsItself(layer) || isText(type)) return false
-  if (!layer.get('fillPaints').some((paint) => isShown(paint) && !isSeeThrough(paint))) return false
+  if (!layer.get('fillPaints').some((paint) => isShown(paint) && !isTransparentImage(paint))) return false
   const shape = outline(layer)
   if (!shape.box && hasStroke(layer) && strokeSplit(layer).outer > 0) return false
   const alone = layer.children.length === 0 || type === 'BOOLEAN_OPERATION'
   return shape.filled && (alone || clipsChildren(layer))
 }
 
-export function castOf(layer: Layer): ShadowCast {
+export function castOf(layer: Layer): ShadowShape {
   const whole = castsOutline(layer)
   const { box, oval } = outline(layer)
   return {
@@ -109,7 +109,7 @@ function drawBlurredShadow(
 ): void {
   const module = kit()
   const paint = shadowPaint()
-  const s = sigma(effect.radius)
+  const s = blurStandardDeviation(effect.radius)
   paint.setMaskFilter(blurFilterFor(s))
   const [r = 0, g = 0, b = 0, a = 0] = shadowColor(effect.color)
   const mode = nativeBlend(effect.blendMode)
@@ -197,18 +197,18 @@ export function cutShadow(effect: Effect, layer: Layer): { path: PathData; clip:
 }
 
 /** Whether a layer's shadows must be cut off at its outline, because they would be visible through the layer. */
-export const cutsShadows = ({ whole, covered }: ShadowCast): boolean => whole && !covered
+export const cutsShadows = ({ whole, covered }: ShadowShape): boolean => whole && !covered
 
 /** Returns everything outside an area, up to a distance of `reach` from the layer's box. */
 function areaOutside(path: PathData, { laid }: Layer, reach: number): PathData {
   const { x: w, y: h } = laid.size
-  return new Pen()
+  return new PathBuilder()
     .move(-reach, -reach)
     .line(w + reach, -reach)
     .line(w + reach, h + reach)
     .line(-reach, h + reach)
     .close()
-    .add(simplified(kit(), path) ?? path)
+    .addPath(simplified(kit(), path) ?? path)
     .path(true)
 }
 

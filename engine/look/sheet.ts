@@ -1,4 +1,4 @@
-import { BLEND_MODES } from '../../src/shared/design/blend-modes.ts'
+import { BLEND_MODE_MENU } from '../../src/shared/design/blend-modes.ts'
 import { multiply, rotation, translation } from '../../src/shared/geometry/matrix.ts'
 import { encodeNetwork } from '../../src/shared/look/network.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
@@ -378,7 +378,7 @@ export function lookSheet(): { layers: Drawn[]; blobs: Uint8Array[]; width: numb
   add({ fillPaints: [{ ...picture, imageScaleMode: 'FILL', paintFilter: { exposure: 0.4, vibrance: -1 } }] })
   const ground: Paint = { type: 'GRADIENT_LINEAR', stops: opaqueStops }
   add({ fillPaints: [ground, { type: 'GRADIENT_ANGULAR', stops, blendMode: 'DIFFERENCE' }] })
-  for (const blendMode of BLEND_MODES) {
+  for (const blendMode of BLEND_MODE_MENU) {
     if (blendMode === '-' || blendMode === 'NORMAL') continue
     const disc: Drawn = {
       type: 'ELLIPSE',

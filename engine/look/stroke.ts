@@ -2,13 +2,13 @@ import { isText } from '../../src/shared/document/kinds.ts'
 import {
   EMPTY_PATH,
   joinPaths,
+  PathBuilder,
   type PathData,
-  Pen,
   pathBounds,
   transformPath,
 } from '../../src/shared/look/path.ts'
 import { readWidthPoints } from '../../src/shared/look/width-profile.ts'
-import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
+import { SIMPLE_STROKE_FIELDS } from '../../src/shared/schema/index.ts'
 import { paintsItself } from '../doc/layers.ts'
 import { sourceOf } from '../doc/sources.ts'
 import {
@@ -104,7 +104,7 @@ export function strokePieces(layer: Layer, under = false): readonly StrokePiece[
 }
 
 const STROKE_FIELDS = [
-  ...PLAIN_LINE_FIELDS,
+  ...SIMPLE_STROKE_FIELDS,
   'pathTrim',
   'variableWidthPoints',
   'dynamicStrokeSettings',
@@ -335,7 +335,7 @@ function dashedSideLines(w: number, h: number, sides: Sides, shift: number, styl
   return lines
     .filter(([weight]) => weight > 0)
     .map(([width, x0, y0, x1, y1]) =>
-      linePart(new Pen().move(x0, y0).line(x1, y1).path(), { ...style, width }),
+      linePart(new PathBuilder().move(x0, y0).line(x1, y1).path(), { ...style, width }),
     )
 }
 

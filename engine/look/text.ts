@@ -1,5 +1,5 @@
 import type { Canvas, Font, Paint as NativePaint, TextBlob } from 'canvaskit-wasm'
-import { EMPTY_PATH, joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
+import { EMPTY_PATH, joinPaths, PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { united } from '../geom/ops.ts'
@@ -137,7 +137,7 @@ export function elementLetters(
 ): readonly Letters[] {
   const runs = glyphRunsOfPart(textLayoutOf(layer), element, all)
   return [...new Set(runs.map(({ style }) => style))].map((style) => {
-    const pen = new Pen()
+    const pen = new PathBuilder()
     for (const run of runs) if (run.style === style) addRunOutline(pen, run)
     return { paints: stylePaints(layer, style), path: pen.path(), decoration: false }
   })
@@ -253,11 +253,14 @@ function createStylePaths(layout: TextLayout, without: readonly ColorLetters[] =
         )
       : run
   })
-  const collect = <T extends { style: number }>(items: readonly T[], add: (pen: Pen, item: T) => void) => {
-    const pens = new Map<number, Pen>()
+  const collect = <T extends { style: number }>(
+    items: readonly T[],
+    add: (pen: PathBuilder, item: T) => void,
+  ) => {
+    const pens = new Map<number, PathBuilder>()
     for (const item of items) {
       let pen = pens.get(item.style)
-      if (!pen) pens.set(item.style, (pen = new Pen()))
+      if (!pen) pens.set(item.style, (pen = new PathBuilder()))
       add(pen, item)
     }
     return [...pens].filter(([, pen]) => !pen.empty)
@@ -274,7 +277,7 @@ function createStylePaths(layout: TextLayout, without: readonly ColorLetters[] =
 
 /** Bends underlines along the path that their text follows. */
 function bendAlongText(path: PathData, bent: NonNullable<TextLayout['bent']>): PathData {
-  const pen = new Pen()
+  const pen = new PathBuilder()
   let last: [number, number] = [0, 0]
   const bend = (x: number, y: number) => (last = bentPoint(bent, x, y) ?? last)
   for (const contour of contoursOf(path)) bendContour(pen, contour, bend, 4)
@@ -283,19 +286,19 @@ function bendAlongText(path: PathData, bent: NonNullable<TextLayout['bent']>): P
 
 /** Returns the outlines of a text run's characters. */
 export function runPath(run: GlyphRun): PathData {
-  const pen = new Pen()
+  const pen = new PathBuilder()
   addRunOutline(pen, run)
   return pen.path()
 }
 
-function addRunOutline(pen: Pen, run: GlyphRun): void {
+function addRunOutline(pen: PathBuilder, run: GlyphRun): void {
   for (let i = 0; i < run.ids.length; i++) {
     const glyph = glyphOutline(run.instance, run.ids[i])
     if (glyph.verbs.length === 0) continue
     const turn = run.rotations?.[i] ?? 0
     const c = Math.cos(turn) * run.size
     const s = Math.sin(turn) * run.size
-    pen.add(glyph, {
+    pen.addPath(glyph, {
       m00: c,
       m01: -s,
       m02: run.positions[i * 2],
@@ -306,7 +309,7 @@ function addRunOutline(pen: Pen, run: GlyphRun): void {
   }
 }
 
-function addDecoration(pen: Pen, box: TextDecorationBox): void {
+function addDecoration(pen: PathBuilder, box: TextDecorationBox): void {
   const { x, y, width, height: h } = box
   const bar = (x0: number, w: number) =>
     pen

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { DYNAMIC_NEUTRAL } from '../../src/shared/look/constants.ts'
-import { type PathData, Pen, pathBounds } from '../../src/shared/look/path.ts'
+import { PLAIN_DYNAMIC_STROKE } from '../../src/shared/look/constants.ts'
+import { PathBuilder, type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import { contoursOf, curveLength } from '../geom/contour.ts'
 import { ellipsePath } from '../geom/shapes.ts'
 import { dynamicLine } from './waves.ts'
@@ -10,13 +10,13 @@ const lengthOf = (path: PathData) =>
     .flatMap(({ curves }) => curves)
     .reduce((sum, curve) => sum + curveLength(curve), 0)
 
-const corner = new Pen().move(0, 0).line(130, 10).line(20, 90).path()
+const corner = new PathBuilder().move(0, 0).line(130, 10).line(20, 90).path()
 
 test.each([
   ['an ellipse', ellipsePath(200, 90)],
   ['an open path with a corner', corner],
 ])('%s is unchanged without waves, and low waves stay close to it', (_, path) => {
-  const still = dynamicLine(path, DYNAMIC_NEUTRAL)
+  const still = dynamicLine(path, PLAIN_DYNAMIC_STROKE)
   expect(lengthOf(still)).toBeCloseTo(lengthOf(path), 1)
   const [a, b, waved] = [path, still, dynamicLine(path, { wiggle: 2 })].map((each) => pathBounds(each)!)
   for (const side of ['x0', 'y0', 'x1', 'y1'] as const) {

@@ -1,5 +1,5 @@
-import { DYNAMIC_DEFAULTS, type DynamicStroke } from '../../src/shared/look/constants.ts'
-import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { DYNAMIC_STROKE_DEFAULTS, type DynamicStroke } from '../../src/shared/look/constants.ts'
+import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import { type Curve, contoursOf, curveLength, directionAt } from '../geom/contour.ts'
 import { partOf, ruler } from '../geom/measure.ts'
 import type { Point } from '../geom/smooth.ts'
@@ -10,8 +10,8 @@ import { steadyRandom } from './random.ts'
  * original shape.
  */
 export function dynamicLine(path: PathData, settings: Partial<DynamicStroke>): PathData {
-  const { frequency, wiggle, smoothen } = { ...DYNAMIC_DEFAULTS, ...settings }
-  const pen = new Pen()
+  const { frequency, wiggle, smoothen } = { ...DYNAMIC_STROKE_DEFAULTS, ...settings }
+  const pen = new PathBuilder()
   let index = 0
   for (const contour of contoursOf(path)) {
     const r = ruler(contour)
@@ -65,7 +65,7 @@ function waveCurveValues(
   return [at(from), at(from) + slope(from) * first, at(to) - slope(to) * second, at(to)]
 }
 
-function drawShiftedCurves(pen: Pen, pieces: readonly ShiftedCurve[], closed: boolean): void {
+function drawShiftedCurves(pen: PathBuilder, pieces: readonly ShiftedCurve[], closed: boolean): void {
   /**
    * Returns the direction at the point where two curves meet. At a corner, it is half-way between the directions of
    * both, so that they are moved sideways in the same way and stay connected.

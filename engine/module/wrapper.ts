@@ -1,5 +1,5 @@
-import type { Awaited } from '../../src/shared/export/settings.ts'
-import { withPlainColors } from '../../src/shared/media/color-profile.ts'
+import type { PendingAssets } from '../../src/shared/export/settings.ts'
+import { removeSrgbColorChunks } from '../../src/shared/media/color-profile.ts'
 import { type EngineMessage, type EngineNodeChange, messageToEngine } from '../../src/shared/schema/index.ts'
 import type { Engine } from '../calls/answered.ts'
 import { decodeFacet, FACETS } from '../calls/facets.ts'
@@ -93,7 +93,7 @@ class EngineWrapper {
   paintEdit: EngineEvent | null = null
   returnToInstance: string | null = null
   refusal: Refusal | null = null
-  motionRenderAwaits: Awaited | null = null
+  motionRenderAwaits: PendingAssets | null = null
   #queue: EngineEvent[] = []
   #dispatching = false
   #together = false
@@ -389,7 +389,9 @@ class EngineWrapper {
   }
 
   motionRenderFrame(...args: unknown[]) {
-    const answer = this.call('motionRenderFrame', args) as ReturnType<Engine['motionRenderFrame']> | Awaited
+    const answer = this.call('motionRenderFrame', args) as
+      | ReturnType<Engine['motionRenderFrame']>
+      | PendingAssets
     const isBusy = answer !== null && 'coming' in answer
     this.motionRenderAwaits = isBusy ? answer : null
     return isBusy ? null : answer
@@ -466,7 +468,7 @@ class EngineWrapper {
   async addImageBytes(hash: string, bytes: Uint8Array): Promise<Status> {
     let bitmap: ImageBitmap
     try {
-      const file = new Blob([(await withPlainColors(bytes)).slice()])
+      const file = new Blob([(await removeSrgbColorChunks(bytes)).slice()])
       bitmap = await createImageBitmap(file, { premultiplyAlpha: 'premultiply' })
     } catch {
       this.call('imageFailed', [hash])

@@ -1,9 +1,14 @@
-import { IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { KeyframeField } from '../../src/shared/motion/fields.ts'
-import { fieldKey } from '../../src/shared/motion/fields.ts'
-import { type FieldAt, type LayerMotion, layerAt, movesAt } from '../../src/shared/motion/layer-at.ts'
-import { elementRanks } from '../../src/shared/motion/stagger.ts'
-import { movesMatrix } from '../../src/shared/motion/transform.ts'
+import { keyframeFieldKey } from '../../src/shared/motion/fields.ts'
+import {
+  type AnimatedFieldValue,
+  animatedValuesAt,
+  combineMovement,
+  type LayerAnimations,
+} from '../../src/shared/motion/layer-at.ts'
+import { staggerSteps } from '../../src/shared/motion/stagger.ts'
+import { transformChangeToMatrix } from '../../src/shared/motion/transform.ts'
 import type { Color, TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { Box, ElementPose, Layer } from '../layer.ts'
 import { type TextElement, textElements } from '../text/elements.ts'
@@ -19,7 +24,7 @@ const isAnimatedPerElement = (field: KeyframeField) =>
   field.type === 'PROPERTY' ? ELEMENT_PROPERTIES.test(field.name) : field.collection === 'fills'
 
 /** Returns the animations that apply to the whole layer, without those of its separate text elements. */
-export function wholeOf(plan: LayerPlan): LayerMotion {
+export function wholeOf(plan: LayerPlan): LayerAnimations {
   const { tracks, clips, stagger, staggered } = plan
   if (!stagger && !staggered.length) return plan
   const rest = staggered.flatMap(({ fields }) => fields.filter(({ field }) => !isAnimatedPerElement(field)))
@@ -37,7 +42,7 @@ interface Row {
 
 function rankedElementsOf(layer: Layer, { grouping, order }: TextElementDelayBehaviour): Row {
   const elements = textElements(layer, grouping ?? 'CHARACTER')
-  return { elements, ranks: elementRanks(elements.length, order) }
+  return { elements, ranks: staggerSteps(elements.length, order) }
 }
 
 /**
@@ -58,7 +63,7 @@ const largestRank = (ranks: readonly number[]) => ranks.reduce((a, b) => Math.ma
 interface ElementPart {
   behaviour: TextElementDelayBehaviour
   part: TextElement
-  motion: LayerMotion
+  motion: LayerAnimations
   delayUs: number
 }
 
@@ -119,13 +124,16 @@ export function elementsAt(layer: Layer, plan: LayerPlan, timeUs: number): Eleme
   const { size } = layer.laid
   const origin = { x: plan.anchor.x * size.x, y: plan.anchor.y * size.y }
   return all.map(({ element, parts }) => {
-    let matrix = IDENTITY
+    let matrix = IDENTITY_MATRIX
     let opacity = 1
     let colors: (Color | null)[] | null = null
     let clips = false
     for (const { behaviour, part, motion, delayUs } of parts) {
-      const values = layerAt(motion, timeUs - delayUs, (field) => initialElementValue(layer, field))
-      matrix = multiply(matrix, movesMatrix(movesAt(values), pivotOf(behaviour, part.box, origin)))
+      const values = animatedValuesAt(motion, timeUs - delayUs, (field) => initialElementValue(layer, field))
+      matrix = multiply(
+        matrix,
+        transformChangeToMatrix(combineMovement(values), pivotOf(behaviour, part.box, origin)),
+      )
       opacity *= floatOf(values.get('OPACITY')) ?? 1
       colors = animatedFillColors(layer, values) ?? colors
       clips ||= behaviour.clipContent === true
@@ -151,7 +159,7 @@ function pivotOf(
   return { x: x + width * across, y: y + height * down }
 }
 
-const floatOf = (at: FieldAt | undefined) => (at?.value.type === 'FLOAT' ? at.value.value : null)
+const floatOf = (at: AnimatedFieldValue | undefined) => (at?.value.type === 'FLOAT' ? at.value.value : null)
 
 /**
  * Returns the value that an element's animation starts from. Opacity is 1, since the layer's own opacity is applied to
@@ -165,9 +173,12 @@ function initialElementValue(layer: Layer, field: KeyframeField) {
   return paint.color ? ({ type: 'COLOR', value: paint.color } as const) : null
 }
 
-function animatedFillColors(layer: Layer, values: ReadonlyMap<string, FieldAt>): (Color | null)[] | null {
+function animatedFillColors(
+  layer: Layer,
+  values: ReadonlyMap<string, AnimatedFieldValue>,
+): (Color | null)[] | null {
   const colors = layer.get('fillPaints').map((_, index) => {
-    const found = values.get(fieldKey({ type: 'INDEXED_ITEM', collection: 'fills', index }))
+    const found = values.get(keyframeFieldKey({ type: 'INDEXED_ITEM', collection: 'fills', index }))
     return found?.value.type === 'COLOR' ? found.value.value : null
   })
   return colors.some(Boolean) ? colors : null

@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test, vi } from 'vitest'
-import { sceneOf } from '../../src/shared/export/animated/scene.ts'
+import { buildScene } from '../../src/shared/export/animated/scene.ts'
 import { planFrames } from '../../src/shared/export/animated/settings.ts'
 import { writeAnimatedSvg } from '../../src/shared/export/animated/svg.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
@@ -83,7 +83,7 @@ test.each([
   const times = [0, SECOND / 2, SECOND]
   const plan = planFrames(SECOND, 'ONCE', 30)!
   const moving = engine.motionSamples('1:1', times)!
-  const text = writeAnimatedSvg(sceneOf(plan, times, engine.motionShapes('1:1')!, moving)!, 1, new Map())
+  const text = writeAnimatedSvg(buildScene(plan, times, engine.motionShapes('1:1')!, moving)!, 1, new Map())
   expect([text.includes('<clipPath'), text.includes('operator="out"')]).toEqual([isCut, !isCut])
 })
 
@@ -171,7 +171,7 @@ test.each([
   key(SECOND, last)
   const times = [0, SECOND / 2, SECOND]
   const moving = engine.motionSamples('1:1', times)!
-  const film = sceneOf(planFrames(SECOND, 'ONCE', 30)!, times, engine.motionShapes('1:1')!, moving)!
+  const film = buildScene(planFrames(SECOND, 'ONCE', 30)!, times, engine.motionShapes('1:1')!, moving)!
   const text = writeAnimatedSvg(film, 1, new Map())
   for (const part of told) expect(text).toContain(part)
 })

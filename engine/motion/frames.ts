@@ -1,5 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import type { Awaited } from '../../src/shared/export/settings.ts'
+import type { PendingAssets } from '../../src/shared/export/settings.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EnginePixels, ExportResult, Lacking, MotionFrameOptions, RecordedFrame } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -34,7 +34,7 @@ function prepareFrame(
   timeUs: number,
   scale: number,
   { allowPending = false, run, film = false }: MotionFrameOptions,
-): PreparedFrame | Awaited | null {
+): PreparedFrame | PendingAssets | null {
   const twin = twinFor(live, root, run ?? null)
   if (!twin || !(scale > 0)) return null
   const { it, design, pose } = twin
@@ -68,7 +68,7 @@ export function renderFrame(
   timeUs: number,
   scale: number,
   options: MotionFrameOptions = {},
-): (EnginePixels & { lacking?: Lacking }) | Awaited | null {
+): (EnginePixels & { lacking?: Lacking }) | PendingAssets | null {
   const frame = prepareFrame(live, root, timeUs, scale, options)
   if (!frame || 'coming' in frame) return frame
   const { it, design, box, width, height } = frame

@@ -1,10 +1,20 @@
-import { isMoved, sameValue, wentTo } from '../../src/shared/document/index.ts'
-import { apply, IDENTITY, invert, isFlat, multiply } from '../../src/shared/geometry/matrix.ts'
-import { clipsAt, withoutClips } from '../../src/shared/motion/clips.ts'
-import { fieldKey, type KeyframeField, type KeyframeValue } from '../../src/shared/motion/fields.ts'
-import { sizedAs } from '../../src/shared/motion/root.ts'
-import { pairOf } from '../../src/shared/motion/tracks.ts'
-import { type Moves, movesMatrix, UNMOVED } from '../../src/shared/motion/transform.ts'
+import { findMovedEntries, hasMovedEntries, sameValue } from '../../src/shared/document/index.ts'
+import {
+  IDENTITY_MATRIX,
+  invert,
+  isDegenerate,
+  multiply,
+  transformPoint,
+} from '../../src/shared/geometry/matrix.ts'
+import { combinedClipEffectAt, removeClipEffect } from '../../src/shared/motion/clips.ts'
+import { type KeyframeField, type KeyframeValue, keyframeFieldKey } from '../../src/shared/motion/fields.ts'
+import { contentSizedKindOf } from '../../src/shared/motion/root.ts'
+import { toXY } from '../../src/shared/motion/tracks.ts'
+import {
+  NO_TRANSFORM_CHANGE,
+  type TransformChange,
+  transformChangeToMatrix,
+} from '../../src/shared/motion/transform.ts'
 import type { Matrix, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { LISTS } from './items.ts'
@@ -81,7 +91,7 @@ class UserChange {
     let next: Rec = { ...rest, ...given }
     const wanted: Rec = { ...shown, ...given }
     let touched = false
-    const sized = sizedAs(isInside(layer) ? layer.node : layer)
+    const sized = contentSizedKindOf(isInside(layer) ? layer.node : layer)
     for (const field of animatableIn(given, wanted)) {
       if (sized && field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')) continue
       const value = valueIn(wanted, field)
@@ -113,9 +123,10 @@ class UserChange {
 
   /** Returns the value to store so that the layer shows `value` once preset animations are applied to it. */
   #withoutPresetEffect(field: KeyframeField, value: KeyframeValue): KeyframeValue {
-    const key = fieldKey(field)
-    const clips = this.plan?.clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip) ?? []
-    return clips.length ? withoutClips(value, clipsAt(clips, this.timeUs)) : value
+    const key = keyframeFieldKey(field)
+    const clips =
+      this.plan?.clips.filter((one) => keyframeFieldKey(one.field) === key).map(({ clip }) => clip) ?? []
+    return clips.length ? removeClipEffect(value, combinedClipEffectAt(clips, this.timeUs)) : value
   }
 
   /**
@@ -143,8 +154,8 @@ class UserChange {
   }
 
   #isAnimatedByTrack(field: KeyframeField): boolean {
-    const key = fieldKey(field)
-    return this.plan?.tracks.some((track) => fieldKey(track.field) === key) ?? false
+    const key = keyframeFieldKey(field)
+    return this.plan?.tracks.some((track) => keyframeFieldKey(track.field) === key) ?? false
   }
 
   /**
@@ -158,12 +169,12 @@ class UserChange {
     const { x: width, y: height } = fields.size ?? layer.laid.size
     const anchor = this.plan?.anchor ?? { x: 0.5, y: 0.5 }
     const origin = { x: anchor.x * width, y: anchor.y * height }
-    const now: Moves = { ...(posed?.moves ?? UNMOVED) }
+    const now: TransformChange = { ...(posed?.moves ?? NO_TRANSFORM_CHANGE) }
     const before = multiply(
       rest,
-      movesMatrix(now, { x: anchor.x * layer.laid.size.x, y: anchor.y * layer.laid.size.y }),
+      transformChangeToMatrix(now, { x: anchor.x * layer.laid.size.x, y: anchor.y * layer.laid.size.y }),
     )
-    if (isFlat(rest) || isSameMatrix(before, wanted))
+    if (isDegenerate(rest) || isSameMatrix(before, wanted))
       return isSameMatrix(before, wanted) ? others : { ...fields, transform: wanted }
     const own = multiply(invert(rest), wanted)
     const moves = { ...now }
@@ -178,15 +189,15 @@ class UserChange {
         this.#withoutPresetEffect(propertyField('ROTATION'), toFloatValue(rotation)),
       )
     }
-    const at = apply(own, origin.x, origin.y)
+    const at = transformPoint(own, origin.x, origin.y)
     const [x, y] = [at.x - origin.x, at.y - origin.y]
     if (Math.hypot(x - now.x, y - now.y) > 1e-4) [moves.x, moves.y] = this.#setPositionKeyframes(x, y, now)
-    const matrix = movesMatrix(moves, origin)
-    const transform = isFlat(matrix)
+    const matrix = transformChangeToMatrix(moves, origin)
+    const transform = isDegenerate(matrix)
       ? offsetMatrix(
           rest,
-          apply(multiply(rest, matrix), origin.x, origin.y),
-          apply(wanted, origin.x, origin.y),
+          transformPoint(multiply(rest, matrix), origin.x, origin.y),
+          transformPoint(wanted, origin.x, origin.y),
         )
       : multiply(wanted, invert(matrix))
     return isSameMatrix(transform, rest) ? others : { ...others, transform }
@@ -202,8 +213,8 @@ class UserChange {
    * Returns the horizontal and vertical scale if the user only scaled the layer. Null if the layer was rotated or
    * skewed.
    */
-  #scaleIn(own: Matrix, now: Moves): readonly [number, number] | null {
-    const frame = movesMatrix({ ...now, x: 0, y: 0, scaleX: 1, scaleY: 1 }, { x: 0, y: 0 })
+  #scaleIn(own: Matrix, now: TransformChange): readonly [number, number] | null {
+    const frame = transformChangeToMatrix({ ...now, x: 0, y: 0, scaleX: 1, scaleY: 1 }, { x: 0, y: 0 })
     const { m00, m01, m10, m11 } = multiply(invert(frame), { ...own, m02: 0, m12: 0 })
     const isPlain = isNear(m01, 0, 1e-4) && isNear(m10, 0, 1e-4)
     // Rotating by 180° gives the same matrix as making both scales negative. It counts as a rotation.
@@ -214,7 +225,7 @@ class UserChange {
   }
 
   /** Sets keyframes for the scale. Returns the scale that the layer's keyframes now result in. */
-  #setScaleKeyframes([x, y]: readonly [number, number], now: Moves): readonly [number, number] {
+  #setScaleKeyframes([x, y]: readonly [number, number], now: TransformChange): readonly [number, number] {
     const [both, across, down] = ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].map(propertyField)
     const { layer } = this
     if (!trackNode(layer, across!) && !trackNode(layer, down!)) {
@@ -232,9 +243,9 @@ class UserChange {
    * Returns the layer's new rotation in degrees. Of all equivalent angles, it is the one closest to the rotation
    * before.
    */
-  #rotationIn(own: Matrix, now: Moves): number {
-    const shape = movesMatrix({ ...now, x: 0, y: 0, rotation: 0 }, { x: 0, y: 0 })
-    const turn = isFlat(shape) ? own : multiply({ ...own, m02: 0, m12: 0 }, invert(shape))
+  #rotationIn(own: Matrix, now: TransformChange): number {
+    const shape = transformChangeToMatrix({ ...now, x: 0, y: 0, rotation: 0 }, { x: 0, y: 0 })
+    const turn = isDegenerate(shape) ? own : multiply({ ...own, m02: 0, m12: 0 }, invert(shape))
     const degrees = (-Math.atan2(turn.m10, turn.m00) * 180) / Math.PI
     const told = isNear(degrees, -180, 1e-4) ? 180 : degrees
     const turns = (now.rotation - told) / 360
@@ -244,7 +255,7 @@ class UserChange {
   }
 
   /** Sets keyframes for the position. Returns the offset that the layer's keyframes now result in. */
-  #setPositionKeyframes(x: number, y: number, now: Moves): readonly [number, number] {
+  #setPositionKeyframes(x: number, y: number, now: TransformChange): readonly [number, number] {
     const [both, across, down] = ['TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y'].map(propertyField)
     const { layer } = this
     const apart = trackNode(layer, across!) || trackNode(layer, down!)
@@ -268,11 +279,12 @@ class UserChange {
   /** Returns how far preset animations of one field currently move the layer. */
   #presetOffset(field: KeyframeField): readonly [number, number] {
     const { plan } = this
-    const key = fieldKey(field)
-    const clips = plan?.clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip) ?? []
+    const key = keyframeFieldKey(field)
+    const clips =
+      plan?.clips.filter((one) => keyframeFieldKey(one.field) === key).map(({ clip }) => clip) ?? []
     if (!clips.length) return [0, 0]
-    const { offset, set } = clipsAt(clips, this.timeUs)
-    const [x, y] = (set && pairOf(set)) ?? [0, 0]
+    const { offset, set } = combinedClipEffectAt(clips, this.timeUs)
+    const [x, y] = (set && toXY(set)) ?? [0, 0]
     return [x + (offset[0] ?? 0), y + (offset[1] ?? offset[0] ?? 0)]
   }
 }
@@ -285,8 +297,8 @@ function rearrangedLists(given: Partial<NodeChange>, shown: Rec, rest: Rec): Par
   const lists: Partial<Record<keyof typeof LISTS, unknown[]>> = {}
   for (const name of Object.keys(LISTS) as (keyof typeof LISTS)[]) {
     const [now, own, next] = [shown[name] ?? [], rest[name] ?? [], given[name]]
-    const to = next && wentTo(now, next)
-    if (!to || (next.length === now.length && !isMoved(to))) continue
+    const to = next && findMovedEntries(now, next)
+    if (!to || (next.length === now.length && !hasMovedEntries(to))) continue
     lists[name] = next.map((item, at) => own[to.indexOf(at)] ?? item)
   }
   return Object.keys(lists).length ? (lists as Partial<NodeChange>) : null
@@ -307,5 +319,5 @@ const hasSameLinearPart = (a: Matrix, b: Matrix) =>
   isNear(a.m01, b.m01, 1e-5) &&
   isNear(a.m10, b.m10, 1e-5) &&
   isNear(a.m11, b.m11, 1e-5)
-const isSameMatrix = (a: Matrix = IDENTITY, b: Matrix = IDENTITY) =>
+const isSameMatrix = (a: Matrix = IDENTITY_MATRIX, b: Matrix = IDENTITY_MATRIX) =>
   hasSameLinearPart(a, b) && isNear(a.m02, b.m02, 1e-4) && isNear(a.m12, b.m12, 1e-4)

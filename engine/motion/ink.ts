@@ -1,13 +1,13 @@
 import { p3ToSrgb } from '../../src/shared/design/color.ts'
 import { BLACK } from '../../src/shared/design/mix.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
-import { apply, invert } from '../../src/shared/geometry/matrix.ts'
-import { gradientMap, gradientStops } from '../../src/shared/look/gradient.ts'
-import { MOVE, type PathData, pathText } from '../../src/shared/look/path.ts'
+import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
+import { layerToGradientTransform, stopsForPlainMixing } from '../../src/shared/look/gradient.ts'
+import { formatPath, MOVE_COMMAND, type PathData } from '../../src/shared/look/path.ts'
 import {
-  type GradientPlace,
-  isRound,
-  NO_PATH,
+  EMPTY_PATH_TEXT,
+  type GradientPosition,
+  isLinearOrCircular,
   type Rgba,
   type ScenePaint,
   type ScenePath,
@@ -36,14 +36,18 @@ export function rgba(color: Paint['color'], layer: Layer, opacity = 1): Rgba {
 }
 
 /** Returns where a gradient's first and last colours are in the layer. Null if the layer has no area. */
-export function gradientPlace({ type, transform }: Paint, layer: Layer): GradientPlace | null {
-  const map = gradientMap(transform, gradientBoxOf(layer))
+export function gradientPlace({ type, transform }: Paint, layer: Layer): GradientPosition | null {
+  const map = layerToGradientTransform(transform, gradientBoxOf(layer))
   if (!map) return null
   const back = invert(map)
   if (type === 'GRADIENT_RADIAL')
-    return { from: apply(back, 0.5, 0.5), to: apply(back, 1, 0.5), side: apply(back, 0.5, 1) }
+    return {
+      from: transformPoint(back, 0.5, 0.5),
+      to: transformPoint(back, 1, 0.5),
+      side: transformPoint(back, 0.5, 1),
+    }
   // A linear gradient runs perpendicular to its lines of equal colour. These are slanted if the gradient is skewed.
-  const from = apply(back, 0, 0)
+  const from = transformPoint(back, 0, 0)
   const steep = map.m00 ** 2 + map.m01 ** 2
   return { from, to: { x: from.x + map.m00 / steep, y: from.y + map.m01 / steep } }
 }
@@ -54,7 +58,7 @@ function toScenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint |
   if (blends(paint.blendMode)) return null
   if (type === 'SOLID') return { type, color: rgba(color, layer, opacity) }
   if (type !== 'GRADIENT_LINEAR' && type !== 'GRADIENT_RADIAL') return null
-  const own = gradientStops(paint)
+  const own = stopsForPlainMixing(paint)
   const stops = (isP3(layer.node) ? stopsInSrgb(own) : own).map((stop) => ({
     position: stop.position,
     color: rgba(stop.color, layer, opacity),
@@ -62,7 +66,7 @@ function toScenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint |
   const place = gradientPlace(paint, layer)
   if (!place || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null
   // Some formats can't paint a stroke with an elliptical gradient.
-  return isLine && !isRound(place) ? null : { type, stops, ...place }
+  return isLine && !isLinearOrCircular(place) ? null : { type, stops, ...place }
 }
 
 /** A filled area or a stroke of a layer, with its paints. */
@@ -86,7 +90,7 @@ export interface Ink {
 export const noInk = (): Ink => ({ paths: [], parts: [], whole: true })
 
 type Figure = Pick<ScenePath, 'data' | 'evenOdd' | 'stroke'>
-export const figure = (path: PathData): Figure => ({ data: pathText(path), evenOdd: path.evenOdd === true })
+export const figure = (path: PathData): Figure => ({ data: formatPath(path), evenOdd: path.evenOdd === true })
 
 function addPaths(
   ink: Ink,
@@ -134,7 +138,8 @@ export function untrimmed(layer: Layer): Layer | null {
   const all = variant(layer, { pathTrim: undefined })
   const pieces = strokePieces(all)
   const isLine = pieces.every(
-    ({ path, line }) => line && !line.dash?.length && path.verbs.filter((verb) => verb === MOVE).length < 2,
+    ({ path, line }) =>
+      line && !line.dash?.length && path.verbs.filter((verb) => verb === MOVE_COMMAND).length < 2,
   )
   return isLine ? all : null
 }
@@ -183,7 +188,7 @@ function strokeParts(layer: Layer): PaintedPart[] {
           dashes: dashLengths(dash) ?? [],
         }
       : undefined
-    const shape = { ...figure(path), ...(isCutOff && { data: NO_PATH }), ...(stroke && { stroke }) }
+    const shape = { ...figure(path), ...(isCutOff && { data: EMPTY_PATH_TEXT }), ...(stroke && { stroke }) }
     return { shape, paints, source: 'strokes', isBare: wider !== null || isCutOff }
   })
 }

@@ -1,6 +1,6 @@
-import { playedTime } from '../../src/shared/motion/play.ts'
+import { timelinePositionAfter } from '../../src/shared/motion/play.ts'
 import type { TimelineTrack } from '../../src/shared/motion/records.ts'
-import { trackValue } from '../../src/shared/motion/tracks.ts'
+import { trackValueAt } from '../../src/shared/motion/tracks.ts'
 import { type Body, offsetOf, type Sub } from '../components/body.ts'
 import { findSub } from '../components/inner.ts'
 import { bodyOfInstance, expansionOf } from '../components/instances.ts'
@@ -93,7 +93,7 @@ export class PosedInstances {
     seen.add(body)
     if (!timelineRoot(main)) return false
     const { durationUs, playback } = liveTimeline(main)
-    const timeUs = playedTime(elapsedUs, durationUs, playback)
+    const timeUs = timelinePositionAfter(elapsedUs, durationUs, playback)
     let moved = false
     let resized = false
     const inner = groupByInnerLayer(body, own)
@@ -150,7 +150,7 @@ interface InnerTrack {
 function innerTracksAt(instance: DocNode, timeUs: number, scale = 1): InnerTrack[] {
   return innerTracks(instance).flatMap(({ way, track }) =>
     livingTracks(instance, [track], scale).flatMap((one) => {
-      const value = trackValue(one.keyframes, timeUs, one.loop)
+      const value = trackValueAt(one.keyframes, timeUs, one.loop)
       const [key] = one.keyframes
       return value && key ? { way, track: { ...one, keyframes: [{ ...key, value }] } } : []
     }),

@@ -1,5 +1,5 @@
-import { isMotion } from '../../src/shared/document/kinds.ts'
-import { fieldKey } from '../../src/shared/motion/fields.ts'
+import { isAnimationNode } from '../../src/shared/document/kinds.ts'
+import { keyframeFieldKey } from '../../src/shared/motion/fields.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { Calls } from '../calls/table.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -44,7 +44,7 @@ function affectsMotion(changes: Notes): boolean {
   let found = false
   changes.forEach(({ created, removed, before }, { type }) => {
     found ||=
-      isMotion(type) ||
+      isAnimationNode(type) ||
       VARIABLE_TYPES.has(type) ||
       !!created ||
       !!removed ||
@@ -110,7 +110,7 @@ const motionCalls = {
       const own: Record<string, unknown> = {}
       for (const { field, keyframes } of tracksOf(layer)) {
         const key = keyframes.find((one) => one.timeUs === timeUs)
-        own[fieldKey(field)] = key
+        own[keyframeFieldKey(field)] = key
           ? { state: 'keyframe', keyframe: { id: key.id, value: key.value } }
           : { state: 'track' }
       }

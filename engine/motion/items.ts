@@ -1,5 +1,5 @@
-import { isMoved, wentTo } from '../../src/shared/document/index.ts'
-import { fieldOf, locationOf } from '../../src/shared/motion/records.ts'
+import { findMovedEntries, hasMovedEntries } from '../../src/shared/document/index.ts'
+import { keyframeFieldToRecord, readKeyframeField } from '../../src/shared/motion/records.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Notes } from '../hooks.ts'
 import type { NodeChange } from '../layer.ts'
@@ -27,15 +27,15 @@ export function followItems(write: Write, written: Notes) {
   for (const [node, before] of changed)
     for (const [name, collection] of Object.entries(LISTS) as [List, string][]) {
       if (!(name in before)) continue
-      const to = wentTo(before[name] ?? [], node.rec[name] ?? [])
-      if (!isMoved(to)) continue
+      const to = findMovedEntries(before[name] ?? [], node.rec[name] ?? [])
+      if (!hasMovedEntries(to)) continue
       for (const track of allTracksIn(node)) {
-        const field = fieldOf(track.rec.keyframeBindingLocation)
+        const field = readKeyframeField(track.rec.keyframeBindingLocation)
         if (field?.type !== 'INDEXED_ITEM' || field.collection !== collection) continue
         const index = to[field.index]
         if (index === null) write.remove(track)
         else if (index !== undefined && index !== field.index)
-          setMotion(write, track, { keyframeBindingLocation: locationOf({ ...field, index }) })
+          setMotion(write, track, { keyframeBindingLocation: keyframeFieldToRecord({ ...field, index }) })
       }
     }
 }

@@ -1,8 +1,18 @@
 import { type Easing, easingToData } from '../../src/shared/motion/easing.ts'
-import { fieldKey, type KeyframeField, type KeyframeValue, specOf } from '../../src/shared/motion/fields.ts'
-import type { EasingRef } from '../../src/shared/motion/input.ts'
-import { dataOf, fieldOf, locationOf, type TimelineTrack } from '../../src/shared/motion/records.ts'
-import { type Pair, trackValue } from '../../src/shared/motion/tracks.ts'
+import {
+  type KeyframeField,
+  type KeyframeValue,
+  keyframeFieldKey,
+  keyframeFieldSpecOf,
+} from '../../src/shared/motion/fields.ts'
+import type { EasingOrVariable } from '../../src/shared/motion/input.ts'
+import {
+  keyframeFieldToRecord,
+  keyframeValueToRecord,
+  readKeyframeField,
+  type TimelineTrack,
+} from '../../src/shared/motion/records.ts'
+import { trackValueAt, type XY } from '../../src/shared/motion/tracks.ts'
 import { aliasData } from '../../src/shared/variables/values.ts'
 import { atRest } from '../components/instances.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -22,10 +32,10 @@ export function setMotion({ doc }: Write, node: DocNode, fields: Fields) {
 }
 
 export function trackNode(layer: Moving, field: KeyframeField): DocNode | null {
-  const key = fieldKey(field)
+  const key = keyframeFieldKey(field)
   const isOf = (track: DocNode) => {
-    const own = fieldOf(track.rec.keyframeBindingLocation)
-    return own !== null && fieldKey(own) === key
+    const own = readKeyframeField(track.rec.keyframeBindingLocation)
+    return own !== null && keyframeFieldKey(own) === key
   }
   return trackNodes(layer).find(isOf) ?? null
 }
@@ -37,9 +47,9 @@ export function trackNode(layer: Moving, field: KeyframeField): DocNode | null {
 export function joinTracks(write: Write, trackParent: DocNode) {
   const first = new Map<string, DocNode>()
   for (const track of trackParent.motion.filter(({ type }) => type === 'KEYFRAME_TRACK')) {
-    const field = fieldOf(track.rec.keyframeBindingLocation)
+    const field = readKeyframeField(track.rec.keyframeBindingLocation)
     if (!field) continue
-    const key = `${wayOf(track.rec).join()} ${fieldKey(field)}`
+    const key = `${wayOf(track.rec).join()} ${keyframeFieldKey(field)}`
     const kept = first.get(key)
     if (!kept) {
       first.set(key, track)
@@ -67,7 +77,7 @@ export function restingRecord(layer: Moving): Rec {
  * neutral value, 0 or 1.
  */
 export function restingValue(layer: Moving, field: KeyframeField): KeyframeValue | null {
-  const spec = specOf(field)
+  const spec = keyframeFieldSpecOf(field)
   const still = spec && NEUTRAL[spec.kind]
   if (still !== undefined)
     return spec!.value === 'VECTOR'
@@ -77,10 +87,10 @@ export function restingValue(layer: Moving, field: KeyframeField): KeyframeValue
 }
 
 export const trackOfField = (layer: Moving, field: KeyframeField): TimelineTrack | undefined =>
-  tracksOf(layer).find((track) => fieldKey(track.field) === fieldKey(field))
+  tracksOf(layer).find((track) => keyframeFieldKey(track.field) === keyframeFieldKey(field))
 
 /** Returns the record fields that store an easing. A fixed easing removes the binding to a variable. */
-export function easingFields(rec: Readonly<Partial<NodeChange>>, easing: EasingRef): Fields {
+export function easingFields(rec: Readonly<Partial<NodeChange>>, easing: EasingOrVariable): Fields {
   const others =
     rec.parameterConsumptionMap?.entries?.filter((one) => one.variableField !== 'EASING_DATA') ?? []
   const bound = 'variable' in easing
@@ -96,8 +106,8 @@ export function easingFields(rec: Readonly<Partial<NodeChange>>, easing: EasingR
 export interface KeyFields {
   timeUs: number
   value?: KeyframeValue
-  easing?: EasingRef
-  pathHandles?: { in?: Pair; out?: Pair }
+  easing?: EasingOrVariable
+  pathHandles?: { in?: XY; out?: XY }
 }
 
 /**
@@ -113,19 +123,19 @@ export function putKey(
 ): DocNode | null {
   const known = trackOfField(layer, field)
   const value =
-    given ?? (known && trackValue(known.keyframes, timeUs, known.loop)) ?? restingValue(layer, field)
+    given ?? (known && trackValueAt(known.keyframes, timeUs, known.loop)) ?? restingValue(layer, field)
   if (!value) return null
   const track =
     trackNode(layer, field) ??
     write.create(hostOf(layer), {
       ...wayFields(layer),
       type: 'KEYFRAME_TRACK',
-      name: specOf(field)?.label ?? fieldKey(field),
-      keyframeBindingLocation: locationOf(field),
+      name: keyframeFieldSpecOf(field)?.label ?? keyframeFieldKey(field),
+      keyframeBindingLocation: keyframeFieldToRecord(field),
     })
   const there = track.motion.find(({ rec }) => Number(rec.keyframeTimeUs ?? 0n) === timeUs)
   const fields: Fields = {
-    keyframeValue: dataOf(field, value),
+    keyframeValue: keyframeValueToRecord(field, value),
     ...(easing && easingFields(there?.rec ?? {}, easing)),
     ...(pathHandles && { motionPathBezierHandles: handleFields(pathHandles) }),
   }
@@ -137,7 +147,7 @@ export function putKey(
   return write.create(track, { ...fields, ...time } as Partial<NodeChange>)
 }
 
-export function handleFields({ in: into = [0, 0], out = [0, 0] }: { in?: Pair | null; out?: Pair | null }) {
+export function handleFields({ in: into = [0, 0], out = [0, 0] }: { in?: XY | null; out?: XY | null }) {
   const [a, b] = [into ?? [0, 0], out ?? [0, 0]]
   return a[0] || a[1] || b[0] || b[1] ? { p1x: a[0], p1y: a[1], p2x: b[0], p2y: b[1] } : undefined
 }

@@ -1,11 +1,11 @@
-import { isFlow } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import {
   type AudioClip,
-  clipOf,
+  readAnimationClip,
   type TimelineLayer,
   type TimelineModel,
 } from '../../src/shared/motion/model.ts'
-import { joinedTracks, trackOf } from '../../src/shared/motion/records.ts'
+import { mergeTracksByField, readTrack } from '../../src/shared/motion/records.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { innerTracks, trackNodes } from './moving.ts'
@@ -49,16 +49,18 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
  * back.
  */
 const childrenInPanelOrder = ({ rec, nodes }: DocNode): readonly DocNode[] =>
-  isFlow(rec.stackMode) ? nodes : [...nodes].reverse()
+  isAutoLayoutMode(rec.stackMode) ? nodes : [...nodes].reverse()
 
 /** Returns the timeline's row for a layer, null if the layer isn't animated. */
 function timelineRowOf(node: DocNode, depth: number): TimelineLayer | null {
   const { rec } = node
   const of = (type: string) => node.motion.filter((one) => one.type === type)
   const records = (nodes: readonly DocNode[]) => nodes.map((one) => one.rec)
-  const stored = trackNodes(node).flatMap((track) => trackOf(track.rec, records(track.motion)) ?? [])
-  const tracks = joinedTracks(stored)
-  const clips = of('ANIMATION_PRESET_INSTANCE').map((clip) => clipOf(clip.rec, rec.styleIdsForAnimation))
+  const stored = trackNodes(node).flatMap((track) => readTrack(track.rec, records(track.motion)) ?? [])
+  const tracks = mergeTracksByField(stored)
+  const clips = of('ANIMATION_PRESET_INSTANCE').map((clip) =>
+    readAnimationClip(clip.rec, rec.styleIdsForAnimation),
+  )
   const instance = instancePlayTime(node)
   if (!tracks.length && !clips.length && !instance) return null
   return {
@@ -85,7 +87,7 @@ export function layersInside(instance: DocNode, depth: number): TimelineLayer[] 
     const layer = instance.doc.layer(id)
     const read =
       layer &&
-      trackOf(
+      readTrack(
         track.rec,
         track.motion.map(({ rec }) => rec),
       )
@@ -98,7 +100,7 @@ export function layersInside(instance: DocNode, depth: number): TimelineLayer[] 
       tracks: [],
       clips: [],
     }
-    layers.set(id, { ...known, tracks: joinedTracks([...known.tracks, read]) })
+    layers.set(id, { ...known, tracks: mergeTracksByField([...known.tracks, read]) })
   }
   return [...layers.values()]
 }

@@ -1,11 +1,11 @@
-import { fieldClipOf } from '../../src/shared/motion/clip-records.ts'
+import { readFieldClip } from '../../src/shared/motion/clip-records.ts'
 import type { FieldClip } from '../../src/shared/motion/clips.ts'
 import { isEasing } from '../../src/shared/motion/easing.ts'
 import type { KeyframeField } from '../../src/shared/motion/fields.ts'
-import type { LayerMotion } from '../../src/shared/motion/layer-at.ts'
-import { type AnimationClip, clipOf } from '../../src/shared/motion/model.ts'
-import { joinedTracks, type TimelineTrack, trackOf } from '../../src/shared/motion/records.ts'
-import { scaledMotion } from '../../src/shared/motion/scaled.ts'
+import type { LayerAnimations } from '../../src/shared/motion/layer-at.ts'
+import { type AnimationClip, readAnimationClip } from '../../src/shared/motion/model.ts'
+import { mergeTracksByField, readTrack, type TimelineTrack } from '../../src/shared/motion/records.ts'
+import { scaleAnimationRecord } from '../../src/shared/motion/scaled.ts'
 import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Vector } from '../layer.ts'
@@ -13,7 +13,7 @@ import { scopeAt } from '../variables/scope.ts'
 import { hostOf, type Moving, trackNodes } from './moving.ts'
 
 /** All animations of one layer, prepared so that they can be evaluated at any time. */
-export interface LayerPlan extends LayerMotion {
+export interface LayerPlan extends LayerAnimations {
   /** The point around which the layer rotates and scales, as a share of its size: 0.5 is the middle. */
   anchor: Vector
   /** How the layer's characters, words or lines are animated one after the other. Null if the text moves as a whole. */
@@ -31,7 +31,7 @@ export interface StaggeredClip {
 
 /** Returns a track's keyframes. `scale` is the factor by which the instance that plays them was scaled as a whole. */
 const scaledKeyframesOf = ({ rec, motion }: DocNode, scale: number) =>
-  motion.map((key) => (scale === 1 ? key.rec : { ...key.rec, ...scaledMotion(key.rec, rec, scale) }))
+  motion.map((key) => (scale === 1 ? key.rec : { ...key.rec, ...scaleAnimationRecord(key.rec, rec, scale) }))
 const motionNodesOfType = ({ motion }: DocNode, type: string) => motion.filter((one) => one.type === type)
 
 /** Returns a layer's own tracks. Easings that are bound to variables have the variables' current values. */
@@ -42,16 +42,14 @@ export const tracksOf = (layer: Moving): TimelineTrack[] => livingTracks(hostOf(
  * `node`.
  */
 export const livingTracks = (node: DocNode, tracks: readonly DocNode[], scale = 1): TimelineTrack[] =>
-  joinedTracks(tracks.flatMap((record) => trackOf(record.rec, scaledKeyframesOf(record, scale)) ?? [])).map(
-    (track) => ({
-      ...track,
-      keyframes: track.keyframes.map((key) =>
-        key.easingVariable
-          ? { ...key, easing: variableEasingAt(node, key.easingVariable) ?? key.easing }
-          : key,
-      ),
-    }),
-  )
+  mergeTracksByField(
+    tracks.flatMap((record) => readTrack(record.rec, scaledKeyframesOf(record, scale)) ?? []),
+  ).map((track) => ({
+    ...track,
+    keyframes: track.keyframes.map((key) =>
+      key.easingVariable ? { ...key, easing: variableEasingAt(node, key.easingVariable) ?? key.easing } : key,
+    ),
+  }))
 
 const variableValueAt = (node: DocNode, variable: string | undefined) =>
   variable == null ? null : scopeAt(node, node.doc).value(variable)
@@ -63,7 +61,7 @@ function variableEasingAt(node: DocNode, variable: string | undefined) {
 
 /** Reads a preset animation of a layer. Its delay, duration and easing have the current values of their variables. */
 function readClip(node: DocNode, record: DocNode): AnimationClip {
-  const clip = clipOf(record.rec, node.rec.styleIdsForAnimation)
+  const clip = readAnimationClip(record.rec, node.rec.styleIdsForAnimation)
   const { variables } = clip
   if (!variables) return clip
   const time = (variable: string | undefined, least: number) => {
@@ -96,7 +94,7 @@ export function planOf(node: DocNode, scale = 1): LayerPlan | null {
     const clip = readClip(node, record)
     if (clip.disabled) continue
     const fields = record.motion.flatMap(
-      (track) => fieldClipOf(clip, track.rec, scaledKeyframesOf(track, scale)) ?? [],
+      (track) => readFieldClip(clip, track.rec, scaledKeyframesOf(track, scale)) ?? [],
     )
     const behaviour = record.rec.textElementDelayBehaviour
     if (!behaviour?.enabled || node.type !== 'TEXT') clips.push(...fields)

@@ -1,5 +1,5 @@
-import { shownTime } from '../../src/shared/motion/play.ts'
-import { sizedAs } from '../../src/shared/motion/root.ts'
+import { displayedPlayheadTime } from '../../src/shared/motion/play.ts'
+import { contentSizedKindOf } from '../../src/shared/motion/root.ts'
 import { atRest } from '../components/instances.ts'
 import { groupsOf } from '../doc/groups.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -60,7 +60,7 @@ export class Pose implements Posing {
   }
   /** The time that layers currently show, in microseconds. 0 while no animation is shown. */
   get timeUs(): number {
-    return this.design ? shownTime(this.view.timeUs, liveTimeline(this.design)) : 0
+    return this.design ? displayedPlayheadTime(this.view.timeUs, liveTimeline(this.design)) : 0
   }
 
   set(view: Partial<MotionView>) {
@@ -92,7 +92,7 @@ export class Pose implements Posing {
   }
 
   scales(layer: DocNode): boolean {
-    if (!this.#isInShownDesign(layer) || !sizedAs(layer)) return false
+    if (!this.#isInShownDesign(layer) || !contentSizedKindOf(layer)) return false
     const isKeyed = (axis: string) => trackNode(layer, { type: 'PROPERTY', name: `SCALE_${axis}` }) !== null
     return this.view.autoKeyframe || ['XY', 'X', 'Y'].some(isKeyed)
   }

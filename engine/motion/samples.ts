@@ -1,10 +1,10 @@
-import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import {
-  type MotionSample,
-  type MotionSamples,
-  NO_PATH,
-  type Six,
-  sixOf,
+  EMPTY_PATH_TEXT,
+  type SceneLayerSample,
+  type SceneSamples,
+  type SvgMatrix,
+  toSvgMatrix,
 } from '../../src/shared/motion/scene.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -23,7 +23,7 @@ const solidColorsOf = (paints: readonly Paint[], layer: Layer) =>
       : null,
   )
 
-function trimOf(layer: Layer): MotionSample['trim'] {
+function trimOf(layer: Layer): SceneLayerSample['trim'] {
   const value = untrimmed(layer) && layer.get('pathTrim')?.value
   if (!value) return null
   const [start, end] = [value.x, value.y].map((share) => Math.min(1, Math.max(0, share))) as [number, number]
@@ -35,10 +35,10 @@ function trimOf(layer: Layer): MotionSample['trim'] {
     : [end, start]
 }
 
-function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
+function sampleOf(layer: Layer, isRoot: boolean): SceneLayerSample {
   const { size, transform } = layer.laid
   return {
-    t: isRoot ? sixOf(IDENTITY) : sixOf(transform),
+    t: isRoot ? toSvgMatrix(IDENTITY_MATRIX) : toSvgMatrix(transform),
     o: layer.get('visible') ? Math.min(1, layer.get('opacity')) : 0,
     w: size.x,
     h: size.y,
@@ -57,20 +57,20 @@ function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
  */
 const PAINT_FIELDS = new Set<keyof Fields>(['opacity', 'fillPaints', 'strokePaints', 'effects', 'pathTrim'])
 
-const isSameMatrix = (a: Six, b: Six) => a.every((value, i) => value === b[i])
-const isDifferentSample = (a: MotionSample, b: MotionSample) =>
+const isSameMatrix = (a: SvgMatrix, b: SvgMatrix) => a.every((value, i) => value === b[i])
+const isDifferentSample = (a: SceneLayerSample, b: SceneLayerSample) =>
   a !== b && (!isSameMatrix(a.t, b.t) || JSON.stringify(a) !== JSON.stringify(b))
 
 /** Collects the samples of one layer, in the order of their times. */
 class LayerSampler {
-  readonly samples: MotionSample[] = []
-  readonly parts = new Map<number, MotionSample[]>()
-  readonly rest: MotionSample
+  readonly samples: SceneLayerSample[] = []
+  readonly parts = new Map<number, SceneLayerSample[]>()
+  readonly rest: SceneLayerSample
   readonly #ink: Ink
   readonly #effects: string
   readonly #clip: string | null
   readonly #painted: string
-  #last: MotionSample
+  #last: SceneLayerSample
   #rev: number
 
   constructor(
@@ -103,16 +103,16 @@ class LayerSampler {
       const fills = rest.fills.map((own, at) =>
         colors?.[at] ? { ...rgba(colors[at], layer), a: own?.a ?? 1 } : own,
       )
-      const t = sixOf(clips ? intoBox(box, matrix) : matrix)
+      const t = toSvgMatrix(clips ? intoBox(box, matrix) : matrix)
       samples.push({ ...rest, t, o: opacity, fills })
     }
   }
 
-  #changedPaths(): Pick<MotionSample, 'paths' | 'gradients' | 'clip'> {
+  #changedPaths(): Pick<SceneLayerSample, 'paths' | 'gradients' | 'clip'> {
     const { layer } = this
     const { paths: resting, parts: names } = this.#ink
     const parts = partsOf(layer)
-    const paths = names.map((name) => parts.get(name)?.shape.data ?? NO_PATH)
+    const paths = names.map((name) => parts.get(name)?.shape.data ?? EMPTY_PATH_TEXT)
     const isMoved = JSON.stringify(gradientBoxOf(layer)) !== this.#painted
     const gradients = resting.map(({ paint, index }, i) => {
       const own = isMoved && paint.type !== 'SOLID' && parts.get(names[i]!)?.paints[index]
@@ -126,7 +126,7 @@ class LayerSampler {
     }
   }
 
-  #changedEffects(): Pick<MotionSample, 'effects'> {
+  #changedEffects(): Pick<SceneLayerSample, 'effects'> {
     if (!('effects' in (this.layer.posed?.fields ?? {}))) return {}
     const effects = seenEffects(this.layer)
     return JSON.stringify(effects) === this.#effects ? {} : { effects }
@@ -154,7 +154,7 @@ export function motionSamples(
   root: string,
   times: readonly number[],
   run?: number,
-): MotionSamples | null {
+): SceneSamples | null {
   const twin = restingTwin(live, root, run)
   if (!twin) return null
   const { it, design, pose } = twin

@@ -1,13 +1,13 @@
-import { IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
-import { pathText } from '../../src/shared/look/path.ts'
+import { IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
+import { formatPath } from '../../src/shared/look/path.ts'
 import {
+  type ImagePlacement,
+  type LayerImageContent,
   type MotionShape,
-  type Placement,
-  type RasterPart,
   type SceneEffects,
   type ScenePath,
   type SceneShadow,
-  sixOf,
+  toSvgMatrix,
 } from '../../src/shared/motion/scene.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsChildren } from '../doc/layers.ts'
@@ -53,7 +53,7 @@ export const seenEffects = (layer: Layer): readonly Effect[] =>
     .map((effect) => (effect.color ? { ...effect, color: rgba(effect.color, layer) } : effect))
 
 /** Returns the part of a layer that is drawn as an image, and the image's box. */
-function imagePartOf(layer: Layer, part: RasterPart): { part: Layer; box: Box } {
+function imagePartOf(layer: Layer, part: LayerImageContent): { part: Layer; box: Box } {
   // Exports apply position, opacity and blend mode to the image, so it is drawn without them.
   const plain = { opacity: 1, blendMode: 'PASS_THROUGH', mask: false } as const
   if (part === 'all') return { part: variant(layer, plain), box: drawnBounds(layer) }
@@ -64,7 +64,7 @@ function imagePartOf(layer: Layer, part: RasterPart): { part: Layer; box: Box } 
   return { part: ink, box: hooks.drawnBox(ink) }
 }
 
-const imagePlacementOf = (layer: Layer, part: RasterPart): Placement => {
+const imagePlacementOf = (layer: Layer, part: LayerImageContent): ImagePlacement => {
   const { x, y, width } = imagePartOf(layer, part).box
   return { width, transform: [1, 0, 0, 1, x, y] }
 }
@@ -99,7 +99,7 @@ const repeatsChildren = (layer: Layer) => layer.get('type') === 'TRANSFORM'
 /** Returns the outline at which a layer cuts off its children, as SVG path data. Null if it doesn't. */
 export const clipOf = (layer: Layer): string | null =>
   layer.children.length && paintsChildren(layer) && clipsChildren(layer)
-    ? pathText(outline(layer).fill)
+    ? formatPath(outline(layer).fill)
     : null
 
 const NO_MOTION = {
@@ -112,7 +112,8 @@ const NO_MOTION = {
 export const elementName = (layer: Layer, i: number) => `${layer.id}/${i}`
 
 /** Converts a matrix from a text's coordinates to those of the box that clips one of its words or characters. */
-export const intoBox = ({ x, y }: Box, matrix: Matrix) => multiply({ ...IDENTITY, m02: -x, m12: -y }, matrix)
+export const intoBox = ({ x, y }: Box, matrix: Matrix) =>
+  multiply({ ...IDENTITY_MATRIX, m02: -x, m12: -y }, matrix)
 
 /**
  * Returns shapes for the characters, words or lines of a text that move separately. If they are clipped to their own
@@ -132,7 +133,7 @@ function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
         node: elementName(layer, i),
         parent: layer.id,
         name: text.slice(from, to),
-        transform: sixOf(IDENTITY),
+        transform: toSvgMatrix(IDENTITY_MATRIX),
         width,
         height,
         paths,
@@ -143,7 +144,7 @@ function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
       const node = `${letters.node}/box`
       const clip = `M0 0L${width} 0L${width} ${height}L0 ${height}Z`
       const frame = { ...letters, ...NO_MOTION, node, clip, transform: [1, 0, 0, 1, x, y] as const }
-      return [frame, { ...letters, parent: node, transform: sixOf(intoBox(box, IDENTITY)) }]
+      return [frame, { ...letters, parent: node, transform: toSvgMatrix(intoBox(box, IDENTITY_MATRIX)) }]
     }) ?? null
   )
 }
@@ -155,7 +156,7 @@ function motionShapeOf(layer: Layer, parent: string | null, plan: LayerPlan | nu
     node: layer.id,
     parent,
     name: layer.get('name'),
-    transform: parent === null ? sixOf(IDENTITY) : sixOf(transform),
+    transform: parent === null ? toSvgMatrix(IDENTITY_MATRIX) : toSvgMatrix(transform),
     opacity: Math.min(1, layer.get('opacity')),
     width: size.x,
     height: size.y,
@@ -207,7 +208,7 @@ export function motionRaster(
   root: string,
   node: string,
   scale: number,
-  { run, part = 'ink' }: { run?: number; part?: RasterPart } = {},
+  { run, part = 'ink' }: { run?: number; part?: LayerImageContent } = {},
 ): EnginePixels | null {
   const twin = restingTwin(live, root, run)
   const layer = twin?.it.doc.layer(node)

@@ -1,9 +1,13 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { multiply } from '../../src/shared/geometry/matrix.ts'
-import { fieldKey, type KeyframeField, specOf } from '../../src/shared/motion/fields.ts'
-import { type LayerMotion, layerAt, movesAt } from '../../src/shared/motion/layer-at.ts'
+import { type KeyframeField, keyframeFieldKey, keyframeFieldSpecOf } from '../../src/shared/motion/fields.ts'
+import { animatedValuesAt, combineMovement, type LayerAnimations } from '../../src/shared/motion/layer-at.ts'
 import type { TimelineTrack } from '../../src/shared/motion/records.ts'
-import { type Moves, movesMatrix, UNMOVED } from '../../src/shared/motion/transform.ts'
+import {
+  NO_TRANSFORM_CHANGE,
+  type TransformChange,
+  transformChangeToMatrix,
+} from '../../src/shared/motion/transform.ts'
 import { hooks } from '../hooks.ts'
 import type { ElementPose, Fields, Layer, Matrix, NodeChange, Posed, Vector } from '../layer.ts'
 import { elementsAt, wholeOf } from './elements.ts'
@@ -13,10 +17,10 @@ import { fieldsWith, type Rec, valueIn } from './values.ts'
 /** The animated values of one layer at the time that is currently shown. */
 export class PosedLayer implements Posed {
   fields: Partial<Fields> | null = null
-  moves: Moves | null = null
+  moves: TransformChange | null = null
   space: Vector | null = null
   elements: readonly ElementPose[] | null = null
-  #whole: LayerMotion | null = null
+  #whole: LayerAnimations | null = null
 
   constructor(
     readonly plan: LayerPlan,
@@ -27,7 +31,10 @@ export class PosedLayer implements Posed {
     this.rest = rest
     const { moves, plan } = this
     if (!moves) return rest
-    return multiply(rest, movesMatrix(moves, { x: plan.anchor.x * size.x, y: plan.anchor.y * size.y }))
+    return multiply(
+      rest,
+      transformChangeToMatrix(moves, { x: plan.anchor.x * size.x, y: plan.anchor.y * size.y }),
+    )
   }
 
   /**
@@ -42,10 +49,11 @@ export class PosedLayer implements Posed {
   ): { fields: Partial<NodeChange> | null; moved: boolean } {
     this.#whole ??= wholeOf(this.plan)
     const motion = replacingTracks.length ? withReplacedTracks(this.#whole, replacingTracks) : this.#whole
-    const values = layerAt(motion, timeUs, (field) => valueIn(rec, field))
-    const moves = movesAt(values)
+    const values = animatedValuesAt(motion, timeUs, (field) => valueIn(rec, field))
+    const moves = combineMovement(values)
     let isMoved = false
-    for (const name in moves) isMoved ||= moves[name as keyof Moves] !== UNMOVED[name as keyof Moves]
+    for (const name in moves)
+      isMoved ||= moves[name as keyof TransformChange] !== NO_TRANSFORM_CHANGE[name as keyof TransformChange]
     const next: Record<string, unknown> = {}
     // Each value may depend on fields that were changed before it, so it needs a copy of the record with these changes.
     // The first one can use the record itself.
@@ -78,13 +86,14 @@ export class PosedLayer implements Posed {
   }
 }
 
-function withReplacedTracks(whole: LayerMotion, own: readonly TimelineTrack[]): LayerMotion {
-  const replaced = new Set(own.map(({ field }) => fieldKey(field)))
-  const tracks = whole.tracks.filter(({ field }) => !replaced.has(fieldKey(field)))
+function withReplacedTracks(whole: LayerAnimations, own: readonly TimelineTrack[]): LayerAnimations {
+  const replaced = new Set(own.map(({ field }) => keyframeFieldKey(field)))
+  const tracks = whole.tracks.filter(({ field }) => !replaced.has(keyframeFieldKey(field)))
   return { clips: whole.clips, tracks: [...tracks, ...own] }
 }
 
-const isRelativeField = (field: KeyframeField) => (specOf(field)?.kind ?? 'absolute') !== 'absolute'
+const isRelativeField = (field: KeyframeField) =>
+  (keyframeFieldSpecOf(field)?.kind ?? 'absolute') !== 'absolute'
 
 /**
  * Returns the previous values of all fields that differ between two states, null if none do. Fields missing in a state

@@ -1,8 +1,8 @@
 import { isComponentSet, isInstance } from '../../src/shared/document/kinds.ts'
-import { type Timeline, timelineOf } from '../../src/shared/motion/records.ts'
-import { timelineRootOf } from '../../src/shared/motion/root.ts'
+import { readTimeline, type Timeline } from '../../src/shared/motion/records.ts'
+import { timelineFrameIdOf } from '../../src/shared/motion/root.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { boundVariable } from '../../src/shared/variables/records.ts'
+import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import { mainOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { scopeAt } from '../variables/scope.ts'
@@ -13,7 +13,7 @@ export function timelineRoot({ doc, key }: DocNode): DocNode | null {
     const node = doc.node(id)
     return node && { type: node.type, parent: node.parent?.key }
   }
-  const root = timelineRootOf(read, key)
+  const root = timelineFrameIdOf(read, key)
   return root === null ? null : doc.node(root)
 }
 
@@ -46,8 +46,8 @@ export const soundSource = (design: DocNode): DocNode =>
  */
 export function liveTimeline(layer: DocNode): Timeline {
   const source = timelineSource(layer)
-  const timeline = timelineOf(source.rec)
-  const variable = boundVariable(source.rec.timelineDefinitions?.entries?.[0]?.data?.durationUsVar)
+  const timeline = readTimeline(source.rec)
+  const variable = variableIdOfBinding(source.rec.timelineDefinitions?.entries?.[0]?.data?.durationUsVar)
   const ms = variable === null ? null : scopeAt(source, layer.doc).value(variable)
   return typeof ms === 'number' && ms > 0 ? { ...timeline, durationUs: Math.round(ms * 1000) } : timeline
 }

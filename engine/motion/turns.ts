@@ -1,25 +1,29 @@
 import type { FieldClip } from '../../src/shared/motion/clips.ts'
-import { bezierOf, DEFAULT_KEYFRAME_EASING, type Easing } from '../../src/shared/motion/easing.ts'
-import type { LayerMotion } from '../../src/shared/motion/layer-at.ts'
+import {
+  bezierControlPointsOf,
+  DEFAULT_KEYFRAME_EASING,
+  type Easing,
+} from '../../src/shared/motion/easing.ts'
+import type { LayerAnimations } from '../../src/shared/motion/layer-at.ts'
 import type { MotionShape } from '../../src/shared/motion/scene.ts'
-import type { Key } from '../../src/shared/motion/tracks.ts'
+import type { TrackKeyframe } from '../../src/shared/motion/tracks.ts'
 
 /**
  * Returns the time of a preset animation's keyframe on the design's timeline. The preset is stretched to the duration
  * of its clip.
  */
-export const clipKeyUs = ({ startUs, durationUs, builtUs }: FieldClip, key: Key): number =>
+export const clipKeyUs = ({ startUs, durationUs, builtUs }: FieldClip, key: TrackKeyframe): number =>
   startUs + Math.round((key.timeUs * durationUs) / Math.max(1, builtUs))
 
 /** Returns all keyframe times of a layer's animations, in microseconds, and the Bézier curves of their easings. */
 export function turnsOf(
-  motions: readonly { motion: LayerMotion; delayUs: number }[],
+  motions: readonly { motion: LayerAnimations; delayUs: number }[],
 ): Pick<MotionShape, 'turns' | 'curves'> {
   const times = new Set<number>()
-  const curves = new Map<string, NonNullable<ReturnType<typeof bezierOf>>>()
+  const curves = new Map<string, NonNullable<ReturnType<typeof bezierControlPointsOf>>>()
   const add = (timeUs: number, easing: Easing) => {
     times.add(timeUs)
-    const curve = bezierOf(easing)
+    const curve = bezierControlPointsOf(easing)
     if (curve) curves.set(curve.join(), curve)
   }
   for (const { motion, delayUs } of motions) {

@@ -1,21 +1,21 @@
 import {
   BORDER_FIELDS,
-  borderOf,
   type CORNER_FIELDS,
-  cornerOf,
   effective,
-  withFollowingPaddings,
+  effectiveCornerRadius,
+  effectiveSideWeight,
+  keepImplicitPaddings,
 } from '../../src/shared/document/index.ts'
 import {
   EFFECT_KEYFRAME_FIELDS,
   KEYFRAME_FIELDS,
   type KeyframeField,
   type KeyframeValue,
-  specOf,
+  keyframeFieldSpecOf,
 } from '../../src/shared/motion/fields.ts'
-import { dataOf } from '../../src/shared/motion/records.ts'
+import { keyframeValueToRecord } from '../../src/shared/motion/records.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { FIELDS_OF, resolvedFields } from '../../src/shared/variables/fields.ts'
+import { FIELDS_BY_PROPERTY, fieldsForBoundValue } from '../../src/shared/variables/fields.ts'
 import type { NodeChange } from '../layer.ts'
 import { placedFields } from '../variables/placed.ts'
 
@@ -45,8 +45,10 @@ export function valueIn(rec: Rec, field: KeyframeField): KeyframeValue | null {
   return paint.color ? { type: 'COLOR', value: paint.color } : null
 }
 
-const cornerRadiusReader = (corner: (typeof CORNER_FIELDS)[number]) => (rec: Rec) => cornerOf(rec, corner)
-const borderWeightReader = (side: (typeof BORDER_FIELDS)[number]) => (rec: Rec) => borderOf(rec, side)
+const cornerRadiusReader = (corner: (typeof CORNER_FIELDS)[number]) => (rec: Rec) =>
+  effectiveCornerRadius(rec, corner)
+const borderWeightReader = (side: (typeof BORDER_FIELDS)[number]) => (rec: Rec) =>
+  effectiveSideWeight(rec, side)
 const numberReader = (name: keyof NodeChange) => (rec: Rec) =>
   (effective(rec, name) as number | undefined) ?? 0
 
@@ -125,12 +127,12 @@ function withEffectValue(effect: Effect, field: string, { value }: KeyframeValue
  */
 export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue): Partial<NodeChange> | null {
   if (field.type === 'PROPERTY') {
-    const spec = specOf(field)
+    const spec = keyframeFieldSpecOf(field)
     if (!spec || spec.kind !== 'absolute') return null
-    const stored = dataOf(field, value).value?.floatValue
-    const found = resolvedFields(spec.document, stored, rec) ?? placedFields(spec.document, stored, rec)
+    const stored = keyframeValueToRecord(field, value).value?.floatValue
+    const found = fieldsForBoundValue(spec.document, stored, rec) ?? placedFields(spec.document, stored, rec)
     if (spec.document.startsWith('BORDER_')) return withSeparateBorders(rec, found)
-    return found && withFollowingPaddings(rec, found)
+    return found && keepImplicitPaddings(rec, found)
   }
   const { index } = field
   const put = <T>(list: readonly T[] | undefined, change: (item: T) => T) =>
@@ -165,7 +167,7 @@ const CORNERS = /_CORNER_RADIUS$/
 export function animatableIn(changed: Rec, rec: Rec): KeyframeField[] {
   const found: KeyframeField[] = []
   for (const [name, { document, kind }] of Object.entries(KEYFRAME_FIELDS)) {
-    if (kind !== 'absolute' || !FIELDS_OF[document]?.some((field) => field in changed)) continue
+    if (kind !== 'absolute' || !FIELDS_BY_PROPERTY[document]?.some((field) => field in changed)) continue
     // Four equal corners are animated as one radius.
     if (
       CORNERS.test(name) &&

@@ -1,6 +1,6 @@
 import { isText } from '../../src/shared/document/kinds.ts'
-import type { Awaited } from '../../src/shared/export/settings.ts'
-import { isStill, type StillFormat } from '../../src/shared/export/stills.ts'
+import type { PendingAssets } from '../../src/shared/export/settings.ts'
+import { type ExportImageFormat, isImageFormat } from '../../src/shared/export/stills.ts'
 import type { ExportSettings } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { pageOf } from '../doc/layers.ts'
@@ -95,7 +95,7 @@ export function awaitedBy(
   drawn: readonly Layer[],
   scale: number,
   paints: ReturnType<typeof shownPaints> = shownPaints(drawn),
-): Awaited | null {
+): PendingAssets | null {
   const { coming, decoding } = pendingPictures(instance, paints, scale)
   const texts = [...shownLayers(drawn)].filter(waitsForFont).length
   return coming + texts > 0 ? { coming: coming + texts, decoding } : null
@@ -111,7 +111,7 @@ function resourcesToWaitFor(
   scale: number,
   allowPending = false,
   paints = shownPaints(drawn),
-): Awaited | null {
+): PendingAssets | null {
   if (!allowPending) return awaitedBy(instance, drawn, scale, paints)
   leavePictures(instance, paints)
   return null
@@ -137,7 +137,7 @@ export function exportNodes(
   options: NonNullable<Parameters<PictureCalls['exportNodes']>[2]> = {},
 ): ExportResult {
   const format = settings.imageType ?? 'PNG'
-  if (!isStill(format)) {
+  if (!isImageFormat(format)) {
     return { status: 'error', code: E_UNSUPPORTED, message: `${format} is an animated format` }
   }
   const { type = 'CONTENT_SCALE' } = settings.constraint ?? {}
@@ -272,7 +272,7 @@ function createFile(
   instance: EngineInstance,
   refs: readonly string[],
   target: Target,
-  settings: Settings & { imageType: StillFormat },
+  settings: Settings & { imageType: ExportImageFormat },
   { piece, shadowless, spare }: { piece?: Rows; shadowless?: boolean; spare?: ArrayBuffer[] },
 ): Exclude<ExportResult, { status: 'busy' }> {
   const format = settings.imageType

@@ -1,5 +1,5 @@
 import { isText } from '../../src/shared/document/kinds.ts'
-import { boundsOf, IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import { clipsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
@@ -79,7 +79,7 @@ export function reachesOut(layer: Layer): boolean {
     const { x, y, width, height } = drawnBounds(child)
     return child.get('visible') && isOut(boundsOf(placeWithin(child), x, y, width, height))
   })
-  const ink = roughly && childrenBox(layer, IDENTITY)
+  const ink = roughly && childrenBox(layer, IDENTITY_MATRIX)
   return ink ? isOut(ink) : false
 }
 
@@ -126,7 +126,9 @@ function strokeBox(layer: Layer, m: Matrix): Box | null {
 
 function childrenBox(layer: Layer, m: Matrix): Box | null {
   const repeats = layer.get('type') === 'TRANSFORM'
-  const places = repeats ? repeatPlaces(contentBox(layer), layer.get('transformModifiers')) : [IDENTITY]
+  const places = repeats
+    ? repeatPlaces(contentBox(layer), layer.get('transformModifiers'))
+    : [IDENTITY_MATRIX]
   let box: Box | null = null
   for (const place of places) {
     const at = repeats ? multiply(m, place) : m

@@ -1,4 +1,4 @@
-import { boundsOf, contains, grown, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, boxContains, expandBox, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { paintsItself, placeWithin } from '../doc/layers.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -63,10 +63,10 @@ const haveRepetitionsContact = ({ source, step }: Repeat): boolean =>
  */
 function edgeFillOf(source: Layer): Paint | null {
   const { x: width, y: height } = source.laid.size
-  const inside = grown({ x: 0, y: 0, width, height }, -HAIR)
+  const inside = expandBox({ x: 0, y: 0, width, height }, -HAIR)
   const isInside = (child: Layer) => {
     const { x, y, width, height } = drawnBounds(child)
-    return !child.get('visible') || contains(inside, boundsOf(placeWithin(child), x, y, width, height))
+    return !child.get('visible') || boxContains(inside, boundsOf(placeWithin(child), x, y, width, height))
   }
   const top = source.get('fillPaints').findLast(isShown)
   const isPlain =

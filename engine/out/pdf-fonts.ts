@@ -1,5 +1,13 @@
-import { union } from '../../src/shared/geometry/matrix.ts'
-import { CLOSE, CUBIC, LINE, MOVE, type PathData, pathBounds, QUAD } from '../../src/shared/look/path.ts'
+import { extendBox } from '../../src/shared/geometry/matrix.ts'
+import {
+  CLOSE_COMMAND,
+  CUBIC_COMMAND,
+  LINE_COMMAND,
+  MOVE_COMMAND,
+  type PathData,
+  pathBounds,
+  QUAD_COMMAND,
+} from '../../src/shared/look/path.ts'
 import type { Box } from '../layer.ts'
 import { glyphOutline } from '../text/texts.ts'
 import type { FaceInstance } from '../text/types.ts'
@@ -16,10 +24,10 @@ export function pathOperators(path: PathData, sx = 1, sy = 1): string {
   let i = 0
   const at = (k: number) => `${num(p[k] * sx)} ${num(p[k + 1] * sy)}`
   for (const verb of path.verbs) {
-    if (verb === MOVE) out.push(`${at(i)} m`)
-    else if (verb === LINE) out.push(`${at(i)} l`)
-    else if (verb === CUBIC) out.push(`${at(i)} ${at(i + 2)} ${at(i + 4)} c`)
-    else if (verb === QUAD) {
+    if (verb === MOVE_COMMAND) out.push(`${at(i)} m`)
+    else if (verb === LINE_COMMAND) out.push(`${at(i)} l`)
+    else if (verb === CUBIC_COMMAND) out.push(`${at(i)} ${at(i + 2)} ${at(i + 4)} c`)
+    else if (verb === QUAD_COMMAND) {
       const [cx, cy, ex, ey] = [p[i], p[i + 1], p[i + 2], p[i + 3]]
       const ends = [
         x + ((cx - x) * 2) / 3,
@@ -30,7 +38,7 @@ export function pathOperators(path: PathData, sx = 1, sy = 1): string {
       out.push(`${ends.map((v, k) => num(v * (k % 2 ? sy : sx))).join(' ')} ${at(i + 2)} c`)
     } else out.push('h')
     i += [2, 2, 4, 6, 0][verb]
-    if (verb !== CLOSE) {
+    if (verb !== CLOSE_COMMAND) {
       x = p[i - 2]
       y = p[i - 1]
     }
@@ -118,7 +126,7 @@ class CharacterFont {
       const size = scale * 1000
       const b = pathBounds(outline)
       if (!b) continue
-      box = union(box, {
+      box = extendBox(box, {
         x: b.x0 * size + x,
         y: -b.y1 * size + y,
         width: (b.x1 - b.x0) * size,

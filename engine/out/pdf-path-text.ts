@@ -1,4 +1,4 @@
-import { moved, multiply, rotation, translation } from '../../src/shared/geometry/matrix.ts'
+import { multiply, rotation, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix } from '../layer.ts'
 import type { GlyphRun } from '../text/types.ts'
 import { hexText } from './pdf-document.ts'
@@ -61,7 +61,7 @@ function withSpaceInLastCharacter(signs: readonly Sign[]): readonly Sign[] {
 function spaceBetween({ run, signs: [first] }: WordPart, place: Matrix, next: Matrix): [Matrix, WordPart[]] {
   const space = { ...first, text: ' ', width: first.size / 4, glyphs: [] }
   const far = Math.hypot(place.m01, place.m11) * first.size * 2
-  return [moved(place, 0, next.m12 > place.m12 ? -far : far), [{ run, signs: [space] }]]
+  return [translateMatrix(place, 0, next.m12 > place.m12 ? -far : far), [{ run, signs: [space] }]]
 }
 
 /** Splits the text into words in reading order. The space after a word belongs to it. */
@@ -107,7 +107,7 @@ function straightenWord(word: readonly WordPart[], isLevel: boolean): { parts: W
   const down = all.reduce((sum, sign) => sum + Math.sin(sign.turn) * sign.width, 0)
   const reach = Math.hypot(endX - first.x, isLevel ? 0 : endY - first.baseline)
   const length = Math.max(reach - 2 * WORD_INSET * size, width / 2)
-  const middle = moved(
+  const middle = translateMatrix(
     rotation(isLevel ? 0 : Math.atan2(down, across)),
     (first.x + endX) / 2,
     (first.baseline + endY) / 2,

@@ -1,4 +1,4 @@
-import { least, most } from '../../src/shared/extremes.ts'
+import { maxOf, minOf } from '../../src/shared/extremes.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
@@ -149,7 +149,7 @@ function unifySizesInWords(runs: readonly { run: GlyphRun; signs: readonly Sign[
   let line = -1
   const end = () => {
     const sizes = word.map((sign) => sign.size)
-    const size = Math.min(most(sizes), least(sizes) * MAX_SIZE_RATIO)
+    const size = Math.min(maxOf(sizes), minOf(sizes) * MAX_SIZE_RATIO)
     const baseline = word.find((sign) => sign.size >= size)?.baseline
     for (const sign of word) Object.assign(sign, { size, baseline })
     word = []

@@ -1,7 +1,7 @@
-import { boundsOf, grown, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { hyperlinkTarget, type LinkTarget } from '../../src/shared/links.ts'
-import { gradientMap, gradientStops, type Stop } from '../../src/shared/look/gradient.ts'
-import { imageMap } from '../../src/shared/look/image-map.ts'
+import { boundsOf, expandBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { type LinkTarget, readStoredLink } from '../../src/shared/links.ts'
+import { layerToGradientTransform, type Stop, stopsForPlainMixing } from '../../src/shared/look/gradient.ts'
+import { placeImage } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import type { ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
 import type { CompressedPicture, LoosePicture } from '../engine.ts'
@@ -255,7 +255,7 @@ class PdfWriter implements Sink {
   }
 
   repeat(moves: readonly Vector[], box: Box, write: () => void): void {
-    const name = this.piece(this.written(write), grown(box, 1))
+    const name = this.piece(this.written(write), expandBox(box, 1))
     for (const { x, y } of moves) this.out.push(`q 1 0 0 1 ${num(x)} ${num(y)} cm /${name} Do Q`)
   }
 
@@ -322,8 +322,8 @@ class PdfWriter implements Sink {
   }
 
   private gradient({ paint, layer, matrix }: Area, shape: PathData): void {
-    const stops = gradientStops(paint)
-    const map = gradientMap(paint.transform, gradientBoxOf(layer))
+    const stops = stopsForPlainMixing(paint)
+    const map = layerToGradientTransform(paint.transform, gradientBoxOf(layer))
     const last = stops.at(-1)
     if (!last) return
     const color = (s: Stop) => [s.color.r, s.color.g, s.color.b]
@@ -460,7 +460,7 @@ class PdfWriter implements Sink {
     const picture = this.picture(paint)
     if (!picture) return
     const { x: w, y: h } = layer.laid.size
-    const place = multiply(matrix, invert(imageMap(paint, w, h, picture).toPicture))
+    const place = multiply(matrix, invert(placeImage(paint, w, h, picture).toPicture))
     this.show(picture.name, place, shape, this.state(paint.opacity ?? 1, paint.blendMode))
   }
 
@@ -492,7 +492,7 @@ class PdfWriter implements Sink {
 
   private link(layer: Layer, matrix: Matrix): void {
     for (const { x, y, width, height, link } of linkedWords(layer)) {
-      const target = hyperlinkTarget(link)
+      const target = readStoredLink(link)
       const box = this.seen && meet(this.seen, boundsOf(matrix, x, y, width, height))
       if (target && box) this.links.push({ target, box })
     }

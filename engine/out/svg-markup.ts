@@ -1,4 +1,4 @@
-import { pathText } from '../../src/shared/look/path.ts'
+import { formatPath } from '../../src/shared/look/path.ts'
 import type { Matrix } from '../layer.ts'
 import { blends } from '../look/blend.ts'
 import type { Area } from './visitor.ts'
@@ -50,5 +50,5 @@ export function figureOf({ plain, path, matrix: m }: Area): { tag: string; geome
       }
     }
   }
-  return { tag: 'path', geometry: { d: pathText(path) } }
+  return { tag: 'path', geometry: { d: formatPath(path) } }
 }

@@ -1,12 +1,18 @@
-import { oklabToRgb, p3ToWideSrgb, type Rgb, rgbToOklab, srgbToP3 } from '../../src/shared/design/color.ts'
+import {
+  oklabToRgb,
+  p3ToUnclampedSrgb,
+  type Rgb,
+  rgbToOklab,
+  srgbToP3,
+} from '../../src/shared/design/color.ts'
 import { mixRgba } from '../../src/shared/design/mix.ts'
-import { fromP3 } from '../../src/shared/design/wide-colors.ts'
-import { type Mix, type Stop, stopsMixedAs } from '../../src/shared/look/gradient.ts'
+import { p3ToWideColor } from '../../src/shared/design/wide-colors.ts'
+import { addStopsForMixing, type MixColors, type Stop } from '../../src/shared/look/gradient.ts'
 
 /** Smallest visible difference between two gradient stops, as a share of a colour channel's range. */
 const MIN_VISIBLE_DIFFERENCE = 0.01
 
-const toSrgb = ({ r, g, b }: Rgb): Rgb => p3ToWideSrgb(r, g, b)
+const toSrgb = ({ r, g, b }: Rgb): Rgb => p3ToUnclampedSrgb(r, g, b)
 const fromSrgb = ({ r, g, b }: Rgb): Rgb => srgbToP3(r, g, b)
 
 function toOklab(color: Rgb): Rgb {
@@ -17,7 +23,7 @@ const fromOklab = ({ r, g, b }: Rgb): Rgb => fromSrgb(oklabToRgb(r, g, b))
 
 /** Returns a function that mixes two Display P3 colours in another colour space. */
 const mixingIn =
-  (numbers: (color: Rgb) => Rgb, back: (numbers: Rgb) => Rgb): Mix =>
+  (numbers: (color: Rgb) => Rgb, back: (numbers: Rgb) => Rgb): MixColors =>
   (a, b, t) => {
     const mixed = mixRgba({ ...numbers(a), a: a.a }, { ...numbers(b), a: b.a }, t)
     return { ...back(mixed), a: mixed.a }
@@ -28,7 +34,7 @@ const mixInOklab = mixingIn(toOklab, fromOklab)
 
 /** Converts a Display P3 gradient for renderers that mix colours in sRGB. Additional stops keep its appearance. */
 export const stopsInSrgb = (stops: readonly Stop[]): Stop[] =>
-  stopsMixedAs(stops, mixInSrgb, MIN_VISIBLE_DIFFERENCE)
+  addStopsForMixing(stops, mixInSrgb, MIN_VISIBLE_DIFFERENCE)
 
 /**
  * Converts a Display P3 gradient for SVG, with additional stops so that all browsers show it alike. They mix colours in
@@ -36,6 +42,6 @@ export const stopsInSrgb = (stops: readonly Stop[]): Stop[] =>
  */
 export function p3Stops(own: readonly Stop[]): Stop[] {
   const stops = stopsInSrgb(own)
-  const isWide = stops.some(({ color }) => fromP3(color).isBeyond)
-  return isWide ? stopsMixedAs(stops, mixInOklab, MIN_VISIBLE_DIFFERENCE) : stops
+  const isWide = stops.some(({ color }) => p3ToWideColor(color).isBeyond)
+  return isWide ? addStopsForMixing(stops, mixInOklab, MIN_VISIBLE_DIFFERENCE) : stops
 }

@@ -1,6 +1,6 @@
-import { least } from '../../src/shared/extremes.ts'
-import { styleWeight } from '../../src/shared/fonts/match.ts'
-import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { minOf } from '../../src/shared/extremes.ts'
+import { parseStyleName } from '../../src/shared/fonts/match.ts'
+import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import { EMPTY_PATH } from '../../src/shared/look/path.ts'
 import type { SvgTint } from '../../src/shared/look/svg-filter.ts'
 import type { Layer, Matrix } from '../layer.ts'
@@ -40,7 +40,7 @@ export function textLines(
     if (!paint || more || blendStyle(paint.blendMode)) return null
     const color = colorOf({
       layer,
-      matrix: upright ? m : IDENTITY,
+      matrix: upright ? m : IDENTITY_MATRIX,
       path: EMPTY_PATH,
       paint,
       plain: null,
@@ -82,7 +82,7 @@ function familyOf(layer: Layer, style: number): string {
 function weightOf(run: GlyphRun): number {
   const { face, axes } = run.instance
   const axis = face.axes.findIndex((a) => a.tag === 'wght')
-  return axis >= 0 ? Math.round(axes[axis]) : styleWeight(face.style).weight
+  return axis >= 0 ? Math.round(axes[axis]) : parseStyleName(face.style).weight
 }
 
 /**
@@ -102,7 +102,7 @@ function charactersOfRun(run: GlyphRun, characters: string) {
     const inked = order.filter((i) => characters[run.clusters[i]].trim())
     return {
       text: text.trim().replace(DIRECTIONLESS_END, '\u200f'),
-      xs: [least(inked.map((i) => run.positions[i * 2]))],
+      xs: [minOf(inked.map((i) => run.positions[i * 2]))],
       y,
     }
   }

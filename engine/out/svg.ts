@@ -1,11 +1,16 @@
 import { joinBytes } from '../../src/shared/bytes.ts'
-import { fromP3 } from '../../src/shared/design/wide-colors.ts'
-import { boundsOf, fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { gradientBox, gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
-import { imageMap } from '../../src/shared/look/image-map.ts'
-import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
-import { filterParts, type SvgTint } from '../../src/shared/look/svg-filter.ts'
-import { base64Bytes } from '../../src/shared/schema/base64.ts'
+import { p3ToWideColor } from '../../src/shared/design/wide-colors.ts'
+import { boundsOf, invert, multiply, unitSquareToBox } from '../../src/shared/geometry/matrix.ts'
+import {
+  gradientBounds,
+  isGradient,
+  layerToGradientTransform,
+  stopsForPlainMixing,
+} from '../../src/shared/look/gradient.ts'
+import { placeImage } from '../../src/shared/look/image-map.ts'
+import { formatPath, type PathData, pathBounds } from '../../src/shared/look/path.ts'
+import { createSvgFilterElements, type SvgTint } from '../../src/shared/look/svg-filter.ts'
+import { bytesToBase64Ascii } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
 import { paintsChildren } from '../doc/layers.ts'
 import type { EnginePixels } from '../engine.ts'
@@ -169,7 +174,7 @@ class SvgWriter implements Sink {
     const id = this.id('clip')
     this.defs.push(
       `<clipPath id="${id}">`,
-      tagText('path', { d: pathText(path), 'clip-rule': path.evenOdd && 'evenodd', fill: 'none' }),
+      tagText('path', { d: formatPath(path), 'clip-rule': path.evenOdd && 'evenodd', fill: 'none' }),
       '</clipPath>',
     )
     return id
@@ -233,7 +238,7 @@ class SvgWriter implements Sink {
     const { x, y, width, height } = boundsOf(m, b.x - by, b.y - by, b.width + by * 2, b.height + by * 2)
     this.defs.push(
       `<filter id="${id}" x="${num(x - 2)}" y="${num(y - 2)}" width="${num(width + 4)}" height="${num(height + 4)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
-      ...filterParts(group.effects, castOf(layer), m, (color) => this.tint(color, layer)),
+      ...createSvgFilterElements(group.effects, castOf(layer), m, (color) => this.tint(color, layer)),
       ...(this.inAlpha ? [WHITENING] : []),
       '</filter>',
     )
@@ -295,8 +300,8 @@ class SvgWriter implements Sink {
     const opacity = paint.opacity ?? 1
     if ((paint.type ?? 'SOLID') === 'SOLID')
       return paint.color ? this.solid(paint.color, opacity * (paint.color.a ?? 1), area.layer) : null
-    const stops = gradientStops(paint)
-    const map = gradientMap(paint.transform, gradientBoxOf(area.layer))
+    const stops = stopsForPlainMixing(paint)
+    const map = layerToGradientTransform(paint.transform, gradientBoxOf(area.layer))
     const last = stops.at(-1)
     if (!last) return null
     if (!map || stops.length === 1)
@@ -342,7 +347,7 @@ class SvgWriter implements Sink {
   private tint(c: Color, layer: Layer): SvgTint {
     if (this.inAlpha) return { value: '#FFFFFF' }
     if (!isP3(layer.node)) return { value: toHexColor(c) }
-    const near = fromP3(c)
+    const near = p3ToWideColor(c)
     return {
       value: toHexColor(near),
       ...(near.isBeyond && { wide: `color(display-p3 ${num(c.r)} ${num(c.g)} ${num(c.b)})` }),
@@ -350,7 +355,7 @@ class SvgWriter implements Sink {
   }
 
   private data(mime: string, bytes: Uint8Array): string {
-    const number = this.pictures.push(base64Bytes(bytes)) - 1
+    const number = this.pictures.push(bytesToBase64Ascii(bytes)) - 1
     return `data:${mime};base64,${IMAGE_PLACEHOLDER}${number}${IMAGE_PLACEHOLDER}`
   }
 
@@ -395,7 +400,7 @@ class SvgWriter implements Sink {
     const { x: w, y: h } = layer.laid.size
     const file = this.file(pictureHash(paint.image?.hash))
     if (!file) return
-    const map = imageMap(paint, w, h, file)
+    const map = placeImage(paint, w, h, file)
     const unit = { m00: 1 / file.width, m01: 0, m02: 0, m10: 0, m11: 1 / file.height, m12: 0 }
     const place = matrixText(multiply(multiply(matrix, invert(map.toPicture)), unit))
     const alpha = paint.opacity ?? 1
@@ -426,7 +431,7 @@ class SvgWriter implements Sink {
   private hideUnder({ clip }: Raster, { pixels }: EnginePixels): void {
     if (!clip || !pixels.some((alpha, i) => i % 4 === 3 && alpha < 255)) return
     const id = this.id('ground')
-    const hole = { d: pathText(clip), 'fill-rule': clip.evenOdd && 'evenodd', fill: 'black' }
+    const hole = { d: formatPath(clip), 'fill-rule': clip.evenOdd && 'evenodd', fill: 'black' }
     const whole = '<rect width="100%" height="100%" fill="white"/>'
     if (this.out.enclose({ mask: `url(#${id})` }))
       this.defs.push(
@@ -444,7 +449,7 @@ class SvgWriter implements Sink {
     const gradient = area && isGradient(area.paint) ? area : null
     const json = gradient && escaped(JSON.stringify(gradientForImport(gradient)))
     if (gradient?.line) this.shape(gradient, INVISIBLE_COLOR, { 'data-vuzir-gradient-stroke': json })
-    const place = fromUnitBox({
+    const place = unitSquareToBox({
       x: box.x,
       y: box.y,
       width: box.width / pixels.width,
@@ -465,7 +470,7 @@ class SvgWriter implements Sink {
     if (gradient && !gradient.line)
       this.shape(gradient, INVISIBLE_COLOR, { 'data-vuzir-gradient-fill': json })
     if (clip && r.blurred !== null) {
-      const [d, radius] = [pathText(clip), num(r.blurred)]
+      const [d, radius] = [formatPath(clip), num(r.blurred)]
       const unseen = tagText('path', { d, fill: INVISIBLE_COLOR.value, 'data-vuzir-bg-blur-radius': radius })
       this.lastBlur = { layer, out: this.out, at: this.out.add(unseen), d, radius }
     }
@@ -523,13 +528,13 @@ function strokeAttributes(
  * that layer, which isn't rotated and has the size of the path.
  */
 function gradientForImport({ paint, layer, matrix, path, line }: Area): Paint {
-  const map = gradientMap(paint.transform, gradientBoxOf(layer))
+  const map = layerToGradientTransform(paint.transform, gradientBoxOf(layer))
   const b = pathBounds(path)
-  const over = b && gradientBox({ x: b.x1 - b.x0, y: b.y1 - b.y0 }, line?.width ?? 0)
-  const box = over && fromUnitBox({ ...over, x: b.x0 + over.x, y: b.y0 + over.y })
+  const over = b && gradientBounds({ x: b.x1 - b.x0, y: b.y1 - b.y0 }, line?.width ?? 0)
+  const box = over && unitSquareToBox({ ...over, x: b.x0 + over.x, y: b.y0 + over.y })
   return {
     type: paint.type,
-    stops: gradientStops(paint),
+    stops: stopsForPlainMixing(paint),
     transform: map && box ? multiply(multiply(map, invert(matrix)), box) : paint.transform,
     opacity: paint.opacity ?? 1,
     visible: true,

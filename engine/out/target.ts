@@ -1,5 +1,5 @@
 import { isDesign } from '../../src/shared/document/kinds.ts'
-import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, boxesOverlap } from '../../src/shared/geometry/matrix.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import { pageOf, shownKind } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -120,6 +120,6 @@ export function drawnLayers({ layers, box, page }: Target, settings: Partial<Exp
   if (!around) return layers.map(({ layer }) => layer)
   return around.children.filter((top) => {
     const { x, y, width, height } = drawnBounds(top)
-    return top.get('visible') && overlaps(boundsOf(top.laid.transform, x, y, width, height), box)
+    return top.get('visible') && boxesOverlap(boundsOf(top.laid.transform, x, y, width, height), box)
   })
 }

@@ -1,7 +1,7 @@
 import { isText } from '../../src/shared/document/kinds.ts'
-import { boundsOf, IDENTITY, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, IDENTITY_MATRIX, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
-import { Pen, pathBounds, transformPath } from '../../src/shared/look/path.ts'
+import { PathBuilder, pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint, Vector } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
 import { type LineStyle, leavesHole, lineArea } from '../geom/ops.ts'
@@ -139,7 +139,7 @@ export class Visitor {
     const { box, scale, layers, page } = target
     const ground = page && pageGround(page)
     this.ground = ground && ground.a > 0 ? ground : null
-    this.place = multiply({ ...IDENTITY, m00: scale, m11: scale }, translation(-box.x, -box.y))
+    this.place = multiply({ ...IDENTITY_MATRIX, m00: scale, m11: scale }, translation(-box.x, -box.y))
     this.roots = layers.map(({ layer, matrix }) => ({ layer, matrix: multiply(this.place, matrix) }))
   }
 
@@ -159,7 +159,7 @@ export class Visitor {
     const { scale } = this.target
     const [width, height] = [box.width, box.height].map((side) => Math.ceil(side * scale) / scale)
     const path = transformPath(
-      new Pen()
+      new PathBuilder()
         .move(x, y)
         .line(x + width, y)
         .line(x + width, y + height)
@@ -429,7 +429,7 @@ export class Visitor {
       layer,
       draw,
       box,
-      matrix: IDENTITY,
+      matrix: IDENTITY_MATRIX,
       clip,
       area: null,
       blurred: effect.radius ?? 0,
@@ -480,13 +480,13 @@ export class Visitor {
     const edge = transformPath(shape.fill, m)
     const drawn = drawnBounds(layer)
     const { x, y, width, height } = boundsOf(m, drawn.x - 1, drawn.y - 1, drawn.width + 2, drawn.height + 2)
-    const around = new Pen()
+    const around = new PathBuilder()
       .move(x, y)
       .line(x + width, y)
       .line(x + width, y + height)
       .line(x, y + height)
       .close()
-    this.open(layer, m, { clip: inner ? edge : around.add(edge).path(true) })
+    this.open(layer, m, { clip: inner ? edge : around.addPath(edge).path(true) })
     this.areas(
       layer,
       m,

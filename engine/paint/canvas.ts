@@ -1,7 +1,7 @@
 import type { Canvas, Surface } from 'canvaskit-wasm'
-import { shownPageColor } from '../../src/shared/design/page-color.ts'
+import { pageColorToShow } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
-import { contains, grown } from '../../src/shared/geometry/matrix.ts'
+import { boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
 import { Badges } from '../chrome/badges.ts'
 import { CanvasPen } from '../chrome/pen.ts'
 import { Stamps } from '../chrome/stamps.ts'
@@ -365,7 +365,7 @@ export class CanvasPainter implements CanvasView {
       this.painter.paint(canvas, page, box, matrixOf(view), 0, Number.POSITIVE_INFINITY, room)
       this.#directPaintMs = performance.now() - start
       // blurs near the canvas's edge lack the layers beyond it: paint them again from tiles once the zoom rests
-      if (keeps && blurs!.some((blur) => !contains(box, grown(blur.box, blur.reach))))
+      if (keeps && blurs!.some((blur) => !boxContains(box, expandBox(blur.box, blur.reach))))
         this.#paintSurroundings = () => this.#redrawAfterZoom()
     } else this.#drawTiles(canvas, view, start, few && rests, imagesOnly)
   }
@@ -602,7 +602,7 @@ const toCanvasBox = ({ x, y, width, height }: Box, view: View): Box => ({
 
 function pageColor(page: DocNode | null, theme: 'LIGHT' | 'DARK'): Float32Array {
   const own = page?.rec.backgroundEnabled === false ? undefined : page?.rec.backgroundColor
-  const { r, g, b, a } = shownPageColor(own ?? DEFAULT_PAGE_COLOR, theme === 'DARK' ? 'dark' : 'light')
+  const { r, g, b, a } = pageColorToShow(own ?? DEFAULT_PAGE_COLOR, theme === 'DARK' ? 'dark' : 'light')
   const opacity = own ? a * (page?.rec.backgroundOpacity ?? 1) : 1
   // blend a translucent page colour with white, which is behind every page
   const over = (channel: number) => channel * opacity + (1 - opacity)

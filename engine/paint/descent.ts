@@ -1,4 +1,4 @@
-import { IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Layer, Matrix } from '../layer.ts'
 
 /** Deepest nesting that is painted recursively. Some hundred levels more would overflow the call stack. */
@@ -23,7 +23,7 @@ export class Descent {
   enter(layer: Layer): boolean {
     const way = this.#way
     if (way.length < MOST_LEVELS) return way.push(layer) > 0
-    const matrix = way.reduce((space, up) => multiply(space, up.laid.transform), IDENTITY)
+    const matrix = way.reduce((space, up) => multiply(space, up.laid.transform), IDENTITY_MATRIX)
     this.#waiting.push({ layer, matrix })
     return false
   }

@@ -1,4 +1,4 @@
-import { cut } from '../../src/shared/geometry/matrix.ts'
+import { intersectBoxes } from '../../src/shared/geometry/matrix.ts'
 import type { Box } from '../layer.ts'
 
 /** Width and height of a tile in device pixels. */
@@ -67,7 +67,7 @@ export function pixelsOf({ level, column, row }: TilePosition, part: Box): Box {
   const [left, top] = [Math.floor(x + HAIR), Math.floor(y + HAIR)]
   const right = Math.ceil(x + part.width * level.scale - HAIR)
   const bottom = Math.ceil(y + part.height * level.scale - HAIR)
-  return cut(WHOLE, { x: left, y: top, width: right - left, height: bottom - top })
+  return intersectBoxes(WHOLE, { x: left, y: top, width: right - left, height: bottom - top })
 }
 
 /** Returns the part of the page that some pixels of a tile show. */

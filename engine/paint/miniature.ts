@@ -1,6 +1,6 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
-import { sigma } from '../../src/shared/look/svg-filter.ts'
+import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Color, Effect, Paint } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsItself } from '../doc/layers.ts'
 import { hooks, type Look } from '../hooks.ts'
@@ -114,7 +114,7 @@ export class Miniature {
   }
 
   #drawShadow({ offset, spread = 0, radius, color = SHADOW }: Effect, { x, y, width, height }: Box) {
-    const by = spread + sigma(radius) * BLUR_SHARE
+    const by = spread + blurStandardDeviation(radius) * BLUR_SHARE
     const [left, top] = [x + (offset?.x ?? 0) - by, y + (offset?.y ?? 0) - by]
     this.#fillVisiblePart({ x: left, y: top, width: width + 2 * by, height: height + 2 * by }, color, 1)
   }
@@ -229,7 +229,7 @@ function isThinlyStroked(layer: Layer, scale: number): boolean {
 
 function isEffectTooSmall(effect: Effect, layer: Layer, scale: number): boolean {
   if (effect.visible === false) return true
-  const blur = sigma(Math.max(effect.radius ?? 0, effect.startRadius ?? 0)) * scale
+  const blur = blurStandardDeviation(Math.max(effect.radius ?? 0, effect.startRadius ?? 0)) * scale
   if (effect.type === 'BACKGROUND_BLUR') return blur < LEAST_SIGMA
   if (effect.type !== 'DROP_SHADOW' || blur > MOST_EDGE || blends(effect.blendMode) || !paintsItself(layer))
     return false

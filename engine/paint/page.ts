@@ -1,5 +1,5 @@
 import type { Canvas, SkPicture } from 'canvaskit-wasm'
-import { grown, multiply } from '../../src/shared/geometry/matrix.ts'
+import { expandBox, multiply } from '../../src/shared/geometry/matrix.ts'
 import { chain } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks, type Look } from '../hooks.ts'
@@ -204,7 +204,7 @@ export class PagePainter {
     const { scale, view } = look
     if (scale > MINIATURE_SCALE || view.outlines || view.frameOutlines) return null
     // one pixel wider, so that boxes cut at the region's edge fully cover the pixels there
-    return new Miniature(canvas, look, this.#boxFillerFor(canvas, matrix, room), grown(region, 1 / scale))
+    return new Miniature(canvas, look, this.#boxFillerFor(canvas, matrix, room), expandBox(region, 1 / scale))
   }
 
   #boxFillerFor(canvas: Canvas, matrix: Matrix, room: PixelRoom | null): FillBox {

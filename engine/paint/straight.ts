@@ -1,5 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { contains, grown } from '../../src/shared/geometry/matrix.ts'
+import { boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import type { PagePainter } from './page.ts'
 import type { PixelRoom } from './pixels.ts'
@@ -51,7 +51,7 @@ export class Straight {
       tiles.shareDue(page.key, scale, box, now) > MOST &&
       !sceneOf(painter.it, page).damage.backdropsAt(box).length
     const owed = this.#outdatedView
-    const stays = !owed || (owed.page === page && owed.scale === scale && contains(box, owed.box))
+    const stays = !owed || (owed.page === page && owed.scale === scale && boxContains(box, owed.box))
     // more changes follow while an undo step is open; if changes needn't show at once, `shareDue` only counts tiles
     // that are painted in almost no time
     const straight = wide && (this.#changedWidely || !now || painter.it.steps.open !== null) && stays
@@ -70,7 +70,7 @@ export class Straight {
     canvas.save()
     canvas.clipRect(kit.LTRBRect(room.left, room.top, room.right, room.bottom), kit.ClipOp.Intersect, false)
     tilePainter.clear(canvas, room, color)
-    painter.paint(canvas, page, grown(box, 1 / scale), matrixOf(view), 0, Number.POSITIVE_INFINITY, room)
+    painter.paint(canvas, page, expandBox(box, 1 / scale), matrixOf(view), 0, Number.POSITIVE_INFINITY, room)
     canvas.restore()
     return true
   }

@@ -1,5 +1,5 @@
 import type { Canvas, Surface } from 'canvaskit-wasm'
-import { grown, overlaps } from '../../src/shared/geometry/matrix.ts'
+import { boxesOverlap, expandBox } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box } from '../layer.ts'
 import { LEAST_SIGMA } from '../look/effects.ts'
@@ -51,7 +51,7 @@ export class TilePainter {
         into.clipRect(it.kit.LTRBRect(left, top, right, bottom), it.kit.ClipOp.Intersect, false)
         if (margin) {
           // background blurs read pixels beyond the edge, so paint a larger area and cut it
-          const room = grown(part, margin / scale)
+          const room = expandBox(part, margin / scale)
           const goesOn = from > 0 && this.#enlarged?.tile === surface
           const wide = goesOn ? this.#enlarged!.surface : this.#createEnlarged(surface, room, scale, color)
           if (!wide) return -1
@@ -77,7 +77,15 @@ export class TilePainter {
         if (!from) this.clear(into, room, color)
         if (room && from) touch(it.kit, into, room)
         // include the next pixel: hairlines and smoothed edges can reach one pixel beyond their box
-        return this.painter.paint(into, page, grown(part, 1 / scale), placed(scale, tile), from, until, room)
+        return this.painter.paint(
+          into,
+          page,
+          expandBox(part, 1 / scale),
+          placed(scale, tile),
+          from,
+          until,
+          room,
+        )
       } finally {
         into.restore()
       }
@@ -123,7 +131,7 @@ export class TilePainter {
   #marginFor(page: DocNode, part: Box, scale: number): number {
     let margin = 0
     for (const { box, reach } of sceneOf(this.painter.it, page).damage.backdropsAt(part, LEAST_REACH / scale))
-      if (overlaps(box, part)) margin = Math.max(margin, reach * scale + 1)
+      if (boxesOverlap(box, part)) margin = Math.max(margin, reach * scale + 1)
     return Math.min(MOST_MARGIN, Math.ceil(margin))
   }
 

@@ -1,5 +1,11 @@
 import type { Canvas, CanvasKit, Image, Paint, Surface } from 'canvaskit-wasm'
-import { contains, cut, grown, overlaps, union } from '../../src/shared/geometry/matrix.ts'
+import {
+  boxContains,
+  boxesOverlap,
+  expandBox,
+  extendBox,
+  intersectBoxes,
+} from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Matrix } from '../layer.ts'
 import { roomFor } from '../room.ts'
@@ -136,16 +142,16 @@ export class Tiles {
         let changed = boxes ? null : box
         for (const each of boxes ?? []) {
           // one pixel more on each side, because edges are smoothed
-          const wider = grown(each, 1.5 / level.scale)
-          if (overlaps(box, wider)) changed = union(changed, cut(wider, box))
+          const wider = expandBox(each, 1.5 / level.scale)
+          if (boxesOverlap(box, wider)) changed = extendBox(changed, intersectBoxes(wider, box))
         }
         if (!boxes) restartPainting(tile)
         if (!changed) continue
-        tile.dirty = union(tile.dirty, changed)
+        tile.dirty = extendBox(tile.dirty, changed)
         tile.mended = null
         // continue with the tile and repaint the change afterwards: images arrive all the time, and a tile that
         // restarted for each would never be finished
-        if (tile.next || tile.renewed?.next) tile.meanwhile = union(tile.meanwhile, changed)
+        if (tile.next || tile.renewed?.next) tile.meanwhile = extendBox(tile.meanwhile, changed)
       }
     }
   }
@@ -218,7 +224,7 @@ export class Tiles {
     const cells = level ? [...cellsOf(view, level)] : []
     return cells.flatMap(([column, row]) => {
       const tile = level!.tiles.get(`${column},${row}`)
-      return tile && isFullyPainted(tile) && !tile.renewed && !contains(tile.held, WHOLE) ? tile : []
+      return tile && isFullyPainted(tile) && !tile.renewed && !boxContains(tile.held, WHOLE) ? tile : []
     })
   }
 
@@ -249,8 +255,8 @@ export class Tiles {
     const level = this.#levels.findLast((level) => level.page === page)
     for (const tile of level?.tiles.values() ?? []) {
       const box = paintedBoxOf(tile)
-      if (!overlaps(box, part)) continue
-      const { width, height } = cut(box, part)
+      if (!boxesOverlap(box, part)) continue
+      const { width, height } = intersectBoxes(box, part)
       cost += (tile.cost * width * height) / (box.width * box.height)
     }
     return cost
@@ -324,7 +330,7 @@ export class Tiles {
     for (const [column, row] of cellsOf(box, grid)) {
       const tile = own?.tiles.get(`${column},${row}`)
       const [left, top] = [x + grid.left + column * TILE, y + grid.top + row * TILE]
-      const part = cut(boxOf({ level: grid, column, row }), box)
+      const part = intersectBoxes(boxOf({ level: grid, column, row }), box)
       const reaches = !!tile?.painted && containsPixelsOf(tile, part)
       if (reaches && !tile.next) {
         this.#drawTile(canvas, tile, left, top, shown)
@@ -345,7 +351,13 @@ export class Tiles {
       if (tile && isFullyPainted(tile)) {
         const { x, y, width, height } = tile.held
         canvas.clipRect(kit.XYWHRect(left + x, top + y, width, height), kit.ClipOp.Intersect, false)
-        this.#drawTile(canvas, tile, left, top, cut(shown, { x: left + x, y: top + y, width, height }))
+        this.#drawTile(
+          canvas,
+          tile,
+          left,
+          top,
+          intersectBoxes(shown, { x: left + x, y: top + y, width, height }),
+        )
       }
       canvas.restore()
     }
@@ -365,7 +377,7 @@ export class Tiles {
     for (const tile of level.tiles.values()) {
       const { held } = tile
       const box = boxOf(tile)
-      if (!isFullyPainted(tile) || !overlaps(paintedBoxOf(tile), part)) continue
+      if (!isFullyPainted(tile) || !boxesOverlap(paintedBoxOf(tile), part)) continue
       const to = { x: x + box.x * scale, y: y + box.y * scale, width: TILE * ratio, height: TILE * ratio }
       const shown = {
         x: to.x + held.x * ratio,
@@ -373,7 +385,8 @@ export class Tiles {
         width: held.width * ratio,
         height: held.height * ratio,
       }
-      if (this.surfaces.stretch) this.surfaces.stretch(tile.surface, to, cut(place, middles(shown)))
+      if (this.surfaces.stretch)
+        this.surfaces.stretch(tile.surface, to, intersectBoxes(place, middles(shown)))
       else
         canvas.drawImageRectOptions(
           tile.image!,
@@ -425,7 +438,7 @@ export class Tiles {
     // keep the painted part until the tile is finished, even if the view moves on
     if (!tile.next) {
       const isWhole = this.wholly || paint.looksBeyond?.(boxOf(tile))
-      tile.held = isWhole ? WHOLE : pixelsOf(tile, grown(view, RIM / tile.level.scale))
+      tile.held = isWhole ? WHOLE : pixelsOf(tile, expandBox(view, RIM / tile.level.scale))
     }
     const reached = paint(tile.surface, paintedBoxOf(tile), boxOf(tile), tile.next, until)
     this.#makeSnapshot(tile)
@@ -455,7 +468,7 @@ export class Tiles {
     this.#releaseSnapshot(tile)
     paint(tile.surface, part, boxOf(tile), 0, Number.POSITIVE_INFINITY)
     this.#makeSnapshot(tile)
-    if (contains(part, tile.dirty!)) tile.dirty = null
+    if (boxContains(part, tile.dirty!)) tile.dirty = null
     tile.mended = tile.dirty && part
   }
 
@@ -465,16 +478,16 @@ export class Tiles {
    */
   #extendTile(tile: Tile, part: Box, paint: PaintTile, until: number): boolean {
     const wanted = pixelsOf(tile, part)
-    while (!isEmpty(wanted) && !contains(tile.held, wanted)) {
+    while (!isEmpty(wanted) && !boxContains(tile.held, wanted)) {
       const start = performance.now()
       const strip = nextStripOf(tile, wanted)
       this.#releaseSnapshot(tile)
       paint(tile.surface, partOf(tile, strip), boxOf(tile), 0, Number.POSITIVE_INFINITY)
       this.#makeSnapshot(tile)
-      tile.held = union(tile.held, strip)
+      tile.held = extendBox(tile.held, strip)
       const end = performance.now()
       tile.cost += end - start
-      if (end > until) return contains(tile.held, wanted)
+      if (end > until) return boxContains(tile.held, wanted)
     }
     return true
   }
@@ -526,7 +539,7 @@ const paintedBoxOf = (tile: Tile): Box => partOf(tile, tile.held)
 
 function containsPixelsOf(tile: Tile, part: Box): boolean {
   const pixels = pixelsOf(tile, part)
-  return isEmpty(pixels) || contains(tile.held, pixels)
+  return isEmpty(pixels) || boxContains(tile.held, pixels)
 }
 
 /** Whether a tile has finished pixels for a whole part of the page. */
@@ -568,7 +581,7 @@ function bestReplacementLevel(
 }
 
 function hasChangedIn(level: ScaleLevel, part: Box): boolean {
-  for (const { dirty } of level.tiles.values()) if (dirty && overlaps(dirty, part)) return true
+  for (const { dirty } of level.tiles.values()) if (dirty && boxesOverlap(dirty, part)) return true
   return false
 }
 
@@ -604,10 +617,10 @@ function finishTile(tile: Tile): boolean {
  * moves on.
  */
 function partToRepaint({ dirty, mended }: Tile, view: Box): Box | null {
-  const seen = dirty && cut(dirty, view)
+  const seen = dirty && intersectBoxes(dirty, view)
   if (!seen || seen.width <= 0 || seen.height <= 0) return null
   if (!mended) return seen
-  return contains(mended, seen) ? null : dirty
+  return boxContains(mended, seen) ? null : dirty
 }
 
 /**

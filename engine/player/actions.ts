@@ -1,9 +1,9 @@
-import { normalizeLink } from '../../src/shared/links.ts'
-import { isElse } from '../../src/shared/prototype/actions.ts'
+import { completeUrl } from '../../src/shared/links.ts'
+import { isElseBranch } from '../../src/shared/prototype/actions.ts'
 import type { GUID, PrototypeAction, VariableData } from '../../src/shared/schema/index.ts'
 import { guidKey, parseGuid } from '../../src/shared/schema/index.ts'
-import { evaluate, isTruthy, text } from '../../src/shared/variables/expressions.ts'
-import { idText, type Literal, toData, type VarType } from '../../src/shared/variables/values.ts'
+import { evaluateExpression, isTruthy, valueToText } from '../../src/shared/variables/expressions.ts'
+import { idText, type Literal, toVariableData, type VarType } from '../../src/shared/variables/values.ts'
 import { contentOf } from '../components/assigned.ts'
 import { swapTo } from '../components/commands/instances.ts'
 import { valuesAt } from '../components/instances.ts'
@@ -41,7 +41,7 @@ function performAction(run: Run, source: Layer, action: PrototypeAction, undo: U
     case 'CLOSE':
       return closeOverlay(run, source, move(), undo)
     case 'URL': {
-      const url = normalizeLink(action.connectionURL ?? '')
+      const url = completeUrl(action.connectionURL ?? '')
       if (url) run.events.push({ type: 'OPEN_URL', url, newTab: !!action.openUrlInNewTab })
       return
     }
@@ -58,7 +58,7 @@ function performAction(run: Run, source: Layer, action: PrototypeAction, undo: U
       const chosen = blocks.find(({ condition }, i) =>
         // a block without a condition is the "else" branch if it is the last one; elsewhere it is unfinished and is
         // skipped
-        condition ? isTruthy(evaluate(condition, valuesAt(source))) : isElse(blocks, i),
+        condition ? isTruthy(evaluateExpression(condition, valuesAt(source))) : isElseBranch(blocks, i),
       )
       if (chosen) perform(run, source, chosen.actions ?? [], undo)
       return
@@ -225,9 +225,9 @@ export function showVariant(
  * mismatches of type return null.
  */
 function convertedValueFor(type: VarType, data: VariableData | undefined, source: Layer): Literal | null {
-  const value = evaluate(data, valuesAt(source))
+  const value = evaluateExpression(data, valuesAt(source))
   if (type === 'STRING')
-    return value === null ? null : typeof value === 'string' ? value : text(value) || null
+    return value === null ? null : typeof value === 'string' ? value : valueToText(value) || null
   return isValueOf(type, value) ? value : null
 }
 
@@ -251,7 +251,7 @@ export function setVariable(run: Run, variable: Variable, value: Literal, undo: 
   const { variables } = run.state
   const before = variables[variable.id]
   const shelf = shelfOf(doc)
-  const variableData = toData(variable.type, { kind: 'literal', value })
+  const variableData = toVariableData(variable.type, { kind: 'literal', value })
   const modes = shelf.collection(variable.collection)?.modes ?? []
   const key = undo ? undefined : `variable ${variable.id}`
   const made = run.writes.write({ what: 'variable', key }, (write) => {

@@ -1,5 +1,5 @@
 import type { Box } from '../../src/shared/geometry/matrix.ts'
-import type { Scale } from '../../src/shared/prototype/screens.ts'
+import type { PresentationScale } from '../../src/shared/prototype/screens.ts'
 import type { OverlayEdgeBehavior, OverlayPositionType } from '../../src/shared/schema/index.ts'
 import type { Vector } from '../layer.ts'
 import type { PresentOptions } from './types.ts'
@@ -13,7 +13,7 @@ export interface AreaInput {
   screen: Vector
   /** Size of the simulated device's screen, or null without a device. */
   device: Vector | null
-  scale: Scale
+  scale: PresentationScale
   responsive: boolean
   ignoreDevice: boolean
   bars: PresentOptions['bars']

@@ -1,13 +1,13 @@
 import {
   type Box,
   boundsOf,
-  grown,
+  boxesOverlap,
+  expandBox,
+  extendBox,
   invert,
   type Matrix,
   multiply,
-  overlaps,
   translation,
-  union,
 } from '../../src/shared/geometry/matrix.ts'
 import { clipsChildren, placeWithin } from '../doc/layers.ts'
 import type { Layer } from '../layer.ts'
@@ -100,7 +100,7 @@ export class Damage {
       if (!isCalm) this.#stamp = ''
       return null
     }
-    return mergeOverlapping([...last, ...moving, ...damage].map((box) => grown(box, RIM)))
+    return mergeOverlapping([...last, ...moving, ...damage].map((box) => expandBox(box, RIM)))
   }
 
   /** Returns where changes of the document show in a design, or null if that can't be determined. */
@@ -113,7 +113,7 @@ export class Damage {
     const onPage = node.doc.pageMatrix(node)
     // skip changes outside the design's visible and scrollable content
     const own = boundsOf(onPage, 0, 0, content.x, content.y)
-    const near = clipsChildren(node) ? boxes.filter((box) => overlaps(box, own)) : boxes
+    const near = clipsChildren(node) ? boxes.filter((box) => boxesOverlap(box, own)) : boxes
     if (!near.length) return []
     const moved = [...shifts.moving()]
     // inside a scrolled frame, layers aren't at their position in the document
@@ -178,7 +178,7 @@ export class Damage {
         const at = effects.length ? matrixOf(up) : null
         if (!at) continue
         const reach = Math.max(...effects.flatMap(effectReach)) * Math.hypot(at.m00, at.m10)
-        for (let i = first; i < boxes.length; i++) boxes[i] = grown(boxes[i]!, reach)
+        for (let i = first; i < boxes.length; i++) boxes[i] = expandBox(boxes[i]!, reach)
         add(up, at)
       }
     }
@@ -188,8 +188,8 @@ export class Damage {
       if (!at) continue
       const { x, y, width, height } = drawnBounds(layer)
       const box = boundsOf(at, x, y, width, height)
-      const around = grown(box, backdropReach(layer) * Math.hypot(at.m00, at.m10))
-      if (boxes.some((each) => overlaps(each, around))) boxes.push(box)
+      const around = expandBox(box, backdropReach(layer) * Math.hypot(at.m00, at.m10))
+      if (boxes.some((each) => boxesOverlap(each, around))) boxes.push(box)
     }
     return boxes
   }
@@ -201,11 +201,11 @@ function mergeOverlapping(boxes: readonly Box[]): Box[] {
   for (const each of boxes) {
     let box = each
     for (let i = apart.length - 1; i >= 0; i--)
-      if (overlaps(apart[i]!, box)) {
-        box = union(box, apart.splice(i, 1)[0]!)
+      if (boxesOverlap(apart[i]!, box)) {
+        box = extendBox(box, apart.splice(i, 1)[0]!)
         i = apart.length
       }
     apart.push(box)
   }
-  return apart.length > MOST_PLACES ? [apart.reduce(union)] : apart
+  return apart.length > MOST_PLACES ? [apart.reduce(extendBox)] : apart
 }

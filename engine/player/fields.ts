@@ -1,6 +1,6 @@
 import { isFrame } from '../../src/shared/document/kinds.ts'
-import { cutGraphemes, dotsFor } from '../../src/shared/text-rules.ts'
-import { variableBindings, withVariableBinding } from '../../src/shared/variables/records.ts'
+import { maskPassword, splitGraphemes } from '../../src/shared/text-rules.ts'
+import { boundVariableIds, withVariableBinding } from '../../src/shared/variables/records.ts'
 import { shownKind } from '../doc/layers.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { caretPlace, rangeBoxes } from '../text/edit/caret.ts'
@@ -155,11 +155,11 @@ export class Fields {
     let taken = type === 'MULTI_LINE' ? text : text.replace(/[\r\n\u2028]/g, '')
     if (type === 'NUMBER') taken = taken.replace(NOT_OF_NUMBERS, '')
     const most = layer.get('prototypeTextInput')?.maxLength ?? 0
-    const letters = [...cutGraphemes(taken)].map(({ segment }) => segment)
+    const letters = [...splitGraphemes(taken)].map(({ segment }) => segment)
     const over = letters.length - most
     if (!most || over <= 0) return taken
     // remove characters that were just inserted, not those after the caret
-    const end = [...cutGraphemes(taken.slice(0, caret))].length
+    const end = [...splitGraphemes(taken.slice(0, caret))].length
     const from = Math.max(0, end - over)
     return [...letters.slice(0, from), ...letters.slice(end)].slice(0, most).join('')
   }
@@ -188,7 +188,7 @@ export class Fields {
     const key = `text ${layer.id}`
     // show the placeholder again when the field is empty
     if (!text) return run.writes.takeBackWhere((tag) => tag.key === key)
-    const characters = isPassword ? dotsFor(text) : text
+    const characters = isPassword ? maskPassword(text) : text
     run.writes.write({ what: 'text', design: design.id, key }, (write) => {
       write.setShown(layer, textFields(run.it.doc, layer, { textData: { characters } }))
     })
@@ -223,7 +223,7 @@ export class Fields {
     const shown = layer.get('textData')?.characters ?? ''
     // a password shows one dot per visible character, which may consist of several code units
     const place = (index: number) =>
-      this.#typeOf(layer) === 'PASSWORD' ? [...cutGraphemes(entry.text.slice(0, index))].length : index
+      this.#typeOf(layer) === 'PASSWORD' ? [...splitGraphemes(entry.text.slice(0, index))].length : index
     const isEmpty = entry.text === ''
     const [from, to] = isEmpty ? [0, 0] : [place(entry.from), place(entry.to)]
     const caret = caretPlace(layout, shown, Math.min(to, shown.length))
@@ -256,7 +256,7 @@ export class Fields {
   }
 }
 
-const textVariableOf = (layer: Layer) => variableBindings(fieldsWithBindings(layer)).get('TEXT_DATA')
+const textVariableOf = (layer: Layer) => boundVariableIds(fieldsWithBindings(layer)).get('TEXT_DATA')
 const typingKeyOf = (id: string) => `typed ${id}`
 
 const fieldsWithBindings = (layer: Layer) => ({

@@ -1,7 +1,7 @@
 import { isFrame } from '../../src/shared/document/kinds.ts'
-import { apply, invert, moved } from '../../src/shared/geometry/matrix.ts'
+import { invert, transformPoint, translateMatrix } from '../../src/shared/geometry/matrix.ts'
 import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
-import { triggerType } from '../../src/shared/prototype/triggers.ts'
+import { currentTriggerType } from '../../src/shared/prototype/triggers.ts'
 import type { InteractionType, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { clipsChildren, shownKind } from '../doc/layers.ts'
 import { hooks } from '../hooks.ts'
@@ -24,11 +24,15 @@ export interface Under {
 }
 
 export const interactionsOf = (layer: Layer, type: InteractionType): PrototypeInteraction[] =>
-  liveInteractions(layer.get('prototypeInteractions')).filter(({ event }) => triggerType(event) === type)
+  liveInteractions(layer.get('prototypeInteractions')).filter(
+    ({ event }) => currentTriggerType(event) === type,
+  )
 
 export const hasTrigger = (layer: Layer, types: ReadonlySet<InteractionType>): boolean => {
   const stored = layer.get('prototypeInteractions')
-  return !!stored?.length && liveInteractions(stored).some(({ event }) => types.has(triggerType(event)))
+  return (
+    !!stored?.length && liveInteractions(stored).some(({ event }) => types.has(currentTriggerType(event)))
+  )
 }
 
 /** Converts a point of the canvas to a design's coordinates, including its scroll position. */
@@ -99,7 +103,7 @@ function isPointNearLayer(layer: Layer, at: Vector): boolean {
 function toChildPoint(child: Layer, at: Vector, shifts: Shifts): Vector {
   const by = shifts.of(child)
   const { transform } = child.laid
-  return apply(invert(by ? moved(transform, by.x, by.y) : transform), at.x, at.y)
+  return transformPoint(invert(by ? translateMatrix(transform, by.x, by.y) : transform), at.x, at.y)
 }
 
 function isHiddenByMask(children: readonly Layer[], i: number, at: Vector, shifts: Shifts): boolean {

@@ -1,5 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { boundsOf, cut, grown, invert } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, expandBox, intersectBoxes, invert } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
@@ -94,13 +94,13 @@ export class KeptPixels {
         }
         return -1
       })
-    fill(grown(box, -1e-6), Number.POSITIVE_INFINITY)
+    fill(expandBox(box, -1e-6), Number.POSITIVE_INFINITY)
     // shrink the area slightly, so that rounding errors don't add another row of pixels
-    const inner = grown(box, -1e-5)
+    const inner = expandBox(box, -1e-5)
     this.#tiles.draw(canvas, { page: node, box: inner, scale, x, y }, ground, () => {})
     this.#used = performance.now()
     const { x: width, y: height } = node.laid.size
-    const around = cut(grown(box, TILE / scale), { x: 0, y: 0, width, height })
+    const around = intersectBoxes(expandBox(box, TILE / scale), { x: 0, y: 0, width, height })
     this.#ahead = () => fill(around, performance.now() + AHEAD_MS)
     this.goOn()
   }

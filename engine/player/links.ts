@@ -1,5 +1,5 @@
-import { apply, contains, invert } from '../../src/shared/geometry/matrix.ts'
-import { hyperlinkTarget } from '../../src/shared/links.ts'
+import { boxContains, invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
+import { readStoredLink } from '../../src/shared/links.ts'
 import { type PrototypeAction, parseGuid } from '../../src/shared/schema/index.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { linkedWords } from '../text/texts.ts'
@@ -11,10 +11,10 @@ export function linkAt(run: Run, layer: Layer, at: Vector): PrototypeAction | nu
   const words = layer.get('type') === 'TEXT' ? linkedWords(layer) : []
   const matrix = words.length > 0 && run.matrixOf(layer)
   if (!matrix) return null
-  const point = { ...apply(invert(matrix), at.x, at.y), width: 0, height: 0 }
+  const point = { ...transformPoint(invert(matrix), at.x, at.y), width: 0, height: 0 }
   const { doc } = run.it
   const { address, key, others } = doc.file
-  const target = hyperlinkTarget(words.find((box) => contains(box, point))?.link, [key, address, ...others])
+  const target = readStoredLink(words.find((box) => boxContains(box, point))?.link, [key, address, ...others])
   // open the link in a new tab, so that the presentation stays open
   if (target?.kind === 'url')
     return { connectionType: 'URL', connectionURL: target.url, openUrlInNewTab: true }

@@ -1,5 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { type Box, boundsOf, type Matrix, multiply, overlaps } from '../../src/shared/geometry/matrix.ts'
+import { type Box, boundsOf, boxesOverlap, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { clipsChildren } from '../doc/layers.ts'
 import type { Look } from '../hooks.ts'
 import { DEFAULT_VIEW } from '../instance.ts'
@@ -60,7 +60,7 @@ export function lookOf(
   const put = (into: Canvas, layer: Layer, own: Matrix, inside: readonly Still[] = []) => {
     const within = multiply(space, own)
     const ink = drawnBounds(layer)
-    const isSeen = overlaps(room, boundsOf(within, ink.x, ink.y, ink.width, ink.height))
+    const isSeen = boxesOverlap(room, boundsOf(within, ink.x, ink.y, ink.width, ink.height))
     if (!isSeen && !inside.length) return
     if (!descent.enter(layer)) return
     const outside = space

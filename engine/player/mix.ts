@@ -1,7 +1,12 @@
 import { mixRgba } from '../../src/shared/design/mix.ts'
 import { effective, sameValue } from '../../src/shared/document/index.ts'
-import { apply, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
-import { type Color, type Effect, OUTLINE_LENGTHS, type Paint } from '../../src/shared/schema/index.ts'
+import { type Matrix, multiply, transformPoint } from '../../src/shared/geometry/matrix.ts'
+import {
+  type Color,
+  type Effect,
+  type Paint,
+  STROKE_AND_CORNER_LENGTHS,
+} from '../../src/shared/schema/index.ts'
 import type { NodeChange, Vector } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
 
@@ -46,11 +51,11 @@ export function betweenPlaces(from: Box, to: Box, at: number): Matrix {
     { m00: x, m01: skew, m02: 0, m10: 0, m11: y, m12: 0 },
   )
   const middle = interpolatePoints(
-    apply(a, from.size.x / 2, from.size.y / 2),
-    apply(b, to.size.x / 2, to.size.y / 2),
+    transformPoint(a, from.size.x / 2, from.size.y / 2),
+    transformPoint(b, to.size.x / 2, to.size.y / 2),
     at,
   )
-  const own = apply(turned, size.x / 2, size.y / 2)
+  const own = transformPoint(turned, size.x / 2, size.y / 2)
   return { ...turned, m02: middle.x - own.x, m12: middle.y - own.y }
 }
 
@@ -63,7 +68,7 @@ function splitMatrix({ m00, m01, m10, m11 }: Matrix) {
 
 // ---------------------------------------------------------------- appearance
 
-const NUMBERS = [...OUTLINE_LENGTHS, 'cornerSmoothing', 'starInnerScale'] as const
+const NUMBERS = [...STROKE_AND_CORNER_LENGTHS, 'cornerSmoothing', 'starInnerScale'] as const
 const MIXED = new Set<string>([...NUMBERS, 'opacity', 'fillPaints', 'strokePaints', 'effects', 'arcData'])
 /** Fields without values in between. If two states differ in one of them, they fade into each other. */
 const SHOWN = [

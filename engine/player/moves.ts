@@ -1,8 +1,8 @@
-import { easingAt } from '../../src/shared/motion/curves.ts'
+import { evaluateEasing } from '../../src/shared/motion/curves.ts'
 import { isEasing } from '../../src/shared/motion/easing.ts'
-import { transitionProgress } from '../../src/shared/prototype/springs.ts'
+import { easeTransitionProgress } from '../../src/shared/prototype/springs.ts'
 import type { PrototypeAction, TransitionType, VariableData } from '../../src/shared/schema/index.ts'
-import { evaluate } from '../../src/shared/variables/expressions.ts'
+import { evaluateExpression } from '../../src/shared/variables/expressions.ts'
 import { valuesAt } from '../components/instances.ts'
 import type { Layer, Vector } from '../layer.ts'
 import type { Apart } from './motions.ts'
@@ -25,21 +25,21 @@ export function moveOf(action: PrototypeAction, source: Layer): Move | null {
   const { transitionType: type = 'INSTANT_TRANSITION', transitionDuration, transitionDurationVar } = action
   if (type === 'INSTANT_TRANSITION') return null
   const place = valuesAt(source)
-  const bound = action.easingVar && evaluate(action.easingVar, place)
+  const bound = action.easingVar && evaluateExpression(action.easingVar, place)
   const seconds = secondsOf(transitionDurationVar, source) ?? (transitionDuration || DEFAULT_SECONDS)
   return {
     type: type === 'MAGIC_MOVE' ? 'SMART_ANIMATE' : type === 'FADE' ? 'DISSOLVE' : type,
     ms: Math.max(1, seconds * 1000),
     matches: !!action.transitionShouldSmartAnimate && /_(FROM|OUT_TO)_/.test(type),
     ease: isEasing(bound)
-      ? (progress) => easingAt(bound, progress)
-      : (progress) => transitionProgress(action, progress),
+      ? (progress) => evaluateEasing(bound, progress)
+      : (progress) => easeTransitionProgress(action, progress),
   }
 }
 
 /** Returns a duration in seconds that is given by a variable, or null if there is no valid one. */
 export function secondsOf(data: VariableData | undefined, source: Layer): number | null {
-  const value = data && evaluate(data, valuesAt(source))
+  const value = data && evaluateExpression(data, valuesAt(source))
   if (typeof value !== 'number' || !(value >= 0)) return null
   return data!.resolvedDataType === 'TIMING' ? value / 1000 : value
 }

@@ -10,11 +10,11 @@ import { Run } from './run.ts'
 import { designAround, firstOf } from './screens.ts'
 import { clamp } from './scrolls.ts'
 import { Stage } from './stage.ts'
-import type { MediaReport, PresentOptions, Scale } from './types.ts'
+import type { MediaReport, PresentationScale, PresentOptions } from './types.ts'
 
 /** The player's settings. `scale` and `baseScroll` are null until they are set. */
 export type Options = Omit<PresentOptions, 'scale' | 'baseScroll'> & {
-  scale: Scale | null
+  scale: PresentationScale | null
   baseScroll: [x: number, y: number] | null
 }
 

@@ -1,4 +1,4 @@
-import { contains } from '../../src/shared/geometry/matrix.ts'
+import { boxContains } from '../../src/shared/geometry/matrix.ts'
 import { mouseDelayOf } from '../../src/shared/prototype/triggers.ts'
 import type { InteractionType, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { PointerType } from '../engine.ts'
@@ -227,7 +227,7 @@ export class Pointer {
     const all = [...layers]
     const { at, run } = this
     for (const { layer, region } of this.#hovers.values())
-      if (at && region && contains(region, { ...at, width: 0, height: 0 })) all.push(layer)
+      if (at && region && boxContains(region, { ...at, width: 0, height: 0 })) all.push(layer)
     const shown = layers[0] && run.shownAround(layers[0])
     const opener = shown?.overlay?.source
     const held = opener && this.#hovers.has(opener) ? run.it.doc.layer(opener) : null

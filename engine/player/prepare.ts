@@ -1,5 +1,5 @@
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { withExplicitMode } from '../../src/shared/variables/records.ts'
+import { withChosenMode } from '../../src/shared/variables/records.ts'
 import { instanceFields } from '../components/commands/instances.ts'
 import { chain } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -70,7 +70,7 @@ export function chooseModes(run: Run, id: string) {
   let choice = node.rec.variableModeBySetMap ?? {}
   for (const [collection, mode] of Object.entries(run.state.modes)) {
     const base = shelf.lineage(collection).at(-1)?.id
-    choice = withExplicitMode(
+    choice = withChosenMode(
       { variableModeBySetMap: choice },
       collection,
       mode,

@@ -1,14 +1,14 @@
 import {
   boundsOf,
-  IDENTITY,
+  IDENTITY_MATRIX,
   type Matrix,
-  moved,
   multiply,
   scaling,
+  translateMatrix,
   translation,
 } from '../../src/shared/geometry/matrix.ts'
-import { deviceSize } from '../../src/shared/prototype/devices.ts'
-import { type Scale, scaleOrder } from '../../src/shared/prototype/screens.ts'
+import { deviceScreenSize } from '../../src/shared/prototype/devices.ts'
+import { type PresentationScale, scaleOrder } from '../../src/shared/prototype/screens.ts'
 import { layerBox, placeWithin } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { GestureView } from '../hooks.ts'
@@ -317,14 +317,14 @@ export class Run {
 
   /** The size of the simulated device's screen, or null without a device. */
   get device(): Vector | null {
-    return this.player.options.ignoreDevice ? null : deviceSize(this.page.rec.prototypeDevice)
+    return this.player.options.ignoreDevice ? null : deviceScreenSize(this.page.rec.prototypeDevice)
   }
 
   get allWide(): boolean {
     return this.#screenList.allWide
   }
 
-  get scaleOrder(): readonly Scale[] {
+  get scaleOrder(): readonly PresentationScale[] {
     return scaleOrder({
       device: this.device !== null,
       deviceType: this.page.rec.prototypeDevice?.type ?? 'NONE',
@@ -333,7 +333,7 @@ export class Run {
     })
   }
 
-  get scale(): Scale {
+  get scale(): PresentationScale {
     // a device is scaled to fit the canvas unless the user has chosen another scale
     return this.player.options.scale ?? (this.device ? 'FIT' : this.scaleOrder[0]!)
   }
@@ -394,7 +394,7 @@ export class Run {
    */
   placed(layer: Layer, shifts: Shifts): Laid {
     const transform =
-      layer === shifts.shown.node ? IDENTITY : scrolledTransformOf(layer, shifts, placeWithin(layer))
+      layer === shifts.shown.node ? IDENTITY_MATRIX : scrolledTransformOf(layer, shifts, placeWithin(layer))
     return { size: layer.laid.size, transform }
   }
 
@@ -412,7 +412,7 @@ export class Run {
     if (!shown) return null
     const { x, y, scale, outer } = shown
     const shifts = this.shiftsOf(shown)
-    let matrix: Matrix = IDENTITY
+    let matrix: Matrix = IDENTITY_MATRIX
     for (let up: Layer | null = layer; up && up !== shown.node; up = up.parent)
       matrix = multiply(scrolledTransformOf(up, shifts), matrix)
     return multiply(
@@ -441,5 +441,5 @@ export class Run {
 
 function scrolledTransformOf(layer: Layer, shifts: Shifts, own = layer.laid.transform) {
   const by = shifts.of(layer)
-  return by ? moved(own, by.x, by.y) : own
+  return by ? translateMatrix(own, by.x, by.y) : own
 }

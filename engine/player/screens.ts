@@ -1,5 +1,5 @@
 import { isComponentSet, isFrame } from '../../src/shared/document/kinds.ts'
-import { groupsInOrder } from '../../src/shared/export/reading-order.ts'
+import { sortGroupsByReadingOrder } from '../../src/shared/export/reading-order.ts'
 import { isScreen } from '../../src/shared/prototype/screens.ts'
 import { mainAround, mainOf } from '../components/mains.ts'
 import { chain, layerBox } from '../doc/layers.ts'
@@ -23,7 +23,7 @@ export function screensOf(page: DocNode, onShow?: DocNode | null): DocNode[] {
     parent: DocNode,
     isSeen: boolean,
   ): { node: DocNode; x: number; y: number; w: number; h: number }[] =>
-    groupsInOrder(
+    sortGroupsByReadingOrder(
       parent.nodes.map((node) => {
         const isShown = isSeen && isVisibleDesign(node)
         if (!isShown && !way.has(node)) return []

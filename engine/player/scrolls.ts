@@ -1,4 +1,4 @@
-import { isFlow } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { ConstraintType } from '../../src/shared/schema/index.ts'
 import { chain, clipsChildren, placeWithin } from '../doc/layers.ts'
@@ -30,7 +30,7 @@ export function reachOf(layer: Layer): Vector {
     right = Math.max(right, box.x + box.width)
     bottom = Math.max(bottom, box.y + box.height)
   }
-  if (isFlow(layer.get('stackMode'))) {
+  if (isAutoLayoutMode(layer.get('stackMode'))) {
     right += layer.get('stackPaddingRight')
     bottom += layer.get('stackPaddingBottom')
   }

@@ -1,7 +1,7 @@
 import type { Canvas, Image } from 'canvaskit-wasm'
 import { mixRgba } from '../../src/shared/design/mix.ts'
 import { sameValue } from '../../src/shared/document/index.ts'
-import { cut, type Matrix, union } from '../../src/shared/geometry/matrix.ts'
+import { extendBox, intersectBoxes, type Matrix } from '../../src/shared/geometry/matrix.ts'
 import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
 import { clipsChildren } from '../doc/layers.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
@@ -98,7 +98,7 @@ export class Stage implements Staged {
     frame.painter.renewCopies()
     const damage = this.#takeChangedAreas(frame.surfaces)
     const whole = this.#room
-    const rooms = damage?.map((box) => roundOutwards(cut(box, whole))) ?? [whole]
+    const rooms = damage?.map((box) => roundOutwards(intersectBoxes(box, whole))) ?? [whole]
     if (!transition?.old) this.#releaseNewSceneImage()
     for (const room of rooms) {
       if (!(room.width > 0 && room.height > 0)) continue
@@ -117,7 +117,7 @@ export class Stage implements Staged {
     if (this.#kept?.unfinished) it.redraw()
     run.passage.drawn()
     followDemand(it, run.area.scale * ratio, EVERYWHERE)
-    return damage && (rooms.length ? rooms.reduce(union) : NOTHING)
+    return damage && (rooms.length ? rooms.reduce(extendBox) : NOTHING)
   }
 
   /** Returns the areas to repaint if the canvas keeps its pixels between frames, or null to repaint everything. */
@@ -449,7 +449,7 @@ export class Stage implements Staged {
       })
       into.restore()
     }
-    const seen = cut(part, room)
+    const seen = intersectBoxes(part, room)
     kept.draw(canvas, shown, matrix, seen, this.#backgroundColor, new Set(fixed), paint)
     if (!fixed.length) return true
     canvas.save()

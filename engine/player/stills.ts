@@ -1,5 +1,5 @@
 import { isFrame, isRectangle } from '../../src/shared/document/kinds.ts'
-import { IDENTITY, moved } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, translateMatrix } from '../../src/shared/geometry/matrix.ts'
 import { effectiveKey } from '../components/mains.ts'
 import { placeWithin } from '../doc/layers.ts'
 import { absentIn, type DocNode } from '../doc/node.ts'
@@ -70,11 +70,11 @@ export const fieldsOf = (layer: Layer): Readonly<Partial<NodeChange>> =>
 export function stillOf(layer: Layer, shifts: Shifts, motions: Motions, parent: Still | null = null): Still {
   const { size } = layer.laid
   // the outermost copy has no transform, because it can be painted anywhere
-  const transform = parent ? placeWithin(layer) : IDENTITY
+  const transform = parent ? placeWithin(layer) : IDENTITY_MATRIX
   const by = parent && shifts.of(layer)
   const target = {
     fields: fieldsOf(layer),
-    laid: { size, transform: by ? moved(transform, by.x, by.y) : transform },
+    laid: { size, transform: by ? translateMatrix(transform, by.x, by.y) : transform },
   }
   const seen = motions.seen(layer, target.laid)
   const still = new Still(layer, parent, seen?.fields ?? target.fields, seen?.laid ?? target.laid, target)

@@ -1,4 +1,4 @@
-import { allActions } from '../../src/shared/prototype/actions.ts'
+import { flattenActions } from '../../src/shared/prototype/actions.ts'
 import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { GUID, Layer } from '../layer.ts'
@@ -38,7 +38,7 @@ export function surveyOf(design: DocNode): Survey {
     const interactions = layer.get('prototypeInteractions')
     if (interactions?.length)
       for (const { event, actions } of liveInteractions(interactions)) {
-        for (const { transitionNodeID } of allActions(actions ?? []))
+        for (const { transitionNodeID } of flattenActions(actions ?? []))
           if (transitionNodeID) targets.push(transitionNodeID)
         const type = event?.interactionType
         if (type === 'AFTER_TIMEOUT' && timed!.at(-1) !== layer) timed!.push(layer)

@@ -1,4 +1,4 @@
-import { timeoutOf } from '../../src/shared/prototype/triggers.ts'
+import { delaySeconds } from '../../src/shared/prototype/triggers.ts'
 import type { PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
@@ -57,7 +57,7 @@ export class Timeouts {
       // the change to this variant is still being animated
       if (!interaction || run.motions.moves(layer)) continue
       const seconds =
-        secondsOf(interaction.event?.transitionTimeoutVar, layer) ?? timeoutOf(interaction.event)
+        secondsOf(interaction.event?.transitionTimeoutVar, layer) ?? delaySeconds(interaction.event)
       timer.due = clock.time + seconds * 1000
     }
   }

@@ -1,9 +1,9 @@
 import type { DevicePreset } from '../../src/shared/prototype/devices.ts'
-import type { Scale } from '../../src/shared/prototype/screens.ts'
+import type { PresentationScale } from '../../src/shared/prototype/screens.ts'
 import type { PrototypeDeviceType, PrototypeTextInputType } from '../../src/shared/schema/index.ts'
 import type { BoxNumbers, PointerType, Status } from '../engine.ts'
 
-export type { DevicePreset, Scale }
+export type { DevicePreset, PresentationScale }
 
 /** Something that the web page has to handle (open a URL) or know (the prototype was restarted). */
 export type PresentEvent = { type: 'OPEN_URL'; url: string; newTab: boolean } | { type: 'RESTARTED' }
@@ -33,8 +33,8 @@ export interface PresentState {
   start: string | null
   /** The current screen's index among those of its page, and their number. */
   step: [index: number, count: number]
-  scale: Scale
-  scaleOrder: readonly Scale[]
+  scale: PresentationScale
+  scaleOrder: readonly PresentationScale[]
   responsive: boolean
   allWide: boolean
   firstFrameWidth: number
@@ -75,7 +75,7 @@ export interface PresentOptions {
   host: 'mac' | 'windows' | 'linux' | 'other'
   websiteBehaviours: boolean
   /** Null chooses the scale that suits the prototype. */
-  scale: Scale | null
+  scale: PresentationScale | null
   responsive: boolean
   hints: boolean
   shortcuts: boolean

@@ -1,4 +1,4 @@
-import { boundsOf, grown, union } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, expandBox, extendBox } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds } from '../../src/shared/look/path.ts'
 import { clipsChildren } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -215,10 +215,10 @@ export abstract class MeasuredList extends PaintList {
         ;[west, north, east, south] = [reach.x, reach.y, reach.x + reach.width, reach.y + reach.height]
       }
       const path = this.#pathsBeyondLayer.get(layer)
-      if (path) ink = union(ink, grown(path, Math.max(0, -ink.x, -ink.y)))
+      if (path) ink = extendBox(ink, expandBox(path, Math.max(0, -ink.x, -ink.y)))
       const open = layer.type === 'INSTANCE' && !this.clips(layer)
       const shown = open ? hooks.overhang(layer, !!this.view.outlines) : null
-      if (shown) ink = union(ink, shown)
+      if (shown) ink = extendBox(ink, shown)
       left += m[k]! * ink.x + m[k + 1]! * ink.y
       top += m[k + 3]! * ink.x + m[k + 4]! * ink.y
       width = ink.width

@@ -1,4 +1,4 @@
-import { type Box, grown, overlaps, union } from '../../src/shared/geometry/matrix.ts'
+import { type Box, boxesOverlap, expandBox, extendBox } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { isBackdropType, Trait } from '../doc/traits.ts'
 import { hooks } from '../hooks.ts'
@@ -63,15 +63,15 @@ export class Damage {
   /** Returns the areas of the page that changed since the last call. Null means the whole page. */
   take(): Box[] | null {
     const all = this.#boxes
-    const damage = all && all.length > MOST_DAMAGE ? [all.reduce(union)] : all
+    const damage = all && all.length > MOST_DAMAGE ? [all.reduce(extendBox)] : all
     this.#boxes = []
     // forget layers that aren't masks any more, as the areas that are returned now include everything that they had
     // masked
     for (const node of this.masks) if (!node.get('mask')) this.masks.delete(node)
     // background blurs have to be repainted if something changed behind them or near their edge
     if (damage?.length)
-      for (const { box, reach } of this.backdropsAt(damage.reduce(union)))
-        if (damage.some((each) => overlaps(each, grown(box, reach)))) damage.push(box)
+      for (const { box, reach } of this.backdropsAt(damage.reduce(extendBox)))
+        if (damage.some((each) => boxesOverlap(each, expandBox(box, reach)))) damage.push(box)
     return damage
   }
 

@@ -1,4 +1,4 @@
-import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { invert, multiply, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import { groupBy } from '../../src/shared/group-by.ts'
 import { clipsChildren, placeWithin } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -34,7 +34,7 @@ export function layersAt(scene: PageScene, x: number, y: number, maxDistance: nu
       continue
     }
     const own = invert(scene.matrixOf(i))
-    const p = apply(own, x, y)
+    const p = transformPoint(own, x, y)
     const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
     if (hooks.hits(layer, p.x, p.y, maxDistance * scale)) found.push(i)
     else if (clipsChildren(layer)) {
@@ -104,7 +104,7 @@ function collectHitsInside(
     if (!layer.get('visible')) continue
     const place = multiply(pageMatrix, placeWithin(layer))
     const own = invert(place)
-    const p = apply(own, x, y)
+    const p = transformPoint(own, x, y)
     const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
     const hit = hooks.hits(layer, p.x, p.y, maxDistance * scale)
     if (!hit && clipsChildren(layer)) continue
@@ -118,6 +118,6 @@ function collectHitsInside(
 }
 
 function isPointOnMask(mask: Layer, matrix: Matrix, x: number, y: number): boolean {
-  const p = apply(invert(matrix), x, y)
+  const p = transformPoint(invert(matrix), x, y)
   return hooks.hits(mask, p.x, p.y, 0)
 }

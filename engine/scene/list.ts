@@ -1,4 +1,4 @@
-import { largeArray } from '../../src/shared/reserve.ts'
+import { allocateLargeArray } from '../../src/shared/reserve.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import { paintOrder } from '../layout/order.ts'
@@ -70,10 +70,10 @@ export abstract class PaintList {
     const [count, next] = [layers.length, layers.length + offset]
     if (next > this.end.length) {
       const room = next + (next >> 3) + 64
-      this.end = copyInto(this.end, largeArray(Int32Array, room))
-      this.parent = copyInto(this.parent, largeArray(Int32Array, room))
-      this.matrices = copyInto(this.matrices, largeArray(Float64Array, room * 6))
-      this.boxes = copyInto(this.boxes, largeArray(Float64Array, room * 4))
+      this.end = copyInto(this.end, allocateLargeArray(Int32Array, room))
+      this.parent = copyInto(this.parent, allocateLargeArray(Int32Array, room))
+      this.matrices = copyInto(this.matrices, allocateLargeArray(Float64Array, room * 6))
+      this.boxes = copyInto(this.boxes, allocateLargeArray(Float64Array, room * 4))
     }
     const { end, parent } = this
     end.copyWithin(from + offset, from, count)

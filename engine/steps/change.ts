@@ -1,17 +1,17 @@
 import {
   changedItems,
-  DenseBlobs,
-  isFlat,
+  detachedLayerEntry,
+  isChangeWithoutBlobs,
   isTypeConversion,
-  madeOf,
-  putIn,
+  MessageBlobs,
+  readField,
   rebaseBlobIndices,
   sameValue,
   textsBefore,
-  valueIn,
+  writeField,
 } from '../../src/shared/document/index.ts'
-import { isFlow, isGroup, isLayer } from '../../src/shared/document/kinds.ts'
-import { IDENTITY, sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import { isAutoLayoutMode, isGroup, isLayer } from '../../src/shared/document/kinds.ts'
+import { IDENTITY_MATRIX, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   DERIVED,
   type GUID,
@@ -101,8 +101,8 @@ export function trimTrace(changeLog: Trace) {
     const { rec } = node
     let changed = false
     for (const field in before) {
-      const was = valueIn(before, field)
-      const now = valueIn(rec, field)
+      const was = readField(before, field)
+      const now = readField(rec, field)
       // a separate comparison for transforms is faster, as large steps consist mostly of them
       const same =
         field === 'transform' && was && now ? sameMatrix(was as Matrix, now as Matrix) : sameValue(was, now)
@@ -140,7 +140,7 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
   const corner = 'transform' in before && node.parent ? spaceOf(node.parent) : undefined
   const group = groupLeft(node, before)
   const after: Record<string, unknown> = {}
-  for (const field in before) putIn(after, field, valueIn(node.rec, field))
+  for (const field in before) writeField(after, field, readField(node.rec, field))
   return {
     before,
     after,
@@ -178,7 +178,7 @@ export const cornerOf = (parent: DocNode | null): Corner | undefined =>
  */
 export const spaceOf = (parent: DocNode): Corner => ({
   ...(parent.type === 'CANVAS'
-    ? IDENTITY
+    ? IDENTITY_MATRIX
     : withoutShift(parent.doc.pageMatrix(parent), parent.doc.fits.get(parent))),
   of: parent.key,
 })
@@ -193,7 +193,7 @@ export const spacesIn =
 
 /** Whether a write added auto layout to a node or removed it. `oldValues` has the old values of the changed fields. */
 export const changesFlow = ({ rec }: DocNode, oldValues: Partial<NodeChange>): boolean =>
-  'stackMode' in oldValues && isFlow(rec.stackMode) !== isFlow(oldValues.stackMode)
+  'stackMode' in oldValues && isAutoLayoutMode(rec.stackMode) !== isAutoLayoutMode(oldValues.stackMode)
 
 /**
  * When a step moves layers out of a group, the positions of this many remaining layers are stored in
@@ -223,7 +223,7 @@ export function leftGroup(parent: DocNode, step: object): LeftGroup {
     left = {
       corner: spaceOf(parent),
       ...(parent.parent && { around: spaceOf(parent.parent) }),
-      beside: beside.map(({ key, rec }) => [key, rec.transform ?? IDENTITY]),
+      beside: beside.map(({ key, rec }) => [key, rec.transform ?? IDENTITY_MATRIX]),
     }
     known.set(parent, left)
   }
@@ -297,7 +297,7 @@ const ancestorListsByLog = new WeakMap<Trace, Map<GUID, readonly string[]>>()
  * current ones. `refs` are the ids of the nodes, in the same order.
  */
 export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs: string[] } {
-  const dense = new DenseBlobs(doc.blobs)
+  const dense = new MessageBlobs(doc.blobs)
   doc.latest.blobs = dense
   const nodeChanges: NodeChange[] = []
   const refs: string[] = []
@@ -327,8 +327,8 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
       // the store can't change the type of most nodes, so the node is removed and created again
       if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
       const change = anew ? createdNodeChange(node) : changedNodeChange(node, notes, itemChanges)
-      send(node, isFlat(change) ? change : rebaseBlobIndices(MODEL, change, dense.index, true))
-      if (notes.madeOf) itemChanges.push(madeOf(node.guid, notes.madeOf))
+      send(node, isChangeWithoutBlobs(change) ? change : rebaseBlobIndices(MODEL, change, dense.index, true))
+      if (notes.madeOf) itemChanges.push(detachedLayerEntry(node.guid, notes.madeOf))
       if (anew) continue
       doc.latest.notes = notes
       doc.latest.change = change
@@ -359,7 +359,7 @@ function createdNodeChange({ guid, rec }: DocNode): NodeChange {
   return change
 }
 
-const FIELDS = MODEL.def('NodeChange').byName
+const FIELDS = MODEL.definition('NodeChange').byName
 
 function changedNodeChange(
   { guid, rec }: DocNode,
@@ -372,13 +372,13 @@ function changedNodeChange(
   if (rec.size && 'size' in before) change.size = rec.size
   let cleared: number[] | undefined
   for (const field in before) {
-    const value = valueIn(rec, field)
-    if (value != null) putIn(change, field, value)
+    const value = readField(rec, field)
+    if (value != null) writeField(change, field, value)
     else if (!UNCLEARABLE.has(field)) (cleared ??= []).push(FIELDS.get(field)!.value)
-    const keys = changedItems(field, valueIn(before, field), value)
+    const keys = changedItems(field, readField(before, field), value)
     if (!keys) continue
-    const texts = textsBefore(field, valueIn(before, field), keys)
-    const shown = seen && valueIn(seen, field)
+    const texts = textsBefore(field, readField(before, field), keys)
+    const shown = seen && readField(seen, field)
     if (shown) {
       const rest = keys.filter((key) => !texts.some((text) => text.key === key))
       texts.push(...textsBefore(field, shown, rest).map((text) => ({ ...text, isShown: true })))

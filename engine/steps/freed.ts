@@ -1,6 +1,6 @@
-import { isNear, sameValue } from '../../src/shared/document/index.ts'
-import { isFlow } from '../../src/shared/document/kinds.ts'
-import { invert, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
+import { isSameTransform, sameValue } from '../../src/shared/document/index.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
+import { invert, multiply, toSinglePrecision } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey, type Matrix, type NodeChange, type Vector } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -30,10 +30,10 @@ interface ChangedWithoutLayout {
 
 /** Whether a step added auto layout to a node. */
 const addedAutoLayout = ({ before, after }: NodeEdit = {}) =>
-  !isFlow(before?.stackMode) && isFlow(after?.stackMode)
+  !isAutoLayoutMode(before?.stackMode) && isAutoLayoutMode(after?.stackMode)
 /** Whether a step removed auto layout from a node. */
 const removedAutoLayout = ({ before, after }: NodeEdit) =>
-  isFlow(before?.stackMode) && !isFlow(after?.stackMode)
+  isAutoLayoutMode(before?.stackMode) && !isAutoLayoutMode(after?.stackMode)
 
 /**
  * Runs after a step was undone, and an auto layout is back because of that. Other users may have moved or resized
@@ -77,7 +77,7 @@ function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace):
     // the layer's parent had auto layout then as well, so its position wasn't chosen by a user
     if (isInFlow(was as SizingNode, recordBeforeUndo(around, undoLog) as SizingNode)) return
     const place = was.transform
-    if (place && !(left && isNear(place, left)))
+    if (place && !(left && isSameTransform(place, left)))
       found.push({ key, flow: node.parent.key, place: multiply(spaceOf(around), place) })
   }
   /**
@@ -122,7 +122,7 @@ function withOldPositions(doc: Doc, edits: Edits, layers: readonly ChangedWithou
     const home = doc.node(edit?.before?.parentIndex?.guid ?? flow)
     if (!place || !home) continue
     const corner = edit?.left ? cornerOfLeft(edit.left, spacesIn(doc)) : spaceOf(home)
-    const transform = storedMatrix(multiply(invert(corner), place))
+    const transform = toSinglePrecision(multiply(invert(corner), place))
     if (edit?.before && 'transform' in edit.before)
       edits.set(key, { ...edit, before: { ...edit.before, transform } })
     else if (holder?.still) edits.set(flow, { ...holder, still: { ...holder.still, [key]: transform } })

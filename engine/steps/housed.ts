@@ -1,11 +1,11 @@
-import { isNear, sameValue } from '../../src/shared/document/index.ts'
+import { isSameTransform, sameValue } from '../../src/shared/document/index.ts'
 import {
+  boundsOfLayer,
+  boxesOverlap,
   invert,
   type Matrix,
   multiply,
-  overlaps,
-  placedBox,
-  storedMatrix,
+  toSinglePrecision,
 } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
@@ -57,7 +57,7 @@ export function placesBefore(
       if (isThere || isPositionedByAutoLayout(moved)) continue
       const place = spaceOf(moved)
       const by = edits.get(child)?.shift
-      if (space && isNear(multiply(space, own), place))
+      if (space && isSameTransform(multiply(space, own), place))
         places.set(moved, () => multiply(withoutShift(space, shift), own))
       // if other users have moved this nested group since, undo only reverts what the step added to its origin
       else if (by) places.set(moved, () => withoutShift(place, by))
@@ -84,8 +84,8 @@ export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): Comput
   const around = doc.node(corner.of)
   if (around && pageOf(around) !== pageOf(node)) return null
   const now = spaceOf(node)
-  const isWithin = !!around && isNear(multiply(spaceOf(around), own), now)
-  if (!isWithin && !isNear(multiply(corner, own), now)) return null
+  const isWithin = !!around && isSameTransform(multiply(spaceOf(around), own), now)
+  if (!isWithin && !isSameTransform(multiply(corner, own), now)) return null
   const from = (space: Matrix) => multiply(space, old)
   if (before.parentIndex && isElsewhere(before, after)) {
     const home = doc.node(before.parentIndex.guid)
@@ -101,8 +101,8 @@ export function putBack(doc: Doc, positions: ReadonlyMap<DocNode, ComputePageTra
   // outer layers first, because the layers inside move with them
   for (const node of [...positions.keys()].sort((a, b) => depthOf(a) - depthOf(b))) {
     const place = positions.get(node)!()
-    if (!isNear(place, spaceOf(node)) && isVisibleAt(node, place))
-      doc.assign(node, { transform: storedMatrix(multiply(invert(spaceOf(node.parent!)), place)) })
+    if (!isSameTransform(place, spaceOf(node)) && isVisibleAt(node, place))
+      doc.assign(node, { transform: toSinglePrecision(multiply(invert(spaceOf(node.parent!)), place)) })
   }
 }
 
@@ -110,7 +110,7 @@ export function putBack(doc: Doc, positions: ReadonlyMap<DocNode, ComputePageTra
 function isVisibleAt({ doc, parent, size }: DocNode, pageTransform: Matrix): boolean {
   return chain(parent).every((up) => {
     if (!clipsChildren(up)) return true
-    const box = placedBox(multiply(invert(doc.pageMatrix(up)), pageTransform), size)
-    return overlaps(box, { x: 0, y: 0, width: up.size.x, height: up.size.y })
+    const box = boundsOfLayer(multiply(invert(doc.pageMatrix(up)), pageTransform), size)
+    return boxesOverlap(box, { x: 0, y: 0, width: up.size.x, height: up.size.y })
   })
 }

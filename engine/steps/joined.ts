@@ -1,6 +1,12 @@
-import { changedItems, isNear, sameValue, withItems } from '../../src/shared/document/index.ts'
+import { changedItems, isSameTransform, mergeItems, sameValue } from '../../src/shared/document/index.ts'
 import { isGroup } from '../../src/shared/document/kinds.ts'
-import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
+import {
+  IDENTITY_MATRIX,
+  invert,
+  multiply,
+  toSinglePrecision,
+  translateMatrix,
+} from '../../src/shared/geometry/matrix.ts'
 import {
   type GUID,
   guidKey,
@@ -9,8 +15,8 @@ import {
   parseGuid,
   type TextData,
 } from '../../src/shared/schema/index.ts'
-import { nameOf } from '../../src/shared/text/clip.ts'
-import { mergeUndone } from '../../src/shared/text/taken-apart.ts'
+import { layerNameFromText } from '../../src/shared/text/clip.ts'
+import { mergeUndoneText } from '../../src/shared/text/taken-apart.ts'
 import type { Doc } from '../doc/doc.ts'
 import { MAX_DEPTH } from '../doc/node.ts'
 import { type Edits, leftGroup, type NodeEdit, stillIn } from './change.ts'
@@ -52,10 +58,10 @@ class StateBetweenSteps {
    * Returns the transform from the coordinates of a layer's parent to those of the page, just before the second step.
    */
   spaceOf(rec: Partial<NodeChange>): Matrix {
-    let space = IDENTITY
+    let space = IDENTITY_MATRIX
     let up = this.around(rec)
     for (let depth = 0; up && up.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
-      space = multiply(up.transform ?? IDENTITY, space)
+      space = multiply(up.transform ?? IDENTITY_MATRIX, space)
       up = this.around(up)
     }
     return space
@@ -217,7 +223,7 @@ function mergedOldValues(
     const theirs = changedItems(field, left, now)
     if (theirs) {
       const texts = isByAgent ? [] : textsApart(field, before[field], left, now)
-      values[field] = withItems(field, before[field], now, theirs, false, texts, mergeUndone)
+      values[field] = mergeItems(field, before[field], now, theirs, false, texts, mergeUndoneText)
     } else if (LAYOUT_FIELDS.has(field))
       values[field] = mergedOldLayoutValue(field, earlier, between.found(key)!, between)
     else values[field] = now
@@ -225,7 +231,7 @@ function mergedOldValues(
   // a text layer is named after its text, which may now contain what several users typed
   const text = values.textData as TextData | undefined
   if ('name' in values && text !== before.textData && between.found(key)!.autoRename)
-    values.name = nameOf(text?.characters ?? '') || values.name
+    values.name = layerNameFromText(text?.characters ?? '') || values.name
   return values as Partial<NodeChange>
 }
 
@@ -245,8 +251,8 @@ function oldPositionInNewParent(
   const space = between.spaceOf(rec)
   const now = between.spaceIn(corner.of)
   const place = multiply(space, transform)
-  const from = [now, corner].find((each) => each && isNear(multiply(each, own), place))
-  return from ? storedMatrix(multiply(invert(space), multiply(from, old))) : null
+  const from = [now, corner].find((each) => each && isSameTransform(multiply(each, own), place))
+  return from ? toSinglePrecision(multiply(invert(space), multiply(from, old))) : null
 }
 
 const LAYOUT_FIELDS: ReadonlySet<string> = new Set(['parentIndex', 'transform', 'size'])
@@ -271,12 +277,12 @@ function mergedOldLayoutValue(
   const own = withoutShift(rec.transform, shift)
   if (isElsewhere({ ...rec, ...before }, rec)) {
     const place = multiply(between.spaceOf(rec), own)
-    return storedMatrix(multiply(invert(between.spaceOf(before)), place))
+    return toSinglePrecision(multiply(invert(between.spaceOf(before)), place))
   }
   // undo moves the group's origin back by this distance, so the layer's position relative to the origin must change as
   // well
   const { x = 0, y = 0 } = (around && between.first.get(guidKey(around.guid!))?.shift) ?? {}
-  return moved(own, x, y)
+  return translateMatrix(own, x, y)
 }
 
 function addVectors(a?: { x: number; y: number }, b?: { x: number; y: number }) {

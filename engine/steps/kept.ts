@@ -1,4 +1,4 @@
-import { isFlatValue, valueIn } from '../../src/shared/document/index.ts'
+import { isValueWithoutBlobs, readField } from '../../src/shared/document/index.ts'
 import {
   type ByteBuffer,
   type GUID as Guid,
@@ -95,7 +95,7 @@ export class KeptEdits {
         corner = around ? spaceOf(around) : undefined
       }
       for (const field in before) {
-        const [was, now] = [valueIn(before, field), valueIn(rec, field)]
+        const [was, now] = [readField(before, field), readField(rec, field)]
         rows[at + GUID] = guid
         rows[at + FIELD] = field
         rows[at + LAID] = laid
@@ -118,7 +118,7 @@ export class KeptEdits {
         } else {
           rows[at + BEFORE] = was
           rows[at + AFTER] = now
-          plain &&= now != null && field !== 'type' && isFlatValue(field, now)
+          plain &&= now != null && field !== 'type' && isValueWithoutBlobs(field, now)
         }
         at += ROW
       }

@@ -1,5 +1,5 @@
-import { allLaidBy, laidBy } from '../../src/shared/document/index.ts'
-import { exactMatrix, exactSize, IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { computedFieldsEntry, sharedComputedFieldsEntry } from '../../src/shared/document/index.ts'
+import { IDENTITY_MATRIX, storableMatrix, storableSize } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import type { ItemChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -48,7 +48,7 @@ export function storeLayout(doc: Doc, changeLog: Trace) {
       if (placed && !notes.created) notes.before.transform = m
       notes.laid = laid
     }
-    doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(place) : null)
+    doc.keepLaid(node, resized ? storableSize(size) : null, shoved ? storableMatrix(place) : null)
     if (place !== transform) doc.place(node, { transform })
   }
   // storing the results has marked the nodes as changed, but their layout is up to date
@@ -63,7 +63,7 @@ export function movesNothing(doc: Doc, changeLog: Trace): boolean {
   const groups = doc.fitsBefore
   const stays = (node: DocNode) => {
     const { before = {} } = changeLog.get(node) ?? {}
-    const { transform = IDENTITY } = 'transform' in before ? before : node.rec
+    const { transform = IDENTITY_MATRIX } = 'transform' in before ? before : node.rec
     return !hasOtherTransform(doc.seen(transform, node, true), node.transform)
   }
   if (groups.size === 0 || ![...groups.keys()].every(stays)) return false
@@ -97,9 +97,9 @@ export function laidIn(changeLog: Trace): ItemChange[] {
     const along = node.nodes.flatMap((child) =>
       setsPosition(child, changeLog) || known.has(child.key) ? [] : child.key,
     )
-    told.push(laidBy(node.guid, { fields, fit: shift, put, along }))
+    told.push(computedFieldsEntry(node.guid, { fields, fit: shift, put, along }))
   })
-  for (const [fields, layers] of alike) told.push(allLaidBy(fields, layers))
+  for (const [fields, layers] of alike) told.push(sharedComputedFieldsEntry(fields, layers))
   return told
 }
 

@@ -1,4 +1,4 @@
-import { removedIn } from '../../src/shared/document/index.ts'
+import { deletedLayersIn } from '../../src/shared/document/index.ts'
 import {
   type GuidText,
   guidKey,
@@ -25,7 +25,7 @@ const parentIdOf = ({ parentIndex }: NodeChange = {}) => (parentIndex ? guidKey(
  * the whole frame. Undo then restores the frame without them, because only the other user's undo may bring them back.
  */
 export function leaveRemoved(message: Message, findRemovingStep: FindRemovingStep): void {
-  const gone = removedIn(message)
+  const gone = deletedLayersIn(message)
   for (const { theirs } of message.overruled ?? [])
     if (theirs?.phase === 'REMOVED') gone.add(guidKey(theirs.guid!))
   const theirs = new Map<Step, Set<GuidText>>()

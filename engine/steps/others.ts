@@ -1,6 +1,12 @@
 import { changedItems, sameValue, textAt, textsBefore } from '../../src/shared/document/index.ts'
 import { isGroup, isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { IDENTITY, invert, moved, multiply, translation } from '../../src/shared/geometry/matrix.ts'
+import {
+  IDENTITY_MATRIX,
+  invert,
+  multiply,
+  translateMatrix,
+  translation,
+} from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import {
   DERIVED,
@@ -10,7 +16,7 @@ import {
   type TextBase,
   type Vector,
 } from '../../src/shared/schema/index.ts'
-import { isTakenApart } from '../../src/shared/text/taken-apart.ts'
+import { wouldMixWords } from '../../src/shared/text/taken-apart.ts'
 import type { Corner, Edits, LeftGroup } from './change.ts'
 
 /*
@@ -57,7 +63,7 @@ export const textsApart = (
 ): TextBase[] =>
   textsBefore(field, after, changedItems(field, after, now) ?? []).filter(({ key = '', data = {} }) => {
     const [old] = textsBefore(field, before, [key])
-    return old?.data && !isTakenApart(data, textAt(field, now, key) ?? {}, old.data, isRedo)
+    return old?.data && !wouldMixWords(data, textAt(field, now, key) ?? {}, old.data, isRedo)
   })
 
 /**
@@ -87,7 +93,10 @@ export const isPushed = (rec: Rec, parentRec: ParentRec, after: Matrix | undefin
   isInFlow(rec as SizingNode, parentRec as SizingNode) && !isRotatedOrScaled(rec, after)
 
 /** Whether a layer was rotated, scaled or skewed since it had the transform `was`. */
-function isRotatedOrScaled({ transform: now = IDENTITY }: Rec, was: Matrix = IDENTITY): boolean {
+function isRotatedOrScaled(
+  { transform: now = IDENTITY_MATRIX }: Rec,
+  was: Matrix = IDENTITY_MATRIX,
+): boolean {
   return was.m00 !== now.m00 || was.m01 !== now.m01 || was.m10 !== now.m10 || was.m11 !== now.m11
 }
 
@@ -129,7 +138,8 @@ export function placeBack(
   originMove: Vector | null,
 ) {
   const isBackHere = !isElsewhere({ ...rec, ...before }, rec)
-  if (originMove && isBackHere) return moved(before.transform ?? IDENTITY, -originMove.x, -originMove.y)
+  if (originMove && isBackHere)
+    return translateMatrix(before.transform ?? IDENTITY_MATRIX, -originMove.x, -originMove.y)
   return originMove || isPushed(rec, parentRec, after.transform) ? before.transform : null
 }
 
@@ -169,7 +179,7 @@ export function refitted(
     const by = known.get(left)
     if (!by) continue
     if (result === edits) result = new Map(edits)
-    const transform = moved(old.transform ?? IDENTITY, -by.x, -by.y)
+    const transform = translateMatrix(old.transform ?? IDENTITY_MATRIX, -by.x, -by.y)
     result.set(key, { ...edit, [removed ? 'removed' : 'before']: { ...old, transform } })
   }
   return result
@@ -215,7 +225,7 @@ export function cornerOfLeft(
 const isAlmostEqual = (a: number, b: number) => Math.abs(a - b) < 0.01
 
 /** Returns the transform of a group without the distance by which a step moved its origin. */
-export const withoutShift = (place: Matrix = IDENTITY, shift?: Vector): Matrix =>
+export const withoutShift = (place: Matrix = IDENTITY_MATRIX, shift?: Vector): Matrix =>
   shift ? multiply(place, translation(-shift.x, -shift.y)) : place
 
 /** Whether a layer has another parent now. Another index in the same parent doesn't count. */

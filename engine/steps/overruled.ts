@@ -1,4 +1,9 @@
-import { fieldsOfChange, isAlone, sameValue, standAlone } from '../../src/shared/document/index.ts'
+import {
+  areIndependent,
+  changedFieldNames,
+  isReplacedAsWhole,
+  sameValue,
+} from '../../src/shared/document/index.ts'
 import {
   type GuidText,
   guidKey,
@@ -80,7 +85,7 @@ export function keepOverruled(
   const all = met.flatMap(({ key, theirs, ours }): [DocNode, Partial<NodeChange>][] => {
     const node = doc.node(key)
     const due: Record<string, unknown> = {}
-    for (const name of fieldsOfChange(theirs)) {
+    for (const name of changedFieldNames(theirs)) {
       const field = name as keyof NodeChange
       const value = theirs[field]
       const newest = (steps: readonly UnpackedStep[], isMeant: (after: unknown) => boolean = () => true) =>
@@ -123,13 +128,13 @@ export function writtenOver(doc: Doc, undoneEdits: Edits, undoLog: Trace): Overr
     )
     const left = own.filter((field) => {
       // variable bindings are a merged list, but belong to the values that they replace
-      if (!isAlone(field) && field !== 'parameterConsumptionMap') return false
+      if (!isReplacedAsWhole(field) && field !== 'parameterConsumptionMap') return false
       const isBack = field in (undoLog.get(node)?.before ?? {})
       return !isBack && !sameValue(rec[field], after[field]) && !followsLayout(rec, parent?.rec, after, field)
     })
     const valuesOf = (fields: typeof own, of: Partial<NodeChange>) =>
       Object.fromEntries(fields.map((field) => [field, of[field]]))
-    if (left.length === 0 || !standAlone(valuesOf(own, after))) continue
+    if (left.length === 0 || !areIndependent(valuesOf(own, after))) continue
     const clearedFields = left.filter((field) => before[field] == null).map((field) => fieldIdOf(field))
     found.push({
       theirs: { ...valuesOf(left, before), clearedFields },
@@ -139,7 +144,7 @@ export function writtenOver(doc: Doc, undoneEdits: Edits, undoLog: Trace): Overr
   return found
 }
 
-const fieldIdOf = (field: string) => MODEL.def('NodeChange').byName.get(field)!.value
+const fieldIdOf = (field: string) => MODEL.definition('NodeChange').byName.get(field)!.value
 
 /**
  * Finds notifications that another user has undone a change although its values had been overwritten already. `ours`
@@ -162,7 +167,7 @@ export function passTakenBack(doc: Doc, history: readonly Step[], overruled: rea
   if (taken.length === 0) return
   const steps = unpackStepsOf(history, new Set(taken.map(({ node }) => node.key)))
   for (const { node, theirs, ours } of taken)
-    for (const name of fieldsOfChange(theirs)) {
+    for (const name of changedFieldNames(theirs)) {
       const field = name as keyof NodeChange
       const own = steps.flatMap((step) => {
         const sides = valuesAroundStep(step, node.key, field)
@@ -192,7 +197,7 @@ export function leaveTakenBack(
   const steps = unpackStepsOf(redo, new Set(taken.map(({ node }) => node.key)))
   const all = taken.map(({ node, theirs, ours }): [DocNode, Partial<NodeChange>] => {
     const due: Record<string, unknown> = {}
-    for (const name of fieldsOfChange(theirs)) {
+    for (const name of changedFieldNames(theirs)) {
       const field = name as keyof NodeChange
       const step = steps.findLast((each) => valuesAroundStep(each, node.key, field))
       const isBack = step && sameValue(valuesAroundStep(step, node.key, field)!.after, ours[field])

@@ -17,7 +17,11 @@ const MIN_NEW_SHAPE_BYTES_PER_NODE = 100
  * one.
  */
 export function letPathsGo(doc: Doc, histories: Iterable<readonly Step[]>): void {
-  if (doc.blobs.passed < MIN_NEW_SHAPE_BYTES + doc.size * MIN_NEW_SHAPE_BYTES_PER_NODE || doc.replaced) return
+  if (
+    doc.blobs.newTemporaryBytes < MIN_NEW_SHAPE_BYTES + doc.size * MIN_NEW_SHAPE_BYTES_PER_NODE ||
+    doc.replaced
+  )
+    return
   const named = new Set<number>()
   const name = (shape: number) => void named.add(shape)
   for (const rec of doc.records()) eachShape(rec, name)
@@ -27,7 +31,7 @@ export function letPathsGo(doc: Doc, histories: Iterable<readonly Step[]>): void
   })
   const past: [number, number][] = []
   for (const steps of histories) for (const step of steps) collectStepShapes(step, name, past)
-  doc.blobs.keep(named, new Map(past))
+  doc.blobs.dropUnused(named, new Map(past))
 }
 
 /**
@@ -83,6 +87,6 @@ function visitShapesIn(value: unknown, type: string, onShape: (shape: number) =>
   if (!value || typeof value !== 'object') return
   const shape = (value as { vectorNetworkBlob?: number }).vectorNetworkBlob
   if (type === 'VectorData' && shape !== undefined) onShape(shape)
-  for (const [field, { type: inner }] of MODEL.fieldsToward(type, SHAPE_TYPES))
+  for (const [field, { type: inner }] of MODEL.fieldsThatCanContain(type, SHAPE_TYPES))
     visitShapesIn((value as Record<string, unknown>)[field], inner!, onShape)
 }

@@ -10,9 +10,9 @@ import {
 import { encoded } from '../doc/message.ts'
 import { AFTER, FIELD, GUID, type KeptEdits, ROW } from './kept.ts'
 
-const FIELDS = MODEL.def('NodeChange').byName
+const FIELDS = MODEL.definition('NodeChange').byName
 const GUID_FIELD = FIELDS.get('guid')!.value
-const NODE_CHANGES = MODEL.def('Message').byName.get('nodeChanges')!.value
+const NODE_CHANGES = MODEL.definition('Message').byName.get('nodeChanges')!.value
 
 /**
  * The change message of a step that only changed positions and simple values of layers, as most large steps do. It is

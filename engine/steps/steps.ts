@@ -1,5 +1,10 @@
-import { handedOn, laidIn as laidOf, STILL, sameValue } from '../../src/shared/document/index.ts'
-import { holdsDesigns, takesStatus } from '../../src/shared/document/kinds.ts'
+import {
+  computedFieldsByLayer as laidOf,
+  layersOfRedirectedEdits,
+  MOVES_NOTHING_ON_PAGE,
+  sameValue,
+} from '../../src/shared/document/index.ts'
+import { canContainDesigns, canHaveStatus } from '../../src/shared/document/kinds.ts'
 import { guidKey, type Message, type NodeChange, type Overruled } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Removed } from '../doc/message.ts'
@@ -657,7 +662,7 @@ export class Steps {
 
   /** Runs after another user's change was applied. Adapts the undo histories to it. */
   met(message: Message) {
-    const others = handedOn(message)
+    const others = layersOfRedirectedEdits(message)
     const laid = laidOf(message)
     for (const change of message.nodeChanges ?? []) {
       const key = change.guid && guidKey(change.guid)
@@ -765,7 +770,7 @@ function revertChangeLog(doc: Doc, changeLog: Trace) {
 const MAX_PLAIN_CHANGE_NODES = 50_000
 
 function createMessage(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'message' | 'refs'> {
-  const ackID = leavesStill(trace) ? STILL : 0
+  const ackID = leavesStill(trace) ? MOVES_NOTHING_ON_PAGE : 0
   const laid = laidIn(trace)
   if (!edits.plain || trace.size > MAX_PLAIN_CHANGE_NODES) {
     const { message, refs } = changeMessage(doc, trace)
@@ -839,7 +844,7 @@ function addDesignsAround(
   let up = layer
   // if a design is in the set already, so are the designs that contain it
   for (let depth = 0; up?.parent && depth < MAX_DEPTH && !(designs.size && designs.has(up)); depth++) {
-    if (holdsDesigns(up.parent.type) && takesStatus(up.type) && isIncluded(up)) designs.add(up)
+    if (canContainDesigns(up.parent.type) && canHaveStatus(up.type) && isIncluded(up)) designs.add(up)
     up = up.parent
   }
 }

@@ -1,5 +1,5 @@
-import { isNear } from '../../src/shared/document/index.ts'
-import { IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
+import { isSameTransform } from '../../src/shared/document/index.ts'
+import { IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type GUID, guidKey, type Matrix, type NodeChange } from '../../src/shared/schema/index.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
@@ -20,14 +20,14 @@ export function leavesStill(changeLog: Trace): boolean {
     if (isMoved || created || removed || !('transform' in before || 'parentIndex' in before)) return
     // compares the recorded position, because the visible corner of a group depends on its contents
     const place = node.doc.recorded(node.doc.pageMatrix(node), node, null)
-    isMoved = !isNear(pagePositionBeforeWrite(node, changeLog), place)
+    isMoved = !isSameTransform(pagePositionBeforeWrite(node, changeLog), place)
   })
   return !isMoved
 }
 
 /** Returns where a layer was on its page before a step. */
 function pagePositionBeforeWrite(node: DocNode, changeLog: Trace): Matrix {
-  let place = IDENTITY
+  let place = IDENTITY_MATRIX
   let at: DocNode | null = node
   for (let depth = 0; at && at.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
     const rec: NodeChange = at.rec
@@ -35,7 +35,7 @@ function pagePositionBeforeWrite(node: DocNode, changeLog: Trace): Matrix {
     const before: Partial<NodeChange> = changeLog.get(at)?.before ?? {}
     const transform = 'transform' in before ? before.transform : rec.transform
     const parentIndex = 'parentIndex' in before ? before.parentIndex : rec.parentIndex
-    place = multiply(transform ?? IDENTITY, place)
+    place = multiply(transform ?? IDENTITY_MATRIX, place)
     const around: GUID | undefined = parentIndex?.guid
     at = around ? (at.doc.node(around) ?? at.doc.removed(guidKey(around))) : null
   }

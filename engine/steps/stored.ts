@@ -1,4 +1,4 @@
-import { BlobPool, DenseBlobs, rebaseBlobIndices, sameValue } from '../../src/shared/document/index.ts'
+import { BlobPool, MessageBlobs, rebaseBlobIndices, sameValue } from '../../src/shared/document/index.ts'
 import {
   decodeMessage,
   type GUID as Guid,
@@ -41,8 +41,8 @@ interface SavedStepHead extends Omit<Step, 'edits'> {
   left?: Record<string, LeftGroup>
 }
 
-const fieldsByName = MODEL.def('NodeChange').byName
-const fieldsById = MODEL.def('NodeChange').byId
+const fieldsByName = MODEL.definition('NodeChange').byName
+const fieldsById = MODEL.definition('NodeChange').byId
 
 /**
  * Encodes the newest undo and redo steps, for saving them with the file. Each step has a head and two messages, one to
@@ -251,7 +251,7 @@ function findRemovedAncestors(edits: Edits, edit: NodeEdit): readonly string[] {
 /** Encodes the message that sets all values of a step as they were before it or after it. */
 function encodeStepValues(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8Array {
   const { whole, rows } = edits
-  const dense = new DenseBlobs(doc.blobs)
+  const dense = new MessageBlobs(doc.blobs)
   const nodeChanges: NodeChange[] = []
   whole.forEach((edit, key) => {
     const guid = (edit.removed ?? edit.created)?.guid ?? parseGuid(key)
@@ -285,7 +285,7 @@ function encodeStepValues(doc: Doc, edits: KeptEdits, side: 'before' | 'after'):
  * Adds a field to a change, or clears it if it has no value. Most values are positions, sizes and numbers, which can be
  * copied directly because they don't refer to blobs.
  */
-function addFieldToChange(change: NodeChange, field: string, value: unknown, blobs: DenseBlobs) {
+function addFieldToChange(change: NodeChange, field: string, value: unknown, blobs: MessageBlobs) {
   if (value == null) (change.clearedFields ??= []).push(fieldsByName.get(field)!.value)
   else if (typeof value !== 'object' || field === 'transform' || field === 'size')
     (change as Record<string, unknown>)[field] = value
@@ -295,7 +295,7 @@ function addFieldToChange(change: NodeChange, field: string, value: unknown, blo
 /** Returns the edits of a saved step, which its two messages describe. */
 function editsFromMessages(doc: Doc, undoMessage: Message, redoMessage: Message): Edits {
   const pooled = (message: Message) => {
-    const pool = BlobPool.of((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))
+    const pool = BlobPool.fromItems((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))
     return (message.nodeChanges ?? []).map((change) => {
       const had = doc.blobs.size
       const add = (index: number) => doc.addBlob(pool.get(index) ?? new Uint8Array())

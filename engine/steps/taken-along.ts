@@ -1,5 +1,5 @@
-import { removedIn, sameValue } from '../../src/shared/document/index.ts'
-import { IDENTITY, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
+import { deletedLayersIn, sameValue } from '../../src/shared/document/index.ts'
+import { IDENTITY_MATRIX, multiply, toSinglePrecision } from '../../src/shared/geometry/matrix.ts'
 import { groupBy } from '../../src/shared/group-by.ts'
 import { type GuidText, guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -23,7 +23,7 @@ export class TakenAlong {
    * this user has moved the layer, keeps the layer's record.
    */
   meet(doc: Doc, message: Message, histories: Iterable<readonly Step[]>): void {
-    const gone = removedIn(message)
+    const gone = deletedLayersIn(message)
     if (gone.size === 0) return
     if (this.#layers.size > 0) for (const key of gone) this.#layers.delete(key)
     for (const { edits } of [...histories].flat())
@@ -173,9 +173,12 @@ const parentAndTransformOf = ({ parentIndex, transform }: Partial<NodeChange>) =
  * Converts a layer's position in a parent that a step has moved. The result consists of the parent's own parent before
  * that step, and the layer's position relative to it.
  */
-function positionBeforeParentMoved({ before = {} }: NodeEdit, { transform = IDENTITY }: Partial<NodeChange>) {
-  const place = multiply(before.transform ?? IDENTITY, transform)
-  return { parentIndex: before.parentIndex, transform: storedMatrix(place) }
+function positionBeforeParentMoved(
+  { before = {} }: NodeEdit,
+  { transform = IDENTITY_MATRIX }: Partial<NodeChange>,
+) {
+  const place = multiply(before.transform ?? IDENTITY_MATRIX, transform)
+  return { parentIndex: before.parentIndex, transform: toSinglePrecision(place) }
 }
 
 /**

@@ -1,14 +1,20 @@
 import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
 import {
   changedItems,
-  isNear,
+  isSameTransform,
+  mergeItems,
+  readField,
   sameValue,
   textsBefore,
-  valueIn,
-  withItems,
 } from '../../src/shared/document/index.ts'
-import { isGroup, isMain } from '../../src/shared/document/kinds.ts'
-import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
+import { isGroup, isInstantiable } from '../../src/shared/document/kinds.ts'
+import {
+  IDENTITY_MATRIX,
+  invert,
+  multiply,
+  toSinglePrecision,
+  translateMatrix,
+} from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import {
   guidKey,
@@ -18,8 +24,8 @@ import {
   type TextData,
   type Vector,
 } from '../../src/shared/schema/index.ts'
-import { nameOf } from '../../src/shared/text/clip.ts'
-import { mergeUndone } from '../../src/shared/text/taken-apart.ts'
+import { layerNameFromText } from '../../src/shared/text/clip.ts'
+import { mergeUndoneText } from '../../src/shared/text/taken-apart.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain, endEmptied } from '../doc/layers.ts'
 import { byPosition, type DocNode, MAX_DEPTH } from '../doc/node.ts'
@@ -144,7 +150,7 @@ export function revert(
   // the visible corners of groups must be up to date before positions in them are computed
   if (doc.fits.size > 0 && kept.length + places.size > 0) hooks.layout(doc, doc.marked.fresh())
   for (const [node, place] of kept) {
-    doc.assign(node, { transform: storedMatrix(multiply(invert(spaceOf(node.parent!)), place)) })
+    doc.assign(node, { transform: toSinglePrecision(multiply(invert(spaceOf(node.parent!)), place)) })
   }
   putBack(doc, places)
   // Components and styles that the step created can be removed only now. Undo has just removed the layers of this step
@@ -152,7 +158,7 @@ export function revert(
   removeUnusedComponents(doc, mains, own)
   hooks.keepUsed(doc, own)
   for (const [main, places] of filling)
-    if (isMain(main.rec) && !own.has(main))
+    if (isInstantiable(main.rec) && !own.has(main))
       for (const [node, place] of places) doc.assign(node, place as Partial<NodeChange>)
   // the step's new layers are removed, the deepest first, unless they contain a layer that other users created
   const going = new Set<DocNode>()
@@ -249,7 +255,7 @@ const COMPONENT_FIELDS = ['type', 'isStateGroup', 'componentPropDefs', 'variantP
 function takeComponentRemovals(plan: PlannedFields): PlannedFields {
   const mains: PlannedFields = new Map()
   for (const [node, fields] of plan) {
-    if (!isMain(node.rec) || isMain({ ...node.rec, ...fields })) continue
+    if (!isInstantiable(node.rec) || isInstantiable({ ...node.rec, ...fields })) continue
     const own: Record<string, unknown> = {}
     for (const field of COMPONENT_FIELDS) {
       if (field in fields) own[field] = fields[field]
@@ -273,7 +279,7 @@ function positionsInNewComponents(
   plan: PlannedFields,
 ): Map<DocNode, PlannedFields> {
   const found = new Map<DocNode, PlannedFields>()
-  const mains = new Set(nodes.filter(({ rec }) => isMain(rec)))
+  const mains = new Set(nodes.filter(({ rec }) => isInstantiable(rec)))
   if (!mains.size) return found
   for (const [node, fields] of plan) {
     if (!changesParent(node, fields)) continue
@@ -307,7 +313,7 @@ function keepSlotContentVisible(instance: DocNode, edits: Edits) {
   for (const field of ['componentPropAssignments', 'symbolData'] as const) {
     const items = itemsToRestore(field, instance.rec[field], before[field], after[field])
     if (items.length)
-      instance.doc.assign(instance, { [field]: withItems(field, instance.rec[field], after[field], items) })
+      instance.doc.assign(instance, { [field]: mergeItems(field, instance.rec[field], after[field], items) })
   }
 }
 
@@ -323,8 +329,8 @@ function adaptToMissingGroups(doc: Doc, edits: Edits): Edits {
     const home = group && left?.around && doc.node(left.around.of)
     if (!home || doc.node(group.guid) || edits.get(guidKey(group.guid))?.removed) continue
     if (!isElsewhere(before, after!)) continue
-    const place = multiply(left.corner, before.transform ?? IDENTITY)
-    const transform = storedMatrix(multiply(invert(left.around!), place))
+    const place = multiply(left.corner, before.transform ?? IDENTITY_MATRIX)
+    const transform = toSinglePrecision(multiply(invert(left.around!), place))
     if (result === edits) result = new Map(edits)
     const parentIndex = { guid: home.guid, position: group.position }
     result.set(key, { ...edit, before: { ...before, parentIndex, transform } })
@@ -350,8 +356,8 @@ function withExistingParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange 
       cornerOfLeft(edit.left, spacesIn(doc)),
       edits.get(guidKey(parent.guid))?.shift,
     )
-    const place = multiply(corner, rec.transform ?? IDENTITY)
-    return { ...found, transform: storedMatrix(multiply(invert(spaceOf(up)), place)) }
+    const place = multiply(corner, rec.transform ?? IDENTITY_MATRIX)
+    return { ...found, transform: toSinglePrecision(multiply(invert(spaceOf(up)), place)) }
   }
   return rec
 }
@@ -402,7 +408,7 @@ function fieldsToRestore(
     const items = itemsToRestore(field, now, after[field], before[field], isRedo)
     if (items.length) {
       const texts = textsBefore(field, after[field], items)
-      fields[field] = withItems(field, now, before[field], items, false, texts, mergeUndone)
+      fields[field] = mergeItems(field, now, before[field], items, false, texts, mergeUndoneText)
     } else if (field === 'transform') {
       const place = placeBack(
         rec,
@@ -413,7 +419,7 @@ function fieldsToRestore(
       )
       const fit = place === null && originMoveByOthers(node, edit)
       if (place !== null) fields.transform = place
-      else if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY, fit)
+      else if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY_MATRIX, fit)
     } else if (field === 'size') {
       const size =
         !hasMovedChildren(node, edits) && withoutFill(rec, around, edit.after!.size, edit.before!.size)
@@ -426,7 +432,7 @@ function fieldsToRestore(
   // the layer is named after its text, which now also contains what other users typed
   if ('name' in before && 'textData' in before && rec.autoRename && hasOtherValue(node, after, 'textData')) {
     const text = ('textData' in fields ? fields.textData : rec.textData) as TextData | undefined
-    fields.name = nameOf(text?.characters ?? '') || rec.name
+    fields.name = layerNameFromText(text?.characters ?? '') || rec.name
   }
   return fields
 }
@@ -438,7 +444,7 @@ function fieldsToRestore(
 function hasLostStepParent(node: DocNode, { after = {}, corner }: NodeEdit): boolean {
   const { parentIndex, transform } = after
   if (!parentIndex || !transform || !corner || node.doc.node(parentIndex.guid)) return false
-  return isNear(multiply(corner, transform), spaceOf(node))
+  return isSameTransform(multiply(corner, transform), spaceOf(node))
 }
 
 /**
@@ -448,10 +454,10 @@ function hasLostStepParent(node: DocNode, { after = {}, corner }: NodeEdit): boo
 function originMoveByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEdit): Matrix | null {
   const left = after?.transform
   if (!left || !rec.transform || shift) return null
-  let fit = IDENTITY
+  let fit = IDENTITY_MATRIX
   for (const { x, y } of doc.othersFits.get(key)?.toReversed() ?? []) {
-    fit = moved(fit, x, y)
-    if (isNear(multiply(left, fit), rec.transform)) return fit
+    fit = translateMatrix(fit, x, y)
+    if (isSameTransform(multiply(left, fit), rec.transform)) return fit
   }
   return null
 }
@@ -473,7 +479,7 @@ function groupOriginMoveSince(
   let sum = { x: 0, y: 0 }
   for (const { x, y } of fits.toReversed()) {
     sum = { x: sum.x + x, y: sum.y + y }
-    if (isNear(moved(transform, -sum.x, -sum.y), rec.transform)) return sum
+    if (isSameTransform(translateMatrix(transform, -sum.x, -sum.y), rec.transform)) return sum
   }
   return null
 }
@@ -577,7 +583,7 @@ function compensateOriginMove(
     // layers that return to their old position or leave the group need no correction
     if ('transform' in fields || (to && guidKey(to.guid) !== group.key)) continue
     if (child.key in oldPositions && sameValue(child.rec.transform, oldPositions[child.key])) continue
-    fields.transform = moved(child.rec.transform ?? IDENTITY, originMove.x, originMove.y)
+    fields.transform = translateMatrix(child.rec.transform ?? IDENTITY_MATRIX, originMove.x, originMove.y)
     plan.set(child, fields)
   }
 }
@@ -789,7 +795,7 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
  * Whether other users have changed only some items or characters of a field, so that undo can still restore the rest.
  */
 function isPartlyRestorable({ rec }: DocNode, { before, after }: NodeEdit, field: string): boolean {
-  const [was, left, now] = [before!, after!, rec].map((each) => valueIn(each, field))
+  const [was, left, now] = [before!, after!, rec].map((each) => readField(each, field))
   return itemsToRestore(field, now, left, was).length > 0
 }
 

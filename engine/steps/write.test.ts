@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { STILL } from '../../src/shared/document/index.ts'
+import { MOVES_NOTHING_ON_PAGE } from '../../src/shared/document/index.ts'
 import { decodeMessage, guidKey } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 
@@ -129,5 +129,5 @@ test('grouping a group whose recorded origin isn’t its visible corner counts a
   engine.setSelection(['1:1', '1:3'])
   engine.runCommand('GROUP')
   const told = engine.events().flatMap((event) => (event.type === 'DOCUMENT_CHANGED' ? event.bytes : []))
-  expect(decodeMessage(told[0]!).ackID).toBe(STILL)
+  expect(decodeMessage(told[0]!).ackID).toBe(MOVES_NOTHING_ON_PAGE)
 })

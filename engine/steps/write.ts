@@ -1,6 +1,6 @@
-import type { Shown } from '../../src/shared/document/index.ts'
-import { isMain, isMotion } from '../../src/shared/document/kinds.ts'
-import { IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import type { DetachedLayer } from '../../src/shared/document/index.ts'
+import { isAnimationNode, isInstantiable } from '../../src/shared/document/kinds.ts'
+import { IDENTITY_MATRIX, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -84,7 +84,7 @@ export class Write {
    * Records from which layer of an instance a new layer was created, when the instance is detached. Changes that other
    * users still make to the old layer are then applied to the new one.
    */
-  madeOf(node: DocNode, shown: Shown) {
+  madeOf(node: DocNode, shown: DetachedLayer) {
     const notes = this.doc.trace?.get(node)
     if (notes?.created) notes.madeOf = shown
   }
@@ -97,7 +97,7 @@ export class Write {
 
   create(parent: DocNode, fields: Partial<NodeChange>, index = Number.POSITIVE_INFINITY): DocNode {
     // keyframes and their tracks aren't layers, so they have no effect on the parent's layout
-    const moves = isMotion(fields.type)
+    const moves = isAnimationNode(fields.type)
     if (!moves) hooks.beforeWrite(this, parent, null, false)
     const [position] = placeKeys(this.doc, moves ? parent.motion : parent.nodes, index, 1)
     const { transform: place } = fields
@@ -120,13 +120,15 @@ export class Write {
   /** Removes several nodes, some of which may be inside others. */
   removeAll(nodes: readonly DocNode[]) {
     // components are removed one after another, because each is only hidden if remaining layers still use it
-    const alone = (node: DocNode): boolean => !isMain(node) && node.nodes.every(alone)
+    const alone = (node: DocNode): boolean => !isInstantiable(node) && node.nodes.every(alone)
     if (nodes.every(alone)) this.#removeSubtrees(nodes)
     else for (const node of nodes) if (this.doc.node(node.key) === node) this.remove(node)
   }
 
   #removeSubtrees(nodes: readonly DocNode[]) {
-    const parents = new Set(nodes.flatMap(({ type, parent }) => (parent && !isMotion(type) ? parent : [])))
+    const parents = new Set(
+      nodes.flatMap(({ type, parent }) => (parent && !isAnimationNode(type) ? parent : [])),
+    )
     for (const parent of parents) hooks.beforeWrite(this, parent, null, false)
     // children before their parents
     const going = new Set<DocNode>()
@@ -257,7 +259,7 @@ export class Write {
         const fit = fits.get(source)
         if (fit) fits.set(copy, fit)
         if (fit || fits.has(source.parent!))
-          this.set(copy, { transform: this.doc.seen(source.rec.transform ?? IDENTITY, source) })
+          this.set(copy, { transform: this.doc.seen(source.rec.transform ?? IDENTITY_MATRIX, source) })
       }
     hooks.copied(this, new Map([...made].map(([source, copy]) => [copy, source.rec])))
     return nodes.map((node) => made.get(node)!)

@@ -1,5 +1,5 @@
 import { LineBreaker } from 'linebreak'
-import { cutWords } from '../../src/shared/text-rules.ts'
+import { splitWords } from '../../src/shared/text-rules.ts'
 import type { Piece } from './items.ts'
 
 /**
@@ -91,7 +91,7 @@ const UNSPACED =
 function addBreaksBetweenWords(paragraph: string, { ends, required }: Breaks): Breaks {
   const found = new Map(ends.map((end, i) => [end, required[i]]))
   for (const { 0: run, index } of paragraph.matchAll(UNSPACED))
-    for (const word of cutWords(run)) if (word.index) found.set(index + word.index, 0)
+    for (const word of splitWords(run)) if (word.index) found.set(index + word.index, 0)
   const sorted = [...found].sort(([a], [b]) => a - b)
   return { ends: sorted.map(([end]) => end), required: sorted.map(([, must]) => must) }
 }

@@ -3,7 +3,7 @@ import { isText } from '../../src/shared/document/kinds.ts'
 import { MODEL, type NodeChange, type TextData, toEngineValue } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { directionOfText } from '../../src/shared/text/direction.ts'
-import { asSeen } from '../../src/shared/text/seen.ts'
+import { withVisibleStyle } from '../../src/shared/text/seen.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import {
@@ -76,7 +76,7 @@ function addFontsOfNode(it: EngineInstance, node: DocNode, fonts: Map<string, Fo
   }
   if (node.type === 'INSTANCE') for (const entry of node.get('symbolData')?.symbolOverrides ?? []) add(entry)
   else if (isText(node.type) && !isUnusedLibraryStyle(it, node))
-    add(asSeen({ ...node.rec, fontName: node.get('fontName'), textData: node.get('textData') }))
+    add(withVisibleStyle({ ...node.rec, fontName: node.get('fontName'), textData: node.get('textData') }))
 }
 
 /** Whether a node is a library's text style that no layer uses any more. Such styles stay in the file. */

@@ -1,7 +1,7 @@
-import { list, members, number, optional, refs, text } from '../../src/shared/calls/args.ts'
+import { layerRefs, list, members, number, optional, text } from '../../src/shared/calls/args.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { FontName, NodeChange } from '../../src/shared/schema/index.ts'
-import { withValue } from '../../src/shared/variables/values.ts'
+import { withValueInMode } from '../../src/shared/variables/values.ts'
 import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
@@ -16,7 +16,7 @@ const font = members({ family: text(), style: text(), postscript: optional(text(
 export const textCommands: Hooks['commands'] = {
   REPLACE_FONTS: command(
     'Replace fonts',
-    { refs, fonts: list(members({ from: font, to: font })) },
+    { refs: layerRefs, fonts: list(members({ from: font, to: font })) },
     (it, { fonts: given, refs: among }) => {
       const fonts = new Map(given.map(({ from, to }) => [pairKey(from.family, from.style), to]))
       const replaced = (font?: FontName): FontName | null => {
@@ -99,7 +99,7 @@ function replaceFontsInVariables(it: EngineInstance, fonts: readonly Replacement
       const family = value.kind === 'literal' ? String(value.value).toLowerCase() : null
       const found = fonts.find(({ from }) => from.family?.toLowerCase() === family)
       if (found)
-        variableDataValues = withValue(variableDataValues, type, mode, {
+        variableDataValues = withValueInMode(variableDataValues, type, mode, {
           kind: 'literal',
           value: found.to.family!,
         })

@@ -1,5 +1,5 @@
 import { isText } from '../../src/shared/document/kinds.ts'
-import { styleWeight } from '../../src/shared/fonts/match.ts'
+import { parseStyleName } from '../../src/shared/fonts/match.ts'
 import { encodePath } from '../../src/shared/look/path.ts'
 import type {
   Baseline,
@@ -141,7 +141,7 @@ function fontMetaDataOf(face: Face): FontMetaData {
   let meta = metas.get(face)
   if (meta) return meta
   const { family, style, metrics, bytes } = face
-  const { weight, italic } = styleWeight(style)
+  const { weight, italic } = parseStyleName(style)
   meta = {
     key: { family, style, postscript: '' },
     fontLineHeight: metrics.ascent + metrics.descent + metrics.lineGap,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { signWanted } from '../../src/shared/fonts/any-font.ts'
+import { characterOfFallbackFamily } from '../../src/shared/fonts/any-font.ts'
 import type { Fields } from '../layer.ts'
 import { faceOf } from './fixture.ts'
 
@@ -28,7 +28,7 @@ async function computerWith(installed: Record<string, string>) {
     let layout = set()
     for (let pair = asked.shift(); pair; pair = asked.shift()) {
       const [family, style] = pair.split('\n')
-      const sign = signWanted(family)
+      const sign = characterOfFallbackFamily(family)
       const holder = Object.keys(installed).find((name) => sign && installed[name].includes(charOf(sign)))
       const face = faces.get(holder ?? family)
       if (face === undefined) fonts.setMissing(family, style)

@@ -1,7 +1,7 @@
 import type { NodeChange, TextData, VariableDataMapEntry } from '../../src/shared/schema/index.ts'
 import { styleIdOf } from '../../src/shared/styles/styles.ts'
-import { withoutFields } from '../../src/shared/text/text-data.ts'
-import { boundVariable } from '../../src/shared/variables/records.ts'
+import { removeStyleFields } from '../../src/shared/text/text-data.ts'
+import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { Doc } from '../doc/doc.ts'
 import { shelfOf } from '../variables/shelf.ts'
 
@@ -17,7 +17,7 @@ function fontBindings(doc: Doc, text: Fields) {
   const given = style ? shelfOf(doc).style(style)?.rec.parameterConsumptionMap : undefined
   const found = (bindings: Bindings) =>
     (bindings?.entries ?? []).filter(
-      ({ variableField, variableData }) => isFontField(variableField) && boundVariable(variableData),
+      ({ variableField, variableData }) => isFontField(variableField) && variableIdOfBinding(variableData),
     )
   const own = found(text.parameterConsumptionMap)
   const isOwn = new Set(own.map(({ variableField }) => variableField))
@@ -50,8 +50,8 @@ export function withFollowedFonts(doc: Doc, data: TextData, before: Fields, afte
     return entries.length ? { ...rest, parameterConsumptionMap: { entries } } : rest
   })
   const next = { ...data, styleOverrideTable }
-  return styleOverrideTable.some(isEmptyRun) ? withoutFields<NodeChange, TextData>(next, []) : next
+  return styleOverrideTable.some(isEmptyRun) ? removeStyleFields<NodeChange, TextData>(next, []) : next
 }
 
-const variableIdOf = ({ variableData }: VariableDataMapEntry) => boundVariable(variableData)
+const variableIdOf = ({ variableData }: VariableDataMapEntry) => variableIdOfBinding(variableData)
 const isEmptyRun = (run: Fields) => Object.keys(run).length < 2

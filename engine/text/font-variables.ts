@@ -1,5 +1,5 @@
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { boundVariable } from '../../src/shared/variables/records.ts'
+import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { EngineInstance } from '../instance.ts'
 import { shelfOf, type Variable } from '../variables/shelf.ts'
 
@@ -17,7 +17,7 @@ export function fontVariables(
     for (const value of variable.values.values()) if (value.kind === 'alias') read(value.id)
   }
   for (const { variableField, variableData } of parameterConsumptionMap?.entries ?? [])
-    if (variableField === 'FONT_FAMILY') read(boundVariable(variableData))
+    if (variableField === 'FONT_FAMILY') read(variableIdOfBinding(variableData))
   return found
 }
 

@@ -1,6 +1,6 @@
 import { bytesEqual } from '../../src/shared/document/index.ts'
-import { anyFontWith, signWanted } from '../../src/shared/fonts/any-font.ts'
-import { BUNDLED_FAMILY, styleKey, styleWeight } from '../../src/shared/fonts/match.ts'
+import { characterOfFallbackFamily, fallbackFamilyFor } from '../../src/shared/fonts/any-font.ts'
+import { BUNDLED_FAMILY, normalizeStyleName, parseStyleName } from '../../src/shared/fonts/match.ts'
 import type { Box } from '../../src/shared/geometry/matrix.ts'
 import type { FontVariation } from '../../src/shared/schema/index.ts'
 import { composesNothing } from './gsub.ts'
@@ -85,7 +85,7 @@ export class Fonts {
     if (shown && shown.face !== face) this.reboundVersion = this.version
     const binding = { face, values: axisValuesOfStyle(face, style) }
     this.bindings.set(key, binding)
-    if (signWanted(family) !== null) this.found.set(face, binding)
+    if (characterOfFallbackFamily(family) !== null) this.found.set(face, binding)
     this.onlyBuiltIn &&= isBundled(family)
     this.missing.delete(key)
     this.asked.delete(key)
@@ -165,8 +165,8 @@ export class Fonts {
    * wrap differently depending on what was loaded.
    */
   private standIn(style: string): Binding {
-    const slanted = styleWeight(style).italic
-    const face = this.builtIn.find((f) => styleWeight(f.style).italic === slanted) ?? this.builtIn[0]
+    const slanted = parseStyleName(style).italic
+    const face = this.builtIn.find((f) => parseStyleName(f.style).italic === slanted) ?? this.builtIn[0]
     if (!face) throw new Error('No face has been added yet')
     return { face, values: axisValuesOfStyle(face, style) }
   }
@@ -234,9 +234,9 @@ export class Fonts {
       if (this.covers(instance, cluster)) return instance
     }
     const codePoint = cluster.codePointAt(0) as number
-    const family = anyFontWith(codePoint)
+    const family = fallbackFamilyFor(codePoint)
     // Requests one font at a time, because a font found for one character usually has the others of its script
-    const isAsking = [...this.asked.values()].some((pair) => signWanted(pair.family) !== null)
+    const isAsking = [...this.asked.values()].some((pair) => characterOfFallbackFamily(pair.family) !== null)
     if (isAsking || isPrivateUse(codePoint) || this.sought.size >= MAX_FONT_SEARCHES) return null
     this.sought.add(family)
     this.request(family, 'Regular')
@@ -260,7 +260,7 @@ export class Fonts {
    * font has. Returns null outside browsers.
    */
   drawnByPage(style: string): FaceInstance | null {
-    const { weight, italic } = styleWeight(style)
+    const { weight, italic } = parseStyleName(style)
     const key = `${weight}${italic}`
     let letters = this.pageLetters.get(key)
     if (letters === undefined)
@@ -372,7 +372,7 @@ export function pairKey(family: string, style: string): string {
   let styles = pairKeys.get(family)
   if (!styles) pairKeys.set(family, (styles = new Map()))
   let key = styles.get(style)
-  if (!key) styles.set(style, (key = `${family.toLowerCase()}\n${styleKey(style)}`))
+  if (!key) styles.set(style, (key = `${family.toLowerCase()}\n${normalizeStyleName(style)}`))
   return key
 }
 
@@ -400,10 +400,10 @@ function isIgnorable(codePoint: number): boolean {
  */
 function axisValuesOfStyle(face: Face, style: string): readonly number[] {
   if (!face.axes.length) return []
-  const key = styleKey(style)
-  const named = face.named.find((n) => styleKey(n.name) === key)
+  const key = normalizeStyleName(style)
+  const named = face.named.find((n) => normalizeStyleName(n.name) === key)
   if (named) return named.values
-  const { weight, italic } = styleWeight(style)
+  const { weight, italic } = parseStyleName(style)
   return face.axes.map((axis) => {
     const value =
       axis.tag === 'wght'

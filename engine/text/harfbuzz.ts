@@ -1,5 +1,5 @@
 import type { Box } from '../../src/shared/geometry/matrix.ts'
-import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 
 /**
  * Calls the text shaping library directly. Its JavaScript wrapper creates an object per glyph, which costs more than
@@ -112,7 +112,7 @@ export class HarfBuzz {
   private drawFuncs = 0
   private slab = new ArrayBuffer(0)
   private used = 0
-  private pen = new Pen()
+  private pen = new PathBuilder()
   private u8!: Uint8Array
   private u16!: Uint16Array
   private u32!: Uint32Array
@@ -377,7 +377,7 @@ export class HarfBuzz {
   /** Returns a glyph's outline in em, with y pointing down. */
   outline(font: number, glyph: number): PathData {
     this.drawFuncs ||= this.createDrawFuncs()
-    this.pen = new Pen()
+    this.pen = new PathBuilder()
     this.lib.hb_font_draw_glyph(font, glyph, this.drawFuncs, 0)
     return this.pen.path()
   }

@@ -1,7 +1,7 @@
 import bidiFactory from 'bidi-js'
-import { styleWeight } from '../../src/shared/fonts/match.ts'
-import { styleFor } from '../../src/shared/text/styles.ts'
-import { cutGraphemes } from '../../src/shared/text-rules.ts'
+import { parseStyleName } from '../../src/shared/fonts/match.ts'
+import { fontStyleFor } from '../../src/shared/text/styles.ts'
+import { splitGraphemes } from '../../src/shared/text-rules.ts'
 import { isLineEnd } from './breaks.ts'
 import type { Fonts } from './fonts.ts'
 import { type Feature, type Shaped, tagNumber } from './harfbuzz.ts'
@@ -356,7 +356,7 @@ function fallbackStyleFor({ style, variations }: RunStyle): string {
   const weight = variations?.find(({ axisTag }) => axisTag === WEIGHT)?.value
   if (weight === undefined) return style
   const nearest = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
-  return styleFor(nearest, styleWeight(style).italic)
+  return fontStyleFor(nearest, parseStyleName(style).italic)
 }
 
 /** Shapes a piece of text. Characters that the style's font lacks get glyphs from fallback fonts. */
@@ -390,7 +390,7 @@ function shapeWithFallbacks(cut: Cut, stretch: Stretch) {
   const wanted = fallbackStyleFor(style)
   let start = 0
   let face = instance
-  for (const { segment, index } of cutGraphemes(shown)) {
+  for (const { segment, index } of splitGraphemes(shown)) {
     const own = !(pictures && PICTURE.test(segment)) && cache.fonts.covers(instance, segment)
     const found = own
       ? instance

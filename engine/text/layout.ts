@@ -1,4 +1,4 @@
-import { isUnspaced } from '../../src/shared/text/unspaced.ts'
+import { isUnspacedScript } from '../../src/shared/text/unspaced.ts'
 import type { PlacedLine, TextBlock } from './block.ts'
 import { isSpace, SLACK } from './breaks.ts'
 import { cutShaped } from './cut.ts'
@@ -248,13 +248,13 @@ function widenGaps(slices: Slice[], extraWidth: number, inked: string) {
 }
 
 /** Whether a line can be justified. A single word has no gaps to widen. */
-const hasGaps = (inked: string): boolean => inked.includes(' ') || [...inked].some(isUnspaced)
+const hasGaps = (inked: string): boolean => inked.includes(' ') || [...inked].some(isUnspacedScript)
 
 /** Returns the indexes of the glyphs after which space can be added to justify the line. */
 function glyphsBeforeGaps({ shaped, text, base, map, to, piece }: Slice, inked: string): number[] {
   const { clusters } = shaped
   const placeOf = (cluster: number) => base + (map ? map[cluster] : cluster)
-  const stands = (at: number) => isUnspaced(inked.slice(at, at + 2))
+  const stands = (at: number) => isUnspacedScript(inked.slice(at, at + 2))
   return [...clusters.keys()].filter((i) => {
     if (clusters[i] === clusters[i + 1]) return false
     if (text.charCodeAt(clusters[i]) === 32) return true

@@ -1,4 +1,4 @@
-import { DEFAULT_PAGE, isDefaultPageColor } from '../../src/shared/design/page-color.ts'
+import { DEFAULT_STORED_PAGE_COLOR, isDefaultPageColor } from '../../src/shared/design/page-color.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { isBright } from '../chrome/titles.ts'
@@ -18,7 +18,7 @@ const GREY = 128 / 255
  */
 export function newFillAt(it: EngineInstance, at: Vector, ignoredLayer?: Layer): Paint[] {
   const page = it.shownPage
-  const stored = page?.get('backgroundColor') ?? DEFAULT_PAGE
+  const stored = page?.get('backgroundColor') ?? DEFAULT_STORED_PAGE_COLOR
   let ground: Color | undefined
   for (const layer of page ? sceneOf(it, page).hits(at.x, at.y, 0) : []) {
     if (layer !== ignoredLayer) ground = chain(layer).map(backgroundOf).find(Boolean)
@@ -35,5 +35,5 @@ function backgroundOf(layer: Layer): Color | undefined {
   const paint = layer
     .get('fillPaints')
     .findLast(({ visible, opacity = 1 }) => visible !== false && opacity > 0.5)
-  return paint && ((paint.type === 'SOLID' && paint.color) || DEFAULT_PAGE)
+  return paint && ((paint.type === 'SOLID' && paint.color) || DEFAULT_STORED_PAGE_COLOR)
 }

@@ -1,4 +1,4 @@
-import { least, most } from '../../src/shared/extremes.ts'
+import { maxOf, minOf } from '../../src/shared/extremes.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
 import { pointAt, type Ruler, ruler } from '../geom/measure.ts'
 import { hooks } from '../hooks.ts'
@@ -94,8 +94,8 @@ function boundsOnPath({ x, y, width, height }: LinkBox, bent: Bent) {
     }
   const xs = points.map((point) => point[0])
   const ys = points.map((point) => point[1])
-  const [left, top] = [least(xs), least(ys)]
-  return { x: left, y: top, width: most(xs) - left, height: most(ys) - top }
+  const [left, top] = [minOf(xs), minOf(ys)]
+  return { x: left, y: top, width: maxOf(xs) - left, height: maxOf(ys) - top }
 }
 
 function bendRun(run: GlyphRun, path: TextPath, first: number, rise: number, turn: number): GlyphRun | null {
@@ -120,7 +120,7 @@ function bendRun(run: GlyphRun, path: TextPath, first: number, rise: number, tur
   if (!kept.length) return null
   // Text after the last glyph that fits on the path isn't part of the run
   const endIn = (starts: Uint32Array, end: number) => {
-    const last = most(kept.map((i) => starts[i]))
+    const last = maxOf(kept.map((i) => starts[i]))
     return starts.reduce((first, start) => (start > last ? Math.min(first, start) : first), end)
   }
   return {

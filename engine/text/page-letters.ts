@@ -1,6 +1,6 @@
-import { styleWeight } from '../../src/shared/fonts/match.ts'
-import { EMPTY_PATH, type PathData, Pen } from '../../src/shared/look/path.ts'
-import { cutGraphemes } from '../../src/shared/text-rules.ts'
+import { parseStyleName } from '../../src/shared/fonts/match.ts'
+import { EMPTY_PATH, PathBuilder, type PathData } from '../../src/shared/look/path.ts'
+import { splitGraphemes } from '../../src/shared/text-rules.ts'
 import type { Shaped } from './harfbuzz.ts'
 import { outlinedInstance } from './outlined.ts'
 import type { Face, FaceInstance } from './types.ts'
@@ -57,7 +57,7 @@ export class PageLetters {
   #unseen = new Set<Piece>()
 
   private constructor(style: string, metrics: Face) {
-    const { weight, italic } = styleWeight(style)
+    const { weight, italic } = parseStyleName(style)
     this.#font = `${italic ? 'italic ' : ''}${weight} ${EM}px sans-serif`
     this.instance = outlinedInstance({ ...metrics, id: -1, style, builtIn: false }, (glyph) =>
       this.#outline(glyph),
@@ -74,7 +74,7 @@ export class PageLetters {
   shape(text: string, rtl: boolean): Shaped {
     const parts = JOINING_SCRIPTS.test(text)
       ? [...text.matchAll(/\s|\S+/g)].map(({ 0: segment, index }) => ({ segment, index }))
-      : [...cutGraphemes(text)]
+      : [...splitGraphemes(text)]
     if (rtl) parts.reverse()
     const ids = Uint16Array.from(parts, ({ segment }) => this.#glyph(segment))
     const advances = Float32Array.from(ids, (id) => this.#pieces[id].advance)
@@ -200,7 +200,7 @@ function traceOutline(ink: Uint8Array, width: number): PathData {
     const [x, y] = [(at % width) + 0.5, Math.floor(at / width) + 0.5]
     return down ? [x, y + share] : [x + share, y]
   }
-  const pen = new Pen()
+  const pen = new PathBuilder()
   for (const start of starts) {
     if (nextSides[start] < 0) continue
     const loop: [number, number][] = []

@@ -1,6 +1,6 @@
-import { flag, number, optional, refs } from '../../src/shared/calls/args.ts'
+import { flag, layerRefs, number, optional } from '../../src/shared/calls/args.ts'
 import { isShape } from '../../src/shared/document/kinds.ts'
-import { apply, multiply, translation } from '../../src/shared/geometry/matrix.ts'
+import { multiply, transformPoint, translation } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -36,7 +36,7 @@ export function createTextPath(
     textData: { characters: 'Text' },
     fontName: { family: 'Inter', style: 'Regular', postscript: '' },
     fontSize: 16,
-    fillPaints: newFillAt(it, apply(it.doc.pageMatrix(source), 0, 0), source),
+    fillPaints: newFillAt(it, transformPoint(it.doc.pageMatrix(source), 0, 0), source),
     textPathStart: { tValue, forward: true },
     ...fittedFields(it.doc, scaled, multiply(source.laid.transform, stretch)),
   }
@@ -57,7 +57,7 @@ export const textPathCommands: Hooks['commands'] = {
   CREATE_TEXT_PATH: command(
     'Text on path',
     {
-      refs,
+      refs: layerRefs,
       segment: optional(number()),
       position: optional(number('0 to 1 in the segment')),
       replace: optional(flag('the text takes the place of its shape')),
@@ -77,7 +77,7 @@ export const textPathCommands: Hooks['commands'] = {
   ),
   SET_TEXT_PATH_START: command(
     'Text start',
-    { refs, position: number('the index of a segment plus the place in it, 0 to 1') },
+    { refs: layerRefs, position: number('the index of a segment plus the place in it, 0 to 1') },
     (it, { position }, refs) => {
       const node = textPathNode(it, refs[0])
       if (!node) it.refuse({ code: 'nothing-to-apply' })
@@ -87,7 +87,7 @@ export const textPathCommands: Hooks['commands'] = {
   ),
   FLIP_TEXT_PATH: command(
     'Flip text',
-    { refs },
+    { refs: layerRefs },
     (it, _args, refs) => {
       const nodes = refs.map((ref) => textPathNode(it, ref)).filter((node) => node !== null)
       if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })

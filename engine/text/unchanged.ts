@@ -1,5 +1,5 @@
 import { sameValue } from '../../src/shared/document/index.ts'
-import { difference } from '../../src/shared/text/text-data.ts'
+import { findDifference } from '../../src/shared/text/text-data.ts'
 import type { TextBlock } from './block.ts'
 import type { Paragraph } from './paragraphs.ts'
 import type { TextSpec } from './spec.ts'
@@ -26,7 +26,7 @@ export class Unchanged {
       old.spec.paragraphIndent === spec.paragraphIndent &&
       sameValue(old.spec.styles, spec.styles)
     this.#edit = this.#sameType
-      ? difference(old.spec.characters, spec.characters)
+      ? findDifference(old.spec.characters, spec.characters)
       : { from: 0, to: 0, end: 0 }
   }
 

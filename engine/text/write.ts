@@ -1,7 +1,17 @@
-import { LETTER_FIELDS, type NodeChange, type Paint, type TextData } from '../../src/shared/schema/index.ts'
-import { SLOT_FIELDS, STYLE_SLOT } from '../../src/shared/styles/styles.ts'
-import { nameOf } from '../../src/shared/text/clip.ts'
-import { fitted, setCharacters, styleRange, withoutFields } from '../../src/shared/text/text-data.ts'
+import {
+  CHARACTER_FIELDS,
+  type NodeChange,
+  type Paint,
+  type TextData,
+} from '../../src/shared/schema/index.ts'
+import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT } from '../../src/shared/styles/styles.ts'
+import { layerNameFromText } from '../../src/shared/text/clip.ts'
+import {
+  fitStyleLists,
+  removeStyleFields,
+  setCharacters,
+  styleTextRange,
+} from '../../src/shared/text/text-data.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Layer } from '../layer.ts'
 import { withFollowedFonts } from './followed-fonts.ts'
@@ -9,7 +19,7 @@ import { isAmongTurkish } from './language.ts'
 
 /** Fields that can have a value of their own for a part of a text. */
 export const RUN_FIELDS = [
-  ...LETTER_FIELDS,
+  ...CHARACTER_FIELDS,
   'hyperlink',
   'fillPaints',
   'styleIdForFill',
@@ -81,7 +91,7 @@ export function runValue<F extends (typeof RUN_FIELDS)[number]>(
   layer: Layer,
 ): NodeChange[F] {
   const slot = field === 'styleIdForText' ? 'text' : field === 'styleIdForFill' ? 'fill' : null
-  const isOwn = slot && run && SLOT_FIELDS[slot].some((each) => run[each] !== undefined)
+  const isOwn = slot && run && FIELDS_BY_STYLE_SLOT[slot].some((each) => run[each] !== undefined)
   return run?.[field] ?? (isOwn ? undefined : (layer.get(field) as NodeChange[F]))
 }
 
@@ -139,7 +149,7 @@ function withoutCustomAxes(layer: Layer, fields: Partial<NodeChange>): Partial<N
 function detachedStyleFields(fields: Partial<NodeChange>): string[] {
   return (['text', 'fill'] as const).flatMap((slot) => {
     const { field } = STYLE_SLOT[slot]
-    const typed = !(field in fields) && SLOT_FIELDS[slot].some((each) => each in fields)
+    const typed = !(field in fields) && FIELDS_BY_STYLE_SLOT[slot].some((each) => each in fields)
     return typed || (fields[field] && !fields[field].guid) ? [field] : []
   })
 }
@@ -162,7 +172,7 @@ export function takenByWords(
   ]
   const runs = data?.styleOverrideTable ?? []
   if (!runs.some((run) => (fontName && run.fontName) || names.some((name) => name in run))) return undefined
-  const rest = withoutFields<NodeChange, TextData>(data!, names)
+  const rest = removeStyleFields<NodeChange, TextData>(data!, names)
   if (!fontName) return rest
   const styleOverrideTable = rest.styleOverrideTable?.map((run) =>
     run.fontName ? { ...run, fontName: { ...run.fontName, [part]: fontName[part], postscript: '' } } : run,
@@ -201,7 +211,7 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
     !data.lines
   )
     data = result.textData = setCharacters(old, data.characters)
-  else if (data) data = result.textData = fitted(data)
+  else if (data) data = result.textData = fitStyleLists(data)
   const styled = Object.keys(fields).filter((field) => isRunField.has(field))
   if (styled.length && !data) {
     const target = styleTargetOf(doc)
@@ -219,10 +229,10 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
       for (const field of styled) delete result[field as keyof NodeChange]
     } else if (range && (range.from > 0 || range.to < length)) {
       const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, layer.get(field)]))
-      result.textData = styleRange<NodeChange, TextData>(old, base, range.from, range.to, own)
+      result.textData = styleTextRange<NodeChange, TextData>(old, base, range.from, range.to, own)
       for (const field of styled) delete result[field as keyof NodeChange]
     } else if (old.styleOverrideTable?.length) {
-      result.textData = withoutFields<NodeChange, TextData>(old, [...styled, ...ended])
+      result.textData = removeStyleFields<NodeChange, TextData>(old, [...styled, ...ended])
     }
   }
   if (result.textData) {
@@ -235,7 +245,7 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
   if ('textCase' in fields || result.textData) Object.assign(result, textLanguageFields(layer, result))
   if (layer.get('autoRename')) {
     if (data?.characters !== undefined && fields.name === undefined) {
-      const name = nameOf(data.characters)
+      const name = layerNameFromText(data.characters)
       if (name) result.name = name
     } else if (fields.name !== undefined && !data && fields.autoRename === undefined)
       result.autoRename = false

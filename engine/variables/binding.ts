@@ -1,11 +1,19 @@
-import { type Given, optional, refs, text } from '../../src/shared/calls/args.ts'
-import { sameValue, withFollowingPaddings } from '../../src/shared/document/index.ts'
+import { type ArgumentValues, layerRefs, optional, text } from '../../src/shared/calls/args.ts'
+import { keepImplicitPaddings, sameValue } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { ColorStopVar, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { STYLE_SLOT } from '../../src/shared/styles/styles.ts'
-import { text as asText, isTruthy } from '../../src/shared/variables/expressions.ts'
-import { FIELDS_OF, gapUnpacking, resolvedFields } from '../../src/shared/variables/fields.ts'
-import { boundVariable, withExplicitMode, withVariableBinding } from '../../src/shared/variables/records.ts'
+import { valueToText as asText, isTruthy } from '../../src/shared/variables/expressions.ts'
+import {
+  changesForGapBinding,
+  FIELDS_BY_PROPERTY,
+  fieldsForBoundValue,
+} from '../../src/shared/variables/fields.ts'
+import {
+  variableIdOfBinding,
+  withChosenMode,
+  withVariableBinding,
+} from '../../src/shared/variables/records.ts'
 import { aliasData } from '../../src/shared/variables/values.ts'
 import { command } from '../commands/command.ts'
 import { inTurns } from '../commands/turns.ts'
@@ -93,7 +101,7 @@ const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
 function canBindField(layer: Layer, field: string): boolean {
   if (OF_TEXT.test(field)) return isText(layer.get('type'))
   // The main component determines the position and size of layers in its instances
-  return !(layer.holder && FIELDS_OF[field as 'WIDTH']?.includes('transform'))
+  return !(layer.holder && FIELDS_BY_PROPERTY[field as 'WIDTH']?.includes('transform'))
 }
 
 /** Returns the variable or expression bound to a field, but not a component property. */
@@ -107,7 +115,7 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
   const shown = recordOf(layer)
   const binding = bindingOf(shown, field)
   if (!variable && !binding) return true
-  if (variable && layer.holder && boundVariable(binding) === variable.id) return true
+  if (variable && layer.holder && variableIdOfBinding(binding) === variable.id) return true
   const map = withVariableBinding(
     storedOf(layer),
     field,
@@ -119,11 +127,11 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
     if (value !== null) {
       if (field === 'VISIBLE') plain = { visible: isTruthy(value) }
       else if (field === 'TEXT_DATA') plain = { textData: { characters: asText(value) } }
-      else plain = resolvedFields(field, value, shown) ?? placedFields(field, value, shown) ?? {}
+      else plain = fieldsForBoundValue(field, value, shown) ?? placedFields(field, value, shown) ?? {}
     }
-    const [unpacked] = gapUnpacking([shown], [field])
+    const [unpacked] = changesForGapBinding([shown], [field])
     Object.assign(plain, unpacked?.fields)
-    plain = withFollowingPaddings(shown, plain)
+    plain = keepImplicitPaddings(shown, plain)
     if (OF_TEXT.test(field) && !plain.textData) {
       const textData = takenByWords(layer, plain, field === 'FONT_STYLE' ? 'style' : 'family')
       if (textData) plain = { ...plain, textData }
@@ -136,7 +144,7 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
   }
   // In an instance, the plain value also overrides the main component's binding
   else
-    for (const name of FIELDS_OF[field as 'WIDTH'] ?? [])
+    for (const name of FIELDS_BY_PROPERTY[field as 'WIDTH'] ?? [])
       (plain as Record<string, unknown>)[name] = shown[name]
   const words = plain.textData ?? shown.textData
   if (words && (field === 'FONT_FAMILY' || field === 'FONT_STYLE')) {
@@ -207,7 +215,7 @@ function withAlphaAsOpacity(paint: Paint): Paint {
 }
 
 const TARGET = {
-  refs,
+  refs: layerRefs,
   target: text('a field, "fillPaints[0].color", "effects[0].radius", "componentProperties.Name"'),
 }
 
@@ -227,13 +235,13 @@ function runBindingCommand(it: EngineInstance, name: string, refs: readonly stri
 }
 
 const SET_MODE = {
-  refs,
+  refs: layerRefs,
   page: optional(text('its id, in place of layers')),
   collection: text('its id'),
   mode: text('its id; "" clears the choice'),
 }
 
-function setVariableMode(it: EngineInstance, args: Given<typeof SET_MODE>, refs: readonly string[]) {
+function setVariableMode(it: EngineInstance, args: ArgumentValues<typeof SET_MODE>, refs: readonly string[]) {
   const lineage = shelfOf(it.doc).lineage(args.collection)
   if (!lineage.length) it.refuse({ code: 'not-found', name: 'The collection' })
   const mode = args.mode || null
@@ -244,7 +252,7 @@ function setVariableMode(it: EngineInstance, args: Given<typeof SET_MODE>, refs:
   if (!layers.length) it.refuse({ code: 'nothing-selected' })
   const base = lineage.length > 1 ? lineage.at(-1)!.id : undefined
   for (const layer of layers) {
-    const map = withExplicitMode(storedOf(layer), lineage[0]!.id, mode, base)
+    const map = withChosenMode(storedOf(layer), lineage[0]!.id, mode, base)
     writeStored(it.steps.write!, layer, {
       variableModeBySetMap: map.entries.length ? map : undefined,
     })

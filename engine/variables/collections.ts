@@ -1,14 +1,14 @@
-import { type Given, number, optional, text } from '../../src/shared/calls/args.ts'
+import { type ArgumentValues, number, optional, text } from '../../src/shared/calls/args.ts'
 import type { GUID, NodeChange, VariableSetMode } from '../../src/shared/schema/index.ts'
-import { nextName, stripNumber } from '../../src/shared/variables/names.ts'
-import { orderedModes } from '../../src/shared/variables/records.ts'
+import { nextFreeName, withoutTrailingNumber } from '../../src/shared/variables/names.ts'
+import { sortModes } from '../../src/shared/variables/records.ts'
 import {
   aliasData,
   idText,
-  LIMITS,
   MAX_EXTENSIONS,
-  valueIn,
-  withValue,
+  VARIABLE_LIMITS,
+  valueInMode,
+  withValueInMode,
 } from '../../src/shared/variables/values.ts'
 import { madeNow } from '../assets/keys.ts'
 import { command } from '../commands/command.ts'
@@ -68,18 +68,18 @@ function setModes(it: EngineInstance, node: DocNode, modes: VariableSetMode[]) {
 function addMode(it: EngineInstance, id: string, name: string | undefined, from?: string): string[] {
   const { node, collection } = needCollection(it, id)
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
-  if (collection.modes.length >= LIMITS.modes) it.refuse({ code: 'limit', n: LIMITS.modes })
+  if (collection.modes.length >= VARIABLE_LIMITS.modes) it.refuse({ code: 'limit', n: VARIABLE_LIMITS.modes })
   const source = from === undefined ? collection.modes[0] : requireMode(it, collection, from)
-  const modes = orderedModes(node.rec.variableSetModes)
+  const modes = sortModes(node.rec.variableSetModes)
   const at = from === undefined ? modes.length : modes.findIndex((mode) => sameId(mode.id, from)) + 1
   const guid = it.doc.newGuid()
-  const label = (name?.trim() || nextModeName(collection)).slice(0, LIMITS.modeName)
+  const label = (name?.trim() || nextModeName(collection)).slice(0, VARIABLE_LIMITS.modeName)
   const shelf = shelfOf(it.doc)
   for (const each of variablesOf(shelf, node.key, true)) {
     const variable = shelf.variable(each.key)!
-    const value = valueIn(variable, source?.id ?? '', collection)
+    const value = valueInMode(variable, source?.id ?? '', collection)
     it.steps.write!.set(each, {
-      variableDataValues: withValue(each.rec.variableDataValues, variable.type, textOf(guid), value),
+      variableDataValues: withValueInMode(each.rec.variableDataValues, variable.type, textOf(guid), value),
     })
   }
   setModes(
@@ -94,14 +94,14 @@ function addMode(it: EngineInstance, id: string, name: string | undefined, from?
 const withSortPositions = (modes: readonly VariableSetMode[]): VariableSetMode[] =>
   modes.map((mode, i) => ({ ...mode, sortPosition: String.fromCharCode(33 + i) }))
 
-function createCollection(it: EngineInstance, { name }: Given<typeof NAME>): string[] {
+function createCollection(it: EngineInstance, { name }: ArgumentValues<typeof NAME>): string[] {
   const own = collectionsOf(it.doc)
   const id = it.doc.newGuid()
   const node = it.steps.write!.create(ensureInternal(it), {
     type: 'VARIABLE_SET',
     name:
       name?.trim() ||
-      nextName(
+      nextFreeName(
         'Collection',
         own.map(({ rec }) => rec.name ?? ''),
       ),
@@ -113,7 +113,7 @@ function createCollection(it: EngineInstance, { name }: Given<typeof NAME>): str
   return [node.key, textOf(id)]
 }
 
-function deleteCollection(it: EngineInstance, { collection: id }: Given<typeof COLLECTION>) {
+function deleteCollection(it: EngineInstance, { collection: id }: ArgumentValues<typeof COLLECTION>) {
   const { node } = needCollection(it, id)
   const shelf = shelfOf(it.doc)
   const left = removeVariables(it, variablesOf(shelf, node.key, true))
@@ -133,7 +133,10 @@ function deleteWithExtensions(it: EngineInstance, node: DocNode, isInUse: boolea
   else it.steps.write!.remove(node)
 }
 
-function duplicateCollection(it: EngineInstance, { collection: id }: Given<typeof COLLECTION>): string[] {
+function duplicateCollection(
+  it: EngineInstance,
+  { collection: id }: ArgumentValues<typeof COLLECTION>,
+): string[] {
   const { node, collection } = needCollection(it, id)
   const write = it.steps.write!
   const shelf = shelfOf(it.doc)
@@ -141,8 +144,8 @@ function duplicateCollection(it: EngineInstance, { collection: id }: Given<typeo
   const modes = new Map(collection.modes.map((mode) => [mode.id, it.doc.newGuid()]))
   const copy = write.create(ensureInternal(it), {
     ...assetCopy(node.rec),
-    name: nextName(
-      stripNumber(collection.name),
+    name: nextFreeName(
+      withoutTrailingNumber(collection.name),
       own.map(({ rec }) => rec.name ?? ''),
     ),
     sortPosition: roomAt(it, own, own.indexOf(node) + 1)[0]!,
@@ -189,14 +192,17 @@ export function assetCopy(rec: Readonly<NodeChange>): Partial<NodeChange> {
 
 const EXTEND = { ...COLLECTION, ...NAME }
 
-function extendCollection(it: EngineInstance, { collection: id, name }: Given<typeof EXTEND>): string[] {
+function extendCollection(
+  it: EngineInstance,
+  { collection: id, name }: ArgumentValues<typeof EXTEND>,
+): string[] {
   const node = it.doc.node(id)
   const collection = node && shelfOf(it.doc).collection(node.key)
   if (!node || !collection) it.refuse({ code: 'not-found', name: 'The collection' })
   if (shelfOf(it.doc).lineage(node.key).length >= MAX_EXTENSIONS)
     it.refuse({ code: 'limit', n: MAX_EXTENSIONS })
   const own = collectionsOf(it.doc)
-  const modes = orderedModes(node.rec.variableSetModes).map(
+  const modes = sortModes(node.rec.variableSetModes).map(
     ({ id: parentModeId, name: label, sortPosition }): VariableSetMode => ({
       id: it.doc.newGuid(),
       name: label,
@@ -209,8 +215,8 @@ function extendCollection(it: EngineInstance, { collection: id, name }: Given<ty
     type: 'VARIABLE_SET',
     name:
       name?.trim() ||
-      nextName(
-        stripNumber(collection.name),
+      nextFreeName(
+        withoutTrailingNumber(collection.name),
         own.map(({ rec }) => rec.name ?? ''),
       ),
     sortPosition: roomAt(it, own, own.indexOf(node) + 1 || own.length)[0]!,
@@ -222,11 +228,11 @@ function extendCollection(it: EngineInstance, { collection: id, name }: Given<ty
 
 const RENAME_MODE = { ...MODE, name: text() }
 
-function renameMode(it: EngineInstance, { collection: id, mode, name }: Given<typeof RENAME_MODE>) {
+function renameMode(it: EngineInstance, { collection: id, mode, name }: ArgumentValues<typeof RENAME_MODE>) {
   const { node, collection } = needCollection(it, id)
   requireMode(it, collection, mode)
   if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
-  const label = name.trim().slice(0, LIMITS.modeName)
+  const label = name.trim().slice(0, VARIABLE_LIMITS.modeName)
   if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
   setModes(
     it,
@@ -237,7 +243,7 @@ function renameMode(it: EngineInstance, { collection: id, mode, name }: Given<ty
   )
 }
 
-function deleteMode(it: EngineInstance, { collection: id, mode }: Given<typeof MODE>) {
+function deleteMode(it: EngineInstance, { collection: id, mode }: ArgumentValues<typeof MODE>) {
   const { node, collection } = needCollection(it, id)
   requireMode(it, collection, mode)
   if (collection.modes.length < 2) it.refuse({ code: 'last-mode' })
@@ -257,11 +263,11 @@ function deleteMode(it: EngineInstance, { collection: id, mode }: Given<typeof M
 
 const MOVE_MODE = { ...MODE, index: number('0 makes it the default') }
 
-function moveMode(it: EngineInstance, { collection: id, mode, index }: Given<typeof MOVE_MODE>) {
+function moveMode(it: EngineInstance, { collection: id, mode, index }: ArgumentValues<typeof MOVE_MODE>) {
   const { node, collection } = needCollection(it, id)
   requireMode(it, collection, mode)
   if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
-  const modes = orderedModes(node.rec.variableSetModes)
+  const modes = sortModes(node.rec.variableSetModes)
   const from = modes.findIndex((each) => sameId(each.id, mode))
   const to = Math.max(0, Math.min(modes.length - 1, Math.trunc(index)))
   if (from === to) return

@@ -1,5 +1,5 @@
 import type { VariableSetMode } from '../../src/shared/schema/index.ts'
-import { orderedModes } from '../../src/shared/variables/records.ts'
+import { sortModes } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -26,7 +26,7 @@ export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
  */
 export function followParent(it: EngineInstance, extension: DocNode, parent: DocNode) {
   const own = extension.rec.variableSetModes ?? []
-  const followed = orderedModes(parent.rec.variableSetModes).map((mode): VariableSetMode => {
+  const followed = sortModes(parent.rec.variableSetModes).map((mode): VariableSetMode => {
     const known = own.find((each) => sameId(each.parentModeId, mode.id))
     return {
       ...(known ?? {

@@ -1,9 +1,9 @@
 import { isEasing } from '../../src/shared/motion/easing.ts'
 import {
-  aliasMakesCycle,
   type Literal,
   type VariableValue,
   type VarType,
+  wouldCreateAliasCycle,
 } from '../../src/shared/variables/values.ts'
 import type { EngineInstance } from '../instance.ts'
 import { shelfOf, type Variable } from './shelf.ts'
@@ -28,7 +28,7 @@ export function givenValue(
   const target = shelf.variable(alias)
   if (!target) it.refuse({ code: 'not-found', name: 'The variable' })
   if (target.type !== type) it.refuse({ code: 'wrong-type', name: target.name })
-  if (variable && aliasMakesCycle(variable.id, alias, shelf))
+  if (variable && wouldCreateAliasCycle(variable.id, alias, shelf))
     it.refuse({ code: 'circular', name: variable.name })
   return { kind: 'alias', id: alias }
 }

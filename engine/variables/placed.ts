@@ -1,4 +1,4 @@
-import { apply, multiply, rotation } from '../../src/shared/geometry/matrix.ts'
+import { multiply, rotation, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 
 type Fields = Partial<NodeChange>
@@ -20,7 +20,7 @@ export function placedFields(field: string, value: unknown, rec: Readonly<NodeCh
     case 'ROTATION': {
       // Rotates about the layer's centre and keeps scaling and mirroring
       const { x, y } = rec.size ?? { x: 0, y: 0 }
-      const middle = apply(matrix, x / 2, y / 2)
+      const middle = transformPoint(matrix, x / 2, y / 2)
       // The angle is that of the layer's upper edge, even if it is mirrored, because stored designs use this convention
       const now = Math.atan2(-matrix.m10, matrix.m00)
       const turn = rotation(now - (value * Math.PI) / 180, middle.x, middle.y)

@@ -1,6 +1,6 @@
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
-import { boundVariable, explicitModes, isHiddenName } from '../../src/shared/variables/records.ts'
-import { type Literal, type VariableValue, valueIn } from '../../src/shared/variables/values.ts'
+import { chosenModes, isHiddenName, variableIdOfBinding } from '../../src/shared/variables/records.ts'
+import { type Literal, type VariableValue, valueInMode } from '../../src/shared/variables/values.ts'
 import type { Calls } from '../calls/table.ts'
 import { contentOf } from '../components/assigned.ts'
 import { recordOf, scopeOf } from '../components/instances.ts'
@@ -74,7 +74,7 @@ function variableInfo(
     variableCollectionId: variable.collection,
     resolvedType: variable.type,
     valuesByMode: Object.fromEntries(
-      modes.map(({ id }) => [id, valueForCallers(valueIn(variable, id, collection))]),
+      modes.map(({ id }) => [id, valueForCallers(valueInMode(variable, id, collection))]),
     ),
     resolvedValuesByMode: Object.fromEntries(
       modes.map(({ id }): [string, Literal | null] => [id, resolved.value(variable.id, id, collection?.id)]),
@@ -134,7 +134,7 @@ export const variableCalls = {
     const layer = it.doc.layer(ref)
     if (!layer) return []
     const scope = contentOf(layer)?.place.scope ?? scopeOf(layer)
-    const own = explicitModes(recordOf(layer))
+    const own = chosenModes(recordOf(layer))
     const shelf = shelfOf(it.doc)
     return collectionsOf(it.doc, true).map((node) => {
       const collection = shelf.collection(node.key)!
@@ -155,7 +155,7 @@ export const variableCalls = {
     const scope = scopeOf(layer)
     const found: { target: string; variable: string; resolved: unknown }[] = []
     const add = (target: string, data: unknown) => {
-      const variable = boundVariable(data as Parameters<typeof boundVariable>[0])
+      const variable = variableIdOfBinding(data as Parameters<typeof variableIdOfBinding>[0])
       if (variable) found.push({ target, variable, resolved: scope.value(variable) })
     }
     for (const { variableField, variableData } of rec.parameterConsumptionMap?.entries ?? [])

@@ -1,11 +1,11 @@
 import type { Paint, VariableModeBySetMap } from '../../src/shared/schema/index.ts'
-import { explicitModes, withExplicitMode } from '../../src/shared/variables/records.ts'
+import { chosenModes, withChosenMode } from '../../src/shared/variables/records.ts'
 import {
   type Literal,
   MAX_ALIAS_DEPTH,
   type VariableLike,
   type VariableValue,
-  valueIn,
+  valueInMode,
 } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -55,7 +55,7 @@ export class Scope {
     if (!this.map) return null
     let best: Choice | null = null
     let reach = -1
-    for (const [id, mode] of explicitModes(this.map ? { variableModeBySetMap: this.map } : {})) {
+    for (const [id, mode] of chosenModes(this.map ? { variableModeBySetMap: this.map } : {})) {
       const lineage = this.shelf.lineage(id)
       const depth = lineage.findIndex((each) => each.id === collection)
       if (depth < reach || depth < 0 || !lineage[0]!.modes.some((each) => each.id === mode)) continue
@@ -73,7 +73,7 @@ export class Scope {
     this.#refresh()
     if (mode !== undefined) {
       const id = collection ?? this.shelf.variable(variable)?.collection ?? ''
-      return new Scope(this.shelf, this, withExplicitMode({}, id, mode)).value(variable)
+      return new Scope(this.shelf, this, withChosenMode({}, id, mode)).value(variable)
     }
     let value = this.#values.get(variable)
     if (value === undefined) this.#values.set(variable, (value = this.#resolve(variable)))
@@ -90,7 +90,7 @@ export class Scope {
   stored(variable: VariableLike): VariableValue {
     const choice = this.choice(variable.collection)
     const collection = choice?.through ?? this.shelf.collection(variable.collection)
-    return valueIn(variable, choice?.mode ?? collection?.defaultMode ?? '', collection)
+    return valueInMode(variable, choice?.mode ?? collection?.defaultMode ?? '', collection)
   }
 
   #resolve(id: string): Literal | null {

@@ -12,7 +12,7 @@ import {
   readVariable,
   type VariableRecord,
 } from '../../src/shared/variables/records.ts'
-import { idText, type Lookup, MAX_EXTENSIONS } from '../../src/shared/variables/values.ts'
+import { idText, MAX_EXTENSIONS, type VariableLookup } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
@@ -31,7 +31,7 @@ const NODES_PER_TIME_CHECK = 256
  * Registry of a document's variables, styles and components, and of the nodes that use each of them. Deleted assets
  * that are still in use stay registered, so that deleting them never changes the design.
  */
-export class Shelf implements Lookup<Variable, Collection> {
+export class Shelf implements VariableLookup<Variable, Collection> {
   readonly #users = new Users()
   readonly order = new VariableOrder()
   readonly #variables = new Map<string, Variable | undefined>()

@@ -10,12 +10,17 @@ import type {
   VariableDataMapEntry,
 } from '../../src/shared/schema/index.ts'
 import { parseGuid } from '../../src/shared/schema/index.ts'
-import { STYLE_SLOT, STYLE_SLOTS, styleContent } from '../../src/shared/styles/styles.ts'
-import { nameOf } from '../../src/shared/text/clip.ts'
-import { dotsFor } from '../../src/shared/text-rules.ts'
-import { type Environment, evaluate, isTruthy, text } from '../../src/shared/variables/expressions.ts'
-import { resolvedFields } from '../../src/shared/variables/fields.ts'
-import { boundVariable } from '../../src/shared/variables/records.ts'
+import { layerFieldsFromStyle, STYLE_SLOT, STYLE_SLOTS } from '../../src/shared/styles/styles.ts'
+import { layerNameFromText } from '../../src/shared/text/clip.ts'
+import { maskPassword } from '../../src/shared/text-rules.ts'
+import {
+  type ExpressionScope,
+  evaluateExpression,
+  isTruthy,
+  valueToText,
+} from '../../src/shared/variables/expressions.ts'
+import { fieldsForBoundValue } from '../../src/shared/variables/fields.ts'
+import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import { placedFields } from './placed.ts'
 import type { Scope } from './scope.ts'
 
@@ -32,7 +37,7 @@ export interface PropertyOwner {
 }
 
 /** The context in which a record is shown: its variable modes and component properties. */
-export class Place implements Environment {
+export class Place implements ExpressionScope {
   constructor(
     readonly scope: Scope,
     readonly owner: PropertyOwner | null = null,
@@ -99,7 +104,7 @@ export function shownFields(
     if (!style || depth > 0) continue
     // Variables in a style use the modes of the layer that has the style
     const shown = shownFields(style.rec, new Place(place.scope), null, depth + 1)
-    const content = styleContent(shown ? { ...style.rec, ...shown } : style.rec, slot)
+    const content = layerFieldsFromStyle(shown ? { ...style.rec, ...shown } : style.rec, slot)
     if (overriddenFields && slot === 'text')
       for (const field of overriddenFields) delete content[field as 'fontSize']
     assignPresent(patch, content)
@@ -141,7 +146,8 @@ export function shownFields(
 /** Returns a new name for a text that is named after its content, if the content comes from a variable or property. */
 function nameByText({ textData }: Rec, shown: Fields): { name?: string } {
   const { characters } = shown.textData!
-  const name = characters !== undefined && characters !== textData?.characters && nameOf(characters)
+  const name =
+    characters !== undefined && characters !== textData?.characters && layerNameFromText(characters)
   return name ? { name } : {}
 }
 
@@ -180,7 +186,7 @@ function resolveBinding(
   const prop = variableData.value?.propRefValue?.defId
   const value = prop
     ? place.property(`${prop.sessionID}:${prop.localID}`, !!fixed?.has(variableField))
-    : evaluate(variableData, place)
+    : evaluateExpression(variableData, place)
   if (value === null || value === undefined) return null
   switch (variableField) {
     case 'VISIBLE':
@@ -192,27 +198,27 @@ function resolveBinding(
     case 'TEXT_DATA': {
       const isSecret =
         rec.prototypeTextInput?.type === 'PASSWORD' &&
-        place.scope.shelf.secrets.has(boundVariable(variableData) ?? '')
-      const characters = isSecret ? dotsFor(text(value)) : text(value)
+        place.scope.shelf.secrets.has(variableIdOfBinding(variableData) ?? '')
+      const characters = isSecret ? maskPassword(valueToText(value)) : valueToText(value)
       // The styles of characters don't apply to different text
       return characters === rec.textData?.characters ? null : { textData: { characters } }
     }
   }
-  return resolvedFields(variableField, value, rec) ?? placedFields(variableField, value, rec)
+  return fieldsForBoundValue(variableField, value, rec) ?? placedFields(variableField, value, rec)
 }
 
 const guidOf = (id: string): GUID => parseGuid(id)
 
-const colorOf = (data: VariableData | undefined, at: Environment): Color | null => {
-  const value = data && evaluate(data, at)
+const colorOf = (data: VariableData | undefined, at: ExpressionScope): Color | null => {
+  const value = data && evaluateExpression(data, at)
   return value && typeof value === 'object' && 'r' in value ? (value as Color) : null
 }
-const numberOf = (data: VariableData | undefined, at: Environment): number | null => {
-  const value = data && evaluate(data, at)
+const numberOf = (data: VariableData | undefined, at: ExpressionScope): number | null => {
+  const value = data && evaluateExpression(data, at)
   return typeof value === 'number' ? value : null
 }
 
-function resolvePaint(paint: Paint, at: Environment): Paint {
+function resolvePaint(paint: Paint, at: ExpressionScope): Paint {
   if (!isBoundPaint(paint)) return paint
   const shown: Paint = { ...paint }
   const color = colorOf(paint.colorVar, at)
@@ -231,7 +237,7 @@ function resolvePaint(paint: Paint, at: Environment): Paint {
  * Returns an effect with the values of its variables. The offset's variables are stored as `xVar` and `yVar` next to
  * `offset`.
  */
-function resolveEffect(effect: Effect, at: Environment): Effect {
+function resolveEffect(effect: Effect, at: ExpressionScope): Effect {
   const shown: Record<string, unknown> = { ...effect }
   for (const name in effect) {
     if (!name.endsWith('Var')) continue
@@ -251,7 +257,7 @@ function resolveEffect(effect: Effect, at: Environment): Effect {
   return shown as Effect
 }
 
-function resolveGrid(grid: LayoutGrid, at: Environment): LayoutGrid {
+function resolveGrid(grid: LayoutGrid, at: ExpressionScope): LayoutGrid {
   const shown = { ...grid }
   for (const member of ['sectionSize', 'offset', 'gutterSize', 'numSections'] as const) {
     const value = numberOf(grid[`${member}Var`], at)

@@ -1,7 +1,18 @@
-import { flag, type Given, list, number, oneOf, optional, refs, text } from '../../src/shared/calls/args.ts'
+import {
+  type ArgumentValues,
+  flag,
+  layerRefs,
+  list,
+  number,
+  oneOf,
+  optional,
+  text,
+} from '../../src/shared/calls/args.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { NodeChange, TextData } from '../../src/shared/schema/index.ts'
 import {
+  layerFieldsFromStyle,
+  newStyleFields,
   STYLE_KIND_SINGULAR,
   STYLE_KINDS,
   STYLE_NODE_TYPE,
@@ -9,11 +20,15 @@ import {
   STYLE_SLOTS,
   type StyleKind,
   type StyleSlot,
-  styleContent,
-  styleFieldsFrom,
   styleIdOf,
 } from '../../src/shared/styles/styles.ts'
-import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../src/shared/variables/names.ts'
+import {
+  cleanVariableName,
+  joinGroupName,
+  nameAfterGroupRename,
+  nextFreeName,
+  splitName,
+} from '../../src/shared/variables/names.ts'
 import { madeNow } from '../assets/keys.ts'
 import { command } from '../commands/command.ts'
 import { inTurns } from '../commands/turns.ts'
@@ -71,7 +86,7 @@ const CREATE = {
   apply: optional(flag('to that layer')),
 }
 
-function createStyle(it: EngineInstance, args: Given<typeof CREATE>): string[] {
+function createStyle(it: EngineInstance, args: ArgumentValues<typeof CREATE>): string[] {
   const kind = args.type
   const singular = STYLE_KIND_SINGULAR[kind]
   named(it, `Create ${singular.toLowerCase()}`)
@@ -80,13 +95,13 @@ function createStyle(it: EngineInstance, args: Given<typeof CREATE>): string[] {
   const slot = styleSlotFor(kind, args.target)
   const ofWords = source && (slot === 'text' || slot === 'fill')
   const look = source && { ...recordOf(source), ...(ofWords && lookOfWords(source)) }
-  const content = styleFieldsFrom(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
+  const content = newStyleFields(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
   const siblings = stylesOf(it, kind)
-  const clean = cleanName(args.name ?? '')
+  const clean = cleanVariableName(args.name ?? '')
   const style = it.steps.write!.create(ensureInternal(it), {
     editInfo: madeNow(),
     type: STYLE_NODE_TYPE[kind],
-    name: clean || nextName(singular.replace(/ style$/, ''), siblings.map(nameOf)),
+    name: clean || nextFreeName(singular.replace(/ style$/, ''), siblings.map(nameOf)),
     styleType: kind,
     sortPosition: roomAt(it, siblings, siblings.length)[0]!,
     size: { x: 100, y: 100 },
@@ -107,14 +122,14 @@ function createStyle(it: EngineInstance, args: Given<typeof CREATE>): string[] {
  */
 function applyStyleTo(it: EngineInstance, layer: Layer, style: DocNode, slot: StyleSlot) {
   it.steps.write!.setShown(layer, {
-    ...styleContent(recordOf(style), slot),
+    ...layerFieldsFromStyle(recordOf(style), slot),
     [STYLE_SLOT[slot].field]: { guid: style.guid },
   })
 }
 
-const APPLY = { refs, style: text('its id'), target: optional(text('FILL or STROKE')) }
+const APPLY = { refs: layerRefs, style: text('its id'), target: optional(text('FILL or STROKE')) }
 
-function applyStyle(it: EngineInstance, args: Given<typeof APPLY>, refs: readonly string[]) {
+function applyStyle(it: EngineInstance, args: ArgumentValues<typeof APPLY>, refs: readonly string[]) {
   const style = requireStyle(it, args.style)
   const slot = styleSlotFor(style.rec.styleType!, args.target)
   if (args.target && !['FILL', 'STROKE', style.rec.styleType].includes(args.target.toUpperCase()))
@@ -124,9 +139,9 @@ function applyStyle(it: EngineInstance, args: Given<typeof APPLY>, refs: readonl
   for (const i of inTurns(it, layers)) applyStyleTo(it, layers[i]!, style, slot)
 }
 
-const DETACH = { refs, target: text('FILL, STROKE, TEXT, EFFECT or GRID') }
+const DETACH = { refs: layerRefs, target: text('FILL, STROKE, TEXT, EFFECT or GRID') }
 
-function detachStyle(it: EngineInstance, { target }: Given<typeof DETACH>, refs: readonly string[]) {
+function detachStyle(it: EngineInstance, { target }: ArgumentValues<typeof DETACH>, refs: readonly string[]) {
   const slot = target.toLowerCase() as StyleSlot
   if (!STYLE_SLOT[slot]) it.refuse({ code: 'no-such-field', name: target })
   const hasStyle = (rec: Readonly<NodeChange>): boolean =>
@@ -143,7 +158,7 @@ function detachStyle(it: EngineInstance, { target }: Given<typeof DETACH>, refs:
 
 const STYLE = { style: text('its id') }
 
-function deleteStyle(it: EngineInstance, args: Given<typeof STYLE>) {
+function deleteStyle(it: EngineInstance, args: ArgumentValues<typeof STYLE>) {
   const style = requireEditableStyle(it, args.style)
   const write = it.steps.write!
   const { key } = style
@@ -200,23 +215,24 @@ function requireEditableStyles(it: EngineInstance, ids: readonly string[]): DocN
 
 const MOVE = { ...STYLES, index: number('among the others'), group: optional(text('its path')) }
 
-function moveStyles(it: EngineInstance, { styles, index, group }: Given<typeof MOVE>) {
+function moveStyles(it: EngineInstance, { styles, index, group }: ArgumentValues<typeof MOVE>) {
   const moving = requireEditableStyles(it, styles)
   const others = stylesOf(it, moving[0]!.rec.styleType as StyleKind).filter((each) => !moving.includes(each))
   const keys = roomAt(it, others, index, moving.length)
   for (const [i, node] of moving.entries()) {
-    const name = group !== undefined ? cleanName(inGroup(group, splitName(nameOf(node)).leaf)) : null
+    const name =
+      group !== undefined ? cleanVariableName(joinGroupName(group, splitName(nameOf(node)).leaf)) : null
     it.steps.write!.set(node, { sortPosition: keys[i]!, ...(name && { name }) })
   }
 }
 
 function requireGroupName(it: EngineInstance, name: string): string {
-  const clean = cleanName(name)
+  const clean = cleanVariableName(name)
   if (!clean) it.refuse({ code: 'name-invalid', name })
   return clean
 }
 
-function stylesInGroup(it: EngineInstance, { type, group }: Given<typeof GROUP>) {
+function stylesInGroup(it: EngineInstance, { type, group }: ArgumentValues<typeof GROUP>) {
   const inside = stylesOf(it, type).filter((node) => nameOf(node).startsWith(`${group}/`))
   if (!inside.length) it.refuse({ code: 'not-found', name: 'The group' })
   return { inside, path: group }
@@ -230,18 +246,20 @@ export const styleCommands: Record<string, Command> = {
   MOVE_STYLE: command('Move style', MOVE, moveStyles),
   GROUP_STYLES: command('New group with selection', { ...STYLES, name: text() }, (it, { styles, name }) => {
     const chosen = requireEditableStyles(it, styles)
-    const path = inGroup(splitName(nameOf(chosen[0]!)).group, requireGroupName(it, name))
+    const path = joinGroupName(splitName(nameOf(chosen[0]!)).group, requireGroupName(it, name))
     for (const node of chosen)
-      it.steps.write!.set(node, { name: inGroup(path, splitName(nameOf(node)).leaf) })
+      it.steps.write!.set(node, { name: joinGroupName(path, splitName(nameOf(node)).leaf) })
   }),
   RENAME_STYLE_GROUP: command('Rename group', { ...GROUP, name: text() }, (it, args) => {
     const { inside, path } = stylesInGroup(it, args)
-    const to = inGroup(splitName(path).group, requireGroupName(it, args.name))
-    for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, to)! })
+    const to = joinGroupName(splitName(path).group, requireGroupName(it, args.name))
+    for (const node of inside)
+      it.steps.write!.set(node, { name: nameAfterGroupRename(nameOf(node), path, to)! })
   }),
   UNGROUP_STYLES: command('Ungroup', GROUP, (it, args) => {
     const { inside, path } = stylesInGroup(it, args)
     const parent = splitName(path).group
-    for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, parent)! })
+    for (const node of inside)
+      it.steps.write!.set(node, { name: nameAfterGroupRename(nameOf(node), path, parent)! })
   }),
 }

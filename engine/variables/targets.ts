@@ -5,7 +5,7 @@ import {
   type Paint,
   type VariableField,
 } from '../../src/shared/schema/index.ts'
-import { BIND_TYPE, FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import { BINDING_SPECS, FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
 import type { VarType } from '../../src/shared/variables/values.ts'
 
 /**
@@ -57,9 +57,9 @@ export function parseTarget(text: unknown): Target | null {
   if (typeof text !== 'string') return null
   if (text.startsWith('componentProperties.')) return { kind: 'property', name: text.slice(20) }
   const field = text as VariableField
-  const spec = BIND_TYPE[field]
+  const spec = BINDING_SPECS[field]
   if (spec) return { kind: 'field', field, types: spec.also ? [spec.type, spec.also] : [spec.type] }
-  if (FIELDS_WITHOUT_PANEL[field] && FIELDS_OF[field])
+  if (FIELDS_WITHOUT_PANEL[field] && FIELDS_BY_PROPERTY[field])
     return { kind: 'field', field, types: [FIELDS_WITHOUT_PANEL[field]] }
   const match = LIST.exec(text)
   if (!match) return null
@@ -71,7 +71,7 @@ export function parseTarget(text: unknown): Target | null {
     if (member === 'color') return { kind: 'paint', list, index, member, types: ['COLOR'] }
     return member === 'opacity' ? { kind: 'paint', list, index, member, types: ['FLOAT'] } : null
   }
-  const definition = MODEL.def(list === 'effects' ? 'Effect' : 'LayoutGrid')
+  const definition = MODEL.definition(list === 'effects' ? 'Effect' : 'LayoutGrid')
   if (stop !== undefined || !definition.byName.has(`${member}Var`)) return null
   return {
     kind: 'item',

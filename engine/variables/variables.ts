@@ -1,7 +1,7 @@
 import {
+  type ArgumentValues,
   anything,
   flag,
-  type Given,
   list,
   number,
   oneOf,
@@ -10,21 +10,21 @@ import {
 } from '../../src/shared/calls/args.ts'
 import type { CodeSyntaxPlatform, VariableScope } from '../../src/shared/schema/index.ts'
 import {
-  cleanName,
-  inGroup,
-  nextName,
-  renameGroupIn,
+  cleanVariableName,
+  joinGroupName,
+  nameAfterGroupRename,
+  nextFreeName,
   splitName,
-  stripNumber,
+  withoutTrailingNumber,
 } from '../../src/shared/variables/names.ts'
 import {
   defaultLiteral,
-  LIMITS,
-  toData,
+  toVariableData,
   VAR_TYPE_LABEL,
   VAR_TYPES,
+  VARIABLE_LIMITS,
   type VariableValue,
-  withValue,
+  withValueInMode,
 } from '../../src/shared/variables/values.ts'
 import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -69,7 +69,7 @@ const setUndoLabelByCount = (it: EngineInstance, count: number, one: string, mor
   named(it, count > 1 ? more : one)
 
 function requireValidName(it: EngineInstance, name: string): string {
-  const clean = cleanName(name)
+  const clean = cleanVariableName(name)
   if (!clean || /[.{}]/.test(clean)) it.refuse({ code: 'name-invalid', name })
   return clean
 }
@@ -109,16 +109,16 @@ const CREATE = {
 
 function createVariables(
   it: EngineInstance,
-  { collection: id, type, name, names, value }: Given<typeof CREATE>,
+  { collection: id, type, name, names, value }: ArgumentValues<typeof CREATE>,
 ): string[] {
   const { node, collection } = needCollection(it, id)
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
   const siblings = variablesOf(shelfOf(it.doc), node.key)
-  if (siblings.length + (names?.length ?? 1) > LIMITS.variables)
-    it.refuse({ code: 'limit', n: LIMITS.variables })
+  if (siblings.length + (names?.length ?? 1) > VARIABLE_LIMITS.variables)
+    it.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
   const labels = names
     ? requireFreeNames(it, names, siblings)
-    : [name ? requireFreeName(it, name, siblings) : nextName(VAR_TYPE_LABEL[type], siblings.map(nameOf))]
+    : [name ? requireFreeName(it, name, siblings) : nextFreeName(VAR_TYPE_LABEL[type], siblings.map(nameOf))]
   const first: VariableValue =
     value === undefined ? { kind: 'literal', value: defaultLiteral(type) } : givenValue(it, type, value)
   const positions = roomAt(it, siblings, siblings.length, labels.length)
@@ -132,7 +132,7 @@ function createVariables(
       variableDataValues: {
         entries: collection.modes.map((mode) => ({
           modeID: mode.id as never,
-          variableData: toData(type, first),
+          variableData: toVariableData(type, first),
         })),
       },
       sortPosition: positions[index]!,
@@ -144,7 +144,10 @@ function createVariables(
 
 const SET_VALUE = { ...VARIABLE, mode: text('its id'), value: anything('a literal or {alias}') }
 
-function setVariableValue(it: EngineInstance, { variable: id, mode, value }: Given<typeof SET_VALUE>) {
+function setVariableValue(
+  it: EngineInstance,
+  { variable: id, mode, value }: ArgumentValues<typeof SET_VALUE>,
+) {
   const shelf = shelfOf(it.doc)
   const node = it.doc.node(id)
   const variable = node && shelf.variable(node.key)
@@ -154,7 +157,7 @@ function setVariableValue(it: EngineInstance, { variable: id, mode, value }: Giv
   if (shelf.collection(variable.collection)?.modes.some((each) => each.id === mode)) {
     needOwn(it, id, 'VARIABLE', 'The variable')
     write.set(node, {
-      variableDataValues: withValue(node.rec.variableDataValues, variable.type, mode, given),
+      variableDataValues: withValueInMode(node.rec.variableDataValues, variable.type, mode, given),
     })
     return
   }
@@ -168,7 +171,7 @@ function setVariableValue(it: EngineInstance, { variable: id, mode, value }: Giv
   if (!extension) it.refuse({ code: 'not-found', name: 'The mode' })
   needOwn(it, extension.key, 'VARIABLE_SET', 'The collection')
   const known = overrideIn(extension, node)
-  const variableDataValues = withValue(known?.rec.variableDataValues, variable.type, mode, given)
+  const variableDataValues = withValueInMode(known?.rec.variableDataValues, variable.type, mode, given)
   if (known) write.set(known, { variableDataValues })
   else
     write.create(extension, {
@@ -190,7 +193,7 @@ const RESET = { ...COLLECTION, ...VARIABLES, mode: optional(text('its id; else i
 
 function resetOverrides(
   it: EngineInstance,
-  { collection: id, variables: chosen, mode }: Given<typeof RESET>,
+  { collection: id, variables: chosen, mode }: ArgumentValues<typeof RESET>,
 ) {
   const { node } = needCollection(it, id)
   setUndoLabelByCount(it, chosen.length, 'Reset change', 'Reset changes')
@@ -206,12 +209,13 @@ function resetOverrides(
   }
 }
 
-function duplicateVariables(it: EngineInstance, { variables }: Given<typeof VARIABLES>): string[] {
+function duplicateVariables(it: EngineInstance, { variables }: ArgumentValues<typeof VARIABLES>): string[] {
   const sources = requireEditableVariables(it, variables)
   setUndoLabelByCount(it, sources.length, 'Duplicate variable', 'Duplicate variables')
   const shelf = shelfOf(it.doc)
   const held = variablesOf(shelf, shelf.variable(sources[0]!.key)!.collection).length
-  if (held + sources.length > LIMITS.variables) it.refuse({ code: 'limit', n: LIMITS.variables })
+  if (held + sources.length > VARIABLE_LIMITS.variables)
+    it.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
   it.settle()
   const collections = new Map<string, { siblings: DocNode[]; names: Set<string> }>()
   return sources.map((source) => {
@@ -223,7 +227,7 @@ function duplicateVariables(it: EngineInstance, { variables }: Given<typeof VARI
     }
     const { siblings, names } = known
     const { group, leaf } = splitName(nameOf(source))
-    const name = nextName(inGroup(group, stripNumber(leaf)), names)
+    const name = nextFreeName(joinGroupName(group, withoutTrailingNumber(leaf)), names)
     const at = siblings.indexOf(source) + 1
     const copy = it.steps.write!.create(ensureInternal(it), {
       ...assetCopy(source.rec),
@@ -238,7 +242,7 @@ function duplicateVariables(it: EngineInstance, { variables }: Given<typeof VARI
 
 const MOVE = { ...VARIABLES, index: number('among the others'), group: optional(text('its path')) }
 
-function moveVariables(it: EngineInstance, { variables, index, group }: Given<typeof MOVE>) {
+function moveVariables(it: EngineInstance, { variables, index, group }: ArgumentValues<typeof MOVE>) {
   const moving = requireEditableVariables(it, variables)
   setUndoLabelByCount(it, moving.length, 'Move variable', 'Move variables')
   const shelf = shelfOf(it.doc)
@@ -255,7 +259,7 @@ function moveIntoGroup(it: EngineInstance, moving: readonly DocNode[], path: str
   const all = variablesOf(shelf, shelf.variable(moving[0]!.key)!.collection)
   const taken = new Set(all.filter((node) => !moving.includes(node)).map(nameOf))
   const names = moving.map((node) => {
-    const name = cleanName(inGroup(path, splitName(nameOf(node)).leaf))
+    const name = cleanVariableName(joinGroupName(path, splitName(nameOf(node)).leaf))
     if (taken.has(name) && name !== nameOf(node)) it.refuse({ code: 'name-taken', name })
     taken.add(name)
     return name
@@ -265,13 +269,13 @@ function moveIntoGroup(it: EngineInstance, moving: readonly DocNode[], path: str
 
 const MAKE_GROUP = { ...VARIABLES, name: text() }
 
-function groupVariables(it: EngineInstance, { variables, name }: Given<typeof MAKE_GROUP>) {
+function groupVariables(it: EngineInstance, { variables, name }: ArgumentValues<typeof MAKE_GROUP>) {
   const chosen = requireEditableVariables(it, variables)
-  moveIntoGroup(it, chosen, inGroup(splitName(nameOf(chosen[0]!)).group, requireValidName(it, name)))
+  moveIntoGroup(it, chosen, joinGroupName(splitName(nameOf(chosen[0]!)).group, requireValidName(it, name)))
 }
 
 /** Returns the variables of a group and its subgroups. */
-function variablesInGroup(it: EngineInstance, { collection: id, group: path }: Given<typeof GROUP>) {
+function variablesInGroup(it: EngineInstance, { collection: id, group: path }: ArgumentValues<typeof GROUP>) {
   const { node } = needCollection(it, id)
   const all = variablesOf(shelfOf(it.doc), node.key)
   const inside = all.filter((each) => nameOf(each).startsWith(`${path}/`))
@@ -281,22 +285,23 @@ function variablesInGroup(it: EngineInstance, { collection: id, group: path }: G
 
 const RENAME_GROUP = { ...GROUP, name: text() }
 
-function renameVariableGroup(it: EngineInstance, args: Given<typeof RENAME_GROUP>) {
+function renameVariableGroup(it: EngineInstance, args: ArgumentValues<typeof RENAME_GROUP>) {
   const { inside, others, path } = variablesInGroup(it, args)
   const clean = requireValidName(it, args.name)
-  const to = inGroup(splitName(path).group, clean)
+  const to = joinGroupName(splitName(path).group, clean)
   if (to !== path && others.some((each) => nameOf(each) === to || nameOf(each).startsWith(`${to}/`)))
     it.refuse({ code: 'name-taken', name: clean })
-  for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, to)! })
+  for (const node of inside)
+    it.steps.write!.set(node, { name: nameAfterGroupRename(nameOf(node), path, to)! })
 }
 
-function duplicateVariableGroup(it: EngineInstance, args: Given<typeof GROUP>): string[] {
+function duplicateVariableGroup(it: EngineInstance, args: ArgumentValues<typeof GROUP>): string[] {
   const { inside, others, path } = variablesInGroup(it, args)
   const groups = [...inside, ...others].map((each) => splitName(nameOf(each)).group)
-  const to = nextName(stripNumber(path), groups)
+  const to = nextFreeName(withoutTrailingNumber(path), groups)
   const created = duplicateVariables(it, { variables: inside.map(({ key }) => key) })
   for (const [i, id] of created.entries())
-    it.steps.write!.set(it.doc.node(id)!, { name: renameGroupIn(nameOf(inside[i]!), path, to)! })
+    it.steps.write!.set(it.doc.node(id)!, { name: nameAfterGroupRename(nameOf(inside[i]!), path, to)! })
   named(it, 'Duplicate group')
   return created
 }
@@ -360,7 +365,7 @@ export const variableCommands: Record<string, Command> = {
     const parent = splitName(path).group
     const taken = new Set(others.map(nameOf))
     for (const node of inside) {
-      const name = nextName(renameGroupIn(nameOf(node), path, parent)!, taken)
+      const name = nextFreeName(nameAfterGroupRename(nameOf(node), path, parent)!, taken)
       taken.add(name)
       it.steps.write!.set(node, { name })
     }

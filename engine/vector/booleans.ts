@@ -1,6 +1,6 @@
-import { flag, optional, refs } from '../../src/shared/calls/args.ts'
+import { flag, layerRefs, optional } from '../../src/shared/calls/args.ts'
 import { isDesign, isText } from '../../src/shared/document/kinds.ts'
-import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import type { BooleanOperation } from '../../src/shared/schema/index.ts'
 import { command, layerCommand } from '../commands/command.ts'
 import { placeInFront } from '../commands/in-front.ts'
@@ -24,7 +24,7 @@ const NAMES: Record<BooleanOperation, string> = {
 
 /** Returns the matrix from the space of a parent's children to the page. `parent` may be the page itself. */
 export const spaceIn = (it: EngineInstance, parent: DocNode): Matrix =>
-  parent.type === 'CANVAS' ? IDENTITY : it.doc.pageMatrix(parent)
+  parent.type === 'CANVAS' ? IDENTITY_MATRIX : it.doc.pageMatrix(parent)
 
 export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
   new Set(nodes.flatMap((node) => node.parent ?? []))
@@ -136,7 +136,7 @@ export function installBooleans(hooks: Hooks): void {
     USE_AS_MASK: maskCommand,
     UPGRADE_VECTOR_OPERATION: command(
       'Update boolean',
-      { refs },
+      { refs: layerRefs },
       (it, _args, refs) => {
         const old = targetsOf(it, refs).filter((n) => n.get('booleanOperationVersion') !== undefined)
         if (old.length === 0) it.refuse({ code: 'nothing-to-apply' })

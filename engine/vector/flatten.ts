@@ -1,14 +1,15 @@
-import { refs } from '../../src/shared/calls/args.ts'
+import { layerRefs } from '../../src/shared/calls/args.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
-import { apply, IDENTITY, invert, multiply, union } from '../../src/shared/geometry/matrix.ts'
+import {
+  extendBox,
+  IDENTITY_MATRIX,
+  invert,
+  multiply,
+  transformPoint,
+} from '../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../src/shared/look/network.ts'
 import { EMPTY_PATH, type PathData, transformPath } from '../../src/shared/look/path.ts'
-import {
-  type Effect,
-  type NodeChange,
-  type Paint,
-  STROKE_LINE_FIELDS,
-} from '../../src/shared/schema/index.ts'
+import { type Effect, type NodeChange, type Paint, STROKE_FIELDS } from '../../src/shared/schema/index.ts'
 import { command, layerCommand } from '../commands/command.ts'
 import { placeInFront } from '../commands/in-front.ts'
 import { clipsChildren, outermost, paintsItself } from '../doc/layers.ts'
@@ -69,7 +70,7 @@ interface PlacedPaints {
 
 /** Clears the fields for stroke width, caps, dashes and similar, for a stroke that has become a filled area. */
 const NO_LINE: Partial<NodeChange> = {
-  ...Object.fromEntries(STROKE_LINE_FIELDS.map((field) => [field, undefined])),
+  ...Object.fromEntries(STROKE_FIELDS.map((field) => [field, undefined])),
   styleIdForStrokeFill: undefined,
   pathTrim: undefined,
 }
@@ -104,7 +105,9 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
   }
   if (type !== 'BOOLEAN_OPERATION') {
     const places =
-      type === 'TRANSFORM' ? repeatPlaces(contentBox(layer), layer.get('transformModifiers')) : [IDENTITY]
+      type === 'TRANSFORM'
+        ? repeatPlaces(contentBox(layer), layer.get('transformModifiers'))
+        : [IDENTITY_MATRIX]
     const edge = clipsChildren(layer) ? place(shape.fill) : null
     for (const at of places)
       for (const part of paintedAreasOfChildren(layer.children, multiply(m, at), edge)) parts.push(part)
@@ -186,7 +189,7 @@ function transformEffects(node: DocNode, m: Matrix): Effect[] | null {
   return effects.map((effect) => {
     const { offset } = effect
     return offset
-      ? { ...effect, offset: apply({ ...m, m02: 0, m12: 0 }, offset.x ?? 0, offset.y ?? 0) }
+      ? { ...effect, offset: transformPoint({ ...m, m02: 0, m12: 0 }, offset.x ?? 0, offset.y ?? 0) }
       : effect
   })
 }
@@ -226,7 +229,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   })
   if (pieces.every(({ net }) => net.segments.length === 0)) it.refuse({ code: 'needs-path' })
   const styles = new StyleTable(null)
-  const box = fromUnit(pieces.map(({ net }) => networkBox(net)).reduce(union), top.get('strokeWeight'))
+  const box = fromUnit(pieces.map(({ net }) => networkBox(net)).reduce(extendBox), top.get('strokeWeight'))
   const paintsOf = ({ layer, paints, size, m }: PlacedPaints) => {
     // The new shape has one set of variable modes. Paints of layers with other modes keep their current colours but
     // lose their variables.
@@ -244,7 +247,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const ground = isCovered ? (areas.findLast((paints) => paints.some(isShown)) ?? areas.at(-1)!) : own
   const net = joinedNetworks(pieces.map((piece) => ({ net: piece.net, styleOf: stylesOf(piece) })))
   return it.write('Flatten', (write) => {
-    const fields: Partial<NodeChange> = fittedFields(it.doc, net, IDENTITY, styles.used(net))
+    const fields: Partial<NodeChange> = fittedFields(it.doc, net, IDENTITY_MATRIX, styles.used(net))
     if (ground !== top.get('fillPaints')) fields.fillPaints = [...ground]
     if (isCovered) fields.styleIdForFill = undefined
     if (!keepStroke) fields.strokePaints = []
@@ -363,7 +366,7 @@ export function installFlatten(hooks: Hooks): void {
     }),
     OUTLINE_STROKE: command(
       'Outline stroke',
-      { refs },
+      { refs: layerRefs },
       (it, _args, refs) => {
         setKit(it.kit)
         return outlineStroke(it, targetsOf(it, refs))

@@ -1,6 +1,6 @@
-import { fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { gradientBox, gradientMap, isGradient } from '../../src/shared/look/gradient.ts'
-import { cropped, isCroppable } from '../../src/shared/look/image-map.ts'
+import { invert, multiply, unitSquareToBox } from '../../src/shared/geometry/matrix.ts'
+import { gradientBounds, isGradient, layerToGradientTransform } from '../../src/shared/look/gradient.ts'
+import { convertToCroppedImage, isCroppable } from '../../src/shared/look/image-map.ts'
 import type { NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'
@@ -11,8 +11,8 @@ import type { fittedFields } from './network.ts'
  * line has no height, so its stroke width `weight` is used instead.
  */
 export function fromUnit({ x, y, width, height }: Box, weight = 0): Matrix {
-  const over = gradientBox({ x: width, y: height }, weight)
-  return fromUnitBox({ ...over, x: x + over.x, y: y + over.y })
+  const over = gradientBounds({ x: width, y: height }, weight)
+  return unitSquareToBox({ ...over, x: x + over.x, y: y + over.y })
 }
 
 /**
@@ -30,8 +30,8 @@ export function inOtherBox(
   if (Object.entries(own).every(([at, value]) => Math.abs(value - box[at as keyof Matrix]) < 1e-3))
     return paints
   const next = paints.map((paint) => {
-    if (isCroppable(paint)) return cropped(paint, size, box)
-    const map = isGradient(paint) && gradientMap(paint.transform, gradientBox(size, weight))
+    if (isCroppable(paint)) return convertToCroppedImage(paint, size, box)
+    const map = isGradient(paint) && layerToGradientTransform(paint.transform, gradientBounds(size, weight))
     return map ? { ...paint, transform: multiply(map, box) } : paint
   })
   return next.some((paint, i) => paint !== paints[i]) ? next : paints

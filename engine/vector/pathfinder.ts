@@ -1,9 +1,9 @@
 import { flag, number, optional } from '../../src/shared/calls/args.ts'
 import { isGroup } from '../../src/shared/document/kinds.ts'
-import { IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import {
-  DEFAULT_PATHFINDER,
-  PATHFINDER_PRECISION,
+  DEFAULT_PATHFINDER_OPTIONS,
+  PATHFINDER_PRECISION_RANGE,
   type PathfinderOptions,
 } from '../../src/shared/look/constants.ts'
 import { type Bounds, joinPaths, type PathData, pathBounds } from '../../src/shared/look/path.ts'
@@ -257,8 +257,8 @@ const OPTIONS = {
 
 function pathfinderCommand(kind: Kind, label: string): Command {
   return layerCommand(label, OPTIONS, (it, args, refs) => {
-    const { min, max } = PATHFINDER_PRECISION
-    const given = { ...DEFAULT_PATHFINDER, ...args }
+    const { min, max } = PATHFINDER_PRECISION_RANGE
+    const given = { ...DEFAULT_PATHFINDER_OPTIONS, ...args }
     const options: PathfinderOptions = { ...given, precision: Math.min(max, Math.max(min, given.precision)) }
     const nodes = shownAmong(outermost(targetsOf(it, refs)))
     const { parent, index, standing } = placeInFront(it, nodes)
@@ -279,7 +279,7 @@ function pathfinderCommand(kind: Kind, label: string): Command {
           resizeToFit: true,
           frameMaskDisabled: true,
           size: { x: 1, y: 1 },
-          transform: IDENTITY,
+          transform: IDENTITY_MATRIX,
         },
         index,
       )
@@ -302,7 +302,7 @@ function pathfinderCommand(kind: Kind, label: string): Command {
                 ...(!KEEPS_STROKES.has(kind) && { strokePaints: [], styleIdForStrokeFill: undefined }),
               }
         const net = networkOfPath(path, kind !== 'OUTLINE')
-        const fields = fittedFields(it.doc, kind === 'OUTLINE' ? splitCrossings(net) : net, IDENTITY)
+        const fields = fittedFields(it.doc, kind === 'OUTLINE' ? splitCrossings(net) : net, IDENTITY_MATRIX)
         const { x: width, y: height } = fields.size!
         const unit = fromUnit({ x: 0, y: 0, width, height }, look.strokeWeight)
         const box = multiply(invert(m), multiply(fields.transform!, unit))

@@ -1,4 +1,4 @@
-import { type Given, list, members, number, optional, text } from '../../src/shared/calls/args.ts'
+import { type ArgumentValues, list, members, number, optional, text } from '../../src/shared/calls/args.ts'
 import { command } from '../commands/command.ts'
 import { placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -16,7 +16,7 @@ const IMAGE = {
 const hashToBytes = (hash: string): Uint8Array =>
   Uint8Array.from(hash.match(/../g) ?? [], (pair) => Number.parseInt(pair, 16))
 
-const isValidImage = ({ hash, width, height }: Given<typeof IMAGE>) =>
+const isValidImage = ({ hash, width, height }: ArgumentValues<typeof IMAGE>) =>
   /^[0-9a-f]{40}$/i.test(hash) && width > 0 && height > 0
 
 /** Horizontal space in pixels between images that are placed together. */

@@ -1,4 +1,4 @@
-import { anything, number, optional, refs as REFS, valuesByName } from '../../src/shared/calls/args.ts'
+import { anything, number, optional, layerRefs as REFS, valuesByName } from '../../src/shared/calls/args.ts'
 import { multiply } from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
 import type { TransformModifier } from '../../src/shared/schema/index.ts'

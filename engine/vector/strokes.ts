@@ -1,26 +1,30 @@
 import {
-  type Given,
+  type ArgumentValues,
   list,
   members,
   number,
   oneOf,
   optional,
-  refs as REFS,
+  layerRefs as REFS,
   text,
   valuesByName,
 } from '../../src/shared/calls/args.ts'
-import { isPath } from '../../src/shared/document/kinds.ts'
-import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
-import { BUILTIN_BRUSHES, builtinBrush } from '../../src/shared/look/brushes.ts'
+import { canBeOpenPath } from '../../src/shared/document/kinds.ts'
+import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
+import { BUILTIN_BRUSHES, findBuiltinBrush } from '../../src/shared/look/brushes.ts'
 import {
-  DYNAMIC_DEFAULTS,
-  DYNAMIC_RANGE,
-  END_POINTS,
-  SCATTER_DEFAULTS,
-  SCATTER_RANGE,
+  DYNAMIC_STROKE_DEFAULTS,
+  DYNAMIC_STROKE_RANGES,
+  SCATTER_STROKE_DEFAULTS,
+  SCATTER_STROKE_RANGES,
+  STROKE_END_SHAPES,
 } from '../../src/shared/look/constants.ts'
-import { joinPaths, type PathData, Pen, parsePathText } from '../../src/shared/look/path.ts'
-import { flippedPoints, presetPoints, readWidthPoints } from '../../src/shared/look/width-profile.ts'
+import { joinPaths, PathBuilder, type PathData, parseFormattedPath } from '../../src/shared/look/path.ts'
+import {
+  presetWidthPoints,
+  readWidthPoints,
+  reverseWidthPoints,
+} from '../../src/shared/look/width-profile.ts'
 import type { BrushType, NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
 import { command, layerCommand } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -59,7 +63,7 @@ function clampNumbers<K extends string>(
   return out
 }
 
-const cap = optional(oneOf(...END_POINTS.map(({ value }) => value)))
+const cap = optional(oneOf(...STROKE_END_SHAPES.map(({ value }) => value)))
 
 function setEndCaps(
   it: EngineInstance,
@@ -144,17 +148,20 @@ const OF_BRUSH = {
       orientation: optional(oneOf('FORWARD', 'REVERSE')),
     }),
   ),
-  scatter: optionalNumbers(SCATTER_RANGE),
+  scatter: optionalNumbers(SCATTER_STROKE_RANGES),
 }
 
 /**
  * Returns the layer's own brush settings with the given changes. Settings that the layer doesn't override stay unset,
  * so that they follow later changes of the brush.
  */
-function brushSettingsFields(layer: Layer, given: Given<typeof OF_BRUSH>): Partial<NodeChange> {
+function brushSettingsFields(layer: Layer, given: ArgumentValues<typeof OF_BRUSH>): Partial<NodeChange> {
   const { direction, orientation = direction } = given.stretch ?? {}
   const back = orientation === 'BACKWARD' || orientation === 'REVERSE'
-  const scatter = { ...layer.get('scatterStrokeSettings'), ...clampNumbers(given.scatter, SCATTER_RANGE) }
+  const scatter = {
+    ...layer.get('scatterStrokeSettings'),
+    ...clampNumbers(given.scatter, SCATTER_STROKE_RANGES),
+  }
   return {
     stretchStrokeSettings: orientation
       ? { orientation: back ? 'REVERSE' : 'FORWARD' }
@@ -165,7 +172,7 @@ function brushSettingsFields(layer: Layer, given: Given<typeof OF_BRUSH>): Parti
 
 const commands: Hooks['commands'] = {
   SET_END_CAPS: command('End points', { refs: REFS, start: cap, end: cap }, setEndCaps, (it, refs) =>
-    refs.some((ref) => isPath(it.doc.node(ref)?.type)),
+    refs.some((ref) => canBeOpenPath(it.doc.node(ref)?.type)),
   ),
   SET_WIDTH_PROFILE: command(
     'Width profile',
@@ -179,7 +186,7 @@ const commands: Hooks['commands'] = {
       ),
     },
     (it, { profile = 'UNIFORM', points: given }, refs) => {
-      const points = given ? readWidthPoints(given) : presetPoints(profile)
+      const points = given ? readWidthPoints(given) : presetWidthPoints(profile)
       it.write(
         'Width profile',
         widthProfileWriter(it, strokeTargetsOf(it, refs), () => (points.length ? points : undefined)),
@@ -192,20 +199,22 @@ const commands: Hooks['commands'] = {
     if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
     it.write(
       'Flip width',
-      widthProfileWriter(it, layers, (l) => flippedPoints(readWidthPoints(l.get('variableWidthPoints')))),
+      widthProfileWriter(it, layers, (l) =>
+        reverseWidthPoints(readWidthPoints(l.get('variableWidthPoints'))),
+      ),
     )
   }),
   SET_STROKE_KIND: layerCommand(
     'Stroke style',
-    { kind: optional(oneOf('BASIC', 'DYNAMIC')), dynamic: optionalNumbers(DYNAMIC_RANGE) },
+    { kind: optional(oneOf('BASIC', 'DYNAMIC')), dynamic: optionalNumbers(DYNAMIC_STROKE_RANGES) },
     (it, args, refs) => {
       const dynamic = args.kind === 'DYNAMIC' || (args.kind === undefined && args.dynamic !== undefined)
       it.write('Stroke style', (write) => {
         for (const layer of strokeTargetsOf(it, refs)) {
           const settings = {
-            ...DYNAMIC_DEFAULTS,
+            ...DYNAMIC_STROKE_DEFAULTS,
             ...layer.get('dynamicStrokeSettings'),
-            ...clampNumbers(args.dynamic, DYNAMIC_RANGE),
+            ...clampNumbers(args.dynamic, DYNAMIC_STROKE_RANGES),
           }
           write.setShown(layer, { ...OTHER_KINDS, dynamicStrokeSettings: dynamic ? settings : undefined })
         }
@@ -259,8 +268,8 @@ const commands: Hooks['commands'] = {
 function findOrInstallBrush(it: EngineInstance, write: Write, brush: string): DocNode | null {
   const node = it.doc.node(brush)
   if (node) return node.type === 'BRUSH' ? node : null
-  const builtin = builtinBrush(brush)
-  const artwork = builtin && parsePathText(builtin.artwork())
+  const builtin = findBuiltinBrush(brush)
+  const artwork = builtin && parseFormattedPath(builtin.artwork())
   if (!builtin || !artwork) return null
   return (
     findInstalledBrush(it, builtin.name, builtin.type) ??
@@ -302,9 +311,14 @@ function addBrush(
       type: 'BRUSH',
       name,
       brushType: type,
-      ...fittedFields(it.doc, networkOfPath(artwork), IDENTITY),
+      ...fittedFields(it.doc, networkOfPath(artwork), IDENTITY_MATRIX),
       ...(type === 'SCATTER'
-        ? { scatterStrokeSettings: { ...SCATTER_DEFAULTS, ...clampNumbers(settings, SCATTER_RANGE) } }
+        ? {
+            scatterStrokeSettings: {
+              ...SCATTER_STROKE_DEFAULTS,
+              ...clampNumbers(settings, SCATTER_STROKE_RANGES),
+            },
+          }
         : {}),
     })
   )
@@ -314,7 +328,7 @@ const brushesOf = (it: EngineInstance): DocNode[] =>
   (it.doc.internal?.nodes ?? []).filter((n) => n.type === 'BRUSH')
 
 const parseArtwork = (artwork: unknown): PathData | null =>
-  typeof artwork === 'string' ? parsePathText(artwork) : null
+  typeof artwork === 'string' ? parseFormattedPath(artwork) : null
 
 /**
  * Renders a preview of a brush along an S-shaped line, in black on a transparent background. Returns null if the brush
@@ -334,14 +348,14 @@ function brushPreview(
   const node = typeof brush === 'string' ? it.doc.node(brush) : null
   const art = node ? outline(node).fill : parseArtwork(artwork)
   if (!art?.verbs.length) return null
-  const path = new Pen()
+  const path = new PathBuilder()
     .move(weight, h * 0.75)
     .cubic(w / 3, -h / 4, (w * 2) / 3, h * 1.25, w - weight, h / 4)
     .path()
   const scatter = (node?.get('brushType') ?? type) === 'SCATTER'
-  const own = node?.get('scatterStrokeSettings') ?? clampNumbers(settings, SCATTER_RANGE)
+  const own = node?.get('scatterStrokeSettings') ?? clampNumbers(settings, SCATTER_STROKE_RANGES)
   const ink = scatter
-    ? scatterAlong(art, path, weight, { ...SCATTER_DEFAULTS, ...own })
+    ? scatterAlong(art, path, weight, { ...SCATTER_STROKE_DEFAULTS, ...own })
     : stretchAlong(art, path, weight)
   return drawPixels({ x: 0, y: 0, width: w, height: h }, w, h, null, false, (canvas) => {
     const paint = new (kit().Paint)()

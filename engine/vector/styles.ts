@@ -1,4 +1,4 @@
-import { isPath } from '../../src/shared/document/kinds.ts'
+import { canBeOpenPath } from '../../src/shared/document/kinds.ts'
 import {
   decodeNetwork,
   emptyNetwork,
@@ -114,7 +114,7 @@ export interface Caps {
 /** Returns the caps at the start and end of an open, unbranched path; null for other layers. */
 export function capsOf(layer: Layer): Caps | null {
   const type = layer.get('type')
-  if (!isPath(type)) return null
+  if (!canBeOpenPath(type)) return null
   const net = editableNetwork(layer)
   const chains = net && strokeChains(net)
   if (!chains || chains.length !== 1 || chains[0].closed) return null

@@ -1,5 +1,5 @@
 import { isShape } from '../../src/shared/document/kinds.ts'
-import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
+import { SIMPLE_STROKE_FIELDS } from '../../src/shared/schema/index.ts'
 import { chain } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -54,7 +54,7 @@ const LOOK = [
   'styleIdForFill',
   'strokePaints',
   'styleIdForStrokeFill',
-  ...PLAIN_LINE_FIELDS,
+  ...SIMPLE_STROKE_FIELDS,
   'effects',
   'styleIdForEffect',
   'opacity',

@@ -1,4 +1,4 @@
-import { rgbToOklab, type Triple } from '../../src/shared/design/color.ts'
+import { type ColorTriple, rgbToOklab } from '../../src/shared/design/color.ts'
 import type { EnginePixels, Traced, TraceOptions } from '../engine.ts'
 import { type Contour, contourPath } from '../geom/contour.ts'
 import type { Point } from '../geom/smooth.ts'
@@ -113,7 +113,7 @@ function halveResolution({ pixels, width, height }: EnginePixels): EnginePixels 
   return { pixels: out, width: w, height: h }
 }
 
-type Lab = Triple
+type Lab = ColorTriple
 const BINS = 2 ** 15
 
 /**

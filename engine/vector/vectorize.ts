@@ -1,4 +1,4 @@
-import { placedBox, translation } from '../../src/shared/geometry/matrix.ts'
+import { boundsOfLayer, translation } from '../../src/shared/geometry/matrix.ts'
 import { VECTORIZE_DEFAULTS } from '../../src/shared/look/constants.ts'
 import { transformPath } from '../../src/shared/look/path.ts'
 import type { BlendMode } from '../../src/shared/schema/index.ts'
@@ -86,7 +86,7 @@ export const vectorizeCalls = {
     if (!step) return { status: 'busy' }
     // The image shows the layer as it appears on the page, including rotation and mirroring. So the new frame isn't
     // rotated and covers the layer's bounds on the page.
-    const { x, y, width, height } = placedBox(it.doc.pageMatrix(node), node.laid.size)
+    const { x, y, width, height } = boundsOfLayer(it.doc.pageMatrix(node), node.laid.size)
     const frame = step.write.create(
       node.parent,
       {

@@ -49,17 +49,17 @@ function protoFile(): string {
   return lines.join('\n')
 }
 
-const isRecord = (type: string) => MODEL.has(type) && MODEL.def(type).kind !== 'ENUM'
+const isRecord = (type: string) => MODEL.has(type) && MODEL.definition(type).kind !== 'ENUM'
 
 /** Converts a record to the form that protobufjs expects. It has other names for the values of enumerations. */
 export function protobufForm(def: string, value: unknown): unknown {
-  const { byName } = MODEL.def(def)
+  const { byName } = MODEL.definition(def)
   const result: Record<string, unknown> = {}
   for (const [name, part] of Object.entries(value as object)) {
     const { type, isArray } = byName.get(name)!
     const convert = (x: unknown) => {
       if (!MODEL.has(type!)) return x
-      return MODEL.def(type!).kind === 'ENUM' ? `${type}_${x}` : protobufForm(type!, x)
+      return MODEL.definition(type!).kind === 'ENUM' ? `${type}_${x}` : protobufForm(type!, x)
     }
     result[name] = isArray && type !== 'byte' ? (part as unknown[]).map(convert) : convert(part)
   }

@@ -9,7 +9,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { searchFiles } from '../../src/main/agents/reach/folders/search.ts'
 import { PageProxy } from '../../src/main/agents/reach/web/page-proxy.ts'
 import { UnseenBrowser } from '../../src/main/platform/unseen/browser.ts'
-import { designFromCapture } from '../../src/shared/agents/capture/index.ts'
+import { convertCaptureToLayers } from '../../src/shared/agents/capture/index.ts'
 import { functionsOf } from '../in-page.mjs'
 import { median } from './_hands.ts'
 
@@ -37,7 +37,7 @@ export async function benchCapture(): Promise<void> {
       await page.load(`http://${host}/`, 10_000)
       const start = performance.now()
       const walked = await page.run(walkPage, 'html', 6000)
-      const { layers } = await designFromCapture(walked!.tree!, { name: 'Bench', mostPictures: 0 })
+      const { layers } = await convertCaptureToLayers(walked!.tree!, { name: 'Bench', mostPictures: 0 })
       took.push(performance.now() - start)
       if (layers < 250) throw new Error(`${layers} layers`)
     }

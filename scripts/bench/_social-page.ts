@@ -1,8 +1,8 @@
 // Runs in the browser. Checks a social media post with ten texts for design problems, without a graphics card.
 import { createEngine } from '../../engine/index.ts'
 import { checkPost } from '../../src/renderer/editor/social/checks/check.ts'
-import { solid } from '../../src/shared/look/new-layers.ts'
-import { postRecord, withPost } from '../../src/shared/social/index.ts'
+import { createGreyFill } from '../../src/shared/look/new-layers.ts'
+import { postRecord, setPostData } from '../../src/shared/social/index.ts'
 
 const TEXTS = 10
 const LOOKS = 20
@@ -25,14 +25,14 @@ async function measureChecks(): Promise<number[]> {
     type: 'FRAME',
     size: { x: 1080, y: 1350 },
     transform: at(0, 0),
-    fillPaints: [solid(0.9)],
-    pluginData: withPost([], postRecord('instagram.post')),
+    fillPaints: [createGreyFill(0.9)],
+    pluginData: setPostData([], postRecord('instagram.post')),
   }
   const text = (i: number) => ({
     type: 'TEXT',
     size: { x: 800, y: 60 },
     transform: at(100, 80 + i * 120),
-    fillPaints: [solid(1)],
+    fillPaints: [createGreyFill(1)],
     fontSize: 48,
     fontName: { family: 'Inter', style: 'Regular', postscript: '' },
     textData: { characters: `Line ${i} of a post` },
@@ -50,7 +50,7 @@ async function measureChecks(): Promise<number[]> {
   await new Promise((done) => setTimeout(done, 1000))
   return Array.from({ length: LOOKS }, (_, i) => {
     // change the post, so that no results of the previous check can be reused
-    engine.setProps(['1:1'], { fillPaints: [solid(0.9 - i / 100)] })
+    engine.setProps(['1:1'], { fillPaints: [createGreyFill(0.9 - i / 100)] })
     const start = performance.now()
     const found = checkPost({ engine }, '1:1')
     const ms = performance.now() - start

@@ -9,8 +9,8 @@ import { promisify } from 'node:util'
 import { inflateRaw as inflateRawWithCallback } from 'node:zlib'
 import { build } from 'esbuild'
 import { WebSocket } from 'ws'
-import { type PlainSocket, SocketLine } from '../../src/shared/socket-line.ts'
-import { lineTransport, StoreClient } from '../../src/shared/store/index.ts'
+import { type PlainSocket, SocketChannel } from '../../src/shared/socket-line.ts'
+import { connectionTransport, StoreClient } from '../../src/shared/store/index.ts'
 import type { MainToStore } from '../../src/shared/store-parent.ts'
 import { root } from '../setup.mjs'
 
@@ -77,7 +77,7 @@ export class StoreHost {
     })
     ready.catch(() => {})
     this.main.attach(
-      lineTransport({
+      connectionTransport({
         post: (data) => child.connected && child.send({ type: 'data', data }),
         listen: (run) =>
           child.on('message', (message: { type: string; data?: unknown }) => {
@@ -112,7 +112,7 @@ export class StoreHost {
   #connect(client: StoreClient) {
     const { port } = this.#server.address() as AddressInfo
     const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { perMessageDeflate: false })
-    client.attach(lineTransport(new SocketLine(socket as unknown as PlainSocket)))
+    client.attach(connectionTransport(new SocketChannel(socket as unknown as PlainSocket)))
   }
 
   async kill(): Promise<void> {

@@ -5,9 +5,14 @@ import { EngineInstance } from '../../engine/instance.ts'
 import { startLookInNode } from '../../engine/look/fixture.ts'
 import { hooks } from '../../engine/parts.ts'
 import { NodeTable } from '../../src/shared/document/index.ts'
-import { diff, type MergeDirection, mergeTables, refsOf } from '../../src/shared/merge/index.ts'
-import { childrenByParent } from '../../src/shared/merge/merged-table.ts'
-import { edited, randomOf } from '../../src/shared/merge/testing.ts'
+import {
+  collectReferences,
+  compareDocuments,
+  type MergeDirection,
+  mergeDocuments,
+} from '../../src/shared/merge/index.ts'
+import { groupByParent } from '../../src/shared/merge/merged-table.ts'
+import { applyRandomEdits, createRandom } from '../../src/shared/merge/testing.ts'
 import { decodeMessage, encodeMessage, type GuidText, guidKey, MODEL } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
 
@@ -47,11 +52,11 @@ function usedMemory(): number {
 const { documents, tableSize } = documentWithVersions(50_000, makeLayersTransparent)
 const times: number[] = []
 const before = usedMemory()
-let preview = mergeTables({ ...documents, direction: 'merge' })
+let preview = mergeDocuments({ ...documents, direction: 'merge' })
 const grown = usedMemory() - before
 for (let round = 0; round < ROUNDS; round++) {
   const start = performance.now()
-  preview = mergeTables({ ...documents, direction: 'merge' })
+  preview = mergeDocuments({ ...documents, direction: 'merge' })
   times.push(performance.now() - start)
 }
 assert.ok(preview.result.chunks.length > 0)
@@ -86,7 +91,7 @@ const pictureOf = (engine: EngineInstance, node: string) => {
  * layers, and the styles or components that they use.
  */
 function hashDesigns(table: NodeTable): Map<string, string> {
-  const children = childrenByParent(table.nodes)
+  const children = groupByParent(table.nodes)
   const made = new Map<GuidText, string>()
   const textOf = (key: GuidText): string => {
     const known = made.get(key)
@@ -95,7 +100,7 @@ function hashDesigns(table: NodeTable): Map<string, string> {
     const node = table.get(key)
     if (!node) return ''
     const refs = new Set<GuidText>()
-    for (const [field, value] of Object.entries(node)) refsOf(MODEL, field, value, refs)
+    for (const [field, value] of Object.entries(node)) collectReferences(MODEL, field, value, refs)
     const below = [...(children.get(key) ?? []), ...refs].map(textOf)
     const text = createHash('sha1')
       .update(encodeMessage({ nodeChanges: [node] }))
@@ -111,14 +116,18 @@ function hashDesigns(table: NodeTable): Map<string, string> {
 
 {
   const { documents } = documentWithVersions(20_000, (table, session) =>
-    edited(table, session, randomOf(session), 200),
+    applyRandomEdits(table, session, createRandom(session), 200),
   )
   for (const direction of ['merge', 'update'] satisfies MergeDirection[]) {
-    const { result, merged } = mergeTables({ ...documents, direction })
+    const { result, merged } = mergeDocuments({ ...documents, direction })
     const head = documents[direction === 'merge' ? 'main' : 'branch'].clone()
     head.apply(result.batch)
-    assert.equal(diff(head, merged.toTable()).deltas.size, 0, 'the batch makes the merged document')
-    assert.deepEqual(mergeTables({ ...documents, direction }).result.conflicts, result.conflicts)
+    assert.equal(
+      compareDocuments(head, merged.toTable()).deltas.size,
+      0,
+      'the batch makes the merged document',
+    )
+    assert.deepEqual(mergeDocuments({ ...documents, direction }).result.conflicts, result.conflicts)
     const before = documents[direction === 'merge' ? 'main' : 'branch']
     const [old, now] = [openInEngine(before), openInEngine(head)]
     const after = hashDesigns(head)

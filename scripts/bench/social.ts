@@ -6,8 +6,8 @@ import { chromium } from 'playwright-core'
 import { startApplication } from '../../e2e/application.ts'
 import { editorOf } from '../../e2e/editor.ts'
 import type { HomeBridge } from '../../src/shared/bridge.ts'
-import { solid } from '../../src/shared/look/new-layers.ts'
-import { postRecord, withPost } from '../../src/shared/social/index.ts'
+import { createGreyFill } from '../../src/shared/look/new-layers.ts'
+import { postRecord, setPostData } from '../../src/shared/social/index.ts'
 import { clockOf, traceFrames } from './_frames.ts'
 import { median, shown } from './_hands.ts'
 import { servePage } from './_served-page.ts'
@@ -17,7 +17,7 @@ const MOVES = 40
 const print = (name: string, value: number) => console.log(`social.${name} ${value.toFixed(1)} ms`)
 
 const place = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
-const pluginData = withPost([], postRecord('instagram.post'))
+const pluginData = setPostData([], postRecord('instagram.post'))
 
 // measure checking one post
 
@@ -63,7 +63,7 @@ try {
       name: 'Post',
       size: { x: 1080, y: 1350 },
       transform: place(64 + (i % 3) * 1160, 224 + Math.floor(i / 3) * 1430),
-      fillPaints: [solid(1)],
+      fillPaints: [createGreyFill(1)],
       pluginData,
     }))
     await page.evaluate((changes) => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { artOf } from '../../src/shared/prototype/device-ui/art.ts'
+import { findDeviceImage } from '../../src/shared/prototype/device-ui/art.ts'
 import { DEVICE_MODELS, DEVICE_PRESETS } from '../../src/shared/prototype/devices.ts'
 import { devicePictures, manifestOf, svgOf } from './draw.ts'
 
@@ -15,7 +15,7 @@ test('draws images only for devices and colours that users can choose, with open
     expect(Math.min(hole.x, hole.y, w - hole.x - hole.w, h - hole.y - hole.h), file).toBeGreaterThan(0)
     const models = DEVICE_MODELS[device]
     if (models) expect(models.map(([id]) => id)).toContain(model)
-    expect(artOf(manifest, `${device}_${model}`, 'http://localhost/')?.url).toBe(
+    expect(findDeviceImage(manifest, `${device}_${model}`, 'http://localhost/')?.url).toBe(
       `http://localhost/device-frames/${file}`,
     )
   }

@@ -1,4 +1,4 @@
-import type { DeviceArt, DeviceFrameManifest } from '../../src/shared/prototype/device-ui/art.ts'
+import type { DeviceFrameManifest, DeviceImage } from '../../src/shared/prototype/device-ui/art.ts'
 import { FRAMED_DEVICES, type FramedDevice } from './devices.ts'
 
 /**
@@ -134,7 +134,7 @@ const DRAW: Readonly<
   },
 }
 
-export interface DevicePicture extends DeviceArt {
+export interface DevicePicture extends DeviceImage {
   device: string
   model: string
   shapes: Shape[]

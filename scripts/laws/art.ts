@@ -1,7 +1,7 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { documentByChance } from '../../engine/paint/chance/actions.ts'
 import { type Dice, look, paint, type as typeByChance } from '../../engine/paint/chance/layers.ts'
-import { settleTurn } from '../../src/shared/geometry/matrix.ts'
+import { roundRotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { designOf } from './designs.ts'
 
@@ -77,7 +77,7 @@ export function artOf(d: Dice): Art {
     const characters = each.textData?.characters
     return {
       ...each,
-      transform: settleTurn(each.transform!),
+      transform: roundRotation(each.transform!),
       ...(d.is(0.5) && randomAppearance(d, each.type === 'TEXT')),
       ...(characters && {
         textData: (d.is(0.3) ? randomStyledText(d, characters) : { characters }) as never,

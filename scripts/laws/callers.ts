@@ -13,7 +13,7 @@ import { documentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
 import { members } from '../../src/renderer/editor/plugins/interface/members.ts'
 import { MIXED } from '../../src/renderer/machine/codec.ts'
 import { effective, isAbsentValue } from '../../src/shared/document/absent.ts'
-import { hasCorners, isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { hasCorners, isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { decodeMessage, guidKey } from '../../src/shared/schema/index.ts'
 import { type Art, artOf, openArt } from './art.ts'
 import { Fault, type Law } from './law.ts'
@@ -109,7 +109,7 @@ function randomEdits(d: Dice): Record<string, ComparedEdit> {
       !isSizedByContent(parent) &&
       !isMirrored(node.transform!) &&
       !isInInstance(node) &&
-      (!isFlow(parent.stackMode) || node.stackPositioning === 'ABSOLUTE'),
+      (!isAutoLayoutMode(parent.stackMode) || node.stackPositioning === 'ABSOLUTE'),
     hand: (ed, node, _, value) => ed.setProps([node.guid], moveTo(ed, node, axis, value), 'Position'),
     plugin: setByPlugin(axis),
     agent: (value) => ({ [axis]: value }),
@@ -155,7 +155,7 @@ function randomEdits(d: Dice): Record<string, ComparedEdit> {
     },
     padding: {
       value: length,
-      fits: ({ stackMode }) => isFlow(stackMode),
+      fits: ({ stackMode }) => isAutoLayoutMode(stackMode),
       hand: (ed, node, _, value) => ed.setProps([node.guid], paddingFields({ left: value }), 'Padding'),
       plugin: setByPlugin('paddingLeft'),
       agent: (paddingLeft) => ({ paddingLeft }),

@@ -4,10 +4,10 @@ import { documentOf, type TestEngine, testEngine } from '../../engine/fixture.ts
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
 import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import { isVectorClass } from '../../src/shared/dev/css-layer.ts'
-import { paddingOf } from '../../src/shared/dev/notes.ts'
-import { isFlow, isGroup } from '../../src/shared/document/kinds.ts'
+import { layerPaddingOf } from '../../src/shared/dev/notes.ts'
+import { isAutoLayoutMode, isGroup } from '../../src/shared/document/kinds.ts'
 import { tracksOf } from '../../src/shared/geometry/grid-tracks.ts'
-import { hugs, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import { hugsContent, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
@@ -165,10 +165,11 @@ function isLaidOutDifferently(engine: TestEngine, ref: string): boolean {
   const children = engine
     .readNodes([...childIds])
     .filter(({ stackPositioning }) => stackPositioning !== 'ABSOLUTE')
-  const isSizedByContent = (each: EngineNodeChange) => isGroup(each) || hugs(each, 'x') || hugs(each, 'y')
+  const isSizedByContent = (each: EngineNodeChange) =>
+    isGroup(each) || hugsContent(each, 'x') || hugsContent(each, 'y')
   if (children.some((each) => isSizedByContent(each) && isLaidOutDifferently(engine, String(each.guid))))
     return true
-  if (!isFlow(parent.stackMode)) return false
+  if (!isAutoLayoutMode(parent.stackMode)) return false
   const runsOver = children.some(({ transform, size: own }) => {
     const { m02 = 0, m12 = 0 } = transform ?? {}
     return (
@@ -182,10 +183,10 @@ function isLaidOutDifferently(engine: TestEngine, ref: string): boolean {
   if (parent.stackMode === 'GRID') return hasHuggingTracksWithFill(parent, children)
   return children.some((child) => {
     // Browsers never make an element smaller than its padding.
-    const [top, right, bottom, left] = paddingOf(child)
+    const [top, right, bottom, left] = layerPaddingOf(child)
     if (child.size!.x < left + right || child.size!.y < top + bottom) return true
     const fills = (['x', 'y'] as const).filter((axis) => sizingOf(child, parent, axis) === 'FILL')
-    return fills.some((axis) => child.type === 'TEXT' || hugs(parent, axis))
+    return fills.some((axis) => child.type === 'TEXT' || hugsContent(parent, axis))
   })
 }
 

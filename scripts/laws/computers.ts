@@ -5,7 +5,7 @@ import {
   type ChangeDown,
   decodeChangeUp,
   encodeChangeDown,
-  frameMark,
+  frameFingerprint,
   HEARTBEAT_REPLY,
   HEARTBEAT_TEXT,
 } from '../../src/shared/cloud/room.ts'
@@ -68,7 +68,7 @@ export class Service {
     const missed = this.frames.filter(({ seq }) => seq > since).map(encodeChangeDown)
     const label = { name: '', trashedAt: null }
     line.down.push(
-      JSON.stringify({ ...welcome, label, ...(last && { last: frameMark(last) }) }),
+      JSON.stringify({ ...welcome, label, ...(last && { last: frameFingerprint(last) }) }),
       ...missed,
       JSON.stringify({ t: 'ready' }),
     )

@@ -1,7 +1,7 @@
 import type { CommandName } from '../../engine/engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { isFlow, isGroup, isMain } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode, isGroup, isInstantiable } from '../../src/shared/document/kinds.ts'
 import { type EngineNodeChange, guidKey } from '../../src/shared/schema/index.ts'
 
 type Fields = Partial<EngineNodeChange>
@@ -30,7 +30,7 @@ const fillFields = (r: number): Fields => ({
 const isText = (_: TestEngine, { type }: EngineNodeChange) => type === 'TEXT'
 const isFrame = (_: TestEngine, each: EngineNodeChange) => each.type === 'FRAME' && !isGroup(each as never)
 const isOutsideAutoLayout = (engine: TestEngine, { parentIndex }: EngineNodeChange) =>
-  !isFlow(engine.readNode(parentIndex!.guid as never)?.stackMode)
+  !isAutoLayoutMode(engine.readNode(parentIndex!.guid as never)?.stackMode)
 
 const setFields = (fields: (value: number) => Fields): LayerEdit['does'] => {
   return (engine, refs, value) => void engine.setProps(refs, fields(value))
@@ -66,7 +66,7 @@ export const PLAIN: Record<string, LayerEdit> = {
       isOutsideAutoLayout(engine, each) &&
       each.type !== 'TEXT' &&
       !isGroup(each as never) &&
-      !isFlow(each.stackMode),
+      !isAutoLayoutMode(each.stackMode),
     does: setFields((value) => ({ size: { x: 30 + value * 10, y: 200 - value * 5 } })),
   },
   colour: {
@@ -80,7 +80,7 @@ export const PLAIN: Record<string, LayerEdit> = {
   'set the size of': { isFor: isText, does: setFields((value) => ({ fontSize: 10 + value })) },
   delete: { does: runOnSelection('DELETE') },
   'draw in': {
-    isFor: (engine, each) => isFrame(engine, each) && !isFlow(each.stackMode),
+    isFor: (engine, each) => isFrame(engine, each) && !isAutoLayoutMode(each.stackMode),
     does(engine, [ref], value) {
       const guid = guidKey(engine.it.doc.newGuid())
       const made = layer(guid, ref!, '}', {
@@ -103,16 +103,16 @@ export const ORGANISING: Record<string, LayerEdit> = {
   frame: { second: 'beside', does: runOnSelection('FRAME_SELECTION') },
   'lay out': { second: 'beside', does: runOnSelection('ADD_AUTO_LAYOUT') },
   'add auto layout to': {
-    isFor: (engine, each) => isFrame(engine, each) && !isFlow(each.stackMode),
+    isFor: (engine, each) => isFrame(engine, each) && !isAutoLayoutMode(each.stackMode),
     does: runOnSelection('ADD_AUTO_LAYOUT'),
   },
   'remove auto layout from': {
-    isFor: (_, { stackMode }) => isFlow(stackMode),
+    isFor: (_, { stackMode }) => isAutoLayoutMode(stackMode),
     does: runOnSelection('REMOVE_AUTO_LAYOUT'),
   },
   ungroup: { isFor: (_, each) => each.type === 'FRAME', does: runOnSelection('UNGROUP') },
   'make a component of': {
-    isFor: (_, each) => !isMain(each as never),
+    isFor: (_, each) => !isInstantiable(each as never),
     does: runOnSelection('CREATE_COMPONENT'),
   },
   duplicate: { does: runOnSelection('DUPLICATE') },

@@ -2,9 +2,14 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import type { EnginePixels } from '../../engine/engine.ts'
 import type { TestEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import { sayEffects } from '../../src/shared/export/animated/effects.ts'
+import { replaceUnsupportedEffects } from '../../src/shared/export/animated/effects.ts'
 import { writeLottie } from '../../src/shared/export/animated/lottie.ts'
-import { type Scene, sceneOf, sceneTimes, timelineTimes } from '../../src/shared/export/animated/scene.ts'
+import {
+  buildScene,
+  type Scene,
+  sceneTimes,
+  toTimelineTimes,
+} from '../../src/shared/export/animated/scene.ts'
 import { type FramePlan, frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
 import { type Film, filmOf, HEIGHT, openFilm, ROOT, WIDTH } from './film-scenes.ts'
 import { Fault, type Law } from './law.ts'
@@ -32,9 +37,9 @@ export function filmed(film: Film, format: 'SVG' | 'LOTTIE'): Filmed | null {
   const shapes = plan && engine.motionShapes(ROOT, RUN)
   if (!shapes) return null
   const times = sceneTimes(plan, shapes)
-  const moving = engine.motionSamples(ROOT, timelineTimes(plan, times), RUN)!
-  const scene = sceneOf(plan, times, shapes, moving)!
-  const { pictures, lost } = sayEffects(scene, moving, format)
+  const moving = engine.motionSamples(ROOT, toTimelineTimes(plan, times), RUN)!
+  const scene = buildScene(plan, times, shapes, moving)!
+  const { pictures, lost } = replaceUnsupportedEffects(scene, moving, format)
   if (lost.length) return null
   const images = pictures.flatMap(({ node, part }) => {
     const picture = engine.motionRaster(ROOT, node, 1, { run: RUN, part })

@@ -7,15 +7,15 @@ import type { Layer } from '../../engine/layer.ts'
 import { solid } from '../../engine/look/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import {
-  apply,
   type Box,
   invert,
   type Matrix,
   multiply,
   rotation,
   scaling,
+  transformPoint,
   unionBoxes,
 } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
@@ -108,7 +108,12 @@ function randomPage(d: Dice): Design {
 const cornersOf = (layer: Layer): Corners => {
   const { x, y } = layer.laid.size
   const m = layer.node.doc.pageMatrix(layer)
-  return [apply(m, 0, 0), apply(m, x, 0), apply(m, x, y), apply(m, 0, y)].map((at) => [at.x, at.y])
+  return [
+    transformPoint(m, 0, 0),
+    transformPoint(m, x, 0),
+    transformPoint(m, x, y),
+    transformPoint(m, 0, y),
+  ].map((at) => [at.x, at.y])
 }
 
 /** Returns the corners of a layer as the user sees it: for a boolean operation, those of its visible shapes. */
@@ -164,7 +169,7 @@ const isInAutoLayout = ({ engine }: StateBefore, ref: string) => {
   return !!node && withAncestors(node.parent).some(hasAutoLayout)
 }
 
-const hasAutoLayout = (parent: Layer) => isFlow(parent.get('stackMode'))
+const hasAutoLayout = (parent: Layer) => isAutoLayoutMode(parent.get('stackMode'))
 
 // ---------------------------------------------------------------- edits
 
@@ -202,7 +207,7 @@ const checkDrag: CheckedEdit = (before, { x, y, shift, alt, nth }) => {
 
 const resizesExactly = (layer: Layer): boolean =>
   layer.get('type') !== 'TEXT' &&
-  !isFlow(layer.get('stackMode')) &&
+  !isAutoLayoutMode(layer.get('stackMode')) &&
   (!isSizedByContent(layer.node) ||
     layer.children.every((each) => resizesExactly(each) && isUpright(cornersOf(each))))
 const isUpright = ([[ax, ay], [bx, by]]: Corners) => Math.abs(ax! - bx!) < 1e-3 || Math.abs(ay! - by!) < 1e-3
@@ -233,9 +238,9 @@ const resized: CheckedEdit = (before, { nth, x, y, shift, alt }) => {
   const frame = selectionMatrix(before)
   const [hx, hy] = CORNERS[nth % 4]!
   const pulled = { x: (hx + 1) / 2, y: (hy + 1) / 2 }
-  const at = apply(frame, pulled.x, pulled.y)
+  const at = transformPoint(frame, pulled.x, pulled.y)
   const to: Place = [at.x + x, at.y + y]
-  const own = apply(invert(frame), ...to)
+  const own = transformPoint(invert(frame), ...to)
   const fixed = alt ? { x: 0.5, y: 0.5 } : { x: 1 - pulled.x, y: 1 - pulled.y }
   let kx = (own.x - fixed.x) / (pulled.x - fixed.x)
   let ky = (own.y - fixed.y) / (pulled.y - fixed.y)
@@ -265,7 +270,7 @@ const resized: CheckedEdit = (before, { nth, x, y, shift, alt }) => {
     if (inFlow.has(ref) || isInAutoLayout(before, ref) || !plain.has(ref)) continue
     if (refs.length > 1 && !isSimilar && !isUpright(corners.get(ref)!)) continue
     const wanted = corners.get(ref)!.map(([a, b]): Place => {
-      const { x, y } = apply(map, a, b)
+      const { x, y } = transformPoint(map, a, b)
       return [x, y]
     })
     expectCornersAt(
@@ -282,14 +287,14 @@ const rotated: CheckedEdit = (before, { nth, x, shift }) => {
   const { engine, refs, corners } = before
   const frame = selectionMatrix(before)
   const [hx, hy] = CORNERS[nth % 4]!
-  const at = apply(frame, (hx + 1) / 2, (hy + 1) / 2)
-  const middle = apply(frame, 0.5, 0.5)
+  const at = transformPoint(frame, (hx + 1) / 2, (hy + 1) / 2)
+  const middle = transformPoint(frame, 0.5, 0.5)
   const away = Math.hypot(at.x - middle.x, at.y - middle.y)
   const from = { x: at.x + ((at.x - middle.x) / away) * 11, y: at.y + ((at.y - middle.y) / away) * 11 }
   const step = shift ? 15 : 1
   const turned = refs.length > 1 ? 0 : (Math.atan2(frame.m10, frame.m00) * 180) / Math.PI
   const degrees = Math.round((turned + x) / step) * step - turned
-  const to = apply(rotation((x * Math.PI) / 180, middle.x, middle.y), from.x, from.y)
+  const to = transformPoint(rotation((x * Math.PI) / 180, middle.x, middle.y), from.x, from.y)
   const inFlow = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
   drag(
     engine,
@@ -308,7 +313,7 @@ const rotated: CheckedEdit = (before, { nth, x, shift }) => {
         before,
         ref,
         corners.get(ref)!.map(([a, b]): Place => {
-          const { x, y } = apply(turn, a, b)
+          const { x, y } = transformPoint(turn, a, b)
           return [x, y]
         }),
       )
@@ -342,7 +347,7 @@ function uprightRotation({ engine, refs }: StateBefore): Matrix {
 const boundsIn = (m: Matrix, corners: Corners): Box =>
   boxOf(
     corners.map(([a, b]): Place => {
-      const { x, y } = apply(m, a, b)
+      const { x, y } = transformPoint(m, a, b)
       return [x, y]
     }),
   )

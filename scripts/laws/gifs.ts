@@ -1,6 +1,6 @@
 import type { EnginePixels } from '../../engine/engine.ts'
 import { kit } from '../../engine/look/kit.ts'
-import { encodeGif, type Frames } from '../../src/shared/export/animated/gif.ts'
+import { encodeGif, type GifFrames } from '../../src/shared/export/animated/gif.ts'
 import { frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
 import { type Film, filmOf, HEIGHT, openFilm, ROOT, WIDTH } from './film-scenes.ts'
 import { compare, imageInfo } from './films.ts'
@@ -18,7 +18,7 @@ export const gifs: Law<Film> = {
     const model = engine.motionTimeline(ROOT)
     const plan = model && planFrames(model.durationUs, model.playback, FPS)
     if (!plan) return
-    const frames: Frames = {
+    const frames: GifFrames = {
       count: plan.frames,
       async at(i) {
         const options = { run: RUN, allowPending: true }

@@ -1,7 +1,7 @@
 import type { CommandName } from '../../engine/engine.ts'
 import type { TestEngine } from '../../engine/fixture.ts'
 import { testEngine } from '../../engine/fixture.ts'
-import { holdsDesigns, isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { canContainDesigns, isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { type Design, designOf, expectSame, openDesign, type Seen, seenIn } from './designs.ts'
 import type { Law } from './law.ts'
 
@@ -50,15 +50,15 @@ export const organising: Law<Case> = {
     // Auto layout moves layers that are added to it or removed from it, so skip those cases.
     let around = parent
     while (isSizedByContent(around)) around = around.parent!
-    if (isFlow(around.get('stackMode'))) return
-    const names = node.nodes.length && !holdsDesigns(parent.type) ? HAVE_LAYERS : FOR_ANY
+    if (isAutoLayoutMode(around.get('stackMode'))) return
+    const names = node.nodes.length && !canContainDesigns(parent.type) ? HAVE_LAYERS : FOR_ANY
     const name = names[pick % names.length]!
     // Skip frames whose width is bound to a variable but overridden by this auto layout. Removing it lets the variable
     // set the width again.
     const isFreed = node.nodes.some(
       (child) => design.bound.includes(child.key) && child.get('size').x !== child.laid.size.x,
     )
-    if (isFreed && isFlow(node.get('stackMode')) && name !== 'CREATE_COMPONENT') return
+    if (isFreed && isAutoLayoutMode(node.get('stackMode')) && name !== 'CREATE_COMPONENT') return
     engine.runCommand(name, { refs: [ref] })
     expectSame(`${name} of ${node.rec.name}`, before, leafBoxes(engine))
   },

@@ -5,7 +5,7 @@ import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { act, type Call, difference, open } from '../../engine/paint/chance/play.ts'
 import { HEIGHT, type Stage, WIDTH } from '../../engine/paint/chance/stage.ts'
 import { isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { type Box, moved, multiply, translation } from '../../src/shared/geometry/matrix.ts'
+import { type Box, multiply, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange, Vector } from '../../src/shared/schema/index.ts'
 import { commandByChance } from './any-command.ts'
 import { designOf } from './designs.ts'
@@ -52,7 +52,7 @@ function withLayoutPositions(
     const [own, around] = [byGroup.get(node.key), byGroup.get(node.parent!.key)]
     let { transform } = node
     if (own) transform = multiply(transform, translation(-own.x, -own.y))
-    if (around) transform = moved(transform, around.x, around.y)
+    if (around) transform = translateMatrix(transform, around.x, around.y)
     return { ...each, transform, size: node.size }
   })
   return documentOf(...(told as EngineNodeChange[])).nodeChanges!

@@ -3,8 +3,8 @@ import type { NodeRecord } from '../../engine/index.ts'
 import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { resizeOne } from '../../src/renderer/editor/panel/layout/resize.ts'
 import { moveTo, positionOf } from '../../src/renderer/editor/panel/position/place.ts'
-import { isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { hugs } from '../../src/shared/geometry/sizing.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { hugsContent } from '../../src/shared/geometry/sizing.ts'
 import { type Design, designOf, openDesign } from './designs.ts'
 import { Fault, type Law } from './law.ts'
 
@@ -45,7 +45,8 @@ export const panels: Law<Case> = {
     const inFlow = (each: NodeRecord): boolean => {
       const up = read(each.parentIndex!.guid)
       return (
-        (isFlow(up.stackMode) && each.stackPositioning !== 'ABSOLUTE') || (isSizedByContent(up) && inFlow(up))
+        (isAutoLayoutMode(up.stackMode) && each.stackPositioning !== 'ABSOLUTE') ||
+        (isSizedByContent(up) && inFlow(up))
       )
     }
     const isPlaced = inFlow(node)
@@ -56,7 +57,7 @@ export const panels: Law<Case> = {
     const isLabel = (each: NodeRecord): boolean => {
       const inside = ed.engine.readNodes([each.guid], { subtree: true }).slice(1)
       const [only, ...others] = inside.filter(({ parentIndex }) => parentIndex!.guid === each.guid)
-      return !!only && !others.length && (hugs(only, axis) || design.bound.includes(only.guid))
+      return !!only && !others.length && (hugsContent(only, axis) || design.bound.includes(only.guid))
     }
     // The size of a group depends on its children, so not every value is possible: a child may keep its size, hug its
     // text or have a width bound to a variable.

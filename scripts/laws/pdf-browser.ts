@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { type Box, union } from '../../src/shared/geometry/matrix.ts'
+import { type Box, extendBox } from '../../src/shared/geometry/matrix.ts'
 import type { ReadPage, Word } from './pdf-reader.ts'
 
 /** The functions used here of PDFium, the PDF reader of most browsers. */
@@ -55,7 +55,7 @@ export function readInBrowser(bytes: Uint8Array): ReadPage[] {
       for (let i = it.FPDFText_CountRects(text, from, count) - 1; i >= 0; i--) {
         it.FPDFText_GetRect(text, i, sides, sides + 8, sides + 16, sides + 24)
         const [left, top, right, bottom] = new Float64Array(it.pdfium.HEAPU8.buffer, sides, 4)
-        box = union(box, { x: left!, y: height - top!, width: right! - left!, height: top! - bottom! })
+        box = extendBox(box, { x: left!, y: height - top!, width: right! - left!, height: top! - bottom! })
       }
       return box
     }

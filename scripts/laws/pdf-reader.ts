@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Box, union } from '../../src/shared/geometry/matrix.ts'
+import { type Box, extendBox } from '../../src/shared/geometry/matrix.ts'
 
 export interface Word {
   says: string
@@ -63,7 +63,7 @@ function parseWords(page: string): Word[] {
       (Math.abs(before.box.x + before.box.width - box.x) < near ||
         Math.abs(box.x + box.width - before.box.x) < near)
     )
-      Object.assign(before, { says: before.says + says, box: union(before.box, box) })
+      Object.assign(before, { says: before.says + says, box: extendBox(before.box, box) })
     else words.push({ says, box })
   }
   return words

@@ -10,7 +10,7 @@ import type {
   VariableData,
 } from '../../src/shared/schema/index.ts'
 import { guidKey, parseGuid } from '../../src/shared/schema/index.ts'
-import { type Literal, toData } from '../../src/shared/variables/values.ts'
+import { type Literal, toVariableData } from '../../src/shared/variables/values.ts'
 import { designOf } from './designs.ts'
 
 export const SCREENS = ['1:1', '2:1', '3:1']
@@ -228,7 +228,7 @@ export interface Opened {
 }
 
 const literal = (type: 'FLOAT' | 'STRING' | 'BOOLEAN' | 'COLOR', value: Literal) =>
-  toData(type, { kind: 'literal', value })
+  toVariableData(type, { kind: 'literal', value })
 
 /** Converts an action to the form stored in documents. */
 export function recordOf(action: Action, opened: Omit<Opened, 'bytes'>): PrototypeAction {

@@ -6,11 +6,11 @@ import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import type { PluginContext } from '../../src/renderer/editor/plugins/host/context.ts'
 import { documentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
 import { MIXED } from '../../src/renderer/machine/codec.ts'
-import { boxModel, colorRows } from '../../src/shared/dev/panel/rows.ts'
-import { typographyOf } from '../../src/shared/dev/type-info.ts'
-import { hasCorners, isFlow, isText } from '../../src/shared/document/kinds.ts'
-import { boundsOf, IDENTITY, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
-import { asSeen } from '../../src/shared/text/seen.ts'
+import { colorRows, createBoxModel } from '../../src/shared/dev/panel/rows.ts'
+import { fontSettingsOf } from '../../src/shared/dev/type-info.ts'
+import { hasCorners, isAutoLayoutMode, isText } from '../../src/shared/document/kinds.ts'
+import { boundsOf, IDENTITY_MATRIX, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import { withVisibleStyle } from '../../src/shared/text/seen.ts'
 import { type Art, artOf, openArt, touch } from './art.ts'
 import { Fault, type Law } from './law.ts'
 import { documentOfKinds } from './selections.ts'
@@ -51,7 +51,7 @@ function firstColor(fills: unknown): string | undefined {
 }
 
 function factsFromCanvas(layer: Layer): Facts {
-  let matrix: Matrix = IDENTITY
+  let matrix: Matrix = IDENTITY_MATRIX
   for (let at: Layer | null = layer; at && at.get('type') !== 'CANVAS'; at = at.parent)
     matrix = multiply(at.laid.transform, matrix)
   const textData = layer.get('textData')
@@ -70,7 +70,7 @@ function factsFromCanvas(layer: Layer): Facts {
     h,
     opacity: layer.get('opacity'),
     isShown: layer.get('visible'),
-    color: firstColor(asSeen({ fillPaints: layer.get('fillPaints'), textData }).fillPaints),
+    color: firstColor(withVisibleStyle({ fillPaints: layer.get('fillPaints'), textData }).fillPaints),
     line: firstColor(layer.get('strokePaints')),
     words: textData?.characters,
   }
@@ -122,7 +122,7 @@ function factsFromDevMode(doc: ViewerDoc, ref: string): Facts {
   const input = doc.inspect(ref)!
   const { node } = input
   const { x: left, y: top, width: w, height: h } = doc.pageBox(ref)!
-  const { width, height, radii, padding } = boxModel(node, null, null)
+  const { width, height, radii, padding } = createBoxModel(node, null, null)
   const colorIn = (isStroke: boolean) => {
     const group = colorRows(input).find(({ title }) => (title === 'Stroke') === isStroke)
     const swatch = group?.rows[0]?.swatch
@@ -138,10 +138,10 @@ function factsFromDevMode(doc: ViewerDoc, ref: string): Facts {
     color: colorIn(false),
     line: colorIn(true),
     corner: hasCorners(node) ? radii[0] : undefined,
-    padding: isFlow(node.stackMode) ? padding[3] : undefined,
+    padding: isAutoLayoutMode(node.stackMode) ? padding[3] : undefined,
   }
   if (!isText(node.type)) return facts
-  const { family, style, size, letterSpacingPx, lineHeightPx } = typographyOf(node)
+  const { family, style, size, letterSpacingPx, lineHeightPx } = fontSettingsOf(node)
   return {
     ...facts,
     family,

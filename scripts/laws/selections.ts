@@ -4,7 +4,7 @@ import { kit } from '../../engine/look/kit.ts'
 import { COMMANDS, isEnabled } from '../../src/renderer/editor/commands/index.ts'
 import type { EditorCommand } from '../../src/renderer/editor/commands/types.ts'
 import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
-import { isFlow } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import { decodeMessage, type EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
 import { firstUnlike, recordsOf } from './records.ts'
@@ -149,7 +149,7 @@ function areIndependent(engine: Pick<TestEngine, 'readNode'>, refs: readonly str
   }
   const isTied = (ref: string) => {
     const up = upOf(ref)
-    return isFlow(up?.stackMode) || up?.type === 'BOOLEAN_OPERATION'
+    return isAutoLayoutMode(up?.stackMode) || up?.type === 'BOOLEAN_OPERATION'
   }
   const places = new Set(refs.map((ref) => upOf(ref)?.guid))
   const isMasked = (place: string | undefined) =>

@@ -2,7 +2,7 @@ import type { TestEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { textLayoutOf } from '../../engine/text/texts.ts'
 import type { GlyphRun, TextLine } from '../../engine/text/types.ts'
-import { type Box, boundsOf, invert, multiply, union } from '../../src/shared/geometry/matrix.ts'
+import { type Box, boundsOf, extendBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Word } from './pdf-reader.ts'
 
 export interface ShownWord {
@@ -48,7 +48,7 @@ function boxOfGlyphs(
   for (const { positions, advances, clusters, size } of runs)
     for (const [i, width] of advances.entries())
       if (isIn(clusters[i]!))
-        box = union(box, {
+        box = extendBox(box, {
           x: positions[i * 2]!,
           y: line.baseline - size * CAPITAL_HEIGHT,
           width,
@@ -91,7 +91,10 @@ function* wordsOfText(text: Layer): Generator<Word> {
     // Append what layout added at the end of the line: an ellipsis or a hyphen.
     const last = found.at(-1)
     for (const run of last ? added.filter((each) => !isMarker(each)) : [])
-      Object.assign(last!, { says: last!.says + run.says, box: union(last!.box, boxOfGlyphs([run], line)) })
+      Object.assign(last!, {
+        says: last!.says + run.says,
+        box: extendBox(last!.box, boxOfGlyphs([run], line)),
+      })
     yield* found
   }
 }

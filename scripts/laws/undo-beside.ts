@@ -1,5 +1,5 @@
 import type { TestEngine } from '../../engine/fixture.ts'
-import { isFlow } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Meeting, Person } from '../../src/store/cloud/people/fixture.ts'
 import { begin, ORGANISING, PLAIN, pageByChance } from './deeds.ts'
@@ -101,7 +101,7 @@ function layersSeenBy({ engine }: Person): Map<string, Seen> {
     const { type, opacity, fillPaints, fontSize, visible, resizeToFit } = row
     const { x, y, width, height } = engine.pageBox([guid])!
     // An empty auto-layout frame keeps the size that it had with its last child, so don't compare that.
-    const size = isFlow(stackMode) && !holders.has(guid) ? {} : { width, height }
+    const size = isAutoLayoutMode(stackMode) && !holders.has(guid) ? {} : { width, height }
     const look = { x, y, ...size, type, opacity, fillPaints, fontSize, visible, stackMode }
     const parent = String(parentIndex!.guid)
     const top = seen.get(parent)?.top ?? guid

@@ -5,14 +5,14 @@ import { addEncoded } from '../../engine/look/pictures.ts'
 import { pngOf } from '../../engine/out/images.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
-import { convertPixels, type Profile } from '../../src/shared/export/images.ts'
+import { type ColorProfile, convertPixels } from '../../src/shared/export/images.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
 
 interface Case {
-  profile: Profile
-  display: Profile
+  profile: ColorProfile
+  display: ColorProfile
   layers: EngineNodeChange[]
 }
 
@@ -153,7 +153,7 @@ let page: Page | null = null
 async function renderInBrowser(
   drawings: readonly string[],
   at: readonly number[],
-  display: Profile,
+  display: ColorProfile,
 ): Promise<Uint8Array[]> {
   browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
   page ??= await browser.newPage()
@@ -186,7 +186,7 @@ const htmlAsSvg = (rules: string, boxes: string) =>
  */
 export const wideColors: Law<Case> = {
   caseOf(d) {
-    const profile = d.of<Profile>(['SRGB', 'DISPLAY_P3', 'DISPLAY_P3'])
+    const profile = d.of<ColorProfile>(['SRGB', 'DISPLAY_P3', 'DISPLAY_P3'])
     const display = d.is(0.75) ? profile : profile === 'SRGB' ? 'DISPLAY_P3' : 'SRGB'
     const layers = Array.from({ length: COLUMNS * ROWS }, (_, i) => randomLayer(d, i))
     return { profile, display, layers: display === profile ? layers : withoutTransparency(layers) }

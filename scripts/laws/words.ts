@@ -3,7 +3,7 @@ import { kit } from '../../engine/look/kit.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { faceOf } from '../../engine/text/fixture.ts'
 import { texts } from '../../engine/text/texts.ts'
-import { type Box, cut, rotation } from '../../src/shared/geometry/matrix.ts'
+import { type Box, intersectBoxes, rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
 import { readInBrowser, startBrowserReader } from './pdf-browser.ts'
@@ -233,7 +233,7 @@ const areaOf = ({ width, height }: Box) => Math.max(0, width) * Math.max(0, heig
  * letters.
  */
 function isHighlighted(shown: Box, read: Box): boolean {
-  const { width, height } = cut(shown, read)
+  const { width, height } = intersectBoxes(shown, read)
   const isBeside = width > shown.width * 0.6 && height > Math.min(shown.height, read.height) * 0.6
   return isBeside && areaOf(read) < areaOf(shown) * 4
 }

@@ -4,7 +4,7 @@
  * `npm pack @upscalerjs/esrgan-thick@1.0.0`, unpack it, `npx tsx scripts/models/upscaler.ts package/models/x4`
  */
 import { readFileSync, writeFileSync } from 'node:fs'
-import { toHalf } from '../../src/shared/half.ts'
+import { toHalfPrecision } from '../../src/shared/half.ts'
 import { graph, node, tensor } from './onnx.ts'
 
 interface Layer {
@@ -40,7 +40,7 @@ function convolutionNodes(name: string, inputs: string[]): Buffer[] {
   const turned = new Uint16Array(data.length)
   data.forEach((value, k) => {
     const place = ((k % o) * i + (Math.floor(k / o) % i)) * h * w + Math.floor(k / o / i)
-    turned[place] = toHalf(value)
+    turned[place] = toHalfPrecision(value)
   })
   tensors.push(
     tensor(`${name}.half`, [o, i, h, w], turned),

@@ -2,10 +2,10 @@
  * Question dialogs of the main process. Each returns the English label of the chosen button, whatever language it was
  * shown in.
  */
-import { SIGN_IN_BY_LINK } from '../shared/account/sign-in.ts'
+import { SIGN_IN_BY_LINK_TEXTS } from '../shared/account/sign-in.ts'
 import type { UpdaterStatus } from '../shared/bridge.ts'
 import { t } from '../shared/i18n/index.ts'
-import { plainReason } from '../shared/store/index.ts'
+import { explainSystemError } from '../shared/store/index.ts'
 import type { AppWindow, BoxOptions, Platform } from './platform/types.ts'
 
 export interface AskedQuestion {
@@ -101,7 +101,7 @@ export class Questions {
   }
 
   async signInByLink(window: AppWindow | null): Promise<boolean> {
-    const { title, detail, action } = SIGN_IN_BY_LINK
+    const { title, detail, action } = SIGN_IN_BY_LINK_TEXTS
     const answer = await this.ask(window, {
       type: 'info',
       message: t(title),
@@ -149,7 +149,7 @@ export class Questions {
     const answer = await this.ask(window, {
       type: 'warning',
       message: t('Your recent changes to “{title}” couldn’t be saved.', { title }),
-      detail: t(plainReason(reason)),
+      detail: t(explainSystemError(reason)),
       buttons: ['Try Again', go, 'Cancel'],
       defaultId: 0,
       cancelId: 2,
@@ -188,7 +188,7 @@ export class Questions {
     const answer = await this.ask(null, {
       type: 'error',
       message: t('Mirelo can’t save changes right now.'),
-      detail: reason ? `${detail}\n\n${t(plainReason(reason))}` : detail,
+      detail: reason ? `${detail}\n\n${t(explainSystemError(reason))}` : detail,
       buttons: ['Try Again', 'Quit'],
       defaultId: 0,
       cancelId: 0,

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { anything, bytes, list, oneOf, optional, text } from '../shared/calls/args.ts'
-import { group, namesFor, type } from '../shared/calls/group.ts'
+import { callGroup, callNamesFor, typed } from '../shared/calls/group.ts'
 import { serve, tell } from './calls.ts'
 import { BrowserChannels } from './platform/channels.ts'
 import type { Role, View } from './platform/types.ts'
 
 const strip = ['tabbar'] as const
-const calls = group('lamp', ['editor', 'tabbar'], {
+const calls = callGroup('lamp', ['editor', 'tabbar'], {
   turn: {
     takes: {
       to: oneOf('on', 'off'),
@@ -14,10 +14,10 @@ const calls = group('lamp', ['editor', 'tabbar'], {
       parts: optional(list(bytes())),
       more: optional(anything()),
     },
-    answers: type<object>(),
+    answers: typed<object>(),
   },
   dim: { note: true, from: strip },
-  onTurned: { from: strip, tells: type<boolean>() },
+  onTurned: { from: strip, tells: typed<boolean>() },
 })
 
 function page(role: Role) {
@@ -53,9 +53,9 @@ test('accepts a page’s call only from an allowed role and with valid arguments
 })
 
 test('each role sees only its own calls and receives only its own events', () => {
-  expect(namesFor('editor', [calls])).toEqual({ lamp: { turn: 'call' } })
-  expect(namesFor('tabbar', [calls])).toEqual({ lamp: { turn: 'call', dim: 'note', onTurned: 'event' } })
-  expect(namesFor('home', [calls])).toEqual({})
+  expect(callNamesFor('editor', [calls])).toEqual({ lamp: { turn: 'call' } })
+  expect(callNamesFor('tabbar', [calls])).toEqual({ lamp: { turn: 'call', dim: 'note', onTurned: 'event' } })
+  expect(callNamesFor('home', [calls])).toEqual({})
   const [editor, tabbar] = [page('editor'), page('tabbar')]
   tell([editor.view, tabbar.view], calls, 'onTurned', true)
   expect([editor.heard, tabbar.heard]).toEqual([[], [['lamp:onTurned', true]]])

@@ -2,8 +2,8 @@
  * Receives the calls that pages make to the main process, and sends events to pages. Arguments and roles are checked
  * against the table that defines a group of calls.
  */
-import { argumentsOf, misfit } from '../shared/calls/args.ts'
-import type { AnswerOf, Call, Event, Group, TakenBy } from '../shared/calls/group.ts'
+import { argumentsSchema, findArgumentProblem } from '../shared/calls/args.ts'
+import type { ArgumentsOf, Call, CallGroup, MainEvent, ResultOf } from '../shared/calls/group.ts'
 import type { Channels, View } from './platform/types.ts'
 
 /** Returns a text of 1 to `maxLength` characters, or null for anything else. Longer texts are refused, not cut off. */
@@ -14,22 +14,22 @@ export function refuse(channel: string, reason: string): never {
   throw new Error(`${channel}: ${reason}`)
 }
 
-type AnsweredCalls<G extends Group> = {
-  [N in keyof G['calls'] as G['calls'][N] extends Event ? never : N]: G['calls'][N]
+type AnsweredCalls<G extends CallGroup> = {
+  [N in keyof G['calls'] as G['calls'][N] extends MainEvent ? never : N]: G['calls'][N]
 }
 /** The functions that handle a group's calls, by the name of the call. */
-export type Answers<G extends Group> = {
+export type Answers<G extends CallGroup> = {
   [N in keyof AnsweredCalls<G>]: (
-    given: TakenBy<AnsweredCalls<G>[N]>,
+    given: ArgumentsOf<AnsweredCalls<G>[N]>,
     view: View,
-  ) => AnswerOf<AnsweredCalls<G>[N]> | Promise<AnswerOf<AnsweredCalls<G>[N]>>
+  ) => ResultOf<AnsweredCalls<G>[N]> | Promise<ResultOf<AnsweredCalls<G>[N]>>
 }
 
 /**
  * Registers a handler for each call of a group. Handlers run only for pages whose role may make the call, and receive
  * checked arguments.
  */
-export function serve<G extends Group>(channels: Channels, group: G, handlers: Answers<G>): void {
+export function serve<G extends CallGroup>(channels: Channels, group: G, handlers: Answers<G>): void {
   for (const [name, call] of Object.entries(group.calls)) {
     if ('tells' in call) continue
     const channel = `${group.name}:${name}`
@@ -42,23 +42,23 @@ export function serve<G extends Group>(channels: Channels, group: G, handlers: A
 }
 
 function createArgumentCheck(channel: string, { takes = {} }: Call) {
-  const taken = argumentsOf(takes)
+  const taken = argumentsSchema(takes)
   return (value: unknown): Record<string, unknown> => {
     const given = typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
-    const wrong = misfit(taken, given)
+    const wrong = findArgumentProblem(taken, given)
     if (wrong) throw new Error(`${channel}: ${wrong}`)
     // omit undefined values: spread over defaults, they would overwrite them
     return Object.fromEntries(Object.entries(given).filter(([, each]) => each !== undefined))
   }
 }
 
-type EventName<G extends Group> = {
-  [N in keyof G['calls']]: G['calls'][N] extends Event ? N : never
+type EventName<G extends CallGroup> = {
+  [N in keyof G['calls']]: G['calls'][N] extends MainEvent ? N : never
 }[keyof G['calls']]
 type EventValue<E> = E extends { tells: { of?: () => infer T } } ? T : never
 
 /** Sends an event to all open pages whose role may receive it. */
-export function tell<G extends Group, N extends EventName<G> & string>(
+export function tell<G extends CallGroup, N extends EventName<G> & string>(
   views: readonly View[],
   group: G,
   event: N,

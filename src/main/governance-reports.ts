@@ -1,5 +1,5 @@
-import { isPage } from '../shared/cloud/answers.ts'
-import { spaceOf } from '../shared/store/records.ts'
+import { isHtmlResponse } from '../shared/cloud/answers.ts'
+import { organisationSpaceOf } from '../shared/store/records.ts'
 import type { Account } from './account/account.ts'
 import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
@@ -182,7 +182,7 @@ export function initGovernanceReports({
       const { workspace } = store.client
       const file = await workspace.getFile(fileKey)
       const main = file.branch && (await workspace.getFile(file.branch.mainFileKey).catch(() => null))
-      const space = spaceOf(file, main)
+      const space = organisationSpaceOf(file, main)
       return space ? { orgId: space.orgId, key: space.key } : null
     },
     async discoveryOn(orgId) {
@@ -202,7 +202,7 @@ export function initGovernanceReports({
         body: JSON.stringify(body),
         signal: AbortSignal.timeout(POST_TIMEOUT_MS),
       })
-      if (answer.status >= 500 || answer.status === 429 || isPage(answer))
+      if (answer.status >= 500 || answer.status === 429 || isHtmlResponse(answer))
         throw new Error(`the service answers ${answer.status}`)
     },
   })

@@ -8,7 +8,7 @@ import * as https from 'node:https'
 import { isIP } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { Readable } from 'node:stream'
-import { bareHost, isLocalHost, isPublicAddress } from '../shared/cloud/addresses.ts'
+import { isLocalHost, isPublicAddress, unbracketHost } from '../shared/cloud/addresses.ts'
 
 export interface Address {
   address: string
@@ -33,7 +33,7 @@ export const ownRanges = (interfaces = networkInterfaces()): string[] =>
 
 /** Whether a host name or IP address refers to this device or its local network. Names aren't resolved. */
 export const isInside = (hostname: string): boolean =>
-  isLocalHost(hostname) || (isIP(bareHost(hostname)) > 0 && !isPublicAddress(hostname, ownRanges()))
+  isLocalHost(hostname) || (isIP(unbracketHost(hostname)) > 0 && !isPublicAddress(hostname, ownRanges()))
 
 export const systemResolver: Resolver = (host) => lookup(host, { all: true })
 
@@ -46,7 +46,7 @@ export async function checkedAddress(
   resolver: Resolver,
   allowLocal: boolean,
 ): Promise<Address | null> {
-  const host = bareHost(hostname)
+  const host = unbracketHost(hostname)
   if (!allowLocal && isInside(host)) return null
   const family = isIP(host)
   if (family) return { address: host, family }
@@ -113,7 +113,7 @@ export const proxiedFetch = (url: URL, { headers, ...request }: Request): Promis
  * this device can't resolve are left to the proxy.
  */
 export async function isOutside(hostname: string, resolver: Resolver): Promise<boolean> {
-  const host = bareHost(hostname)
+  const host = unbracketHost(hostname)
   if (isInside(host)) return false
   if (isIP(host)) return true
   const addresses = await resolver(host).catch(() => [])

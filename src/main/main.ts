@@ -2,8 +2,8 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
-import { isOwnLink } from '../shared/shared-link.ts'
-import { loadExportAllowed } from '../shared/store/export-access.ts'
+import { isApplicationLink } from '../shared/shared-link.ts'
+import { canExportFile } from '../shared/store/export-access.ts'
 import { startAgents } from './agents/index.ts'
 import { endWithDetached, spawnGroup } from './agents/programs/groups.ts'
 import { cliPath, which } from './agents/programs/search.ts'
@@ -128,7 +128,7 @@ const agents = startAgents(
     account: () => shell.account.session?.user.id ?? null,
     github: { server: serverOf('githubServer'), clientId: settingOf('githubApp') },
     ...(test && process.env.MIRELO_TEST_WEB ? { web: playedWeb(process.env.MIRELO_TEST_WEB) } : {}),
-    mayCopy: (fileKey) => loadExportAllowed(store.client, fileKey),
+    mayCopy: (fileKey) => canExportFile(store.client, fileKey),
     fileOf: (view) => shell.views.of(view)?.fileKey ?? null,
     report: reportMcpCall,
     reportPrompt: (fileKey, prompt) => reportAiPrompt(fileKey, prompt, 'agents_chat'),
@@ -188,7 +188,7 @@ setFlagsFromString('--no-sparkplug')
  */
 function handleArguments(given: string[]) {
   for (const arg of given) {
-    if (isOwnLink(arg)) openLink(shell, arg)
+    if (isApplicationLink(arg)) openLink(shell, arg)
     else if (arg === '--claim-files')
       void shell.account
         .claimFiles()

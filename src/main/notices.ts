@@ -1,7 +1,7 @@
 import { accountCalls } from '../shared/account/calls.ts'
 import type { IdleNotice } from '../shared/account/state.ts'
 import { t } from '../shared/i18n/index.ts'
-import { desktopText, notificationLink } from '../shared/notifications/actions.ts'
+import { desktopNotificationText, notificationLink } from '../shared/notifications/actions.ts'
 import { tell } from './calls.ts'
 import { type LinkNeeds, openLink } from './lifecycle/links.ts'
 import type { Platform } from './platform/types.ts'
@@ -22,7 +22,7 @@ export function startNotices(needs: NoticeNeeds): void {
   notifications.watch((event) => {
     const { item, desktop } = event
     if (!item || !desktop || needs.windows.hasFocus) return
-    needs.platform.notify(desktopText(item), () => {
+    needs.platform.notify(desktopNotificationText(item), () => {
       const link = notificationLink(item)
       if (link) openLink(needs, link)
       notifications.markRead({ ids: [item.id] }).catch(() => {})

@@ -1,5 +1,5 @@
 import { accountCalls } from '../shared/account/calls.ts'
-import { callNames } from '../shared/calls/to-main.ts'
+import { callNamesForRole } from '../shared/calls/to-main.ts'
 import { surfaceBackground, type Theme } from '../shared/design/tokens.ts'
 import type { Account } from './account/account.ts'
 import { tell } from './calls.ts'
@@ -66,7 +66,7 @@ export class Views {
         version: platform.app.version,
         theme: look.themeArg(),
         locale: look.locale(),
-        calls: callNames(role),
+        calls: callNamesForRole(role),
       }),
     })
     this.#registry.set(view, { role, windowId: window.id, tabId, fileKey })

@@ -11,10 +11,10 @@ import {
   fetchVuzirImages,
   isImageRef,
   isVuzirFileKey,
+  loadVuzirUser,
   looksLikeVuzirToken,
-  MAX_HASHES,
+  MAX_IMAGES_PER_PASTE,
   type VuzirService,
-  vuzirMe,
 } from '../shared/vuzir/rest.ts'
 import { serve, tell } from './calls.ts'
 import type { DataFolder } from './files.ts'
@@ -48,7 +48,7 @@ export class VuzirConnectionStore {
   async connect(givenToken: string): Promise<VuzirOutcome<VuzirStatus>> {
     const token = givenToken.trim()
     if (!looksLikeVuzirToken(token)) return { ok: false, error: 'invalid-token' }
-    const me = await vuzirMe(this.#service, token)
+    const me = await loadVuzirUser(this.#service, token)
     if (!me.ok) return me
     const user = me.value
     this.#folder.write(FILE, { token: await sealAsync(token, this.#sealing), user }, 0o600)
@@ -70,7 +70,7 @@ export class VuzirConnectionStore {
     if (!isVuzirFileKey(fileKey)) return { ok: false, error: 'not-found' }
     const token = await this.#readToken()
     if (!token) return { ok: false, error: 'no-token' }
-    const wanted = hashes.filter(isImageRef).slice(0, MAX_HASHES)
+    const wanted = hashes.filter(isImageRef).slice(0, MAX_IMAGES_PER_PASTE)
     return fetchVuzirImages(this.#service, token, fileKey, wanted, { onProgress })
   }
 

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
-import { DRAFTS } from '../shared/account/unsent.ts'
-import { type FormChanges, formChanges, withChanges } from '../shared/form-changes.ts'
+import { FORM_DRAFT_PREFIX } from '../shared/account/unsent.ts'
+import { applyFormChanges, type FormChanges, findFormChanges } from '../shared/form-changes.ts'
 import { keep, kept } from './kept.ts'
 
 function readDraft<Of>(key: string): Of | undefined {
@@ -17,7 +17,7 @@ function readDraft<Of>(key: string): Of | undefined {
  * the stored text once it is saved.
  */
 export function useDraft<Of>(formId: string, initial: Of): [Of, (draft: Of) => void, () => void] {
-  const key = DRAFTS + formId
+  const key = FORM_DRAFT_PREFIX + formId
   const [draft, setDraft] = useState(() => readDraft<Of>(key))
   const change = (next: Of) => {
     keep(key, next === initial ? null : JSON.stringify(next))
@@ -42,11 +42,11 @@ const NO_CHANGES: FormChanges<object> = { was: {}, is: {} }
  * fields which other users have changed in the meantime.
  */
 export function useFormDraft<Fields extends object>(formId: string, storedFields: Fields): FormDraft<Fields> {
-  const key = `${DRAFTS}form.${formId}`
+  const key = `${FORM_DRAFT_PREFIX}form.${formId}`
   const [changes, setChanges] = useState(
     () => readDraft<FormChanges<Fields>>(key) ?? (NO_CHANGES as FormChanges<Fields>),
   )
-  const fields = withChanges(storedFields, changes)
+  const fields = applyFormChanges(storedFields, changes)
   // two fields may change before the next render
   const latest = useRef(fields)
   latest.current = fields
@@ -54,11 +54,11 @@ export function useFormDraft<Fields extends object>(formId: string, storedFields
     fields,
     edit(patch) {
       latest.current = { ...latest.current, ...patch }
-      const next = formChanges(storedFields, latest.current)
+      const next = findFormChanges(storedFields, latest.current)
       keep(key, Object.keys(next.is).length > 0 ? JSON.stringify(next) : null)
       setChanges(next)
     },
-    over: (stored) => withChanges(stored, changes),
+    over: (stored) => applyFormChanges(stored, changes),
     forget: () => void keep(key, null),
   }
 }

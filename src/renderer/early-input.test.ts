@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { HandEvent } from '../shared/hands.ts'
+import type { UserInputEvent } from '../shared/hands.ts'
 import { keepEarlyInput } from './early-input.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
@@ -9,7 +9,7 @@ test('input passed on by another page is kept only while a file is open or openi
   vi.stubGlobal('addEventListener', listen)
   let tellAll = () => {}
   const early = keepEarlyInput(() => new Promise((done) => (tellAll = done)))
-  const key: HandEvent = { type: 'keydown', at: 1, init: { key: 'Tab' } }
+  const key: UserInputEvent = { type: 'keydown', at: 1, init: { key: 'Tab' } }
   early.add([key])
   expect(early.next()).toBe(key)
   early.drop()

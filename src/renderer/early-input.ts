@@ -1,4 +1,4 @@
-import type { EarlyInput, HandEvent } from '../shared/hands.ts'
+import type { EarlyInput, UserInputEvent } from '../shared/hands.ts'
 import { handEvent, isBrokenOff, isFilesKey, isPasteKey } from './hands.ts'
 
 const INPUT_EVENTS = [
@@ -23,15 +23,16 @@ const OVER_CANVAS_SELECTOR = '[data-canvas-area] *'
  */
 const MAX_PASTE_WAIT_MS = 2000
 
-const isMoveWithoutButton = (event?: HandEvent) => event?.type === 'pointermove' && event.init.buttons === 0
+const isMoveWithoutButton = (event?: UserInputEvent) =>
+  event?.type === 'pointermove' && event.init.buttons === 0
 
 /**
  * Removes moves without a pressed button from the middle of a drag. The browser reports such a move when a page appears
  * under a mouse that is already pressed.
  */
-function removeGapsInDrag({ init }: HandEvent, following: HandEvent[]): HandEvent[] {
+function removeGapsInDrag({ init }: UserInputEvent, following: UserInputEvent[]): UserInputEvent[] {
   if (!init.buttons) return following
-  const ends = ({ type }: HandEvent) => type === 'pointerup' || type === 'pointerdown'
+  const ends = ({ type }: UserInputEvent) => type === 'pointerup' || type === 'pointerdown'
   const end = following.findIndex((event) => ends(event) && event.init.pointerId === init.pointerId)
   if (following[end]?.type !== 'pointerup') return following
   return following.filter((event, i) => i > end || !isMoveWithoutButton(event))
@@ -50,13 +51,13 @@ function copyDataTransfer(data: DataTransfer | null): DataTransfer {
  * a new file is an empty canvas from the start. The editor replays the input when the file is open.
  */
 export function keepEarlyInput(allInputArrived: EarlyInput['whole'] = async () => {}): EarlyInput {
-  let kept: HandEvent[] = []
+  let kept: UserInputEvent[] = []
   let listening: AbortController | null = null
   let onMore: (() => void) | null = null
   /** Pointers that were pressed on something other than the canvas. */
   const pressedElsewhere = new Set<number>()
   /** Paste keys whose `paste` event hasn't arrived yet. */
-  let pasteKeys: HandEvent[] = []
+  let pasteKeys: UserInputEvent[] = []
   let onPaste: (() => void) | null = null
 
   const isForFile = (event: Event): boolean => {
@@ -85,7 +86,7 @@ export function keepEarlyInput(allInputArrived: EarlyInput['whole'] = async () =
    * Inserts a `paste` event right after its key. The browser reads the clipboard before it sends the event, so on a
    * slow device keys that were pressed later arrive first.
    */
-  const keepPaste = (paste: HandEvent) => {
+  const keepPaste = (paste: UserInputEvent) => {
     const key = pasteKeys.shift()
     if (!key) return void kept.push(paste)
     paste.at = key.at

@@ -1,5 +1,5 @@
-import type { HandEvent } from '../shared/hands.ts'
-import { latinKey } from '../shared/shortcuts/latin-key.ts'
+import type { UserInputEvent } from '../shared/hands.ts'
+import { latinLetterOfKey } from '../shared/shortcuts/latin-key.ts'
 
 const EVENT_FIELDS = [
   ...['bubbles', 'cancelable', 'composed', 'detail', 'ctrlKey', 'shiftKey', 'altKey', 'metaKey'],
@@ -18,13 +18,13 @@ const EVENT_FIELDS = [
   ...['key', 'code', 'location', 'repeat', 'keyCode'],
 ]
 
-export function handEvent(event: Event): HandEvent {
+export function handEvent(event: Event): UserInputEvent {
   const fields = event as unknown as Record<string, unknown>
   const { type, timeStamp } = event
   const init = Object.fromEntries(
     EVENT_FIELDS.filter((name) => name in event).map((name) => [name, fields[name]]),
   )
-  const kept: HandEvent = { type, at: performance.timeOrigin + timeStamp, init }
+  const kept: UserInputEvent = { type, at: performance.timeOrigin + timeStamp, init }
   if (type === 'pointermove') kept.between = (event as PointerEvent).getCoalescedEvents().map(handEvent)
   return kept
 }
@@ -38,7 +38,7 @@ const EDITING_LETTERS = /^[acdgvxyz]$/
 /** Whether a key press can only be meant for the open file, not for the application, the browser or an input method. */
 export function isFilesKey(event: KeyboardEvent): boolean {
   if (event.isComposing || /^F\d+$/.test(event.key)) return false
-  return !(event.ctrlKey || event.metaKey) || EDITING_LETTERS.test(latinKey(event))
+  return !(event.ctrlKey || event.metaKey) || EDITING_LETTERS.test(latinLetterOfKey(event))
 }
 
 /**
@@ -53,13 +53,13 @@ export const isPasteKey = (event: Event): boolean =>
   event instanceof KeyboardEvent &&
   (event.ctrlKey || event.metaKey) &&
   !event.altKey &&
-  latinKey(event) === 'v'
+  latinLetterOfKey(event) === 'v'
 
 /**
  * Returns the events that another page has to repeat for an event of this page. The browser pastes only in the page that got
  * the key, so a paste key comes with a `paste` event, for which the other page reads the system's clipboard.
  */
-export function eventsForPage(event: Event): HandEvent[] {
+export function eventsForPage(event: Event): UserInputEvent[] {
   const done = handEvent(event)
   if (event.type !== 'keydown' || !isPasteKey(event)) return [done]
   return [done, { ...done, type: 'paste', init: { bubbles: true, cancelable: true } }]

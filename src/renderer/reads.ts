@@ -1,13 +1,13 @@
 /** Reads data and runs actions that may fail, so that all pages show failures in the same way. */
 import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, useState } from 'react'
 import { t } from '../shared/i18n/index.ts'
-import { failureText, isStoreError } from '../shared/store/index.ts'
+import { errorMessageForUsers, isStoreError } from '../shared/store/index.ts'
 import { type AccessGate, readGate } from './account/read-gate.ts'
 import { showToast } from './design/index.ts'
 
 /** Returns the message that the user reads about a failure. */
 export const messageOf = (reason: unknown): string =>
-  failureText(typeof reason === 'string' ? { message: reason } : reason) ??
+  errorMessageForUsers(typeof reason === 'string' ? { message: reason } : reason) ??
   t('Something went wrong. Try again.')
 
 /**

@@ -1,5 +1,5 @@
 /** Parses menu shortcuts such as "CmdOrCtrl+Shift+R", matches them with key presses and formats them for display. */
-import { keys } from './design/keys.ts'
+import { formatShortcut } from './design/keys.ts'
 
 export interface KeyPress {
   key: string
@@ -77,7 +77,11 @@ const matchesTypedCharacter = (key: string, press: KeyPress) =>
   PHYSICAL_KEYS[key] !== undefined && press.key === (key === 'Plus' ? '+' : key)
 
 /** Returns the first of the shortcuts that matches a key press, or null. */
-export function pressed(accelerators: readonly string[], keyPress: KeyPress, mac: boolean): string | null {
+export function findPressedAccelerator(
+  accelerators: readonly string[],
+  keyPress: KeyPress,
+  mac: boolean,
+): string | null {
   const held = accelerators.filter((accelerator) => {
     const keys = parseAccelerator(accelerator, mac)
     if (keys.ctrl !== keyPress.ctrlKey || keys.meta !== keyPress.metaKey || keys.alt !== keyPress.altKey)
@@ -111,7 +115,7 @@ export function acceleratorLabel(accelerator: string, mac: boolean): string {
     // Ctrl+Shift+/ opens the help. It is shown with "?", the character that users type.
     isHelp ? '?' : (LABELS[parsed.key] ?? parsed.key.toLowerCase()),
   ]
-  return keys(
+  return formatShortcut(
     parts.filter((part) => part !== false),
     mac,
   )

@@ -4,20 +4,20 @@
  */
 
 /** Contents of a fetched file: a compiled module for WebAssembly, bytes for anything else. */
-export type Fetched = WebAssembly.Module | Uint8Array<ArrayBuffer>
+export type FetchedFile = WebAssembly.Module | Uint8Array<ArrayBuffer>
 
 /** Fetched files by URL. Null if fetching failed. */
-export type FetchedAhead = Map<string, Promise<Fetched | null>>
+export type PrefetchedFiles = Map<string, Promise<FetchedFile | null>>
 
 /** The page's global object, where its first script stores the fetched files. */
-export const aheadOfPage = globalThis as { __fetchedAhead?: FetchedAhead }
+export const prefetchGlobals = globalThis as { __fetchedAhead?: PrefetchedFiles }
 
 /**
  * Returns a file, fetching it only once per page. All callers share its bytes, so they must not change them. After a
  * failure, the next call tries again.
  */
-export async function pageFile(url: string): Promise<Fetched> {
-  const files = (aheadOfPage.__fetchedAhead ??= new Map())
+export async function fetchOnce(url: string): Promise<FetchedFile> {
+  const files = (prefetchGlobals.__fetchedAhead ??= new Map())
   const known = await files.get(url)
   if (known) return known
   const file = await fetchFile(url)
@@ -25,22 +25,24 @@ export async function pageFile(url: string): Promise<Fetched> {
   return file
 }
 
-export type PageFiles = [address: string, file: Fetched][]
+export type FetchedFileEntries = [address: string, file: FetchedFile][]
 
 /** Returns all files that the page has fetched, to pass them to a worker. */
-export async function pageFiles(): Promise<PageFiles> {
+export async function listFetchedFiles(): Promise<FetchedFileEntries> {
   const known = await Promise.all(
-    [...(aheadOfPage.__fetchedAhead ?? [])].map(async ([address, file]) => [address, await file] as const),
+    [...(prefetchGlobals.__fetchedAhead ?? [])].map(
+      async ([address, file]) => [address, await file] as const,
+    ),
   )
   return known.flatMap(([address, file]) => (file ? [[address, file]] : []))
 }
 
 /** Stores the files that a worker received from its page, so that the worker doesn't fetch them again. */
-export function usePageFiles(files: PageFiles): void {
-  aheadOfPage.__fetchedAhead = new Map(files.map(([address, file]) => [address, Promise.resolve(file)]))
+export function storeFetchedFiles(files: FetchedFileEntries): void {
+  prefetchGlobals.__fetchedAhead = new Map(files.map(([address, file]) => [address, Promise.resolve(file)]))
 }
 
-export async function fetchFile(url: string, options?: RequestInit): Promise<Fetched> {
+export async function fetchFile(url: string, options?: RequestInit): Promise<FetchedFile> {
   const answer = await fetch(url, options)
   if (!answer.ok) throw new Error(`${url} is missing (${answer.status})`)
   const bytes = await readResponseBytes(answer)

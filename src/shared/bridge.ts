@@ -6,7 +6,7 @@
 import type { AgentCalls } from './agents/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
 import type { EarlyInput } from './hands.ts'
-import type { LinkedPlace } from './shared-link.ts'
+import type { LinkedPosition } from './shared-link.ts'
 import type { Skipped } from './svg/importer.ts'
 
 export type { OpenedTab } from './calls/nav.ts'
@@ -14,8 +14,8 @@ export type { SnapshotGroup, SnapshotTab, TabPreviewCard, TabsSnapshot } from '.
 export type { UpdaterState, UpdaterStatus } from './calls/updates.ts'
 export type { KeyCombo, ShortcutSettings } from './shortcuts/calls.ts'
 
-export type Off = () => void
-export type Listen<T> = (listener: (value: T) => void) => Off
+export type Unsubscribe = () => void
+export type Subscribe<T> = (listener: (value: T) => void) => Unsubscribe
 export type Locale = 'en' | 'tr'
 
 export interface ThemeState {
@@ -70,12 +70,12 @@ export interface CommonBridge {
   setTheme(preference: ThemeState['preference']): Promise<ThemeState>
   setContrast(on: boolean): Promise<ThemeState>
   setUnderlineLinks(on: boolean): Promise<ThemeState>
-  onThemeChanged: Listen<ThemeState>
+  onThemeChanged: Subscribe<ThemeState>
   readonly locale: Locale
   setLocale(locale: Locale): Promise<Locale>
-  onLocaleChanged: Listen<Locale>
-  onWindowState: Listen<{ fullScreen: boolean; focused: boolean }>
-  onFullScreen: Listen<boolean>
+  onLocaleChanged: Subscribe<Locale>
+  onWindowState: Subscribe<{ fullScreen: boolean; focused: boolean }>
+  onFullScreen: Subscribe<boolean>
   haptics: { tick(): void }
   menu: {
     /** Shows a menu at a point in CSS pixels. Returns the id of the chosen entry, or null. */
@@ -94,7 +94,7 @@ interface ContentBridge extends CommonBridge {
   }
   menu: CommonBridge['menu'] & {
     setState(patch: MenuStatePatch): void
-    onCommand: Listen<MenuCommand>
+    onCommand: Subscribe<MenuCommand>
   }
 }
 
@@ -115,10 +115,10 @@ export type EditorBridge = ContentBridge &
     linkTitle(url: string): Promise<{ title: string | null }>
     agents: AgentCalls
     tab: {
-      onAttach: Listen<TabAttach>
+      onAttach: Subscribe<TabAttach>
       report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void
-      onVisibility: Listen<{ visible: boolean }>
-      onNavigate: Listen<LinkedPlace>
+      onVisibility: Subscribe<{ visible: boolean }>
+      onNavigate: Subscribe<LinkedPosition>
       /**
        * Opens the preview window, in which the editor shows a prototype. `name` is `PREVIEW_WINDOW`. Unlike
        * `window.open`, this works in every supported browser.
@@ -130,7 +130,7 @@ export type EditorBridge = ContentBridge &
        * the user sees the error. It calls `works` when all changes are saved but the page still has to finish something
        * else, such as an export.
        */
-      onFlush(handler: (reason: FlushReason, works: () => void) => void | Promise<void>): Off
+      onFlush(handler: (reason: FlushReason, works: () => void) => void | Promise<void>): Unsubscribe
       close(): void
       /** User input from before the file was open. Null in pages without an editor. */
       early: EarlyInput | null
@@ -150,13 +150,13 @@ export type HomeBridge = ContentBridge &
   CallsFrom<'home'> & {
     readonly role: 'home'
     home: {
-      onState: Listen<{ visible: boolean }>
-      onReveal: Listen<{ fileKey: string } | { folderId: string }>
-      onOpenShared: Listen<{ key: string; link?: string }>
+      onState: Subscribe<{ visible: boolean }>
+      onReveal: Subscribe<{ fileKey: string } | { folderId: string }>
+      onOpenShared: Subscribe<{ key: string; link?: string }>
       /**
        * Registers a function that runs before the window closes. It resolves when the store has received all changes.
        */
-      onFlush(handler: () => void | Promise<void>): Off
+      onFlush(handler: () => void | Promise<void>): Unsubscribe
     }
   }
 

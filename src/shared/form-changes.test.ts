@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changedFields, changedList, formChanges, withChanges } from './form-changes.ts'
+import { applyFormChanges, findChangedFields, findFormChanges, mergeListChanges } from './form-changes.ts'
 
 test('returns only the fields that were changed in a form', () => {
   interface Rules {
@@ -8,10 +8,10 @@ test('returns only the fields that were changed in a form', () => {
     seats: { full: string }
   }
   const opened: Rules = { links: true, hours: 24, seats: { full: 'admin' } }
-  expect(changedFields(opened, { ...opened, seats: { full: 'admin' } })).toEqual({})
-  expect(changedFields(opened, { ...opened, hours: null })).toEqual({ hours: null })
+  expect(findChangedFields(opened, { ...opened, seats: { full: 'admin' } })).toEqual({})
+  expect(findChangedFields(opened, { ...opened, hours: null })).toEqual({ hours: null })
   // `undefined` removes the field's own value, so that an inherited one applies again
-  expect(Object.entries(changedFields(opened, { ...opened, links: undefined }))).toEqual([
+  expect(Object.entries(findChangedFields(opened, { ...opened, links: undefined }))).toEqual([
     ['links', undefined],
   ])
 })
@@ -24,7 +24,7 @@ test.each([
   ['one was removed here, one there', 'b c', 'a b c', 'a b', 'b'],
   ['nothing was touched here', 'z y', 'a b', 'a b', 'z y'],
 ])('merges a changed list with other users’ changes: %s', (_, now, before, after, next) => {
-  expect(changedList(now.split(' '), before.split(' '), after.split(' '))).toEqual(next.split(' '))
+  expect(mergeListChanges(now.split(' '), before.split(' '), after.split(' '))).toEqual(next.split(' '))
 })
 
 test('changes items with an id without moving them', () => {
@@ -32,7 +32,7 @@ test('changes items with an id without moving them', () => {
     texts.map((each) => ({ id: each[0] === '?' ? '' : each[0], text: each }))
   const after = items('a+', 'b', 'c+', '?', '?')
   // meanwhile another user has changed "b" and removed "c"
-  expect(changedList(items('a', 'b*', 'd'), items('a', 'b', 'c'), after, ({ id }) => id)).toEqual(
+  expect(mergeListChanges(items('a', 'b*', 'd'), items('a', 'b', 'c'), after, ({ id }) => id)).toEqual(
     items('a+', 'b*', 'c+', '?', '?', 'd'),
   )
 })
@@ -54,6 +54,6 @@ test.each([
   ],
 ])('a form that is opened again shows %s', (_, theirs, mine, shown) => {
   const opened = { title: 'Old', text: 'Old', people: ['a', 'b'] }
-  const kept = JSON.parse(JSON.stringify(formChanges(opened, { ...opened, ...mine })))
-  expect(withChanges({ ...opened, ...theirs }, kept)).toEqual({ ...opened, ...shown })
+  const kept = JSON.parse(JSON.stringify(findFormChanges(opened, { ...opened, ...mine })))
+  expect(applyFormChanges({ ...opened, ...theirs }, kept)).toEqual({ ...opened, ...shown })
 })

@@ -6,7 +6,7 @@
 const toComparableText = (value: unknown): string | undefined => JSON.stringify(value)
 
 /** Returns the fields whose values have changed since the form was opened. */
-export function changedFields<Fields extends object>(
+export function findChangedFields<Fields extends object>(
   before: Readonly<Fields>,
   after: NoInfer<Fields>,
 ): Partial<Fields> {
@@ -20,7 +20,7 @@ export function changedFields<Fields extends object>(
  * Applies the user's changes of a list (`before` to `after`) to the list as it is stored now. Items are matched by
  * `nameOf`, or by their whole content if they have no name.
  */
-export function changedList<Item>(
+export function mergeListChanges<Item>(
   currentItems: readonly Item[],
   before: readonly Item[],
   after: readonly Item[],
@@ -52,24 +52,24 @@ const idOf = (item: unknown): string | null =>
   typeof item === 'object' && item !== null && 'id' in item && item.id ? String(item.id) : null
 
 /** Applies a user's changes to the fields as they are stored now. Lists keep what other users added or removed. */
-export function withChanges<Fields extends object>(
+export function applyFormChanges<Fields extends object>(
   currentFields: Fields,
   { was, is }: FormChanges<Fields>,
 ): Fields {
   const own = Object.entries(is).map(([name, value]) => {
     const [stored, before] = [currentFields, was].map((fields) => fields[name as keyof Fields])
     const isList = Array.isArray(value) && Array.isArray(stored) && Array.isArray(before)
-    return [name, isList ? changedList<unknown>(stored, before, value, idOf) : value]
+    return [name, isList ? mergeListChanges<unknown>(stored, before, value, idOf) : value]
   })
   return { ...currentFields, ...Object.fromEntries(own) }
 }
 
 /** Returns the fields in which a form (`after`) differs from the stored values (`now`). */
-export function formChanges<Fields extends object>(
+export function findFormChanges<Fields extends object>(
   currentFields: Fields,
   after: NoInfer<Fields>,
 ): FormChanges<Fields> {
-  const is = changedFields<Fields>(currentFields, after)
+  const is = findChangedFields<Fields>(currentFields, after)
   const was = Object.fromEntries(Object.keys(is).map((name) => [name, currentFields[name as keyof Fields]]))
   return { was: was as Partial<Fields>, is }
 }

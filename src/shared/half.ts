@@ -20,7 +20,7 @@ function dropLowestBits(bits: number, count: number, tieRounding: TieRounding): 
   return kept + Number(rest > half || (rest === half && (tieRounding === 'up' || (kept & 1) === 1)))
 }
 
-export function toHalf(value: number, tieRounding: TieRounding = 'up'): number {
+export function toHalfPrecision(value: number, tieRounding: TieRounding = 'up'): number {
   number[0] = value
   const x = bits[0]!
   const sign = (x >>> 16) & 0x8000
@@ -37,7 +37,7 @@ export function toHalf(value: number, tieRounding: TieRounding = 'up'): number {
   return (sign | (exponent << 10)) + dropLowestBits(mantissa, 13, tieRounding)
 }
 
-export function fromHalf(half: number): number {
+export function fromHalfPrecision(half: number): number {
   const sign = half & 0x8000 ? -1 : 1
   const exponent = (half >> 10) & 31
   const mantissa = half & 0x3ff
@@ -46,17 +46,17 @@ export function fromHalf(half: number): number {
   return sign * 2 ** (exponent - 15) * (1 + mantissa / 1024)
 }
 
-export function toHalves(values: ArrayLike<number>): Uint16Array<ArrayBuffer> {
+export function toHalfPrecisionArray(values: ArrayLike<number>): Uint16Array<ArrayBuffer> {
   const halves = new Uint16Array(values.length)
-  for (let i = 0; i < values.length; i++) halves[i] = toHalf(values[i]!)
+  for (let i = 0; i < values.length; i++) halves[i] = toHalfPrecision(values[i]!)
   return halves
 }
 
 /** Values of all 65,536 bit patterns, computed once because a model's output has millions of numbers. */
 let valuesByPattern: Float32Array | null = null
 
-export function fromHalves(halves: ArrayLike<number>): Float32Array<ArrayBuffer> {
-  valuesByPattern ??= Float32Array.from({ length: 65536 }, (_, half) => fromHalf(half))
+export function fromHalfPrecisionArray(halves: ArrayLike<number>): Float32Array<ArrayBuffer> {
+  valuesByPattern ??= Float32Array.from({ length: 65536 }, (_, half) => fromHalfPrecision(half))
   const values = new Float32Array(halves.length)
   for (let i = 0; i < values.length; i++) values[i] = valuesByPattern[halves[i]!]!
   return values

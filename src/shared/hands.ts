@@ -1,11 +1,11 @@
 /** A pointer, keyboard, wheel or paste event as plain values, so that it can be replayed later or in another page. */
-export interface HandEvent {
+export interface UserInputEvent {
   type: string
   /** Time of the event in ms since 1970, to sort events of several pages. */
   at: number
   init: Record<string, unknown>
   /** Pointer moves since the previous event that the browser combined into this one. */
-  between?: HandEvent[]
+  between?: UserInputEvent[]
   /** Pasted content. If missing, the page that replays the event reads the system's clipboard. */
   data?: DataTransfer
 }
@@ -18,7 +18,7 @@ export interface EarlyInput {
    * Removes and returns the oldest kept event. Returns null if there are no more; from then on the page handles input
    * directly.
    */
-  next(): HandEvent | null
+  next(): UserInputEvent | null
   /**
    * Resolves when the clipboard's content for the last replayed paste key is available from `next`, or after a time
    * limit.
@@ -27,7 +27,7 @@ export interface EarlyInput {
   /** Discards all kept events, for example because the file can't be opened. */
   drop(): void
   /** Adds events that another page received but that were meant for this one. */
-  add(events: HandEvent[]): void
+  add(events: UserInputEvent[]): void
   /**
    * Sets the function to call when `add` receives events after the last kept one was replayed. Null, set when the file
    * closes, discards such events.

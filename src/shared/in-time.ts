@@ -3,7 +3,7 @@
  * that failed or were too late. The time starts again with each result, so many slow results aren't cut off, and
  * several lost ones take no longer than one.
  */
-export function inTime<T>(promises: readonly Promise<T>[], maxGapMs: number): Promise<(T | null)[]> {
+export function settleInTime<T>(promises: readonly Promise<T>[], maxGapMs: number): Promise<(T | null)[]> {
   const found: (T | null)[] = promises.map(() => null)
   return new Promise((done) => {
     let left = promises.length

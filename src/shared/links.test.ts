@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import {
-  hyperlinkOf,
-  hyperlinkTarget,
   type LinkTarget,
-  linkText,
+  linkInputText,
   parseLinkTarget,
-  pastedLink,
+  parsePastedUrl,
+  readStoredLink,
+  toStoredLink,
 } from './links.ts'
 
 const node = (nodeId: string, fileKey: string | null = null): LinkTarget => ({
@@ -40,12 +40,12 @@ test.each<[string, LinkTarget | null]>([
 
 test('returns the target from which a link was stored, and no URL that starts a program', () => {
   for (const target of [node('1:2'), node('1:2', 'abc'), url('https://example.com/')]) {
-    expect(hyperlinkTarget(hyperlinkOf(target), ['here', 'shared'])).toEqual(target)
-    expect(parseLinkTarget(linkText(target), ['here', 'shared'])).toEqual(target)
+    expect(readStoredLink(toStoredLink(target), ['here', 'shared'])).toEqual(target)
+    expect(parseLinkTarget(linkInputText(target), ['here', 'shared'])).toEqual(target)
   }
-  expect(hyperlinkTarget({ guid: { sessionID: 3, localID: 4 } })).toEqual(node('3:4'))
-  expect(hyperlinkTarget({ guid: 'x', url: 'example.com' })).toEqual(url('https://example.com/'))
-  expect(hyperlinkTarget({ url: 'javascript:alert(1)' })).toBeNull()
+  expect(readStoredLink({ guid: { sessionID: 3, localID: 4 } })).toEqual(node('3:4'))
+  expect(readStoredLink({ guid: 'x', url: 'example.com' })).toEqual(url('https://example.com/'))
+  expect(readStoredLink({ url: 'javascript:alert(1)' })).toBeNull()
 })
 
 test.each([
@@ -57,4 +57,4 @@ test.each([
   ['http://intranet/a.b', null],
   ['www.example.com is down', null],
   ['javascript:a@example.com', null],
-])('pasting %s on a text links it to %s', (text, link) => expect(pastedLink(text)).toBe(link))
+])('pasting %s on a text links it to %s', (text, link) => expect(parsePastedUrl(text)).toBe(link))

@@ -18,7 +18,7 @@ export interface StoredLink {
 
 const LAYER = /^(\d+)[:-](\d+)$/
 const NODE_ID = /[?&#/]node-id=(\d+)(?:[:-]|%3A)(\d+)/i
-export const FILE_LINK = 'quorix://file/'
+export const FILE_LINK_PREFIX = 'quorix://file/'
 
 /** URL schemes that a link may open outside the application. Others could start programs on the reader's device. */
 const ALLOWED_SCHEMES = new Set(['http:', 'https:', 'mailto:', 'tel:'])
@@ -27,7 +27,7 @@ const ALLOWED_SCHEMES = new Set(['http:', 'https:', 'mailto:', 'tel:'])
  * Returns the URL for a text that the user typed, adding a missing "https://" or "mailto:". Returns null if it isn't a
  * URL or its scheme isn't allowed.
  */
-export function normalizeLink(text: string): string | null {
+export function completeUrl(text: string): string | null {
   const link = text.trim()
   if (!link || /[\s<>"]/.test(link)) return null
   if (/^[^@/:?#]+@[^@/:?#]+\.[^@/:?#.]+$/.test(link)) return `mailto:${link}`
@@ -50,7 +50,7 @@ const isHostName = (text: string, minParts: number): boolean => {
  * Returns the URL if a pasted text is clearly one, otherwise null. Stricter than `normalizeLink`, so that "notes.txt"
  * stays plain text.
  */
-export function pastedLink(text: string): string | null {
+export function parsePastedUrl(text: string): string | null {
   const link = text.trim()
   if (!link || /\s/.test(link)) return null
   if (/^https?:\/\//i.test(link)) return link.split('/', 3)[2].includes('.') ? link : null
@@ -74,8 +74,8 @@ const decodeUriComponentOrNull = (text: string): string | null => {
  * "?editor&file=KEY".
  */
 function fileKeyOf(link: string): string | null {
-  if (link.startsWith(FILE_LINK))
-    return decodeUriComponentOrNull(link.slice(FILE_LINK.length).split(/[/?#]/, 1)[0] ?? '')
+  if (link.startsWith(FILE_LINK_PREFIX))
+    return decodeUriComponentOrNull(link.slice(FILE_LINK_PREFIX.length).split(/[/?#]/, 1)[0] ?? '')
   if (!/[?&]editor(?![\w-])/.test(link)) return null
   const file = /[?&]file=([^&#]+)/.exec(link)?.[1]
   return file ? decodeUriComponentOrNull(file) : null
@@ -96,12 +96,12 @@ export function parseLinkTarget(text: string, ownFileKeys: readonly string[] = [
       fileKey: ownFileKeys.includes(file) ? null : file,
       nodeId: `${node[1]}:${node[2]}`,
     }
-  const url = normalizeLink(link)
+  const url = completeUrl(link)
   return url ? { kind: 'url', url } : null
 }
 
 /** Returns the target of a stored link, or null if it has none that may be opened. */
-export function hyperlinkTarget(
+export function readStoredLink(
   link: StoredLink | null | undefined,
   ownFileKeys?: readonly string[],
 ): LinkTarget | null {
@@ -116,23 +116,25 @@ export function hyperlinkTarget(
 }
 
 /** Converts a link target to the form in which texts store it. */
-export const hyperlinkOf = (target: LinkTarget): { url: string } | { guid: string } => {
+export const toStoredLink = (target: LinkTarget): { url: string } | { guid: string } => {
   if (target.kind === 'url') return { url: target.url }
-  return target.fileKey === null ? { guid: target.nodeId } : { url: fileLink(target.fileKey, target.nodeId) }
+  return target.fileKey === null
+    ? { guid: target.nodeId }
+    : { url: createFileLink(target.fileKey, target.nodeId) }
 }
 
 /**
  * Returns a link to a file or to one of its layers. `frameName` is the name of the frame around the layer, for recipients
  * who can't open the file.
  */
-export function fileLink(fileKey: string, nodeId?: string, frameName?: string | null): string {
-  const file = FILE_LINK + encodeURIComponent(fileKey)
+export function createFileLink(fileKey: string, nodeId?: string, frameName?: string | null): string {
+  const file = FILE_LINK_PREFIX + encodeURIComponent(fileKey)
   if (!nodeId) return file
   return `${file}?node-id=${nodeId.replace(':', '-')}${frameName ? `&place=${encodeURIComponent(frameName)}` : ''}`
 }
 
 /** Returns a link target as text for an input field. */
-export const linkText = (target: LinkTarget): string => {
+export const linkInputText = (target: LinkTarget): string => {
   if (target.kind === 'url') return target.url
-  return target.fileKey === null ? target.nodeId : fileLink(target.fileKey, target.nodeId)
+  return target.fileKey === null ? target.nodeId : createFileLink(target.fileKey, target.nodeId)
 }

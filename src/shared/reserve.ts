@@ -15,7 +15,7 @@ const PAGE = 4096
 let reserve: ArrayBuffer | null = null
 let usedBytes = 0
 
-export function keepReserve(): void {
+export function prepareMemoryReserve(): void {
   const bytes = new Uint8Array(RESERVE_SIZE)
   for (let at = 0; at < RESERVE_SIZE; at += PAGE) bytes[at] = 0
   reserve = bytes.buffer
@@ -23,7 +23,7 @@ export function keepReserve(): void {
 }
 
 /** Releases the unused rest of the reserve after the document has been opened. */
-export function dropReserve(): void {
+export function releaseMemoryReserve(): void {
   // frees the memory now; garbage collection might do it only minutes later
   if (usedBytes === 0) reserve?.transfer?.(0)
   reserve = null
@@ -39,7 +39,7 @@ interface ArrayKind<T> {
  * Returns an array of zeros, in the reserve if it fits. Never transfer its buffer to another thread, because other
  * arrays may share it.
  */
-export function largeArray<T>(Kind: ArrayKind<T>, length: number): T {
+export function allocateLargeArray<T>(Kind: ArrayKind<T>, length: number): T {
   const size = Math.ceil((length * Kind.BYTES_PER_ELEMENT) / 8) * 8
   if (!reserve || usedBytes + size > RESERVE_SIZE || (usedBytes === 0 && size < MIN_FIRST_ARRAY))
     return new Kind(length)

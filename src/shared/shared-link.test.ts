@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import {
-  intentFromLink,
-  intentQuery,
-  keyFromLink,
-  linkWith,
-  localFileOf,
-  serverOfLink,
+  addIntentToLink,
+  fileKeyFromLink,
+  formatIntentParameters,
+  localFileKeyFromLink,
+  parseOpenIntent,
+  serverFromLink,
 } from './shared-link.ts'
 
 test.each([
@@ -16,7 +16,7 @@ test.each([
   ['abcde', null],
   ['https://example.test/', null],
 ])('returns the file key of %s', (link, key) => {
-  expect(keyFromLink(link)).toBe(key)
+  expect(fileKeyFromLink(link)).toBe(key)
 })
 
 test.each([
@@ -25,7 +25,7 @@ test.each([
   ['quorixv2://file/../F000000000000000000001', null],
   ['quorix://open?key=abcdef', null],
 ])('returns the local file of %s', (link, key) => {
-  expect(localFileOf(link)).toBe(key)
+  expect(localFileKeyFromLink(link)).toBe(key)
 })
 
 test('an intent is the same after being written to a URL and read again', () => {
@@ -36,18 +36,18 @@ test('an intent is the same after being written to a URL and read again', () => 
     review: true,
     commentId: 'thread1',
   } as const
-  expect(intentFromLink(`https://x.test/?editor${intentQuery(intent)}`)).toEqual(intent)
+  expect(parseOpenIntent(`https://x.test/?editor${formatIntentParameters(intent)}`)).toEqual(intent)
   const version = { versionId: '0aB_-9' }
-  expect(intentFromLink(`https://x.test/?editor${intentQuery(version)}`)).toEqual(version)
-  expect(intentFromLink(linkWith('quorix://file/F000000000000000000001', version))).toEqual(version)
-  expect(intentFromLink('')).toEqual({})
+  expect(parseOpenIntent(`https://x.test/?editor${formatIntentParameters(version)}`)).toEqual(version)
+  expect(parseOpenIntent(addIntentToLink('quorix://file/F000000000000000000001', version))).toEqual(version)
+  expect(parseOpenIntent('')).toEqual({})
 })
 
 test('adds a prototype’s screen to a link and keeps its other parameters', () => {
-  const link = linkWith('https://x.test/f/abcdef?v=2&m=dev', { nodeId: '12:34', mode: 'proto' })
+  const link = addIntentToLink('https://x.test/f/abcdef?v=2&m=dev', { nodeId: '12:34', mode: 'proto' })
   expect(link).toBe('https://x.test/f/abcdef?v=2&m=proto&node-id=12-34')
-  expect(intentFromLink(link)).toEqual({ nodeId: '12:34', mode: 'proto' })
-  expect(intentFromLink('https://x.test/f/abcdef?m=design&comment=short#node-id=1-2')).toEqual({})
+  expect(parseOpenIntent(link)).toEqual({ nodeId: '12:34', mode: 'proto' })
+  expect(parseOpenIntent('https://x.test/f/abcdef?m=design&comment=short#node-id=1-2')).toEqual({})
 })
 
 test.each([
@@ -57,5 +57,5 @@ test.each([
   ['quorix://open?key=abcdef', null],
   ['abcdef-123456', null],
 ])('returns the server of %s', (link, server) => {
-  expect(serverOfLink(link)).toBe(server)
+  expect(serverFromLink(link)).toBe(server)
 })

@@ -13,7 +13,7 @@ export interface OpenIntent {
 }
 
 /** The parts of an `OpenIntent` that can also be shown in a file that is already open. */
-export type LinkedPlace = Pick<OpenIntent, 'nodeId' | 'commentId' | 'versionId'>
+export type LinkedPosition = Pick<OpenIntent, 'nodeId' | 'commentId' | 'versionId'>
 
 const KEY = /^[A-Za-z0-9_-]{6,64}$/
 
@@ -21,7 +21,7 @@ const KEY = /^[A-Za-z0-9_-]{6,64}$/
  * Returns the file key in a link, or null. The key follows "/f/" or is the "key" or "file" parameter. A key alone is
  * accepted, too.
  */
-export function keyFromLink(link: string): string | null {
+export function fileKeyFromLink(link: string): string | null {
   const text = link.trim()
   const found =
     /\/f\/([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? /[?&](?:key|file)=([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? text
@@ -29,7 +29,7 @@ export function keyFromLink(link: string): string | null {
 }
 
 /** Returns the origin of the cloud service that a link to a shared file names, or null. */
-export function serverOfLink(link: string): string | null {
+export function serverFromLink(link: string): string | null {
   const text = link.trim()
   const address = /^https?:\/\//i.test(text) ? text : new URLSearchParams(text.split('?')[1]).get('server')
   if (!address || !URL.canParse(address)) return null
@@ -38,26 +38,26 @@ export function serverOfLink(link: string): string | null {
 }
 
 /** Whether a link uses one of the application's own URL schemes. Links copied from Home start with "quorixv2:". */
-export const isOwnLink = (link: string): boolean => /^quorix(?:v2)?:/.test(link)
+export const isApplicationLink = (link: string): boolean => /^quorix(?:v2)?:/.test(link)
 
 /**
  * Returns the id of the organisation whose single sign-on a link starts, or null. Users follow such links on their
  * identity provider's page.
  */
-export const tenantOfLink = (link: string): string | null =>
+export const signOnTenantFromLink = (link: string): string | null =>
   /^quorix:\/\/sso\?tenant=([\w-]{1,64})$/.exec(link)?.[1] ?? null
 
 /** Returns the file key in a link to a file on this device, or null. */
-export function localFileOf(link: string): string | null {
+export function localFileKeyFromLink(link: string): string | null {
   const key = /^quorix(?:v2)?:\/\/file\/([^/?#]+)/.exec(link)?.[1]
   return isFileKey(key) ? key : null
 }
 
 /** Returns the folder id in a link to a folder on this device, or null. */
-export const localFolderOf = (link: string): string | null =>
+export const localFolderIdFromLink = (link: string): string | null =>
   /^quorix(?:v2)?:\/\/folder\/([0-9A-Za-z_-]{1,64})(?:[/?#]|$)/.exec(link)?.[1] ?? null
 
-export function intentFromLink(link: string): OpenIntent {
+export function parseOpenIntent(link: string): OpenIntent {
   const [address = ''] = link.split('#')
   const query = new URLSearchParams(address.slice(address.indexOf('?') + 1))
   const intent: OpenIntent = {}
@@ -75,7 +75,7 @@ export function intentFromLink(link: string): OpenIntent {
 }
 
 /** Adds a layer, mode, comment or version to the link of a file. Its other parameters stay. */
-export function linkWith(link: string, { nodeId, mode, commentId, versionId }: OpenIntent): string {
+export function addIntentToLink(link: string, { nodeId, mode, commentId, versionId }: OpenIntent): string {
   const address = new URL(link)
   if (nodeId) address.searchParams.set('node-id', nodeId.replace(':', '-'))
   if (mode) address.searchParams.set('m', mode)
@@ -85,7 +85,7 @@ export function linkWith(link: string, { nodeId, mode, commentId, versionId }: O
 }
 
 /** Formats an intent as URL parameters and fragment, to append to the address of an editor page. */
-export function intentQuery(intent: OpenIntent | undefined): string {
+export function formatIntentParameters(intent: OpenIntent | undefined): string {
   const query = new URLSearchParams()
   if (intent?.nodeId) query.set('node-id', intent.nodeId.replace(':', '-'))
   if (intent?.mode) query.set('m', intent.mode)

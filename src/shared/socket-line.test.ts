@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type PlainSocket, SocketLine } from './socket-line.ts'
+import { type PlainSocket, SocketChannel } from './socket-line.ts'
 
 /** Creates two connected sockets that deliver messages in order. */
 function pair() {
@@ -35,8 +35,8 @@ function pair() {
 
 function through(value: unknown): unknown {
   const [a, b] = pair()
-  const sender = new SocketLine(a!)
-  const receiver = new SocketLine(b!)
+  const sender = new SocketChannel(a!)
+  const receiver = new SocketChannel(b!)
   let got: unknown = 'nothing'
   receiver.listen((message) => {
     got = message
@@ -79,11 +79,11 @@ test('doesn’t change the sent value or any prototype', () => {
 
 test('splits and rejoins large arrays, each with its own buffer', () => {
   const [a, b] = pair()
-  const sender = new SocketLine(a!)
+  const sender = new SocketChannel(a!)
   const big = Uint8Array.from({ length: 300_000 }, (_, i) => i % 251)
   sender.post([big, new Uint8Array([1]), big.subarray(10, 20)])
   const seen: Uint8Array[][] = []
-  const receiver = new SocketLine(b!)
+  const receiver = new SocketChannel(b!)
   sender.post([big, new Uint8Array([1]), big.subarray(10, 20)])
   receiver.listen((value) => seen.push(value as Uint8Array[]))
   const [got] = seen
@@ -95,8 +95,8 @@ test('splits and rejoins large arrays, each with its own buffer', () => {
 
 test('pauses while the socket is full', async () => {
   const [a, b] = pair()
-  const sender = new SocketLine(a!)
-  const receiver = new SocketLine(b!)
+  const sender = new SocketChannel(a!)
+  const receiver = new SocketChannel(b!)
   const got: unknown[] = []
   receiver.listen((value) => got.push(value))
   const socket = a as unknown as { bufferedAmount: number }
@@ -116,7 +116,7 @@ test.each([
   ['bytes that nobody announced', new ArrayBuffer(4)],
 ])('closes on %s', (_name, data) => {
   const [a, b] = pair()
-  const line = new SocketLine(b!)
+  const line = new SocketChannel(b!)
   let closed = 0
   line.onClose(() => closed++)
   b!.emit('message', { data })

@@ -33,7 +33,7 @@ export interface PlainSocket {
 
 type Receive = (value: unknown, arrays: Uint8Array[]) => void
 
-export class SocketLine {
+export class SocketChannel {
   #socket: PlainSocket
   #sendQueue: (string | Uint8Array<ArrayBuffer>)[] = []
   #listeners = new Set<Receive>()

@@ -17,4 +17,4 @@ export const GROUP_COLOR_NAMES: Record<GroupColor, string> = {
 }
 
 /** Id of the Home page where otherwise a tab's id is given. Home isn't in the list of tabs. */
-export const HOME = 'home'
+export const HOME_TAB_ID = 'home'

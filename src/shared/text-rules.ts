@@ -11,16 +11,16 @@ const graphemeSegmenter = lazy(() => new Intl.Segmenter('en', { granularity: 'gr
 const wordSegmenter = lazy(() => new Intl.Segmenter('en', { granularity: 'word' }))
 const nameCollator = lazy(() => new Intl.Collator('en', { numeric: true, sensitivity: 'base' }))
 
-export const cutGraphemes = (text: string): Intl.Segments => graphemeSegmenter().segment(text)
+export const splitGraphemes = (text: string): Intl.Segments => graphemeSegmenter().segment(text)
 /** Returns one dot for each character of a password, as password fields show it. */
-export const dotsFor = (password: string): string => '•'.repeat([...cutGraphemes(password)].length)
-export const cutWords = (text: string): Intl.Segments => wordSegmenter().segment(text)
+export const maskPassword = (password: string): string => '•'.repeat([...splitGraphemes(password)].length)
+export const splitWords = (text: string): Intl.Segments => wordSegmenter().segment(text)
 
 /** Compares two names for sorting. Numbers are compared by value: "Icon 2" comes before "icon 10". */
 export const compareNames = (a: string, b: string): number => nameCollator().compare(a, b)
 
 /** Loads the language data in advance. All threads of a process share it, so a worker can load it for its page. */
-export function readLanguageData(): void {
+export function loadLanguageData(): void {
   nameCollator()
   graphemeSegmenter()
   wordSegmenter()

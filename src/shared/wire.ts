@@ -2,10 +2,10 @@
  * Messages between the main process and its pages, sent over WebSockets. Each window has a host page, which shows every
  * view (an editor, Home, the tab strip) in an iframe. A bridge script in each view connects it to the main process.
  */
-import type { HandEvent } from './hands.ts'
+import type { UserInputEvent } from './hands.ts'
 import type { MenuItemData } from './menus.ts'
 
-export type Role = 'editor' | 'home' | 'tabbar' | 'welcome'
+export type PageRole = 'editor' | 'home' | 'tabbar' | 'welcome'
 
 /**
  * Kinds of messages that pages and the main process exchange: a call expects a response, a note doesn't, and an event
@@ -25,7 +25,7 @@ export type Isolation = 'document' | 'window'
 export interface BridgeStart {
   /** Authorises one WebSocket connection to the main process. */
   token: string
-  role: Role
+  role: PageRole
   platform: 'darwin' | 'win32' | 'linux'
   version: string
   theme: string
@@ -42,18 +42,18 @@ export interface BridgeStart {
   shown: boolean
   isolation: Isolation
   /** Access to the running store process, for views that may use it. */
-  store?: StoreWay
+  store?: StoreAccess
   /** URLs of the engine's files, which an editor page fetches in advance. */
   engineFiles: string[]
 }
 
 /** Lets a page connect to the store process. `generation` counts how often the store was started. */
-export interface StoreWay {
+export interface StoreAccess {
   token: string
   generation: number
 }
 
-export type ToBridge =
+export type MessageToBridge =
   | { t: 'push'; channel: string; value: unknown }
   | { t: 'answer'; id: number; value: unknown }
   | { t: 'refused'; id: number; reason: string; code?: string }
@@ -63,7 +63,7 @@ export type ToBridge =
   /** Another page has changed an item of the shared storage. Null means it was removed. */
   | { t: 'item'; key: string; value: string | null }
   /** A new store process has started, and the page should connect to it. */
-  | ({ t: 'store' } & StoreWay)
+  | ({ t: 'store' } & StoreAccess)
   | { t: 'keys'; keys: string[]; leaving: string[] }
   /**
    * Another page is about to be shown. Until `left`, input that this page still receives is meant for that page and is
@@ -79,15 +79,15 @@ export type ToBridge =
   | { t: 'lend'; on: boolean }
   /** Focuses the element that was focused last. */
   | { t: 'focus' }
-  | Hands
+  | ForwardedInput
 
 /** User input that one page received but that was meant for another, which now has the keyboard focus. */
-export interface Hands {
+export interface ForwardedInput {
   t: 'hands'
-  events: HandEvent[]
+  events: UserInputEvent[]
 }
 
-export type FromBridge =
+export type MessageFromBridge =
   | { t: 'hello'; change: number; isolated: boolean }
   | { t: 'call'; id: number; channel: string; value: unknown }
   | { t: 'note'; channel: string; value: unknown }
@@ -105,7 +105,7 @@ export type FromBridge =
   | { t: 'preview'; features: string }
   | { t: 'key'; accelerator: string }
   | { t: 'menukey'; key: string }
-  | Hands
+  | ForwardedInput
 
 export interface FrameState {
   id: string
@@ -133,7 +133,7 @@ export interface FrameState {
   deaf: boolean
 }
 
-export interface BoxData {
+export interface MessageBoxData {
   type: 'info' | 'warning' | 'error'
   message: string
   detail: string
@@ -151,7 +151,7 @@ export interface HostStart {
   frames: FrameState[]
 }
 
-export type ToHost =
+export type MessageToHost =
   | { t: 'frame'; frame: FrameState }
   | { t: 'remove'; id: string }
   /** URL of an empty frame to prepare, whose process the next editor page will use. Null removes the frame. */
@@ -170,16 +170,16 @@ export type ToHost =
   | { t: 'keys'; keys: string[] }
   | { t: 'menu'; id: number; items: MenuItemData[]; x: number; y: number }
   | { t: 'menukey'; key: string }
-  | { t: 'box'; id: number; box: BoxData }
+  | { t: 'box'; id: number; box: MessageBoxData }
   | { t: 'unbox'; id: number }
-  | { t: 'folder'; id: number; data: FolderData }
+  | { t: 'folder'; id: number; data: FolderChooserData }
   /**
    * Shows a notification of the operating system. The response is `picked`, with null if it was closed without a click.
    */
   | { t: 'notice'; id: number; title: string; body: string }
 
 /** The current folder in the folder chooser, its subfolders and the dialog's texts. */
-export interface FolderData {
+export interface FolderChooserData {
   title: string
   button: string
   cancel: string
@@ -190,7 +190,7 @@ export interface FolderData {
   problem: string
 }
 
-export type FromHost =
+export type MessageFromHost =
   | { t: 'hello'; state: HostState; system: { dark: boolean; contrast: boolean } }
   | { t: 'state'; state: HostState }
   | { t: 'system'; system: { dark: boolean; contrast: boolean } }
@@ -203,7 +203,7 @@ export type FromHost =
    */
   | { t: 'folder'; id: number; path: string | null; open: boolean; make?: string }
   | { t: 'key'; accelerator: string }
-  | Hands
+  | ForwardedInput
 
 export interface HostState {
   width: number

@@ -1,6 +1,11 @@
 import { ORDINALS } from '../shared/cloud/limits.ts'
 import type { NodeTable } from '../shared/document/index.ts'
-import { type Message, RESERVED_SESSION_LIMIT, sessionIdFor, splitSessionId } from '../shared/schema/index.ts'
+import {
+  type Message,
+  RESERVED_SESSION_LIMIT,
+  sessionIdOfDevice,
+  splitSessionId,
+} from '../shared/schema/index.ts'
 import type { SessionBlock } from './files/state.ts'
 
 /** Randomly chosen session numbers start here. Numbers that a device counts up or gets from the service are lower. */
@@ -52,7 +57,7 @@ export function randomSessionBlock(): SessionBlock {
 
 export function randomSessionId(): number {
   const { ordinal, next } = randomSessionBlock()
-  return sessionIdFor(ordinal, next)
+  return sessionIdOfDevice(ordinal, next)
 }
 
 /** Whether a session's number was chosen at random. Such numbers don't advance the file's own counter. */

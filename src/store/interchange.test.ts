@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
 import { afterAll, expect, test } from 'vitest'
-import { figContainer } from '../shared/container/index.ts'
+import { encodeOwnCanvas } from '../shared/container/index.ts'
 import { NodeTable } from '../shared/document/index.ts'
 import { readFigFile, writeFigFile } from '../shared/interchange/index.ts'
-import { boundedCodecs } from '../shared/interchange/unpack.ts'
+import { createLimitedCodecs } from '../shared/interchange/unpack.ts'
 import { decodeMessage, encodeMessage, type NodeChange, SCHEMA_BINARY } from '../shared/schema/index.ts'
 import { MemoryStore } from './page/store.ts'
 import { LocalStore } from './root.ts'
@@ -82,7 +82,7 @@ test('refuses to import other file types, and small files that decompress to hug
   const layers = new Uint8Array(2 ** 20 + 6)
   layers.set([4, 0x81, 0x80, 0x40])
   const codecs = { deflateRaw: deflateRawSync, inflateRaw: () => new Uint8Array() }
-  const crowd = figContainer(SCHEMA_BINARY, layers, 1, codecs)
+  const crowd = encodeOwnCanvas(SCHEMA_BINARY, layers, 1, codecs)
   expect(crowd.length).toBeLessThan(20_000)
   await expect(page.files.importFigBytes(crowd, 'x')).rejects.toMatchObject({
     code: 'too-large',
@@ -101,13 +101,13 @@ test('refuses to import other file types, and small files that decompress to hug
   for (let level = 1; level < 5000; level++) nodeChanges.push(frame(level))
   const deep = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
   await expect(
-    page.files.importFigBytes(figContainer(SCHEMA_BINARY, deep, 1, codecs), 'x'),
+    page.files.importFigBytes(encodeOwnCanvas(SCHEMA_BINARY, deep, 1, codecs), 'x'),
   ).rejects.toMatchObject({ code: 'too-large' })
   await expect(
     page.files.importFigBytes(new Uint8Array(9), 'x', null, { orgId: 'o', projectId: null }),
   ).rejects.toMatchObject({ code: 'unavailable' })
   expect(await page.workspace.listFiles({ in: 'drafts' })).toEqual([])
-  const { inflateRaw } = boundedCodecs(1_000_000)
+  const { inflateRaw } = createLimitedCodecs(1_000_000)
   const bomb = deflateRawSync(new Uint8Array(2_000_000))
   expect(() => inflateRaw(bomb)).toThrow('too large')
   expect(() => readFigFile(new TextEncoder().encode('PK'), { inflateRaw })).toThrow("isn't a .fig")

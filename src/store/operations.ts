@@ -1,9 +1,19 @@
 import { copyFile, readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { NodeTable, newDocumentMessage, restoreDiff, withNewAssetIdentity } from '../shared/document/index.ts'
-import { holdsOwnArtwork, type LocalCopy, MAX_FIG_BYTES, tooLarge } from '../shared/interchange/index.ts'
+import {
+  changeToRestoreVersion,
+  NodeTable,
+  newDocumentMessage,
+  withNewAssetIdentity,
+} from '../shared/document/index.ts'
+import {
+  fileTooLargeError,
+  hasUnexportableArtwork,
+  type LocalCopy,
+  MAX_FIG_BYTES,
+} from '../shared/interchange/index.ts'
 import type { PreviewRecord } from '../shared/preview/package.ts'
-import { decodeMessage, encodeMessage, sessionIdFor } from '../shared/schema/index.ts'
+import { decodeMessage, encodeMessage, sessionIdOfDevice } from '../shared/schema/index.ts'
 import {
   type EditorType,
   type FileMeta,
@@ -14,7 +24,7 @@ import {
   StoreError,
   type ThumbnailRecord,
 } from '../shared/store/index.ts'
-import { NOTHING_TURNED } from '../shared/store/turned.ts'
+import { NOTHING_CONVERTED } from '../shared/store/turned.ts'
 import type { LocalBlobs } from './blobs.ts'
 import type { Clock } from './clock.ts'
 import type { CommentsService } from './comments/service.ts'
@@ -113,7 +123,7 @@ export class FileOperationsOnDisk implements FileOperations {
       exportLocalCopy: (fileKey, path, options) => this.exportLocalCopy(fileKey, path, options),
       needsPlainDocument: async (fileKey) => {
         const head = await documents.snapshots.compactedHead(known(fileKey))
-        return holdsOwnArtwork(currentMessage(await readSnapshotFile(head.path)))
+        return hasUnexportableArtwork(currentMessage(await readSnapshotFile(head.path)))
       },
       givePlainDocument: async (fileKey, plain) => this.#convertedDocuments.give(known(fileKey), plain),
       details: (fileKey) => this.fileDetails(fileKey),
@@ -262,7 +272,7 @@ export class FileOperationsOnDisk implements FileOperations {
     // that is removed is in that version.
     const { table } = await snapshots.headTable(fileKey)
     await snapshots.checkpoint(fileKey)
-    return encodeMessage(restoreDiff(table, target))
+    return encodeMessage(changeToRestoreVersion(table, target))
   }
 
   async importLocalCopy(path: string, folderId: string | null): Promise<FileMeta> {
@@ -274,7 +284,7 @@ export class FileOperationsOnDisk implements FileOperations {
       const file = await stat(path)
       // reading a pipe or a device would never end
       if (!file.isFile()) throw new Error('it is no file')
-      if (file.size > MAX_FIG_BYTES) throw tooLarge()
+      if (file.size > MAX_FIG_BYTES) throw fileTooLargeError()
       bytes = await readFile(path)
     } catch (error) {
       if (error instanceof StoreError) throw error
@@ -302,7 +312,7 @@ export class FileOperationsOnDisk implements FileOperations {
     space?: FileSpace,
   ): Promise<FileMeta> {
     const { documents, interchange, blobs, clock, dirs, log } = this.parts
-    const sessionID = sessionIdFor(documents.files.deviceOrdinal, 1)
+    const sessionID = sessionIdOfDevice(documents.files.deviceOrdinal, 1)
     const prepared = await interchange.prepareImport(bytes, { name, sessionID })
     for (const image of prepared.images.values()) await blobs.put(image)
     const fileKey = newFileKey()
@@ -334,7 +344,7 @@ export class FileOperationsOnDisk implements FileOperations {
     this.parts.refuseWhenClosed()
     if (typeof path !== 'string' || !path) throw invalid('exportLocalCopy needs a path')
     if (options?.awaits) await this.#convertedDocuments.arrival(fileKey)
-    const turned = this.#convertedDocuments.of(fileKey)?.turned ?? NOTHING_TURNED
+    const turned = this.#convertedDocuments.of(fileKey)?.turned ?? NOTHING_CONVERTED
     const { bytes, images, missing } = await this.#buildLocalCopy(fileKey, !options?.partial)
     // create the temporary file next to the target, since the workspace's own temporary folder may be on another volume
     await atomicWrite(join(path, '..'), path, bytes)

@@ -1,4 +1,4 @@
-import { inTime } from '../shared/in-time.ts'
+import { settleInTime } from '../shared/in-time.ts'
 import type { BlobsRepository } from '../shared/store/index.ts'
 import { soundImage } from './cloud/transfers/send-images.ts'
 
@@ -20,7 +20,7 @@ export async function picturesAtHand(
     return ids.filter((_, i) => !here[i])
   }
   const arrivals = async () => (await missing()).map((id) => blobs.get(id).then(() => true))
-  if (downloadsMissing) await inTime(await arrivals(), IMAGE_WAIT_MS)
+  if (downloadsMissing) await settleInTime(await arrivals(), IMAGE_WAIT_MS)
   const lacking = new Set(await missing())
   return async (id) => (lacking.has(id) ? null : soundImage((each) => blobs.get(each), id))
 }

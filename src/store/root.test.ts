@@ -22,7 +22,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { smallDisk } from '../../scripts/bench/_small-disk.ts'
 import { leaveOutWithout } from '../../scripts/needs.ts'
 import type { AgentChat } from '../shared/agents/chats.ts'
-import { figContainer } from '../shared/container/index.ts'
+import { encodeOwnCanvas } from '../shared/container/index.ts'
 import { NodeTable, newDocumentMessage } from '../shared/document/index.ts'
 import {
   decodeMessage,
@@ -787,7 +787,7 @@ async function earlierFile(field: string) {
   const dir = join(workspaceDir, 'files', fileKey)
   const state = JSON.parse(await readFile(join(dir, 'store.json'), 'utf8'))
   const path = join(dir, state.head.snapshot)
-  const bytes = figContainer(binary, codec.encode('Message', document), 1, {
+  const bytes = encodeOwnCanvas(binary, codec.encode('Message', document), 1, {
     deflateRaw: deflateRawSync,
     inflateRaw: inflateRawSync,
   })

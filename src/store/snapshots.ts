@@ -1,4 +1,4 @@
-import { NodeTable, snapshotLosses } from '../shared/document/index.ts'
+import { findSnapshotLosses, NodeTable } from '../shared/document/index.ts'
 import { decodeMessage, type GuidText, type Message } from '../shared/schema/index.ts'
 import type { SnapshotAnswer, SnapshotSave } from '../shared/store/index.ts'
 import { invalid } from './workspace/rules.ts'
@@ -24,7 +24,7 @@ export function checkEngineSnapshot(
   }
   if (changes.some((change) => change.phase !== 'CREATED'))
     throw invalid('a snapshot holds CREATED nodes only')
-  const { total, missingNodes, droppedFields, examples } = snapshotLosses(
+  const { total, missingNodes, droppedFields, examples } = findSnapshotLosses(
     head,
     NodeTable.fromMessage(message),
     new Map(refused.map(([node, fields]) => [node as GuidText, new Set(fields)])),

@@ -1,11 +1,11 @@
 import {
   applyStructure,
-  type Broken,
-  concernsOutline,
-  cycleFrom,
-  keepMains,
+  findCycleFrom,
+  type LayerTree,
+  mayChangeOutline,
   Outline,
-  type Structure,
+  type OutlineDamage,
+  restoreUsedComponents,
 } from '../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type GuidText, guidKey, type Message } from '../shared/schema/index.ts'
 import type { BatchKind } from '../shared/store/index.ts'
@@ -93,9 +93,9 @@ export class TreeKeeper {
     unseen: number,
   ): Promise<Entry[]> {
     const { sessionID, wallClock } = entry
-    if (!concernsOutline(message)) return [entry]
+    if (!mayChangeOutline(message)) return [entry]
     if (sessionID && sessionID === this.#onlyEditingSession) {
-      this.#outline?.note(message)
+      this.#outline?.apply(message)
       return [entry]
     }
     this.#onlyEditingSession = 0
@@ -107,18 +107,18 @@ export class TreeKeeper {
       const { start, changes } = await read()
       this.#outline = new Outline([start, ...changes])
     }
-    const isTaken = this.#outline.mayTakeOut(message, unseen > 0)
+    const isTaken = this.#outline.mayConflictWithDeletion(message, unseen > 0)
     const broken = this.#outline.follow(message)
     if (!broken && !isTaken) return [entry]
     const { start, changes } = await read()
     const past = [start, ...changes]
     const mending = broken ? createRepairs(past, message, broken) : []
-    if (broken) this.#outline.mended(broken, mending)
+    if (broken) this.#outline.applyRepairs(broken, mending)
     const back = isTaken ? restoreMovedOutLayers(start, changes, message, unseen) : null
     // a restored instance may lack its main component
     const lacking = back && this.#outline.follow(back)
     const more = lacking ? createRepairs([...past, message, ...mending], back, lacking) : []
-    if (lacking) this.#outline.mended(lacking, more)
+    if (lacking) this.#outline.applyRepairs(lacking, more)
     if (back) mending.push(back, ...more)
     return [
       entry,
@@ -147,7 +147,11 @@ export class TreeKeeper {
  * Returns the changes that have to follow `message` to repair the layer tree. Conflicts are resolved as in shared
  * files.
  */
-function createRepairs(before: readonly Message[], message: Message, { isOfTree, mains }: Broken): Message[] {
+function createRepairs(
+  before: readonly Message[],
+  message: Message,
+  { isOfTree, mains }: OutlineDamage,
+): Message[] {
   const places = placesOf(message)
   const mending: Message[] = []
   if (isOfTree && places) {
@@ -162,7 +166,7 @@ function createRepairs(before: readonly Message[], message: Message, { isOfTree,
     const nodeChanges = [...messages.flatMap((each) => each.nodeChanges), ...reasserts]
     if (nodeChanges.length > 0) mending.push({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
   }
-  const kept = mains.size > 0 ? keepMains([...before, message, ...mending], mains) : null
+  const kept = mains.size > 0 ? restoreUsedComponents([...before, message, ...mending], mains) : null
   return kept ? [...mending, kept] : mending
 }
 
@@ -197,9 +201,9 @@ function restoreMovedOutLayers(
  * layers into each other.
  */
 function firstUnknownChange(before: readonly Message[], places: Message): number {
-  const tree = [...before, places].reduce(applyStructure, new Map() as Structure)
+  const tree = [...before, places].reduce(applyStructure, new Map() as LayerTree)
   const own = new Set(movedLayerKeys(places))
-  const circle = new Set([...own].flatMap((key) => cycleFrom(tree, key) ?? []))
+  const circle = new Set([...own].flatMap((key) => findCycleFrom(tree, key) ?? []))
   const isOther = (key: GuidText) => circle.has(key) && !own.has(key)
   const met = circle.size > 0 ? before.findLastIndex((each) => movedLayerKeys(each).some(isOther)) : -1
   return met > 0 ? met : before.length

@@ -1,18 +1,18 @@
-import { type Given, oneOf, optional, refs, text } from '../../../src/shared/calls/args.ts'
+import { type ArgumentValues, layerRefs, oneOf, optional, text } from '../../../src/shared/calls/args.ts'
 import {
-  changedBy,
-  isRootField,
-  overrideAt,
+  findOverride,
+  isInheritedRootField,
+  overriddenFieldsOf,
+  PATH_FIELDS,
   pathKey,
   RESET_KINDS,
   resetKindOf,
-  SAYS_WHERE,
   withOverride,
 } from '../../../src/shared/components/overrides.ts'
-import { propertyOf } from '../../../src/shared/components/properties.ts'
+import { boundPropertyId } from '../../../src/shared/components/properties.ts'
 import type { GUID, NodeChange, VariableDataMapEntry } from '../../../src/shared/schema/index.ts'
-import { nameOf } from '../../../src/shared/text/clip.ts'
-import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
+import { layerNameFromText } from '../../../src/shared/text/clip.ts'
+import { FIELDS_BY_PROPERTY } from '../../../src/shared/variables/fields.ts'
 import { command } from '../../commands/command.ts'
 import { chain, storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -33,7 +33,7 @@ import { isInstance, onEach, rootCopies, textOf } from './common.ts'
 type Rec = Readonly<NodeChange>
 type Entries = readonly Rec[]
 
-const hasNoOverrides = (entry: Rec) => !changedBy(entry).length
+const hasNoOverrides = (entry: Rec) => !overriddenFieldsOf(entry).length
 
 /**
  * Returns a layer's overrides without those of one kind, such as text or name. A variable binding belongs to the same
@@ -43,7 +43,7 @@ function withoutOverridesOfKind(entry: Rec, kind: string): Rec {
   const kept: Record<string, unknown> = {}
   for (const field in entry) {
     const value = entry[field as keyof NodeChange]
-    if (SAYS_WHERE.has(field)) kept[field] = value
+    if (PATH_FIELDS.has(field)) kept[field] = value
     else if (field === 'parameterConsumptionMap') {
       const entries = entry.parameterConsumptionMap?.entries?.filter((each) => kindOfBinding(each) !== kind)
       if (entries?.length) kept[field] = { entries }
@@ -56,7 +56,7 @@ function withoutOverridesOfKind(entry: Rec, kind: string): Rec {
 function isNamedByText(top: DocNode, { guidPath, name, textData }: Rec): boolean {
   return (
     name !== undefined &&
-    name === nameOf(textData?.characters ?? '') &&
+    name === layerNameFromText(textData?.characters ?? '') &&
     !!layerAt(top, guidPath?.guids)?.get('autoRename')
   )
 }
@@ -80,12 +80,12 @@ function replaceOverrides(
 }
 
 const RESET_ARGS = {
-  refs,
+  refs: layerRefs,
   kind: optional(oneOf(...RESET_KINDS.map(({ kind }) => kind))),
   prop: optional(text('a property alone: its id or name')),
 }
 
-function resetOverrides(it: EngineInstance, { kind, prop }: Given<typeof RESET_ARGS>, layer: Layer) {
+function resetOverrides(it: EngineInstance, { kind, prop }: ArgumentValues<typeof RESET_ARGS>, layer: Layer) {
   const top = storedAround(layer)
   if (prop !== undefined) return resetProperty(it, layer, prop)
   const group = RESET_KINDS.find((each) => each.kind === kind)
@@ -106,13 +106,13 @@ function resetOverrides(it: EngineInstance, { kind, prop }: Given<typeof RESET_A
   })
   // the layer's value may come from a property that is set on its instance, so reset this, too
   for (const entry of path ? (layer.sub.merged.rec.parameterConsumptionMap?.entries ?? []) : []) {
-    const id = propertyOf(entry as never)
+    const id = boundPropertyId(entry as never)
     if (id && (!kind || kind === kindOfBinding(entry))) assign(it.steps.write!, layer.holder!, id, null)
   }
 }
 
 const kindOfBinding = ({ variableField }: VariableDataMapEntry) =>
-  resetKindOf(FIELDS_OF[variableField!]?.[0] ?? '')
+  resetKindOf(FIELDS_BY_PROPERTY[variableField!]?.[0] ?? '')
 
 /**
  * Whether a path leads to a layer or to one inside it. This works even if the instance doesn't show these layers at
@@ -147,7 +147,7 @@ function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
       if (textOf(variableData?.value?.propRefValue?.defId) !== property.id) continue
       const path = [...before, key]
       const entry = data.symbolOverrides?.find((each) => pathKey(each.guidPath?.guids) === path.join(';'))
-      const hidden = (FIELDS_OF[variableField!] ?? []).filter((field) => entry && field in entry)
+      const hidden = (FIELDS_BY_PROPERTY[variableField!] ?? []).filter((field) => entry && field in entry)
       if (hidden.length)
         data = withOverride(
           data,
@@ -160,7 +160,8 @@ function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
 
 /** Overrides that can't be pushed to the component, and stay on the instance. */
 const UNPUSHED_FIELDS = new Set(['name', 'size', 'componentPropAssignments'])
-const canPushOverrides = (entry: Rec) => changedBy(entry).some((field) => !UNPUSHED_FIELDS.has(field))
+const canPushOverrides = (entry: Rec) =>
+  overriddenFieldsOf(entry).some((field) => !UNPUSHED_FIELDS.has(field))
 
 /**
  * Whether an instance has overrides that can be pushed to its component. Deleted components and those from libraries
@@ -193,24 +194,26 @@ function pushToComponent(it: EngineInstance, top: DocNode) {
     }
     const stays = (field: string) =>
       root ? UNPUSHED_FIELDS.has(field) : field === 'componentPropAssignments'
-    rest.push(pickFields(entry, (field) => SAYS_WHERE.has(field) || stays(field)))
-    const pushed = pickFields(entry, (field) => !SAYS_WHERE.has(field) && !stays(field))
+    rest.push(pickFields(entry, (field) => PATH_FIELDS.has(field) || stays(field)))
+    const pushed = pickFields(entry, (field) => !PATH_FIELDS.has(field) && !stays(field))
     if (inside.length) {
       addToNestedOverrides(write, at, inside, pushed)
       continue
     }
     const isNested = at.rec.type === 'INSTANCE'
-    if (isNested) addToNestedOverrides(write, at, [], pickFields(pushed, isRootField))
+    if (isNested) addToNestedOverrides(write, at, [], pickFields(pushed, isInheritedRootField))
     const merged = root ? content.root : content.merged(at)
     const whole = standalone(merged, root ? content.shown : content.values(merged), true)
     const fields = [...changedFieldsWithSources(pushed)].filter((field) =>
-      root ? isRootField(field) : !isNested || !isRootField(field),
+      root ? isInheritedRootField(field) : !isNested || !isInheritedRootField(field),
     )
     const given = Object.fromEntries(fields.map((field) => [field, whole[field as keyof NodeChange]]))
     // property values that are set on the instance aren't pushed, so they don't become the default
     const held = new Set(
       at.rec.parameterConsumptionMap?.entries?.flatMap((entry) =>
-        content.assigned.has(propertyOf(entry as never) ?? '') ? FIELDS_OF[entry.variableField!] : [],
+        content.assigned.has(boundPropertyId(entry as never) ?? '')
+          ? FIELDS_BY_PROPERTY[entry.variableField!]
+          : [],
       ),
     )
     setFirstValues(
@@ -226,7 +229,7 @@ function pushToComponent(it: EngineInstance, top: DocNode) {
 /** Adds pushed overrides to those that a nested instance in the component already has. */
 function addToNestedOverrides(write: Write, nested: DocNode, path: readonly string[], changes: Rec) {
   const data = nested.rec.symbolData ?? {}
-  const own = overrideAt(data, path)
+  const own = findOverride(data, path)
   const { rec, fixed } = own ? layOver({ rec: own, fixed: null }, changes) : { rec: changes, fixed: null }
   const gone = Object.fromEntries(Object.keys(own ?? {}).map((field) => [field, undefined]))
   // remove bindings to a property if their former override had priority over it, as the property would now replace the
@@ -244,7 +247,7 @@ const pickFields = (entry: Rec, keeps: (field: string) => boolean): Rec =>
 /** Returns the overridden fields, and the fields for styles and bindings, which an override can remove. */
 const changedFieldsWithSources = (entry: Rec) =>
   new Set([
-    ...changedBy(entry),
+    ...overriddenFieldsOf(entry),
     'styleIdForFill',
     'styleIdForStrokeFill',
     'styleIdForText',
@@ -259,7 +262,7 @@ export function changesOn(layer: Layer): { ref: string; fields: string[] }[] {
   return (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
     const path = pathKey(entry.guidPath?.guids)
     if (layer instanceof InnerLayer && !leadsInto(entry.guidPath?.guids, layer)) return []
-    const fields = changedBy(entry)
+    const fields = overriddenFieldsOf(entry)
     return fields.length ? [{ ref: path ? `I${top.key};${path}` : top.key, fields }] : []
   })
 }
@@ -282,7 +285,7 @@ export const changeCommands: Record<string, Command> = {
   ),
   PUSH_CHANGES_TO_MAIN: command(
     'Push changes',
-    { refs },
+    { refs: layerRefs },
     (it, _args, refs) =>
       onEach(
         it,

@@ -1,4 +1,4 @@
-import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
+import { INHERITED_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/index.ts'
 import { isLibraryCopy, storedAround } from '../../doc/layers.ts'
@@ -110,7 +110,7 @@ export function refuseCircleIn(it: EngineInstance, main: DocNode, definer: DocNo
 export function rootCopies(main: DocNode): Partial<NodeChange> {
   const shown = recordOf(main)
   const copies: Record<string, unknown> = {}
-  for (const field of SWAP_ROOT_FIELDS)
+  for (const field of INHERITED_ROOT_FIELDS)
     if (
       field !== 'parameterConsumptionMap' &&
       field !== 'prototypeInteractions' &&

@@ -1,13 +1,20 @@
-import { anything, type Given, oneOf, optional, refs, valuesByName } from '../../../src/shared/calls/args.ts'
+import {
+  type ArgumentValues,
+  anything,
+  layerRefs,
+  oneOf,
+  optional,
+  valuesByName,
+} from '../../../src/shared/calls/args.ts'
 import { newPropertyDef } from '../../../src/shared/components/properties.ts'
 import {
   formatVariantName,
-  type Pair,
   parseVariantName,
-  variantSpecs,
+  toVariantSpecs,
+  type VariantValuePair,
 } from '../../../src/shared/components/variants.ts'
-import { isComponentSet, isMain } from '../../../src/shared/document/kinds.ts'
-import { union } from '../../../src/shared/geometry/matrix.ts'
+import { isComponentSet, isInstantiable } from '../../../src/shared/document/kinds.ts'
+import { extendBox } from '../../../src/shared/geometry/matrix.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
 import { madeNow } from '../../assets/keys.ts'
 import { movable, needSome } from '../../commands/arrange.ts'
@@ -30,14 +37,14 @@ import { moveOut } from './extract.ts'
 const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }
 const SET_STROKE = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } as const
 
-const CREATE_ARGS = { refs, mode: optional(oneOf('SINGLE', 'MULTIPLE')) }
+const CREATE_ARGS = { refs: layerRefs, mode: optional(oneOf('SINGLE', 'MULTIPLE')) }
 
 function createComponents(
   it: EngineInstance,
-  { mode }: Given<typeof CREATE_ARGS>,
+  { mode }: ArgumentValues<typeof CREATE_ARGS>,
   refs: readonly string[],
 ): string[] {
-  const nodes = needSome(it, refs).filter((node) => !isMain(node))
+  const nodes = needSome(it, refs).filter((node) => !isInstantiable(node))
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
   const apart = mode === 'MULTIPLE'
   named(it, apart && nodes.length > 1 ? 'Create components' : 'Create component')
@@ -86,13 +93,15 @@ function createComponentFrom(it: EngineInstance, nodes: readonly DocNode[]): Doc
  * Derives variant values from the components' names, such as "Size=Small" or "Button/Small", and a name for their
  * component set.
  */
-function variantValuesFromNames(mains: readonly DocNode[]): { name: string; pairs: Pair[][] } {
+function variantValuesFromNames(mains: readonly DocNode[]): { name: string; pairs: VariantValuePair[][] } {
   const names = mains.map(({ rec }) => rec.name ?? '')
   const parsed = names.map(parseVariantName)
   if (parsed.every((pairs) => pairs !== null)) {
     const properties = new Set(parsed.flatMap((pairs) => pairs.map(([property]) => property)))
     const pairs = parsed.map((own) =>
-      [...properties].map((name): Pair => [name, own.find(([each]) => each === name)?.[1] ?? 'Default']),
+      [...properties].map(
+        (name): VariantValuePair => [name, own.find(([each]) => each === name)?.[1] ?? 'Default'],
+      ),
     )
     return { name: 'Component set', pairs }
   }
@@ -101,11 +110,11 @@ function variantValuesFromNames(mains: readonly DocNode[]): { name: string; pair
   while (parts[0]![common] !== undefined && parts.every((own) => own[common] === parts[0]![common])) common++
   const most = Math.max(...parts.map((own) => own.length - common))
   if (most <= 0) {
-    const pairs = mains.map((_, i): Pair[] => [['Property', i ? `Variant ${i + 1}` : 'Default']])
+    const pairs = mains.map((_, i): VariantValuePair[] => [['Property', i ? `Variant ${i + 1}` : 'Default']])
     return { name: names[0]!, pairs }
   }
   const pairs = parts.map((own) =>
-    Array.from({ length: most }, (_, i): Pair => {
+    Array.from({ length: most }, (_, i): VariantValuePair => {
       return [i ? `Property ${i + 1}` : 'Property', own[common + i] || 'Default']
     }),
   )
@@ -139,7 +148,7 @@ export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode 
     return { ...def, sortPosition: keys[i]! }
   })
   for (const [i, main] of mains.entries())
-    write.set(main, { name: formatVariantName(pairs[i]!), variantPropSpecs: variantSpecs(defs, pairs[i]!) })
+    write.set(main, { name: formatVariantName(pairs[i]!), variantPropSpecs: toVariantSpecs(defs, pairs[i]!) })
   write.set(set, { componentPropDefs: [...defs, ...adoptDefs(write, mains)] })
   return set
 }
@@ -169,7 +178,7 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
   first![1] = `Variant ${n}`
   let lowest: Box | null = null
   for (const { laid } of variantsIn(set).filter((each) => each !== copy))
-    lowest = union(lowest, {
+    lowest = extendBox(lowest, {
       x: laid.transform.m02,
       y: laid.transform.m12,
       width: laid.size.x,
@@ -178,7 +187,7 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
   const y = lowest!.y + lowest!.height + VARIANT_GAP
   write.set(copy!, {
     name: formatVariantName(pairs),
-    variantPropSpecs: variantSpecs(defs, pairs),
+    variantPropSpecs: toVariantSpecs(defs, pairs),
     transform: { ...main.laid.transform, m12: y },
   })
   makeRoom(write, set, [copy!])
@@ -202,11 +211,11 @@ function setVariantValues(it: EngineInstance, variant: DocNode, values: Readonly
 
 export const createCommands: Record<string, Command> = {
   CREATE_COMPONENT: command('Create component', CREATE_ARGS, createComponents, (it, refs) =>
-    movable(it, refs).some((node) => !isMain(node)),
+    movable(it, refs).some((node) => !isInstantiable(node)),
   ),
   COMBINE_AS_VARIANTS: command(
     'Combine as variants',
-    { refs },
+    { refs: layerRefs },
     (it, _args, refs) => {
       const mains = nodesOf(it, refs).filter(
         (node) => node.rec.type === 'SYMBOL' && !isComponentSet(node.parent),
@@ -220,10 +229,12 @@ export const createCommands: Record<string, Command> = {
     (it, refs) =>
       nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' && !isComponentSet(node.parent)),
   ),
-  ADD_VARIANT: command('Add variant', { refs }, addVariant, (it, refs) => nodesOf(it, refs).some(isMain)),
+  ADD_VARIANT: command('Add variant', { refs: layerRefs }, addVariant, (it, refs) =>
+    nodesOf(it, refs).some(isInstantiable),
+  ),
   SET_VARIANT_PROPERTIES: command(
     'Set property',
-    { refs, values: valuesByName(anything(), 'by property') },
+    { refs: layerRefs, values: valuesByName(anything(), 'by property') },
     (it, args, refs) => {
       const variant = nodesOf(it, refs)[0]
       if (!variant || !isComponentSet(variant.parent))

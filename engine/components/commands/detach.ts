@@ -1,6 +1,6 @@
-import { refs } from '../../../src/shared/calls/args.ts'
-import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
-import { propertyOf } from '../../../src/shared/components/properties.ts'
+import { layerRefs } from '../../../src/shared/calls/args.ts'
+import { INHERITED_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
+import { boundPropertyId } from '../../../src/shared/components/properties.ts'
 import type { GUID, VariableData } from '../../../src/shared/schema/index.ts'
 import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -42,7 +42,7 @@ function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode
   const outer = propertiesFromOutside(node)
   const own = standalone(scaledRecord(content.root, content.scale), content.shown)
   const look: Record<string, unknown> = {}
-  for (const field of SWAP_ROOT_FIELDS) look[field] = own[field]
+  for (const field of INHERITED_ROOT_FIELDS) look[field] = own[field]
   const modes = [content.main.node.rec, node.rec].flatMap((rec) => rec.variableModeBySetMap?.entries ?? [])
   const entries = recordOf(node).parameterConsumptionMap?.entries?.filter(
     ({ variableField }) => variableField !== 'OVERRIDDEN_SYMBOL_ID',
@@ -136,7 +136,7 @@ function connectToOuterProperties(
 /** Returns the fields of a component's layer that component properties control, each with the id of its property. */
 const controlledFields = ({ rec }: DocNode): [field: string, property: string][] =>
   (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) => {
-    const property = propertyOf(entry as never)
+    const property = boundPropertyId(entry as never)
     return property && entry.variableField ? [[entry.variableField, property]] : []
   })
 
@@ -186,7 +186,7 @@ function detachInstances(it: EngineInstance, refs: readonly string[]): string[] 
 export const detachCommands: Record<string, Command> = {
   DETACH_INSTANCE: command(
     'Detach instance',
-    { refs },
+    { refs: layerRefs },
     (it, _args, refs) => detachInstances(it, refs),
     someInstance,
   ),

@@ -1,6 +1,6 @@
-import { isOwnBinding, pathKey } from '../../../src/shared/components/overrides.ts'
-import { BINDING_OF, newPropertyDef, propertyOf } from '../../../src/shared/components/properties.ts'
-import { holdsDesigns, isComponentSet } from '../../../src/shared/document/kinds.ts'
+import { isUninheritedBinding, pathKey } from '../../../src/shared/components/overrides.ts'
+import { BINDING_OF, boundPropertyId, newPropertyDef } from '../../../src/shared/components/properties.ts'
+import { canContainDesigns, isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
 import {
   type ComponentPropAssignment,
@@ -10,7 +10,7 @@ import {
   parseGuid,
   type VariableDataMapEntry,
 } from '../../../src/shared/schema/index.ts'
-import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
+import { FIELDS_BY_PROPERTY } from '../../../src/shared/variables/fields.ts'
 import { BESIDE, stepOnPage } from '../../commands/aside.ts'
 import { layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -39,7 +39,7 @@ export function moveOut(it: EngineInstance, main: DocNode, outerComponent: DocNo
   const parent = main.parent!
   const index = parent.nodes.indexOf(main)
   const entries = main.rec.parameterConsumptionMap?.entries ?? []
-  const own = entries.filter(isOwnBinding)
+  const own = entries.filter(isUninheritedBinding)
   const key = parseGuid(effectiveKey(main.rec))
   const instance: Partial<NodeChange> = {
     ...copyAs(main, null),
@@ -47,7 +47,7 @@ export function moveOut(it: EngineInstance, main: DocNode, outerComponent: DocNo
     ...(own.length && { parameterConsumptionMap: { entries: own } }),
   }
   let top = parent
-  while (top.parent && !holdsDesigns(top.parent.type)) top = top.parent
+  while (top.parent && !canContainDesigns(top.parent.type)) top = top.parent
   it.settle()
   const place = freePositionBeside(it, top, main.laid.size)
   if (instance.transform) instance.transform = it.doc.seen(instance.transform, main)
@@ -56,7 +56,7 @@ export function moveOut(it: EngineInstance, main: DocNode, outerComponent: DocNo
   const { defs = [], assignments = [] } = taken ?? {}
   const inner = new Set([...tree(main)].slice(1).map(({ rec }) => effectiveKey(rec)))
   write.move(main, main.page!, Number.POSITIVE_INFINITY)
-  const left = entries.filter((entry) => !own.includes(entry) && !propertyOf(entry as never))
+  const left = entries.filter((entry) => !own.includes(entry) && !boundPropertyId(entry as never))
   write.set(main, {
     transform: place,
     visible: undefined,
@@ -93,7 +93,7 @@ function convertOlderOverrides(it: EngineInstance, main: DocNode, outerComponent
   const write = it.steps.write!
   const bindings = [...tree(main)].slice(1).flatMap((layer) =>
     (layer.rec.parameterConsumptionMap?.entries ?? []).flatMap((binding) => {
-      const property = propertyOf(binding as never)
+      const property = boundPropertyId(binding as never)
       return property ? { layer, binding, property, field: binding.variableField! } : []
     }),
   )
@@ -101,7 +101,7 @@ function convertOlderOverrides(it: EngineInstance, main: DocNode, outerComponent
     const older = findOlderOverrides(it, layer, property, field)
     if (!older.length) continue
     const isBound = ({ rec }: DocNode) =>
-      rec.parameterConsumptionMap?.entries?.some((each) => propertyOf(each as never) === property)
+      rec.parameterConsumptionMap?.entries?.some((each) => boundPropertyId(each as never) === property)
     if ([...tree(outerComponent)].some((each) => each !== layer && isBound(each))) {
       keepValues(it, [[layer, field]], property)
       const entries = layer.rec.parameterConsumptionMap!.entries!.filter((each) => each !== binding)
@@ -116,7 +116,7 @@ function convertOlderOverrides(it: EngineInstance, main: DocNode, outerComponent
  * overridden values.
  */
 function findOlderOverrides(it: EngineInstance, layer: DocNode, property: string, field: string) {
-  const changed = FIELDS_OF[field as 'VISIBLE'] ?? []
+  const changed = FIELDS_BY_PROPERTY[field as 'VISIBLE'] ?? []
   return shelfOf(it.doc)
     .users(keyRef(effectiveKey(layer.rec)))
     .flatMap((top) =>
@@ -142,7 +142,7 @@ function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: 
   const taken = new Map<string, ComponentPropDef>()
   const assignments: ComponentPropAssignment[] = []
   const rebound = (entry: Binding): Binding => {
-    const id = propertyOf(entry as never)
+    const id = boundPropertyId(entry as never)
     const def = id && known.find((each) => textOf(each.id) === id)
     if (!def) return entry
     let own = taken.get(id)
@@ -163,7 +163,7 @@ function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: 
   }
   for (const layer of tree(main)) {
     const entries = layer === main ? null : layer.rec.parameterConsumptionMap?.entries
-    if (entries?.some((entry) => propertyOf(entry as never)))
+    if (entries?.some((entry) => boundPropertyId(entry as never)))
       it.steps.write!.set(layer, { parameterConsumptionMap: { entries: entries.map(rebound) } })
   }
   return { defs: [...taken.values()], assignments, rebound }
@@ -233,15 +233,15 @@ function keepOlderOverride(it: EngineInstance, top: DocNode, entry: NodeChange) 
   const [inner, outer] = [contentOf(holder), contentOf(holder.holder)]
   const own = entryOf(holder)?.entry.componentPropAssignments
   for (const binding of layer!.node.rec.parameterConsumptionMap?.entries ?? []) {
-    const id = propertyOf(binding as never)
-    const isChanged = FIELDS_OF[binding.variableField as 'VISIBLE']?.some(
+    const id = boundPropertyId(binding as never)
+    const isChanged = FIELDS_BY_PROPERTY[binding.variableField as 'VISIBLE']?.some(
       (field) => entry[field] !== undefined,
     )
     const type = id && isChanged && inner?.main.defs.get(id)?.type
     // a value that the instance itself has set for the property is newer than the override
     if (!type || own?.some(({ defID }) => textOf(defID) === id)) continue
     const given = holder.sub.merged.rec.componentPropAssignments?.find(({ defID }) => textOf(defID) === id)
-    const from = propertyOf({ variableData: given?.varValue })
+    const from = boundPropertyId({ variableData: given?.varValue })
     const value = valueIn(entry, type)
     if (given && value && !(from && outer?.assigned.has(from))) assign(it.steps.write!, holder, id, { value })
   }

@@ -1,18 +1,18 @@
 import { withOverride } from '../../../src/shared/components/overrides.ts'
-import { propertyOf, slotProperty } from '../../../src/shared/components/properties.ts'
+import { boundPropertyId, slotPropertyId } from '../../../src/shared/components/properties.ts'
 import { effective, sameValue } from '../../../src/shared/document/index.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
-import { scaledFields } from '../../../src/shared/look/scaled.ts'
+import { scaleLayerFields } from '../../../src/shared/look/scaled.ts'
 import {
+  AUTO_LAYOUT_FIELDS,
   type ComponentPropAssignment,
   type ComponentPropDef,
-  FLOW_FIELDS,
   type NodeChange,
   parseGuid,
   SHAPE_PROPERTIES,
   TEXT_PROPERTIES,
 } from '../../../src/shared/schema/index.ts'
-import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
+import { FIELDS_BY_PROPERTY } from '../../../src/shared/variables/fields.ts'
 import { idText } from '../../../src/shared/variables/values.ts'
 import { storedAround } from '../../doc/layers.ts'
 import { DocNode } from '../../doc/node.ts'
@@ -74,7 +74,7 @@ function* layersControlledBy(
   const before = holder instanceof InnerLayer ? holder.path : []
   for (const [key, { rec }] of main.keys)
     for (const entry of rec.parameterConsumptionMap?.entries ?? []) {
-      const id = propertyOf(entry as never)
+      const id = boundPropertyId(entry as never)
       const layer = id && values.has(id) && layerAt(storedAround(holder), [...before, key].map(parseGuid))
       if (layer) yield { layer, field: entry.variableField!, id }
     }
@@ -102,7 +102,7 @@ function* passedOnValues(holder: Layer, given: PropertyValues): Generator<Passed
     if (!(layer instanceof InnerLayer)) continue
     // include overrides, because an outer instance can set this property directly instead of passing on a value
     for (const { defID, varValue } of layer.sub.merged.rec.componentPropAssignments ?? []) {
-      const id = propertyOf({ variableData: varValue })
+      const id = boundPropertyId({ variableData: varValue })
       const value = id && values.get(id)
       if (!value) continue
       // a reference to a property of the outer component isn't valid inside the nested one, so use the present value
@@ -113,7 +113,7 @@ function* passedOnValues(holder: Layer, given: PropertyValues): Generator<Passed
 }
 
 const refersToProperty = ({ varValue }: ComponentPropAssignment) =>
-  propertyOf({ variableData: varValue }) !== null
+  boundPropertyId({ variableData: varValue }) !== null
 
 /** Yields an instance, and all instances inside it for which it sets property values, each with these values. */
 function* propertyValuesSetBy(top: DocNode): Generator<[holder: Layer, given: PropertyValues]> {
@@ -214,7 +214,7 @@ const APPEARANCE_FIELDS: readonly (keyof NodeChange)[] = [
   'textData',
   ...SHAPE_PROPERTIES,
   ...TEXT_PROPERTIES,
-  ...FLOW_FIELDS,
+  ...AUTO_LAYOUT_FIELDS,
 ]
 
 interface LayerAppearance {
@@ -233,7 +233,7 @@ function appearancesIn(holder: Layer): Map<DocNode, LayerAppearance> {
   const note = (node: DocNode, layer: LayerAppearance['layer'], fields: Fields) =>
     looks.set(node, {
       layer,
-      shown: scale === 1 ? fields : { ...fields, ...scaledFields(fields, 1 / scale, true) },
+      shown: scale === 1 ? fields : { ...fields, ...scaleLayerFields(fields, 1 / scale, true) },
     })
   const visit = ({ children }: Layer) => {
     for (const child of children) {
@@ -249,7 +249,7 @@ function appearancesIn(holder: Layer): Map<DocNode, LayerAppearance> {
 
 const fieldsControlledByProperties = ({ rec }: DocNode): readonly string[] =>
   (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) =>
-    propertyOf(entry as never) ? (FIELDS_OF[entry.variableField!] ?? []) : [],
+    boundPropertyId(entry as never) ? (FIELDS_BY_PROPERTY[entry.variableField!] ?? []) : [],
   )
 
 /** Finds the overrides that make the layers of a nested instance look like the variant that `holder` shows. */
@@ -412,7 +412,7 @@ export function handOver(
       if (!own) continue
       const { layer, after } = own
       // if the component can't have the slot again, the instance keeps a slot of its own
-      const property = content && !after.length && (slotProperty(layer.rec) ?? makeSlot?.(layer))
+      const property = content && !after.length && (slotPropertyId(layer.rec) ?? makeSlot?.(layer))
       if (property) {
         it.settle()
         const holder = before.length ? layerAt(top, before.map(parseGuid)) : top
@@ -429,7 +429,7 @@ export function handOver(
         symbolData: withOverride(
           { ...symbolData, symbolOverrides: others },
           path,
-          isScaled ? { ...fields, ...scaledFields(fields, scale, true) } : fields,
+          isScaled ? { ...fields, ...scaleLayerFields(fields, scale, true) } : fields,
         ),
       })
     }

@@ -1,14 +1,22 @@
-import { anything, flag, type Given, number, optional, refs, text } from '../../../src/shared/calls/args.ts'
-import { overrideAt } from '../../../src/shared/components/overrides.ts'
-import { fromPropValue } from '../../../src/shared/components/properties.ts'
+import {
+  type ArgumentValues,
+  anything,
+  flag,
+  layerRefs,
+  number,
+  optional,
+  text,
+} from '../../../src/shared/calls/args.ts'
+import { findOverride } from '../../../src/shared/components/overrides.ts'
+import { toPlainPropValue } from '../../../src/shared/components/properties.ts'
 import {
   type DefLike,
-  mostAlike,
-  variantFor,
+  findMostSimilarVariant,
+  findVariantWithValue,
   variantValues,
 } from '../../../src/shared/components/variants.ts'
-import { holdsLayers, isComponentSet, isFlow } from '../../../src/shared/document/kinds.ts'
-import { apply, invert, translation } from '../../../src/shared/geometry/matrix.ts'
+import { canContainLayers, isAutoLayoutMode, isComponentSet } from '../../../src/shared/document/kinds.ts'
+import { invert, transformPoint, translation } from '../../../src/shared/geometry/matrix.ts'
 import type { ComponentPropDef, NodeChange } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
 import { command } from '../../commands/command.ts'
@@ -54,7 +62,7 @@ const INSERT_ARGS = {
   parent: optional(text('a layer; else the page')),
 }
 
-function insertInstance(it: EngineInstance, args: Given<typeof INSERT_ARGS>): string[] {
+function insertInstance(it: EngineInstance, args: ArgumentValues<typeof INSERT_ARGS>): string[] {
   const main = needMain(it, args.main)
   const asked = args.parent === undefined ? it.page : it.doc.layer(args.parent)
   if (!asked) it.refuse({ code: 'not-found', name: 'The parent' })
@@ -62,16 +70,16 @@ function insertInstance(it: EngineInstance, args: Given<typeof INSERT_ARGS>): st
   refuseCircle(it, main, storedAround(asked))
   const parent = slotTarget(it, asked) ?? (asked as DocNode)
   if (asked.holder && parent === asked) it.refuse({ code: 'inside-instance' })
-  if (!holdsLayers(parent.type)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
+  if (!canContainLayers(parent.type)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
   let at: Vector | null = null
   if (args.x !== undefined && args.y !== undefined) {
     it.settle()
     at = { x: args.x, y: args.y }
-    if (parent.type !== 'CANVAS') at = apply(invert(it.doc.pageMatrix(parent)), at.x, at.y)
+    if (parent.type !== 'CANVAS') at = transformPoint(invert(it.doc.pageMatrix(parent)), at.x, at.y)
   }
   const write = it.steps.write!
   // in a frame with auto layout, the point determines between which layers the instance is inserted
-  const slot = at && isFlow(parent.get('stackMode')) ? hooks.dropSlot(parent, at, []) : null
+  const slot = at && isAutoLayoutMode(parent.get('stackMode')) ? hooks.dropSlot(parent, at, []) : null
   const instance = write.create(parent, { ...instanceFields(main), ...slot?.fields }, slot?.index)
   if (at && !slot) {
     const { x, y } = instance.get('size')
@@ -106,7 +114,7 @@ function showComponentOnPage(it: EngineInstance, node: DocNode, main: DocNode) {
     write.setShown(node, { overriddenSymbolID: main.guid })
     return
   }
-  const root = overrideAt(symbolData, []) as object | undefined
+  const root = findOverride(symbolData, []) as object | undefined
   const copies = Object.fromEntries(
     Object.entries(rootCopies(main)).filter(([field]) => !root || !(field in root)),
   )
@@ -124,7 +132,7 @@ function swapComponent(it: EngineInstance, id: string, layer: Layer) {
   if (set && isComponentSet(set) && shown) {
     const values = variantValues(shown.rec, familyOf(shown).rec.componentPropDefs as DefLike[])
     const variants = variantsIn(set)
-    const best = mostAlike(
+    const best = findMostSimilarVariant(
       values,
       variants.map(({ rec }) => rec),
       set.rec.componentPropDefs as DefLike[],
@@ -134,9 +142,13 @@ function swapComponent(it: EngineInstance, id: string, layer: Layer) {
   swapTo(it, layer, main)
 }
 
-const SET_PROPERTY_ARGS = { refs, prop: text('its id, name or "Name#id"'), value: anything() }
+const SET_PROPERTY_ARGS = { refs: layerRefs, prop: text('its id, name or "Name#id"'), value: anything() }
 
-function setInstanceProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY_ARGS>, layer: Layer) {
+function setInstanceProperty(
+  it: EngineInstance,
+  args: ArgumentValues<typeof SET_PROPERTY_ARGS>,
+  layer: Layer,
+) {
   const property = propertyOn(layer, args.prop)
   const main = contentOf(layer)?.main.node
   const set = main && familyOf(main)
@@ -153,7 +165,7 @@ function setInstanceProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY
     const variants = variantsIn(set)
     const defs = set.rec.componentPropDefs as DefLike[]
     const value = String(args.value)
-    const best = variantFor(
+    const best = findVariantWithValue(
       main.rec,
       variants.map(({ rec }) => rec),
       defs,
@@ -188,7 +200,7 @@ function setInstanceProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY
   if (!given.value) it.refuse({ code: 'wrong-type', name: def.name })
   // don't write an unchanged value: code that reads all properties and writes them back would otherwise remove the
   // variables bound to them
-  if (fromPropValue(def.type ?? 'TEXT', given.value) === property.value) return
+  if (toPlainPropValue(def.type ?? 'TEXT', given.value) === property.value) return
   const write = () => assign(it.steps.write!, layer, id, given)
   if (def.type === 'INSTANCE_SWAP') carryOver(it, [storedAround(layer)], write)
   else write()
@@ -205,7 +217,7 @@ export const instanceCommands: Record<string, Command> = {
   INSERT_INSTANCE: command('Insert instance', INSERT_ARGS, insertInstance),
   SWAP_INSTANCE: command(
     'Swap instance',
-    { refs, main: text('a component or set') },
+    { refs: layerRefs, main: text('a component or set') },
     (it, { main }, refs) => onEach(it, refs, isInstance, (layer) => swapComponent(it, main, layer)),
     someInstance,
   ),

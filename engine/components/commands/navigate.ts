@@ -1,4 +1,4 @@
-import { refs } from '../../../src/shared/calls/args.ts'
+import { layerRefs } from '../../../src/shared/calls/args.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
 import { stepAside } from '../../commands/aside.ts'
@@ -110,10 +110,10 @@ function restoreComponent(it: EngineInstance, _args: unknown, refs: readonly str
 }
 
 export const navigateCommands: Record<string, Command> = {
-  GO_TO_MAIN_COMPONENT: command(undefined, { refs }, goToMainComponent, someInstance),
+  GO_TO_MAIN_COMPONENT: command(undefined, { refs: layerRefs }, goToMainComponent, someInstance),
   RETURN_TO_INSTANCE: command(undefined, {}, returnToInstance, (it) => returnPositions.has(it)),
   RESTORE_COMPONENT: {
-    ...command('Restore component', { refs }, restoreComponent),
+    ...command('Restore component', { refs: layerRefs }, restoreComponent),
     copies: true,
   },
 }

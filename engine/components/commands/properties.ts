@@ -1,20 +1,20 @@
 import {
+  type ArgumentValues,
   anything,
   flag,
-  type Given,
+  layerRefs,
   list,
   oneOf,
   optional,
-  refs,
   text,
 } from '../../../src/shared/calls/args.ts'
 import {
   BINDING_OF,
+  boundPropertyId,
   canBind,
-  fromPropValue,
   newPropertyDef,
   newPropertyName,
-  propertyOf,
+  toPlainPropValue,
   withBinding,
 } from '../../../src/shared/components/properties.ts'
 import {
@@ -32,7 +32,7 @@ import {
   type NodeChange,
   type SlotPropConfig,
 } from '../../../src/shared/schema/index.ts'
-import { boundVariable } from '../../../src/shared/variables/records.ts'
+import { variableIdOfBinding } from '../../../src/shared/variables/records.ts'
 import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
@@ -56,7 +56,7 @@ const PROPERTY_TYPE_NAMES: Readonly<Record<ComponentPropType, { word: string; ba
   SLOT: { word: 'slot', base: 'Slot' },
 }
 
-const PROPERTY_ARGS = { refs, prop: text('its id, name or "Name#id"') }
+const PROPERTY_ARGS = { refs: layerRefs, prop: text('its id, name or "Name#id"') }
 const DETAIL_ARGS = {
   name: optional(text()),
   defaultValue: optional(anything()),
@@ -88,7 +88,7 @@ function requireProperty(it: EngineInstance, definer: DocNode, prop: string): Co
 }
 
 const ADD_ARGS = {
-  refs,
+  refs: layerRefs,
   type: oneOf('BOOL', 'TEXT', 'NUMBER', 'INSTANCE_SWAP', 'VARIANT', 'SLOT'),
   bind: optional(list(text(), 'layers that go by it')),
   ...DETAIL_ARGS,
@@ -97,7 +97,7 @@ const ADD_ARGS = {
 
 export function addProperty(
   it: EngineInstance,
-  args: Given<typeof ADD_ARGS>,
+  args: ArgumentValues<typeof ADD_ARGS>,
   refs: readonly string[],
 ): string[] {
   const { type } = args
@@ -133,11 +133,11 @@ export function addProperty(
   const binding = layers[0]?.rec.parameterConsumptionMap?.entries?.find(
     (each) => each.variableField === field,
   )
-  const isShown = fromPropValue(type, value) === fromPropValue(type, shown)
+  const isShown = toPlainPropValue(type, value) === toPlainPropValue(type, shown)
   const varValue = isShown ? binding?.variableData : undefined
   const def: ComponentPropDef = {
     ...newPropertyDef(type, id, name, value),
-    ...(boundVariable(varValue) && { varValue }),
+    ...(variableIdOfBinding(varValue) && { varValue }),
     sortPosition: keyAfter(last),
     ...detailFields(args),
   }
@@ -168,7 +168,7 @@ function createSetAround(it: EngineInstance, main: DocNode): DocNode {
   return set
 }
 
-function detailFields(args: Given<typeof DETAIL_ARGS>): Partial<ComponentPropDef> {
+function detailFields(args: ArgumentValues<typeof DETAIL_ARGS>): Partial<ComponentPropDef> {
   const found: Partial<ComponentPropDef> = {}
   if (args.description !== undefined) found.description = args.description || undefined
   if (args.preferredValues)
@@ -187,7 +187,7 @@ function detailFields(args: Given<typeof DETAIL_ARGS>): Partial<ComponentPropDef
  */
 export function rebindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
   const old = layer.rec.parameterConsumptionMap?.entries?.find((each) => each.variableField === field)
-  const left = old && propertyOf(old as never)
+  const left = old && boundPropertyId(old as never)
   if (left && left !== textOf(def?.id)) keepValues(it, [[layer, field]], left)
   writePropertyBinding(it, layer, field, def)
 }
@@ -215,7 +215,7 @@ const EDIT_ARGS = {
   newValue: optional(text()),
 }
 
-function editProperty(it: EngineInstance, args: Given<typeof EDIT_ARGS>, refs: readonly string[]) {
+function editProperty(it: EngineInstance, args: ArgumentValues<typeof EDIT_ARGS>, refs: readonly string[]) {
   const definer = needDefiner(it, refs)
   const def = requireProperty(it, definer, args.prop)
   const write = it.steps.write!
@@ -289,7 +289,11 @@ const layersBoundTo = (definer: DocNode, id: string): Bound[] =>
       return entry ? [[layer, entry.variableField!]] : []
     })
 
-function deleteProperty(it: EngineInstance, args: Given<typeof PROPERTY_ARGS>, refs: readonly string[]) {
+function deleteProperty(
+  it: EngineInstance,
+  args: ArgumentValues<typeof PROPERTY_ARGS>,
+  refs: readonly string[],
+) {
   const definer = needDefiner(it, refs)
   const def = requireProperty(it, definer, args.prop)
   const defs = definer.rec.componentPropDefs!
@@ -321,9 +325,13 @@ function deleteProperty(it: EngineInstance, args: Given<typeof PROPERTY_ARGS>, r
   })
 }
 
-const BIND_ARGS = { refs, field: text('VISIBLE, TEXT_DATA …'), prop: text('its id or name; "" detaches') }
+const BIND_ARGS = {
+  refs: layerRefs,
+  field: text('VISIBLE, TEXT_DATA …'),
+  prop: text('its id or name; "" detaches'),
+}
 
-function bindProperty(it: EngineInstance, args: Given<typeof BIND_ARGS>, refs: readonly string[]) {
+function bindProperty(it: EngineInstance, args: ArgumentValues<typeof BIND_ARGS>, refs: readonly string[]) {
   const { field } = args
   named(it, args.prop ? 'Apply property' : 'Detach property')
   const isStored = (layer: Layer) => !layer.holder
@@ -338,7 +346,7 @@ function bindProperty(it: EngineInstance, args: Given<typeof BIND_ARGS>, refs: r
   })
 }
 
-const EXPOSE_ARGS = { refs, exposed: flag() }
+const EXPOSE_ARGS = { refs: layerRefs, exposed: flag() }
 
 /**
  * Sets whether instances of a component also list the properties of an instance nested in it. Applies to the
@@ -346,7 +354,7 @@ const EXPOSE_ARGS = { refs, exposed: flag() }
  */
 function exposeNestedInstance(
   it: EngineInstance,
-  { exposed }: Given<typeof EXPOSE_ARGS>,
+  { exposed }: ArgumentValues<typeof EXPOSE_ARGS>,
   refs: readonly string[],
 ) {
   const nested = nodesOf(it, refs)[0]

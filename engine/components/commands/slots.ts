@@ -1,5 +1,5 @@
-import { refs } from '../../../src/shared/calls/args.ts'
-import { newPropertyName, slotProperty } from '../../../src/shared/components/properties.ts'
+import { layerRefs } from '../../../src/shared/calls/args.ts'
+import { newPropertyName, slotPropertyId } from '../../../src/shared/components/properties.ts'
 import type { DefLike } from '../../../src/shared/components/variants.ts'
 import { command } from '../../commands/command.ts'
 import { wrapInFrame } from '../../commands/structure.ts'
@@ -64,24 +64,24 @@ function requireSlot(it: EngineInstance, refs: readonly string[]): InnerLayer {
 }
 
 export const slotCommands: Record<string, Command> = {
-  CONVERT_TO_SLOT: command('Convert to slot', { refs }, convertFramesToSlots, (it, refs) =>
+  CONVERT_TO_SLOT: command('Convert to slot', { refs: layerRefs }, convertFramesToSlots, (it, refs) =>
     layersInComponents(it, refs).some(({ rec }) => rec.type === 'FRAME' && !rec.isSlot),
   ),
   WRAP_IN_NEW_SLOT: command(
     'Wrap in new slot',
-    { refs },
+    { refs: layerRefs },
     wrapInNewSlot,
     (it, refs) => layersInOneComponent(it, refs).length > 0,
   ),
-  RESET_SLOT: command('Reset slot', { refs }, (it, _args, refs) => {
+  RESET_SLOT: command('Reset slot', { refs: layerRefs }, (it, _args, refs) => {
     const slot = requireSlot(it, refs)
     const { filling } = slot.sub
-    const property = slotProperty(slot.sub.merged.rec)
+    const property = slotPropertyId(slot.sub.merged.rec)
     if (property) assign(it.steps.write!, slot.holder, property, null)
     else writeEntry(it.steps.write!, slot, { isSlot: undefined, parameterConsumptionMap: undefined })
     if (filling) it.steps.write!.remove(filling)
   }),
-  CLEAR_SLOT: command('Delete contents', { refs }, (it, _args, refs) => {
+  CLEAR_SLOT: command('Delete contents', { refs: layerRefs }, (it, _args, refs) => {
     const slot = requireSlot(it, refs)
     const { filling } = slot.sub
     if (filling) for (const node of [...filling.nodes]) it.steps.write!.remove(node)

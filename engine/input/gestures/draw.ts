@@ -1,6 +1,6 @@
-import { isFlow } from '../../../src/shared/document/kinds.ts'
-import { contains, invert, multiply, rotation, translation } from '../../../src/shared/geometry/matrix.ts'
-import { MADE, WHITE } from '../../../src/shared/look/new-layers.ts'
+import { isAutoLayoutMode } from '../../../src/shared/document/kinds.ts'
+import { boxContains, invert, multiply, rotation, translation } from '../../../src/shared/geometry/matrix.ts'
+import { NEW_LAYER_DEFAULTS, WHITE_FILL } from '../../../src/shared/look/new-layers.ts'
 import { defaultLook, SECTION_FILL } from '../../commands/defaults.ts'
 import { freeName } from '../../commands/free-name.ts'
 import { layerBox } from '../../doc/layers.ts'
@@ -26,13 +26,13 @@ const LINE_LOOK: Partial<NodeChange> = { strokeWeight: 1, strokeAlign: 'CENTER' 
 
 /** The layers that the shape tools create, with the size that a click gives them. */
 export const DRAWN: Partial<Record<EngineToolName, DrawnLayer>> = {
-  FRAME: { name: 'Frame', size: 100, fields: { type: 'FRAME', fillPaints: [WHITE] } },
+  FRAME: { name: 'Frame', size: 100, fields: { type: 'FRAME', fillPaints: [WHITE_FILL] } },
   SECTION: { name: 'Section', size: 400, fields: { type: 'SECTION', fillPaints: SECTION_FILL } },
-  SLICE: { name: 'Slice', size: 100, fields: MADE.SLICE },
-  RECTANGLE: { name: 'Rectangle', size: 100, fields: MADE.RECTANGLE },
-  ELLIPSE: { name: 'Ellipse', size: 100, fields: MADE.ELLIPSE },
-  POLYGON: { name: 'Polygon', size: 100, fields: MADE.POLYGON },
-  STAR: { name: 'Star', size: 100, fields: MADE.STAR },
+  SLICE: { name: 'Slice', size: 100, fields: NEW_LAYER_DEFAULTS.SLICE },
+  RECTANGLE: { name: 'Rectangle', size: 100, fields: NEW_LAYER_DEFAULTS.RECTANGLE },
+  ELLIPSE: { name: 'Ellipse', size: 100, fields: NEW_LAYER_DEFAULTS.ELLIPSE },
+  POLYGON: { name: 'Polygon', size: 100, fields: NEW_LAYER_DEFAULTS.POLYGON },
+  STAR: { name: 'Star', size: 100, fields: NEW_LAYER_DEFAULTS.STAR },
   LINE: { name: 'Line', size: 100, fields: { type: 'LINE', ...LINE_LOOK } },
   ARROW: { name: 'Arrow', size: 100, fields: { type: 'LINE', ...LINE_LOOK } },
 }
@@ -80,7 +80,7 @@ export class Drawing implements Gesture {
       ...(tool === 'ARROW' ? endOfLine(it.doc, 'ARROW') : {}),
       name,
       // auto layout only makes room for the layer when the drag ends
-      ...(isFlow(this.#parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
+      ...(isAutoLayoutMode(this.#parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
       size: { x: 0.01, y: this.#isLine ? 0 : 0.01 },
       transform: translation(this.#from.x, this.#from.y),
     })
@@ -130,7 +130,7 @@ export class Drawing implements Gesture {
     this.#parent = parent
     this.#write.move(this.#node, parent, Number.POSITIVE_INFINITY)
     this.#write.set(this.#node, {
-      stackPositioning: isFlow(parent.get('stackMode')) ? 'ABSOLUTE' : undefined,
+      stackPositioning: isAutoLayoutMode(parent.get('stackMode')) ? 'ABSOLUTE' : undefined,
     })
     this.#snap.carry([this.#node], this.#parentAfterDrag ?? parent)
   }
@@ -211,5 +211,5 @@ export class Drawing implements Gesture {
 }
 
 function surrounds(outer: Box, inner: Box): boolean {
-  return contains(outer, inner) && inner.width * inner.height < outer.width * outer.height
+  return boxContains(outer, inner) && inner.width * inner.height < outer.width * outer.height
 }

@@ -1,4 +1,9 @@
-import { apply, invert, multiply, straightened } from '../../../src/shared/geometry/matrix.ts'
+import {
+  invert,
+  multiply,
+  transformPoint,
+  withoutStretchAndSkew,
+} from '../../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -39,7 +44,7 @@ export class PullingEnd implements Gesture {
     readonly handle: Handle,
   ) {
     this.#write = it.steps.begin('gesture', this.label)
-    const ends = [apply(box.matrix, 0, 0), apply(box.matrix, box.size.x, 0)] as const
+    const ends = [transformPoint(box.matrix, 0, 0), transformPoint(box.matrix, box.size.x, 0)] as const
     ;[this.#fixed, this.#moved] = handle.x < 0 ? [ends[1], ends[0]] : ends
     this.#snap = new Snapping(it, box.layers)
     this.cursor = { kind: 'RESIZE', angle: screenBox(it, box).angle }
@@ -70,7 +75,7 @@ export class PullingEnd implements Gesture {
     const onPage = { m00: x * way, m01: -y * side, m02: start.x, m10: y * way, m11: x * side, m12: start.y }
     const parent = node.parent!
     const own = parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
-    const line = straightened(own, p.alt ? length * 2 : length)
+    const line = withoutStretchAndSkew(own, p.alt ? length * 2 : length)
     const size = { x: Math.max(0.01, line.length), y: 0 }
     const axes = { x: size.x !== box.size.x, y: false }
     this.#write.setShown(node, { ...hooks.resized(node, size, axes), transform: line.transform })

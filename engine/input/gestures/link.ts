@@ -1,4 +1,4 @@
-import { actionOfKind } from '../../../src/shared/prototype/actions.ts'
+import { createActionOfKind } from '../../../src/shared/prototype/actions.ts'
 import { liveInteractions, withLiveInteractions } from '../../../src/shared/prototype/interactions.ts'
 import { isScreen } from '../../../src/shared/prototype/screens.ts'
 import type { PrototypeAction, PrototypeInteraction } from '../../../src/shared/schema/index.ts'
@@ -86,7 +86,7 @@ export class LinkDrag implements Gesture {
  * is made, but the action that it returns here contains none.
  */
 function createActionTo({ node, variant }: Target): PrototypeAction {
-  const action = actionOfKind(variant ? 'CHANGE_TO' : 'NAVIGATE') as PrototypeAction
+  const action = createActionOfKind(variant ? 'CHANGE_TO' : 'NAVIGATE') as PrototypeAction
   return { ...action, transitionNodeID: node.guid }
 }
 

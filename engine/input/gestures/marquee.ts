@@ -1,4 +1,4 @@
-import { contains, overlaps } from '../../../src/shared/geometry/matrix.ts'
+import { boxContains, boxesOverlap } from '../../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../../doc/layers.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
@@ -34,10 +34,10 @@ export class Marquee implements Gesture {
       for (const layer of parent.children) {
         if (!layer.get('visible') || layer.get('locked')) continue
         const box = layerBox(layer)
-        if (!overlaps(box, this.#box)) continue
+        if (!boxesOverlap(box, this.#box)) continue
         // an open container is only selected if it is completely inside the rectangle; otherwise, its children are
         const surround = p.primary ? layer.children.length > 0 : isOpen(this.it, layer)
-        if (surround && !contains(this.#box, box)) visit(layer)
+        if (surround && !boxContains(this.#box, box)) visit(layer)
         else found.push(layer.id)
       }
     }

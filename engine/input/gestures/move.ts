@@ -1,12 +1,18 @@
 import { isMedia } from '../../../src/shared/design/paint.ts'
 import {
-  holdsDesigns,
-  isFlow,
+  canContainDesigns,
+  isAutoLayoutMode,
   isFrame,
   isShape,
   isSizedByContent,
 } from '../../../src/shared/document/kinds.ts'
-import { apply, invert, multiply, translation, union } from '../../../src/shared/geometry/matrix.ts'
+import {
+  extendBox,
+  invert,
+  multiply,
+  transformPoint,
+  translation,
+} from '../../../src/shared/geometry/matrix.ts'
 import { sizingOf } from '../../../src/shared/geometry/sizing.ts'
 import { canFill, chain, endEmptied, isPinned, layerBox, placesOf } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -120,7 +126,7 @@ export class Moving implements Gesture {
     const places = placesOf(layers)
     this.#moved = layers.map((source, i) => {
       const own = layerBox(source)
-      box = union(box, own)
+      box = extendBox(box, own)
       this.#largestSize.width = Math.max(this.#largestSize.width, own.width)
       this.#largestSize.height = Math.max(this.#largestSize.height, own.height)
       const parent = source.parent!
@@ -144,7 +150,8 @@ export class Moving implements Gesture {
     const design = it.doc.pose?.design
     this.#areAnimated = layers.some((layer) => layer !== design && chain(layer).some((up) => up === design))
     for (const { parent, positioning } of this.#moved)
-      if (positioning !== 'ABSOLUTE' && isFlow(parent.get('stackMode'))) this.#originalAutoLayouts.add(parent)
+      if (positioning !== 'ABSOLUTE' && isAutoLayoutMode(parent.get('stackMode')))
+        this.#originalAutoLayouts.add(parent)
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
     this.#snap = new Snapping(it, layers)
     this.#board = BoardDrag.of(it, this.#write, layers)
@@ -202,7 +209,7 @@ export class Moving implements Gesture {
       const node = this.#draggedNodeFor(i, home, index)
       if (node.parent !== home) this.#write.move(node, home, index)
       const isFree = start.positioning === 'ABSOLUTE'
-      const flows = !this.#areAnimated && !isFree && isFlow(home.get('stackMode'))
+      const flows = !this.#areAnimated && !isFree && isAutoLayoutMode(home.get('stackMode'))
       // in its original parent, a layer stays part of the auto layout; elsewhere it becomes part of one when it is
       // dropped
       const stays = flows && home === parent && !this.#copies
@@ -222,7 +229,7 @@ export class Moving implements Gesture {
     if (flowing) {
       it.settle()
       const container = this.#parentAfterDrag ?? flowing
-      const point = apply(invert(it.doc.pageMatrix(container)), p.page.x, p.page.y)
+      const point = transformPoint(invert(it.doc.pageMatrix(container)), p.page.x, p.page.y)
       const slot = hooks.dropSlot(container, point, nodes)
       if (slot) this.#dropPosition = { container, slot }
     }
@@ -278,13 +285,13 @@ export class Moving implements Gesture {
     const { parent, laid } = layer
     if (this.#areAllPhotos || layer.holder || layer.node.rec.isSlotContent) return false
     // designs that are directly on a page or in a section accept layers of any size
-    if (!parent || holdsDesigns(parent.node.type) || this.#parents.has(layer)) return false
-    const { width, height } = isFlow(layer.get('stackMode')) ? this.#largestSize : this.#box
+    if (!parent || canContainDesigns(parent.node.type) || this.#parents.has(layer)) return false
+    const { width, height } = isAutoLayoutMode(layer.get('stackMode')) ? this.#largestSize : this.#box
     const { x, y } = laid.size
     // a long line of text doesn't fit into a button that is higher than the text, but a column grows with its contents
     if (!this.#areAllFrames)
       return width + height > x + y && (width > x || layer.get('stackMode') !== 'VERTICAL')
-    return isFlow(parent.get('stackMode')) ? width >= x && height >= y : width > x && height > y
+    return isAutoLayoutMode(parent.get('stackMode')) ? width >= x && height >= y : width > x && height > y
   }
 
   /**
@@ -358,7 +365,7 @@ export class Moving implements Gesture {
    */
   #sizeCopiesOutsideLayout(copies: readonly DocNode[]) {
     const flowing = this.#moved.flatMap(({ source, parent, positioning }, i) =>
-      positioning !== 'ABSOLUTE' && isFlow(parent.get('stackMode'))
+      positioning !== 'ABSOLUTE' && isAutoLayoutMode(parent.get('stackMode'))
         ? { source, positioning, copy: copies[i]! }
         : [],
     )
@@ -436,8 +443,8 @@ export class Moving implements Gesture {
       pen.outline(cell, { x: box.width, y: box.height }, 'selection', 2)
     }
     if (!line) return
-    const a = apply(m, line.x1, line.y1)
-    const b = apply(m, line.x2, line.y2)
+    const a = transformPoint(m, line.x1, line.y1)
+    const b = transformPoint(m, line.x2, line.y2)
     const from = this.it.toScreen(a.x, a.y)
     const to = this.it.toScreen(b.x, b.y)
     pen.line(from.x, from.y, to.x, to.y, 'selection', 2)
@@ -459,7 +466,8 @@ function originalParentsOf(it: EngineInstance, parent: DocNode): OriginalParent[
   const homes: OriginalParent[] = []
   for (let node = parent; node.parent && node.type !== 'CANVAS'; node = node.parent) {
     const isFitted = isSizedByContent(node)
-    if (isFitted || isFlow(node.get('stackMode'))) homes.push({ node, box: layerBox(node), isFitted })
+    if (isFitted || isAutoLayoutMode(node.get('stackMode')))
+      homes.push({ node, box: layerBox(node), isFitted })
   }
   return homes
 }

@@ -1,4 +1,4 @@
-import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
+import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { Layer, NodeChange } from '../../layer.ts'
@@ -29,7 +29,7 @@ export class Rounding implements Gesture {
   move(p: PointerInput) {
     const { layer, corner } = this
     const { x, y } = layer.laid.size
-    const at = apply(invert(this.it.doc.pageMatrix(layer)), p.page.x, p.page.y)
+    const at = transformPoint(invert(this.it.doc.pageMatrix(layer)), p.page.x, p.page.y)
     const fromX = corner.x < 0 ? at.x : x - at.x
     const fromY = corner.y < 0 ? at.y : y - at.y
     const radius = Math.round(Math.max(0, Math.min((fromX + fromY) / 2, x / 2, y / 2)))

@@ -1,13 +1,13 @@
-import { isFlow, isSizedByContent } from '../../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../../src/shared/document/kinds.ts'
 import {
-  apply,
-  IDENTITY,
+  IDENTITY_MATRIX,
   invert,
   multiply,
   scaling,
+  transformPoint,
   translation,
 } from '../../../src/shared/geometry/matrix.ts'
-import { cropped, isCroppable } from '../../../src/shared/look/image-map.ts'
+import { convertToCroppedImage, isCroppable } from '../../../src/shared/look/image-map.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
 import { isPinned } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -78,9 +78,9 @@ export class Resizing implements Gesture {
     const { size } = box
     // the pointer's positions in the coordinates of the box: when the button was pressed, and now
     const inverse = invert(box.matrix)
-    const from = apply(inverse, this.press.page.x, this.press.page.y)
+    const from = transformPoint(inverse, this.press.page.x, this.press.page.y)
     const upright = box.matrix.m01 === 0 && box.matrix.m10 === 0 && box.matrix.m00 > 0 && box.matrix.m11 > 0
-    const to = apply(inverse, p.page.x, p.page.y)
+    const to = transformPoint(inverse, p.page.x, p.page.y)
     let left = 0
     let top = 0
     let right = size.x
@@ -92,7 +92,7 @@ export class Resizing implements Gesture {
     if (handle.y < 0) top += dy
     if (handle.y > 0) bottom += dy
     if (upright && !(p.ctrl && !p.primary)) {
-      const origin = apply(box.matrix, 0, 0)
+      const origin = transformPoint(box.matrix, 0, 0)
       const edgeX = handle.x < 0 ? left : right
       const edgeY = handle.y < 0 ? top : bottom
       const snap = this.#snap.shift(
@@ -269,7 +269,10 @@ export class Resizing implements Gesture {
     if (node.type === 'INSTANCE') return
     for (const child of node.nodes) {
       const { transform } = this.#start.get(child) ?? {}
-      if (transform && (!isFlow(node.get('stackMode')) || child.get('stackPositioning') === 'ABSOLUTE'))
+      if (
+        transform &&
+        (!isAutoLayoutMode(node.get('stackMode')) || child.get('stackPositioning') === 'ABSOLUTE')
+      )
         this.#write.set(child, { transform: multiply(back, transform) })
     }
   }
@@ -282,9 +285,11 @@ export class Resizing implements Gesture {
     const start = this.#layersWithImages.get(node)
     if (!start) return null
     if (!moved) return node.rec.fillPaints === start.fills ? null : { fillPaints: start.fills }
-    const box = multiply(moved, { ...IDENTITY, m00: size.x, m11: size.y })
+    const box = multiply(moved, { ...IDENTITY_MATRIX, m00: size.x, m11: size.y })
     return {
-      fillPaints: start.fills.map((paint) => (isCroppable(paint) ? cropped(paint, start.size, box) : paint)),
+      fillPaints: start.fills.map((paint) =>
+        isCroppable(paint) ? convertToCroppedImage(paint, start.size, box) : paint,
+      ),
     }
   }
 

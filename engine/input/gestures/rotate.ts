@@ -1,4 +1,4 @@
-import { apply, multiply, rotation, settleTurn } from '../../../src/shared/geometry/matrix.ts'
+import { multiply, rotation, roundRotation, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import { placeUnder } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -52,7 +52,7 @@ export class Rotating implements Gesture {
 }
 
 const rotationCentreOf = (it: EngineInstance, { matrix, size }: SelectionBox): Vector =>
-  it.turningPoint ?? apply(matrix, size.x / 2, size.y / 2)
+  it.turningPoint ?? transformPoint(matrix, size.x / 2, size.y / 2)
 
 const rotatableLayers = ({ layers }: SelectionBox) =>
   layers.filter((layer) => !layer.holder && !layer.get('locked')) as DocNode[]
@@ -64,7 +64,7 @@ function rotateFrom(write: Write, node: DocNode, matrix: Matrix, angle: number, 
   const parent = node.parent!
   const onPage = multiply(rotation(angle, x, y), matrix)
   const transform = placeUnder(parent, onPage)
-  write.setShown(node, { transform: settleTurn(transform) })
+  write.setShown(node, { transform: roundRotation(transform) })
 }
 
 /** Rotates the selection clockwise by an angle in degrees, as part of the open undo step. */

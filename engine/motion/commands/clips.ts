@@ -1,21 +1,21 @@
 import {
+  type ArgumentValues,
   anything,
   flag,
-  type Given,
   list,
   members,
+  nullable,
   number,
   oneOf,
   optional,
-  orNull,
   text,
 } from '../../../src/shared/calls/args.ts'
 import { isObject } from '../../../src/shared/json.ts'
-import { clipTrackFields } from '../../../src/shared/motion/clip-records.ts'
+import { clipTrackToRecords } from '../../../src/shared/motion/clip-records.ts'
 import { type Easing, easingFromData, easingToData } from '../../../src/shared/motion/easing.ts'
-import type { EasingRef } from '../../../src/shared/motion/input.ts'
-import { PRESET_EASING, presetDef } from '../../../src/shared/motion/presets.ts'
-import { sizedAs } from '../../../src/shared/motion/root.ts'
+import type { EasingOrVariable } from '../../../src/shared/motion/input.ts'
+import { DEFAULT_PRESET_EASING, findPreset } from '../../../src/shared/motion/presets.ts'
+import { contentSizedKindOf } from '../../../src/shared/motion/root.ts'
 import type { MotionTrack, TextStagger } from '../../../src/shared/motion/tweens.ts'
 import {
   type GUID,
@@ -61,7 +61,7 @@ const OUTPUT = {
   tracks: TRACKS,
   textStagger: optional(members({ grouping, order, overlap: number('percent'), clipContent: flag() })),
 }
-type Output = Given<typeof OUTPUT>
+type Output = ArgumentValues<typeof OUTPUT>
 
 /** Arguments of one animation preset on a layer, with the tracks that the preset generates for it. */
 const PRESET_ARGUMENTS = {
@@ -81,7 +81,7 @@ function convertPresetOutput(
   layer: DocNode,
   { tracks, textStagger }: Output = { tracks: [] },
 ): { tracks: MotionTrack[]; stagger: TextStagger | null } {
-  const sized = sizedAs(layer)
+  const sized = contentSizedKindOf(layer)
   const kept = tracks.flatMap((track): MotionTrack[] => {
     const field = fieldOf(track.field)
     const isSize = field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')
@@ -129,13 +129,13 @@ function replaceClipTracks(
 ) {
   for (const old of [...clip.motion]) write.remove(old)
   for (const track of tracks) {
-    const fields = clipTrackFields(track, durationUs, easing)
+    const fields = clipTrackToRecords(track, durationUs, easing)
     const node = write.create(clip, { ...fields.track, type: 'KEYFRAME_TRACK' })
     for (const key of fields.keyframes) write.create(node, { ...key, type: 'KEYFRAME', name: 'Keyframe' })
   }
 }
 
-const presetFields = (preset: string, name = presetDef(preset)?.name ?? preset): Fields => ({
+const presetFields = (preset: string, name = findPreset(preset)?.name ?? preset): Fields => ({
   backingAnimationPresetId: { assetRef: { key: preset } },
   name,
 })
@@ -145,12 +145,12 @@ function addClip(
   it: EngineInstance,
   write: Write,
   layer: DocNode,
-  run: Given<typeof PRESET_ARGUMENTS>,
+  run: ArgumentValues<typeof PRESET_ARGUMENTS>,
   startUs: number,
   binding: GUID | null = null,
 ): DocNode {
   const durationUs = timeFrom(run.durationUs, 1)
-  const easing: EasingRef = easingOf(it, run.easing) ?? PRESET_EASING
+  const easing: EasingOrVariable = easingOf(it, run.easing) ?? DEFAULT_PRESET_EASING
   const clip = write.create(layer, {
     ...presetFields(run.preset, run.name),
     type: 'ANIMATION_PRESET_INSTANCE',
@@ -163,7 +163,8 @@ function addClip(
   replacePresetOutput(write, clip, run.output, durationUs, fixedEasingOf(easing))
   return clip
 }
-const fixedEasingOf = (easing: EasingRef): Easing => ('type' in easing ? easing : PRESET_EASING)
+const fixedEasingOf = (easing: EasingOrVariable): Easing =>
+  'type' in easing ? easing : DEFAULT_PRESET_EASING
 
 const presetClipsOf = (layer: DocNode) =>
   layer.motion.filter(({ type }) => type === 'ANIMATION_PRESET_INSTANCE')
@@ -182,7 +183,7 @@ function removeUnusedStyleBindings(write: Write, layers: Iterable<DocNode>) {
   }
 }
 
-const VARIABLE = optional(orNull(text('a variable')))
+const VARIABLE = optional(nullable(text('a variable')))
 const BINDINGS = { delay: VARIABLE, duration: VARIABLE, easing: VARIABLE }
 const timingVariableData = (id: string | null) => (id === null ? undefined : aliasData('TIMING', id))
 
@@ -203,7 +204,7 @@ export const clipCommands = {
       startUs: optional(timeUs),
       disabled: optional(flag()),
       variables: optional(members(BINDINGS)),
-      style: optional(orNull(text('null parts it from its style'))),
+      style: optional(nullable(text('null parts it from its style'))),
     },
     (it, args, write) => {
       const [clip] = motionNodes(it, [args.id], 'ANIMATION_PRESET_INSTANCE')
@@ -230,7 +231,7 @@ export const clipCommands = {
       if (variables) bindClipVariables(it, write, clip!, variables)
       if (output !== undefined) {
         const { rec } = clip!
-        const own = rec.easingData ? easingFromData(rec.easingData) : PRESET_EASING
+        const own = rec.easingData ? easingFromData(rec.easingData) : DEFAULT_PRESET_EASING
         replacePresetOutput(write, clip!, output, Number(rec.timelineDuration ?? 500_000n), own)
       }
       if (args.style === null) removeUnusedStyleBindings(write, [clip!.parent!])
@@ -242,7 +243,7 @@ export const clipCommands = {
     (it, { id, tracks }, write) => {
       const [clip] = motionNodes(it, [id], 'ANIMATION_PRESET_INSTANCE')
       const { rec } = clip!
-      const easing = rec.easingData ? easingFromData(rec.easingData) : PRESET_EASING
+      const easing = rec.easingData ? easingFromData(rec.easingData) : DEFAULT_PRESET_EASING
       const output = convertPresetOutput(clip!.parent!, { tracks })
       replaceClipTracks(write, clip!, output.tracks, Number(rec.timelineDuration ?? 500_000n), easing)
     },
@@ -320,7 +321,7 @@ function bindClipVariables(
   it: EngineInstance,
   write: Write,
   clip: DocNode,
-  variables: Given<typeof BINDINGS>,
+  variables: ArgumentValues<typeof BINDINGS>,
 ) {
   const { delay, duration, easing } = variables
   const fields: Fields = {
@@ -329,7 +330,7 @@ function bindClipVariables(
   }
   if (easing !== undefined) {
     const bound = easing === null ? null : easingOf(it, { variable: easing })
-    const own = easingFromData((clip.rec as NodeChange).easingData ?? easingToData(PRESET_EASING))
+    const own = easingFromData((clip.rec as NodeChange).easingData ?? easingToData(DEFAULT_PRESET_EASING))
     Object.assign(fields, easingFields(clip.rec, bound ?? own))
   }
   setMotion(write, clip, fields)

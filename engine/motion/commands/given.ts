@@ -1,20 +1,20 @@
 import {
+  type ArgumentShape,
+  type ArgumentValues,
   anything,
-  argumentsOf,
-  type Given,
+  argumentsSchema,
   list,
   microseconds,
-  type Shape,
   text,
 } from '../../../src/shared/calls/args.ts'
 import type { KeyframeField, KeyframeValue } from '../../../src/shared/motion/fields.ts'
 import {
-  type EasingRef,
-  easingRefFrom,
+  type EasingOrVariable,
   type FindVariable,
-  fieldFrom,
   MotionInputError,
-  valueFrom,
+  parseEasingOrVariable,
+  parseKeyframeField,
+  parseKeyframeValue,
 } from '../../../src/shared/motion/input.ts'
 import { isLibraryCopy } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -44,16 +44,20 @@ export const timeUs = microseconds()
  * Defines a motion command. It sees layers at their animated positions, and may also edit local copies of library
  * assets.
  */
-export function motionCommand<S extends Shape>(label: string, takes: S, run: Run<Given<S>>): Command {
+export function motionCommand<S extends ArgumentShape>(
+  label: string,
+  takes: S,
+  run: Run<ArgumentValues<S>>,
+): Command {
   return {
     label,
-    args: argumentsOf(takes),
+    args: argumentsSchema(takes),
     copies: true,
     shown: true,
     run(it, given) {
       try {
         for (const host of trackParentsIn(it, given)) joinTracks(it.steps.write!, host)
-        return run(it, given as Given<S>, it.steps.write!)
+        return run(it, given as ArgumentValues<S>, it.steps.write!)
       } catch (error) {
         if (!(error instanceof MotionInputError)) throw error
         it.refuse({ code: 'wrong-arguments', name: error.message })
@@ -93,11 +97,11 @@ const variableFinder =
   (id) =>
     shelfOf(it.doc).variable(id) ?? null
 
-export const fieldOf = (value: unknown): KeyframeField => fieldFrom(value)
+export const fieldOf = (value: unknown): KeyframeField => parseKeyframeField(value)
 export const valueOf = (field: KeyframeField, value: unknown): KeyframeValue | undefined =>
-  value == null ? undefined : valueFrom(field, value, 'value')
-export const easingOf = (it: EngineInstance, value: unknown): EasingRef | undefined =>
-  value == null ? undefined : easingRefFrom(variableFinder(it), value)
+  value == null ? undefined : parseKeyframeValue(field, value, 'value')
+export const easingOf = (it: EngineInstance, value: unknown): EasingOrVariable | undefined =>
+  value == null ? undefined : parseEasingOrVariable(variableFinder(it), value)
 
 /**
  * Returns the layers that can be animated, and refuses the command if there are none. Layers inside instances, local

@@ -2,17 +2,25 @@ import {
   list,
   members,
   microseconds,
+  nullable,
   number,
   oneOf,
   optional,
-  orNull,
   text,
 } from '../../../src/shared/calls/args.ts'
-import { fieldKey, KEYFRAME_FIELDS, type KeyframeField } from '../../../src/shared/motion/fields.ts'
-import { checkTrack } from '../../../src/shared/motion/manual.ts'
-import { combinedKeys, type Retiming, retimed, separatedKeys } from '../../../src/shared/motion/play.ts'
-import { dataOf, fieldOf as storedField } from '../../../src/shared/motion/records.ts'
-import type { Key, Pair } from '../../../src/shared/motion/tracks.ts'
+import { KEYFRAME_FIELDS, type KeyframeField, keyframeFieldKey } from '../../../src/shared/motion/fields.ts'
+import { assertTrackAllowed } from '../../../src/shared/motion/manual.ts'
+import {
+  applyTimeChange,
+  combineAxisKeyframes,
+  separateAxisKeyframes,
+  type TimeChange,
+} from '../../../src/shared/motion/play.ts'
+import {
+  keyframeValueToRecord,
+  readKeyframeField as storedField,
+} from '../../../src/shared/motion/records.ts'
+import type { TrackKeyframe, XY } from '../../../src/shared/motion/tracks.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
@@ -43,11 +51,11 @@ function canAddTrack(layer: Moving, field: KeyframeField): boolean {
   const present = new Set(
     trackNodes(layer).flatMap((track) => {
       const own = storedField(track.rec.keyframeBindingLocation)
-      return own ? fieldKey(own) : []
+      return own ? keyframeFieldKey(own) : []
     }),
   )
   try {
-    checkTrack(isInside(layer) ? layer.node : layer, present, field)
+    assertTrackAllowed(isInside(layer) ? layer.node : layer, present, field)
     return true
   } catch {
     return false
@@ -77,8 +85,8 @@ function deleteKeyframes(write: Write, keys: readonly DocNode[]) {
   for (const track of tracks) if (track && !track.motion.length) write.remove(track)
 }
 
-const HANDLE = optional(orNull(list(number(), '[x, y]')))
-const parseHandle = (it: EngineInstance, value: readonly number[] | null): Pair | null => {
+const HANDLE = optional(nullable(list(number(), '[x, y]')))
+const parseHandle = (it: EngineInstance, value: readonly number[] | null): XY | null => {
   if (value === null) return null
   const [x, y] = value
   return x !== undefined && y !== undefined ? [x, y] : wrong(it, 'a handle is [x, y] or null')
@@ -118,7 +126,7 @@ export const keyCommands = {
     (it, args, write) => {
       const field = fieldOf(args.field)
       const made = addKeyframes(it, write, movingLayers(it, args.nodes ?? it.selection), field, [args])
-      if (!made.length) it.refuse({ code: 'not-animatable', name: fieldKey(field) })
+      if (!made.length) it.refuse({ code: 'not-animatable', name: keyframeFieldKey(field) })
       return made
     },
   ),
@@ -142,7 +150,8 @@ export const keyCommands = {
         const easingRef = easingOf(it, easing)
         setMotion(write, key, {
           ...(timeUs !== undefined && { keyframeTimeUs: BigInt(timeFrom(timeUs)) }),
-          ...(value != null && field && { keyframeValue: dataOf(field, valueOf(field, value)!) }),
+          ...(value != null &&
+            field && { keyframeValue: keyframeValueToRecord(field, valueOf(field, value)!) }),
           ...(easingRef && easingFields(key.rec, easingRef)),
         })
       }
@@ -211,7 +220,7 @@ export const keyCommands = {
     },
     (it, { node, deltaUs, scale }, write) => {
       const [layer] = movingLayers(it, [node])
-      const change: Retiming =
+      const change: TimeChange =
         deltaUs !== undefined
           ? { deltaUs }
           : scale && scale.factor >= 0
@@ -220,7 +229,7 @@ export const keyCommands = {
       for (const track of trackNodes(layer!))
         for (const key of track.motion)
           setMotion(write, key, {
-            keyframeTimeUs: BigInt(retimed(timeBeforeStep(write, key, 'keyframeTimeUs'), change)),
+            keyframeTimeUs: BigInt(applyTimeChange(timeBeforeStep(write, key, 'keyframeTimeUs'), change)),
           })
       for (const clip of isInside(layer!) ? [] : layer!.motion) {
         if (clip.type !== 'ANIMATION_PRESET_INSTANCE') continue
@@ -228,7 +237,7 @@ export const keyCommands = {
         const length = timeBeforeStep(write, clip, 'timelineDuration')
         const factor = 'scale' in change ? change.scale.factor : 1
         setMotion(write, clip, {
-          timelineOffset: BigInt(retimed(start, change)),
+          timelineOffset: BigInt(applyTimeChange(start, change)),
           timelineDuration: BigInt(Math.max(1, Math.round(length * factor))),
         })
       }
@@ -239,14 +248,14 @@ export const keyCommands = {
     const { x, y, both, absent } = axisFieldsOf(kind)
     const [across, down] = [trackOfField(layer!, x), trackOfField(layer!, y)]
     if (!across && !down) it.refuse({ code: 'nothing-to-apply' })
-    const keys = combinedKeys(across?.keyframes ?? [], down?.keyframes ?? [], absent)
+    const keys = combineAxisKeyframes(across?.keyframes ?? [], down?.keyframes ?? [], absent)
     replaceTracks(write, layer!, [x, y], [[both, keys]])
   }),
   MOTION_SPLIT_TRACKS: motionCommand('Separate tracks', AXIS_ARGUMENTS, (it, { node, kind }, write) => {
     const [layer] = movingLayers(it, [node])
     const { x, y, both } = axisFieldsOf(kind)
     const track = trackOfField(layer!, both) ?? it.refuse({ code: 'nothing-to-apply' })
-    const apart = separatedKeys(track.keyframes)
+    const apart = separateAxisKeyframes(track.keyframes)
     replaceTracks(
       write,
       layer!,
@@ -273,7 +282,7 @@ function replaceTracks(
   write: Write,
   layer: Moving,
   old: readonly KeyframeField[],
-  fresh: readonly (readonly [KeyframeField, readonly Key[]])[],
+  fresh: readonly (readonly [KeyframeField, readonly TrackKeyframe[]])[],
 ) {
   for (const field of old) {
     const track = trackNode(layer, field)

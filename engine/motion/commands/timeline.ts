@@ -8,8 +8,8 @@ import {
   optional,
   text,
 } from '../../../src/shared/calls/args.ts'
-import { PLAYBACK_CYCLE } from '../../../src/shared/motion/fields.ts'
-import { frameRateOf, MAX_DURATION_US } from '../../../src/shared/motion/records.ts'
+import { PLAYBACK_MODES } from '../../../src/shared/motion/fields.ts'
+import { frameRateToFraction, MAX_DURATION_US } from '../../../src/shared/motion/records.ts'
 import { type AudioFill, type AudioTrack, guidKey } from '../../../src/shared/schema/index.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -82,7 +82,7 @@ export const timelineCommands = {
     {
       root: text('a design, or a layer in it'),
       durationUs: optional(timeUs),
-      playback: optional(oneOf(...PLAYBACK_CYCLE)),
+      playback: optional(oneOf(...PLAYBACK_MODES)),
       snappingFps: optional(number('frames a second')),
     },
     (it, { root, durationUs, playback, snappingFps }, write) => {
@@ -96,7 +96,8 @@ export const timelineCommands = {
         if (playback === 'PING_PONG' && design.rec.audioFills?.length) it.refuse({ code: 'has-audio' })
         data.playbackStyle = playback
       }
-      const rate = snappingFps !== undefined ? frameRateOf(Math.min(1000, Math.max(1, snappingFps))) : null
+      const rate =
+        snappingFps !== undefined ? frameRateToFraction(Math.min(1000, Math.max(1, snappingFps))) : null
       if (rate) data.keyframeSnappingFps = rate
       updateTimeline(write, design, data)
       if (rate) setMotion(write, design, { timelineKeyframeSnappingFps: rate })

@@ -1,4 +1,4 @@
-import { grown } from '../../../src/shared/geometry/matrix.ts'
+import { expandBox } from '../../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import type { Box } from '../../layer.ts'
 import { addEncoded } from '../../look/pictures.ts'
@@ -166,7 +166,7 @@ export function compare(stage: Stage, step: number): Fault | null {
     const where = difference(own, other, part)
     return where ? { step, what: `${what}: ${where}`, pictures: [own, other] } : null
   }
-  const inner = grown(seen, -RIM)
+  const inner = expandBox(seen, -RIM)
   const late = fault('no frame', shown, rested, inner)
   // during a drag the document isn't final, so compare with a full repaint by the same engine instead
   if (busy) return failed(stage, step) ?? late ?? fault('painted', rested, stage.anew())

@@ -1,6 +1,6 @@
 // Updates the caret and selection when other users edit the same text, so that what each of them types stays together.
-import { matches, placesIn } from '../../../src/shared/text/letters-stayed.ts'
-import { difference } from '../../../src/shared/text/text-data.ts'
+import { alignTexts, positionMapper } from '../../../src/shared/text/letters-stayed.ts'
+import { findDifference } from '../../../src/shared/text/text-data.ts'
 
 /** The characters that a user typed without interruption, ending at the caret. */
 export interface Run {
@@ -20,8 +20,8 @@ export function caretBeside(
   ownRun: Run | null,
   remoteEnd: number,
 ): number {
-  const place = placesIn(oldText, newText)(caretIndex)
-  const { from, to, end } = difference(oldText, newText)
+  const place = positionMapper(oldText, newText)(caretIndex)
+  const { from, to, end } = findDifference(oldText, newText)
   const added = end - from
   // If others replaced a selection by a single character, the caret stays in front of it, because they will continue
   // typing there
@@ -54,11 +54,11 @@ export function leftOf(
   [anchor, focus]: [number, number],
 ): [number, number] {
   const [from, to] = [Math.min(anchor, focus), Math.max(anchor, focus)]
-  const stayed = matches(oldText, newText)
+  const stayed = alignTexts(oldText, newText)
     .slice(from, to)
     .filter((place) => place >= 0)
   const isLeft = stayed.length * 2 >= to - from
-  const start = isLeft ? stayed[0]! : placesIn(oldText, newText)(from)
+  const start = isLeft ? stayed[0]! : positionMapper(oldText, newText)(from)
   const end = isLeft ? stayed.at(-1)! + 1 : start
   return anchor < focus ? [start, end] : [end, start]
 }

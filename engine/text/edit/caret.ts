@@ -1,5 +1,5 @@
 import type { Box } from '../../../src/shared/geometry/matrix.ts'
-import { cutGraphemes, cutWords } from '../../../src/shared/text-rules.ts'
+import { splitGraphemes, splitWords } from '../../../src/shared/text-rules.ts'
 import { PICTURE } from '../scripts.ts'
 import { ligatureCarets } from '../texts.ts'
 import type { GlyphRun, TextLayout } from '../types.ts'
@@ -29,7 +29,9 @@ function graphemesInTextOrder(layout: TextLayout, text: string, line: number): G
 }
 
 function joinGlyphsOfGraphemes(run: GlyphRun, text: string, found: Grapheme[], first: number) {
-  const starts = new Set([...cutGraphemes(text.slice(run.from, run.to))].map(({ index }) => run.from + index))
+  const starts = new Set(
+    [...splitGraphemes(text.slice(run.from, run.to))].map(({ index }) => run.from + index),
+  )
   const pieces = found.splice(first).sort((a, b) => a.from - b.from)
   for (const piece of pieces) {
     const whole = found.at(-1)
@@ -72,7 +74,7 @@ function addGraphemesOfRun(run: GlyphRun, text: string, found: Grapheme[], only?
       continue
     }
     const cluster = text.slice(from, to)
-    const parts = cluster.length === 1 ? [{ segment: cluster, index: 0 }] : [...cutGraphemes(cluster)]
+    const parts = cluster.length === 1 ? [{ segment: cluster, index: 0 }] : [...splitGraphemes(cluster)]
     const edges = innerEdges(run, i, end, parts.length, width)
     parts.forEach(({ segment, index }, p) => {
       const at = rtl ? parts.length - 1 - p : p
@@ -258,14 +260,14 @@ export function stepAside(layout: TextLayout, text: string, index: number, right
 
 export function nextStop(text: string, index: number): number {
   if (index >= text.length) return text.length
-  const [first] = cutGraphemes(text.slice(index, index + 64))
+  const [first] = splitGraphemes(text.slice(index, index + 64))
   return index + (first?.segment.length ?? 1)
 }
 
 export function previousStop(text: string, index: number): number {
   if (index <= 0) return 0
   const start = Math.max(0, index - 64)
-  const all = [...cutGraphemes(text.slice(start, index))]
+  const all = [...splitGraphemes(text.slice(start, index))]
   return start + (all.at(-1)?.index ?? 0)
 }
 
@@ -292,7 +294,7 @@ export function previousWord(text: string, index: number): number {
 /** Returns the word at a character, or the text between two words. Searches only the character's paragraph. */
 function segmentAt(text: string, index: number) {
   const [start, end] = paragraphAt(text, index)
-  const found = cutWords(text.slice(start, end + 1)).containing(index - start)
+  const found = splitWords(text.slice(start, end + 1)).containing(index - start)
   const from = found ? start + found.index : index
   const { segment = '', isWordLike = false } = found ?? {}
   return { from, to: from + segment.length, isWord: isWordLike || PICTURE.test(segment) }

@@ -1,6 +1,6 @@
-import { styleWeight } from '../../../src/shared/fonts/match.ts'
-import { latinKey } from '../../../src/shared/shortcuts/latin-key.ts'
-import { styleFor } from '../../../src/shared/text/styles.ts'
+import { parseStyleName } from '../../../src/shared/fonts/match.ts'
+import { latinLetterOfKey } from '../../../src/shared/shortcuts/latin-key.ts'
+import { fontStyleFor } from '../../../src/shared/text/styles.ts'
 import type { KeyInput } from '../../kernel.ts'
 import { PICTURE } from '../scripts.ts'
 import {
@@ -55,7 +55,7 @@ export function keyAction(edit: TextEdit, event: KeyInput): boolean {
       return true
   }
   if (!primary || event.alt) return false
-  switch (latinKey(event)) {
+  switch (latinLetterOfKey(event)) {
     case 'a':
       edit.selectRange(0, edit.text.length)
       return true
@@ -188,14 +188,14 @@ function handleTab(edit: TextEdit, back: boolean) {
     )
 }
 
-type Look = ReturnType<typeof styleWeight>
+type Look = ReturnType<typeof parseStyleName>
 
 function changeFontStyle(edit: TextEdit, label: string, change: (look: Look) => Look) {
   const font = edit.nextStyle.fontName ?? edit.layer.get('fontName')
-  const { weight, italic } = change(styleWeight(font.style))
+  const { weight, italic } = change(parseStyleName(font.style))
   edit.it.write(label, (write) =>
     write.setShown(edit.layer, {
-      fontName: { family: font.family, style: styleFor(weight, italic), postscript: '' },
+      fontName: { family: font.family, style: fontStyleFor(weight, italic), postscript: '' },
     }),
   )
   edit.told()

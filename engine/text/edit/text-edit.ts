@@ -1,16 +1,16 @@
-import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
+import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
-import { directionIn } from '../../../src/shared/text/direction.ts'
-import { placesIn } from '../../../src/shared/text/letters-stayed.ts'
+import { directionOfParagraph } from '../../../src/shared/text/direction.ts'
+import { positionMapper } from '../../../src/shared/text/letters-stayed.ts'
 import { mergeText } from '../../../src/shared/text/merge-text.ts'
-import { endsInPrice, isOnePrice } from '../../../src/shared/text/prices.ts'
+import { isSinglePrice, mayEndInPrice } from '../../../src/shared/text/prices.ts'
 import {
   countParagraphs,
-  difference,
-  fitLines,
-  replaceText,
-  styleOfNew,
-  styleRange,
+  findDifference,
+  fitParagraphSettings,
+  replaceTextRange,
+  styleIdForInsertion,
+  styleTextRange,
 } from '../../../src/shared/text/text-data.ts'
 import { hasLeft, isGone } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -218,8 +218,8 @@ export class TextEdit implements InputMode {
    */
   private catchUp() {
     const { seen, text } = this
-    const { from, to, end } = difference(seen, text)
-    const follow = placesIn(seen, text)
+    const { from, to, end } = findDifference(seen, text)
+    const follow = positionMapper(seen, text)
     if (from < to || from < end)
       this.marks = this.marks.filter(([a, b]) => b < from || a > to).map(([a, b]) => [follow(a), follow(b)])
     this.seenData = this.data
@@ -255,13 +255,13 @@ export class TextEdit implements InputMode {
   typePrice(text: string): boolean {
     const { own, from, to } = this
     if (!own || from < to || this.pending || Date.now() - own.time >= MAX_TYPING_PAUSE_MS) return false
-    if (!endsInPrice((own.left.characters ?? '').slice(0, own.at) + text)) return false
-    const left = replaceText(own.left, own.at, own.at, text)
+    if (!mayEndInPrice((own.left.characters ?? '').slice(0, own.at) + text)) return false
+    const left = replaceTextRange(own.left, own.at, own.at, text)
     const at = own.at + text.length
     const theirs = own.theirs ?? mergeText(own.left, own.both, own.began)
     this.change(TYPED, { textData: mergeText(own.began, theirs, left) })
     this.own = { ...own, left, theirs, at, time: Date.now() }
-    this.moveTo(placesIn(left.characters!, this.text)(at))
+    this.moveTo(positionMapper(left.characters!, this.text)(at))
     return true
   }
 
@@ -295,7 +295,7 @@ export class TextEdit implements InputMode {
   private sideFor(data: TextData): Partial<NodeChange> {
     const align = this.layer.get('textAlignHorizontal') ?? 'LEFT'
     if (!this.isNew || align !== this.side) return {}
-    const begins = directionIn((data.characters ?? '').split('\n', 1)[0])
+    const begins = directionOfParagraph((data.characters ?? '').split('\n', 1)[0])
     const side = begins === 'RTL' ? 'RIGHT' : begins === 'LTR' ? 'LEFT' : align
     if (side === align) return {}
     this.side = side
@@ -307,17 +307,17 @@ export class TextEdit implements InputMode {
    * what the user chose at the caret.
    */
   get nextStyle(): Partial<NodeChange> {
-    const id = styleOfNew(this.data, this.from, this.to)
+    const id = styleIdForInsertion(this.data, this.from, this.to)
     return { ...this.data.styleOverrideTable?.find(({ styleID }) => id && styleID === id), ...this.pending }
   }
 
   private replaced(from: number, to: number, text: string): TextData {
-    const next = replaceText(this.data, from, to, text)
+    const next = replaceTextRange(this.data, from, to, text)
     if (!text) return next
     const end = from + text.length
     if (!this.pending) return goOnBelow(next, end)
     const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, this.layer.get(field)]))
-    return goOnBelow(styleRange<NodeChange, TextData>(next, base, from, end, this.pending), end)
+    return goOnBelow(styleTextRange<NodeChange, TextData>(next, base, from, end, this.pending), end)
   }
 
   private keep(fields: Partial<NodeChange>) {
@@ -334,7 +334,7 @@ export class TextEdit implements InputMode {
   remove(from: number, to: number) {
     if (from === to) return
     const { run } = this
-    this.change(EMPTIED, { textData: replaceText(this.data, from, to, '') })
+    this.change(EMPTIED, { textData: replaceTextRange(this.data, from, to, '') })
     this.moveTo(from)
     this.run = run && run.to === to && run.from < from ? { from: run.from, to: from } : null
   }
@@ -344,7 +344,7 @@ export class TextEdit implements InputMode {
     const { data, text } = this
     const [first, last] = this.linesOf(this.from, this.to)
     const plain: TextLineData = { lineType: 'PLAIN', indentationLevel: 0 }
-    const lines = fitLines(data.lines?.length ? data.lines : [plain], countParagraphs(text))
+    const lines = fitParagraphSettings(data.lines?.length ? data.lines : [plain], countParagraphs(text))
     const next = lines.map((line, i) => (i >= first && i <= last ? change(line) : line))
     this.change(label, { textData: { ...data, lines: next } }, true)
     this.told()
@@ -429,8 +429,8 @@ export class TextEdit implements InputMode {
     const on = bent?.(place.x)
     const edge = (y: number) =>
       on
-        ? apply(matrix, on.x - on.dy * (y - on.rise), on.y + on.dx * (y - on.rise))
-        : apply(matrix, place.x, y)
+        ? transformPoint(matrix, on.x - on.dy * (y - on.rise), on.y + on.dx * (y - on.rise))
+        : transformPoint(matrix, place.x, y)
     const a = edge(place.top)
     const b = edge(place.top + place.height)
     const top = this.it.toScreen(Math.min(a.x, b.x), Math.min(a.y, b.y))
@@ -485,7 +485,7 @@ export class TextEdit implements InputMode {
   pointer(event: PointerInput): boolean {
     const { layer, it } = this
     const inverse = invert(it.doc.pageMatrix(layer))
-    const at = apply(inverse, event.page.x, event.page.y)
+    const at = transformPoint(inverse, event.page.x, event.page.y)
     if (event.type === PointerType.DOWN) {
       if (event.button !== 0) return false
       if (!this.covers(at, 4 / it.camera.zoom)) {
@@ -565,13 +565,13 @@ export class TextEdit implements InputMode {
   }
 
   cursor(event: PointerInput) {
-    const at = apply(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
+    const at = transformPoint(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
     return this.covers(at) ? { kind: 'IBEAM' } : null
   }
 
   /** Selects the misspelt word at a right click, so that a suggestion can replace it. */
   menu(event: PointerInput) {
-    const at = apply(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
+    const at = transformPoint(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
     if (!this.covers(at)) {
       // The menu is for another layer, which is selected now, so typing must not continue in this text
       this.it.setMode(null)
@@ -638,8 +638,10 @@ export class TextEdit implements InputMode {
       return
     }
     // A selected price stays selected as a whole, including what others type in its place
-    const isPrice = isOnePrice(text.slice(Math.min(...made), Math.max(...made)))
-    const now = isPrice ? (made.map(placesIn(text, this.text)) as typeof made) : leftOf(text, this.text, made)
+    const isPrice = isSinglePrice(text.slice(Math.min(...made), Math.max(...made)))
+    const now = isPrice
+      ? (made.map(positionMapper(text, this.text)) as typeof made)
+      : leftOf(text, this.text, made)
     ;[this.anchor, this.focus] = now
     this.chosen = isPrice ? { text, made, now } : null
   }

@@ -1,5 +1,5 @@
 import { isText } from '../../../src/shared/document/kinds.ts'
-import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
+import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
 import { clicked, pick, placeAt, standInFlow } from '../../input/pick.ts'
@@ -70,7 +70,7 @@ export class TextTool implements InputMode {
     const node = it.write(NEW_TEXT, (write) => {
       const parent: DocNode = placeAt(it, from.page)
       const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
-      const { x, y } = space ? apply(space, left, top) : { x: left, y: top }
+      const { x, y } = space ? transformPoint(space, left, top) : { x: left, y: top }
       const transform = { m00: 1, m01: 0, m02: round(x), m10: 0, m11: 1, m12: round(y) }
       const made = write.create(parent, { ...fields, transform })
       standInFlow(it, write, made, from.page)
@@ -141,7 +141,7 @@ export class TextPathTool implements InputMode {
       source = shapeWithin({ x: x + reach * Math.cos(way), y: y + reach * Math.sin(way) })
     }
     if (!source) return true
-    const at = apply(invert(it.doc.pageMatrix(source)), x, y)
+    const at = transformPoint(invert(it.doc.pageMatrix(source)), x, y)
     const node = createTextPath(it, source, nearestValue(source, at), true)
     if (!it.view.keepToolSelected) it.setTool('MOVE')
     it.setMode(new TextEdit(it, node, null))

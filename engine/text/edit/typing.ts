@@ -1,4 +1,4 @@
-import { replaceText } from '../../../src/shared/text/text-data.ts'
+import { replaceTextRange } from '../../../src/shared/text/text-data.ts'
 import type { TextEdit } from './text-edit.ts'
 
 const LISTS = [
@@ -33,7 +33,7 @@ function startListIfTyped(edit: TextEdit): boolean {
   const list = LISTS.find((each) => each.typed.test(lead))
   if (!list || edit.inList()) return false
   const index = text.slice(0, start).split('\n').length - 1
-  const data = replaceText(edit.data, start, focus, '')
+  const data = replaceTextRange(edit.data, start, focus, '')
   const count = (data.characters ?? '').split('\n').length
   const lines = Array.from({ length: count }, (_, i) =>
     i === index
@@ -64,6 +64,6 @@ function correctPunctuation(edit: TextEdit) {
           : null
   if (!sign) return
   const from = sign === '–' ? focus - 2 : focus - 1
-  edit.change('Typographic signs', { textData: replaceText(edit.data, from, focus, sign) }, true)
+  edit.change('Typographic signs', { textData: replaceTextRange(edit.data, from, focus, sign) }, true)
   edit.moveTo(from + 1)
 }

@@ -1,5 +1,10 @@
 import type { NodeChange, TextData } from '../../../src/shared/schema/index.ts'
-import { countParagraphs, fitLines, replaceText, styleLetters } from '../../../src/shared/text/text-data.ts'
+import {
+  countParagraphs,
+  fitParagraphSettings,
+  replaceTextRange,
+  styleCharacters,
+} from '../../../src/shared/text/text-data.ts'
 import type { Layer } from '../../layer.ts'
 import { RUN_FIELDS } from '../write.ts'
 
@@ -55,8 +60,8 @@ export function putWords(
   const looks = new Map<number | undefined, Partial<NodeChange>>(
     table.map((run) => [run.styleID, { ...plain, ...copiedStyleOf(run, origin) }]),
   )
-  const styled = styleLetters<NodeChange, TextData>(
-    replaceText(data, from, to, characters),
+  const styled = styleCharacters<NodeChange, TextData>(
+    replaceTextRange(data, from, to, characters),
     base,
     from,
     from + characters.length,
@@ -90,7 +95,7 @@ function withListSettings(data: TextData, from: number, { characters = '', lines
     countParagraphs(characters) -
     (endsParagraph(all, from + characters.length) && !characters.endsWith('\n') ? 0 : 1)
   const kept = data.lines?.length ? data.lines : [{ lineType: 'PLAIN' as const, indentationLevel: 0 }]
-  const next = fitLines(kept, countParagraphs(all))
-  next.splice(first, count, ...fitLines(lines, count))
+  const next = fitParagraphSettings(kept, countParagraphs(all))
+  next.splice(first, count, ...fitParagraphSettings(lines, count))
   return { ...data, lines: next }
 }

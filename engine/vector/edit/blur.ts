@@ -1,5 +1,5 @@
-import { wentTo } from '../../../src/shared/document/index.ts'
-import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
+import { findMovedEntries } from '../../../src/shared/document/index.ts'
+import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { Effect } from '../../../src/shared/schema/index.ts'
 import { hasLeft } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
@@ -54,7 +54,7 @@ export class BlurEdit implements InputMode {
       y: handle === 'START' ? 0 : 1,
     }
     const { x, y } = this.layer.laid.size
-    const page = apply(this.it.doc.pageMatrix(this.layer), at.x * x, at.y * y)
+    const page = transformPoint(this.it.doc.pageMatrix(this.layer), at.x * x, at.y * y)
     return this.it.toScreen(page.x, page.y)
   }
 
@@ -81,7 +81,7 @@ export class BlurEdit implements InputMode {
 
   private move(e: PointerInput): void {
     const { x: w, y: h } = this.layer.laid.size
-    const p = apply(invert(this.it.doc.pageMatrix(this.layer)), e.page.x, e.page.y)
+    const p = transformPoint(invert(this.it.doc.pageMatrix(this.layer)), e.page.x, e.page.y)
     const share = (v: number, side: number) => Math.min(1, Math.max(0, side ? v / side : 0))
     const offset = { x: share(p.x, w), y: share(p.y, h) }
     const change: Partial<Effect> = this.held === 'START' ? { startOffset: offset } : { endOffset: offset }
@@ -111,7 +111,7 @@ export class BlurEdit implements InputMode {
   outside(): void {
     if (this.step) return
     const effects = hasLeft(this.it.shownPage, this.layer) ? [] : this.layer.get('effects')
-    const at = wentTo(this.known, effects)[this.index]
+    const at = findMovedEntries(this.known, effects)[this.index]
     if (at == null || !BlurEdit.takes(this.layer, at)) return this.it.setMode(null)
     this.index = at
     this.known = effects

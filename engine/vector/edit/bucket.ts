@@ -1,4 +1,4 @@
-import { GREY } from '../../../src/shared/look/new-layers.ts'
+import { GREY_FILL } from '../../../src/shared/look/new-layers.ts'
 import { type Areas, areaAt, areasOf, innerPoint } from '../../geom/areas.ts'
 import { regionPaths } from '../../geom/chains.ts'
 import { insidePath } from '../../geom/ops.ts'
@@ -46,7 +46,7 @@ export class FillingAreas implements Drag {
     })
     const drag = new FillingAreas(edit, step, path, areas, styles, e)
     drag.move(e)
-    if (drag.fills && !painted) step.write.set(path.node, { fillPaints: [GREY] })
+    if (drag.fills && !painted) step.write.set(path.node, { fillPaints: [GREY_FILL] })
     return drag
   }
 

@@ -1,5 +1,5 @@
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
-import { Pen } from '../../../src/shared/look/path.ts'
+import { PathBuilder } from '../../../src/shared/look/path.ts'
 import { type Areas, areaNetwork, areasOf, innerPoint } from '../../geom/areas.ts'
 import { meetings, regionPaths, segmentCurve } from '../../geom/chains.ts'
 import { curveAt, curveLength, straightCurve } from '../../geom/contour.ts'
@@ -90,7 +90,7 @@ export class Cutting implements Drag {
 function cutPath({ net, table, node }: EditedPath, a: Vector, b: Vector): VectorNetwork {
   const knife = straightCurve(a.x, a.y, b.x, b.y)
   if (!net.segments.some((s) => crossings(segmentCurve(net, s), knife).length > 0)) return net
-  const blade = networkOfPath(new Pen().move(a.x, a.y).line(b.x, b.y).path())
+  const blade = networkOfPath(new PathBuilder().move(a.x, a.y).line(b.x, b.y).path())
   const styleOf = (style: number) => style
   const without = (gone: (segment: number) => boolean, regions: VectorNetwork['regions']) =>
     removeSegments({ ...net, regions }, new Set([...net.segments.keys()].filter(gone)))

@@ -1,5 +1,5 @@
 import { multiply } from '../../../src/shared/geometry/matrix.ts'
-import { type PathData, Pen, transformPath } from '../../../src/shared/look/path.ts'
+import { PathBuilder, type PathData, transformPath } from '../../../src/shared/look/path.ts'
 import { areaAt, areasOf } from '../../geom/areas.ts'
 import { segmentCurve } from '../../geom/chains.ts'
 import { contourPath } from '../../geom/contour.ts'
@@ -89,7 +89,7 @@ function drawToolPreview(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
     pen.dot(c.x, c.y, 3, 'handleFill', 'handleStroke')
   }
   const to = edit.shift ? held45(a, at) : at
-  if (!drag) drawLine(pen, new Pen().move(a.x, a.y).cubic(c.x, c.y, to.x, to.y, to.x, to.y).path())
+  if (!drag) drawLine(pen, new PathBuilder().move(a.x, a.y).cubic(c.x, c.y, to.x, to.y, to.x, to.y).path())
 }
 
 /**

@@ -1,8 +1,8 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
-import { IDENTITY } from '../../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX } from '../../../src/shared/geometry/matrix.ts'
 import { emptyNetwork } from '../../../src/shared/look/network.ts'
-import { parsePathText, pathBounds } from '../../../src/shared/look/path.ts'
+import { parseFormattedPath, pathBounds } from '../../../src/shared/look/path.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
 import { runCommand } from '../../commands/run.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -706,10 +706,13 @@ describe('commands on points', () => {
   })
 
   it('close a path of two halves by joining one pair of ends after the other', () => {
-    const path = parsePathText('M40 0C0 0 0 80 40 80M40 80C80 80 80 0 40 0')!
+    const path = parseFormattedPath('M40 0C0 0 0 80 40 80M40 80C80 80 80 0 40 0')!
     const engine = engineOf(kit, [box])
     engine.write('Draw', (write) => {
-      write.set(first(engine), { type: 'VECTOR', ...fittedFields(engine.doc, networkOfPath(path), IDENTITY) })
+      write.set(first(engine), {
+        type: 'VECTOR',
+        ...fittedFields(engine.doc, networkOfPath(path), IDENTITY_MATRIX),
+      })
     })
     const edit = new VectorEdit(engine, [first(engine)])
     engine.setMode(edit)
@@ -798,9 +801,12 @@ it('simplifying curves keeps the straight sides between them', () => {
 
 it('simplifying a blunt corner doesn’t bend the long sides next to it', () => {
   const engine = engineOf(kit, [box])
-  const path = parsePathText('M10 80L10 70L30 10L90 10L90 80Z')!
+  const path = parseFormattedPath('M10 80L10 70L30 10L90 10L90 80Z')!
   engine.write('Draw', (write) => {
-    write.set(first(engine), { type: 'VECTOR', ...fittedFields(engine.doc, networkOfPath(path), IDENTITY) })
+    write.set(first(engine), {
+      type: 'VECTOR',
+      ...fittedFields(engine.doc, networkOfPath(path), IDENTITY_MATRIX),
+    })
   })
   runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'], threshold: 0.5 })
   const { segments } = new EditedPath(engine, first(engine)).net
@@ -932,7 +938,7 @@ describe('while another client changes the layer', () => {
   ])('Delete removes only the selected point of a path: %s', (_, next, left) => {
     const { engine, edit, hand } = edited([{ x: 0, y: 0, w: 100, h: 20 }])
     const draw = (...xs: number[]) => {
-      const fields = fittedFields(engine.doc, line(...xs), IDENTITY)
+      const fields = fittedFields(engine.doc, line(...xs), IDENTITY_MATRIX)
       engine.steps.run('Draw', (write) => write.set(first(engine), { type: 'VECTOR', ...fields }))
       engine.takeEvents()
     }

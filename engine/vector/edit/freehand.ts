@@ -1,7 +1,7 @@
-import { IDENTITY } from '../../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX } from '../../../src/shared/geometry/matrix.ts'
 import {
   DRAW_WEIGHT_RANGE,
-  DYNAMIC_DEFAULTS,
+  DYNAMIC_STROKE_DEFAULTS,
   type DynamicStroke,
 } from '../../../src/shared/look/constants.ts'
 import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
@@ -52,7 +52,9 @@ function strokeFields(it: EngineInstance, tool: DrawTool, ink: Color): Partial<N
     strokeAlign: 'CENTER',
     strokeCap: 'ROUND',
     strokeJoin: 'ROUND',
-    ...(own.kind === 'DYNAMIC' ? { dynamicStrokeSettings: { ...DYNAMIC_DEFAULTS, ...own.dynamic } } : {}),
+    ...(own.kind === 'DYNAMIC'
+      ? { dynamicStrokeSettings: { ...DYNAMIC_STROKE_DEFAULTS, ...own.dynamic } }
+      : {}),
     ...(brush?.type === 'BRUSH' ? { strokeBrush: brush.guid } : {}),
   }
 }
@@ -122,7 +124,7 @@ export class Freehand implements InputMode {
     const node = step.write.create(parent, {
       type: 'VECTOR',
       name: freeName(it, 'Vector'),
-      ...fittedFields(it.doc, networkOfPath(path, closed), placeUnder(parent, IDENTITY)),
+      ...fittedFields(it.doc, networkOfPath(path, closed), placeUnder(parent, IDENTITY_MATRIX)),
       ...strokeFields(it, this.tool, this.ink),
     })
     it.select([node.key])

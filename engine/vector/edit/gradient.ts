@@ -1,8 +1,8 @@
 import { colorAt } from '../../../src/shared/design/mix.ts'
 import { ordered } from '../../../src/shared/design/paint.ts'
-import { wentTo } from '../../../src/shared/document/index.ts'
-import { apply, fromUnitBox, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
-import { gradientMap, isGradient, type Stop } from '../../../src/shared/look/gradient.ts'
+import { findMovedEntries } from '../../../src/shared/document/index.ts'
+import { invert, multiply, transformPoint, unitSquareToBox } from '../../../src/shared/geometry/matrix.ts'
+import { isGradient, layerToGradientTransform, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Matrix, Paint } from '../../../src/shared/schema/index.ts'
 import { hasLeft } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
@@ -20,8 +20,8 @@ type Field = 'fillPaints' | 'strokePaints'
 export type Handles = [start: Vector, end: Vector, side: Vector]
 
 export function gradientHandles(transform: Matrix | undefined, box: Box): Handles {
-  const back = invert(gradientMap(transform, box) ?? invert(fromUnitBox(box)))
-  return [apply(back, 0, 0.5), apply(back, 1, 0.5), apply(back, 0.5, 1)]
+  const back = invert(layerToGradientTransform(transform, box) ?? invert(unitSquareToBox(box)))
+  return [transformPoint(back, 0, 0.5), transformPoint(back, 1, 0.5), transformPoint(back, 0.5, 1)]
 }
 
 /** Returns the gradient transform for given handle positions. */
@@ -36,7 +36,7 @@ function transformFromHandles([a, b, side]: Handles, box: Box): Matrix {
     m11: down.y,
     m12: a.y - down.y / 2,
   }
-  return multiply(invert(toLayer), fromUnitBox(box))
+  return multiply(invert(toLayer), unitSquareToBox(box))
 }
 
 const middleOf = ([a, b]: Handles): Vector => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 })
@@ -132,12 +132,12 @@ export class GradientEdit implements InputMode {
   }
 
   private toScreen(p: Vector): Vector {
-    const page = apply(this.it.doc.pageMatrix(this.layer), p.x, p.y)
+    const page = transformPoint(this.it.doc.pageMatrix(this.layer), p.x, p.y)
     return this.it.toScreen(page.x, page.y)
   }
 
   private toLayer(e: PointerInput): Vector {
-    return apply(invert(this.it.doc.pageMatrix(this.layer)), e.page.x, e.page.y)
+    return transformPoint(invert(this.it.doc.pageMatrix(this.layer)), e.page.x, e.page.y)
   }
 
   /**
@@ -160,7 +160,7 @@ export class GradientEdit implements InputMode {
   }
 
   private positionOf(p: Vector): number {
-    const { x, y } = apply(transformFromHandles(this.handles, UNIT), p.x, p.y)
+    const { x, y } = transformPoint(transformFromHandles(this.handles, UNIT), p.x, p.y)
     const type = this.paint?.type
     if (type === 'GRADIENT_ANGULAR') return (Math.atan2(y - 0.5, x - 0.5) / (2 * Math.PI) + 1) % 1
     return Math.min(1, Math.max(0, type === 'GRADIENT_LINEAR' ? x : 2 * x - 1))
@@ -296,11 +296,13 @@ export class GradientEdit implements InputMode {
   outside(): void {
     const { layer, field, known } = this
     if (this.step) return
-    const at = hasLeft(this.it.shownPage, layer) ? null : wentTo(known.paints, layer.get(field))[this.index]
+    const at = hasLeft(this.it.shownPage, layer)
+      ? null
+      : findMovedEntries(known.paints, layer.get(field))[this.index]
     if (at == null || !GradientEdit.takes(layer, field, at)) return this.it.setMode(null)
     this.index = at
     const stops = this.paint?.stops ?? []
-    const stop = wentTo(known.stops, stops)[this.stop] ?? -1
+    const stop = findMovedEntries(known.stops, stops)[this.stop] ?? -1
     const isMoved = stop !== this.stop
     this.stop = stop
     if (isMoved) this.tell()

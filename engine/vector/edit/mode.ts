@@ -1,4 +1,4 @@
-import { apply, IDENTITY } from '../../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import { hasLeft } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -68,7 +68,7 @@ export class VectorEdit implements InputMode {
   }
 
   toPage(path: EditedPath, x: number, y: number): Vector {
-    return apply(path.matrix, x, y)
+    return transformPoint(path.matrix, x, y)
   }
 
   /** Returns where a point snaps to: guides, edges and points near the edited paths, or else whole pixels. */
@@ -356,7 +356,7 @@ export class VectorEdit implements InputMode {
     const main = this.paths.find((p) => p.vertices.size + p.segments.size > 0) ?? this.paths[0]
     const mirrorings = new Set(main ? [...main.vertices].map((v) => main.mirroringOf(v)) : [])
     const radius = main?.node.get('cornerRadius')
-    const toParent = main ? main.node.laid.transform : IDENTITY
+    const toParent = main ? main.node.laid.transform : IDENTITY_MATRIX
     this.it.raise({
       type: 'VECTOR_EDIT',
       active: true,
@@ -370,7 +370,7 @@ export class VectorEdit implements InputMode {
       points: main
         ? [...main.vertices].map((index) => {
             const v = main.net.vertices[index]
-            const p = apply(toParent, v.x, v.y)
+            const p = transformPoint(toParent, v.x, v.y)
             return { index, x: p.x, y: p.y, cornerRadius: main.table.entry(v.style)?.cornerRadius ?? radius }
           })
         : [],

@@ -1,5 +1,5 @@
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
-import { Pen } from '../../../src/shared/look/path.ts'
+import { PathBuilder } from '../../../src/shared/look/path.ts'
 import { segmentCurve } from '../../geom/chains.ts'
 import { curveAt, directionAt, reversedCurve } from '../../geom/contour.ts'
 import { insidePath } from '../../geom/ops.ts'
@@ -178,7 +178,7 @@ export class SelectingPoints implements Drag {
   area() {
     const [a, b = a] = this.points
     const corners = this.lasso ? this.points : [a, { x: b.x, y: a.y }, b, { x: a.x, y: b.y }]
-    const pen = new Pen().move(corners[0].x, corners[0].y)
+    const pen = new PathBuilder().move(corners[0].x, corners[0].y)
     for (const p of corners.slice(1)) pen.line(p.x, p.y)
     return pen.close().path()
   }

@@ -1,6 +1,6 @@
-import { number, oneOf, optional, refs, type Shape } from '../../../src/shared/calls/args.ts'
+import { type ArgumentShape, layerRefs, number, oneOf, optional } from '../../../src/shared/calls/args.ts'
 import { CORNER_FIELDS } from '../../../src/shared/document/absent.ts'
-import { most } from '../../../src/shared/extremes.ts'
+import { maxOf } from '../../../src/shared/extremes.ts'
 import { multiply, translation } from '../../../src/shared/geometry/matrix.ts'
 import { EMPTY_PATH, joinPaths, type PathData } from '../../../src/shared/look/path.ts'
 import { command } from '../../commands/command.ts'
@@ -100,7 +100,7 @@ function offsetPath(path: PathData, distance: number, join: Join): PathData {
   const depths = depthsOf(contours)
   // Offset each contour separately. In a narrow area, the corners of one contour would otherwise reach into the next.
   let result: PathData | null = EMPTY_PATH
-  for (let depth = 0; depth <= most(depths); depth++) {
+  for (let depth = 0; depth <= maxOf(depths); depth++) {
     const isHole = depth % 2 === 1
     const level = united(
       kit(),
@@ -341,10 +341,10 @@ export const pathToolCalls = {
 } satisfies Hooks['calls']
 
 export function installPathTool(hooks: Hooks): void {
-  const tool = <S extends Shape>(kind: Kind, values: S) =>
-    command<Shape>(
+  const tool = <S extends ArgumentShape>(kind: Kind, values: S) =>
+    command<ArgumentShape>(
       undefined,
-      { refs, ...values },
+      { refs: layerRefs, ...values },
       (it, args, layers) => {
         if (it.readOnly) throw new Failed(E_READONLY)
         const given = Object.keys(values).filter((name) => args[name] !== undefined)

@@ -1,6 +1,6 @@
-import { looksWentTo } from '../../../src/shared/document/index.ts'
+import { findMovedValues } from '../../../src/shared/document/index.ts'
 import { isDesign, isInstance } from '../../../src/shared/document/kinds.ts'
-import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
+import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
 import type { NodeChange, VertexMirroring } from '../../../src/shared/schema/index.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -31,14 +31,14 @@ function partIndexMapping(
   if (!before || before.net[what].length === after.net[what].length) return (at) => at
   const looks = ({ net, home }: Placed) => {
     const points = net.vertices.map(({ x, y }) => {
-      const p = apply(home, x, y)
+      const p = transformPoint(home, x, y)
       // Rounds to 0.01. Adding 0.3 keeps common fractions such as 0.125 away from the rounding limit, where tiny
       // differences would matter.
       return `${Math.round(p.x * 100 + 0.3)} ${Math.round(p.y * 100 + 0.3)}`
     })
     return what === 'vertices' ? points : net.segments.map(({ a, b }) => `${points[a]} ${points[b]}`)
   }
-  const to = looksWentTo(looks(before), looks(after))
+  const to = findMovedValues(looks(before), looks(after))
   return (at) => to[at] ?? null
 }
 
@@ -109,11 +109,11 @@ export class EditedPath {
   }
 
   toLayer(page: Vector): Vector {
-    return apply(invert(this.matrix), page.x, page.y)
+    return transformPoint(invert(this.matrix), page.x, page.y)
   }
 
   toScreen(x: number, y: number): Vector {
-    const page = apply(this.matrix, x, y)
+    const page = transformPoint(this.matrix, x, y)
     return this.it.toScreen(page.x, page.y)
   }
 
@@ -224,7 +224,7 @@ export function containerAt(it: EngineInstance, point: Vector): DocNode | null {
   const find = (parent: DocNode): DocNode => {
     for (const child of [...parent.nodes].reverse()) {
       if (!child.get('visible') || child.get('locked') || isInstance(child) || !isDesign(child)) continue
-      const p = apply(invert(it.doc.pageMatrix(child)), point.x, point.y)
+      const p = transformPoint(invert(it.doc.pageMatrix(child)), point.x, point.y)
       const { x, y } = child.laid.size
       if (p.x >= 0 && p.y >= 0 && p.x <= x && p.y <= y) return find(child)
     }

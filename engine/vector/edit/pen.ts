@@ -1,5 +1,5 @@
-import { isFlow } from '../../../src/shared/document/kinds.ts'
-import { IDENTITY } from '../../../src/shared/geometry/matrix.ts'
+import { isAutoLayoutMode } from '../../../src/shared/document/kinds.ts'
+import { IDENTITY_MATRIX } from '../../../src/shared/geometry/matrix.ts'
 import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import { freeName } from '../../commands/free-name.ts'
 import { isGone, layerBox, placeUnder } from '../../doc/layers.ts'
@@ -144,7 +144,7 @@ function createPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
   const { it } = edit
   const parent = containerAt(it, at)
   if (!parent) throw new Error('There is no page to draw on')
-  const place = placeUnder(parent, { ...IDENTITY, m02: at.x, m12: at.y })
+  const place = placeUnder(parent, { ...IDENTITY_MATRIX, m02: at.x, m12: at.y })
   const node = step.write.create(parent, {
     type: 'VECTOR',
     name: freeName(it, 'Vector'),
@@ -154,7 +154,7 @@ function createPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
     strokeWeight: 1,
     strokeAlign: 'CENTER',
     // Auto layout would move the path after each new point. Position it absolutely while it is being drawn.
-    ...(isFlow(parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
+    ...(isAutoLayoutMode(parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
   })
   edit.begun.add(node)
   it.settle()
@@ -168,7 +168,9 @@ function createPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
 export const aboveFlow = (begun: Iterable<DocNode>): DocNode[] =>
   [...begun].filter(
     (node) =>
-      !isGone(node) && node.rec.stackPositioning === 'ABSOLUTE' && isFlow(node.parent?.get('stackMode')),
+      !isGone(node) &&
+      node.rec.stackPositioning === 'ABSOLUTE' &&
+      isAutoLayoutMode(node.parent?.get('stackMode')),
   )
 
 /**

@@ -1,7 +1,13 @@
-import { type Given, number, oneOf, optional, type Shape } from '../../../src/shared/calls/args.ts'
-import { least, most } from '../../../src/shared/extremes.ts'
-import { apply, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
-import { MIRRORING } from '../../../src/shared/look/constants.ts'
+import {
+  type ArgumentShape,
+  type ArgumentValues,
+  number,
+  oneOf,
+  optional,
+} from '../../../src/shared/calls/args.ts'
+import { maxOf, minOf } from '../../../src/shared/extremes.ts'
+import { invert, multiply, transformPoint } from '../../../src/shared/geometry/matrix.ts'
+import { HANDLE_MIRRORING_MODES } from '../../../src/shared/look/constants.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import { command, layerCommand } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -26,10 +32,10 @@ function editWithSelectedPoints(it: EngineInstance): VectorEdit | null {
 const requireSelectedPoints = (it: EngineInstance): VectorEdit =>
   editWithSelectedPoints(it) ?? it.refuse({ code: 'nothing-selected' })
 
-const pointCommand = <S extends Shape>(
+const pointCommand = <S extends ArgumentShape>(
   label: string,
   takes: S,
-  run: (edit: VectorEdit, args: Given<S>) => void,
+  run: (edit: VectorEdit, args: ArgumentValues<S>) => void,
 ): Command =>
   command(
     label,
@@ -50,11 +56,11 @@ function movePoints(
   const net = path.snapshot()
   const points = [...path.vertices].map((i) => ({
     i,
-    ...apply(transform, net.vertices[i].x, net.vertices[i].y),
+    ...transformPoint(transform, net.vertices[i].x, net.vertices[i].y),
   }))
   change(points)
   const back = invert(transform)
-  for (const p of points) Object.assign(net.vertices[p.i], apply(back, p.x, p.y))
+  for (const p of points) Object.assign(net.vertices[p.i], transformPoint(back, p.x, p.y))
   return net
 }
 
@@ -70,8 +76,8 @@ const commands: Hooks['commands'] = {
     edit.edit(radius === null ? 'Move points' : 'Corner radius', (path) => {
       if (path.vertices.size === 0) return null
       const net = movePoints(path, (points) => {
-        const left = least(points.map((p) => p.x))
-        const top = least(points.map((p) => p.y))
+        const left = minOf(points.map((p) => p.x))
+        const top = minOf(points.map((p) => p.y))
         for (const p of points) {
           if (x !== undefined) p.x += x - left
           if (y !== undefined) p.y += y - top
@@ -87,7 +93,7 @@ const commands: Hooks['commands'] = {
   }),
   VECTOR_SET_MIRRORING: pointCommand(
     'Mirroring',
-    { mirroring: oneOf(...MIRRORING) },
+    { mirroring: oneOf(...HANDLE_MIRRORING_MODES) },
     (edit, { mirroring: kind }) => {
       edit.edit('Mirroring', (path) => {
         if (path.vertices.size === 0) return null
@@ -111,8 +117,8 @@ const commands: Hooks['commands'] = {
         if (path.vertices.size < 2) return null
         return movePoints(path, (points) => {
           const [xs, ys] = [points.map((p) => p.x), points.map((p) => p.y)]
-          const [x0, x1] = [least(xs), most(xs)]
-          const [y0, y1] = [least(ys), most(ys)]
+          const [x0, x1] = [minOf(xs), maxOf(xs)]
+          const [y0, y1] = [minOf(ys), maxOf(ys)]
           const x = { LEFT: x0, HORIZONTAL_CENTER: (x0 + x1) / 2, RIGHT: x1 }[align as string]
           const y = { TOP: y0, VERTICAL_CENTER: (y0 + y1) / 2, BOTTOM: y1 }[align as string]
           for (const p of points) {

@@ -1,5 +1,5 @@
-import { wentTo } from '../../../src/shared/document/index.ts'
-import { profileAt, readWidthPoints, type WidthPoint } from '../../../src/shared/look/width-profile.ts'
+import { findMovedEntries } from '../../../src/shared/document/index.ts'
+import { readWidthPoints, strokeWidthsAt, type WidthPoint } from '../../../src/shared/look/width-profile.ts'
 import { strokeChains } from '../../geom/chains.ts'
 import { contoursOf } from '../../geom/contour.ts'
 import { pointAt, type Ruler, ruler } from '../../geom/measure.ts'
@@ -27,7 +27,7 @@ const widthPointsOf = ({ node }: EditedPath) => readWidthPoints(node.get('variab
 export function followedWidthPoint(chosen: ChosenWidth | null): ChosenWidth | null {
   if (!chosen) return null
   const points = widthPointsOf(chosen.path)
-  const index = wentTo(chosen.points, points)[chosen.index] ?? null
+  const index = findMovedEntries(chosen.points, points)[chosen.index] ?? null
   return index === null ? null : { ...chosen, index, points }
 }
 
@@ -98,7 +98,7 @@ export class Widening implements Drag {
       const near = nearestPositionOnPath(r, path.toLayer(e.page))
       const weight = path.node.get('strokeWeight')
       const points = widthPointsOf(path)
-      const { ascent, descent } = profileAt(points, near.share)
+      const { ascent, descent } = strokeWidthsAt(points, near.share)
       if (near.distance > Math.max(ascent, descent) * weight + 8 * path.unit) continue
       const index = points.findIndex((w) => Math.abs(w.position - near.share) * r.length < 8 * path.unit)
       edit.widthPoint = index < 0 ? null : { path, index, points: [...points] }
@@ -121,7 +121,7 @@ export class Widening implements Drag {
     }
     if (this.index < 0) {
       this.index = points.filter((w) => w.position < share).length
-      points.splice(this.index, 0, { position: share, ...profileAt(points, share) })
+      points.splice(this.index, 0, { position: share, ...strokeWidthsAt(points, share) })
     }
     const old = points[this.index]
     const p = path.toLayer(e.page)

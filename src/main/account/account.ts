@@ -1,8 +1,8 @@
-import { healthOf } from '../../shared/account/health.ts'
-import { IdleTimer, idleSession } from '../../shared/account/idle.ts'
+import { fetchServerStatus } from '../../shared/account/health.ts'
+import { IdleTimer, parseIdleSession } from '../../shared/account/idle.ts'
 import type { AccountSession } from '../../shared/account/session.ts'
-import type { AccountAnswer, AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
-import { giveBackUnsent } from '../../shared/account/unsent.ts'
+import type { AccountResponse, AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
+import { restoreDraftsOf } from '../../shared/account/unsent.ts'
 import { groupBy } from '../../shared/group-by.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/index.ts'
@@ -80,7 +80,7 @@ export class Account {
         return () => clearTimeout(timer)
       },
       postActive: async () =>
-        idleSession((await this.request({ method: 'POST', path: '/me/sessions/active' })).body),
+        parseIdleSession((await this.request({ method: 'POST', path: '/me/sessions/active' })).body),
       fetchSession: async () => (await this.#accounts?.fetchMe()) ?? 'unknown',
       endSession: async () => {
         this.#wentIdle = true
@@ -144,7 +144,7 @@ export class Account {
   /** Asks the server whether users can log in with Google, and updates the account state. */
   async #updateLogInMethods(): Promise<void> {
     const server = this.#server
-    const google = server !== null && (await healthOf(server)).google === true
+    const google = server !== null && (await fetchServerStatus(server)).google === true
     if (server !== this.#server || google === this.#google) return
     this.#google = google
     this.#emitState()
@@ -193,7 +193,7 @@ export class Account {
     }
     if (session) {
       this.#wentIdle = false
-      giveBackUnsent(this.#needs.platform.pageItems, session.user.id)
+      restoreDraftsOf(this.#needs.platform.pageItems, session.user.id)
     }
     void this.toStore()
     if (session) void this.#startIdleTimer(session)
@@ -327,7 +327,7 @@ export class Account {
     if (!server) return fail(t('Enter an address such as https://files.example.com.'))
     if (allowedServer(server, this.#policy, '').ignored)
       return fail(t('Your administrator doesn’t allow this server.'))
-    if ((await healthOf(server)).ok !== true)
+    if ((await fetchServerStatus(server)).ok !== true)
       return fail(t('There is no Mirelo cloud service at {server}.', { server }))
     if (server === this.#server) return this.signIn(options)
     this.#newServerAccounts?.cancelSignIn()
@@ -376,9 +376,13 @@ export class Account {
   switchTo = (userId: string) => this.#after(this.#accounts?.switchTo(userId))
   signOut = () => this.#after(this.#accounts?.signOut())
   signOutAll = () => this.#after(this.#accounts?.signOutAll())
-  staySignedIn = () => this.#after(this.#idle.stay())
+  staySignedIn = () => this.#after(this.#idle.staySignedIn())
 
-  async request(accountRequest: { method: unknown; path: unknown; body?: unknown }): Promise<AccountAnswer> {
+  async request(accountRequest: {
+    method: unknown
+    path: unknown
+    body?: unknown
+  }): Promise<AccountResponse> {
     const answer = await this.#accounts?.request(accountRequest)
     const { prefs } = (accountRequest.body ?? {}) as { prefs?: Record<string, unknown> }
     if (
@@ -398,7 +402,7 @@ export class Account {
 
   /** Updates the inactivity timer after the device was asleep. */
   resume(): void {
-    this.#idle.resume()
+    this.#idle.rescheduleAfterSleep()
   }
 }
 

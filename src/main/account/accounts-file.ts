@@ -1,8 +1,8 @@
 import { mkdirSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
-import { type AccountSession, accountUser } from '../../shared/account/session.ts'
-import { type FolderPlace, isSamePlace } from '../../shared/folder-place.ts'
+import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
+import { type FolderIdentity, isSameFolder } from '../../shared/folder-place.ts'
 import type { DataFolder } from '../files.ts'
 import { type SealOptions, sealAsync, unsealAsync } from '../secrets.ts'
 import { AccountList } from './account-list.ts'
@@ -57,7 +57,7 @@ export class AccountsFile {
   async #open(value: unknown, now: number): Promise<AccountSession | null> {
     const entry = (value ?? {}) as Entry
     const { server, expiresAt } = entry
-    const user = accountUser(entry.user)
+    const user = parseAccountUser(entry.user)
     const isOurs =
       typeof server === 'string' && withoutTrailingSlash(server) === withoutTrailingSlash(this.server)
     if (typeof expiresAt !== 'number' || expiresAt <= now || !user) return null
@@ -81,7 +81,7 @@ export class AccountsFile {
    */
   forget(userId?: string): void {
     this.#undecryptedEntries = this.#undecryptedEntries.filter(
-      ({ user }) => userId !== undefined && accountUser(user)?.id !== userId,
+      ({ user }) => userId !== undefined && parseAccountUser(user)?.id !== userId,
     )
   }
 
@@ -151,7 +151,7 @@ export class AccountsFile {
  * Identifies the folder, to recognise copies of it. Null if it can't be created or read; nothing is stored in it then
  * either.
  */
-function identifyFolder({ path }: DataFolder): FolderPlace | null {
+function identifyFolder({ path }: DataFolder): FolderIdentity | null {
   try {
     mkdirSync(path, { recursive: true })
     const { ino, birthtimeMs: born } = statSync(path)
@@ -165,9 +165,9 @@ function identifyFolder({ path }: DataFolder): FolderPlace | null {
  * Whether an entry was written in another folder, of which this one is a copy. Entries of earlier versions don't say
  * where they were written, and count as written here.
  */
-function isFromOtherFolder(entry: unknown, here: FolderPlace | null): boolean {
-  const { place } = (entry ?? {}) as { place?: FolderPlace }
-  return here !== null && typeof place === 'object' && place !== null && !isSamePlace(place, here)
+function isFromOtherFolder(entry: unknown, here: FolderIdentity | null): boolean {
+  const { place } = (entry ?? {}) as { place?: FolderIdentity }
+  return here !== null && typeof place === 'object' && place !== null && !isSameFolder(place, here)
 }
 
 const warnNotStored = ({ message }: Error) => console.warn("[account] a session wasn't kept:", message)

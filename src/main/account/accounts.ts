@@ -1,10 +1,10 @@
-import { healthOf } from '../../shared/account/health.ts'
-import { type IdleSession, idleSession } from '../../shared/account/idle.ts'
-import { isAccountRequest } from '../../shared/account/paths.ts'
-import { type AccountSession, accountUser } from '../../shared/account/session.ts'
+import { fetchServerStatus } from '../../shared/account/health.ts'
+import { type IdleSession, parseIdleSession } from '../../shared/account/idle.ts'
+import { isAllowedAccountRequest } from '../../shared/account/paths.ts'
+import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
 import { isTenantId, SignInError, type SignInOptions } from '../../shared/account/sign-in.ts'
 import type { AccountState, SignInResult } from '../../shared/account/state.ts'
-import { saidIn } from '../../shared/cloud/answers.ts'
+import { parseResponseBody } from '../../shared/cloud/answers.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { AccountList, MAX_ACCOUNTS } from './account-list.ts'
 import type { AccountsFile } from './accounts-file.ts'
@@ -232,7 +232,7 @@ export class Accounts {
    */
   async #prepareLogOut(): Promise<boolean> {
     const { windows, server } = this.parts
-    const { ok } = await healthOf(server, HEALTH_TIMEOUT)
+    const { ok } = await fetchServerStatus(server, HEALTH_TIMEOUT)
     return (ok === true || (await windows.leavesFiles(server))) && windows.settle()
   }
 
@@ -320,14 +320,14 @@ export class Accounts {
     status: number
     body: unknown
   }> {
-    if (!isAccountRequest(method, path)) throw new Error(`not an account path: ${path}`)
+    if (!isAllowedAccountRequest(method, path)) throw new Error(`not an account path: ${path}`)
     const session = this.#list.current
     if (!session) return { status: 401, body: { error: t('Log in first') } }
     let answer: Response
     let told: unknown
     try {
       answer = await this.#ask(session, method as string, path as string, body, REQUEST_TIMEOUT)
-      told = await saidIn(answer)
+      told = await parseResponseBody(answer)
     } catch {
       return { status: 0, body: { error: t("You're offline") } }
     }
@@ -360,16 +360,16 @@ export class Accounts {
     const session = this.#list.current
     const answer =
       session && (await this.#ask(session, 'GET', '/me', undefined, ME_TIMEOUT).catch(() => null))
-    const body = answer && (await saidIn(answer).catch(() => null))
+    const body = answer && (await parseResponseBody(answer).catch(() => null))
     if (!session || !answer || !body) return null
     if (answer.status === 401) this.#refused(session, body)
     if (!answer.ok) return null
     this.#update(session.token, body)
-    return idleSession((body as { session?: unknown }).session)
+    return parseIdleSession((body as { session?: unknown }).session)
   }
 
   #update(token: string, body: unknown): void {
-    const user = accountUser(body)
+    const user = parseAccountUser(body)
     const session = this.#list.all().find((each) => each.token === token)
     if (!user || session?.user.id !== user.id || JSON.stringify(user) === JSON.stringify(session.user)) return
     this.#list.put({ ...session, user })

@@ -3,13 +3,13 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { AccountSession } from '../../shared/account/session.ts'
 import {
-  exchangeCode,
-  loginAddress,
-  newProof,
+  createLoginUrl,
+  createSignInSecrets,
+  exchangeCodeForSession,
+  redirectError,
   SignInError,
   type SignInOptions,
-  signInErrorText,
-  wayBackError,
+  signInErrorMessage,
 } from '../../shared/account/sign-in.ts'
 import { t } from '../../shared/i18n/index.ts'
 
@@ -29,9 +29,9 @@ const TIMEOUT = 10 * 60_000
  */
 export async function signInWithBrowser(options: BrowserSignIn): Promise<AccountSession> {
   const { server, signal, timeoutMs = TIMEOUT } = options
-  const proof = await newProof()
+  const proof = await createSignInSecrets()
   // throws for an invalid tenant before the browser opens
-  loginAddress(server, { port: '1' }, proof, options)
+  createLoginUrl(server, { port: '1' }, proof, options)
   const listener = createServer()
   let timer: NodeJS.Timeout | undefined
   let cancel = () => {}
@@ -49,11 +49,11 @@ export async function signInWithBrowser(options: BrowserSignIn): Promise<Account
       listener.listen(0, '127.0.0.1', () => {
         const { port } = listener.address() as AddressInfo
         const open = async () =>
-          options.openBrowser(loginAddress(server, { port: `${port}` }, proof, options))
+          options.openBrowser(createLoginUrl(server, { port: `${port}` }, proof, options))
         open().catch(reject)
       })
     })
-    return await exchangeCode(server, code, proof.verifier, (address, request) =>
+    return await exchangeCodeForSession(server, code, proof.verifier, (address, request) =>
       options.fetch(address, { ...request, signal }),
     ).catch((error) => {
       throw signal.aborted ? new SignInError('cancelled', t('sign-in cancelled')) : error
@@ -101,11 +101,11 @@ function waitForCode(
       return show(200, t("You're signed in. You can close this tab and go back to Mirelo."), () =>
         onCode(code),
       )
-    const reason = error === 'access_denied' ? null : signInErrorText(error)
+    const reason = error === 'access_denied' ? null : signInErrorMessage(error)
     const text = reason
       ? `${reason} ${t('You can close this tab.')}`
       : t('Sign-in was cancelled. You can close this tab.')
-    show(200, text, () => onError(wayBackError(error)))
+    show(200, text, () => onError(redirectError(error)))
   })
 }
 

@@ -1,4 +1,4 @@
-import { isPage } from '../../shared/cloud/answers.ts'
+import { isHtmlResponse } from '../../shared/cloud/answers.ts'
 
 const TIMEOUT = 10_000
 /** How long to wait before a failed image request is repeated, in ms. */
@@ -36,7 +36,7 @@ export class Pictures {
     const answer = await this.send(new URL(picture), { signal: AbortSignal.timeout(TIMEOUT) })
     const type = (answer.headers.get('content-type') ?? '').split(';')[0]!.trim()
     // the response is the log-in page of a network, such as a hotel's: the picture may come later
-    if (answer.ok && isPage(answer)) throw new Error('a page, not a picture')
+    if (answer.ok && isHtmlResponse(answer)) throw new Error('a page, not a picture')
     const isFit =
       answer.ok && TYPES.includes(type) && Number(answer.headers.get('content-length')) <= MAX_BYTES
     if (!isFit) return null

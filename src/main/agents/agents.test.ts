@@ -4,8 +4,13 @@ import { createServer } from 'node:net'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AttachAnswer } from '../../shared/agents/files.ts'
-import { type PageToolCall, resultText, type ToolResult, textResult } from '../../shared/agents/tool-call.ts'
+import type { AttachResult } from '../../shared/agents/files.ts'
+import {
+  createTextResult,
+  type PageToolCall,
+  type ToolResult,
+  textOfResult,
+} from '../../shared/agents/tool-call.ts'
 import type {
   AiRepository,
   FileMeta,
@@ -106,7 +111,7 @@ const run = (
   turnId: string | null = 'turn',
   signal = new AbortController().signal,
 ) => agents.router.run('file', { turnId, client: 'Agent', name, args }, signal)
-const textOf = async (answer: Promise<ToolResult>) => resultText(await answer)
+const textOf = async (answer: Promise<ToolResult>) => textOfResult(await answer)
 const asked = () => page.heard('agents:onConsent') as { reqId: number }[]
 const called = () => page.heard('agents:tool-call') as PageToolCall[]
 const lastCall = async () => {
@@ -248,7 +253,7 @@ test.each<[string, object, string, object?]>([
   ['restore_version', { id: 'v' }, 'version v', { versions: [] }],
 ])('%s with %j asks the user about “%s”', async (name, args, target, known) => {
   const refused = run(name, args)
-  if (known) answer((await lastCall()).reqId, textResult(known))
+  if (known) answer((await lastCall()).reqId, createTextResult(known))
   await expect.poll(asked).toHaveLength(1)
   expect(asked()[0]).toMatchObject({ confirm: { target } })
   say(1, { allow: false })
@@ -347,7 +352,7 @@ test('returns the first 20 items of a result, and saves its files where the user
   answer(reqId, { content: [{ type: 'audio', data: 'x' }, ...content], files, touched: ['1:2'] })
   const result = await exported
   expect(result.content).toHaveLength(21)
-  expect(resultText(result)).toMatch(/^0\n.*\n19\nSaved: .*a_b\.png, .*a_b \(2\)\.png/s)
+  expect(textOfResult(result)).toMatch(/^0\n.*\n19\nSaved: .*a_b\.png, .*a_b \(2\)\.png/s)
   expect(
     (await readdir(join(agents.work, 'chat/exports'))).filter((name) => name.startsWith('a_b')),
   ).toHaveLength(10)
@@ -576,7 +581,7 @@ test('deletes removed attachments at once, and unused ones at the next start', a
     platform.channels.call(page, 'agents:attach', {
       chatId,
       files: [{ name, bytes: Buffer.from('%PDF-1.4') }],
-    }) as Promise<AttachAnswer>
+    }) as Promise<AttachResult>
   const detach = (path: string) => platform.channels.call(page, 'agents:detach', { path })
   const [sent, unsent, taken] = await Promise.all(
     ['Sent', 'Unsent', 'Taken'].map(async (name) => (await attach('c1', name)).attachments[0]!.path),

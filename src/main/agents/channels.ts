@@ -1,5 +1,5 @@
 import { agentCalls } from '../../shared/agents/calls.ts'
-import { type AttachAnswer, MAX_ATTACHMENTS } from '../../shared/agents/files.ts'
+import { type AttachResult, MAX_ATTACHMENTS } from '../../shared/agents/files.ts'
 import type { ToolFile } from '../../shared/agents/tool-call.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
@@ -20,7 +20,7 @@ import { connect, disconnect } from './outside-apps/connect.ts'
 import { configText, listClients } from './outside-apps/files.ts'
 import { changeSettings, settingsOf } from './settings.ts'
 
-const NOTHING: AttachAnswer = { attachments: [], errors: [] }
+const NOTHING: AttachResult = { attachments: [], errors: [] }
 
 const isGivenFile = (file: unknown): file is GivenFile =>
   isObject(file) && typeof file.name === 'string' && file.bytes instanceof Uint8Array
@@ -45,7 +45,7 @@ export function answerPages(agents: Agents): void {
   }
   const save = (chatId: string, files: readonly GivenFile[]) =>
     saveAttachments(agents.chatFolder(chatId), files, agents.pictures)
-  const savePaths = async (chatId: string, paths: readonly string[]): Promise<AttachAnswer> => {
+  const savePaths = async (chatId: string, paths: readonly string[]): Promise<AttachResult> => {
     const { files, errors } = await readFiles(paths)
     const saved = await save(chatId, files)
     return { attachments: saved.attachments, errors: [...errors, ...saved.errors] }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { resultText } from '../../shared/agents/tool-call.ts'
+import { textOfResult } from '../../shared/agents/tool-call.ts'
 import type { WorkspaceRepository } from '../../shared/store/index.ts'
 import { filesRoad } from './home-tools.ts'
 import type { RunningTurn } from './turn.ts'
@@ -56,7 +56,9 @@ async function run(
     client: '',
     signal,
   })
-  return result && { ...JSON.parse(resultText(result)), ...(result.opened ? { session: result.opened } : {}) }
+  return (
+    result && { ...JSON.parse(textOfResult(result)), ...(result.opened ? { session: result.opened } : {}) }
+  )
 }
 const act = (action: string, args: object = {}) => run('file_action', { action, ...args })
 

@@ -1,5 +1,5 @@
-import { textResult } from '../../shared/agents/tool-call.ts'
-import { agedText } from '../../shared/export/lacking.ts'
+import { createTextResult } from '../../shared/agents/tool-call.ts'
+import { outdatedCopiesMessage } from '../../shared/export/lacking.ts'
 import type { FileMeta, FileQuery, WorkspaceRepository } from '../../shared/store/index.ts'
 import type { Road } from './router.ts'
 
@@ -63,7 +63,7 @@ export const filesRoad = (files: Files): Road => {
       return MOVED
     }
     const answer = await run({ ...files, open }, args)
-    return { ...textResult(answer), ...(opened ? { opened } : {}) }
+    return { ...createTextResult(answer), ...(opened ? { opened } : {}) }
   }
 }
 
@@ -141,7 +141,7 @@ const ACTIONS: ReadonlyMap<unknown, FileTool> = new Map<string, FileTool>([
       if (!(await mayCopy(source))) throw new Error("The file's owner doesn't let viewers copy it.")
       const copy = await workspace.duplicateFile(source)
       const { fileKey, name } = copy
-      const note = agedText([copy])
+      const note = outdatedCopiesMessage([copy])
       return { duplicated: { fileKey, name }, ...(note && { note }) }
     },
   ],

@@ -2,10 +2,10 @@ import { chmod, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { agentCalls, type ConnectAnswer, type McpState } from '../../shared/agents/calls.ts'
-import { errorResult } from '../../shared/agents/tool-call.ts'
+import { agentCalls, type ConnectResult, type McpState } from '../../shared/agents/calls.ts'
+import { createErrorResult } from '../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../shared/agents/tools/index.ts'
-import type { GivenTool } from '../../shared/agents/turns.ts'
+import type { ToolDescription } from '../../shared/agents/turns.ts'
 import type { AiRepository, ChatsRepository, WorkspaceRepository } from '../../shared/store/index.ts'
 import type { Questions } from '../ask.ts'
 import { tell } from '../calls.ts'
@@ -103,7 +103,7 @@ export class Agents {
   /** Names of tools that only a manager's chat may call. */
   readonly managerNames = new Set<string>()
   /** Functions that return additional tools for a session, for example those of connectors. */
-  readonly toolSources: ((session: Session) => Promise<GivenTool[]>)[] = []
+  readonly toolSources: ((session: Session) => Promise<ToolDescription[]>)[] = []
   readonly needs: AgentsNeeds
   server: McpServer | null = null
   /**
@@ -186,7 +186,7 @@ export class Agents {
     )
     this.router.add('manager', ({ name, turn }) =>
       this.managerNames.has(name) && turn?.role !== 'manager'
-        ? errorResult(`${name} is the manager's tool: a task can't call it.`)
+        ? createErrorResult(`${name} is the manager's tool: a task can't call it.`)
         : null,
     )
     this.router.add(
@@ -322,7 +322,7 @@ export class Agents {
   }
 
   /** Adds our server to another program's settings. If those contained a token until now, it is revoked. */
-  async connectApp(app: string): Promise<ConnectAnswer> {
+  async connectApp(app: string): Promise<ConnectResult> {
     const held = await this.#tokensInSettingsOf(app)
     const stored = await this.settings.read()
     const next = held.length > 0 ? withRevoked(stored, app) : stored

@@ -1,7 +1,7 @@
-import type { Subject } from '../../shared/agents/questions.ts'
-import { resultText, type ToolResult } from '../../shared/agents/tool-call.ts'
+import type { QuestionSubject } from '../../shared/agents/questions.ts'
+import { type ToolResult, textOfResult } from '../../shared/agents/tool-call.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
-import { momentText } from '../../shared/i18n/times.ts'
+import { formatDateTime } from '../../shared/i18n/times.ts'
 import { isObject } from '../../shared/json.ts'
 import type { FileMeta, FolderRecord, WorkspaceRepository } from '../../shared/store/index.ts'
 import type { RoutedCall } from './router.ts'
@@ -30,13 +30,13 @@ const quoteNames = (names: readonly string[]) => names.map((name) => `“${name}
  * nothing to users. Empty if the names aren't found in time.
  */
 export async function ownersWords(
-  subject: Subject,
+  subject: QuestionSubject,
   call: RoutedCall,
   { workspace, page }: NameSources,
 ): Promise<string> {
   const read: ReadTool = async (name, args = {}) => {
     const answer = await page({ ...call, name, args })
-    const found: unknown = answer.isError ? null : JSON.parse(resultText(answer))
+    const found: unknown = answer.isError ? null : JSON.parse(textOfResult(answer))
     return isObject(found) ? found : {}
   }
   const late = new Promise<null>((done) => setTimeout(done, NAMES_TIMEOUT_MS, null).unref())
@@ -45,7 +45,7 @@ export async function ownersWords(
 }
 
 async function findNames(
-  subject: Subject,
+  subject: QuestionSubject,
   workspace: NameSources['workspace'],
   read: ReadTool,
 ): Promise<string | undefined> {
@@ -56,7 +56,7 @@ async function findNames(
     const version = recordsIn(versions).find(({ id }) => id === subject.version)
     if (!version) return undefined
     const title = typeof version.title === 'string' ? version.title : ''
-    return [title && `“${title}”`, momentText(Date.parse(String(version.at)))].filter(Boolean).join(' · ')
+    return [title && `“${title}”`, formatDateTime(Date.parse(String(version.at)))].filter(Boolean).join(' · ')
   }
   if ('comment' in subject) {
     const { threads } = await read('get_comments', { includeResolved: true })
@@ -101,7 +101,7 @@ export async function filesInside(
  * this text.
  */
 async function describeTrashed(
-  { files: keys, folders: ids }: Extract<Subject, { files: unknown }>,
+  { files: keys, folders: ids }: Extract<QuestionSubject, { files: unknown }>,
   workspace: Workspace,
 ): Promise<string> {
   const nameOf = (key: string) =>
@@ -150,7 +150,7 @@ const accessLabel = (role: unknown): string => {
   return Object.hasOwn(RIGHTS, right) ? t(RIGHTS[right]!) : right
 }
 
-const describeSharing = ({ invite, linkAccess }: Extract<Subject, { invite: unknown }>): string =>
+const describeSharing = ({ invite, linkAccess }: Extract<QuestionSubject, { invite: unknown }>): string =>
   [
     isObject(invite) && `${invite.email} (${accessLabel(invite.role || 'viewer')})`,
     linkAccess !== undefined && `${t('Anyone with the link')} (${accessLabel(linkAccess)})`,

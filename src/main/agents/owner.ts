@@ -1,12 +1,12 @@
-import type { Subject } from '../../shared/agents/questions.ts'
-import { errorResult } from '../../shared/agents/tool-call.ts'
+import type { QuestionSubject } from '../../shared/agents/questions.ts'
+import { createErrorResult } from '../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { filesInside, type NameSources, ownersWords } from './owner-words.ts'
 import type { ConsentQuestions } from './questions.ts'
 import type { Road } from './router.ts'
 
-function deletedIds(about: Subject): readonly unknown[] {
+function deletedIds(about: QuestionSubject): readonly unknown[] {
   if ('files' in about) return [...about.files, ...about.folders]
   return 'comment' in about ? [about.comment] : []
 }
@@ -16,7 +16,7 @@ function deletedIds(about: Subject): readonly unknown[] {
  * agent may have moved it into such a folder since.
  */
 async function filesInDeletedFolders(
-  about: Subject,
+  about: QuestionSubject,
   { workspace }: NameSources,
 ): Promise<readonly unknown[]> {
   if (!('folders' in about) || about.folders.length === 0) return []
@@ -38,7 +38,7 @@ export const ownersRoad =
     if (!question) return null
     if (!turn)
       return tool?.asksAlways
-        ? errorResult(
+        ? createErrorResult(
             `${name} needs the owner's confirmation in Mirelo's Agents chat: ask them to do it in the app, or from an Agents chat.`,
           )
         : null
@@ -55,5 +55,7 @@ export const ownersRoad =
       about && { things: deletedIds(about), along: await filesInDeletedFolders(about, nameSources) },
     )
     if (allow) return null
-    return errorResult(`The owner didn't allow ${name} (${target}). Don't call it again for this request.`)
+    return createErrorResult(
+      `The owner didn't allow ${name} (${target}). Don't call it again for this request.`,
+    )
   }

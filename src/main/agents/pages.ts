@@ -1,12 +1,12 @@
 import {
-  errorResult,
+  createErrorResult,
+  createTextResult,
   type PageToolCall,
   type PageToolResult,
   type ToolFile,
   type ToolItem,
   type ToolResult,
-  textResult,
-  toolTimeLimit,
+  toolTimeLimitMs,
 } from '../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
 import { isObject } from '../../shared/json.ts'
@@ -49,10 +49,10 @@ export class PageCalls {
     try {
       args = await resolvePaths(call, this.#places.roots(call))
     } catch (error) {
-      if (error instanceof ImagePathError) return errorResult(error)
+      if (error instanceof ImagePathError) return createErrorResult(error)
       throw error
     }
-    const limit = toolTimeLimit(
+    const limit = toolTimeLimitMs(
       TOOL_BY_NAME.get(call.name) ?? call.turn?.managerTools?.find(({ name }) => name === call.name),
     )
     const late = new AbortController()
@@ -61,7 +61,7 @@ export class PageCalls {
     try {
       const view = await this.#pageOf(call, signal)
       if (late.signal.aborted) return timeoutResult(limit)
-      if (!view) return errorResult("The file isn't open.")
+      if (!view) return createErrorResult("The file isn't open.")
       const answer = await this.#ask(view, { ...call, args }, signal, limit)
       return await this.#kept(answer, this.#places.saveDir(call))
     } finally {
@@ -87,11 +87,13 @@ export class PageCalls {
       const giveUp = () => {
         view.push('agents:tool-drop', { reqId })
         settle(
-          call.signal.aborted ? errorResult('Nobody waits for the answer any more.') : timeoutResult(limit),
+          call.signal.aborted
+            ? createErrorResult('Nobody waits for the answer any more.')
+            : timeoutResult(limit),
         )
       }
       const watched = (['navigated', 'gone', 'destroyed'] as const).map((end) =>
-        view.on(end, () => settle(errorResult('The file was closed.'))),
+        view.on(end, () => settle(createErrorResult('The file was closed.'))),
       )
       this.#pending.set(reqId, { view, folder: this.#places.saveDir(call), settle })
       if (signal.aborted) return giveUp()
@@ -155,7 +157,7 @@ function saveAndDescribe(
 }
 
 const contentOrNote = (content: ToolItem[]) =>
-  content.length > 0 ? content : textResult('(no result)').content
+  content.length > 0 ? content : createTextResult('(no result)').content
 
 const isToolItem = (item: unknown): item is ToolItem =>
   isObject(item) &&
@@ -164,5 +166,5 @@ const isToolItem = (item: unknown): item is ToolItem =>
 
 function timeoutResult(ms: number): ToolResult {
   const time = ms < 60_000 ? `${ms / 1000} s` : `${ms / 60_000} min`
-  return errorResult(`The tool took too long (${time}).`)
+  return createErrorResult(`The tool took too long (${time}).`)
 }

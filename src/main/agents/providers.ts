@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AgentSettings } from '../../shared/agents/calls.ts'
 import type {
   AuthState,
-  InstallAnswer,
+  InstallResult,
   ProviderInfo,
   ProviderTest,
   UsageInfo,
@@ -48,7 +48,7 @@ export class Providers {
   readonly accounts: Accounts
   readonly #needs: ProvidersNeeds
   readonly #usage: PlanUsage
-  readonly #installing = shared<InstallAnswer>()
+  readonly #installing = shared<InstallResult>()
   #cachedList: { at: number; list: Promise<ProviderInfo[]> } | null = null
 
   constructor(needs: ProvidersNeeds) {
@@ -203,7 +203,7 @@ export class Providers {
     return this.#usage.of(providerId, skipCache)
   }
 
-  async install(providerId: string): Promise<InstallAnswer> {
+  async install(providerId: string): Promise<InstallResult> {
     const found = cliSpec(providerId) ?? LOCAL_SERVERS.find(({ id }) => id === providerId)
     if (!found) return { ok: false, error: t('Unknown agent') }
     return this.#installing(providerId, () =>

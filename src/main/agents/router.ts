@@ -1,6 +1,6 @@
 import type { AgentToolCall } from '../../shared/agents/tool-call.ts'
-import { errorResult } from '../../shared/agents/tool-call.ts'
-import { readWritten } from '../../shared/agents/written-args.ts'
+import { createErrorResult } from '../../shared/agents/tool-call.ts'
+import { parseArgsWrittenAsText } from '../../shared/agents/written-args.ts'
 import type { RunResult } from './server/host.ts'
 import type { RunningTurn } from './turn.ts'
 
@@ -40,14 +40,14 @@ export class Router {
   async run(fileKey: string | null, call: AgentToolCall, signal: AbortSignal): Promise<RunResult> {
     const turn = call.turnId === null ? null : (this.#turns.get(call.turnId) ?? null)
     if (call.turnId !== null && !turn)
-      return errorResult("This chat's answer is over: nothing runs between messages.")
-    const args = readWritten(call.name, call.args)
+      return createErrorResult("This chat's answer is over: nothing runs between messages.")
+    const args = parseArgsWrittenAsText(call.name, call.args)
     const ended = turn ? AbortSignal.any([signal, turn.signal]) : signal
     const routed = { ...call, args, fileKey, turn, signal: ended }
     for (const name of ORDER) {
       const answer = await this.#handlers.get(name)?.(routed)
       if (answer) return answer
     }
-    return errorResult(`Unknown tool ${call.name}`)
+    return createErrorResult(`Unknown tool ${call.name}`)
   }
 }

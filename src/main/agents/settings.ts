@@ -1,6 +1,6 @@
 import type { AgentSettings } from '../../shared/agents/calls.ts'
-import { cleanManagerSettings } from '../../shared/agents/manager.ts'
-import { cleanTeam } from '../../shared/agents/team.ts'
+import { sanitizeManagerSettings } from '../../shared/agents/manager.ts'
+import { sanitizeTeam } from '../../shared/agents/team.ts'
 import { isObject } from '../../shared/json.ts'
 import type { PrivateFile } from './private-file.ts'
 
@@ -15,8 +15,8 @@ export function settingsOf({ providerId, models, custom, manager, team }: Stored
     providerId: typeof providerId === 'string' ? providerId : null,
     models: cleanModels(models),
     custom: (Array.isArray(custom) ? custom : []).filter(isModelServer),
-    ...(isObject(manager) ? { manager: cleanManagerSettings(manager) } : {}),
-    ...(isObject(team) ? { team: cleanTeam(team) } : {}),
+    ...(isObject(manager) ? { manager: sanitizeManagerSettings(manager) } : {}),
+    ...(isObject(team) ? { team: sanitizeTeam(team) } : {}),
   }
 }
 
@@ -37,8 +37,8 @@ export async function changeSettings(file: PrivateFile, patch: Stored): Promise<
     ...now,
     ...(typeof providerId === 'string' || providerId === null ? { providerId } : {}),
     models: { ...cleanModels(now.models), ...cleanModels(models) },
-    ...(isObject(manager) ? { manager: cleanManagerSettings(manager, settingsOf(now).manager) } : {}),
-    ...(isObject(team) ? { team: cleanTeam(team) } : {}),
+    ...(isObject(manager) ? { manager: sanitizeManagerSettings(manager, settingsOf(now).manager) } : {}),
+    ...(isObject(team) ? { team: sanitizeTeam(team) } : {}),
   }))
   return settingsOf(stored)
 }

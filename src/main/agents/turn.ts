@@ -1,4 +1,4 @@
-import type { GivenTool } from '../../shared/agents/turns.ts'
+import type { ToolDescription } from '../../shared/agents/turns.ts'
 import type { View } from '../platform/types.ts'
 
 /** An agent's response to a chat message, while it is running. */
@@ -17,7 +17,7 @@ export interface RunningTurn {
   /** For a task: the turn of the manager agent that assigned it. */
   givenBy?: RunningTurn
   /** Tools that the page provides only for a manager agent. */
-  managerTools?: readonly GivenTool[]
+  managerTools?: readonly ToolDescription[]
   /** Aborts when the turn ends, together with its tool calls and permission questions. */
   signal: AbortSignal
 }

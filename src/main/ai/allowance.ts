@@ -1,6 +1,6 @@
-import { type AiBalance, isPriced } from '../../shared/ai/actions.ts'
+import { type AiBalance, costsCredits } from '../../shared/ai/actions.ts'
 import { AiError } from '../../shared/ai/errors.ts'
-import { type AiSettings, allowanceOf } from '../../shared/ai/settings.ts'
+import { type AiSettings, monthlyCreditLimit } from '../../shared/ai/settings.ts'
 import { type AiPolicy, loadAiPolicy } from '../../shared/cloud/orgs/ai-policy.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { StoreClient } from '../../shared/store/index.ts'
@@ -73,7 +73,7 @@ export class Allowance {
     if (!settings.enabled) return new AiError('disabled', t('AI is turned off in Settings › AI.'))
     const policy = await this.policy()
     if (policy.disabled) return new AiError('disabled', t('Your organization has turned off AI features.'))
-    const allowance = isPriced(action) ? allowanceOf(settings, policy) : null
+    const allowance = costsCredits(action) ? monthlyCreditLimit(settings, policy) : null
     if (allowance === null) return null
     const balance = await store.ai.balance(allowance).catch(() => null)
     return balance && balance.remaining <= 0 ? new AiError('over-limit', overLimitMessage(balance)) : null

@@ -1,9 +1,9 @@
 import {
   type AiSettings,
   type AiSettingsView,
-  cleanSettings,
   IMAGE_KEY_PROVIDERS,
   type ImageKeyProvider,
+  sanitizeAiSettings,
 } from '../../shared/ai/settings.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { DataFolder } from '../files.ts'
@@ -26,14 +26,14 @@ export class AiSettingsFile {
   read(): AiSettingsView {
     const keys = this.#keys()
     return {
-      ...cleanSettings(this.data.readJson(SETTINGS)),
+      ...sanitizeAiSettings(this.data.readJson(SETTINGS)),
       imageKeys: { openai: Boolean(keys.openai), gemini: Boolean(keys.gemini) },
     }
   }
 
   change(patch: unknown): AiSettingsView {
     const { imageKeys: _, ...now } = this.read()
-    const next: AiSettings = cleanSettings({ ...now, ...(typeof patch === 'object' ? patch : {}) }, now)
+    const next: AiSettings = sanitizeAiSettings({ ...now, ...(typeof patch === 'object' ? patch : {}) }, now)
     this.data.write(SETTINGS, next, PRIVATE_MODE)
     return this.read()
   }

@@ -1,4 +1,4 @@
-import { cancelled } from '../../shared/ai/errors.ts'
+import { createCancelledError } from '../../shared/ai/errors.ts'
 import type { View } from '../platform/types.ts'
 
 /** The AI runs that pages have started. Pages can cancel them, and they end when their page closes. */
@@ -26,12 +26,12 @@ export class TrackedRuns {
   }
 
   cancel(view: View, runId: string): void {
-    this.#runs.get(`${view.id}:${runId}`)?.abort(cancelled())
+    this.#runs.get(`${view.id}:${runId}`)?.abort(createCancelledError())
   }
 
   /** Cancels all runs of a page. Without a page, it cancels those of all pages. */
   cancelAll(view?: View): void {
     for (const [key, controller] of this.#runs)
-      if (!view || key.startsWith(`${view.id}:`)) controller.abort(cancelled())
+      if (!view || key.startsWith(`${view.id}:`)) controller.abort(createCancelledError())
   }
 }

@@ -1,5 +1,5 @@
 import { constants, inflateSync } from 'node:zlib'
-import { TooLarge } from '../../shared/svg/budget.ts'
+import { TooLargeError } from '../../shared/svg/budget.ts'
 import type { Inflate } from './pdf/file.ts'
 
 /** Maximum size of all decompressed streams of a PDF, in bytes. */
@@ -19,7 +19,7 @@ export function boundedInflate(maxBytes = MAX_INFLATED_BYTES): Inflate {
       left = Math.max(1, left - out.length)
       return out
     } catch (error) {
-      if ((error as { code?: string }).code === 'ERR_BUFFER_TOO_LARGE') throw new TooLarge('inflated')
+      if ((error as { code?: string }).code === 'ERR_BUFFER_TOO_LARGE') throw new TooLargeError('inflated')
       throw error
     }
   }

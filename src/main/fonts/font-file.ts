@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { open } from 'node:fs/promises'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
-import { type FontBytes, facesOfFont, isCollection, tablesAt } from '../../shared/fonts/font-file.ts'
-import { type Signs, signsOf } from '../../shared/fonts/signs.ts'
+import { type FontReader, isCollection, readFontFaces, readTableList } from '../../shared/fonts/font-file.ts'
+import { type CharacterRanges, readCharacterRanges } from '../../shared/fonts/signs.ts'
 
 /** Reads font files on this device, and extracts single fonts from collections. */
 
@@ -12,7 +12,7 @@ import { type Signs, signsOf } from '../../shared/fonts/signs.ts'
  */
 const MAX_FONT_BYTES = 512 << 20
 
-interface OpenFont extends FontBytes {
+interface OpenFont extends FontReader {
   size: number
 }
 
@@ -43,11 +43,11 @@ async function withOpenFont<T>(path: string, use: (font: OpenFont) => Promise<T>
 
 /** Lists the fonts in a file. Each named instance of a variable font counts as a font. */
 export const parseFile = (path: string, source: 'system' | 'user'): Promise<FontFaceEntry[]> =>
-  withOpenFont(path, (font) => facesOfFont(font, source, (index) => faceId(path, index)))
+  withOpenFont(path, (font) => readFontFaces(font, source, (index) => faceId(path, index)))
 
 /** Reads which characters a font can draw. */
-export const readSigns = (path: string, index: number): Promise<Signs> =>
-  withOpenFont(path, (font) => signsOf(font, index))
+export const readSigns = (path: string, index: number): Promise<CharacterRanges> =>
+  withOpenFont(path, (font) => readCharacterRanges(font, index))
 
 /**
  * Returns the data of one font in a file. For a collection of fonts, the result is a smaller collection that contains
@@ -74,7 +74,7 @@ const alignToFour = (n: number) => (n + 3) & ~3
  * that font. Callers can therefore use the index from the original file.
  */
 async function extractFont(font: OpenFont, offset: number, index: number): Promise<Uint8Array | null> {
-  const directory = await tablesAt(font, offset)
+  const directory = await readTableList(font, offset)
   // The new collection needs four bytes for each index, so a false index could make it huge.
   if (!directory || index >= 1 << 16) return null
   const { head, tables } = directory

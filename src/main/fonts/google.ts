@@ -4,15 +4,15 @@ import { join } from 'node:path'
 import { FONT_TIMEOUT_MS, type GoogleFamily, isSfnt } from '../../shared/fonts/face.ts'
 import {
   type FamilyFile,
-  familyDir,
-  type GoogleAddresses,
+  familyFolderName,
   type GoogleFace,
+  type GoogleFontsUrls,
   googleStyleName,
-  guardedJson,
-  isBareName,
-  LICENCES,
+  isNameWithoutPath,
+  LICENCE_FOLDERS,
   parseCatalog,
   parseGoogleFaceId,
+  parseGuardedJson,
   parseMetadataPb,
   pickFile,
 } from '../../shared/fonts/google.ts'
@@ -26,7 +26,7 @@ const TIMEOUT_MS = 30_000
 export interface GoogleOptions {
   /** The folder for everything that is downloaded */
   folder: string
-  addresses: GoogleAddresses
+  addresses: GoogleFontsUrls
   fetch?: typeof fetch
 }
 
@@ -140,7 +140,7 @@ export class GoogleFonts {
   /** Returns the path of a font's file, which is downloaded the first time. */
   path(id: string): Promise<string> {
     const face = parseGoogleFaceId(id)
-    const dir = face && familyDir(face.family)
+    const dir = face && familyFolderName(face.family)
     if (!face || !dir) return Promise.reject(new Error(`google fonts: bad id ${id}`))
     return this.#downloads(id, () => this.#downloadFace(face, dir), true)
   }
@@ -150,7 +150,7 @@ export class GoogleFonts {
     const folder = join(this.options.folder, dir)
     const metadata = await this.#loadFamilyFiles(dir, folder).catch(() => null)
     const picked = metadata && pickFile(metadata.fonts, weight, italic)
-    if (metadata && picked && isBareName(picked.filename)) {
+    if (metadata && picked && isNameWithoutPath(picked.filename)) {
       const path = join(folder, picked.filename)
       if (await exists(path)) return path
       const { repository } = this.options.addresses
@@ -179,7 +179,7 @@ export class GoogleFonts {
       } catch {
         // The list isn't stored yet; download it below.
       }
-      for (const license of LICENCES) {
+      for (const license of LICENCE_FOLDERS) {
         const address = `${this.options.addresses.repository}/${license}/${dir}/METADATA.pb`
         const answer = await this.#get(address).catch(() => null)
         const fonts = answer?.ok ? parseMetadataPb(await answer.text()) : []
@@ -199,7 +199,7 @@ export class GoogleFonts {
   async #downloadFromList({ family, variable, weight, italic }: GoogleFace) {
     const answer = await this.#get(this.options.addresses.downloads + encodeURIComponent(family))
     if (!answer.ok) return null
-    const list = guardedJson(await answer.text()) as
+    const list = parseGuardedJson(await answer.text()) as
       | { manifest?: { fileRefs?: { filename?: string; url?: string }[] } }
       | undefined
     const files = (list?.manifest?.fileRefs ?? []).filter((file) => file.filename && file.url) as {
@@ -219,7 +219,7 @@ export class GoogleFonts {
         files.find(({ filename }) => filename.includes('VariableFont') && slanted(filename) === italic)) ||
       files.find(({ filename }) => (styleOf(filename) || '').toLowerCase() === compact)
     const name = found?.filename.split(/[/\\]/).at(-1)
-    const bytes = found && name && isBareName(name) && (await this.#downloadFontFile(found.url))
+    const bytes = found && name && isNameWithoutPath(name) && (await this.#downloadFontFile(found.url))
     return name && bytes ? { name, bytes } : null
   }
 

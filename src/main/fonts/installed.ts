@@ -3,7 +3,7 @@ import { readdir, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
-import { byWeight } from '../../shared/fonts/match.ts'
+import { compareByWeight } from '../../shared/fonts/match.ts'
 import { writeWhole } from './disk.ts'
 import { parseFile } from './font-file.ts'
 
@@ -157,7 +157,9 @@ export class InstalledFonts {
 const textOrder = new Intl.Collator()
 
 export const sortFaces = (faces: FontFaceEntry[]): FontFaceEntry[] =>
-  faces.sort((a, b) => textOrder.compare(a.family, b.family) || byWeight(a, b) || compareSourceAndAge(a, b))
+  faces.sort(
+    (a, b) => textOrder.compare(a.family, b.family) || compareByWeight(a, b) || compareSourceAndAge(a, b),
+  )
 
 /**
  * Sorts fonts of the same name, of which the first is used for drawing. System fonts come first, then the user's own

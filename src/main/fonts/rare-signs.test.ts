@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
-import { hasSign, signsOf } from '../../shared/fonts/signs.ts'
+import { hasCharacter, readCharacterRanges } from '../../shared/fonts/signs.ts'
 import { readSigns } from './font-file.ts'
 import { RareSigns } from './rare-signs.ts'
 
@@ -23,13 +23,13 @@ const signsIn = async (...map: number[]) => {
   ])
   const read = async (at: number, length: number) =>
     new DataView(bytes.buffer, Math.min(at, bytes.length), Math.max(0, Math.min(length, bytes.length - at)))
-  return [...(await signsOf({ read }, 0))]
+  return [...(await readCharacterRanges({ read }, 0))]
 }
 
 test('reads from a font file which characters the font has', async () => {
   const signs = await readSigns(inter, 0)
-  expect([...'Aşğ₺Жé'].every((sign) => hasSign(signs, sign.codePointAt(0)!))).toBe(true)
-  expect([...'𝑥漢ꦗᏣ'].some((sign) => hasSign(signs, sign.codePointAt(0)!))).toBe(false)
+  expect([...'Aşğ₺Жé'].every((sign) => hasCharacter(signs, sign.codePointAt(0)!))).toBe(true)
+  expect([...'𝑥漢ꦗᏣ'].some((sign) => hasCharacter(signs, sign.codePointAt(0)!))).toBe(false)
 
   // Adjacent ranges are joined. Character 0x43 is mapped to glyph 0, the box for missing characters, so it counts as
   // missing.

@@ -1,5 +1,5 @@
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
-import { hasSign, type Signs } from '../../shared/fonts/signs.ts'
+import { type CharacterRanges, hasCharacter } from '../../shared/fonts/signs.ts'
 import { readSigns } from './font-file.ts'
 import type { FacePlace } from './installed.ts'
 
@@ -12,7 +12,7 @@ export class RareSigns {
    * The characters that each font has, by index and path of the font. They are kept until the application ends, and
    * take a few kilobytes per font.
    */
-  readonly #signs = new Map<string, Promise<Signs>>()
+  readonly #signs = new Map<string, Promise<CharacterRanges>>()
 
   constructor(private readonly placeOf: (id: string) => FacePlace | undefined) {}
 
@@ -32,12 +32,12 @@ export class RareSigns {
       // The styles of a variable font have the same ID and the same characters, so one check is enough.
       if (!place || looked.has(face.id)) continue
       looked.add(face.id)
-      if (hasSign(await this.#charactersOfFont(place), codePoint)) return face
+      if (hasCharacter(await this.#charactersOfFont(place), codePoint)) return face
     }
     return null
   }
 
-  #charactersOfFont({ path, index }: FacePlace): Promise<Signs> {
+  #charactersOfFont({ path, index }: FacePlace): Promise<CharacterRanges> {
     const key = `${index} ${path}`
     let signs = this.#signs.get(key)
     if (!signs) {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FontFaceEntry, FontIndex, GoogleFamily } from '../../shared/fonts/face.ts'
-import type { GoogleAddresses } from '../../shared/fonts/google.ts'
+import type { GoogleFontsUrls } from '../../shared/fonts/google.ts'
 import { readFace } from './font-file.ts'
 import { GoogleFonts } from './google.ts'
 import { FolderWatch, type FontFolder, InstalledFonts, platformFontDirs, signatureOf } from './installed.ts'
@@ -12,7 +12,7 @@ import { UploadedFonts } from './uploaded.ts'
 export interface FontServiceOptions {
   /** The application's data folder. Fonts and their lists are stored in its subfolder "fonts". */
   userData: string
-  google: GoogleAddresses
+  google: GoogleFontsUrls
   session?: () => FontSession | null
   /** The system's font folders; defaults to those of the operating system */
   folders?: readonly FontFolder[]

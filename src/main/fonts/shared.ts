@@ -4,11 +4,11 @@ import { basename, extname, join } from 'node:path'
 import {
   FONT_TIMEOUT_MS,
   type FontScope,
+  haveSameFaceIds,
   isSharedFaceId,
+  parseSharedFaces,
   type SharedFontFace,
-  sameFaceIds,
   sfntFormat,
-  sharedFacesOf,
 } from '../../shared/fonts/face.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { exists, shared, writeWhole } from './disk.ts'
@@ -125,7 +125,7 @@ export class SharedFonts {
       const kept = JSON.parse(await readFile(this.#listFile, 'utf8'))
       const own = kept.v === LIST_VERSION && `${kept.server}\n${kept.userId}` === account
       if (own && this.#loadedFor === account && this.#faces.length === 0)
-        this.#faces = sharedFacesOf(kept.faces)
+        this.#faces = parseSharedFaces(kept.faces)
     } catch {
       // no list is stored
     }
@@ -169,7 +169,7 @@ export class SharedFonts {
     // Ignore a response for an account that has signed out meanwhile.
     if (this.#account !== account) return false
     this.#refreshedAt = Date.now()
-    this.#faces = sharedFacesOf(answer?.faces)
+    this.#faces = parseSharedFaces(answer?.faces)
     const [server, userId] = account.split('\n')
     const version = typeof answer?.version === 'string' ? answer.version : ''
     await writeWhole(
@@ -177,7 +177,7 @@ export class SharedFonts {
       JSON.stringify({ v: LIST_VERSION, server, userId, version, faces: this.#faces }),
     ).catch(() => {})
     await this.#evict()
-    return !sameFaceIds(before, this.#faces)
+    return !haveSameFaceIds(before, this.#faces)
   }
 
   /** Deletes downloaded fonts that aren't in the list any more. Other files in the folder are kept. */
@@ -198,7 +198,7 @@ export class SharedFonts {
     const before = this.#faces
     await this.#loadStoredList()
     // Show the stored list at once, because a request to an unreachable server may take long to fail.
-    if (!sameFaceIds(before, this.#faces)) this.onChanged()
+    if (!haveSameFaceIds(before, this.#faces)) this.onChanged()
     await this.refreshAndTell()
   }
 
@@ -386,7 +386,7 @@ export class SharedFonts {
 }
 
 const parseFaces = (answer: unknown) => ({
-  faces: sharedFacesOf((answer as { faces?: unknown } | null)?.faces),
+  faces: parseSharedFaces((answer as { faces?: unknown } | null)?.faces),
 })
 
 /** Reads a picked file and returns the details for its upload, or the reason why it can't be uploaded. */

@@ -1,11 +1,11 @@
 import {
-  intentFromLink,
-  isOwnLink,
-  keyFromLink,
-  type LinkedPlace,
-  localFileOf,
-  localFolderOf,
-  tenantOfLink,
+  fileKeyFromLink,
+  isApplicationLink,
+  type LinkedPosition,
+  localFileKeyFromLink,
+  localFolderIdFromLink,
+  parseOpenIntent,
+  signOnTenantFromLink,
 } from '../../shared/shared-link.ts'
 import type { Account } from '../account/account.ts'
 import type { Questions } from '../ask.ts'
@@ -28,10 +28,10 @@ export interface LinkNeeds {
  */
 export function openLink(needs: LinkNeeds, url: string) {
   const { windows, gate } = needs
-  if (!isOwnLink(url) || url.startsWith('quorix://auth/')) return
-  const tenant = tenantOfLink(url)
+  if (!isApplicationLink(url) || url.startsWith('quorix://auth/')) return
+  const tenant = signOnTenantFromLink(url)
   if (tenant) return void signInByLink(needs, tenant).catch(console.error)
-  const folder = localFolderOf(url)
+  const folder = localFolderIdFromLink(url)
   if (folder) {
     gate.whenOpen(`link:${folder}`, () => {
       windows.front?.win.focus()
@@ -39,12 +39,12 @@ export function openLink(needs: LinkNeeds, url: string) {
     })
     return
   }
-  const local = localFileOf(url)
-  const key = local ?? keyFromLink(url)
+  const local = localFileKeyFromLink(url)
+  const key = local ?? fileKeyFromLink(url)
   if (!key) return
   gate.whenOpen(`link:${key}`, () => {
     windows.front?.win.focus()
-    if (local) void openLocalFile(windows, local, intentFromLink(url))
+    if (local) void openLocalFile(windows, local, parseOpenIntent(url))
     else windows.front?.tabs.openSharedLink(key, url)
   })
 }
@@ -60,7 +60,7 @@ async function signInByLink({ platform, questions, account, windows, gate }: Lin
   if (await questions.signInByLink(windows.front?.win ?? null)) await account.signIn({ tenant })
 }
 
-async function openLocalFile(windows: Windows, fileKey: string, place: LinkedPlace) {
+async function openLocalFile(windows: Windows, fileKey: string, place: LinkedPosition) {
   const tabs = windows.front?.tabs
   const state = await tabs?.files.state(fileKey)
   // Home shows a deleted file in the trash, or says that it no longer exists.

@@ -4,19 +4,19 @@
  */
 import type { KeyCombo } from '../../shared/bridge.ts'
 import {
-  command,
+  findMenuCommand,
   INTERFACE_SCALE,
-  layoutCommands,
   MENU_LAYOUT,
   type MenuEntry,
+  menuCommandIds,
   RECENTLY_CLOSED,
 } from '../../shared/commands/menu.ts'
 import { LOCALES, t } from '../../shared/i18n/index.ts'
 import { comboToAccelerator } from '../../shared/shortcuts/accelerators.ts'
 import { comboLabel } from '../../shared/shortcuts/combo-label.ts'
-import { vuzirKeys } from '../../shared/shortcuts/combos.ts'
+import { defaultCombosOf } from '../../shared/shortcuts/combos.ts'
 import { layoutMap } from '../../shared/shortcuts/layouts.ts'
-import { HOME } from '../../shared/tabs.ts'
+import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import type { Updater } from '../help/updater.ts'
 import type { MenuItem, View } from '../platform/types.ts'
 import type { Settings } from '../settings/settings.ts'
@@ -30,7 +30,7 @@ const SEPARATOR: MenuItem = { type: 'separator' }
 
 /** Returns the editor's default shortcuts for a command. */
 const defaultKeys = (id: string, layout: string) =>
-  vuzirKeys(id, {
+  defaultCombosOf(id, {
     mac: MAC,
     desktop: true,
     editor: 'design',
@@ -143,14 +143,14 @@ export class AppMenu {
     const closed = /^closed\.(\d+)$/.exec(id)
     const entry = closed && recentlyClosed(tabs)[Number(closed[1])]
     if (tabs && entry) return void reopenClosed(tabs, entry)
-    if (!tabs || !command(id)) return
+    if (!tabs || !findMenuCommand(id)) return
     runCommand(this.#needs, tabs, id, source, focused)
     // The click has toggled the checkbox. Set it to the state that the page reports.
-    if (command(id)!.kind) platform.menus.patch(id, { checked: this.#checked(tabs, id) })
+    if (findMenuCommand(id)!.kind) platform.menus.patch(id, { checked: this.#checked(tabs, id) })
   }
 
   #createItem(id: string, more: MenuItem = {}): MenuItem {
-    const entry = command(id)!
+    const entry = findMenuCommand(id)!
     const { bindings, layout, layoutPicked } = this.#needs.settings.shortcuts()
     const accelerator = acceleratorFor(id, entry.accelerator, bindings[id])
     const keyboard = layoutPicked ? layout : this.#keyboard
@@ -250,7 +250,7 @@ export class AppMenu {
   }
 
   enabled(tabs: TabManager, id: string): boolean {
-    const entry = command(id)
+    const entry = findMenuCommand(id)
     if (!entry || entry.scope === 'app') return entry !== undefined
     const { state, front } = tabs
     if (entry.scope === 'shell') {
@@ -260,18 +260,18 @@ export class AppMenu {
     if (entry.scope === 'view' && !front && (id === 'edit.undo' || id === 'edit.redo')) return true
     if (front && id === 'file.save-local-copy') return true
     if (entry.scope === 'editor' && !front) return false
-    return tabs.menuStates.get(front?.id ?? HOME)?.enabled[id] === true
+    return tabs.menuStates.get(front?.id ?? HOME_TAB_ID)?.enabled[id] === true
   }
 
   #checked(tabs: TabManager, id: string): boolean {
-    if (command(id)?.scope === 'app') return this.#isAppItemChecked(id)
-    return tabs.menuStates.get(tabs.front?.id ?? HOME)?.checked[id] === true
+    if (findMenuCommand(id)?.scope === 'app') return this.#isAppItemChecked(id)
+    return tabs.menuStates.get(tabs.front?.id ?? HOME_TAB_ID)?.checked[id] === true
   }
 
   /** Updates the enabled and checked states of all items for the page in front. */
   #updateItemStates(tabs: TabManager) {
-    for (const id of [...layoutCommands(), SETTINGS]) {
-      const kind = command(id)?.kind
+    for (const id of [...menuCommandIds(), SETTINGS]) {
+      const kind = findMenuCommand(id)?.kind
       this.#needs.platform.menus.patch(id, {
         enabled: this.enabled(tabs, id),
         ...(kind ? { checked: this.#checked(tabs, id) } : {}),

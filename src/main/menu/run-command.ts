@@ -1,8 +1,8 @@
-import { command } from '../../shared/commands/menu.ts'
-import { lackingText } from '../../shared/export/lacking.ts'
+import { findMenuCommand } from '../../shared/commands/menu.ts'
+import { missingContentMessage } from '../../shared/export/lacking.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { failureText } from '../../shared/store/index.ts'
-import { HOME } from '../../shared/tabs.ts'
+import { errorMessageForUsers } from '../../shared/store/index.ts'
+import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import type { Troubleshooting } from '../help/troubleshooting.ts'
 import type { Lifecycle } from '../lifecycle/lifecycle.ts'
 import type { Platform, View } from '../platform/types.ts'
@@ -27,7 +27,7 @@ const HOME_EDIT = ['edit.select-all', 'edit.delete']
 
 /** Returns the ID of the next or previous tab. Home is the first tab, and follows again after the last one. */
 function neighbourTab(tabs: TabManager, step: 1 | -1): string {
-  const ids = [HOME, ...tabs.state.tabs.map((tab) => tab.id)]
+  const ids = [HOME_TAB_ID, ...tabs.state.tabs.map((tab) => tab.id)]
   return ids[(ids.indexOf(tabs.state.active) + step + ids.length) % ids.length]!
 }
 
@@ -111,7 +111,7 @@ async function saveCopyAndReport(needs: CommandNeeds, tabs: TabManager, fileKey:
   // `saveLocalCopy` shows an error itself if the copy can't be written.
   const saved = await saveLocalCopy(needs, tabs, fileKey).catch(() => null)
   if (!saved || !('missing' in saved) || saved.missing === 0) return
-  const lacking = lackingText({ images: saved.missing, texts: 0 })
+  const lacking = missingContentMessage({ images: saved.missing, texts: 0 })
   await needs.questions.tellFileError(tabs.ctl.win, t('Some images aren’t in the copy.'), lacking)
 }
 
@@ -139,12 +139,13 @@ export function runCommand(
   if (own) {
     return void Promise.resolve(own(tabs, needs, target)).catch((error: Error) => {
       const failure = FAILURES[id]
-      if (failure) return needs.questions.tellFileError(tabs.ctl.win, t(failure), failureText(error) ?? '')
+      if (failure)
+        return needs.questions.tellFileError(tabs.ctl.win, t(failure), errorMessageForUsers(error) ?? '')
       console.error(`[command] ${id}:`, error)
     })
   }
 
-  const scope = command(id)?.scope
+  const scope = findMenuCommand(id)?.scope
   if (Object.hasOwn(NATIVE_EDIT, id)) {
     const isHome = target === tabs.home
     if (target.role === 'editor' || (isHome && source === 'menu' && HOME_EDIT.includes(id)))

@@ -3,8 +3,8 @@ import { link, mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, extname, join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
-import { plainReason } from '../../shared/store/reasons.ts'
-import type { FolderData, FromHost } from '../../shared/wire.ts'
+import { explainSystemError } from '../../shared/store/reasons.ts'
+import type { FolderChooserData, MessageFromHost } from '../../shared/wire.ts'
 import { followDownload } from './download.ts'
 import type { Layer } from './layer.ts'
 import type { AppWindow, BoxOptions, Dialogs, Filter, FolderOptions, Saved, SaveOptions } from './types.ts'
@@ -54,7 +54,7 @@ export class BrowserDialogs implements Dialogs {
         if (!host.closed) host.focusedView?.focus()
         done(button)
       }
-      const end = host.ask({ t: 'box', id, box }, (answer: FromHost) =>
+      const end = host.ask({ t: 'box', id, box }, (answer: MessageFromHost) =>
         finish(answer.t === 'answered' ? answer.button : cancelId),
       )
       const withdraw = () => {
@@ -170,7 +170,7 @@ export class BrowserDialogs implements Dialogs {
     options: { title: string; button: string },
     wanted: string,
     make?: string,
-  ): Promise<FolderData> {
+  ): Promise<FolderChooserData> {
     let path = resolve(wanted)
     let problem = ''
     try {
@@ -185,7 +185,8 @@ export class BrowserDialogs implements Dialogs {
       await readdir(path)
     } catch (error) {
       const { code, message } = error as NodeJS.ErrnoException
-      problem = code === 'EEXIST' ? t('The name {name} is taken', { name: make }) : t(plainReason(message))
+      problem =
+        code === 'EEXIST' ? t('The name {name} is taken', { name: make }) : t(explainSystemError(message))
       while (!existsSync(path)) path = dirname(path)
     }
     const entries = await readdir(path, { withFileTypes: true }).catch(() => [])

@@ -1,4 +1,4 @@
-import type { FromHost } from '../../shared/wire.ts'
+import type { MessageFromHost } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
 import type { AppWindow, MenuEvents, MenuItem, Menus, View } from './types.ts'
@@ -81,7 +81,7 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
     const below = host.focusedView
     below?.send({ t: 'lend', on: true })
     const pick = await new Promise<string | null>((done) => {
-      const end = host.ask({ t: 'menu', id, items, x, y }, (message: FromHost) => {
+      const end = host.ask({ t: 'menu', id, items, x, y }, (message: MessageFromHost) => {
         end()
         done(message.t === 'picked' ? message.pick : null)
       })

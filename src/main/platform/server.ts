@@ -10,8 +10,8 @@ import type { Socket } from 'node:net'
 import { extname, normalize, sep } from 'node:path'
 import { pipeline } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { sniffImage } from '../../shared/media/sniff.ts'
-import { frameDocument } from '../../shared/plugins/frame-document.ts'
+import { detectImageType } from '../../shared/media/sniff.ts'
+import { createPluginFrameHtml } from '../../shared/plugins/frame-document.ts'
 import type { Isolation } from '../../shared/wire.ts'
 import { SAFE, TYPES } from './headers.ts'
 import { serveModel } from './model-files.ts'
@@ -168,7 +168,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       'Referrer-Policy': 'no-referrer',
       'Cache-Control': 'no-store',
     })
-    response.end(frameDocument(page.html))
+    response.end(createPluginFrameHtml(page.html))
   }
 
   /** The files that are kept in memory, by path. */
@@ -365,7 +365,7 @@ export function workspaceFile(pathname: string): { path: string; immutable: bool
 
 /** Detects the content type of an image from the first bytes of its file. */
 export function sniff(head: Uint8Array): string {
-  const image = sniffImage(head)
+  const image = detectImageType(head)
   if (image) return image
   const text = new TextDecoder().decode(head.subarray(0, 256)).trimStart()
   const svg = text.startsWith('<svg') || (text.startsWith('<?xml') && text.includes('<svg'))

@@ -3,7 +3,7 @@
  * of the main process imports only this file. `index.ts` implements the interfaces with an installed browser,
  * `memory.ts` in memory for tests.
  */
-import type { PageItems } from '../../shared/account/unsent.ts'
+import type { PageStorageItems } from '../../shared/account/unsent.ts'
 import type { CallNames } from '../../shared/wire.ts'
 
 export type Off = () => void
@@ -28,7 +28,7 @@ export interface Platform {
   readonly keys: KeyStore
   readonly clipboard: SystemClipboard
   /** The key-value storage that all pages share */
-  readonly pageItems: PageItems
+  readonly pageItems: PageStorageItems
   openWindow(options: WindowOptions): AppWindow
   /**
    * Creates a page in a window. It is hidden until `place` is called. Loading starts right after the current code has

@@ -1,7 +1,13 @@
 import type { WebSocket } from 'ws'
 import { t } from '../../shared/i18n/index.ts'
-import { SocketLine } from '../../shared/socket-line.ts'
-import type { BridgeStart, FrameState, FromBridge, Isolation, ToBridge } from '../../shared/wire.ts'
+import { SocketChannel } from '../../shared/socket-line.ts'
+import type {
+  BridgeStart,
+  FrameState,
+  Isolation,
+  MessageFromBridge,
+  MessageToBridge,
+} from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
 import { memoryOf } from './memory-of.ts'
@@ -33,9 +39,9 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #layer: Layer
   #window: BrowserWindow
   #options: ViewOptions
-  #line: SocketLine | null = null
+  #line: SocketChannel | null = null
   /** Messages to the page that wait until it has loaded */
-  #early: ToBridge[] = []
+  #early: MessageToBridge[] = []
   /** Number of the page's current load. It is unique among all pages, also earlier ones with the same host name. */
   #load: number
   #place = { rect: { x: 0, y: 0, width: 0, height: 0 }, zoom: 1, shown: false, layer: 0 }
@@ -143,11 +149,11 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   accept(socket: WebSocket) {
     this.#disconnect()
-    const line = new SocketLine(socket)
+    const line = new SocketChannel(socket)
     this.#line = line
     this.#missed = 0
     this.#asked = false
-    line.listen((value) => this.#take(line, value as FromBridge))
+    line.listen((value) => this.#take(line, value as MessageFromBridge))
     line.onClose(() => {
       if (this.#line === line) this.#disconnect()
     })
@@ -159,7 +165,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     for (const done of this.#heard.splice(0)) done()
   }
 
-  #take(line: SocketLine, message: FromBridge) {
+  #take(line: SocketChannel, message: MessageFromBridge) {
     // Ignore a page that was isolated in another way than pages are now, because it is about to be reloaded. Messages
     // wait for its next load.
     if (this.#line !== line || this.destroyed || this.#isolation !== this.#layer.isolation) return
@@ -228,19 +234,19 @@ export class BrowserView extends Events<ViewEvents> implements View {
         return this.#layer.channels.note(this, message.channel, message.value)
       case 'call':
         void this.#layer.channels.call(this, message.channel, message.value).then(
-          (value) => line.post({ t: 'answer', id: message.id, value } satisfies ToBridge),
+          (value) => line.post({ t: 'answer', id: message.id, value } satisfies MessageToBridge),
           (error: Error & { code?: string }) =>
             line.post({
               t: 'refused',
               id: message.id,
               reason: error.message,
               code: error.code,
-            } satisfies ToBridge),
+            } satisfies MessageToBridge),
         )
     }
   }
 
-  send(message: ToBridge) {
+  send(message: MessageToBridge) {
     if (this.state === 'loading' && (message.t === 'push' || message.t === 'hands')) this.#early.push(message)
     else this.#line?.post(message)
   }
@@ -268,7 +274,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     if (!this.#asked) {
       if (!this.#place.shown && turn % HIDDEN_CHECK_INTERVAL !== 0) return
       this.#asked = true
-      return this.#line.post({ t: 'ping' } satisfies ToBridge)
+      return this.#line.post({ t: 'ping' } satisfies MessageToBridge)
     }
     if (++this.#missed !== HUNG_TICKS) return
     this.state = 'hung'
@@ -303,7 +309,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     return new Promise((done) => {
       this.#heard.push(done)
       setTimeout(done, timeoutMs).unref()
-      this.#line!.post({ t: 'ping' } satisfies ToBridge)
+      this.#line!.post({ t: 'ping' } satisfies MessageToBridge)
     })
   }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WebSocket } from 'ws'
-import type { HostStart, ToHost } from '../../shared/wire.ts'
+import type { HostStart, MessageToHost } from '../../shared/wire.ts'
 import type { Layer } from './layer.ts'
 import { BrowserView } from './views.ts'
 import { BrowserWindow } from './windows.ts'
@@ -10,7 +10,7 @@ import { BrowserWindow } from './windows.ts'
  * name.
  */
 function openPage() {
-  const told: ToHost[] = []
+  const told: MessageToHost[] = []
   const hears: ((event: { data: string }) => void)[] = []
   const socket = {
     readyState: 1,

@@ -1,7 +1,7 @@
 import type { WebSocket } from 'ws'
-import type { HandEvent } from '../../shared/hands.ts'
-import { SocketLine } from '../../shared/socket-line.ts'
-import type { FrameState, FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
+import type { UserInputEvent } from '../../shared/hands.ts'
+import { SocketChannel } from '../../shared/socket-line.ts'
+import type { FrameState, HostStart, HostState, MessageFromHost, MessageToHost } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
 import { leavesRoom, onScreen, within } from './on-screen.ts'
@@ -39,14 +39,14 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   #layer: Layer
   #options: WindowOptions
   #look: { dark: boolean; background: string }
-  #line: SocketLine | null = null
+  #line: SocketChannel | null = null
   #target: string | null = null
   #shown: () => void = () => {}
   readonly #isShown = new Promise<void>((done) => {
     this.#shown = done
   })
   /** Open menus and message boxes. If the host page is reloaded, it shows them again. */
-  readonly #questions = new Map<number, { show: ToHost; answer: (message: FromHost) => void }>()
+  readonly #questions = new Map<number, { show: MessageToHost; answer: (message: MessageFromHost) => void }>()
   #settled: NodeJS.Timeout | undefined
   #greeted = false
   #placed = false
@@ -100,21 +100,21 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
 
   accept(socket: WebSocket) {
     this.#line?.close()
-    const line = new SocketLine(socket)
+    const line = new SocketChannel(socket)
     this.#line = line
     line.listen((value) => {
-      if (this.#line === line) this.#take(value as FromHost)
+      if (this.#line === line) this.#take(value as MessageFromHost)
     })
     line.onClose(() => {
       if (this.#line === line) this.#line = null
     })
   }
 
-  tell(message: ToHost) {
+  tell(message: MessageToHost) {
     this.#line?.post(message)
   }
 
-  #take(message: FromHost) {
+  #take(message: MessageFromHost) {
     switch (message.t) {
       case 'hello':
         if (this.#outdated) return this.reload()
@@ -161,11 +161,11 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
    * Sends input to the editor in front that was received by the window itself, or by a page that the user had already
    * left. Pointer positions are converted to the editor's coordinates.
    */
-  carry(events: HandEvent[], from: BrowserView | null) {
+  carry(events: UserInputEvent[], from: BrowserView | null) {
     const to = this.focusedView
     if (to?.role !== 'editor') return
     const [was, is] = [from?.frame() ?? { x: 0, y: 0, zoom: 1 }, to.frame()]
-    const moved = (event: HandEvent): HandEvent => {
+    const moved = (event: UserInputEvent): UserInputEvent => {
       const { clientX, clientY } = event.init
       if (typeof clientX !== 'number' || typeof clientY !== 'number') return event
       const x = (clientX * was.zoom + was.x - is.x) / is.zoom
@@ -180,13 +180,13 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   }
 
   /** Shows a menu or dialog. `answer` is called with each of its messages until the returned function is called. */
-  ask(show: ToHost & { id: number }, answer: (message: FromHost) => void): () => void {
+  ask(show: MessageToHost & { id: number }, answer: (message: MessageFromHost) => void): () => void {
     this.#questions.set(show.id, { show, answer })
     this.tell(show)
     return () => this.#questions.delete(show.id)
   }
 
-  again(show: ToHost & { id: number }) {
+  again(show: MessageToHost & { id: number }) {
     const question = this.#questions.get(show.id)
     if (question) question.show = show
     this.tell(show)

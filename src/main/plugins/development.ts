@@ -2,7 +2,7 @@ import { rename } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import type { DevelopmentPlugin } from '../../shared/plugins/calls.ts'
-import { developmentId, type PluginBundle, type PluginManifest } from '../../shared/plugins/manifest.ts'
+import { createDevelopmentId, type PluginBundle, type PluginManifest } from '../../shared/plugins/manifest.ts'
 import { writeWhole } from '../fonts/disk.ts'
 import { loadManifest, PluginFileError, readBundle, readOwn } from './files.ts'
 
@@ -56,7 +56,7 @@ export class DevelopmentPlugins {
     const { manifest, warnings } = await loadManifest(path)
     await readBundle(path)
     const list = await this.list()
-    const id = developmentId(path)
+    const id = createDevelopmentId(path)
     const old = list.find((each) => each.id === id)
     const plugin = { path, id, name: manifest.name, addedAt: old?.addedAt ?? now }
     await this.#save([plugin, ...list.filter((each) => each !== old)])

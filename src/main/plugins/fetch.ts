@@ -1,6 +1,6 @@
 import { proxyFor } from '../../shared/cloud/proxies.ts'
 import type { FetchAnswer } from '../../shared/plugins/calls.ts'
-import { domainsAllow, domainsName, refusedText } from '../../shared/plugins/domains.ts'
+import { isHostNamedExplicitly, isUrlAllowed, urlNotAllowedMessage } from '../../shared/plugins/domains.ts'
 import {
   type Address,
   checkedAddress,
@@ -85,12 +85,12 @@ export async function pluginFetch(
   }
   let url = new URL(address)
   for (let hop = 0; ; hop++) {
-    if (!/^https?:$/.test(url.protocol) || !domainsAllow(domains, url.href))
-      throw new Error(refusedText(url.href))
+    if (!/^https?:$/.test(url.protocol) || !isUrlAllowed(domains, url.href))
+      throw new Error(urlNotAllowedMessage(url.href))
     const pinned = await chooseConnection(url, domains, options).catch((error) => {
       throw failed(error)
     })
-    if (pinned === 'refused') throw new Error(refusedText(url.href))
+    if (pinned === 'refused') throw new Error(urlNotAllowedMessage(url.href))
     const { method, headers, body } = request
     const sent = { method, headers: Object.fromEntries(headers), body, signal }
     const asked = pinned === 'proxy' ? proxiedFetch(url, sent) : pinnedFetch(url, sent, pinned)
@@ -140,7 +140,9 @@ async function chooseConnection(
   if (!found) throw new Error(`${hostname} wasn't found`)
   const ours = Number(port) === ownPort && isInside(found.address)
   if (ours) return 'refused'
-  const named = isInside(hostname) ? domainsName(domains, url.href) : allowsLocalAddress(domains, url, found)
+  const named = isInside(hostname)
+    ? isHostNamedExplicitly(domains, url.href)
+    : allowsLocalAddress(domains, url, found)
   const place = named ? found : await checkedAddress(hostname, resolver, false)
   if (!place) return 'refused'
   return !isInside(place.address) && proxy(url) ? 'proxy' : place
@@ -149,5 +151,5 @@ async function chooseConnection(
 function allowsLocalAddress(domains: readonly string[], url: URL, { address, family }: Address): boolean {
   const direct = new URL(url)
   direct.hostname = family === 6 ? `[${address}]` : address
-  return domainsName(domains, url.href) && domainsName(domains, direct.href)
+  return isHostNamedExplicitly(domains, url.href) && isHostNamedExplicitly(domains, direct.href)
 }

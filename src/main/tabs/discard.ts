@@ -1,5 +1,5 @@
 /** Decides which tabs are unloaded to free memory, and which ones load at launch. */
-import { HOME } from '../../shared/tabs.ts'
+import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import { splitPartner, type TabsState } from './state.ts'
 
 /** A file tab may be unloaded once it hasn't been viewed for this long: two days. */
@@ -35,7 +35,7 @@ export function discardable(state: TabsState, loaded: string[], now: number): st
 
 /** Returns the ids of file tabs to load in the background after launch, most recently viewed first. */
 export function liveAtStart(state: TabsState, now: number): string[] {
-  const front = state.active === HOME ? 0 : 1
+  const front = state.active === HOME_TAB_ID ? 0 : 1
   return state.tabs
     .filter((tab) => tab.kind === 'file' && tab.id !== state.active)
     .filter((tab) => now - (tab.viewedAt ?? 0) <= DISCARD_AFTER_MS)

@@ -2,8 +2,8 @@ import type { MenuStatePatch, TabAttach, TabsSnapshot } from '../../shared/bridg
 import { tabCalls } from '../../shared/calls/tabs.ts'
 import { isCommandId } from '../../shared/commands/menu.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
-import type { LinkedPlace } from '../../shared/shared-link.ts'
-import { HOME } from '../../shared/tabs.ts'
+import type { LinkedPosition } from '../../shared/shared-link.ts'
+import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import { tell } from '../calls.ts'
 import type { Off, Rect, View } from '../platform/types.ts'
 import { liveAtStart } from './discard.ts'
@@ -83,7 +83,7 @@ export class TabManager {
    */
   opening: { at: number; fileKey: string } | null = null
   /** Layers, comments or versions to show once a tab's page is ready, by tab id. */
-  #pendingPlaces = new Map<string, LinkedPlace>()
+  #pendingPlaces = new Map<string, LinkedPosition>()
   #home: HomePage
   /** The half of a split view that has just received the focus by itself, so that `show` doesn't focus it again. */
   #justFocused: View | null = null
@@ -100,7 +100,7 @@ export class TabManager {
     this.#home = new HomePage(this.home)
     ctl.keepAlive(this.home, () => t('Home'))
     this.home.on('ready', () => this.spare.ready())
-    this.home.on('navigated', () => this.menuStates.delete(HOME))
+    this.home.on('navigated', () => this.menuStates.delete(HOME_TAB_ID))
     this.spare = new SpareEditor(
       {
         create: () => this.addView('editor', null, 'editor', null),
@@ -154,7 +154,7 @@ export class TabManager {
     for (const id of this.freed.keys()) if (this.tab(id)?.status !== 'discarded') this.freed.delete(id)
     for (const id of [...this.runtime.keys()]) if (!this.tab(id)) this.unload(id)
     const partner = (state: TabsState) => splitPartner(state, state.active)?.id
-    const lost = this.shown !== null && this.shown !== HOME && !this.runtime.has(this.shown)
+    const lost = this.shown !== null && this.shown !== HOME_TAB_ID && !this.runtime.has(this.shown)
     if (next.active !== before.active || partner(next) !== partner(before) || lost) this.show()
     else if (splits(next) !== splits(before)) this.layout()
     this.push()
@@ -166,7 +166,7 @@ export class TabManager {
   }
 
   snapshot(): TabsSnapshot {
-    const home = { id: HOME, kind: 'home', title: 'Home', status: 'ready' } as const
+    const home = { id: HOME_TAB_ID, kind: 'home', title: 'Home', status: 'ready' } as const
     return {
       windowId: this.ctl.id,
       tabs: [home, ...this.state.tabs],
@@ -370,7 +370,7 @@ export class TabManager {
     this.dispatch({ type: 'activate', id, at: Date.now() })
   }
 
-  land(id: string, place: LinkedPlace) {
+  land(id: string, place: LinkedPosition) {
     if (this.tab(id)?.status === 'ready') this.runtime.get(id)?.view.push('tab:navigate', place)
     else this.#pendingPlaces.set(id, place)
   }
@@ -384,7 +384,7 @@ export class TabManager {
   }
 
   goHome(revealFileKey?: string) {
-    this.dispatch({ type: 'activate', id: HOME, at: Date.now() })
+    this.dispatch({ type: 'activate', id: HOME_TAB_ID, at: Date.now() })
     if (revealFileKey) this.#home.tell('home:reveal', { fileKey: revealFileKey })
   }
 
@@ -448,7 +448,7 @@ export class TabManager {
   }
 
   setMenuState(sender: View, patch: MenuStatePatch) {
-    const key = sender === this.home ? HOME : this.tabOf(sender)
+    const key = sender === this.home ? HOME_TAB_ID : this.tabOf(sender)
     if (!key) return
     const own = this.menuStates.get(key) ?? { enabled: {}, checked: {} }
     for (const map of ['enabled', 'checked'] as const) {

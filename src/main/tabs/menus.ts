@@ -2,7 +2,7 @@
 
 import { tabCalls } from '../../shared/calls/tabs.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { GROUP_COLOR_NAMES, GROUP_COLORS, HOME } from '../../shared/tabs.ts'
+import { GROUP_COLOR_NAMES, GROUP_COLORS, HOME_TAB_ID } from '../../shared/tabs.ts'
 import { tell } from '../calls.ts'
 import type { MenuItem } from '../platform/types.ts'
 import { shownTitle, type TabManager } from './manager.ts'
@@ -51,7 +51,7 @@ export const contextMenu = (tabs: TabManager, tabId: string, x: number, y: numbe
 
 function tabMenuItems(tabs: TabManager, actions: MenuActions, tabId: string): MenuItem[] {
   const copyLink: MenuItem = { label: t('Copy Link'), accelerator: 'CmdOrCtrl+L', enabled: false }
-  if (tabId === HOME) {
+  if (tabId === HOME_TAB_ID) {
     return [copyLink, SEPARATOR, actions.item(t('Reload'), () => tabs.home.reload())]
   }
   const tab = tabs.tab(tabId)

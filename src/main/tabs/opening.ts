@@ -1,7 +1,7 @@
 /** Opens files, prototypes and recently closed tabs in a window. */
 import type { OpenedTab } from '../../shared/bridge.ts'
-import type { LinkedPlace } from '../../shared/shared-link.ts'
-import { HOME } from '../../shared/tabs.ts'
+import type { LinkedPosition } from '../../shared/shared-link.ts'
+import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import type { TabManager } from './manager.ts'
 import { type ClosedTab, sameTab } from './state.ts'
 
@@ -12,7 +12,7 @@ export interface OpenRequest {
   title?: string
   background?: boolean
   /** The layer, comment or version to show first. */
-  place?: LinkedPlace
+  place?: LinkedPosition
   /**
    * Whether a program opens the file, not the user. The window then isn't brought to the front, because the user may be
    * typing elsewhere.
@@ -45,7 +45,7 @@ export function openFile(
   tabs.opening = { at: requestedAt, fileKey }
   tabs.dispatch({ type: 'open', fileKey, title, background, replace: replacedTabId, at: Date.now() })
   const tab = find()
-  if (!tab) return { tabId: HOME, existing }
+  if (!tab) return { tabId: HOME_TAB_ID, existing }
   if (place) tabs.land(tab.id, place)
   if (!existing && !title) void tabs.files.name(fileKey)
   return { tabId: tab.id, existing }
@@ -60,7 +60,7 @@ export function openPrototype(
   const existing = find() !== undefined
   const file = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === r.fileKey)
   tabs.dispatch({ type: 'open', ...wanted, title: r.title ?? file?.title, at: Date.now() })
-  return { tabId: find()?.id ?? HOME, existing }
+  return { tabId: find()?.id ?? HOME_TAB_ID, existing }
 }
 
 export async function newFile(

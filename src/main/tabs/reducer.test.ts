@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { HOME } from '../../shared/tabs.ts'
+import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import { type TabAction, tabsReducer } from './reducer.ts'
 import { arrange, emptyTabs, type TabRecord, type TabsState } from './state.ts'
 
@@ -51,7 +51,8 @@ test('opens a file next to the front tab, or at the end from Home, and never twi
   expect(s.tabs.map((t) => t.fileKey)).toEqual(['file-a', 'new', 'file-b'])
   expect(s.active).toBe(s.tabs[1]!.id)
   expect(
-    run(s, { type: 'activate', id: HOME, at: 6 }, { type: 'open', fileKey: 'x', at: 7 }).tabs.at(-1)?.fileKey,
+    run(s, { type: 'activate', id: HOME_TAB_ID, at: 6 }, { type: 'open', fileKey: 'x', at: 7 }).tabs.at(-1)
+      ?.fileKey,
   ).toBe('x')
   const again = run(s, { type: 'open', fileKey: 'file-b', background: true, at: 8 })
   expect(again).toBe(s)

@@ -1,4 +1,10 @@
-import { GROUP_COLORS, type GroupColor, HOME, type TabKind, type TabStatus } from '../../shared/tabs.ts'
+import {
+  GROUP_COLORS,
+  type GroupColor,
+  HOME_TAB_ID,
+  type TabKind,
+  type TabStatus,
+} from '../../shared/tabs.ts'
 import {
   arrange,
   type ClosedTab,
@@ -152,7 +158,7 @@ const addSplitPartners = (state: TabsState, ids: string[]) =>
   state.tabs.filter((tab) => ids.includes(tab.id) || ids.includes(tab.splitWith ?? '')).map((tab) => tab.id)
 
 function activateTab(state: TabsState, id: string, at: number): TabsState {
-  if (id === HOME) return state.active === HOME ? state : { ...state, active: HOME }
+  if (id === HOME_TAB_ID) return state.active === HOME_TAB_ID ? state : { ...state, active: HOME_TAB_ID }
   if (!state.tabs.some((tab) => tab.id === id)) return state
   const seen = setTabFields(state, [id], { viewedAt: at })
   return seen.active === id ? seen : { ...seen, active: id }
@@ -225,7 +231,7 @@ function nextFrontTab(state: TabsState, leaving: TabRecord[]): string {
   const after = state.tabs.slice(index + 1)
   const before = state.tabs.slice(0, index).reverse()
   const next = [...partner, ...shown, ...after, ...before].find((tab) => !leaving.includes(tab))
-  return next?.id ?? HOME
+  return next?.id ?? HOME_TAB_ID
 }
 
 function forgetClosedFile(state: TabsState, fileKey: string): TabsState {

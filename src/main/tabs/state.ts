@@ -1,6 +1,6 @@
 /** The tabs of a window as plain data, and the functions that keep them in a valid order. */
 import { randomBytes } from 'node:crypto'
-import { type GroupColor, HOME, type TabKind, type TabStatus } from '../../shared/tabs.ts'
+import { type GroupColor, HOME_TAB_ID, type TabKind, type TabStatus } from '../../shared/tabs.ts'
 
 export const MAX_CLOSED = 25
 export const MAX_GROUP_NAME = 50
@@ -45,7 +45,7 @@ export interface TabsState {
   groups?: TabGroup[]
 }
 
-export const emptyTabs = (): TabsState => ({ tabs: [], active: HOME, closed: [] })
+export const emptyTabs = (): TabsState => ({ tabs: [], active: HOME_TAB_ID, closed: [] })
 
 export const newTabId = () => randomBytes(6).toString('hex')
 export const idOk = (value: unknown): value is string =>

@@ -1,5 +1,5 @@
 import { fileCalls } from '../../shared/calls/files.ts'
-import { MOST_FILES } from '../../shared/export/paths.ts'
+import { MAX_EXPORTED_FILES } from '../../shared/export/paths.ts'
 import { isFileKey } from '../../shared/store/index.ts'
 import { refuse, serve, str } from '../calls.ts'
 import type { Platform, Role } from '../platform/types.ts'
@@ -55,7 +55,7 @@ export function serveFiles(needs: FileNeeds): void {
     const name = 'files:exportAssets'
     const files = Array.isArray(given?.files) ? given.files : []
     if (files.length === 0) return refuse(name, 'no files')
-    if (files.length > MOST_FILES) return refuse(name, 'too large')
+    if (files.length > MAX_EXPORTED_FILES) return refuse(name, 'too large')
     // a single file comes with its content, several files only with their sizes
     const single = files.length === 1
     let bytes = 0

@@ -2,13 +2,13 @@
 import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, join } from 'node:path'
 import type { ImportAnswer, PreviewParts, SavedCopy } from '../../shared/calls/files.ts'
-import { lackingText } from '../../shared/export/lacking.ts'
+import { missingContentMessage } from '../../shared/export/lacking.ts'
 import { planExportPaths, splitExt } from '../../shared/export/paths.ts'
-import type { Lacking } from '../../shared/export/pipeline.ts'
-import { STILL_FORMATS, STILLS } from '../../shared/export/stills.ts'
+import type { MissingContent } from '../../shared/export/pipeline.ts'
+import { IMAGE_FORMAT_NAMES, IMAGE_FORMATS } from '../../shared/export/stills.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
-import { loadExportAllowed } from '../../shared/store/export-access.ts'
-import { failureText } from '../../shared/store/index.ts'
+import { canExportFile } from '../../shared/store/export-access.ts'
+import { errorMessageForUsers } from '../../shared/store/index.ts'
 import type { Questions } from '../ask.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
 import type { AppWindow, View } from '../platform/types.ts'
@@ -30,7 +30,7 @@ const MAX_IMPORTS = 200
 /** Time limit in ms for an editor to save and convert its document before a local copy is written. */
 const COPY_TIMEOUT_MS = 60_000
 
-const messageOf = (error: unknown) => failureText(error) ?? String(error)
+const messageOf = (error: unknown) => errorMessageForUsers(error) ?? String(error)
 
 async function importPaths(
   needs: TransferNeeds,
@@ -90,7 +90,7 @@ export async function importFiles(
     void needs.questions.tellFileError(ctl.win, title, lines.join('\n'))
   }
   const torn = answer.files.flatMap(({ name, missing = 0 }) =>
-    missing > 0 ? `${name}: ${lackingText({ images: missing, texts: 0 })}` : [],
+    missing > 0 ? `${name}: ${missingContentMessage({ images: missing, texts: 0 })}` : [],
   )
   if (torn.length > 0)
     void needs.questions.tellFileError(ctl.win, t('Some images weren’t in the file.'), torn.join('\n'))
@@ -118,7 +118,7 @@ export async function saveLocalCopy(
   const flushed = view ? await askFlush(view, 'copy', COPY_TIMEOUT_MS) : null
   let unseen: View | null = null
   try {
-    if (!(await loadExportAllowed(client, fileKey))) {
+    if (!(await canExportFile(client, fileKey))) {
       throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))
     }
     const name = safeName((await client.workspace.getFile(fileKey)).name)
@@ -157,7 +157,7 @@ export async function exportPreview(
   fileKey: string,
   snapshot: Uint8Array,
   options: PreviewParts,
-): Promise<{ path: string; bytes: number; lacking?: Lacking } | { cancelled: true }> {
+): Promise<{ path: string; bytes: number; lacking?: MissingContent } | { cancelled: true }> {
   const { client } = needs.store
   const name = safeName((await client.workspace.getFile(fileKey)).name)
   const filters = [{ name: t('Web page'), extensions: ['html'] }]
@@ -172,7 +172,7 @@ export async function exportPreview(
 }
 
 const FORMAT_BY_EXTENSION: Record<string, string> = {
-  ...Object.fromEntries(STILL_FORMATS.map((format) => [STILLS[format].extension, format])),
+  ...Object.fromEntries(IMAGE_FORMAT_NAMES.map((format) => [IMAGE_FORMATS[format].extension, format])),
   '.jpeg': 'JPEG',
   '.webp': 'WebP',
   '.gif': 'GIF',

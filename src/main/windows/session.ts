@@ -2,7 +2,7 @@
 
 import { isObject } from '../../shared/json.ts'
 import { isFileKey } from '../../shared/store/index.ts'
-import { GROUP_COLORS, type GroupColor, HOME, type TabKind } from '../../shared/tabs.ts'
+import { GROUP_COLORS, type GroupColor, HOME_TAB_ID, type TabKind } from '../../shared/tabs.ts'
 import type { DataFolder } from '../files.ts'
 import {
   arrange,
@@ -113,7 +113,7 @@ export function restoreTabs(saved: unknown): TabsState {
     .filter((entry) => isValidTab(entry) && entry.kind !== 'new-tab')
     .slice(0, MAX_CLOSED)
     .map((entry): ClosedTab => ({ ...parseTabIdentity(entry), title: parseTitle(entry.title) }))
-  const active = tabs.some(({ id }) => id === saved.active) ? (saved.active as string) : HOME
+  const active = tabs.some(({ id }) => id === saved.active) ? (saved.active as string) : HOME_TAB_ID
   return arrange({ tabs, active, closed, ...(groups.length > 0 ? { groups } : {}) })
 }
 
@@ -133,7 +133,7 @@ export function readSession(folder: DataFolder): { version: 1; windows: Record<s
     maximized: older.maximized === true,
     fullScreen: false,
     tabs: [],
-    activeTabId: HOME,
+    activeTabId: HOME_TAB_ID,
     closed: [],
   }
   return { version: 1, windows: [window] }

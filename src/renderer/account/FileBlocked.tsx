@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { Block } from '../../shared/store/index.ts'
+import type { AccessRejection } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { isWebApp } from '../boot/web.ts'
 import { Button, EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
@@ -14,7 +14,7 @@ import { chooseOfAccount } from './use-account.ts'
 import { LOCKED, UNINVITED } from './use-closed.ts'
 import { isWebVisitor } from './web-session.ts'
 
-type Props = Block & { fileKey: string }
+type Props = AccessRejection & { fileKey: string }
 
 /**
  * The page shown instead of a file that the user isn't allowed to open. It explains the reason and offers what the user

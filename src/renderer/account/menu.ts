@@ -1,4 +1,4 @@
-import { isSignInErrorText } from '../../shared/account/sign-in.ts'
+import { isSignInErrorMessage } from '../../shared/account/sign-in.ts'
 import type { AccountState, SignInResult } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { MenuEntry } from '../design/index.ts'
@@ -70,5 +70,5 @@ function signedOutEntries({ signingIn, server, google }: AccountState): MenuEntr
 export function signInFailure(result: SignInResult): string | null {
   if (result.ok || result.error === 'cancelled') return null
   if (result.error === 'timeout') return t('Log in timed out. Try again.')
-  return isSignInErrorText(result.message) ? result.message : t('Couldn’t log in. Try again.')
+  return isSignInErrorMessage(result.message) ? result.message : t('Couldn’t log in. Try again.')
 }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { Block, Together } from '../../shared/store/index.ts'
+import type { AccessRejection, SharedFileState } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { useSettingsState } from '../settings/state.ts'
 
@@ -12,13 +12,13 @@ export const UNINVITED = 'uninvited'
  * Returns the reason why the user may not open a file, or null if they may. Undefined until the service has answered;
  * nothing of the file may be shown before that.
  */
-export function useClosed(fileKey: string | null): Block | null | undefined {
-  const [known, setKnown] = useState<{ fileKey: string; closed: Block | null } | null>(null)
+export function useClosed(fileKey: string | null): AccessRejection | null | undefined {
+  const [known, setKnown] = useState<{ fileKey: string; closed: AccessRejection | null } | null>(null)
   useEffect(() => {
     if (!fileKey) return
     let wanted = true
     let wasClosed = false
-    const say = (closed: Block | null) => {
+    const say = (closed: AccessRejection | null) => {
       if (!wanted) return
       // removing the focus from a field saves what the user has typed into it
       if (closed && !wasClosed && document.activeElement instanceof HTMLElement) document.activeElement.blur()
@@ -26,7 +26,7 @@ export function useClosed(fileKey: string | null): Block | null | undefined {
       const next = { fileKey, closed }
       setKnown((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next))
     }
-    const take = ({ blocked, locked, uninvited }: Together) =>
+    const take = ({ blocked, locked, uninvited }: SharedFileState) =>
       say(blocked ?? (locked ? { code: uninvited ? UNINVITED : LOCKED } : null))
     const { multiplayer } = getStoreClient()
     const stop = multiplayer.watch(({ fileKey: key, state }) => {

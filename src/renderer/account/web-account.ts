@@ -1,19 +1,19 @@
 import type { AccountCalls } from '../../shared/account/calls.ts'
-import { healthOf } from '../../shared/account/health.ts'
-import { type IdleSession, IdleTimer, idleSession } from '../../shared/account/idle.ts'
-import { isAccountRequest } from '../../shared/account/paths.ts'
-import { type AccountSession, accountUser } from '../../shared/account/session.ts'
+import { fetchServerStatus } from '../../shared/account/health.ts'
+import { type IdleSession, IdleTimer, parseIdleSession } from '../../shared/account/idle.ts'
+import { isAllowedAccountRequest } from '../../shared/account/paths.ts'
+import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
 import {
-  exchangeCode,
+  createLoginUrl,
+  createSignInSecrets,
+  exchangeCodeForSession,
   isTenantId,
-  loginAddress,
-  newProof,
+  redirectError,
   SignInError,
   type SignInOptions,
-  wayBackError,
 } from '../../shared/account/sign-in.ts'
 import type { AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
-import { saidIn } from '../../shared/cloud/answers.ts'
+import { parseResponseBody } from '../../shared/cloud/answers.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { forgetFilesOf } from '../../store/page/index.ts'
 import { webRoute } from '../boot/web.ts'
@@ -48,7 +48,7 @@ let logInMethodsLoaded: Promise<void> | null = null
  * nobody else needs to wait for it.
  */
 const loadLogInMethods = () => {
-  logInMethodsLoaded ??= healthOf(webServer()).then(({ google }) => {
+  logInMethodsLoaded ??= fetchServerStatus(webServer()).then(({ google }) => {
     hasGoogle = google === true
   })
   return currentWebSession() ? undefined : logInMethodsLoaded
@@ -82,7 +82,7 @@ const removeFromUrl = (names: readonly string[]) => history.replaceState(history
 /** Leaves this page for the server's log-in page. When the user comes back, `completeWebSignIn` handles the result. */
 async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<SignInResult> {
   if (tenant !== undefined && !isTenantId(tenant)) return failureResult(new Error('not a tenant id'))
-  const proof = await newProof()
+  const proof = await createSignInSecrets()
   const { state, verifier } = proof
   sessionStorage.setItem(PENDING_KEY, JSON.stringify({ state, verifier }))
   const back = { return: urlWithout([...SIGN_IN_PARAMETERS, 'sso']).href }
@@ -90,7 +90,7 @@ async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<Si
   // logging in with Google also creates new accounts, so the sign-up page is needed only without Google
   const who = tenant === undefined ? { method: way, isNew: isNew && !hasGoogle } : { tenant }
   leaveForLogIn()
-  location.assign(loginAddress(webServer(), back, proof, who as SignInOptions))
+  location.assign(createLoginUrl(webServer(), back, proof, who as SignInOptions))
   return new Promise(() => {})
 }
 
@@ -113,11 +113,11 @@ async function completeSignIn(): Promise<SignInResult | null> {
     verifier: string
   } | null
   sessionStorage.removeItem(PENDING_KEY)
-  if (error || !code) return failureResult(wayBackError(error ?? null))
+  if (error || !code) return failureResult(redirectError(error ?? null))
   if (!pending || state !== pending.state) return failureResult(new Error('state mismatch'))
   try {
     keepWebSession(
-      await exchangeCode(webServer(), code, pending.verifier, (to, request) => fetch(to, request)),
+      await exchangeCodeForSession(webServer(), code, pending.verifier, (to, request) => fetch(to, request)),
     )
     return { ok: true, state: currentState() }
   } catch (reason) {
@@ -149,7 +149,7 @@ async function sendRequest(session: AccountSession, method: string, path: string
     },
     ...(body !== undefined && { body: JSON.stringify(body) }),
   })
-  return { status: answer.status, ok: answer.ok, body: await saidIn(answer) }
+  return { status: answer.status, ok: answer.ok, body: await parseResponseBody(answer) }
 }
 
 /**
@@ -164,7 +164,7 @@ function endRefusedSession(session: AccountSession, body: unknown): void {
 }
 
 async function request({ method, path, body }: Parameters<AccountCalls['request']>[0]) {
-  if (!isAccountRequest(method, path)) throw new Error('not an account path')
+  if (!isAllowedAccountRequest(method, path)) throw new Error('not an account path')
   const session = currentWebSession()
   if (!session) return { status: 401, body: { error: t('Log in first') } }
   const answer = await sendRequest(session, method, path, body).catch(() => null)
@@ -176,7 +176,7 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
     // the files that this browser keeps for the deleted account could never be opened again
     forgetFilesOf(session.user.id)
   } else if (answer.ok && method === 'PATCH' && path === '/me/profile') {
-    const user = accountUser(answer.body)
+    const user = parseAccountUser(answer.body)
     const current = currentWebSession()
     if (user && current?.token === session.token) keepWebSession({ ...current, user })
   }
@@ -190,7 +190,7 @@ async function requestIdleSession(method: string, path: string): Promise<IdleSes
   if (!session || !answer) return 'unknown'
   if (answer.status === 401) endRefusedSession(session, answer.body)
   const facts = path === '/me' ? (answer.body as { session?: unknown } | null)?.session : answer.body
-  return (answer.ok && idleSession(facts)) || 'unknown'
+  return (answer.ok && parseIdleSession(facts)) || 'unknown'
 }
 
 let idleTimer: IdleTimer | null = null
@@ -250,7 +250,7 @@ export const webAccount: AccountCalls = {
   },
   onChanged: (listener) => onWebSession(() => listener(currentState())),
   async staySignedIn() {
-    await startIdleTimer().stay()
+    await startIdleTimer().staySignedIn()
     return currentState()
   },
   onIdle(listener) {

@@ -1,5 +1,5 @@
-import { type AccountSession, accountUser } from '../../shared/account/session.ts'
-import { giveBackUnsent } from '../../shared/account/unsent.ts'
+import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
+import { restoreDraftsOf } from '../../shared/account/unsent.ts'
 import { DEFAULT_SERVER, isWebApp, sameServer } from '../boot/web.ts'
 import { keep } from '../kept.ts'
 
@@ -27,7 +27,7 @@ if (typeof window !== 'undefined')
 function readStoredSession(key: string): AccountSession | null {
   try {
     const { server, token, expiresAt, user } = JSON.parse(localStorage.getItem(key) ?? '{}')
-    const person = accountUser(user)
+    const person = parseAccountUser(user)
     const isLive = typeof token === 'string' && token !== '' && Number(expiresAt) > Date.now()
     return person && isLive && sameServer(server, webServer())
       ? { server, token, expiresAt, user: person }
@@ -49,7 +49,7 @@ export const wentIdle = (): boolean => localStorage.getItem(IDLE_KEY) !== null
 export function keepWebSession(session: AccountSession): void {
   localStorage.removeItem(IDLE_KEY)
   localStorage.setItem(SESSION_KEY, JSON.stringify(session))
-  giveBackUnsent({ items: () => ({ ...localStorage }), write: keep }, session.user.id)
+  restoreDraftsOf({ items: () => ({ ...localStorage }), write: keep }, session.user.id)
   notifyListeners()
 }
 

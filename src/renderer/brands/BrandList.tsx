@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { brandGaps, brandStats } from '../../shared/brands/missing.ts'
+import { brandStats, listBrandGaps } from '../../shared/brands/missing.ts'
 import type { Brand } from '../../shared/brands/records.ts'
 import { filterBrands } from '../../shared/brands/search.ts'
 import { tp, tx } from '../../shared/i18n/index.ts'
@@ -160,7 +160,7 @@ function BrandCard({
     stats.logos > 0 && tp(stats.logos, '{n} logo', '{n} logos'),
     fonts[0],
   ].filter(Boolean)
-  const gaps = brandGaps(brand).map((gap) => t(gap))
+  const gaps = listBrandGaps(brand).map((gap) => t(gap))
   return (
     <li className="brands-card">
       <button

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { hexToRgba, normalizeHex, rgbToHex } from '../../shared/design/color.ts'
-import { EntryNames } from '../../shared/document/went-to.ts'
+import { EntryIds } from '../../shared/document/went-to.ts'
 import { Button, ColorPicker, IconButton, Swatch, TextInput, useT } from '../design/index.ts'
 import { alphaDigits } from './inputs.ts'
 
@@ -30,12 +30,12 @@ export function Rows<Row extends object>({
   children: (row: Row, set: (patch: Partial<Row>) => void) => ReactNode
 }) {
   const t = useT()
-  const [names] = useState(() => new EntryNames())
-  const keys = names.of(rows)
+  const [names] = useState(() => new EntryIds())
+  const keys = names.idsFor(rows)
   const added = useRef<number | null>(null)
   const addRow = () => {
     const next = [...rows, blank()]
-    added.current = names.of(next).at(-1)!
+    added.current = names.idsFor(next).at(-1)!
     onChange(next)
   }
   /** Focuses the first text field of a row that was just added. */

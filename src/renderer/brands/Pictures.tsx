@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
-import { type Brand, type BrandImage, logoOf, type PictureRole } from '../../shared/brands/records.ts'
+import { type Brand, type BrandImage, findLogo, type PictureRole } from '../../shared/brands/records.ts'
 import { intlLocale } from '../../shared/i18n/index.ts'
-import { cutGraphemes } from '../../shared/text-rules.ts'
+import { splitGraphemes } from '../../shared/text-rules.ts'
 import { Icon, IconButton, useT } from '../design/index.ts'
 import './brands.css'
 import { type PictureEdits, type StagedPicture, stageFiles, useImageUrl } from './pictures.ts'
@@ -28,9 +28,9 @@ export function LibraryImage({ brandId, imageId, alt = '', isLogo = false }: Lib
 
 /** Shows a brand's logo. If there is none, shows the first letter of the brand's name. */
 export function BrandLogo({ brand }: { brand: Pick<Brand, 'id' | 'name' | 'logos'> }) {
-  const logo = logoOf(brand)
+  const logo = findLogo(brand)
   if (logo) return <LibraryImage isLogo brandId={brand.id} imageId={logo.id} alt={brand.name} />
-  const [first] = cutGraphemes(brand.name.trim())
+  const [first] = splitGraphemes(brand.name.trim())
   return <span className="brands-initial">{first?.segment.toLocaleUpperCase(intlLocale())}</span>
 }
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { productGaps } from '../../shared/brands/missing.ts'
-import { type Brand, type Product, packshotOf } from '../../shared/brands/records.ts'
+import { listProductGaps } from '../../shared/brands/missing.ts'
+import { type Brand, findProductPhoto, type Product } from '../../shared/brands/records.ts'
 import { filterProducts, NO_FILTER, seriesCounts } from '../../shared/brands/search.ts'
 import {
   Badge,
@@ -146,8 +146,8 @@ interface ProductCardProps {
 function ProductCard({ brand, product, picked, onPick, onOpen }: ProductCardProps) {
   const t = useT()
   const { name, series, images } = product
-  const photo = packshotOf(product) ?? images[0]
-  const [gap, ...others] = productGaps(product)
+  const photo = findProductPhoto(product) ?? images[0]
+  const [gap, ...others] = listProductGaps(product)
   return (
     <li className="brands-card" data-picked={picked || undefined}>
       {onPick && (

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { type Brand, brandIn, type Product } from '../../shared/brands/records.ts'
+import { type Brand, type Product, parseBrand } from '../../shared/brands/records.ts'
 import { brandFields, brandInput, productFields, productInput } from './inputs.ts'
 
 const label = (id: string, text: string) => ({ id, text, tier: 'sharp' as const })
 const product = { id: 'p', name: 'Jam', labels: [label('a', 'Plum'), label('b', '250 g')], images: [] }
-const opened = brandIn(
+const opened = parseBrand(
   {
     name: 'Acme',
     tone: 'Warm',

@@ -1,6 +1,6 @@
 import type { Brand, BrandColor, Product, ProductLabel } from '../../shared/brands/records.ts'
 import { normalizeHex } from '../../shared/design/color.ts'
-import { changedFields, changedList } from '../../shared/form-changes.ts'
+import { findChangedFields, mergeListChanges } from '../../shared/form-changes.ts'
 import type { BrandFormat } from '../../shared/social/formats.ts'
 import type { BrandInput, ProductInput } from '../../shared/store/brands.ts'
 
@@ -65,13 +65,13 @@ export const productFields = (product: Product | null): ProductFields => ({
  */
 export function brandInput(stored: Brand | null, before: BrandFields, form: BrandFields): BrandInput {
   const now = brandFields(stored)
-  const { colors, fonts, formats, ...texts } = changedFields(before, form)
+  const { colors, fonts, formats, ...texts } = findChangedFields(before, form)
   return {
     name: stored?.name ?? form.name,
     ...texts,
-    ...(colors && { colors: changedList(now.colors, before.colors, colors) }),
-    ...(fonts && { fonts: changedList(now.fonts, before.fonts, fonts) }),
-    ...(formats && { formats: changedList(now.formats, before.formats, formats, ({ id }) => id) }),
+    ...(colors && { colors: mergeListChanges(now.colors, before.colors, colors) }),
+    ...(fonts && { fonts: mergeListChanges(now.fonts, before.fonts, fonts) }),
+    ...(formats && { formats: mergeListChanges(now.formats, before.formats, formats, ({ id }) => id) }),
   }
 }
 
@@ -80,10 +80,10 @@ export function productInput(
   before: ProductFields,
   form: ProductFields,
 ): Omit<ProductInput, 'brandId'> {
-  const { labels, labelsConfirmed, ...texts } = changedFields(before, form)
+  const { labels, labelsConfirmed, ...texts } = findChangedFields(before, form)
   const input = { name: stored?.name ?? form.name, ...texts }
   if (!labels && labelsConfirmed === undefined) return input
-  const next = changedList(productFields(stored).labels, before.labels, form.labels, ({ id }) => id)
+  const next = mergeListChanges(productFields(stored).labels, before.labels, form.labels, ({ id }) => id)
   // label texts that were added in the meantime haven't been checked by the user of this form
   const isSeen = JSON.stringify(next) === JSON.stringify(form.labels)
   return { ...input, labels: next, ...(isSeen && { labelsConfirmed: form.labelsConfirmed }) }

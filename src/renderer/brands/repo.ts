@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { Brand } from '../../shared/brands/records.ts'
-import { type BrandsRepository, failureText, StoreError } from '../../shared/store/index.ts'
+import { type BrandsRepository, errorMessageForUsers, StoreError } from '../../shared/store/index.ts'
 import { getStoreClient, storeMode } from '../../store/page/index.ts'
 
 type WatchedBrands = BrandsRepository & { watch(listener: (brandId: string) => void): () => void }
@@ -33,7 +33,7 @@ export const hasBrands = (): boolean => storeMode() === 'desktop'
 export const brandsRepo = (): WatchedBrands =>
   hasBrands() ? getStoreClient().brands : emptyBrandsRepository()
 
-export const problemText = (error: unknown): string => failureText(error) ?? String(error)
+export const problemText = (error: unknown): string => errorMessageForUsers(error) ?? String(error)
 
 export interface BrandsState {
   /** Null until the brands have been loaded. */

@@ -1,5 +1,5 @@
 import type { AgentToolCalls } from '../../shared/agents/calls.ts'
-import { errorResult, type PageToolCall, type PageToolResult } from '../../shared/agents/tool-call.ts'
+import { createErrorResult, type PageToolCall, type PageToolResult } from '../../shared/agents/tool-call.ts'
 import type { Line } from './line.ts'
 
 type Run = Parameters<AgentToolCalls['onToolCall']>[0]
@@ -20,7 +20,7 @@ function queueToolCalls(line: Line): AgentToolCalls['onToolCall'] {
     running.set(call.reqId, dropped)
     const result = await Promise.resolve()
       .then(() => run(call, dropped.signal))
-      .catch(errorResult)
+      .catch(createErrorResult)
     running.delete(call.reqId)
     if (dropped.signal.aborted) return
     const { content, isError, touched, files } = result

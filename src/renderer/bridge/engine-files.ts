@@ -1,14 +1,14 @@
-import { aheadOfPage, type Fetched } from '../../shared/ahead.ts'
+import { type FetchedFile, prefetchGlobals } from '../../shared/ahead.ts'
 import type { FileReply } from '../workers/engine-files.ts'
 import { startWorker } from '../workers/start.ts'
 
 /** Fetches the engine's files in a worker. Reading and compiling ten megabytes would block the page for a long time. */
 export function fetchEngineFiles(files: string[]) {
-  const waiting = new Map<string, (file: Fetched | null) => void>()
-  aheadOfPage.__fetchedAhead = new Map()
+  const waiting = new Map<string, (file: FetchedFile | null) => void>()
+  prefetchGlobals.__fetchedAhead = new Map()
   for (const file of files) {
     const address = new URL(file, location.href).href
-    aheadOfPage.__fetchedAhead.set(address, new Promise((done) => waiting.set(address, done)))
+    prefetchGlobals.__fetchedAhead.set(address, new Promise((done) => waiting.set(address, done)))
   }
   const worker = startWorker('engine-files', 'Engine files', [...waiting.keys()])
   const settle = ([address, file]: FileReply) => {

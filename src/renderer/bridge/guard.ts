@@ -1,4 +1,4 @@
-import { pressed } from '../../shared/accelerator.ts'
+import { findPressedAccelerator } from '../../shared/accelerator.ts'
 import { isBrowserKey } from '../../shared/browser-keys.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
 import { afterPage } from './after-page.ts'
@@ -72,7 +72,7 @@ function handleShortcuts(start: BridgeStart, line: Line, leave: () => void) {
     if (event.defaultPrevented) return
     // without a focused field, the browser would undo typing in a field that the user left long ago
     if (isUndoCommand(event.key) && !isEditable(event.target)) return event.preventDefault()
-    const accelerator = event.isComposing ? null : pressed(keys, event, mac)
+    const accelerator = event.isComposing ? null : findPressedAccelerator(keys, event, mac)
     if (accelerator || isBrowserKey(event)) event.preventDefault()
     if (!accelerator) return
     line.send({ t: 'key', accelerator })

@@ -1,12 +1,12 @@
-import { SocketLine } from '../../shared/socket-line.ts'
-import type { BridgeStart, FromBridge, ToBridge } from '../../shared/wire.ts'
+import { SocketChannel } from '../../shared/socket-line.ts'
+import type { BridgeStart, MessageFromBridge, MessageToBridge } from '../../shared/wire.ts'
 
-type Kind = ToBridge['t']
-type Message<K extends Kind> = Extract<ToBridge, { t: K }>
+type Kind = MessageToBridge['t']
+type Message<K extends Kind> = Extract<MessageToBridge, { t: K }>
 
 /** The WebSocket connection of a page to the main process. */
 export interface Line {
-  send(message: FromBridge): void
+  send(message: MessageFromBridge): void
   /**
    * Sends a call to the main process and returns its result. If the call is refused, the promise rejects with
    * "<channel>: <reason>".
@@ -18,7 +18,7 @@ export interface Line {
 }
 
 export function openLine(start: BridgeStart): Line {
-  const socket = new SocketLine(new WebSocket(`ws://${location.host}/_main?token=${start.token}`))
+  const socket = new SocketChannel(new WebSocket(`ws://${location.host}/_main?token=${start.token}`))
   const waiting = new Map<number, { done: (value: never) => void; fail: (error: Error) => void }>()
   const pushes = new Map<string, Set<(value: never) => void>>()
   const kinds = new Map<Kind, (message: never) => void>()
@@ -28,10 +28,10 @@ export function openLine(start: BridgeStart): Line {
     send: (message) => socket.post(message),
     request(channel, value) {
       const id = ++calls
-      socket.post({ t: 'call', id, channel, value } satisfies FromBridge)
+      socket.post({ t: 'call', id, channel, value } satisfies MessageFromBridge)
       return new Promise((done, fail) => waiting.set(id, { done, fail }))
     },
-    notify: (channel, value) => socket.post({ t: 'note', channel, value } satisfies FromBridge),
+    notify: (channel, value) => socket.post({ t: 'note', channel, value } satisfies MessageFromBridge),
     onPush(channel, run) {
       let set = pushes.get(channel)
       if (!set) pushes.set(channel, (set = new Set()))
@@ -44,7 +44,7 @@ export function openLine(start: BridgeStart): Line {
   }
 
   socket.listen((value) => {
-    const message = value as ToBridge
+    const message = value as MessageToBridge
     switch (message.t) {
       case 'push':
         for (const run of [...(pushes.get(message.channel) ?? [])]) callListener(run, message.value)

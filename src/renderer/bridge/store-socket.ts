@@ -1,5 +1,5 @@
-import { SocketLine } from '../../shared/socket-line.ts'
-import { CLOSE } from '../../shared/store/transport.ts'
+import { SocketChannel } from '../../shared/socket-line.ts'
+import { CLOSE_MESSAGE } from '../../shared/store/transport.ts'
 
 /**
  * Handles some of the messages between a page and the store. Its functions return true for messages that must not be
@@ -18,7 +18,7 @@ export interface Sides {
 
 /** Connects a page's message port to the store process, through a WebSocket. */
 export function joinStore(token: string, port: MessagePort, makeGoBetween?: (sides: Sides) => GoBetween) {
-  const line = new SocketLine(new WebSocket(`ws://${location.host}/_store?token=${token}`))
+  const line = new SocketChannel(new WebSocket(`ws://${location.host}/_store?token=${token}`))
   const sides: Sides = {
     toStore: (message) => line.post(message),
     toPage: (message, arrays) =>
@@ -31,11 +31,11 @@ export function joinStore(token: string, port: MessagePort, makeGoBetween?: (sid
   // each byte array has its own buffer, so it can be transferred without copying
   line.listen((message, arrays) => between?.fromStore(message) || sides.toPage(message, arrays))
   line.onClose(() => {
-    port.postMessage(CLOSE)
+    port.postMessage(CLOSE_MESSAGE)
     port.close()
   })
   port.onmessage = ({ data }) => {
-    if (data === CLOSE) line.close()
+    if (data === CLOSE_MESSAGE) line.close()
     else if (!between?.fromPage(data)) line.post(data)
   }
   return line

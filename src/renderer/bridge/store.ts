@@ -1,5 +1,5 @@
 import { STORE_PORT_MESSAGE, STORE_PORT_WANTED } from '../../shared/store/protocol.ts'
-import type { BridgeStart, StoreWay } from '../../shared/wire.ts'
+import type { BridgeStart, StoreAccess } from '../../shared/wire.ts'
 import { startWorker } from '../workers/start.ts'
 import type { StoreLineStart } from '../workers/store-line.ts'
 import type { Line } from './line.ts'
@@ -27,14 +27,14 @@ export function forwardStorePort(start: BridgeStart, line: Line) {
     handOn()
   }
 
-  function join({ token, generation }: StoreWay) {
+  function join({ token, generation }: StoreAccess) {
     const { port1, port2 } = new MessageChannel()
     newest = generation
     hold(port2, generation)
     joinStore(token, port1)
   }
 
-  function joinAside(way: StoreWay, fileKey: string, tabId: string | null) {
+  function joinAside(way: StoreAccess, fileKey: string, tabId: string | null) {
     newest = way.generation
     const facts: StoreLineStart = { token: way.token, fileKey, tabId }
     const worker = startWorker('store-line', 'Store line', facts)

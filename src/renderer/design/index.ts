@@ -25,7 +25,7 @@
  * override those of the controls.
  */
 
-export { BLEND_LABEL, BLEND_MODES } from '../../shared/design/blend-modes.ts'
+export { BLEND_MODE_LABELS, BLEND_MODE_MENU } from '../../shared/design/blend-modes.ts'
 export { CHROME_COLORS, canvasChrome, canvasChromeMetrics } from '../../shared/design/chrome.ts'
 export {
   hexToRgba,
@@ -36,14 +36,14 @@ export {
   rgbToHsv,
   srgbToP3,
 } from '../../shared/design/color.ts'
-export { contrastCategoryOf, contrastRatio, selectionCategory } from '../../shared/design/contrast.ts'
+export { commonContrastCategory, contrastCategoryOf, contrastRatio } from '../../shared/design/contrast.ts'
 export {
-  clampRound,
   commitTyped,
-  evaluate,
-  evaluateWith,
+  evaluateConstantExpression,
+  evaluateExpression,
   formatNumber,
   parseExpression,
+  roundAndClamp,
 } from '../../shared/design/expression.ts'
 export {
   type ChangeInfo,
@@ -53,13 +53,13 @@ export {
   MIXED,
   type Mixed,
 } from '../../shared/design/interaction.ts'
-export { IS_MAC, keys } from '../../shared/design/keys.ts'
+export { formatShortcut, IS_MAC } from '../../shared/design/keys.ts'
 export { sortStops } from '../../shared/design/mix.ts'
-export { type PickerPaint, paintCss } from '../../shared/design/paint.ts'
+export { type PickerPaint, previewPaintCss } from '../../shared/design/paint.ts'
 export { parseCssColor } from '../../shared/design/parse-color.ts'
 export { appColor, vuzirColor } from '../../shared/design/theme-colors.ts'
 export { elevation, motion, radius, size, space, text, z } from '../../shared/design/tokens.ts'
-export { type EditorModeId, groupOf } from '../../shared/design/tool-groups.ts'
+export { type EditorModeId, toolGroupOf } from '../../shared/design/tool-groups.ts'
 export { TOOLS, type ToolId } from '../../shared/design/tools.ts'
 export { useT } from '../boot/locale.ts'
 export { Banner } from './basic/Banner.tsx'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
-import { momentText, timeAgo } from '../../shared/i18n/times.ts'
+import { formatDateTime, timeAgo } from '../../shared/i18n/times.ts'
 import {
   Badge,
   Button,
@@ -137,7 +137,7 @@ export function Activity({ known, source }: { known: Known; source: FilesBackend
               </span>
             </div>
             {event.source === 'local' && <Badge>{t('This computer')}</Badge>}
-            <time dateTime={new Date(event.at).toISOString()} {...tooltipProps(momentText(event.at))}>
+            <time dateTime={new Date(event.at).toISOString()} {...tooltipProps(formatDateTime(event.at))}>
               {timeAgo(event.at, now)}
             </time>
           </li>

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import {
-  intentFromLink,
-  keyFromLink,
-  localFileOf,
-  localFolderOf,
+  fileKeyFromLink,
+  localFileKeyFromLink,
+  localFolderIdFromLink,
   type OpenIntent,
-  serverOfLink,
+  parseOpenIntent,
+  serverFromLink,
 } from '../../shared/shared-link.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
 import { messageOf } from '../reads.ts'
@@ -24,19 +24,19 @@ export function OpenLinkDialog({ onClose, onOpen, onFolder, onError }: OpenLinkD
   const [text, setText] = useState('')
   const [busy, setBusy] = useState(false)
   const link = text.trim()
-  const local = localFileOf(link)
-  const folder = localFolderOf(link)
-  const key = keyFromLink(link)
+  const local = localFileKeyFromLink(link)
+  const folder = localFolderIdFromLink(link)
+  const key = fileKeyFromLink(link)
 
   async function open() {
     if (folder) onFolder(folder)
-    else if (local) onOpen(local, intentFromLink(link))
+    else if (local) onOpen(local, parseOpenIntent(link))
     if (folder || local) return onClose()
     if (!key) return
     setBusy(true)
     try {
-      const intent = intentFromLink(text)
-      const opened = await openSharedFile(key, intent, { server: serverOfLink(link) })
+      const intent = parseOpenIntent(text)
+      const opened = await openSharedFile(key, intent, { server: serverFromLink(link) })
       if (!opened) return
       onOpen(opened.fileKey, intent)
       onClose()

@@ -2,8 +2,8 @@
  * Collects in one object what the file browser and the new-tab page use of the store, the main process and the cloud
  * service.
  */
-import { loadExportAllowed } from '../../shared/store/export-access.ts'
-import type { OrgPlace, StoreClient } from '../../shared/store/index.ts'
+import { canExportFile } from '../../shared/store/export-access.ts'
+import type { OrgFolderLocation, StoreClient } from '../../shared/store/index.ts'
 import { getStoreClient, storeMode, thumbnailUrl } from '../../store/page/index.ts'
 import { bridge } from './desktop.ts'
 import { openSharedFile } from './shared.ts'
@@ -58,7 +58,7 @@ function createFilesBackend(store: StoreClient) {
     onReconnect: (listener: () => void) => store.connected.on(listener),
     source: storeMode() === 'desktop' ? ('store' as const) : ('dev' as const),
     thumbnailUrl,
-    async importFigBytes(file: File, folderId: string | null, org: OrgPlace | null = null) {
+    async importFigBytes(file: File, folderId: string | null, org: OrgFolderLocation | null = null) {
       const bytes = new Uint8Array(await file.arrayBuffer())
       const meta = await files.importFigBytes(bytes, file.name, folderId, org)
       // list the new file in Recents, because the user may have started the import there
@@ -84,7 +84,7 @@ function createFilesBackend(store: StoreClient) {
     convertOnOpen: (fileKey: string, on: boolean) => files.setUiState(fileKey, { socialConvertOpen: on }),
     watchSession: multiplayer.watchSession,
     // if the file's permissions can't be read, don't allow copying or exporting it
-    exportAccess: (fileKey: string) => loadExportAllowed(store, fileKey).catch(() => false),
+    exportAccess: (fileKey: string) => canExportFile(store, fileKey).catch(() => false),
     notifications: store.notifications,
     uploads: multiplayer,
     cloud: store.cloud,

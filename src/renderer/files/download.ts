@@ -1,7 +1,7 @@
 import type { SavedCopy } from '../../shared/calls/files.ts'
-import { agedText, lackingText } from '../../shared/export/lacking.ts'
+import { missingContentMessage, outdatedCopiesMessage } from '../../shared/export/lacking.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
-import { NOTHING_TURNED } from '../../shared/store/turned.ts'
+import { NOTHING_CONVERTED } from '../../shared/store/turned.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { downloadBytes, figFileName } from '../boot/download.ts'
 import { showToast } from '../design/index.ts'
@@ -10,7 +10,7 @@ import { showToast } from '../design/index.ts'
  * Saves a file as a `.fig` file through the browser's download. Used where the desktop application's save dialog isn't
  * available.
  */
-export async function downloadFig(fileKey: string, turned = NOTHING_TURNED): Promise<void> {
+export async function downloadFig(fileKey: string, turned = NOTHING_CONVERTED): Promise<void> {
   const { files, workspace } = getStoreClient()
   const [{ bytes, seenAt }, { name }] = await Promise.all([
     files.exportFigBytes(fileKey),
@@ -19,7 +19,7 @@ export async function downloadFig(fileKey: string, turned = NOTHING_TURNED): Pro
   // `exportFigBytes` has already waited for images that were still being downloaded
   const missing = await files.missingImages(fileKey)
   downloadBytes(bytes, figFileName(name))
-  if (missing > 0 || turned !== NOTHING_TURNED || seenAt !== undefined)
+  if (missing > 0 || turned !== NOTHING_CONVERTED || seenAt !== undefined)
     showToast({ message: savedCopyText({ missing, turned, seenAt }) })
 }
 
@@ -32,8 +32,8 @@ export function savedCopyText({ missing, turned, unsaved, seenAt }: Omit<SavedCo
   const sentences = [
     unsaved !== undefined &&
       t("The last changes couldn't be saved and aren't in it. {reason}", { reason: unsaved }),
-    agedText([{ seenAt }]),
-    lackingText({ images: missing, texts: 0 }),
+    outdatedCopiesMessage([{ seenAt }]),
+    missingContentMessage({ images: missing, texts: 0 }),
     brushes > 0 &&
       tp(brushes, 'A brush stroke is an outline in it.', '{n} brush strokes are outlines in it.'),
     paths > 0 && tp(paths, 'A text on a path is an outline in it.', '{n} texts on paths are outlines in it.'),

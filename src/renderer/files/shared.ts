@@ -1,4 +1,4 @@
-import { intentFromLink, type OpenIntent, serverOfLink } from '../../shared/shared-link.ts'
+import { type OpenIntent, parseOpenIntent, serverFromLink } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { logInFor } from '../account/log-in.tsx'
 import { withGate } from '../account/with-gate.ts'
@@ -15,7 +15,7 @@ export function onOpenShared(
   const address = new URL(location.href)
   const key = address.searchParams.get('shared')
   if (key) {
-    const intent = intentFromLink(address.href)
+    const intent = parseOpenIntent(address.href)
     // remove the link from the URL, so that a reload doesn't open the file again
     for (const name of ['shared', 'node-id', 'm']) address.searchParams.delete(name)
     history.replaceState(history.state, '', address)
@@ -24,7 +24,7 @@ export function onOpenShared(
   return (
     desktopAs.home()?.home.onOpenShared((message) => {
       const { link = '' } = message
-      callback(String(message.key), intentFromLink(link), serverOfLink(link))
+      callback(String(message.key), parseOpenIntent(link), serverFromLink(link))
     }) ?? (() => {})
   )
 }

@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
-import { notificationLink, organizationOf } from '../../shared/notifications/actions.ts'
+import { joinedOrganizationOf, notificationLink } from '../../shared/notifications/actions.ts'
 import type { NotificationItem } from '../../shared/notifications/records.ts'
-import { intentFromLink } from '../../shared/shared-link.ts'
+import { parseOpenIntent } from '../../shared/shared-link.ts'
 import { AccountButton } from '../account/AccountButton.tsx'
 import { useAccount } from '../account/use-account.ts'
 import { IconButton, SearchField, useT } from '../design/index.ts'
@@ -20,7 +20,7 @@ import { slots } from './slots.ts'
  */
 async function openNotification(browser: Browser, item: NotificationItem) {
   const { fileKey } = item
-  const inside = organizationOf(item)
+  const inside = joinedOrganizationOf(item)
   if (inside) {
     const { orgId, place } = inside
     await attempt(async () => {
@@ -32,7 +32,7 @@ async function openNotification(browser: Browser, item: NotificationItem) {
     return
   }
   if (!fileKey) return
-  const intent = intentFromLink(notificationLink(item) ?? '')
+  const intent = parseOpenIntent(notificationLink(item) ?? '')
   await attempt(
     async () => {
       const opened = await openSharedFile(fileKey, intent)

@@ -1,7 +1,7 @@
 import { type MouseEvent, useEffect, useState, useSyncExternalStore } from 'react'
 import { t } from '../../shared/i18n/index.ts'
 import type { BranchRecord, ListedFile, StoreClient } from '../../shared/store/index.ts'
-import { onlyViews } from '../../shared/store/multiplayer.ts'
+import { hasViewerRole } from '../../shared/store/multiplayer.ts'
 import { ContextMenu, type MenuEntry, showToast } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { BranchesDialog } from '../files/branches/BranchesDialog.tsx'
@@ -133,7 +133,7 @@ export function branchSwitcher({ branches, workspace, fileSettings }: FilesBacke
     const { left, bottom } = event.currentTarget.getBoundingClientRect()
     // without a cloud service all files belong to the user
     const canManage = await fileSettings.shareState(fileKey).then(
-      (state) => !onlyViews(state),
+      (state) => !hasViewerRole(state),
       () => true,
     )
     await openMenu({ fileKey, name, canManage }, { x: left, y: bottom + 4 })

@@ -1,8 +1,8 @@
 /** Commands for files and folders. Context menus, shortcuts and the application's menu bar all use them. */
 import type { MouseEvent } from 'react'
-import { agedText } from '../../shared/export/lacking.ts'
+import { outdatedCopiesMessage } from '../../shared/export/lacking.ts'
 import { t } from '../../shared/i18n/index.ts'
-import type { Aged, FileMeta, FolderRecord, ListedFile } from '../../shared/store/index.ts'
+import type { CopyAge, FileMeta, FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { downloadFig, savedCopyText } from '../files/download.ts'
 import { openFileTab } from '../files/open.ts'
@@ -82,7 +82,7 @@ async function duplicateFiles(browser: Browser, files: readonly string[]): Promi
   const select = browser.selectLater()
   await guarded(async () => {
     if (!(await canExportAll(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
-    const copies: (FileMeta & Aged)[] = []
+    const copies: (FileMeta & CopyAge)[] = []
     for (const fileKey of files) {
       // duplicating first gets recent changes by others, which can take a while
       const copy = await tellWhile(t('Duplicating…'), workspace.duplicateFile(fileKey))
@@ -92,7 +92,7 @@ async function duplicateFiles(browser: Browser, files: readonly string[]): Promi
     }
     if (shown.location.kind === 'recents') shown.live.reload()
     select(copies.map(({ fileKey }) => fileItemId(fileKey)))
-    const message = agedText(copies)
+    const message = outdatedCopiesMessage(copies)
     if (message) tell({ message })
   })
 }

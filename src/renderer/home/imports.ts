@@ -1,5 +1,5 @@
 /** Imports `.fig` files, which the user chooses in a dialog or drops onto the page. */
-import { lackingText } from '../../shared/export/lacking.ts'
+import { missingContentMessage } from '../../shared/export/lacking.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { pickFiles } from '../boot/pick-files.ts'
 import type { FilesBackend } from '../files/backend.ts'
@@ -30,7 +30,7 @@ export async function importFiles(
     try {
       const { name, missing } = await importFigBytes(file, folderId)
       imported.push(name)
-      if (missing > 0) showError(`${name}: ${lackingText({ images: missing, texts: 0 })}`)
+      if (missing > 0) showError(`${name}: ${missingContentMessage({ images: missing, texts: 0 })}`)
     } catch (error) {
       showError(t('Couldn’t import “{name}”: {error}', { name: file.name, error: textOf(error) }))
     }

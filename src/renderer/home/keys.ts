@@ -1,5 +1,5 @@
 /** The file browser's keyboard shortcuts, and checks that also apply to the application's menu bar. */
-import { latinKey } from '../../shared/shortcuts/latin-key.ts'
+import { latinLetterOfKey } from '../../shared/shortcuts/latin-key.ts'
 import { BESIDE_FILES, TYPED_IN } from '../design/overlay/keyboard.ts'
 import type { Browser } from './browser.ts'
 import { itemsMenu, run, runMenuCommand, trashSelected } from './commands.ts'
@@ -28,10 +28,10 @@ export function handleKey(browser: Browser, event: KeyboardEvent): void {
   const chosen = selection.ids.length > 0
   const { key } = event
 
-  if (mod && latinKey(event) === 'a') {
+  if (mod && latinLetterOfKey(event) === 'a') {
     event.preventDefault()
     browser.select(ids)
-  } else if (mod && latinKey(event) === 'f') {
+  } else if (mod && latinLetterOfKey(event) === 'f') {
     event.preventDefault()
     document.querySelector<HTMLInputElement>('.home-search input')?.select()
   } else if (key === 'Escape') {

@@ -4,7 +4,7 @@ import {
   FOLDER_COLOR_IDS,
   FOLDER_COLOR_LABEL,
   FOLDER_COLOR_VARS,
-  keys,
+  formatShortcut,
   type MenuEntry,
   type MenuItem,
 } from '../design/index.ts'
@@ -50,7 +50,7 @@ export function itemMenu(context: ItemMenuContext): MenuEntry[] {
   const star = context.allStarred
     ? menuItem('unstar', 'Remove from starred')
     : menuItem('star', 'Add to starred')
-  const trash = menuItem('trash', 'Move to trash', { shortcut: keys(['backspace']) })
+  const trash = menuItem('trash', 'Move to trash', { shortcut: formatShortcut(['backspace']) })
   if (files === 0)
     return [
       menuItem('open', 'Open', { disabled }),

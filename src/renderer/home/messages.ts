@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import { failureText, isStoreError } from '../../shared/store/index.ts'
+import { errorMessageForUsers, isStoreError } from '../../shared/store/index.ts'
 import { currentToast, dismissToast, showToast, type ToastOptions, updateToast } from '../design/index.ts'
 import { attempt } from '../reads.ts'
 
@@ -38,7 +38,7 @@ export async function tellWhile<T>(message: string, task: Promise<T>): Promise<T
 
 /** Returns the text that the user sees for an error. */
 export function errorText(error: unknown): string {
-  return failureText(error) ?? t('Your files aren’t answering right now.')
+  return errorMessageForUsers(error) ?? t('Your files aren’t answering right now.')
 }
 
 /**

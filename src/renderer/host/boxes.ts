@@ -1,4 +1,4 @@
-import type { BoxData, FolderData } from '../../shared/wire.ts'
+import type { FolderChooserData, MessageBoxData } from '../../shared/wire.ts'
 
 interface OpenDialog {
   id: number
@@ -73,7 +73,7 @@ function handleDialogKeys(panel: HTMLElement, escape: () => void) {
   })
 }
 
-export function showBox(id: number, box: BoxData, answer: (button: number) => void) {
+export function showBox(id: number, box: MessageBoxData, answer: (button: number) => void) {
   const choose = (button: number) => {
     withdrawBox(id)
     answer(button)
@@ -111,7 +111,7 @@ let wentUp = false
  * Shows a dialog to choose a folder. The main process lists the subfolders. When it calls this again with the same id,
  * the dialog shows another folder.
  */
-export function showFolders(id: number, data: FolderData, answer: (answer: FolderAnswer) => void) {
+export function showFolders(id: number, data: FolderChooserData, answer: (answer: FolderAnswer) => void) {
   const known = openDialogs.find((box) => box.id === id)
   // keep the name that the user has typed, so that they can correct it if it was refused
   const before = known?.scrim.querySelector('input')?.value

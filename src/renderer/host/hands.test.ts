@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { HandEvent } from '../../shared/hands.ts'
+import type { UserInputEvent } from '../../shared/hands.ts'
 import { hearForPages } from './hands.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
@@ -14,7 +14,7 @@ test('a paste key that reaches the window pastes once, in the page that opens', 
   class Key {}
   vi.stubGlobal('Element', Page)
   vi.stubGlobal('KeyboardEvent', Key)
-  const sent: HandEvent[] = []
+  const sent: UserInputEvent[] = []
   hearForPages((events) => sent.push(...events))
   const press = (type: 'keydown' | 'keyup', key: string, altKey = false) => {
     const preventDefault = vi.fn()

@@ -1,4 +1,4 @@
-import type { HandEvent } from '../../shared/hands.ts'
+import type { UserInputEvent } from '../../shared/hands.ts'
 import { eventsForPage, isFilesKey, isPasteKey } from '../hands.ts'
 
 const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
@@ -13,7 +13,7 @@ const PAGE_ELEMENTS = 'html, body, iframe'
  * Forwards input that the window has received for a page that can't receive input yet. Input for the window's own
  * dialogs and menus isn't forwarded.
  */
-export function hearForPages(forward: (events: HandEvent[]) => void) {
+export function hearForPages(forward: (events: UserInputEvent[]) => void) {
   for (const type of TYPES)
     addEventListener(type, (event) => {
       const isOnPage = event.target instanceof Element && event.target.matches(PAGE_ELEMENTS)

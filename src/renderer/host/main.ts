@@ -3,10 +3,10 @@
  * and draws menus and dialogs above them.
  */
 import './host.css'
-import { pressed } from '../../shared/accelerator.ts'
+import { findPressedAccelerator } from '../../shared/accelerator.ts'
 import { isBrowserKey } from '../../shared/browser-keys.ts'
-import { SocketLine } from '../../shared/socket-line.ts'
-import type { FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
+import { SocketChannel } from '../../shared/socket-line.ts'
+import type { HostStart, HostState, MessageFromHost, MessageToHost } from '../../shared/wire.ts'
 import { keepCompositions } from '../compositions.ts'
 import { hasBox, showBox, showFolders, withdrawBox } from './boxes.ts'
 import { focusFrame, keepBlank, placeFrame, removeFrame, takeFocus } from './frames.ts'
@@ -30,12 +30,12 @@ document.title = start.title
 applyTheme(start.dark, start.background)
 for (const frame of start.frames) placeFrame(frame)
 
-const line = new SocketLine(new WebSocket(`ws://${location.host}/_host?token=${start.token}`))
-const send = (message: FromHost) => line.post(message)
+const line = new SocketChannel(new WebSocket(`ws://${location.host}/_host?token=${start.token}`))
+const send = (message: MessageFromHost) => line.post(message)
 send({ t: 'hello', state: readWindowState(), system: readSystemState() })
 
 line.listen((value) => {
-  const message = value as ToHost
+  const message = value as MessageToHost
   switch (message.t) {
     case 'frame':
       return placeFrame(message.frame)
@@ -126,7 +126,7 @@ addEventListener('keydown', (event) => {
   if (menuKey(event.key)) return event.preventDefault()
   if (event.defaultPrevented) return
   // while a dialog is open, its text field handles the keys, and no shortcut reaches the pages behind it
-  const accelerator = hasBox() ? null : pressed(keys, event, mac)
+  const accelerator = hasBox() ? null : findPressedAccelerator(keys, event, mac)
   if (accelerator || isBrowserKey(event)) event.preventDefault()
   if (accelerator) send({ t: 'key', accelerator })
 })

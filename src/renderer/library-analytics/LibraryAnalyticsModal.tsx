@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
-import { utcDay } from '../../shared/library-usage/weeks.ts'
+import { formatUtcDay } from '../../shared/library-usage/weeks.ts'
 import { Dialog, Tabs, useT } from '../design/index.ts'
 import { AnalyticsTab } from './AnalyticsTab.tsx'
 import type { FiguresStore } from './context.ts'
@@ -22,7 +22,7 @@ interface LibraryAnalyticsModalProps {
 /** Shows how a library is used in an organisation, for the people who publish it. */
 export function LibraryAnalyticsModal({ store, library, onClose, ...props }: LibraryAnalyticsModalProps) {
   const t = useT()
-  const today = props.today ?? utcDay(Date.now())
+  const today = props.today ?? formatUtcDay(Date.now())
   const [tab, setTab] = useState<'overview' | 'analytics'>('overview')
   /**
    * The assets that the user has opened one after another. The last one is shown, and "Back" returns to the one before.

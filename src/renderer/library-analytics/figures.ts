@@ -1,6 +1,6 @@
 import type { LibraryAssetFigures, LibraryMode, LibraryTeam } from '../../shared/cloud/analytics-routes.ts'
 import { intlLocale, t, tp } from '../../shared/i18n/index.ts'
-import { parseCsv, plainCell } from '../../shared/library-usage/csv.ts'
+import { parseCsv, unprotectCell } from '../../shared/library-usage/csv.ts'
 import type { AssetType, Range } from '../../shared/library-usage/usage.ts'
 import { parseDay } from '../../shared/library-usage/weeks.ts'
 
@@ -85,7 +85,7 @@ export const topTeamsOf = (teams: readonly LibraryTeam[]): LibraryTeam[] =>
  */
 export function variantsFromCsv(text: string, set: string): LibraryAssetFigures[] {
   return parseCsv(text).flatMap((row): LibraryAssetFigures[] => {
-    const cell = (name: string) => plainCell(row[name] ?? '')
+    const cell = (name: string) => unprotectCell(row[name] ?? '')
     const number = (name: string) => Number(row[name]) || 0
     const key = cell('component_key')
     if (cell('component_set_key') !== set || !key || key === set) return []

@@ -1,6 +1,6 @@
 import type { LibraryWeek } from '../../shared/cloud/analytics-routes.ts'
 import type { AssetType } from '../../shared/library-usage/usage.ts'
-import { DAY, isSaturday, nextWeek, parseDay, weekOf } from '../../shared/library-usage/weeks.ts'
+import { DAY, firstDayOfWeek, isSaturday, nextWeek, parseDay } from '../../shared/library-usage/weeks.ts'
 
 /**
  * The first day on which insertions were counted, by type of asset. Types without an entry have always been counted.
@@ -32,7 +32,7 @@ export function graphWeeks(
   tracked = TRACKED_SINCE,
 ): GraphWeek[] {
   const since = tracked[type]
-  const last = weekOf(throughDay)
+  const last = firstDayOfWeek(throughDay)
   const beside = compare && new Map(compare.map(({ week, insertions }) => [week, insertions]))
   const weeks = series.map(
     ({ week, insertions }): GraphWeek => ({
@@ -43,7 +43,7 @@ export function graphWeeks(
       incomplete: week === last && !isSaturday(throughDay),
     }),
   )
-  const end = weekOf(today)
+  const end = firstDayOfWeek(today)
   let week = weeks.at(-1)?.week ?? last
   for (let added = 0; added < MAX_EMPTY_WEEKS && week < end; added++) {
     week = nextWeek(week)

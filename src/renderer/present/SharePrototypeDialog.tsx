@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
-import { addressesIn, isEmail } from '../../shared/cloud/emails.ts'
+import { isEmail, parseEmailList } from '../../shared/cloud/emails.ts'
 import type { FileInfo } from '../../shared/cloud/records.ts'
-import { linkWith } from '../../shared/shared-link.ts'
+import { addIntentToLink } from '../../shared/shared-link.ts'
 import type { PrototypeMember } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Select, Spinner, showToast, TextInput, useT } from '../design/index.ts'
@@ -48,7 +48,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     return () => clearTimeout(timer)
   }, [copied])
 
-  const written = addressesIn(typed)
+  const written = parseEmailList(typed)
   const emails = written.filter(isEmail)
   const invite = async () => {
     if (!emails.length || busy) return
@@ -80,7 +80,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
   }
   const copy = async (shared: FileInfo) => {
     try {
-      const link = linkWith(shared.link, { mode: 'proto', ...(nodeId && { nodeId }) })
+      const link = addIntentToLink(shared.link, { mode: 'proto', ...(nodeId && { nodeId }) })
       await navigator.clipboard.writeText(link)
       setCopied(true)
     } catch (error) {

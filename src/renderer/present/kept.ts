@@ -1,5 +1,5 @@
 import type { Engine } from '../../../engine/index.ts'
-import { type Scale, scaleOrder } from '../../shared/prototype/screens.ts'
+import { type PresentationScale, scaleOrder } from '../../shared/prototype/screens.ts'
 
 /**
  * Stores the player's settings and the viewer's progress in the browser. If the browser blocks its storage, nothing is
@@ -45,7 +45,7 @@ export const writeWebOptions = (patch: Partial<WebOptions>) =>
   writeStored(WEB_OPTIONS, JSON.stringify({ ...readWebOptions(), ...patch }))
 
 export interface KeptScale {
-  scale?: Scale
+  scale?: PresentationScale
   responsive?: boolean
 }
 
@@ -53,7 +53,7 @@ const scaleKey = (file: string) => `quorix.present.scale:${file}`
 export function readKeptScale(file: string): KeptScale {
   const { scale, responsive } = asRecord(readStored(scaleKey(file)))
   return {
-    ...(scaleOrder({}).includes(scale as Scale) && { scale: scale as Scale }),
+    ...(scaleOrder({}).includes(scale as PresentationScale) && { scale: scale as PresentationScale }),
     ...(typeof responsive === 'boolean' && { responsive }),
   }
 }

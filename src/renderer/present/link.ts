@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import { linkWith } from '../../shared/shared-link.ts'
+import { addIntentToLink } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
 import { requireReachable } from '../files/open.ts'
@@ -13,7 +13,7 @@ async function prototypeLink(fileKey: string, screen: string | null): Promise<st
   if (!(await multiplayer.fileState(fileKey)).shared)
     throw new Error(t('Share this file from the editor first. Then people can open its prototype.'))
   const { link } = await multiplayer.fileInfo(fileKey)
-  return linkWith(link, { mode: 'proto', ...(screen && { nodeId: screen }) })
+  return addIntentToLink(link, { mode: 'proto', ...(screen && { nodeId: screen }) })
 }
 
 export async function copyPrototypeLink(fileKey: string, screen: string | null): Promise<void> {

@@ -1,8 +1,8 @@
 import type { Engine, PresentState } from '../../../engine/index.ts'
 import { IS_MAC } from '../../shared/design/keys.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { chromeKind } from '../../shared/prototype/device-ui/layout.ts'
-import { type Scale, scaleOrder } from '../../shared/prototype/screens.ts'
+import { deviceBarsKind } from '../../shared/prototype/device-ui/layout.ts'
+import { type PresentationScale, scaleOrder } from '../../shared/prototype/screens.ts'
 import type { IconName, MenuEntry } from '../design/index.ts'
 import { frameOf } from './device/frames.ts'
 import { applyDeviceUiOption, deviceUiEntries } from './device/settings.ts'
@@ -10,14 +10,14 @@ import { forgetKeptState, readWebOptions, saveKeptState, writeWebOptions } from 
 
 /** The entries of the player's menus, and the functions that run them. */
 
-const SCALES: readonly (readonly [Scale, label: string, IconName])[] = [
+const SCALES: readonly (readonly [PresentationScale, label: string, IconName])[] = [
   ['ACTUAL', 'Actual size (100%)', '24.proto.scale.actual'],
   ['RESPONSIVE', 'Responsive', '24.proto.scale.responsive'],
   ['FIT_WIDTH', 'Fit width', '24.proto.scale.fit.width'],
   ['FIT', 'Fit width and height', '24.proto.scale.fit'],
   ['FILL', 'Fill screen', '24.proto.scale.fill'],
 ]
-const DEVICE_SCALES: readonly (readonly [Scale, label: string])[] = [
+const DEVICE_SCALES: readonly (readonly [PresentationScale, label: string])[] = [
   ['FIT', 'Fit device on screen'],
   ['FILL', 'Zoom device to fill screen'],
   ['ACTUAL', 'Show device at 100%'],
@@ -69,7 +69,7 @@ export function scaleEntries(state: PresentState): MenuEntry[] {
   const order = scaleOrder(state)
   const at = order.indexOf(state.scale)
   const next = at < 0 ? null : order[(at + 1) % order.length]
-  const entry = (scale: Scale): MenuEntry => {
+  const entry = (scale: PresentationScale): MenuEntry => {
     const [, label, icon] = SCALES.find(([value]) => value === scale)!
     const shortcut = scale === next ? 'Z' : undefined
     return {
@@ -104,7 +104,7 @@ export function deviceOptions(state: PresentState): MenuEntry[] {
       ? (['-', { id: 'frame', label: t('Show device frame'), checked: state.deviceFrame }] as const)
       : []),
     '-',
-    ...(state.deviceType === 'PRESET' ? deviceUiEntries(chromeKind(state.devicePreset)) : []),
+    ...(state.deviceType === 'PRESET' ? deviceUiEntries(deviceBarsKind(state.devicePreset)) : []),
   ]
 }
 
@@ -133,5 +133,5 @@ export function applyPresentOption(engine: Engine, state: PresentState, id: stri
   else if (kind === 'shortcuts') engine.presentSetOptions({ shortcuts: !state.shortcuts })
   else if (kind === 'frame') engine.presentSetOptions({ deviceFrame: !state.deviceFrame })
   else if (kind === 'responsive') engine.presentSetOptions({ responsive: value === 'on' })
-  else if (kind === 'scale') engine.presentSetOptions({ scale: value as Scale })
+  else if (kind === 'scale') engine.presentSetOptions({ scale: value as PresentationScale })
 }

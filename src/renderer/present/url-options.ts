@@ -1,7 +1,7 @@
-import type { Scale } from '../../shared/prototype/screens.ts'
+import type { PresentationScale } from '../../shared/prototype/screens.ts'
 import type { PresentUrlOptions } from './use-run.ts'
 
-const SCALINGS: Readonly<Record<string, Scale>> = {
+const SCALINGS: Readonly<Record<string, PresentationScale>> = {
   'min-zoom': 'ACTUAL',
   'scale-down': 'FIT',
   'scale-down-width': 'FIT_WIDTH',

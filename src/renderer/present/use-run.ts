@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useEffect, useReducer, useRef, useState } from 'react'
 import { type Engine, OK, type PresentState } from '../../../engine/index.ts'
 import { t } from '../../shared/i18n/index.ts'
-import type { Scale } from '../../shared/prototype/screens.ts'
+import type { PresentationScale } from '../../shared/prototype/screens.ts'
 import {
   forgetKeptState,
   keptStateKey,
@@ -18,7 +18,7 @@ import { PresentationVideos } from './videos.ts'
 /** Settings of the player that a link can contain. */
 export interface PresentUrlOptions {
   node?: string
-  scale?: Scale
+  scale?: PresentationScale
   deviceFrame?: boolean
   hints?: boolean
   hideUi?: boolean

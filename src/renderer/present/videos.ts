@@ -1,5 +1,5 @@
 import type { Engine, PresentMedia } from '../../../engine/index.ts'
-import { sniffVideo } from '../../shared/media/sniff.ts'
+import { detectVideoType } from '../../shared/media/sniff.ts'
 import { type GifFrames, gifFrames } from '../editor/images/import.ts'
 
 type Load = (hash: string) => Promise<Uint8Array | null>
@@ -185,7 +185,7 @@ export class PresentationVideos {
     if (!address) {
       address = Promise.resolve(this.load?.(hash) ?? null)
         .then((bytes) => {
-          const type = bytes && (sniffVideo(bytes) || 'video/mp4')
+          const type = bytes && (detectVideoType(bytes) || 'video/mp4')
           return type ? URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })) : null
         })
         .catch(() => null)

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { typeLabel } from '../../shared/dev/box.ts'
+import { layerTypeLabel } from '../../shared/dev/box.ts'
 import { isGroup } from '../../shared/document/kinds.ts'
 import { EmptyState, Icon, ScrollArea, useT } from '../design/index.ts'
 import { useEditor, useEngineSelection } from '../editor/controller/hooks.ts'
@@ -50,7 +50,7 @@ function LayerProperties({ id, settings }: { id: string; settings: CodeSettings 
   const info = useMemo(() => ed.engine.componentInfo(id), [ed, id])
   if (!input) return <EmptyState title={t("This layer can't be inspected")} />
   const { node } = input
-  const name = node.name || t(typeLabel(node))
+  const name = node.name || t(layerTypeLabel(node))
   return (
     <>
       <header className="dev-head">
@@ -61,7 +61,7 @@ function LayerProperties({ id, settings }: { id: string; settings: CodeSettings 
         </div>
         <p className="dev-head-kind">
           <Icon name={editorLayerIcon({ ...node, group: isGroup(node) } as LayerLook)} />
-          {t(typeLabel(node))}
+          {t(layerTypeLabel(node))}
         </p>
       </header>
       {settings ? (

@@ -4,7 +4,7 @@
  */
 import { useEffect, useRef, useState } from 'react'
 import { createEngine } from '../../../engine/index.ts'
-import { dateText } from '../../shared/i18n/times.ts'
+import { formatDate } from '../../shared/i18n/times.ts'
 import { applyLocale, LOCALE_STORAGE_KEY } from '../boot/locale.ts'
 import {
   Button,
@@ -114,7 +114,7 @@ function Viewer({ preview }: { preview: LoadedPreview }) {
       <header className="preview-bar">
         <b>{fileName}</b>
         {expiresAt !== null && (
-          <span className="preview-note">{t('Until {date}', { date: dateText(expiresAt) })}</span>
+          <span className="preview-note">{t('Until {date}', { date: formatDate(expiresAt) })}</span>
         )}
         <span className="preview-gap" />
         <IconButton icon="24.minus" label={t('Zoom out')} onClick={() => engine?.command('ZOOM_OUT')} />

@@ -1,7 +1,11 @@
 import { readCanvasChunks } from '../../shared/container/index.ts'
 import { decodeOlderMessage } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { INLINE_ID, type PreviewManifest, readManifest } from '../../shared/preview/package.ts'
+import {
+  EMBEDDED_PACKAGE_ELEMENT_ID,
+  type PreviewManifest,
+  parsePreviewManifest,
+} from '../../shared/preview/package.ts'
 import { base64ToBytes, encodeMessage, SCHEMA_BINARY } from '../../shared/schema/index.ts'
 import { inflateRaw } from '../../store/page/inflate.ts'
 
@@ -15,14 +19,14 @@ export interface LoadedPreview {
 const damagedError = () => new Error(t('This preview is damaged.'))
 
 const checkManifest = (manifest: unknown): PreviewManifest => {
-  const read = readManifest(manifest)
+  const read = parsePreviewManifest(manifest)
   if (!read) throw damagedError()
   return read
 }
 
 /** Loads the preview that the page itself contains, or the published one whose id is in the URL. */
 export async function loadPreview(): Promise<LoadedPreview> {
-  const inline = document.getElementById(INLINE_ID)?.textContent
+  const inline = document.getElementById(EMBEDDED_PACKAGE_ELEMENT_ID)?.textContent
   if (inline) {
     const { manifest, doc, images } = JSON.parse(inline)
     const known = new Map<string, string>(Object.entries(images))

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { addressesIn, isEmail } from '../../shared/cloud/emails.ts'
+import { isEmail, parseEmailList } from '../../shared/cloud/emails.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Button, IconButton, Select, showToast, TextInput, useT } from '../design/index.ts'
 import { attempt } from '../reads.ts'
@@ -33,13 +33,13 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
   const [text, setText] = useState('')
   const [role, setRole] = useState<'editor' | 'viewer'>('editor')
   const [isBusy, setBusy] = useState(false)
-  const written = addressesIn(text)
+  const written = parseEmailList(text)
   const all = [...new Set([...emails, ...written])]
   const isValid = all.length > 0 && all.every(isEmail)
 
   /** Turns complete email addresses into chips, and keeps the rest in the text field. */
   const updateTypedText = (next: string) => {
-    const parts = addressesIn(next)
+    const parts = parseEmailList(next)
     const isOver = /[\s,;>]$/.test(next)
     const done = (isOver ? parts : parts.slice(0, -1)).filter(isEmail)
     if (done.length === 0) return setText(next)

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { FileMember, TeamPerson } from '../../shared/cloud/records.ts'
-import { isLooking } from '../../shared/cloud/room.ts'
+import { hasFileOpen } from '../../shared/cloud/room.ts'
 import { ServerDialog } from '../account/ServerDialog.tsx'
 import { useAccount } from '../account/use-account.ts'
 import { Avatar, Banner, Button, Dialog, Icon, Select, useT } from '../design/index.ts'
@@ -194,7 +194,7 @@ function MemberRow({ people, member, me }: MemberRowProps) {
   const { email, name, picture, role, pending, userId } = member
   const isMe = email === me
   const isHere =
-    !isMe && userId !== null && state?.peers.some((peer) => peer.userId === userId && isLooking(peer))
+    !isMe && userId !== null && state?.peers.some((peer) => peer.userId === userId && hasFileOpen(peer))
   const shown = name || email
   const isOwner = !state?.shared || state.role === 'owner'
   const roles = { owner: t('owner'), editor: t('can edit'), viewer: t('can view') }

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { randomText } from '../../shared/cloud/keys.ts'
-import { newLinkPassword } from '../../shared/cloud/link-rules.ts'
+import { generateLinkPassword } from '../../shared/cloud/link-rules.ts'
 import { getLocale } from '../../shared/i18n/index.ts'
-import { dateText } from '../../shared/i18n/times.ts'
+import { formatDate } from '../../shared/i18n/times.ts'
 import type { LinkPatch } from '../../shared/store/index.ts'
 import { Button, Dialog, Select, Switch, TextInput, useT } from '../design/index.ts'
 import { audienceOf, reachOf, type SharedPeople, usePeople } from './people.ts'
@@ -120,9 +120,9 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
                 disabled={!people.canTake}
                 options={[
                   ...(Number.isFinite(longest) ? [] : [{ value: 'never', label: t('Never') }]),
-                  ...(expiresAt === null ? [] : [{ value: 'set', label: dateText(expiresAt) }]),
+                  ...(expiresAt === null ? [] : [{ value: 'set', label: formatDate(expiresAt) }]),
                   ...(ends.length > 0 ? (['-'] as const) : []),
-                  ...ends.map((n) => ({ value: String(n), label: dateText(days(n)) })),
+                  ...ends.map((n) => ({ value: String(n), label: formatDate(days(n)) })),
                 ]}
                 onChange={(to) =>
                   to !== 'set' && change({ linkExpiresAt: to === 'never' ? null : days(Number(to)) })
@@ -162,7 +162,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
 }
 
 const newPassword = () =>
-  newLinkPassword((length) => randomText(length, (bytes) => crypto.getRandomValues(bytes)))
+  generateLinkPassword((length) => randomText(length, (bytes) => crypto.getRandomValues(bytes)))
 
 const SettingRow = ({ label, children }: { label: string; children: React.ReactNode }) => (
   <div className="sharing-setting">

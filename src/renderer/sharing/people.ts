@@ -1,15 +1,15 @@
 import { useSyncExternalStore } from 'react'
 import type { EditRequest, FileInfo, FileMember, TeamPerson } from '../../shared/cloud/records.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { linkWith, type OpenIntent } from '../../shared/shared-link.ts'
-import type { LinkPatch, Together } from '../../shared/store/index.ts'
+import { addIntentToLink, type OpenIntent } from '../../shared/shared-link.ts'
+import type { LinkPatch, SharedFileState } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { dismissToast, showToast } from '../design/index.ts'
 import { messageOf } from '../reads.ts'
 import { untoldOf } from './invited.ts'
 
 export interface People {
-  state: Together | null
+  state: SharedFileState | null
   info: FileInfo | null
   members: readonly FileMember[]
   requests: readonly EditRequest[]
@@ -95,7 +95,7 @@ export class SharedPeople {
     return this.fileKey
   }
 
-  async refresh(known?: Together): Promise<void> {
+  async refresh(known?: SharedFileState): Promise<void> {
     if (!this.fileKey) return
     const state = known ?? (await getSharingCalls().fileState(this.#key))
     this.#set({ state })
@@ -222,7 +222,7 @@ export class SharedPeople {
   linkWith(intent: OpenIntent = {}): string | null {
     const { info } = this.#now
     if (!info) return null
-    return linkWith(info.link, { nodeId: this.file.shownNode?.(), ...intent })
+    return addIntentToLink(info.link, { nodeId: this.file.shownNode?.(), ...intent })
   }
 
   /** Copies the file's link, and shares the file first if necessary. Returns false if that failed. */

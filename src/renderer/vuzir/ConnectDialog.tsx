@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { failureText } from '../../shared/store/index.ts'
+import { errorMessageForUsers } from '../../shared/store/index.ts'
 import type { VuzirErrorCode, VuzirUser } from '../../shared/vuzir/calls.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
 import type { VuzirClient } from './client.ts'
@@ -48,7 +48,7 @@ export function VuzirConnectDialog({ client, pending, reason, onClose }: VuzirCo
     setPhase({ name: 'checking' })
     const answer = await client.connect(token).catch((error: unknown) => {
       // the token is valid, but it couldn't be stored securely on this device
-      const text = failureText(error) ?? vuzirErrorText('failed', web)
+      const text = errorMessageForUsers(error) ?? vuzirErrorText('failed', web)
       if (open.current) setPhase({ name: 'form', error: text })
     })
     if (!open.current || !answer) return

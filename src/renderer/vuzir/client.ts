@@ -7,10 +7,10 @@ import type {
 } from '../../shared/vuzir/calls.ts'
 import {
   fetchVuzirImages,
+  loadVuzirUser,
   looksLikeVuzirToken,
   VUZIR_API,
   type VuzirService,
-  vuzirMe,
 } from '../../shared/vuzir/rest.ts'
 import { desktopAs } from '../files/desktop.ts'
 
@@ -93,7 +93,7 @@ export function webVuzirClient(
     },
     async connect(given) {
       const token = given.trim()
-      const me = await vuzirMe(service, token)
+      const me = await loadVuzirUser(service, token)
       if (!me.ok) return me
       own = { token, user: me.value }
       try {

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react'
-import { SIGN_IN_BY_LINK } from '../../shared/account/sign-in.ts'
+import { SIGN_IN_BY_LINK_TEXTS } from '../../shared/account/sign-in.ts'
 import type { SignInResult } from '../../shared/account/state.ts'
 import { signInFailure } from '../account/menu.ts'
 import { useAccount } from '../account/use-account.ts'
@@ -33,7 +33,7 @@ export default function WebGate({ children }: { children: ReactNode }) {
 
 function ConfirmSignInDialog({ onAnswer }: { onAnswer: (isWanted: boolean) => void }) {
   const t = useT()
-  const { title, detail, action } = SIGN_IN_BY_LINK
+  const { title, detail, action } = SIGN_IN_BY_LINK_TEXTS
   return (
     <Dialog
       open

@@ -1,12 +1,12 @@
 /** Worker that compresses the images of a PDF while the page draws its next pages. */
 import type { CompressedPicture } from '../../../engine/index.ts'
 import { compressPicture, startPainter } from '../../../engine/out/painter.ts'
-import { usePageFiles as adopt, type PageFiles } from '../../shared/ahead.ts'
+import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/ahead.ts'
 import { answerLine } from '../models/line.ts'
 
 export interface PictureToCompress {
   /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */
-  files?: PageFiles
+  files?: FetchedFileEntries
   picture: Parameters<typeof compressPicture>[0]
 }
 

@@ -1,10 +1,10 @@
 /** Worker that fetches and compiles the engine's files while the page is loading its code. */
-import { type Fetched, fetchFile } from '../../shared/ahead.ts'
-import { readLanguageData } from '../../shared/text-rules.ts'
+import { type FetchedFile, fetchFile } from '../../shared/ahead.ts'
+import { loadLanguageData } from '../../shared/text-rules.ts'
 import { startFacts } from './start.ts'
 
 /** A fetched file. Null if fetching failed: the page then tries again itself, to get the error. */
-export type FileReply = [address: string, file: Fetched | null]
+export type FileReply = [address: string, file: FetchedFile | null]
 
 const post = self.postMessage.bind(self) as (reply: FileReply, transfer?: Transferable[]) => void
 
@@ -19,6 +19,6 @@ const fetchAndSend = (address: string) =>
   )
 
 void Promise.all((startFacts() as string[]).map(fetchAndSend)).then(() => {
-  readLanguageData()
+  loadLanguageData()
   self.close()
 })

@@ -1,18 +1,18 @@
 /** Worker that paints the frames of an exported animation while the page prepares the next ones. */
 import { paintRecorded, startPainter } from '../../../engine/out/painter.ts'
-import { usePageFiles as adopt, type PageFiles } from '../../shared/ahead.ts'
-import type { Picture } from '../../shared/export/animated/gif.ts'
+import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/ahead.ts'
+import type { GifFrame } from '../../shared/export/animated/gif.ts'
 import { answerLine } from '../models/line.ts'
 
 export interface FrameToPaint {
   /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */
-  files?: PageFiles
+  files?: FetchedFileEntries
   frame: Parameters<typeof paintRecorded>[0]
   /** A pixel buffer that is no longer needed. The frame is painted into it. */
-  into?: Picture['pixels']
+  into?: GifFrame['pixels']
 }
 /** A painted frame. `ms` is how long painting took. */
-export type PaintedFrame = Picture & { ms: number }
+export type PaintedFrame = GifFrame & { ms: number }
 
 let started: Promise<void> | null = null
 

@@ -3,10 +3,10 @@
  * first runs, and all threads that share a module share the compiled code.
  */
 import { loadEngine, rehearseEngine } from '../../../engine/index.ts'
-import { type PageFiles, usePageFiles } from '../../shared/ahead.ts'
+import { type FetchedFileEntries, storeFetchedFiles } from '../../shared/ahead.ts'
 
-self.onmessage = async ({ data: files }: MessageEvent<PageFiles>) => {
-  usePageFiles(files)
+self.onmessage = async ({ data: files }: MessageEvent<FetchedFileEntries>) => {
+  storeFetchedFiles(files)
   try {
     await loadEngine()
     for (const _ of rehearseEngine());

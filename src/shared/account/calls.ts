@@ -1,15 +1,15 @@
 import { anything, flag, oneOf, optional, text } from '../calls/args.ts'
-import { type CallsOf, group, type } from '../calls/group.ts'
-import type { AccountAnswer, AccountState, IdleNotice, SignInResult } from './state.ts'
+import { type CallsOf, callGroup, typed } from '../calls/group.ts'
+import type { AccountResponse, AccountState, IdleNotice, SignInResult } from './state.ts'
 
-const state = { answers: type<AccountState>() }
-const signedIn = { answers: type<SignInResult>() }
+const state = { answers: typed<AccountState>() }
+const signedIn = { answers: typed<SignInResult>() }
 
 /**
  * Calls with which pages sign users in and out. Only the desktop application can keep several accounts and connect to
  * another server.
  */
-export const accountCalls = group('account', ['editor', 'home', 'welcome'], {
+export const accountCalls = callGroup('account', ['editor', 'home', 'welcome'], {
   get: state,
   signIn: {
     takes: {
@@ -33,10 +33,10 @@ export const accountCalls = group('account', ['editor', 'home', 'welcome'], {
   /** Sends a request to the account's server. Only the paths in `isAccountRequest` are allowed. */
   request: {
     takes: { method: oneOf('GET', 'POST', 'PATCH', 'DELETE'), path: text(), body: optional(anything()) },
-    answers: type<AccountAnswer>(),
+    answers: typed<AccountResponse>(),
   },
-  onChanged: { tells: type<AccountState>() },
-  onIdle: { tells: type<IdleNotice>() },
+  onChanged: { tells: typed<AccountState>() },
+  onIdle: { tells: typed<IdleNotice>() },
 })
 export type DesktopAccountCalls = CallsOf<typeof accountCalls>
 

@@ -2,7 +2,7 @@
 const TIMEOUT = 10_000
 
 /** Returns the status that a cloud service reports. Returns an empty object if there is no service at this URL. */
-export async function healthOf(
+export async function fetchServerStatus(
   server: string,
   timeoutMs = TIMEOUT,
 ): Promise<{ ok?: unknown; google?: unknown }> {

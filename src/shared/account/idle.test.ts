@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ACTIVE_POST_MS, type IdleSession, IdleTimer } from './idle.ts'
+import { ACTIVITY_REPORT_INTERVAL_MS, type IdleSession, IdleTimer } from './idle.ts'
 import type { IdleNotice } from './state.ts'
 
 const MINUTE = 60_000
@@ -95,7 +95,7 @@ test('doesn’t log out an active user while the server is out of reach', async 
   await there.pass(10 * MINUTE)
   expect(there.heard).toEqual([])
   there.isDown = false
-  await there.pass(ACTIVE_POST_MS)
+  await there.pass(ACTIVITY_REPORT_INTERVAL_MS)
   await there.pass(29 * MINUTE)
   expect(there.heard).toHaveLength(1)
 })

@@ -6,7 +6,7 @@ const IDLE_WARNING_MS = 60_000
  * Minimum time between two reports to the server that the user is active, in ms. A failed report is repeated after the
  * same time.
  */
-export const ACTIVE_POST_MS = 60_000
+export const ACTIVITY_REPORT_INTERVAL_MS = 60_000
 /**
  * How long before the automatic log-out the server is asked again, in ms. The user may be active in another tab or
  * on another device.
@@ -25,7 +25,7 @@ export interface IdleSession {
 }
 
 /** Parses the server's description of a session. Returns null if it is invalid. */
-export function idleSession(value: unknown): IdleSession | null {
+export function parseIdleSession(value: unknown): IdleSession | null {
   const { activeAt, idleLimitMs } = (value ?? {}) as Record<string, unknown>
   if (typeof activeAt !== 'number') return null
   return { activeAt, idleLimitMs: typeof idleLimitMs === 'number' ? idleLimitMs : null }
@@ -94,7 +94,7 @@ export class IdleTimer {
   input(): void {
     if (!this.#isRunning) return
     this.#hasInput = true
-    const wait = this.#reportedAt + ACTIVE_POST_MS - this.host.now()
+    const wait = this.#reportedAt + ACTIVITY_REPORT_INTERVAL_MS - this.host.now()
     if (this.#announcedLogOutAt !== null || wait <= 0) return void this.#post()
     // report when the minute is over, not just before the warning: the server counts inactivity from the report
     this.#cancelReport ??= this.host.after(wait, () => {
@@ -103,14 +103,14 @@ export class IdleTimer {
     })
   }
 
-  async stay(): Promise<void> {
+  async staySignedIn(): Promise<void> {
     if (!this.#isRunning) return
     this.#hasInput = true
     await this.#post()
   }
 
   /** Reschedules the log-out after the device was asleep, because timers don't run meanwhile. */
-  resume(): void {
+  rescheduleAfterSleep(): void {
     if (this.#isRunning) this.#schedule()
   }
 
@@ -170,7 +170,7 @@ export class IdleTimer {
     if (await this.#post()) return true
     if (generation === this.#generation) {
       this.#cancel()
-      this.#cancel = this.host.after(ACTIVE_POST_MS, () => void this.#warnIfStillIdle())
+      this.#cancel = this.host.after(ACTIVITY_REPORT_INTERVAL_MS, () => void this.#warnIfStillIdle())
     }
     return false
   }

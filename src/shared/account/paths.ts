@@ -8,5 +8,5 @@ const PATHS = [
 const METHODS: readonly unknown[] = ['GET', 'POST', 'PATCH', 'DELETE']
 
 /** Whether settings pages may send this request with the user's token. All other requests are rejected. */
-export const isAccountRequest = (method: unknown, path: unknown): boolean =>
+export const isAllowedAccountRequest = (method: unknown, path: unknown): boolean =>
   METHODS.includes(method) && typeof path === 'string' && PATHS.some((each) => each.test(path))

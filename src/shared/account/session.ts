@@ -16,7 +16,7 @@ export interface AccountSession {
 }
 
 /** Parses a user's data from a server's response or a stored file. Returns null if it is invalid. */
-export function accountUser(value: unknown): AccountUser | null {
+export function parseAccountUser(value: unknown): AccountUser | null {
   const { id, email, name, picture } = (value ?? {}) as Record<string, unknown>
   if (typeof id !== 'string' || !id || typeof email !== 'string') return null
   const text = (value: unknown) => (typeof value === 'string' && value ? value : null)

@@ -1,7 +1,7 @@
 import type { SignInErrorCode } from '../cloud/errors.ts'
 import { randomText } from '../cloud/keys.ts'
 import { t } from '../i18n/index.ts'
-import { type AccountSession, accountUser } from './session.ts'
+import { type AccountSession, parseAccountUser } from './session.ts'
 
 export class SignInError extends Error {
   override readonly name = 'SignInError'
@@ -25,19 +25,19 @@ const ERRORS: Record<SignInErrorCode, () => string> = {
 }
 
 /** Returns the message for the server's error code, or null if the code is unknown. */
-export const signInErrorText = (code: string | null): string | null =>
+export const signInErrorMessage = (code: string | null): string | null =>
   code !== null && Object.hasOwn(ERRORS, code) ? ERRORS[code as SignInErrorCode]() : null
 
 /** Whether a message explains a known log-in problem. Messages of other errors are too technical for users. */
-export const isSignInErrorText = (text: string): boolean =>
+export const isSignInErrorMessage = (text: string): boolean =>
   Object.values(ERRORS).some((each) => each() === text)
 
 /**
  * Returns the error for a log-in page that led back without a log-in code. `error` is the reason that the server gave.
  */
-export function wayBackError(error: string | null): SignInError {
+export function redirectError(error: string | null): SignInError {
   const code = error === 'access_denied' ? 'cancelled' : 'failed'
-  return new SignInError(code, signInErrorText(error) ?? (error || 'no code'))
+  return new SignInError(code, signInErrorMessage(error) ?? (error || 'no code'))
 }
 
 const TENANT_ID = /^[\w-]{1,64}$/
@@ -45,7 +45,7 @@ export const isTenantId = (value: unknown): value is string =>
   typeof value === 'string' && TENANT_ID.test(value)
 
 /** Texts of the question that users have to confirm when a link starts a log-in. */
-export const SIGN_IN_BY_LINK = {
+export const SIGN_IN_BY_LINK_TEXTS = {
   title: 'Log in with SSO?',
   detail: 'A link wants to log you in to Mirelo. Log in only if you came from your organization’s own page.',
   action: 'Log in',
@@ -63,7 +63,7 @@ export interface SignInOptions {
  * Random values that protect a log-in. The server sends `state` back, so that its response can be matched to this
  * log-in. `verifier` proves that this program started it; the log-in page gets only its digest, `challenge`.
  */
-export interface Proof {
+export interface SignInSecrets {
   state: string
   verifier: string
   challenge: string
@@ -72,7 +72,7 @@ export interface Proof {
 const STATE = 32
 const VERIFIER = 64
 
-export async function newProof(): Promise<Proof> {
+export async function createSignInSecrets(): Promise<SignInSecrets> {
   const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
   const verifier = random(VERIFIER)
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(verifier))
@@ -85,10 +85,10 @@ export async function newProof(): Promise<Proof> {
  * Returns the URL of the server's log-in page. `redirectTarget` says where that page leads afterwards: to a port on this device
  * or to a web page.
  */
-export function loginAddress(
+export function createLoginUrl(
   server: string,
   redirectTarget: { port: string } | { return: string },
-  { state, challenge }: Proof,
+  { state, challenge }: SignInSecrets,
   { tenant, method, isNew }: SignInOptions = {},
 ): string {
   if (tenant !== undefined && !isTenantId(tenant)) throw new SignInError('failed', 'not a tenant id')
@@ -101,7 +101,7 @@ export function loginAddress(
 }
 
 /** Exchanges the code from the log-in page for a session. */
-export async function exchangeCode(
+export async function exchangeCodeForSession(
   server: string,
   code: string,
   verifier: string,
@@ -114,13 +114,13 @@ export async function exchangeCode(
   })
   if (!answer.ok) {
     const { code = null } = ((await answer.json().catch(() => null)) ?? {}) as { code?: string }
-    throw new SignInError('failed', signInErrorText(code) ?? `token exchange ${answer.status}`)
+    throw new SignInError('failed', signInErrorMessage(code) ?? `token exchange ${answer.status}`)
   }
   const { token, expiresAt, user } = ((await answer.json().catch(() => null)) ?? {}) as Record<
     string,
     unknown
   >
-  const person = accountUser(user)
+  const person = parseAccountUser(user)
   const isWhole =
     typeof token === 'string' && token && typeof expiresAt === 'number' && expiresAt > Date.now()
   if (!isWhole || !person) throw new SignInError('failed', t('The server gave no session. Try again.'))

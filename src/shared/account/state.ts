@@ -33,7 +33,7 @@ export type SignInResult =
 export type IdleNotice =
   { state: 'warning'; logoutAt: number } | { state: 'cleared' } | { state: 'logged-out' }
 
-export interface AccountAnswer {
+export interface AccountResponse {
   /** HTTP status, or 0 if the server couldn't be reached. */
   status: number
   body: unknown

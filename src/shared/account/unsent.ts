@@ -1,14 +1,14 @@
 /** The key-value storage that all pages on this device share. */
-export interface PageItems {
+export interface PageStorageItems {
   items(): Readonly<Record<string, string>>
   /** Sets an item. Null removes it. */
   write(key: string, value: string | null): void
 }
 
 /** Prefix of the storage keys of unsaved forms. */
-export const DRAFTS = 'quorix.draft.'
+export const FORM_DRAFT_PREFIX = 'quorix.draft.'
 /** Prefixes of the storage keys of unsent texts: comments, messages to agents, and forms. */
-const DRAFT_PREFIXES = ['quorix.comments.unsent.', 'quorix.agents.drafts.', DRAFTS]
+const DRAFT_PREFIXES = ['quorix.comments.unsent.', 'quorix.agents.drafts.', FORM_DRAFT_PREFIX]
 const DRAFT_OWNER_KEY = 'quorix.unsent.whose'
 const hiddenDraftPrefix = (userId: string) => `quorix.unsent.of.${userId}.`
 
@@ -16,7 +16,7 @@ const hiddenDraftPrefix = (userId: string) => `quorix.unsent.of.${userId}.`
  * Restores the unsent texts of a user who has logged in. Those of the previous user are hidden until that user logs in
  * again.
  */
-export function giveBackUnsent(pages: PageItems, userId: string): void {
+export function restoreDraftsOf(pages: PageStorageItems, userId: string): void {
   const items = pages.items()
   const { [DRAFT_OWNER_KEY]: before } = items
   if (before === userId) return

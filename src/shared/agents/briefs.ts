@@ -6,7 +6,7 @@ import type { TurnAttachment } from './files.ts'
 /** Requests for social media posts and the posts created for them, as stored in a chat with the manager agent. */
 
 /** The provider and model that generate an image. */
-export type PictureRoute = Omit<AiRoute, 'effort'>
+export type ImageRoute = Omit<AiRoute, 'effort'>
 
 /** A request for posts, stored so that it can be repeated. */
 export interface StudioBrief {
@@ -23,7 +23,7 @@ export interface StudioBrief {
   /** Number of images per format. */
   variations: number
   scene: string
-  imageRoute?: PictureRoute
+  imageRoute?: ImageRoute
 }
 
 /** A post whose creation has started. */
@@ -49,7 +49,7 @@ export interface StudioPost {
 }
 
 /** Position of the next row of post frames on a page. */
-export interface StudioRows {
+export interface NextPostRow {
   pageId: string
   x: number
   nextY: number

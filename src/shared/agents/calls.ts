@@ -1,9 +1,9 @@
 import { anything, flag, list, number, optional, text, valuesByName } from '../calls/args.ts'
-import { type CallsOf, group, type } from '../calls/group.ts'
+import { type CallsOf, callGroup, typed } from '../calls/group.ts'
 import type { ConnectorView } from './connectors.ts'
-import type { AttachAnswer } from './files.ts'
+import type { AttachResult } from './files.ts'
 import type { ManagerSettings } from './manager.ts'
-import type { AuthState, InstallAnswer, ProviderInfo, ProviderTest, UsageInfo } from './providers.ts'
+import type { AuthState, InstallResult, ProviderInfo, ProviderTest, UsageInfo } from './providers.ts'
 import type { ConsentRequest } from './questions.ts'
 import type { Team } from './team.ts'
 import type { PageToolCall, ToolResult } from './tool-call.ts'
@@ -24,7 +24,7 @@ export interface McpState {
 }
 
 /** Another program on this device that can be connected to the MCP server. */
-export interface OutsideApp {
+export interface ConnectableApp {
   id: string
   label: string
   installed: boolean
@@ -36,7 +36,7 @@ export interface OutsideApp {
    */
   holdsToken?: true
 }
-export interface ConnectAnswer {
+export interface ConnectResult {
   ok: boolean
   path: string
   /** Path of a copy of the program's settings file, from before it was changed. */
@@ -63,16 +63,16 @@ const chat = { chatId: text('1 to 80 letters, digits, "-" and "_"') }
  * Calls that Home and editors make to the main process about agents. Those with `from: ['editor']` are for chats, which
  * only editors have.
  */
-export const agentCalls = group('agents', ['editor', 'home'], {
-  mcp: { answers: type<McpState>() },
-  onMcpState: { tells: type<McpState>() },
-  clients: { answers: type<OutsideApp[]>() },
+export const agentCalls = callGroup('agents', ['editor', 'home'], {
+  mcp: { answers: typed<McpState>() },
+  onMcpState: { tells: typed<McpState>() },
+  clients: { answers: typed<ConnectableApp[]>() },
   /** Returns the text with which users can connect a program themselves, and the settings file that it belongs in. */
-  clientConfig: { takes: client, answers: type<{ path: string; text: string }>() },
+  clientConfig: { takes: client, answers: typed<{ path: string; text: string }>() },
   /** Connects a program to the MCP server, after asking the user for permission. */
-  connect: { takes: client, answers: type<ConnectAnswer>() },
-  disconnect: { takes: client, answers: type<ConnectAnswer>() },
-  settings: { answers: type<AgentSettings>() },
+  connect: { takes: client, answers: typed<ConnectResult>() },
+  disconnect: { takes: client, answers: typed<ConnectResult>() },
+  settings: { answers: typed<AgentSettings>() },
   /** Changes the given settings. `models` is merged with the stored models, while `team` replaces the stored team. */
   setSettings: {
     takes: {
@@ -81,37 +81,37 @@ export const agentCalls = group('agents', ['editor', 'home'], {
       manager: optionalAnything('what changes of the manager'),
       team: optionalAnything('the whole one'),
     },
-    answers: type<AgentSettings>(),
+    answers: typed<AgentSettings>(),
   },
   /** Sends the new settings after every change, also to the page that made it. */
-  onSettings: { tells: type<AgentSettings>() },
+  onSettings: { tells: typed<AgentSettings>() },
 
   // providers: agent programs and model servers that respond in chats
-  providers: { takes: { fresh: optional(flag()) }, answers: type<ProviderInfo[]>() },
+  providers: { takes: { fresh: optional(flag()) }, answers: typed<ProviderInfo[]>() },
   /** Sends the providers found so far, while `providers` still waits for the others. */
-  onProviders: { tells: type<ProviderInfo[]>() },
-  test: { takes: provider, answers: type<ProviderTest>() },
+  onProviders: { tells: typed<ProviderInfo[]>() },
+  test: { takes: provider, answers: typed<ProviderTest>() },
   addServer: {
     takes: { label: text(), baseUrl: text(), apiKey: optional(text()) },
-    answers: type<AgentSettings>(),
+    answers: typed<AgentSettings>(),
   },
-  removeServer: { takes: { id: text() }, answers: type<AgentSettings>() },
-  auth: { takes: provider, answers: type<AuthState>() },
-  signIn: { takes: provider, answers: type<AuthState>() },
-  signOut: { takes: provider, answers: type<AuthState>() },
+  removeServer: { takes: { id: text() }, answers: typed<AgentSettings>() },
+  auth: { takes: provider, answers: typed<AuthState>() },
+  signIn: { takes: provider, answers: typed<AuthState>() },
+  signOut: { takes: provider, answers: typed<AuthState>() },
   /** Runs the provider's own installer. The page has to ask the user for permission first. */
-  install: { takes: provider, answers: type<InstallAnswer>() },
+  install: { takes: provider, answers: typed<InstallResult>() },
 
   // connectors: external MCP servers whose tools agents may use in chats
-  connectors: { answers: type<ConnectorView[]>() },
+  connectors: { answers: typed<ConnectorView[]>() },
   /** Sent after every change of the connectors. Pages then request the list again. */
-  onConnectors: { tells: type<null>() },
+  onConnectors: { tells: typed<null>() },
   addConnector: {
     takes: {
       name: text(),
       transport: anything('{kind: "http", url, key?} or {kind: "stdio", command, args}'),
     },
-    answers: type<ConnectorView[]>(),
+    answers: typed<ConnectorView[]>(),
   },
   updateConnector: {
     takes: {
@@ -119,18 +119,18 @@ export const agentCalls = group('agents', ['editor', 'home'], {
       enabled: optional(flag()),
       policies: optionalAnything('"allow", "ask" or "off" by tool'),
     },
-    answers: type<ConnectorView[]>(),
+    answers: typed<ConnectorView[]>(),
   },
-  removeConnector: { takes: connector, answers: type<ConnectorView[]>() },
-  testConnector: { takes: connector, answers: type<ConnectorView>() },
+  removeConnector: { takes: connector, answers: typed<ConnectorView[]>() },
+  testConnector: { takes: connector, answers: typed<ConnectorView>() },
   /** Opens the browser so that the user can log in to the connector. Returns when they have finished. */
-  signInConnector: { takes: connector, answers: type<ConnectorView>() },
-  signOutConnector: { takes: connector, answers: type<ConnectorView[]>() },
+  signInConnector: { takes: connector, answers: typed<ConnectorView>() },
+  signOutConnector: { takes: connector, answers: typed<ConnectorView[]>() },
 
   /** Returns how much of the provider's plan is used. Figures from the last minute are reused unless `fresh` is set. */
   usage: {
     takes: { ...provider, fresh: optional(flag()) },
-    answers: type<UsageInfo | null>(),
+    answers: typed<UsageInfo | null>(),
     from: ['editor'],
   },
 
@@ -157,12 +157,12 @@ export const agentCalls = group('agents', ['editor', 'home'], {
       managerTools: optionalAnything('its own'),
       member: optionalAnything('of the team'),
     },
-    answers: type<{ turnId: string }>(),
+    answers: typed<{ turnId: string }>(),
     from: ['editor'],
   },
   stop: { takes: { turnId: text() }, from: ['editor'] },
-  onEvent: { tells: type<TurnEvent>(), from: ['editor'] },
-  onConsent: { tells: type<ConsentRequest>(), from: ['editor'] },
+  onEvent: { tells: typed<TurnEvent>(), from: ['editor'] },
+  onConsent: { tells: typed<ConsentRequest>(), from: ['editor'] },
   answerConsent: {
     takes: { reqId: number(), allow: flag(), remember: optional(flag()), windowId: optional(text()) },
     note: true,
@@ -174,18 +174,18 @@ export const agentCalls = group('agents', ['editor', 'home'], {
    */
   saveFiles: {
     takes: { reqId: number(), files: list(anything('{name, data}')) },
-    answers: type<string>(),
+    answers: typed<string>(),
     from: ['editor'],
   },
   attach: {
     takes: { ...chat, files: list(anything('{name, bytes}')) },
-    answers: type<AttachAnswer>(),
+    answers: typed<AttachResult>(),
     from: ['editor'],
   },
-  pickAttachments: { takes: chat, answers: type<AttachAnswer>(), from: ['editor'] },
-  attachClipboard: { takes: chat, answers: type<AttachAnswer>(), from: ['editor'] },
+  pickAttachments: { takes: chat, answers: typed<AttachResult>(), from: ['editor'] },
+  attachClipboard: { takes: chat, answers: typed<AttachResult>(), from: ['editor'] },
   /** Returns the URL of a PNG preview, or null if the file isn't an image in a chat's folder. */
-  attachmentPreview: { takes: { path: text() }, answers: type<string | null>(), from: ['editor'] },
+  attachmentPreview: { takes: { path: text() }, answers: typed<string | null>(), from: ['editor'] },
   /** Deletes a file that the user removed from a message before sending it. */
   detach: { takes: { path: text() }, from: ['editor'] },
   /** Deletes a chat's folder. Files that were exported to it are moved to the user's downloads. */

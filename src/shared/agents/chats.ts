@@ -1,5 +1,5 @@
 import type { AiRoute } from '../ai/settings.ts'
-import type { PictureRoute, StudioBrief, StudioPost, StudioRows, TaskRecipe } from './briefs.ts'
+import type { ImageRoute, NextPostRow, StudioBrief, StudioPost, TaskRecipe } from './briefs.ts'
 import type { ChatAttachment } from './files.ts'
 import type { TokenUsage } from './turns.ts'
 
@@ -197,9 +197,9 @@ export interface AgentChat {
   tasks?: StudioTask[]
   briefs?: StudioBrief[]
   posts?: StudioPost[]
-  rows?: StudioRows
+  rows?: NextPostRow
   /** The image model that the user chose for this chat. */
-  imageRoute?: PictureRoute
+  imageRoute?: ImageRoute
 }
 
 export const CHAT_ID = /^[\w-]{1,80}$/

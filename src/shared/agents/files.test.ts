@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { attachmentProblem, MAX_ATTACHMENT_BYTES, sniffAttachment } from './files.ts'
+import { detectAttachmentType, findAttachmentProblem, MAX_ATTACHMENT_BYTES } from './files.ts'
 
 const bytes = (start: string, length = 16) => {
   const all = new Uint8Array(length)
@@ -13,13 +13,13 @@ test.each([
   [bytes('RIFF....WEBP'), 'image/webp'],
   [bytes('<svg '), null],
 ])('detects an attachment’s type from its first bytes', (given, type) =>
-  expect(sniffAttachment(given)).toBe(type),
+  expect(detectAttachmentType(given)).toBe(type),
 )
 
 test('says why a file can’t be attached', () => {
-  expect(attachmentProblem('a.pdf', bytes('%PDF-'))).toBeNull()
-  expect(attachmentProblem('a.pdf', new Uint8Array(0))).toBe('“a.pdf” is empty')
-  expect(attachmentProblem('a.txt', bytes('hello'))).toBe('“a.txt” isn’t a PDF, PNG, JPEG, WebP or GIF')
+  expect(findAttachmentProblem('a.pdf', bytes('%PDF-'))).toBeNull()
+  expect(findAttachmentProblem('a.pdf', new Uint8Array(0))).toBe('“a.pdf” is empty')
+  expect(findAttachmentProblem('a.txt', bytes('hello'))).toBe('“a.txt” isn’t a PDF, PNG, JPEG, WebP or GIF')
   const large = bytes('%PDF-', MAX_ATTACHMENT_BYTES + 1)
-  expect(attachmentProblem('a.pdf', large)).toBe('“a.pdf” is larger than 20 MB')
+  expect(findAttachmentProblem('a.pdf', large)).toBe('“a.pdf” is larger than 20 MB')
 })

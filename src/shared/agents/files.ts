@@ -1,6 +1,6 @@
 import { t } from '../i18n/index.ts'
 import { isObject } from '../json.ts'
-import { sniffImage } from '../media/sniff.ts'
+import { detectImageType } from '../media/sniff.ts'
 
 /** Types and size limits of files that users, agents and the editor exchange. */
 
@@ -17,7 +17,7 @@ export const THUMB_SIDE = 112
 export const PREVIEW_SIDE = 1600
 
 /** Converts a size limit to megabytes, to show it to users. All limits are whole megabytes. */
-export const inMegabytes = (bytes: number): number => bytes / MB
+export const toMegabytes = (bytes: number): number => bytes / MB
 
 /** A file attached to a chat message. It is stored in the chat's folder. */
 export interface ChatAttachment {
@@ -29,7 +29,7 @@ export interface ChatAttachment {
   /** Data URL of a small PNG. */
   thumb?: string
 }
-export interface AttachAnswer {
+export interface AttachResult {
   attachments: ChatAttachment[]
   /** Messages for the user about files that couldn't be attached. */
   errors: string[]
@@ -53,15 +53,15 @@ export const isImageArg = (value: unknown): value is ImageArg =>
 
 const PDF = [0x25, 0x50, 0x44, 0x46, 0x2d]
 
-export const sniffAttachment = (bytes: Uint8Array): string | null =>
-  sniffImage(bytes) ?? (PDF.every((byte, at) => bytes[at] === byte) ? 'application/pdf' : null)
+export const detectAttachmentType = (bytes: Uint8Array): string | null =>
+  detectImageType(bytes) ?? (PDF.every((byte, at) => bytes[at] === byte) ? 'application/pdf' : null)
 
-export const tooLarge = (name: string): string =>
-  t('“{name}” is larger than {mb} MB', { name, mb: inMegabytes(MAX_ATTACHMENT_BYTES) })
+export const attachmentTooLargeMessage = (name: string): string =>
+  t('“{name}” is larger than {mb} MB', { name, mb: toMegabytes(MAX_ATTACHMENT_BYTES) })
 
 /** Returns a message for the user if a file can't be attached, otherwise null. */
-export function attachmentProblem(name: string, bytes: Uint8Array): string | null {
-  if (bytes.length > MAX_ATTACHMENT_BYTES) return tooLarge(name)
+export function findAttachmentProblem(name: string, bytes: Uint8Array): string | null {
+  if (bytes.length > MAX_ATTACHMENT_BYTES) return attachmentTooLargeMessage(name)
   if (bytes.length === 0) return t('“{name}” is empty', { name })
-  return sniffAttachment(bytes) ? null : t('“{name}” isn’t a PDF, PNG, JPEG, WebP or GIF', { name })
+  return detectAttachmentType(bytes) ? null : t('“{name}” isn’t a PDF, PNG, JPEG, WebP or GIF', { name })
 }

@@ -1,8 +1,8 @@
-import { firstProvider } from '../ai/automatic.ts'
-import { type AiRoute, cleanRoute } from '../ai/settings.ts'
+import { selectDefaultProvider } from '../ai/automatic.ts'
+import { type AiRoute, sanitizeRoute } from '../ai/settings.ts'
 import { isObject } from '../json.ts'
-import { oneLine } from './one-line.ts'
-import type { GivenTool } from './turns.ts'
+import { toOneLine } from './one-line.ts'
+import type { ToolDescription } from './turns.ts'
 
 /** Settings of the manager, an agent that gives tasks to other agents. */
 export interface ManagerSettings {
@@ -44,7 +44,7 @@ interface SettingsAndProviders {
  */
 export function managerSettingsOf({ settings, providers }: SettingsAndProviders): ManagerSettings {
   if (settings.manager) return settings.manager
-  const found = firstProvider(providers)
+  const found = selectDefaultProvider(providers)
   if (!found) return DEFAULT_MANAGER_SETTINGS
   const route = { providerId: found.id }
   return { ...DEFAULT_MANAGER_SETTINGS, manager: route, general: { ...route } }
@@ -57,16 +57,19 @@ const isText = (value: unknown, maxLength: number): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= maxLength
 
 /** Returns valid settings, with everything that is missing or invalid taken from `fallback`. */
-export function cleanManagerSettings(value: unknown, fallback = DEFAULT_MANAGER_SETTINGS): ManagerSettings {
+export function sanitizeManagerSettings(
+  value: unknown,
+  fallback = DEFAULT_MANAGER_SETTINGS,
+): ManagerSettings {
   const given = isObject(value) ? value : {}
-  const name = oneLine(given.name, MANAGER_NAME_MAX)
-  const own = oneLine(fallback.name, MANAGER_NAME_MAX) || DEFAULT_MANAGER_NAME
+  const name = toOneLine(given.name, MANAGER_NAME_MAX)
+  const own = toOneLine(fallback.name, MANAGER_NAME_MAX) || DEFAULT_MANAGER_NAME
   const parallel = Math.round(Number(given.parallel ?? Number.NaN))
   return {
     enabled: typeof given.enabled === 'boolean' ? given.enabled : fallback.enabled,
     name: name || own,
-    manager: cleanRoute(given.manager) ?? { ...fallback.manager },
-    general: cleanRoute(given.general) ?? { ...fallback.general },
+    manager: sanitizeRoute(given.manager) ?? { ...fallback.manager },
+    general: sanitizeRoute(given.general) ?? { ...fallback.general },
     image:
       given.image === undefined ? fallback.image && { ...fallback.image } : sanitizeImageRoute(given.image),
     allowed: Array.isArray(given.allowed)
@@ -77,7 +80,7 @@ export function cleanManagerSettings(value: unknown, fallback = DEFAULT_MANAGER_
 }
 
 function sanitizeImageRoute(value: unknown): ManagerSettings['image'] {
-  const { effort: _, ...route } = cleanRoute(value) ?? { providerId: '' }
+  const { effort: _, ...route } = sanitizeRoute(value) ?? { providerId: '' }
   return route.providerId ? route : null
 }
 
@@ -86,8 +89,8 @@ const MOST_SCHEMA = 32_000
 const TOOL_NAME_RE = /^[a-z][a-z0-9_]{0,63}$/
 
 /** Returns the valid ones of the tools that a page offers to its manager. */
-export function cleanManagerTools(list: unknown): GivenTool[] {
-  const tools = new Map<string, GivenTool>()
+export function sanitizeManagerTools(list: unknown): ToolDescription[] {
+  const tools = new Map<string, ToolDescription>()
   for (const given of Array.isArray(list) ? list.slice(0, MOST_TOOLS) : []) {
     if (!isObject(given)) continue
     const { name, title, description, inputSchema, takesLong } = given
@@ -104,5 +107,5 @@ export function cleanManagerTools(list: unknown): GivenTool[] {
   return [...tools.values()]
 }
 
-export const managerName = ({ name }: Pick<ManagerSettings, 'name'>): string =>
-  oneLine(name, MANAGER_NAME_MAX) || DEFAULT_MANAGER_NAME
+export const managerNameOf = ({ name }: Pick<ManagerSettings, 'name'>): string =>
+  toOneLine(name, MANAGER_NAME_MAX) || DEFAULT_MANAGER_NAME

@@ -5,14 +5,14 @@ import { DEFAULT_TEAM } from './default-team.ts'
 const translateBuiltInText = (what: 'name' | 'role', text: string): string =>
   DEFAULT_TEAM.some((member) => member[what] === text) ? t(text) : text
 
-export const memberName = ({ name }: { name: string }): string => translateBuiltInText('name', name)
-export const memberRole = ({ role }: { role: string }): string => translateBuiltInText('role', role)
+export const translatedMemberName = ({ name }: { name: string }): string => translateBuiltInText('name', name)
+export const translatedMemberRole = ({ role }: { role: string }): string => translateBuiltInText('role', role)
 
 /**
  * Undoes the translation of a member's name and role, for example after a form was saved. Texts that the user didn't
  * change can then still be shown in any language.
  */
-export function withOwnWords<Member extends { name: string; role: string }>(member: Member): Member {
+export function undoMemberTranslation<Member extends { name: string; role: string }>(member: Member): Member {
   const own = (what: 'name' | 'role') =>
     DEFAULT_TEAM.find((each) => t(each[what]) === member[what])?.[what] ?? member[what]
   return { ...member, name: own('name'), role: own('role') }

@@ -1,5 +1,5 @@
 /** Returns a typed text as one line with at most `maxLength` characters. Returns "" if the value isn't a string. */
-export function oneLine(value: unknown, maxLength: number): string {
+export function toOneLine(value: unknown, maxLength: number): string {
   if (typeof value !== 'string') return ''
   const line = value
     .replace(/\s+/g, ' ')

@@ -46,7 +46,7 @@ export interface UsageInfo {
   at: number
 }
 
-export interface InstallAnswer {
+export interface InstallResult {
   ok: boolean
   opened?: 'page' | 'installed'
   error?: string

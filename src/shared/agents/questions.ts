@@ -10,7 +10,7 @@ export interface Confirmation {
  * The files, users or other items that a question is about. Agents know only their ids, which are replaced with names
  * for the user.
  */
-export type Subject =
+export type QuestionSubject =
   | { files: readonly string[]; folders: readonly string[] }
   | { version: unknown }
   | { comment: unknown }
@@ -20,7 +20,7 @@ export type Subject =
 
 /** A question that a tool asks the user before it runs. */
 export interface ToolQuestion extends Confirmation {
-  about?: Subject
+  about?: QuestionSubject
 }
 
 export interface AppWindowChoice {
@@ -55,8 +55,9 @@ export interface ConsentAnswer {
 export const QUESTION_PATIENCE_MS = 5 * 60_000
 
 /** Returns a text from an agent, shortened to fit on a card. Returns "" if it isn't a string. */
-export const shortText = (value: unknown, maxLength = 300): string =>
+export const truncateText = (value: unknown, maxLength = 300): string =>
   typeof value === 'string' ? value.slice(0, maxLength) : ''
-export const textsOf = (value: unknown): string[] =>
+export const filterStrings = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
-export const joined = (parts: readonly string[], separator = ' · ') => parts.filter(Boolean).join(separator)
+export const joinNonEmpty = (parts: readonly string[], separator = ' · ') =>
+  parts.filter(Boolean).join(separator)

@@ -5,18 +5,18 @@ import type { Team, TeamMember } from './team.ts'
  * A team member with its origin: `default` for an unchanged built-in member, `override` for a changed one, and none for
  * members that the user created.
  */
-export type ShownMember = TeamMember & { origin?: 'default' | 'override' }
+export type MemberWithOrigin = TeamMember & { origin?: 'default' | 'override' }
 
 export const EMPTY_TEAM: Team = { members: [], removed: [] }
 
 /** Returns the built-in members with the user's changes, and then the members that the user created. */
-export function teamOf(
+export function listTeamMembers(
   { members, removed }: Team = EMPTY_TEAM,
   defaults: readonly TeamMember[] = DEFAULT_TEAM,
-): ShownMember[] {
+): MemberWithOrigin[] {
   const builtIn = defaults
     .filter(({ id }) => !removed.includes(id))
-    .map((member): ShownMember => {
+    .map((member): MemberWithOrigin => {
       const own = members.find(({ id }) => id === member.id)
       return own ? { ...own, origin: 'override' } : { ...structuredClone(member), origin: 'default' }
     })
@@ -26,7 +26,7 @@ export function teamOf(
 const removeMemberById = (members: readonly TeamMember[], id: string) =>
   members.filter((member) => member.id !== id)
 
-export function saveMember({ members, removed }: Team, { origin: _, ...member }: ShownMember): Team {
+export function saveMember({ members, removed }: Team, { origin: _, ...member }: MemberWithOrigin): Team {
   const isKnown = members.some(({ id }) => id === member.id)
   return {
     members: isKnown ? members.map((each) => (each.id === member.id ? member : each)) : [...members, member],
@@ -35,8 +35,8 @@ export function saveMember({ members, removed }: Team, { origin: _, ...member }:
 }
 
 /** Changes some fields of a member. The others keep their current values, even if `member` is outdated. */
-export function changeMember(team: Team, member: ShownMember, fields: Partial<TeamMember>): Team {
-  const now = teamOf(team).find(({ id }) => id === member.id) ?? member
+export function changeMember(team: Team, member: MemberWithOrigin, fields: Partial<TeamMember>): Team {
+  const now = listTeamMembers(team).find(({ id }) => id === member.id) ?? member
   return saveMember(team, { ...now, ...fields })
 }
 
@@ -46,7 +46,7 @@ export const resetMember = ({ members, removed }: Team, id: string): Team => ({
   removed,
 })
 
-export const withoutMember = ({ members, removed }: Team, id: string): Team => ({
+export const removeMember = ({ members, removed }: Team, id: string): Team => ({
   members: removeMemberById(members, id),
   removed: DEFAULT_TEAM.some((member) => member.id === id) ? [...new Set([...removed, id])] : removed,
 })

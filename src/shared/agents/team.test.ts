@@ -2,10 +2,10 @@ import { afterEach, expect, test } from 'vitest'
 import { registerCatalogue, setLocale } from '../i18n/index.ts'
 import { TR } from '../i18n/tr/index.ts'
 import { DEFAULT_TEAM } from './default-team.ts'
-import { cleanManagerSettings, cleanManagerTools, DEFAULT_MANAGER_SETTINGS } from './manager.ts'
-import { memberName, memberRole, withOwnWords } from './member-words.ts'
-import { cleanMember, cleanTeam, memberBrief } from './team.ts'
-import { deniedTools } from './tools/denied.ts'
+import { DEFAULT_MANAGER_SETTINGS, sanitizeManagerSettings, sanitizeManagerTools } from './manager.ts'
+import { translatedMemberName, translatedMemberRole, undoMemberTranslation } from './member-words.ts'
+import { createMemberPrompt, sanitizeMember, sanitizeTeam } from './team.ts'
+import { listDeniedTools } from './tools/denied.ts'
 
 afterEach(() => setLocale('en'))
 
@@ -13,17 +13,17 @@ const member = (more: object = {}) => ({ id: 'a', name: 'Ada', ...more })
 
 test('keeps the first 24 valid members, without duplicates', () => {
   const many = Array.from({ length: 30 }, (_, i) => member({ id: `m-${i}` }))
-  const { members, removed } = cleanTeam({
+  const { members, removed } = sanitizeTeam({
     members: [many[0], many[0], member({ id: 'x', name: ' \n' }), ...many],
     removed: ['reviewer', 'nobody', 'reviewer'],
   })
   expect(members.map(({ id }) => id)).toEqual(many.slice(0, 24).map(({ id }) => id))
   expect(removed).toEqual(['reviewer'])
-  expect(cleanTeam(null)).toEqual({ members: [], removed: [] })
+  expect(sanitizeTeam(null)).toEqual({ members: [], removed: [] })
 })
 
 test.each(['A', 'a b', 'a--b', '-a', '', 'a'.repeat(65)])('rejects the member id “%s”', (id) =>
-  expect(cleanMember(member({ id }))).toBeNull(),
+  expect(sanitizeMember(member({ id }))).toBeNull(),
 )
 
 test('shortens long texts and drops an invalid provider', () => {
@@ -34,7 +34,7 @@ test('shortens long texts and drops an invalid provider', () => {
     route: { providerId: 'p'.repeat(101) },
     image: { providerId: 'p', model: 'm'.repeat(301) },
   })
-  const clean = cleanMember(given)!
+  const clean = sanitizeMember(given)!
   expect(clean.role).toHaveLength(300)
   expect(clean).toMatchObject({
     tools: ['layers', 'social'],
@@ -46,16 +46,18 @@ test('shortens long texts and drops an invalid provider', () => {
 })
 
 test('a member’s prompt contains its role and the tools it can’t use', () => {
-  expect(memberBrief(cleanMember(member())!, [])).toBe("[You are Ada, a member of the owner's team.]")
+  expect(createMemberPrompt(sanitizeMember(member())!, [])).toBe(
+    "[You are Ada, a member of the owner's team.]",
+  )
   const copywriter = DEFAULT_TEAM.find(({ id }) => id === 'copywriter')!
-  const brief = memberBrief(copywriter, [{ name: 'short', instructions: 'Be brief.' }])
+  const brief = createMemberPrompt(copywriter, [{ name: 'short', instructions: 'Be brief.' }])
   expect(brief).toContain(
     '\n\n<skill name="short">\nBe brief.\n</skill>\n\n[Not your job: variables and styles, ',
   )
-  expect(deniedTools(copywriter)).toContain('create_variable')
-  expect(deniedTools(copywriter)).not.toContain('create_nodes')
+  expect(listDeniedTools(copywriter)).toContain('create_variable')
+  expect(listDeniedTools(copywriter)).not.toContain('create_nodes')
   for (const one of DEFAULT_TEAM) {
-    expect(cleanMember(one)).toEqual(one)
+    expect(sanitizeMember(one)).toEqual(one)
     expect(one.instructions.length).toBeLessThan(500)
   }
 })
@@ -75,7 +77,7 @@ test.each([
   ['nonsense', {}],
 ])('%o changes the manager by %o', (patch, change) => {
   const base = { ...DEFAULT_MANAGER_SETTINGS, name: 'Mine', image: { providerId: 'old' } }
-  expect(cleanManagerSettings(patch, base)).toEqual({ ...base, ...change })
+  expect(sanitizeManagerSettings(patch, base)).toEqual({ ...base, ...change })
 })
 
 test('keeps only valid tools of a manager', () => {
@@ -88,11 +90,11 @@ test('keeps only valid tools of a manager', () => {
     tool('big', { a: 'x'.repeat(32_000) }),
   ]
   const many = Array.from({ length: 40 }, (_, i) => tool(`t${i}`))
-  expect(cleanManagerTools([...given, ...many]).map(({ name }) => name)).toEqual([
+  expect(sanitizeManagerTools([...given, ...many]).map(({ name }) => name)).toEqual([
     'good',
     ...many.slice(0, 35).map(({ name }) => name),
   ])
-  expect(cleanManagerTools([tool('good')])).toEqual([
+  expect(sanitizeManagerTools([tool('good')])).toEqual([
     { name: 'good', description: 'good', inputSchema: { type: 'object' } },
   ])
 })
@@ -101,9 +103,9 @@ test('translates built-in texts, even if another field of the member was changed
   registerCatalogue('tr', TR)
   setLocale('tr')
   const [first] = DEFAULT_TEAM
-  const seen = { ...first!, name: memberName(first!), role: memberRole(first!) }
+  const seen = { ...first!, name: translatedMemberName(first!), role: translatedMemberRole(first!) }
   expect(seen).toMatchObject({ name: 'Gönderi Tasarımcısı' })
   expect(seen.role).not.toBe(first!.role)
-  expect(withOwnWords({ ...seen, instructions: 'Mine' })).toEqual({ ...first, instructions: 'Mine' })
-  expect(withOwnWords({ ...seen, name: 'Ada' })).toEqual({ ...first, name: 'Ada' })
+  expect(undoMemberTranslation({ ...seen, instructions: 'Mine' })).toEqual({ ...first, instructions: 'Mine' })
+  expect(undoMemberTranslation({ ...seen, name: 'Ada' })).toEqual({ ...first, name: 'Ada' })
 })

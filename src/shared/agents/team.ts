@@ -1,7 +1,7 @@
-import { type AiRoute, cleanRoute } from '../ai/settings.ts'
+import { type AiRoute, sanitizeRoute } from '../ai/settings.ts'
 import { isObject } from '../json.ts'
 import { DEFAULT_TEAM } from './default-team.ts'
-import { oneLine } from './one-line.ts'
+import { toOneLine } from './one-line.ts'
 import { TOOL_GROUP_IDS, TOOL_GROUPS, type ToolGroupId } from './tool-groups.ts'
 
 /** An agent with its own role and instructions. */
@@ -35,30 +35,30 @@ const isId = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MOST_ID && MEMBER_ID_RE.test(value)
 
 /** Returns a valid member, with long texts shortened. Returns null if the id or name is invalid. */
-export function cleanMember(value: unknown): TeamMember | null {
+export function sanitizeMember(value: unknown): TeamMember | null {
   if (!isObject(value) || !isId(value.id)) return null
-  const name = oneLine(value.name, TEAM_LIMITS.name)
+  const name = toOneLine(value.name, TEAM_LIMITS.name)
   if (!name) return null
   const { skills, tools, instructions } = value
   return {
     id: value.id,
     name,
-    role: oneLine(value.role, TEAM_LIMITS.role),
+    role: toOneLine(value.role, TEAM_LIMITS.role),
     instructions:
       typeof instructions === 'string' ? instructions.trim().slice(0, TEAM_LIMITS.instructions) : '',
-    route: cleanRoute(value.route),
-    image: cleanRoute(value.image),
+    route: sanitizeRoute(value.route),
+    image: sanitizeRoute(value.image),
     skills: Array.isArray(skills) ? [...new Set(skills.filter(isId))].slice(0, TEAM_LIMITS.skills) : [],
     tools: Array.isArray(tools) ? TOOL_GROUP_IDS.filter((id) => tools.includes(id)) : null,
     enabled: value.enabled !== false,
   }
 }
 
-export function cleanTeam(value: unknown): Team {
+export function sanitizeTeam(value: unknown): Team {
   const given = isObject(value) ? value : {}
   const members = new Map<string, TeamMember>()
   for (const one of Array.isArray(given.members) ? given.members : []) {
-    const member = cleanMember(one)
+    const member = sanitizeMember(one)
     if (member && !members.has(member.id)) members.set(member.id, member)
     if (members.size === TEAM_LIMITS.members) break
   }
@@ -70,22 +70,22 @@ export function cleanTeam(value: unknown): Team {
 }
 
 /** Lists the enabled members for the manager's prompt, one per line. Empty if there are none. */
-export const teamLines = (team: readonly TeamMember[]): string =>
+export const describeTeamForManager = (team: readonly TeamMember[]): string =>
   team
     .filter(({ enabled }) => enabled)
     .map(({ id, name, role }) => `- ${id}: ${role || name}`)
     .join('\n')
 
-export const groupsLeftOut = ({ tools }: Pick<TeamMember, 'tools'>) =>
+export const toolGroupsDeniedTo = ({ tools }: Pick<TeamMember, 'tools'>) =>
   TOOL_GROUPS.filter(({ id }) => tools !== null && !tools.includes(id))
 
 /** Returns the start of a member's prompt: its instructions, its skills and the tools that it can't use. */
-export function memberBrief(
+export function createMemberPrompt(
   member: TeamMember,
   skills: readonly { name: string; instructions: string }[],
 ): string {
   const { name, instructions } = member
-  const others = groupsLeftOut(member).map(({ label }) => label.toLowerCase())
+  const others = toolGroupsDeniedTo(member).map(({ label }) => label.toLowerCase())
   return [
     `[You are ${name}, a member of the owner's team.${instructions && `\n${instructions}`}]`,
     ...skills.map((skill) => `<skill name="${skill.name}">\n${skill.instructions}\n</skill>`),

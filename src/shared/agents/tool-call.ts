@@ -1,4 +1,4 @@
-import { shortJson } from '../json.ts'
+import { formatCompactJson } from '../json.ts'
 
 /** Types of an agent's tool call and its result, on their way between the agent and the process that runs the tool. */
 
@@ -47,21 +47,21 @@ export interface PageToolResult extends ToolResult {
   reqId: number
 }
 
-export function textResult(value: unknown, isError = false): ToolResult {
-  const text = typeof value === 'string' ? value : shortJson(value)
+export function createTextResult(value: unknown, isError = false): ToolResult {
+  const text = typeof value === 'string' ? value : formatCompactJson(value)
   return { content: [{ type: 'text', text }], ...(isError ? { isError } : {}) }
 }
 
-export const errorResult = (error: unknown): ToolResult =>
-  textResult(error instanceof Error ? error.message : String(error), true)
+export const createErrorResult = (error: unknown): ToolResult =>
+  createTextResult(error instanceof Error ? error.message : String(error), true)
 
 /** Returns the text of a tool's result, without images. */
-export const resultText = ({ content }: ToolResult): string =>
+export const textOfResult = ({ content }: ToolResult): string =>
   content.flatMap((item) => (item.type === 'text' ? [item.text] : [])).join('\n')
 
 const LONG_MS = 30 * 60_000
 const TOOL_MS = 120_000
 
 /** Returns how long a page may take to run a tool, in ms. */
-export const toolTimeLimit = (tool: { takesLong?: true } | undefined): number =>
+export const toolTimeLimitMs = (tool: { takesLong?: true } | undefined): number =>
   tool?.takesLong ? LONG_MS : TOOL_MS

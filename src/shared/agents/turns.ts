@@ -23,14 +23,14 @@ export interface AgentTurnRequest {
   role?: 'manager' | 'worker'
   /** Instructions that precede every request, for agents that don't remember the conversation. */
   instructions?: string
-  managerTools?: readonly GivenTool[]
+  managerTools?: readonly ToolDescription[]
   /** The team member who should respond. */
   member?: object
   connectors: string[]
 }
 
 /** A tool that isn't built in, as described by a page or another program. */
-export interface GivenTool {
+export interface ToolDescription {
   name: string
   title?: string
   description: string

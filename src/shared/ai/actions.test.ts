@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { creditsFor, isPriced } from './actions.ts'
+import { costsCredits, creditsFor } from './actions.ts'
 
 test.each([
   ['rewrite', { input: 10_000, output: 500 }, 3],
@@ -15,5 +15,5 @@ test.each([
   ['rename-layers', { input: 90_000 }, 0],
 ])('%s with %o costs %i', (action, measures, credits) => {
   expect(creditsFor(action, measures)).toBe(credits)
-  expect(isPriced(action)).toBe(credits > 0)
+  expect(costsCredits(action)).toBe(credits > 0)
 })

@@ -67,7 +67,7 @@ export function creditsFor(action: string, measures: AiMeasures = {}): number {
 }
 
 /** Whether an action costs credits, so that it can be refused when they are used up. */
-export const isPriced = (action: string): boolean =>
+export const costsCredits = (action: string): boolean =>
   creditsFor(action, { input: 1, output: 1, megapixels: 1, colors: 2 }) > 0
 
 /** Record of a single AI run. */

@@ -16,31 +16,31 @@ const AI_TEXT_DEFAULT_ORDER = [
 /**
  * Returns the first model that can generate text. Models for search indexes can't; they have "embed" in their names.
  */
-export const firstModel = (models: readonly string[]): string | undefined =>
+export const firstTextModel = (models: readonly string[]): string | undefined =>
   models.find((name) => !/embed/i.test(name))
 
 /** Whether the provider can respond without a chosen model. */
-export const answersAlone = ({ models }: { models: readonly string[] }): boolean =>
-  models.length === 0 || firstModel(models) !== undefined
+export const canRespondWithoutModel = ({ models }: { models: readonly string[] }): boolean =>
+  models.length === 0 || firstTextModel(models) !== undefined
 
 /**
  * Returns the first wanted model that a provider can run. Agent programs accept any name, servers only the models that
  * they list.
  */
-export function modelFor(
+export function selectModel(
   { kind, models }: Pick<ProviderInfo, 'kind' | 'models'>,
   wanted: readonly (string | undefined)[],
 ): string | undefined {
   const fits = (model: string | undefined) =>
     !!model && (kind !== 'openai-compatible' || models.includes(model))
-  return wanted.find(fits) ?? firstModel(models)
+  return wanted.find(fits) ?? firstTextModel(models)
 }
 
 /** Returns the provider to use if the user hasn't chosen one, or null if none is available. */
-export function firstProvider<P extends { id: string; available: boolean; models: readonly string[] }>(
-  providers: readonly P[],
-): P | null {
-  const ready = providers.filter((provider) => provider.available && answersAlone(provider))
+export function selectDefaultProvider<
+  P extends { id: string; available: boolean; models: readonly string[] },
+>(providers: readonly P[]): P | null {
+  const ready = providers.filter((provider) => provider.available && canRespondWithoutModel(provider))
   for (const id of AI_TEXT_DEFAULT_ORDER) {
     const known = ready.find((provider) => provider.id === id)
     if (known) return known

@@ -1,38 +1,38 @@
-import { anything, as, number, oneOf, optional, text } from '../calls/args.ts'
-import { type CallsOf, group, type } from '../calls/group.ts'
+import { anything, number, oneOf, optional, text, typedAs } from '../calls/args.ts'
+import { type CallsOf, callGroup, typed } from '../calls/group.ts'
 import type { AiAction } from './actions.ts'
 import type { ImageEvent, ImageRequest, ImageRouteEntry } from './images.ts'
 import type { AiModelInfo, AiModelState } from './models.ts'
 import type { AiEvent } from './runs.ts'
 import { type AiRoute, type AiSettingsView, IMAGE_KEY_PROVIDERS } from './settings.ts'
 
-const given = <T>(about: string) => optional(as<T>(anything(about)))
+const given = <T>(about: string) => optional(typedAs<T>(anything(about)))
 const model = { id: text('of a model') }
 
 /** Calls from pages to the main process about AI. */
-export const aiCalls = group('ai', ['editor', 'home'], {
-  settings: { answers: type<AiSettingsView>() },
+export const aiCalls = callGroup('ai', ['editor', 'home'], {
+  settings: { answers: typed<AiSettingsView>() },
   /** Sends the new settings after every change, whichever page made it. */
-  onSettings: { tells: type<AiSettingsView>() },
+  onSettings: { tells: typed<AiSettingsView>() },
   /** Changes the settings given in `patch` and keeps the others. */
-  setSettings: { takes: { patch: anything() }, answers: type<AiSettingsView>() },
+  setSettings: { takes: { patch: anything() }, answers: typed<AiSettingsView>() },
   /** Stores a provider's API key. Without `key`, the stored one is deleted. */
   setImageKey: {
     takes: { provider: oneOf(...IMAGE_KEY_PROVIDERS), key: optional(text()) },
-    answers: type<AiSettingsView>(),
+    answers: typed<AiSettingsView>(),
   },
 
   // models that run on this device
-  models: { answers: type<{ info: AiModelInfo[]; state: AiModelState[] }>() },
+  models: { answers: typed<{ info: AiModelInfo[]; state: AiModelState[] }>() },
   /**
    * Downloads a model and returns when the download has succeeded, failed or stopped. If it is already being
    * downloaded, waits for that.
    */
-  modelDownload: { takes: model, answers: type<AiModelState>() },
+  modelDownload: { takes: model, answers: typed<AiModelState>() },
   /** Stops a download. The received part is kept, and the next download continues from there. */
   modelStop: { takes: model },
   modelRemove: { takes: model },
-  onModelState: { tells: type<AiModelState>() },
+  onModelState: { tells: typed<AiModelState>() },
 
   // runs: one prompt to a model, and its response
   /**
@@ -41,7 +41,7 @@ export const aiCalls = group('ai', ['editor', 'home'], {
   run: {
     takes: {
       runId: text('at most 100 characters'),
-      action: as<AiAction>(text()),
+      action: typedAs<AiAction>(text()),
       system: text(),
       prompt: text(),
       route: given<AiRoute>('{providerId, model, effort}'),
@@ -54,12 +54,12 @@ export const aiCalls = group('ai', ['editor', 'home'], {
   },
 
   // images that a provider generates
-  imageRoutes: { answers: type<ImageRouteEntry[]>() },
+  imageRoutes: { answers: typed<ImageRouteEntry[]>() },
   /** Starts generating an image. Returns when the run has started; the results arrive as events. */
   image: { takes: { request: anything('an ImageRequest') } },
   cancel: { takes: { runId: text() } },
   /** Sends the events of all text and image runs. Each page recognises its own by the run's id. */
-  onEvent: { tells: type<{ runId: string; event: AiEvent | ImageEvent }>() },
+  onEvent: { tells: typed<{ runId: string; event: AiEvent | ImageEvent }>() },
 })
 export type AiCalls = CallsOf<typeof aiCalls>
 export type { ImageRequest }

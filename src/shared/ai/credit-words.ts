@@ -4,5 +4,5 @@ export const formatCredits = (credits: number): string =>
   credits.toLocaleString(intlLocale(), { maximumFractionDigits: 2 })
 
 /** Formats the day on which the monthly credits are renewed. */
-export const resetDate = (time: number): string =>
+export const formatRenewalDate = (time: number): string =>
   new Intl.DateTimeFormat(intlLocale(), { month: 'long', day: 'numeric' }).format(time)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { aiMessage, classify, innerApiError, readableError } from './errors.ts'
+import { classifyProviderError, errorMessageFor, findInnerApiError, toReadableError } from './errors.ts'
 
 test.each([
   ['Claude Code isn’t signed in', 'signed-out'],
@@ -13,21 +13,24 @@ test.each([
   ['1429 sheep', 'bad-output'],
   ['', 'bad-output'],
 ])('%j means %s', (message, code) => {
-  expect(classify(message, 'bad-output')).toMatchObject({ code, message: message || 'The provider failed.' })
+  expect(classifyProviderError(message, 'bad-output')).toMatchObject({
+    code,
+    message: message || 'The provider failed.',
+  })
 })
 
 test('returns the innermost message of a nested error', () => {
   const inner = JSON.stringify({ error: { code: 4003, message: 'Your credits have run out' } })
   const outer = JSON.stringify({ error: { message: inner } })
-  expect(innerApiError(`[cli] ${JSON.stringify(outer)}`)).toEqual({
+  expect(findInnerApiError(`[cli] ${JSON.stringify(outer)}`)).toEqual({
     message: 'Your credits have run out',
     code: 400,
   })
-  expect(readableError('  plain words ')).toBe('plain words')
+  expect(toReadableError('  plain words ')).toBe('plain words')
 })
 
 test('only some errors show their own message', () => {
-  expect(aiMessage('over-limit', 'own')).toBe('own')
-  expect(aiMessage('network', 'own')).toContain('Check your connection')
-  expect(aiMessage('nonsense')).toBeUndefined()
+  expect(errorMessageFor('over-limit', 'own')).toBe('own')
+  expect(errorMessageFor('network', 'own')).toContain('Check your connection')
+  expect(errorMessageFor('nonsense')).toBeUndefined()
 })

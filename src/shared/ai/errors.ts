@@ -33,7 +33,7 @@ export class AiError extends Error {
 /** An error of an AI run in a page. */
 export class AiRunError extends AiError {}
 
-export const cancelled = () => new AiRunError('cancelled', 'Cancelled.')
+export const createCancelledError = () => new AiRunError('cancelled', 'Cancelled.')
 
 const KINDS: readonly (readonly [AiErrorCode, RegExp])[] = [
   [
@@ -48,7 +48,7 @@ const KINDS: readonly (readonly [AiErrorCode, RegExp])[] = [
 ]
 
 /** Finds the error code for a provider's error message. */
-export function classify(message: string, fallback: AiErrorCode = 'network'): AiError {
+export function classifyProviderError(message: string, fallback: AiErrorCode = 'network'): AiError {
   const text = message || 'The provider failed.'
   return new AiError(KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? fallback, text)
 }
@@ -77,7 +77,7 @@ export const AI_MESSAGES: Readonly<Record<AiErrorCode, string>> = {
 /**
  * Returns the message to show for an error. The error's own message is used if it says more, such as the monthly limit.
  */
-export const aiMessage = (code: string, ownMessage?: string): string | undefined =>
+export const errorMessageFor = (code: string, ownMessage?: string): string | undefined =>
   ownMessage && (code === 'over-limit' || code === 'nothing-selected')
     ? ownMessage
     : AI_MESSAGES[code as AiErrorCode]
@@ -94,7 +94,7 @@ function unescapeNested(raw: string): string {
 }
 
 /** Returns the provider's own message from an error that contains it, or null if there is none. */
-export function innerApiError(raw: string): { message: string; code?: number } | null {
+export function findInnerApiError(raw: string): { message: string; code?: number } | null {
   const text = unescapeNested(raw)
   const message = [...text.matchAll(/"message"\s*:\s*"([^"]*)"/g)]
     .map(([, value]) => value!.replace(/\s+/g, ' ').trim())
@@ -105,4 +105,4 @@ export function innerApiError(raw: string): { message: string; code?: number } |
   return { message, ...(code && { code: Number(code) }) }
 }
 
-export const readableError = (raw: string): string => innerApiError(raw)?.message ?? raw.trim()
+export const toReadableError = (raw: string): string => findInnerApiError(raw)?.message ?? raw.trim()

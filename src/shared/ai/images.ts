@@ -64,7 +64,7 @@ export interface AiRunUsage {
   model?: string
 }
 
-export interface MadeImage extends Size {
+export interface GeneratedImage extends Size {
   /** The image file as base64. */
   data: string
   mime: string
@@ -72,13 +72,13 @@ export interface MadeImage extends Size {
 
 export type ImageEvent =
   | { type: 'status'; text: string }
-  | ({ type: 'image' } & MadeImage)
+  | ({ type: 'image' } & GeneratedImage)
   | { type: 'usage'; usage: AiRunUsage }
   | { type: 'error'; code: string; message: string }
   /** Always the last event of a run. */
   | { type: 'done'; cancelled?: true }
 
-export const ratioOf = (ratio: AspectRatio): number => {
+export const numericRatioOf = (ratio: AspectRatio): number => {
   const [width, height] = ratio.split(':').map(Number) as [number, number]
   return width / height
 }
@@ -87,12 +87,12 @@ export const ratioOf = (ratio: AspectRatio): number => {
  * Returns the aspect ratio closest to that of a size. The logarithm makes deviations in width and height count the
  * same.
  */
-export function aspectOf(
+export function closestAspectRatio(
   size: Size | undefined,
   candidates: readonly AspectRatio[] = ASPECT_RATIOS,
 ): AspectRatio | undefined {
   if (!size || !(size.width > 0 && size.height > 0)) return undefined
-  const far = (ratio: AspectRatio) => Math.abs(Math.log(size.width / size.height / ratioOf(ratio)))
+  const far = (ratio: AspectRatio) => Math.abs(Math.log(size.width / size.height / numericRatioOf(ratio)))
   return candidates.reduce((best, ratio) => (far(ratio) < far(best) ? ratio : best))
 }
 
@@ -100,11 +100,11 @@ export function aspectOf(
  * Returns the provider for an image request: that of the request, of the action, of the general settings, or else the
  * default.
  */
-export const imageRoute = (
+export const selectImageRoute = (
   settings: Pick<AiSettings, 'actions' | 'image'>,
   { action, route }: Pick<ImageRequest, 'action' | 'route'>,
 ): AiRoute => route ?? settings.actions[action] ?? settings.image ?? { providerId: 'antigravity' }
 
 /** Returns the aspect ratios in which a provider can generate images. */
-export const answeredRatios = (providerId: string): readonly AspectRatio[] =>
+export const supportedAspectRatios = (providerId: string): readonly AspectRatio[] =>
   providerId === 'openai-images' ? ['1:1', '2:3', '3:2'] : ASPECT_RATIOS

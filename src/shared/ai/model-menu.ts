@@ -1,6 +1,6 @@
 import type { ProviderInfo } from '../agents/providers.ts'
 import { t } from '../i18n/index.ts'
-import { firstModel } from './automatic.ts'
+import { firstTextModel } from './automatic.ts'
 
 /** Converts a provider's list of models to menu options, and the user's choice back to what is stored. */
 
@@ -123,14 +123,14 @@ const firstEffort = ({ efforts: listed = [] }: Provider, { efforts }: ModelOptio
   efforts.find(({ id }) => id === listed[0])
 
 /** Returns the menu options for a stored choice. Either is missing if the provider has no matching one. */
-export function currentOf(
+export function findStoredOption(
   provider: Provider,
   model?: string,
   effort?: string,
   resolved?: ResolvedNames,
 ): { option?: ModelOption; effort?: EffortOption } {
   const options = modelOptions(provider, resolved)
-  const wanted = model ?? firstModel(provider.models) ?? ''
+  const wanted = model ?? firstTextModel(provider.models) ?? ''
   if (!wanted && provider.models.length > 0) return {}
   const chosen = (option: ModelOption) =>
     option.efforts.find(({ id }) => id === effort) ?? firstEffort(provider, option) ?? option.efforts[0]
@@ -147,7 +147,7 @@ export function currentOf(
 }
 
 /** Returns the model and effort to store when the user picks an option. */
-export function pickModel(
+export function modelToStore(
   provider: Provider,
   key: string,
   effort?: string,

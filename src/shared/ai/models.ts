@@ -47,11 +47,12 @@ export interface AiCatalogue {
   models: readonly AiModel[]
 }
 
-export const modelBytes = ({ files }: Pick<AiModel, 'files'>) =>
+export const totalModelBytes = ({ files }: Pick<AiModel, 'files'>) =>
   files.reduce((sum, { size }) => sum + size, 0)
 
 /** Whether all files of a model have checksums. Otherwise it can't be downloaded. */
-export const isPinned = ({ files }: Pick<AiModel, 'files'>): boolean => files.every(({ sha256 }) => sha256)
+export const hasChecksums = ({ files }: Pick<AiModel, 'files'>): boolean =>
+  files.every(({ sha256 }) => sha256)
 
 /** Returns the URL at which pages load a file of a downloaded model. It is relative to the page's own host. */
 export const modelAddress = (id: string, path: string) =>

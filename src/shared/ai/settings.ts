@@ -4,7 +4,7 @@ import { AI_ACTION_LIST, type AiAction } from './actions.ts'
  * Returns how many credits may be used in a month: the lower of the user's and the organisation's limit. Null means
  * that there is no limit.
  */
-export function allowanceOf(
+export function monthlyCreditLimit(
   { stopAtLimit, monthlyCredits }: Pick<AiSettings, 'stopAtLimit' | 'monthlyCredits'>,
   { limit }: { limit: number | null },
 ): number | null {
@@ -59,27 +59,27 @@ const asRecord = (value: unknown): Record<string, unknown> | null =>
     ? (value as Record<string, unknown>)
     : null
 
-export function cleanRoute(value: unknown): AiRoute | null {
+export function sanitizeRoute(value: unknown): AiRoute | null {
   const { providerId, model, effort } = asRecord(value) ?? {}
   if (!isText(providerId, 100)) return null
   return { providerId, ...(isText(model, 300) && { model }), ...(isText(effort, 20) && { effort }) }
 }
 
 /** Returns valid settings, with everything that is missing or invalid taken from `fallback`. */
-export function cleanSettings(value: unknown, fallback: AiSettings = DEFAULT_AI_SETTINGS): AiSettings {
+export function sanitizeAiSettings(value: unknown, fallback: AiSettings = DEFAULT_AI_SETTINGS): AiSettings {
   const raw = asRecord(value) ?? {}
   const flag = (name: 'enabled' | 'stopAtLimit' | 'indexForSearch') =>
     typeof raw[name] === 'boolean' ? (raw[name] as boolean) : fallback[name]
   const actions = asRecord(raw.actions) ?? fallback.actions
   const routes = AI_ACTION_LIST.flatMap((name) => {
-    const route = cleanRoute((actions as Record<string, unknown>)[name])
+    const route = sanitizeRoute((actions as Record<string, unknown>)[name])
     return route ? [[name, route] as const] : []
   })
   const credits = raw.monthlyCredits
   return {
     enabled: flag('enabled'),
-    text: 'text' in raw ? cleanRoute(raw.text) : fallback.text,
-    image: 'image' in raw ? cleanRoute(raw.image) : fallback.image,
+    text: 'text' in raw ? sanitizeRoute(raw.text) : fallback.text,
+    image: 'image' in raw ? sanitizeRoute(raw.image) : fallback.image,
     actions: Object.fromEntries(routes),
     monthlyCredits: Number.isFinite(credits)
       ? Math.min(10_000_000, Math.max(0, Math.round(credits as number)))

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { invokedSkill, parseSkillFile, skillFileText, skillNameOf, withDefaults } from './skills.ts'
+import { addDefaultSkills, findInvokedSkill, formatSkillFile, parseSkillFile, toSkillName } from './skills.ts'
 
 test.each([
   ['\uFEFF---\r\nname: a\r\ndescription: "Says \\"hi\\""\r\n---\r\nDo it', 'Says "hi"'],
@@ -12,11 +12,11 @@ test.each([
 
 test('reads skill files as they were written, and rejects those without a description', () => {
   const skill = { name: 'a-1', description: 'Line\n"two"', instructions: '---\nx: 1\n---' }
-  expect(parseSkillFile(skillFileText(skill))).toEqual(skill)
+  expect(parseSkillFile(formatSkillFile(skill))).toEqual(skill)
   expect(parseSkillFile('Use few colours', 'color-tips.md')).toEqual({
     error: 'Add a description, so agents know when to use it.',
   })
-  expect(skillNameOf(' Çok İyi_Renkler! ')).toBe('cok-iyi-renkler')
+  expect(toSkillName(' Çok İyi_Renkler! ')).toBe('cok-iyi-renkler')
 })
 
 test.each([
@@ -26,7 +26,7 @@ test.each([
   ['/tidy-upper', null],
 ])('“%s” runs a skill', (prompt, rest) => {
   const skill = { name: 'tidy-up', enabled: true }
-  expect(invokedSkill(prompt, [{ name: 'nope', enabled: false }, skill])).toEqual(
+  expect(findInvokedSkill(prompt, [{ name: 'nope', enabled: false }, skill])).toEqual(
     rest === null ? null : { skill, prompt: rest },
   )
 })
@@ -34,7 +34,7 @@ test.each([
 test('a user’s skill replaces the built-in one with the same name', () => {
   const draft = { description: 'd', instructions: 'i' }
   const own = { ...draft, id: 'x', name: 'b', enabled: true, createdAt: 1, updatedAt: 1 }
-  const shown = withDefaults(
+  const shown = addDefaultSkills(
     [own],
     ['a'],
     [

@@ -27,7 +27,7 @@ export const isSkillName = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= SKILL_LIMITS.name && SKILL_NAME_RE.test(value)
 
 /** Returns why a skill is invalid, as a message for the user. Returns null if it is valid. */
-export function skillProblem({ name, description, instructions }: SkillDraft): string | null {
+export function findSkillProblem({ name, description, instructions }: SkillDraft): string | null {
   if (!name) return t('Add a name.')
   if (!isSkillName(name)) return t('Use lowercase letters, numbers and hyphens for the name (up to 64).')
   if (!description.trim()) return t('Add a description, so agents know when to use it.')
@@ -42,7 +42,7 @@ export function skillProblem({ name, description, instructions }: SkillDraft): s
  * Converts a text to a valid skill name. The result is the same in every language: on a Turkish system, too, "I"
  * becomes "i".
  */
-export const skillNameOf = (name: string): string =>
+export const toSkillName = (name: string): string =>
   SKILL_NAME_RE.test(name)
     ? name
     : name
@@ -56,11 +56,11 @@ export const skillNameOf = (name: string): string =>
 export function parseSkillFile(text: string, fileName = ''): SkillDraft | { error: string } {
   const { fields, body } = parseFrontMatter(text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n'))
   const draft = {
-    name: skillNameOf(fields.get('name') ?? fileName.replace(/\.md$/i, '')),
+    name: toSkillName(fields.get('name') ?? fileName.replace(/\.md$/i, '')),
     description: (fields.get('description') ?? '').trim(),
     instructions: body.trim(),
   }
-  const error = skillProblem(draft)
+  const error = findSkillProblem(draft)
   return error ? { error } : draft
 }
 
@@ -97,13 +97,13 @@ function parseYamlText(value: string): string {
   return value
 }
 
-export const skillFileText = ({ name, description, instructions }: SkillDraft): string =>
+export const formatSkillFile = ({ name, description, instructions }: SkillDraft): string =>
   `---\nname: ${name}\ndescription: ${JSON.stringify(description)}\n---\n\n${instructions.trim()}\n`
 
 /**
  * Finds the skill that a message runs by "/name". Returns it with the rest of the message, or null if there is none.
  */
-export function invokedSkill<S extends { name: string; enabled: boolean }>(
+export function findInvokedSkill<S extends { name: string; enabled: boolean }>(
   prompt: string,
   skills: readonly S[],
 ): { skill: S; prompt: string } | null {
@@ -123,7 +123,7 @@ const defaultSkillId = (name: string): string => `default:${name}`
  * Returns all skills: the user's own, and the built-in ones that the user hasn't replaced. `off` contains the names of
  * those that are turned off.
  */
-export function withDefaults(
+export function addDefaultSkills(
   own: readonly SkillRecord[],
   off: readonly string[],
   defaults: readonly SkillDraft[],

@@ -19,7 +19,8 @@ const noOpenReviewError = (review: Review) =>
 const cleanText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 const isVerdict = (value: unknown): value is ReviewVerdict =>
   value === 'approved' || value === 'changes-suggested'
-export const isOpen = (review: Review): review is BranchReview => review !== null && review.state !== 'closed'
+export const isOpenReview = (review: Review): review is BranchReview =>
+  review !== null && review.state !== 'closed'
 
 /** Requests a review, or requests it again. Earlier verdicts are discarded. */
 export function requested(
@@ -27,7 +28,7 @@ export function requested(
   input: { reviewerIds?: unknown; description?: unknown } | undefined,
   { user, now, newId }: { user: Person; now: number; newId: () => string },
 ): BranchReview {
-  const before = isOpen(review) ? review : null
+  const before = isOpenReview(review) ? review : null
   const given = Array.isArray(input?.reviewerIds) ? input.reviewerIds : []
   const ids = [...new Set(given)].filter((id): id is string => typeof id === 'string' && id !== '')
   const known = before?.reviewers ?? []
@@ -51,22 +52,22 @@ const pendingReviewer = (userId: string, name: string | null): BranchReviewer =>
   at: null,
 })
 
-export function answered(
+export function recordVerdict(
   review: Review,
   input: { verdict?: unknown; comment?: unknown } | undefined,
   { user, now }: { user: Person; now: number },
 ): BranchReview {
   const verdict = input?.verdict
   if (!isVerdict(verdict)) throw invalidInputError(`bad verdict ${verdict}`)
-  if (!isOpen(review)) throw noOpenReviewError(review)
+  if (!isOpenReview(review)) throw noOpenReviewError(review)
   const userId = user.id ?? LOCAL
   const old = review.reviewers.find((each) => each.userId === userId) ?? pendingReviewer(userId, user.name)
   return replaceReviewer(review, { ...old, verdict, comment: cleanText(input?.comment), at: now })
 }
 
 /** Withdraws the user's verdict. */
-export function withdrawn(review: Review, user: Person): BranchReview {
-  if (!isOpen(review)) throw noOpenReviewError(review)
+export function withdrawVerdict(review: Review, user: Person): BranchReview {
+  if (!isOpenReview(review)) throw noOpenReviewError(review)
   const old = review.reviewers.find(({ userId }) => userId === (user.id ?? LOCAL))
   return old ? replaceReviewer(review, pendingReviewer(old.userId, old.name)) : structuredClone(review)
 }

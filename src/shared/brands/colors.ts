@@ -1,4 +1,4 @@
-import { variantWord } from '../components/variants.ts'
+import { escapeVariantValue } from '../components/variants.ts'
 import { hexToRgba } from '../design/color.ts'
 import { contrastRatio } from '../design/contrast.ts'
 import { searchKey } from '../store/browse.ts'
@@ -61,7 +61,7 @@ const LONGEST = 64
  * and is shortened to the maximum length of a mode's name. Shortened names end with a part of the id, to keep them
  * unique.
  */
-export function modeName({ id, name }: Pick<Brand, 'id' | 'name'>): string {
-  const safe = variantWord(name)
+export function brandModeName({ id, name }: Pick<Brand, 'id' | 'name'>): string {
+  const safe = escapeVariantValue(name)
   return safe.length <= LONGEST ? safe : `${safe.slice(0, LONGEST - 7).trim()} ${id.slice(0, 6)}`
 }

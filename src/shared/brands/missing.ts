@@ -1,5 +1,5 @@
 import type { Brand, Product } from './records.ts'
-import { hasPhoto, seriesCounts } from './search.ts'
+import { hasProductPhoto, seriesCounts } from './search.ts'
 
 export type MissingField =
   'brand' | 'logo' | 'colors' | 'product' | 'packshot' | 'shape' | 'labels' | 'labels-confirmed'
@@ -13,7 +13,7 @@ export interface MissingItem {
 }
 
 const CHECKS: readonly [MissingField, (product: Product) => boolean, string][] = [
-  ['packshot', (product) => !hasPhoto(product), ' has no product photo'],
+  ['packshot', (product) => !hasProductPhoto(product), ' has no product photo'],
   ['shape', ({ shape }) => !shape.trim(), ' has no shape described'],
   ['labels', ({ labels }) => !labels.length, ' has no label texts'],
   [
@@ -23,7 +23,7 @@ const CHECKS: readonly [MissingField, (product: Product) => boolean, string][] =
   ],
 ]
 
-export function missingFor(brand: Brand | null, products: readonly Product[]): MissingItem[] {
+export function findMissingItems(brand: Brand | null, products: readonly Product[]): MissingItem[] {
   if (!brand)
     return [{ brandId: null, productId: null, field: 'brand', message: "The brand isn't in the library" }]
   const of = (field: MissingField, message: string, productId: string | null = null): MissingItem => ({
@@ -43,7 +43,7 @@ export function missingFor(brand: Brand | null, products: readonly Product[]): M
   ]
 }
 
-export const STEPS: readonly { field: MissingField; label: string }[] = [
+export const PREPARATION_STEPS: readonly { field: MissingField; label: string }[] = [
   { field: 'brand', label: 'Brand in the library' },
   { field: 'logo', label: 'Brand logo' },
   { field: 'colors', label: 'Brand colours' },
@@ -55,9 +55,9 @@ export const STEPS: readonly { field: MissingField; label: string }[] = [
 ]
 
 export function productReadiness(brand: Brand, product: Product) {
-  const missing = missingFor(brand, [product])
+  const missing = findMissingItems(brand, [product])
   const lacks = new Set(missing.map(({ field }) => field))
-  const steps = STEPS.map((step) => ({
+  const steps = PREPARATION_STEPS.map((step) => ({
     ...step,
     done: !lacks.has(step.field) && (step.field !== 'labels-confirmed' || product.labelsConfirmed),
   }))
@@ -68,12 +68,12 @@ export const brandStats = ({ products, logos }: Brand) => ({
   products: products.length,
   series: seriesCounts(products).series.length,
   logos: logos.filter(({ role }) => role === 'logo').length,
-  withPhoto: products.filter(hasPhoto).length,
+  withPhoto: products.filter(hasProductPhoto).length,
   labelsConfirmed: products.filter(({ labelsConfirmed }) => labelsConfirmed).length,
 })
 
 /** Lists what a brand lacks, in a few words each, for its card. */
-export function brandGaps({ logos, colors, fonts, products }: Brand): string[] {
+export function listBrandGaps({ logos, colors, fonts, products }: Brand): string[] {
   const gaps: [boolean, string][] = [
     [!logos.some(({ role }) => role === 'logo'), 'No logo yet'],
     [!colors.length, 'No colours yet'],
@@ -89,5 +89,5 @@ const PRODUCT_GAP: Partial<Record<MissingField, string>> = {
   labels: 'No label texts',
   'labels-confirmed': 'Labels not confirmed',
 }
-export const productGaps = (product: Product): string[] =>
+export const listProductGaps = (product: Product): string[] =>
   CHECKS.filter(([, lacks]) => lacks(product)).map(([field]) => PRODUCT_GAP[field]!)

@@ -9,8 +9,8 @@ export const isBrandId = (value: unknown): value is string =>
   typeof value === 'string' && BRAND_ID.test(value)
 
 /** Purposes of images: the first two are for products, the others for the brand itself. */
-export const ROLES = ['packshot', 'label', 'logo', 'style'] as const
-export type PictureRole = (typeof ROLES)[number]
+export const IMAGE_ROLES = ['packshot', 'label', 'logo', 'style'] as const
+export type PictureRole = (typeof IMAGE_ROLES)[number]
 export const PICTURE_EXTENSION = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'webp' } as const
 export type PictureType = keyof typeof PICTURE_EXTENSION
 export const isPictureType = (value: unknown): value is PictureType =>
@@ -82,7 +82,7 @@ const list = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) 
 
 const parseImages = (value: unknown): BrandImage[] =>
   list(value).flatMap(({ id, role, name, mime, width, height }) => {
-    const known = ROLES.find((each) => each === role)
+    const known = IMAGE_ROLES.find((each) => each === role)
     if (!isBrandId(id) || !known || !isPictureType(mime)) return []
     return [{ id, role: known, name: text(name), mime, width: number(width), height: number(height) }]
   })
@@ -117,7 +117,7 @@ const parseProducts = (value: unknown, brandId: string): Product[] =>
  * Reads a stored brand. Leaves out everything that is invalid, because users may have edited or copied the file.
  * Returns null if it isn't a brand.
  */
-export function brandIn(value: unknown, id: string): Brand | null {
+export function parseBrand(value: unknown, id: string): Brand | null {
   if (!isObject(value) || !text(value.name)) return null
   if (!Array.isArray(value.products) || !Array.isArray(value.logos)) return null
   const { description, avatar } = value
@@ -144,9 +144,9 @@ export function brandIn(value: unknown, id: string): Brand | null {
   }
 }
 
-export const pictureOf = (brand: Brand, imageId: string): BrandImage | null =>
+export const findBrandImage = (brand: Brand, imageId: string): BrandImage | null =>
   [brand.logos, ...brand.products.map(({ images }) => images)].flat().find(({ id }) => id === imageId) ?? null
-export const logoOf = ({ logos }: Pick<Brand, 'logos'>): BrandImage | null =>
+export const findLogo = ({ logos }: Pick<Brand, 'logos'>): BrandImage | null =>
   logos.find(({ role }) => role === 'logo') ?? null
-export const packshotOf = ({ images }: Pick<Product, 'images'>): BrandImage | null =>
+export const findProductPhoto = ({ images }: Pick<Product, 'images'>): BrandImage | null =>
   images.find(({ role }) => role === 'packshot') ?? null

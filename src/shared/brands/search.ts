@@ -3,7 +3,7 @@ import { compareNames } from '../text-rules.ts'
 import type { Brand, Product } from './records.ts'
 
 /** Returns how well a name matches a query, from 0 for no match to 4 for an equal name. */
-export function nameScore(name: string, query: string): number {
+export function scoreNameMatch(name: string, query: string): number {
   const [said, wanted] = [searchKey(name), searchKey(query)]
   if (!wanted) return 0
   if (said === wanted) return 4
@@ -14,11 +14,11 @@ export function nameScore(name: string, query: string): number {
   return words.length > 1 && words.every((word) => said.includes(word)) ? 1 : 0
 }
 
-export const byName = (a: { name: string }, b: { name: string }): number =>
+export const compareByName = (a: { name: string }, b: { name: string }): number =>
   compareNames(searchKey(a.name), searchKey(b.name))
 
 /** Returns the items with a score above 0, the highest first. `compareTies` sorts items with the same score. */
-export function best<Item>(
+export function sortByScore<Item>(
   items: readonly Item[],
   score: (item: Item) => number,
   compareTies: (a: Item, b: Item) => number = () => 0,
@@ -31,12 +31,15 @@ export function best<Item>(
 }
 
 const scoreProductMatch = ({ name, series }: Product, query: string) =>
-  Math.max(nameScore(name, query), series ? nameScore(series, query) : 0)
+  Math.max(scoreNameMatch(name, query), series ? scoreNameMatch(series, query) : 0)
 
 export const filterBrands = (brands: readonly Brand[], query: string): Brand[] =>
   searchKey(query).trim()
-    ? best(brands, ({ name, products }) =>
-        Math.max(nameScore(name, query), ...products.map((product) => scoreProductMatch(product, query))),
+    ? sortByScore(brands, ({ name, products }) =>
+        Math.max(
+          scoreNameMatch(name, query),
+          ...products.map((product) => scoreProductMatch(product, query)),
+        ),
       )
     : [...brands]
 
@@ -85,7 +88,7 @@ export const NO_FILTER: ProductFilter = {
   sort: 'name',
 }
 
-export const hasPhoto = ({ images }: Pick<Product, 'images'>): boolean =>
+export const hasProductPhoto = ({ images }: Pick<Product, 'images'>): boolean =>
   images.some(({ role }) => role === 'packshot')
 
 export function filterProducts(products: readonly Product[], filter: ProductFilter): Product[] {
@@ -93,10 +96,11 @@ export function filterProducts(products: readonly Product[], filter: ProductFilt
   const left = products.filter((product) => {
     if (series === 'none' && seriesKey(product)) return false
     if (series && series !== 'none' && seriesKey(product) !== series.key) return false
-    return !(labelsUnconfirmed && product.labelsConfirmed) && !(noPhoto && hasPhoto(product))
+    return !(labelsUnconfirmed && product.labelsConfirmed) && !(noPhoto && hasProductPhoto(product))
   })
-  if (searchKey(query).trim()) return best(left, (product) => scoreProductMatch(product, query), byName)
-  left.sort(byName)
+  if (searchKey(query).trim())
+    return sortByScore(left, (product) => scoreProductMatch(product, query), compareByName)
+  left.sort(compareByName)
   if (sort === 'name') return left
   const key = (product: Product) => seriesKey(product)
   return left.sort((a, b) => {

@@ -12,20 +12,20 @@ import {
   Unknown,
   Unsafe,
 } from 'typebox'
-import { LARGEST } from '../document/largest.ts'
+import { MAX_EXACT_NUMBER } from '../document/largest.ts'
 
 /**
  * Describes the arguments of a command or call, such as `{ main: text('a component'), x: optional(number()) }`. The
  * handler's types, the check of the arguments, the documentation and the JSON schema are derived from it.
  */
-export type Shape = Readonly<Record<string, TSchema>>
-export type Given<S extends Shape> = Static<TObject<S>>
+export type ArgumentShape = Readonly<Record<string, TSchema>>
+export type ArgumentValues<S extends ArgumentShape> = Static<TObject<S>>
 
 // `about` adds what the type doesn't say, such as a unit or what an id refers to
 export const text = (about?: string) => StringOf({ description: about })
 /** A number within the range that documents can store. */
 export const number = (about?: string) =>
-  NumberOf({ description: about, minimum: -LARGEST, maximum: LARGEST })
+  NumberOf({ description: about, minimum: -MAX_EXACT_NUMBER, maximum: MAX_EXACT_NUMBER })
 /** A time in microseconds. It may exceed the range of `number`. */
 export const microseconds = (about = 'microseconds') => NumberOf({ description: about })
 export const flag = (about?: string) => BooleanOf({ description: about })
@@ -38,23 +38,24 @@ export const list = <S extends TSchema>(of: S, about?: string) => ArrayOf(of, { 
 export const valuesByName = <S extends TSchema>(of: S, about?: string) =>
   Unsafe<Record<string, Static<S>>>({ type: 'object', description: about, additionalProperties: of })
 /** An object with the given members. */
-export const members = <S extends Shape>(shape: S, about?: string) =>
+export const members = <S extends ArgumentShape>(shape: S, about?: string) =>
   ObjectOf(shape, { description: about, additionalProperties: false })
 /** Also allows null, which has a meaning for the argument, such as removing a value. */
-export const orNull = <S extends TSchema>(of: S) =>
+export const nullable = <S extends TSchema>(of: S) =>
   Unsafe<Static<S> | null>({ anyOf: [of, { type: 'null' }] })
 export const anything = (about?: string) => Unknown({ description: about })
 export const optional = Optional
 export const bytes = () => Unsafe<Uint8Array>({ type: 'bytes' })
 /** Gives a schema a more specific type. Only the schema is checked, so the handler has to check the rest. */
-export const as = <T>(schema: TSchema) => Unsafe<T>(schema)
+export const typedAs = <T>(schema: TSchema) => Unsafe<T>(schema)
 
 /**
  * Ids of the layers that a command changes instead of the selected ones. Callers may also pass a single id as `ref`.
  */
-export const refs = optional(list(text()))
+export const layerRefs = optional(list(text()))
 
-export const argumentsOf = (shape: Shape): TObject => ObjectOf(shape, { additionalProperties: false })
+export const argumentsSchema = (shape: ArgumentShape): TObject =>
+  ObjectOf(shape, { additionalProperties: false })
 
 /** The parts of JSON schema that the functions above create. */
 interface SchemaRules {
@@ -74,7 +75,10 @@ interface SchemaRules {
  * Removes arguments that are undefined or null, because some callers pass these instead of leaving an argument out.
  * Null is kept where it has a meaning.
  */
-export function present(schema: TObject, args: Readonly<Record<string, unknown>>): Record<string, unknown> {
+export function removeMissingArguments(
+  schema: TObject,
+  args: Readonly<Record<string, unknown>>,
+): Record<string, unknown> {
   const { required = [], properties = {} } = schema as SchemaRules
   const isSaid = (name: string) => required.includes(name) || properties[name]?.anyOf !== undefined
   return Object.fromEntries(
@@ -83,7 +87,7 @@ export function present(schema: TObject, args: Readonly<Record<string, unknown>>
 }
 
 /** Returns what is wrong with the arguments, as a message for the caller. Returns null if they are valid. */
-export function misfit(schema: TObject, args: Readonly<Record<string, unknown>>): string | null {
+export function findArgumentProblem(schema: TObject, args: Readonly<Record<string, unknown>>): string | null {
   return findValueProblem(schema as SchemaRules, args)?.trimStart() ?? null
 }
 
@@ -135,7 +139,7 @@ function findMemberProblem(rules: SchemaRules, values: Readonly<Record<string, u
 }
 
 /** Returns a line with the arguments of a command, for lists of commands. */
-export function described(schema: TObject): string {
+export function describeArguments(schema: TObject): string {
   const { required = [], properties = {} } = schema as SchemaRules
   const parts = Object.entries(properties).map(([name, rules]) => {
     const more = describeRules(rules)
@@ -149,6 +153,6 @@ function describeRules(rules: SchemaRules): string | undefined {
   if (anyOf) return `${describeRules(anyOf[0]!) ?? 'a value'} | null`
   if (names) return names.join(' | ')
   if (description) return description
-  if (properties) return described(rules as TObject)
+  if (properties) return describeArguments(rules as TObject)
   return items?.properties && `[${describeRules(items)}]`
 }

@@ -1,8 +1,8 @@
-import type { Lacking } from '../export/pipeline.ts'
-import type { Aged } from '../store/index.ts'
-import type { Turned } from '../store/turned.ts'
-import { anything, as, bytes, flag, list, optional, text, valuesByName } from './args.ts'
-import { group, type } from './group.ts'
+import type { MissingContent } from '../export/pipeline.ts'
+import type { CopyAge } from '../store/index.ts'
+import type { ConversionCounts } from '../store/turned.ts'
+import { anything, bytes, flag, list, optional, text, typedAs, valuesByName } from './args.ts'
+import { callGroup, typed } from './group.ts'
 
 type Cancelled = { cancelled: true }
 
@@ -15,11 +15,11 @@ export interface ImportAnswer {
   }[]
   failed: { path: string; error: string }[]
 }
-export interface SavedCopy extends Aged {
+export interface SavedCopy extends CopyAge {
   path: string
   /** Number of images that are missing in the copy. */
   missing: number
-  turned: Turned
+  turned: ConversionCounts
   /** Why the copy lacks the most recent changes of the open file. Missing if it has them all. */
   unsaved?: string
 }
@@ -30,11 +30,11 @@ export interface PreviewParts {
 }
 
 /** Calls that import files from the disk and save files to it. The main process shows the file dialogs. */
-export const fileCalls = group('files', ['editor', 'home'], {
+export const fileCalls = callGroup('files', ['editor', 'home'], {
   /** Imports files. Without `paths`, the user picks them in a dialog. Without `folderId`, they are added to Drafts. */
   import: {
     takes: { folderId: optional(text()), paths: optional(list(text())) },
-    answers: type<ImportAnswer>(),
+    answers: typed<ImportAnswer>(),
   },
   saveLocalCopy: {
     takes: {
@@ -42,11 +42,11 @@ export const fileCalls = group('files', ['editor', 'home'], {
       /** Whether to save the copy even if some images can't be loaded. */
       partial: optional(flag()),
     },
-    answers: type<SavedCopy | Cancelled>(),
+    answers: typed<SavedCopy | Cancelled>(),
   },
   exportPreview: {
-    takes: { fileKey: text(), snapshot: bytes(), options: as<PreviewParts>(valuesByName(anything())) },
-    answers: type<{ path: string; bytes: number; lacking?: Lacking } | Cancelled>(),
+    takes: { fileKey: text(), snapshot: bytes(), options: typedAs<PreviewParts>(valuesByName(anything())) },
+    answers: typed<{ path: string; bytes: number; lacking?: MissingContent } | Cancelled>(),
   },
   revealDataFolder: { note: true },
 })

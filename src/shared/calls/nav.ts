@@ -1,15 +1,15 @@
 import { flag, oneOf, optional, text } from './args.ts'
-import { group, type } from './group.ts'
+import { callGroup, typed } from './group.ts'
 
 export interface OpenedTab {
   tabId: string
   existing: boolean
 }
 
-const opened = { answers: type<OpenedTab>() }
+const opened = { answers: typed<OpenedTab>() }
 
 /** Calls with which pages open files and other tabs in their window. */
-export const navCalls = group('nav', ['editor', 'home'], {
+export const navCalls = callGroup('nav', ['editor', 'home'], {
   openFile: {
     takes: {
       fileKey: text(),
@@ -29,7 +29,7 @@ export const navCalls = group('nav', ['editor', 'home'], {
       folderId: optional(text()),
       editorType: optional(oneOf('buzz')),
     },
-    answers: type<{ fileKey: string; tabId: string }>(),
+    answers: typed<{ fileKey: string; tabId: string }>(),
   },
   openPrototype: {
     from: ['editor'],

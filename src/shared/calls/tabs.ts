@@ -1,6 +1,6 @@
 import type { GroupColor, TabKind, TabStatus } from '../tabs.ts'
 import { flag, number, optional, text } from './args.ts'
-import { group, type } from './group.ts'
+import { callGroup, typed } from './group.ts'
 
 export interface SnapshotTab {
   id: string
@@ -50,8 +50,8 @@ const tab = { tabId: text() }
 const at = { x: number(), y: number() }
 
 /** Calls about the tabs of the page's own window. */
-export const tabCalls = group('tabs', ['tabbar', 'home'], {
-  get: { answers: type<TabsSnapshot>() },
+export const tabCalls = callGroup('tabs', ['tabbar', 'home'], {
+  get: { answers: typed<TabsSnapshot>() },
   activate: { note: true, takes: tab },
   reopen: { note: true, from: ['home'] },
   close: { note: true, from: strip, takes: tab },
@@ -65,7 +65,7 @@ export const tabCalls = group('tabs', ['tabbar', 'home'], {
   mainMenu: { note: true, from: strip, takes: at },
   /** Shows a preview card for the tab under the pointer. Without `tabId`, hides the card. */
   hover: { note: true, from: strip, takes: { tabId: optional(text()), x: number(), keyboard: flag() } },
-  onState: { tells: type<TabsSnapshot>() },
-  onEditGroup: { from: strip, tells: type<{ groupId: string }>() },
-  onPreview: { from: strip, tells: type<TabPreviewCard | null>() },
+  onState: { tells: typed<TabsSnapshot>() },
+  onEditGroup: { from: strip, tells: typed<{ groupId: string }>() },
+  onPreview: { from: strip, tells: typed<TabPreviewCard | null>() },
 })

@@ -6,9 +6,9 @@ import { fontCalls } from '../fonts/calls.ts'
 import { pluginCalls } from '../plugins/calls.ts'
 import { shortcutCalls } from '../shortcuts/calls.ts'
 import { vuzirCalls } from '../vuzir/calls.ts'
-import type { Role } from '../wire.ts'
+import type { PageRole } from '../wire.ts'
 import { fileCalls } from './files.ts'
-import { type CallsOf, namesFor } from './group.ts'
+import { type CallsOf, callNamesFor } from './group.ts'
 import { navCalls } from './nav.ts'
 import { tabCalls } from './tabs.ts'
 import { updateCalls } from './updates.ts'
@@ -35,8 +35,8 @@ const GROUPS = [
 type Groups = (typeof GROUPS)[number]
 
 /** The members that `window.quorix` gets from these groups in a page with the role `R`. */
-export type CallsFrom<R extends Role> = {
+export type CallsFrom<R extends PageRole> = {
   [G in Groups as R extends G['from'][number] ? G['name'] : never]: CallsOf<G, R>
 }
 
-export const callNames = (role: Role) => namesFor(role, GROUPS)
+export const callNamesForRole = (role: PageRole) => callNamesFor(role, GROUPS)

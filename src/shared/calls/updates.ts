@@ -1,4 +1,4 @@
-import { group, type } from './group.ts'
+import { callGroup, typed } from './group.ts'
 
 export type UpdaterState =
   | { kind: 'idle' | 'checking' }
@@ -12,8 +12,8 @@ export interface UpdaterStatus {
   current: string
 }
 
-export const updateCalls = group('updates', ['tabbar'], {
-  get: { answers: type<UpdaterStatus>() },
+export const updateCalls = callGroup('updates', ['tabbar'], {
+  get: { answers: typed<UpdaterStatus>() },
   restart: { note: true },
-  onState: { tells: type<UpdaterStatus>() },
+  onState: { tells: typed<UpdaterStatus>() },
 })

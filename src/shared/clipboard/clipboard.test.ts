@@ -1,26 +1,26 @@
 import { deflateSync, inflateSync } from 'fflate'
 import { expect, test } from 'vitest'
-import { figContainer } from '../container/index.ts'
+import { encodeOwnCanvas } from '../container/index.ts'
 import {
   decodeMessage,
   encodeMessage,
-  IDENTITY,
+  IDENTITY_MATRIX,
   type Message,
   type NodeChange,
   SCHEMA_BINARY,
 } from '../schema/index.ts'
 import {
-  archiveMessage,
   CLIPBOARD_TYPE,
   type ClipboardFormats,
   decodePropertiesClipboard,
-  encodeClipboard,
-  encodeClipboardKiwi,
+  encodeClipboardJson,
+  encodeClipboardMessage,
   encodePropertiesClipboard,
-  messageAt,
-  plainLook,
+  positionCopyAt,
+  readArchiveMessage,
   readClipboard,
   STORED,
+  stripReferences,
   vuzirMetaOf,
 } from './index.ts'
 
@@ -31,7 +31,7 @@ const node = (localID: number, more: Partial<NodeChange> = {}): NodeChange => ({
   type: 'RECTANGLE',
   parentIndex: { guid: guid(900), position: '!' },
   size: { x: 10, y: 10 },
-  transform: IDENTITY,
+  transform: IDENTITY_MATRIX,
   ...more,
 })
 const message = (...nodeChanges: NodeChange[]): Message => ({
@@ -51,7 +51,7 @@ const ALL = [CLIPBOARD_TYPE, 'text/html', 'text/plain']
 
 test('reads copied layers from the private type and from HTML, and offers their text to other applications', async () => {
   const bytes = encodeMessage(message(text))
-  const formats = encodeClipboardKiwi(bytes)
+  const formats = encodeClipboardMessage(bytes)
   expect(formats['text/plain']).toBe('a < b')
   expect(formats['text/html']).toContain('a &lt; b</span>')
   expect(vuzirMetaOf(formats['text/html']!)).toEqual({
@@ -63,7 +63,7 @@ test('reads copied layers from the private type and from HTML, and offers their 
   for (const type of [CLIPBOARD_TYPE, 'text/html']) {
     const payload = readClipboard(only(formats, type))
     expect(payload?.kind).toBe('archive')
-    if (payload?.kind === 'archive') expect(await archiveMessage(payload.archive)).toEqual(bytes)
+    if (payload?.kind === 'archive') expect(await readArchiveMessage(payload.archive)).toEqual(bytes)
   }
   expect(readClipboard(only(formats, 'text/plain'))).toBeNull()
   // some applications paste the HTML source as plain text
@@ -72,7 +72,7 @@ test('reads copied layers from the private type and from HTML, and offers their 
 
 test('reads a JSON copy from every format, also from HTML source in plain text', () => {
   const json = { type: 'NODE_CHANGES' as const, sessionID: 0, nodeChanges: [{ guid: '1:2', name: 'Ä' }] }
-  const formats = encodeClipboard(json)
+  const formats = encodeClipboardJson(json)
   for (const type of [CLIPBOARD_TYPE, 'text/html'])
     expect(readClipboard(only(formats, type))).toEqual({ kind: 'json', message: json })
   expect(readClipboard((type) => (type === 'text/plain' ? formats['text/html'] : null))?.kind).toBe('json')
@@ -86,7 +86,7 @@ test('reads copied properties as properties only, not as layers', () => {
     fileKey: 'abc',
   })
   expect(
-    decodePropertiesClipboard(only(encodeClipboardKiwi(encodeMessage(message(text))), ...ALL)),
+    decodePropertiesClipboard(only(encodeClipboardMessage(encodeMessage(message(text))), ...ALL)),
   ).toBeNull()
 })
 
@@ -102,7 +102,7 @@ test('properties for another file keep their values but no references', () => {
     strokeBrush: '5:1',
     strokeWeight: 3,
   }
-  expect(plainLook(look)).toEqual({ fillPaints: [solid], strokeWeight: 3 })
+  expect(stripReferences(look)).toEqual({ fillPaints: [solid], strokeWeight: 3 })
 })
 
 test('other applications get no prototype trigger that only this application supports', () => {
@@ -120,14 +120,14 @@ test('other applications get no prototype trigger that only this application sup
       }),
     ),
   )
-  const formats = encodeClipboardKiwi(bytes)
+  const formats = encodeClipboardMessage(bytes)
   const [own, offered] = [CLIPBOARD_TYPE, 'text/html'].map((type) => {
     const payload = readClipboard(only(formats, type))
     if (payload?.kind !== 'archive') throw new Error('no archive')
     return payload.archive
   })
   expect(own).not.toEqual(offered)
-  return archiveMessage(offered!).then((kept) => {
+  return readArchiveMessage(offered!).then((kept) => {
     const [first, second] = decodeMessage(kept!).nodeChanges!
     expect(first!.prototypeInteractions).toHaveLength(1)
     expect(second!.symbolData!.symbolOverrides).toMatchObject([{ opacity: 0.5 }])
@@ -137,22 +137,24 @@ test('other applications get no prototype trigger that only this application sup
 test('returns null for damaged or foreign clipboard data instead of throwing', async () => {
   for (const broken of ['%%%', btoa('fig-mrlo'), btoa('{"nodeChanges":1}'), btoa('fig-mrlo1234567890')]) {
     const payload = readClipboard((type) => (type === CLIPBOARD_TYPE ? broken : null))
-    if (payload?.kind === 'archive') expect(await archiveMessage(payload.archive)).toBeNull()
+    if (payload?.kind === 'archive') expect(await readArchiveMessage(payload.archive)).toBeNull()
     else expect(payload).toBeNull()
   }
   const bytes = encodeMessage(message(text))
-  const deflated = figContainer(SCHEMA_BINARY, bytes, 1, { ...STORED, deflateRaw: (b) => deflateSync(b) })
-  expect(await archiveMessage(deflated)).toBeNull()
-  expect(await archiveMessage(deflated, { inflate: () => Promise.reject(new Error('cut off')) })).toBeNull()
-  expect(await archiveMessage(deflated, { inflate: async (b) => inflateSync(b) })).toEqual(bytes)
+  const deflated = encodeOwnCanvas(SCHEMA_BINARY, bytes, 1, { ...STORED, deflateRaw: (b) => deflateSync(b) })
+  expect(await readArchiveMessage(deflated)).toBeNull()
+  expect(
+    await readArchiveMessage(deflated, { inflate: () => Promise.reject(new Error('cut off')) }),
+  ).toBeNull()
+  expect(await readArchiveMessage(deflated, { inflate: async (b) => inflateSync(b) })).toEqual(bytes)
   const crowd = new Uint8Array(2 ** 20 + 6)
   crowd.set([4, 0x81, 0x80, 0x40])
-  const small = figContainer(SCHEMA_BINARY, crowd, 1, { deflateRaw: deflateSync, inflateRaw: inflateSync })
-  expect(await archiveMessage(small, { inflate: async (b) => inflateSync(b) })).toBeNull()
+  const small = encodeOwnCanvas(SCHEMA_BINARY, crowd, 1, { deflateRaw: deflateSync, inflateRaw: inflateSync })
+  expect(await readArchiveMessage(small, { inflate: async (b) => inflateSync(b) })).toBeNull()
 })
 
 test('places the top-left corner of a copy at the rounded point, whatever its layers’ parents', () => {
-  const move = (x: number, y: number) => ({ ...IDENTITY, m02: x, m12: y })
+  const move = (x: number, y: number) => ({ ...IDENTITY_MATRIX, m02: x, m12: y })
   const copy: Message = {
     ...message(
       node(1, { transform: move(10.4, 0) }),
@@ -163,11 +165,11 @@ test('places the top-left corner of a copy at the rounded point, whatever its la
       { parent: guid(901), nodes: [guid(2)], enclosingFrameOffset: { x: 100, y: 100 } },
     ],
   }
-  const { clipboardSelectionRegions: regions } = messageAt(copy, { x: 20, y: 7 })
+  const { clipboardSelectionRegions: regions } = positionCopyAt(copy, { x: 20, y: 7 })
   expect(regions).toEqual([
     { parent: guid(900), nodes: [guid(1)], enclosingFrameOffset: { x: 10, y: 7 } },
     { parent: guid(901), nodes: [guid(2)], enclosingFrameOffset: { x: 110, y: 107 } },
   ])
   const removed = message(node(1, { phase: 'REMOVED' }))
-  expect(messageAt(removed, { x: 1, y: 1 })).toBe(removed)
+  expect(positionCopyAt(removed, { x: 1, y: 1 })).toBe(removed)
 })

@@ -1,4 +1,4 @@
-import { IDENTITY, type Point, placedBox, unionBoxes } from '../geometry/matrix.ts'
+import { boundsOfLayer, IDENTITY_MATRIX, type Point, unionBoxes } from '../geometry/matrix.ts'
 import { type GUID, guidKey, INTERNAL_CANVAS_GUID, type Message, type NodeChange } from '../schema/index.ts'
 
 const NOWHERE: Point = { x: 0, y: 0 }
@@ -10,7 +10,7 @@ const parentOf = (node: NodeChange) => keyOf(node.parentIndex?.guid)
  * Returns the copied layers with new paste offsets, so that "paste in place" puts their top-left corner at
  * `point`. Offsets are rounded to whole pixels.
  */
-export function messageAt(message: Message, point: Point): Message {
+export function positionCopyAt(message: Message, point: Point): Message {
   const nodes = message.nodeChanges ?? []
   const inside = new Set(nodes.map(({ guid }) => keyOf(guid)))
   // copied components and styles belong to the hidden internal page and have no position
@@ -26,9 +26,9 @@ export function messageAt(message: Message, point: Point): Message {
     tops
       .filter(({ phase }) => phase !== 'REMOVED')
       .map((node) => {
-        const { m02, m12, ...turn } = node.transform ?? IDENTITY
+        const { m02, m12, ...turn } = node.transform ?? IDENTITY_MATRIX
         const offset = offsetOf(parentOf(node))
-        return placedBox({ ...turn, m02: m02 + offset.x, m12: m12 + offset.y }, node.size ?? NOWHERE)
+        return boundsOfLayer({ ...turn, m02: m02 + offset.x, m12: m12 + offset.y }, node.size ?? NOWHERE)
       }),
   )
   if (!box) return message

@@ -8,7 +8,7 @@ const REFERENCES = new Set(['StyleId', 'VariableData', 'CodeComponentId'])
  * file their ids may be missing or belong to something else. Pattern paints and stroke brushes are dropped,
  * because they need layers of the source file.
  */
-export function plainLook<T extends Partial<EngineNodeChange>>(properties: T): T {
+export function stripReferences<T extends Partial<EngineNodeChange>>(properties: T): T {
   const plain = mapValue(MODEL, 'NodeChange', properties, REFERENCES, (def, value) =>
     def === 'VariableData' && !isBound(value) ? value : undefined,
   ) as T

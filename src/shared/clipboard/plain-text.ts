@@ -2,7 +2,7 @@
  * Normalises text pasted from other applications: line breaks, page breaks and vertical tabs become "\n", and
  * control characters are removed.
  */
-export const plainText = (text: string): string =>
+export const normalizePastedText = (text: string): string =>
   text
     .replace(/\r\n?/g, '\n')
     .replace(/\n?\f|\v/g, '\n')

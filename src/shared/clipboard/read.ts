@@ -8,8 +8,8 @@ import {
   type EngineNodeChange,
   encodeMessage,
   type Message,
-  nodeToEngine,
-  nodeToKiwi,
+  nodeToEngineForm,
+  nodeToStoredForm,
   SCHEMA_BINARY,
 } from '../schema/index.ts'
 import { CLIPBOARD_TYPE, CLOSE, OPEN, OWN_APP, STORED } from './write.ts'
@@ -28,7 +28,7 @@ export type ClipboardPayload =
   | { kind: 'layers'; message: Uint8Array }
 
 /** Returns the clipboard's text for a MIME type, or nothing if it has none. */
-export type ReadFlavour = (type: string) => string | null | undefined
+export type ReadClipboardType = (type: string) => string | null | undefined
 
 const ENVELOPE = /\(vuzir\)([A-Za-z0-9+/=\s]+)\(\/vuzir\)/
 const META = /\(figmeta\)([A-Za-z0-9+/=\s]+)\(\/figmeta\)/
@@ -80,7 +80,7 @@ const LAYERS_START = encodeMessage({ type: 'NODE_CHANGES' }).subarray(0, -1)
  * Whether an encoded message contains copied properties instead of layers. Messages with layers are
  * recognised by their first bytes, without decoding.
  */
-export const holdsProperties = (bytes: Uint8Array): boolean =>
+export const isPropertiesMessage = (bytes: Uint8Array): boolean =>
   !LAYERS_START.every((byte, i) => bytes[i] === byte) &&
   tryOrNull(() => decodeMessage(bytes))?.type === 'STYLE'
 
@@ -88,10 +88,10 @@ export const holdsProperties = (bytes: Uint8Array): boolean =>
  * Reads copied layers from the clipboard, or null if there are none. Copied properties are returned only if
  * `properties` is true.
  */
-export function readClipboard(read: ReadFlavour, { properties = false } = {}): ClipboardPayload | null {
+export function readClipboard(read: ReadClipboardType, { properties = false } = {}): ClipboardPayload | null {
   const fits = (archive: Uint8Array) => {
     const bytes = properties ? null : ownArchiveMessage(archive)
-    return !bytes || !holdsProperties(bytes)
+    return !bytes || !isPropertiesMessage(bytes)
   }
   const own = decodeArchive(read(CLIPBOARD_TYPE))
   if (own && fits(own)) return { kind: 'archive', archive: own, meta: { app: OWN_APP } }
@@ -110,12 +110,12 @@ const findJsonPayload = (text: string | null | undefined): string | null => {
   return to < 0 ? null : text!.slice(from + OPEN.length, to)
 }
 
-const listJsonPayloads = (read: ReadFlavour) => [
+const listJsonPayloads = (read: ReadClipboardType) => [
   read(CLIPBOARD_TYPE),
   ...TEXTS.map((type) => findJsonPayload(read(type))),
 ]
 
-function decodeJsonClipboard(read: ReadFlavour): EngineMessage | null {
+function decodeJsonClipboard(read: ReadClipboardType): EngineMessage | null {
   for (const text of listJsonPayloads(read)) {
     const message = decodeBase64Json(text) as Partial<EngineMessage> | null
     if (Array.isArray(message?.nodeChanges) && (message.type as string) !== 'STYLE')
@@ -133,12 +133,12 @@ export interface CopiedProperties {
  * Reads copied layer properties from the clipboard. Runs synchronously, so it returns null for compressed
  * archives.
  */
-export function decodePropertiesClipboard(read: ReadFlavour): CopiedProperties | null {
+export function decodePropertiesClipboard(read: ReadClipboardType): CopiedProperties | null {
   const payload = readClipboard(read, { properties: true })
   if (payload?.kind === 'archive') {
     const message = decodeOwnMessage(payload.archive)
     const node = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
-    return node ? createCopiedProperties(nodeToEngine(node), message?.pasteFileKey) : null
+    return node ? createCopiedProperties(nodeToEngineForm(node), message?.pasteFileKey) : null
   }
   for (const text of listJsonPayloads(read)) {
     const message = decodeBase64Json(text) as {
@@ -148,7 +148,7 @@ export function decodePropertiesClipboard(read: ReadFlavour): CopiedProperties |
     } | null
     const given = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
     // this JSON may come from another application: converting it to the schema and back drops unknown fields
-    const node = given && tryOrNull(() => nodeToEngine(nodeToKiwi(given)))
+    const node = given && tryOrNull(() => nodeToEngineForm(nodeToStoredForm(given)))
     if (node) return createCopiedProperties(node, message?.pasteFileKey)
   }
   return null
@@ -167,7 +167,7 @@ export interface ArchiveOptions {
 }
 
 /** Unpacks an archive and returns its message in the current schema, or null if it can't be read. */
-export async function archiveMessage(
+export async function readArchiveMessage(
   archive: Uint8Array,
   { inflate, zstd, convert }: ArchiveOptions = {},
 ): Promise<Uint8Array | null> {
@@ -185,7 +185,7 @@ export async function archiveMessage(
       ;[schema, message] = await Promise.all([unpack(first), unpack(second)])
       // a small archive can expand to more layers than fit into memory: decoding it here throws before
       // allocating them
-      if (bytesEqual(schema, SCHEMA_BINARY)) decodeMessage(ByteBuffer.fromElsewhere(message))
+      if (bytesEqual(schema, SCHEMA_BINARY)) decodeMessage(ByteBuffer.fromUntrusted(message))
     }
     if (bytesEqual(schema, SCHEMA_BINARY)) return message
     return convert ? encodeMessage(await convert(schema, message)) : null

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { spreadsheetCells } from './table.ts'
+import { parseSpreadsheetTable } from './table.ts'
 
 const table = (rows: string) => `<table>${rows}</table>`
 
@@ -23,13 +23,15 @@ it.each([
   ['twice', table('<tr><td>a').repeat(2), null],
   ['signed by a spreadsheet', `<google-sheets-html-origin>${table('<tr><td>a')}<p>`, [['a']]],
   ['without cells', table('<tr></tr>'), null],
-])('a table %s', (_name, html, rows) => expect(spreadsheetCells(html)).toEqual(rows && { rows, cut: false }))
+])('a table %s', (_name, html, rows) =>
+  expect(parseSpreadsheetTable(html)).toEqual(rows && { rows, cut: false }),
+)
 
 it.each([
   [600, 1, [500, 1]],
   [1, 600, [1, 500]],
   [200, 100, [100, 100]],
 ])('cuts %i × %i cells to what a grid can take, and says so', (down, across, size) => {
-  const { rows, cut } = spreadsheetCells(table(`<tr>${'<td>x'.repeat(across)}`.repeat(down)))!
+  const { rows, cut } = parseSpreadsheetTable(table(`<tr>${'<td>x'.repeat(across)}`.repeat(down)))!
   expect([[rows.length, rows[0].length], cut]).toEqual([size, true])
 })

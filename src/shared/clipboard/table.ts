@@ -2,11 +2,11 @@ import { MAX_GRID_TRACKS, type Track, trackFields } from '../geometry/grid-track
 import {
   type EngineMessage,
   type EngineNodeChange,
-  IDENTITY,
+  IDENTITY_MATRIX,
   keysBetween,
   messageToEngine,
 } from '../schema/index.ts'
-import { characterOf } from '../svg/xml.ts'
+import { characterForCode } from '../svg/xml.ts'
 import { textToMessage } from './text-layer.ts'
 
 /** Converts cells copied from a spreadsheet to a grid of text layers. */
@@ -103,7 +103,7 @@ const ENTITIES = new Map([
 const decodeEntities = (text: string): string =>
   text.replace(/&(#x[0-9a-f]+|#\d+|[a-z]+\d*);/gi, (whole, body: string) =>
     body[0] === '#'
-      ? (characterOf(Number(/^#x/i.test(body) ? `0${body.slice(1)}` : body.slice(1))) ?? whole)
+      ? (characterForCode(Number(/^#x/i.test(body) ? `0${body.slice(1)}` : body.slice(1))) ?? whole)
       : (ENTITIES.get(body) ?? ENTITIES.get(body.toLowerCase()) ?? whole),
   )
 
@@ -154,7 +154,7 @@ export interface Table {
  * Parses a copied spreadsheet table into the text of its cells. Returns null for other HTML and for a table
  * without cells. A merged cell has its text in the first position and leaves the others empty.
  */
-export function spreadsheetCells(html: string): Table | null {
+export function parseSpreadsheetTable(html: string): Table | null {
   if (!isSpreadsheetHtml(html)) return null
   const rows: string[][] = []
   /** For each column, the first row that isn't covered by a merged cell from above. */
@@ -210,7 +210,7 @@ export function spreadsheetToMessage(
       name: 'Grid',
       parentIndex: { guid: '0:1', position: '!' },
       size: { x: 100, y: 100 },
-      transform: { ...IDENTITY, m02: Math.round(at.x), m12: Math.round(at.y) },
+      transform: { ...IDENTITY_MATRIX, m02: Math.round(at.x), m12: Math.round(at.y) },
       fillPaints: [
         { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true, blendMode: 'NORMAL' },
       ],

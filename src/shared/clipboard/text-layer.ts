@@ -1,5 +1,5 @@
-import { IDENTITY, type Message } from '../schema/index.ts'
-import { clip } from '../text/clip.ts'
+import { IDENTITY_MATRIX, type Message } from '../schema/index.ts'
+import { truncateText } from '../text/clip.ts'
 
 const FONT = { family: 'Inter', style: 'Regular', postscript: '' }
 const FONT_SIZE = 16
@@ -19,10 +19,10 @@ export function textToMessage(text: string, at = { x: 0, y: 0 }): Message {
         guid: { sessionID: 4294967294, localID: 1 },
         phase: 'CREATED',
         type: 'TEXT',
-        name: clip(text.replace(/\s+/g, ' ').trim(), NAME_MAX),
+        name: truncateText(text.replace(/\s+/g, ' ').trim(), NAME_MAX),
         parentIndex: { guid: { sessionID: 0, localID: 1 }, position: '!' },
         size: { x: Math.max(1, Math.ceil(longest * FONT_SIZE * 0.6)), y: Math.ceil(lines.length * LINE) },
-        transform: { ...IDENTITY, m02: Math.round(at.x), m12: Math.round(at.y) },
+        transform: { ...IDENTITY_MATRIX, m02: Math.round(at.x), m12: Math.round(at.y) },
         fillPaints: [
           {
             type: 'SOLID',

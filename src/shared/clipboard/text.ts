@@ -2,7 +2,7 @@ import { bytesToBase64 } from '../schema/index.ts'
 
 /** Helpers for writing text to the clipboard. */
 
-export const toBase64 = (text: string): string => bytesToBase64(new TextEncoder().encode(text))
+export const textToBase64 = (text: string): string => bytesToBase64(new TextEncoder().encode(text))
 
 interface NodeWithText {
   textData?: { characters?: string }
@@ -10,7 +10,7 @@ interface NodeWithText {
 }
 
 /** Returns the text of copied layers, one layer per line. Other applications paste it as plain text. */
-export const wordsOf = (nodes: readonly NodeWithText[] | undefined): string =>
+export const plainTextOf = (nodes: readonly NodeWithText[] | undefined): string =>
   (nodes ?? [])
     .flatMap(({ textData, phase }) => (phase === 'REMOVED' ? [] : textData?.characters || []))
     .join('\n')

@@ -1,6 +1,6 @@
 // Prepares layers copied in another design application for pasting: removes references to components, layers
 // and library assets that weren't copied along.
-import { type MapHook, mapValue } from '../document/values.ts'
+import { mapValue, type ReplaceValue } from '../document/values.ts'
 import {
   ASSET_BOOKKEEPING,
   type ClipboardSelectionRegion,
@@ -55,7 +55,7 @@ export function prepareVuzirPaste(
   const images = new Set<string>()
   let detached = 0
 
-  const visit: MapHook = (def, value) => {
+  const visit: ReplaceValue = (def, value) => {
     if (def === 'Hyperlink') {
       const target = value.guid as NodeChange['guid']
       // the link's target wasn't copied, and its id may belong to another layer in this document

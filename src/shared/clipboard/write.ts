@@ -1,4 +1,4 @@
-import { deflateRawStored, figContainer, inflateRawStored } from '../container/index.ts'
+import { deflateRawStored, encodeOwnCanvas, inflateRawStored } from '../container/index.ts'
 import { escapeHtml } from '../html.ts'
 import { withoutOurTriggers, withoutSectionLayout } from '../interchange/export-nodes.ts'
 import {
@@ -10,10 +10,10 @@ import {
   encodeMessage,
   type Message,
   type NodeChange,
-  nodeToKiwi,
+  nodeToStoredForm,
   SCHEMA_BINARY,
 } from '../schema/index.ts'
-import { toBase64, wordsOf } from './text.ts'
+import { plainTextOf, textToBase64 } from './text.ts'
 
 /** The clipboard data of one copy: a text for each MIME type. */
 export type ClipboardFormats = Record<string, string>
@@ -35,7 +35,7 @@ const createClipboardHtml = (meta: string, buffer: string, words: string) =>
   `<meta charset="utf-8"><div><span data-metadata="<!--${meta}-->"></span><span data-buffer="<!--${buffer}-->"></span></div><span style="white-space:pre-wrap;">${escapeHtml(words)}</span>`
 
 const archiveOf = (message: Uint8Array) =>
-  bytesToBase64(figContainer(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, STORED))
+  bytesToBase64(encodeOwnCanvas(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, STORED))
 
 export interface EncodeOptions {
   fileKey?: string | null
@@ -45,12 +45,12 @@ export interface EncodeOptions {
 }
 
 /** Creates clipboard data from an encoded message with copied layers or properties, in the current schema. */
-export function encodeClipboardKiwi(bytes: Uint8Array, options: EncodeOptions = {}): ClipboardFormats {
+export function encodeClipboardMessage(bytes: Uint8Array, options: EncodeOptions = {}): ClipboardFormats {
   const message = decodeMessage(bytes)
-  const words = options.plain ?? wordsOf(message.nodeChanges)
+  const words = options.plain ?? plainTextOf(message.nodeChanges)
   const archive = archiveOf(bytes)
   const offered = stripUnsupportedValues(message)
-  const meta = toBase64(
+  const meta = textToBase64(
     JSON.stringify({
       fileKey: options.fileKey ?? message.pasteFileKey ?? '',
       pasteID: options.pasteID ?? message.pasteID ?? 0,
@@ -70,12 +70,12 @@ export function encodeClipboardKiwi(bytes: Uint8Array, options: EncodeOptions = 
  * Creates clipboard data from copied layers in the engine's JSON form, for callers without an encoded
  * message.
  */
-export function encodeClipboard(
+export function encodeClipboardJson(
   message: EngineMessage,
-  plain = wordsOf(message.nodeChanges),
+  plain = plainTextOf(message.nodeChanges),
 ): ClipboardFormats {
-  const payload = toBase64(JSON.stringify(message))
-  const meta = toBase64(JSON.stringify({ app: OWN_APP, dataType: 'scene' }))
+  const payload = textToBase64(JSON.stringify(message))
+  const meta = textToBase64(JSON.stringify({ app: OWN_APP, dataType: 'scene' }))
   return {
     [CLIPBOARD_TYPE]: payload,
     'text/html': createClipboardHtml(
@@ -92,10 +92,10 @@ export function encodePropertiesClipboard(node: EngineNodeChange, fileKey: strin
   const message: Message = {
     type: 'STYLE',
     sessionID: 0,
-    nodeChanges: [nodeToKiwi({ ...node, guid: '0:0', phase: 'CREATED' })],
+    nodeChanges: [nodeToStoredForm({ ...node, guid: '0:0', phase: 'CREATED' })],
     ...(fileKey ? { pasteFileKey: fileKey } : {}),
   }
-  return encodeClipboardKiwi(encodeMessage(message), { fileKey, plain: '' })
+  return encodeClipboardMessage(encodeMessage(message), { fileKey, plain: '' })
 }
 
 // ---------------------------------------------------------------- values that other applications can't read

@@ -4,13 +4,13 @@ import {
   Account,
   Count,
   Email,
-  Idle,
   Nothing,
   OneOf,
   OrNull,
   Profile,
   Scope,
   Session,
+  SessionActivity,
   SessionRow,
   SignupSettings,
   SpendGuard,
@@ -137,7 +137,7 @@ export const accountRoutes = {
 
   'GET /me': {
     who: 'guest',
-    answer: Type.Object({ ...User.properties, session: Idle }),
+    answer: Type.Object({ ...User.properties, session: SessionActivity }),
   },
   /** Deletes the account. `confirm` must be its email address, to prevent accidental deletion. */
   'DELETE /me': { who: 'account', body: Type.Object({ confirm: Text(254) }), answer: Nothing },
@@ -161,7 +161,7 @@ export const accountRoutes = {
   },
   'GET /me/sessions': { who: 'account', answer: Type.Object({ sessions: Type.Array(SessionRow) }) },
   'DELETE /me/sessions/:id': { who: 'account', answer: Nothing },
-  'POST /me/sessions/active': { who: 'account', answer: Idle },
+  'POST /me/sessions/active': { who: 'account', answer: SessionActivity },
   'DELETE /me/sessions/current': {
     who: 'guest',
     query: Type.Object({ reason: Type.Optional(Text(40)) }),

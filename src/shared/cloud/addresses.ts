@@ -115,14 +115,14 @@ const PRIVATE = [
 ]
 
 /** Removes the brackets that URLs put around an IPv6 address, and its zone such as "%eth0". */
-export const bareHost = (host: string): string => host.replace(/^\[|\]$/g, '').replace(/%.*$/, '')
+export const unbracketHost = (host: string): string => host.replace(/^\[|\]$/g, '').replace(/%.*$/, '')
 
 /**
  * Whether a text is a public IP address. Host names aren't, because they may resolve to any address.
  * `additionalPrivateRanges` lists additional ranges to treat as private.
  */
 export function isPublicAddress(text: string, additionalPrivateRanges: readonly string[] = []): boolean {
-  const address = bareHost(text)
+  const address = unbracketHost(text)
   const bytes = parseIp(address)
   if (!bytes || [...PRIVATE, ...additionalPrivateRanges].some((range) => ipInCidr(address, range)))
     return false
@@ -132,7 +132,7 @@ export function isPublicAddress(text: string, additionalPrivateRanges: readonly 
 
 /** Whether a host name or IP address refers to this device or its local network. */
 export function isLocalHost(hostname: string): boolean {
-  const host = bareHost(hostname)
+  const host = unbracketHost(hostname)
   return parseIp(host) ? !isPublicAddress(host) : /(^|\.)localhost\.?$|\.local\.?$/i.test(host)
 }
 

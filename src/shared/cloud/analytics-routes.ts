@@ -1,8 +1,8 @@
 import { type Static, Type } from 'typebox'
 import {
   ASSET_TYPES,
-  MOST_OF_A_ROW,
-  MOST_USED,
+  MAX_REPORTED_ROWS,
+  MAX_ROW_COUNT,
   RANGES,
   USAGE_ACTIONS,
   USAGE_BATCH_ROWS,
@@ -13,7 +13,7 @@ import type { Route } from './route.ts'
 const Day = Type.String({ pattern: '^\\d{4}-\\d{2}-\\d{2}$' })
 const Key = Text(64, 1)
 const AssetType = OneOf(...ASSET_TYPES)
-const Times = Type.Integer({ minimum: 1, maximum: MOST_OF_A_ROW })
+const Times = Type.Integer({ minimum: 1, maximum: MAX_ROW_COUNT })
 const Layers = Type.Integer({ minimum: 1, maximum: 10_000_000 })
 
 export const LibraryWeek = Type.Object({
@@ -149,10 +149,10 @@ export const analyticsRoutes = {
     who: 'editor',
     body: Type.Object({
       assets: Type.Array(Type.Object({ library: Key, asset: Key, type: AssetType, instances: Layers }), {
-        maxItems: MOST_USED.assets,
+        maxItems: MAX_REPORTED_ROWS.assets,
       }),
       modes: Type.Array(Type.Object({ library: Key, collection: Key, mode: Key, instances: Layers }), {
-        maxItems: MOST_USED.modes,
+        maxItems: MAX_REPORTED_ROWS.modes,
       }),
       hash: Sha1,
     }),

@@ -17,18 +17,18 @@ const encodeUint32 = (value: number) => {
 }
 
 /** Encodes the number of frames, which is the start of the body. */
-export const frameCount = encodeUint32
+export const encodeFrameCount = encodeUint32
 
 /** Encodes the part of a frame before its data: the head's length and the head. */
-export function frameHead(head: object, size: number): Uint8Array {
+export function encodeFrameHead(head: object, size: number): Uint8Array {
   const text = new TextEncoder().encode(JSON.stringify({ ...head, size }))
   return joinBytes([encodeUint32(text.length), text])
 }
 
 export const packFrames = (frames: readonly Frame<object>[]): Uint8Array =>
   joinBytes([
-    frameCount(frames.length),
-    ...frames.flatMap(({ head, bytes }) => [frameHead(head, bytes.length), bytes]),
+    encodeFrameCount(frames.length),
+    ...frames.flatMap(({ head, bytes }) => [encodeFrameHead(head, bytes.length), bytes]),
   ])
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { normalizeDomain, validIdleHours } from './governance.ts'
+import { isValidIdleHours, normalizeDomain } from './governance.ts'
 
 test('accepts session timeouts in whole hours from 12, or with the larger plan in quarter hours', () => {
   for (const [hours, plain, plus] of [
@@ -13,8 +13,8 @@ test('accepts session timeouts in whole hours from 12, or with the larger plan i
     [336.25, false, false],
     [Number.NaN, false, false],
   ] as const) {
-    expect(validIdleHours(hours, false), `${hours}`).toBe(plain)
-    expect(validIdleHours(hours, true), `${hours} with governance`).toBe(plus)
+    expect(isValidIdleHours(hours, false), `${hours}`).toBe(plain)
+    expect(isValidIdleHours(hours, true), `${hours} with governance`).toBe(plus)
   }
 })
 

@@ -64,7 +64,7 @@ export const PLAN_TOKEN_SCOPES = [
 export type PlanTokenScope = (typeof PLAN_TOKEN_SCOPES)[number]
 
 /** Whether a session timeout in hours is allowed. Null stands for the default. */
-export function validIdleHours(hours: number | null, governancePlus: boolean): boolean {
+export function isValidIdleHours(hours: number | null, governancePlus: boolean): boolean {
   if (hours === null) return true
   if (!Number.isFinite(hours) || hours > IDLE_MAX_HOURS) return false
   return governancePlus
@@ -72,7 +72,7 @@ export function validIdleHours(hours: number | null, governancePlus: boolean): b
     : hours >= IDLE_MIN_HOURS && Number.isInteger(hours)
 }
 
-export const validLinkHours = (hours: number | null | undefined): boolean =>
+export const isValidLinkHours = (hours: number | null | undefined): boolean =>
   hours == null || (Number.isInteger(hours) && hours >= 1 && hours <= LINK_EXPIRY_MAX_HOURS)
 
 /** Normalises a domain that was typed or copied from an address bar. Returns null if it isn't a domain. */

@@ -35,6 +35,6 @@ export function randomText(length: number, random: Random): string {
  * Everybody who knows the key can use the file's link, so a base that can be guessed gets a longer random
  * part.
  */
-export function newRoomKey(base: string, random: Random): string {
+export function generateRoomKey(base: string, random: Random): string {
   return `${base}-${randomText(LOCAL_KEY.test(base) ? 6 : 22, random)}`
 }

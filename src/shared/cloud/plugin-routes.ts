@@ -1,5 +1,5 @@
 import { Type } from 'typebox'
-import { MAX_PART_BYTES } from '../plugins/published.ts'
+import { MAX_PLUGIN_PART_BYTES } from '../plugins/published.ts'
 import { Extension, OfKind } from './admin-routes.ts'
 import type { ExtensionManifest, PluginApproval, PluginRequest } from './orgs/shelf-records.ts'
 import { Count, Nothing, OrNull, Sha1, Text, Time } from './records.ts'
@@ -56,7 +56,7 @@ export const pluginRoutes = {
   'PUT /plugins/:id/parts/:version/:part': {
     ...account,
     rate: 'blobs',
-    body: { bytes: MAX_PART_BYTES },
+    body: { bytes: MAX_PLUGIN_PART_BYTES },
     answer: Nothing,
   },
   'POST /plugins/:id/versions/:version/commit': {

@@ -8,7 +8,7 @@ const environment = (): Env => globalThis.process?.env ?? {}
  * Returns the hosts that are reached without a proxy, separated by commas: this device and the hosts in the
  * variable `no_proxy`.
  */
-export const directHosts = (env: Env = environment()): string =>
+export const hostsWithoutProxy = (env: Env = environment()): string =>
   ['localhost', '127.0.0.1', '[::1]', env.no_proxy ?? env.NO_PROXY].filter(Boolean).join(',')
 
 /** Returns the proxy to use for a URL, or null for a direct connection. */
@@ -18,7 +18,7 @@ export function proxyFor(address: URL, env: Env = environment()): URL | null {
     : ['http_proxy', 'HTTP_PROXY']
   const named = names.map((name) => env[name]).find(Boolean)
   if (!named || !URL.canParse(named)) return null
-  const direct = directHosts(env).split(/[\s,]+/)
+  const direct = hostsWithoutProxy(env).split(/[\s,]+/)
   const { hostname, host } = address
   const isDirect = direct.some((rule) => {
     const name = rule.replace(/^\*?\./, '')

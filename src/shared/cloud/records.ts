@@ -21,7 +21,7 @@ export const User = Type.Object({
 })
 export type User = Static<typeof User>
 
-export const Idle = Type.Object({ activeAt: Time, idleLimitMs: OrNull(Count) })
+export const SessionActivity = Type.Object({ activeAt: Time, idleLimitMs: OrNull(Count) })
 
 export const Session = Type.Object({ token: Type.String(), expiresAt: Time, user: User })
 

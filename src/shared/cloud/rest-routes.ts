@@ -1,5 +1,5 @@
 import { Type } from 'typebox'
-import { STILL_FORMATS, STILLS } from '../export/stills.ts'
+import { IMAGE_FORMAT_NAMES, IMAGE_FORMATS } from '../export/stills.ts'
 import { SIZES } from './limits.ts'
 import { Nothing, OneOf, Text } from './records.ts'
 import type { Route } from './route.ts'
@@ -51,7 +51,9 @@ export const restRoutes = {
     query: Type.Object({
       ids: Ids,
       version: Version,
-      format: Type.Optional(OneOf(...STILL_FORMATS.map((format) => STILLS[format].extension.slice(1)))),
+      format: Type.Optional(
+        OneOf(...IMAGE_FORMAT_NAMES.map((format) => IMAGE_FORMATS[format].extension.slice(1))),
+      ),
       scale: Type.Optional(Type.String({ pattern: '^\\d(\\.\\d{1,4})?$' })),
       contents_only: Type.Optional(Flag),
       svg_outline_text: Type.Optional(Flag),

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
-import { isRoomKey, newRoomKey, randomText } from './keys.ts'
+import { generateRoomKey, isRoomKey, randomText } from './keys.ts'
 import {
   decodeChangeDown,
   decodeChangeUp,
   encodeChangeDown,
   encodeChangeUp,
-  packFrames,
-  unpackFrames,
+  packChangeFrames,
+  unpackChangeFrames,
 } from './room.ts'
 
 const message = Uint8Array.of(7, 8, 9)
@@ -21,16 +21,20 @@ it('decodes changes as they were sent, and refuses frames of the opposite direct
 })
 
 it('reads a truncated list of frames up to the last complete one', () => {
-  const list = packFrames([encodeChangeDown(down), Uint8Array.of(99), encodeChangeDown({ ...down, seq: 2 })])
-  expect(unpackFrames(list).map(({ seq }) => seq)).toEqual([0xffffffff, 2])
-  expect(unpackFrames(list.subarray(0, list.length - 1))).toHaveLength(1)
+  const list = packChangeFrames([
+    encodeChangeDown(down),
+    Uint8Array.of(99),
+    encodeChangeDown({ ...down, seq: 2 }),
+  ])
+  expect(unpackChangeFrames(list).map(({ seq }) => seq)).toEqual([0xffffffff, 2])
+  expect(unpackChangeFrames(list.subarray(0, list.length - 1))).toHaveLength(1)
 })
 
 it('generates cloud keys that can’t be mistaken for local ones', () => {
   const random = (bytes: Uint8Array<ArrayBuffer>) => crypto.getRandomValues(bytes)
   const local = randomText(22, random)
   expect(isRoomKey(local)).toBe(false)
-  expect(newRoomKey(local, random)).toMatch(new RegExp(`^${local}-\\w{6}$`))
-  expect(newRoomKey('file', random)).toMatch(/^file-\w{22}$/)
-  expect(isRoomKey(newRoomKey('file', random))).toBe(true)
+  expect(generateRoomKey(local, random)).toMatch(new RegExp(`^${local}-\\w{6}$`))
+  expect(generateRoomKey('file', random)).toMatch(/^file-\w{22}$/)
+  expect(isRoomKey(generateRoomKey('file', random))).toBe(true)
 })

@@ -83,7 +83,7 @@ export interface RoomPeer {
  * Whether a peer has the file open. Peers without presence are devices that only synchronise the file in the
  * background.
  */
-export const isLooking = ({ presence }: RoomPeer): boolean => presence != null
+export const hasFileOpen = ({ presence }: RoomPeer): boolean => presence != null
 
 /** A file's name and whether it is in the trash, for everybody who has the file. */
 export interface FileLabel {
@@ -228,7 +228,7 @@ const MARKED = 65_536
  * Returns a fingerprint that tells a frame from any other frame with the same number. Only the first 64 KB of
  * a large message are included.
  */
-export const frameMark = ({ sessionID, batch, message }: Omit<ChangeDown, 'seq'>): string =>
+export const frameFingerprint = ({ sessionID, batch, message }: Omit<ChangeDown, 'seq'>): string =>
   `${sessionID}.${batch}.${message.length}.${crc32(message.subarray(0, MARKED))}`
 
 export interface ChangeUp {
@@ -288,7 +288,7 @@ export function decodeChangeDown(frame: Uint8Array): ChangeDown | null {
 }
 
 /** Joins frames into one response body, each preceded by its length. */
-export function packFrames(frames: Uint8Array[]): Uint8Array {
+export function packChangeFrames(frames: Uint8Array[]): Uint8Array {
   const bytes = new Uint8Array(frames.reduce((sum, frame) => sum + 4 + frame.length, 0))
   const view = dataViewOf(bytes)
   let at = 0
@@ -304,7 +304,7 @@ export function packFrames(frames: Uint8Array[]): Uint8Array {
  * Returns the changes in a body from `packFrames`. Other frames are skipped, as is an incomplete frame at the
  * end.
  */
-export function unpackFrames(bytes: Uint8Array): ChangeDown[] {
+export function unpackChangeFrames(bytes: Uint8Array): ChangeDown[] {
   const view = dataViewOf(bytes)
   const changes: ChangeDown[] = []
   for (let at = 0; at + 4 <= bytes.length; ) {

@@ -7,11 +7,11 @@ import type { RateKind, TOKEN_SCOPES } from './limits.ts'
  * others refuse guests with `login_required`. `developer` requires edit access, or view access and a seat for
  * developers. `manager` manages the file, which currently only its owner does.
  */
-export type Who =
+export type RouteAccess =
   'anybody' | 'guest' | 'account' | 'viewer' | 'developer' | 'editor' | 'manager' | 'owner' | 'operator'
 
 export interface Route {
-  who: Who
+  who: RouteAccess
   query?: TSchema
   /**
    * Schema of a JSON body, a web form with the schema of its fields, or binary data with its maximum size in
@@ -59,8 +59,8 @@ export interface Route {
 }
 
 /** The parameters in a path such as "/files/:key/versions/:id", as an object of strings. */
-export type Names<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
-  ? Record<Name, string> & Names<`/${Rest}`>
+export type PathParams<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
+  ? Record<Name, string> & PathParams<`/${Rest}`>
   : Path extends `${string}:${infer Name}`
     ? Record<Name, string>
     : unknown
@@ -68,7 +68,7 @@ export type Names<Path extends string> = Path extends `${string}:${infer Name}/$
 /**
  * The TypeScript type that a schema or form describes. Undefined for binary data, pages and missing schemas.
  */
-export type ShapeOf<S> = S extends string | undefined | { bytes: number }
+export type SchemaType<S> = S extends string | undefined | { bytes: number }
   ? undefined
   : S extends { form: infer F extends TSchema }
     ? Static<F>

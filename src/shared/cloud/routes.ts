@@ -14,7 +14,7 @@ import { pluginRoutes } from './plugin-routes.ts'
 import { previewRoutes } from './preview-routes.ts'
 import { programRoutes } from './program-routes.ts'
 import { restRoutes } from './rest-routes.ts'
-import type { Names, Route, ShapeOf } from './route.ts'
+import type { PathParams, Route, SchemaType } from './route.ts'
 
 /** All routes of the service, by HTTP method and path. */
 export const ROUTES = {
@@ -44,9 +44,9 @@ type RoutePart<R extends RouteName, Part extends keyof Route> =
   (typeof ROUTES)[R] extends Record<Part, infer S> ? S : undefined
 
 /** The parameters in the route's path. */
-export type Params<R extends RouteName> = Names<R>
-export type Query<R extends RouteName> = ShapeOf<RoutePart<R, 'query'>>
+export type Params<R extends RouteName> = PathParams<R>
+export type Query<R extends RouteName> = SchemaType<RoutePart<R, 'query'>>
 /** The fields of the JSON body or form. Undefined if the body is binary or missing. */
-export type Body<R extends RouteName> = ShapeOf<RoutePart<R, 'body'>>
+export type Body<R extends RouteName> = SchemaType<RoutePart<R, 'body'>>
 /** The JSON response. Undefined if the response is binary data or a page. */
-export type Answer<R extends RouteName> = ShapeOf<RoutePart<R, 'answer'>>
+export type Answer<R extends RouteName> = SchemaType<RoutePart<R, 'answer'>>

@@ -139,7 +139,7 @@ export const COMMANDS: readonly MenuCommandEntry[] = [
 ]
 
 const BY_ID = new Map(COMMANDS.map((command) => [command.id, command]))
-export const command = (id: string): MenuCommandEntry | undefined => BY_ID.get(id)
+export const findMenuCommand = (id: string): MenuCommandEntry | undefined => BY_ID.get(id)
 export const isCommandId = (id: string): boolean => BY_ID.has(id)
 
 export type MenuEntry = '-' | (string & {}) | { role: string } | { submenu: string; items: MenuEntry[] }
@@ -276,9 +276,9 @@ export const MENU_LAYOUT: Readonly<Record<string, MenuEntry[]>> = {
 }
 
 /** Returns the ids of all commands in a menu, in order and with those in submenus. */
-export function layoutCommands(list: MenuEntry[] = Object.values(MENU_LAYOUT).flat()): string[] {
+export function menuCommandIds(list: MenuEntry[] = Object.values(MENU_LAYOUT).flat()): string[] {
   return list.flatMap((entry) => {
     if (typeof entry === 'string') return entry === '-' ? [] : [entry]
-    return 'submenu' in entry ? layoutCommands(entry.items) : []
+    return 'submenu' in entry ? menuCommandIds(entry.items) : []
   })
 }

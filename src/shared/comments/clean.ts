@@ -9,7 +9,7 @@ import {
   MAX_ATTACHMENTS,
 } from './attachments.ts'
 import { COMMENT_ID, type CommentAnchor, type CommentAttachment, type MessageSegment } from './records.ts'
-import { cleanSegments, commentLength, MAX_COMMENT_LENGTH, segmentsText } from './text.ts'
+import { cleanSegments, commentLength, MAX_COMMENT_LENGTH, plainTextOfSegments } from './text.ts'
 
 const MENTIONS_MAX = 100
 const PERSON_LENGTH = 320
@@ -40,9 +40,9 @@ export function cleanMentions(value: unknown): string[] {
  * plain `message` is enough then.
  * The formatted text must say the same as `message`, because emails and notifications show only the latter.
  */
-export function cleanMeta(value: unknown, message: string): MessageSegment[] | undefined {
+export function cleanFormattedText(value: unknown, message: string): MessageSegment[] | undefined {
   const segments = value == null ? null : cleanSegments(value)
-  return segments?.length && segmentsText(segments).trim() === message ? segments : undefined
+  return segments?.length && plainTextOfSegments(segments).trim() === message ? segments : undefined
 }
 
 export function cleanEmoji(value: unknown): string {
@@ -54,7 +54,7 @@ const isPoint = (value: unknown): value is { x: number; y: number } =>
   isObject(value) && Number.isFinite(value.x) && Number.isFinite(value.y)
 
 /** Returns a comment's position with only the known fields, or null if it is invalid. */
-export function validAnchor(value: unknown): CommentAnchor | null {
+export function cleanAnchor(value: unknown): CommentAnchor | null {
   const { pageId, nodeId, offset, timeMs }: Record<string, unknown> = isObject(value) ? value : {}
   if (!isPoint(value) || typeof pageId !== 'string' || !pageId) return null
   const held = typeof nodeId === 'string' && nodeId && isPoint(offset)

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { checkAttachments, MAX_ATTACHMENTS } from './attachments.ts'
-import { CATEGORIES, NAMES, pickerPlace, searchEmoji } from './emoji.ts'
+import { CATEGORIES, emojiPickerPosition, NAMES, searchEmoji } from './emoji.ts'
 import type { Comment, CommentUser } from './records.ts'
-import { cleanSegments, mentionsIn, segmentsText } from './text.ts'
+import { cleanSegments, findMentions, plainTextOfSegments } from './text.ts'
 import { buildThreads } from './threads.ts'
 
 const people = ['Ann', 'Ann Lee', 'Çağla', '同事'].map((name) => ({ id: name, name }))
@@ -15,7 +15,7 @@ test.each([
   ['请@同事看一下', ['同事']],
   ['請@Ann看', ['Ann']],
 ])('%s mentions %j', (text, ids) => {
-  expect(mentionsIn(text, people)).toEqual(ids)
+  expect(findMentions(text, people)).toEqual(ids)
 })
 
 test('removes unsafe formatting from a comment, or refuses the formatted text as a whole', () => {
@@ -33,7 +33,7 @@ test('removes unsafe formatting from a comment, or refuses the formatted text as
     { t: '@Ann', user_id: 'u' },
     list,
   ])
-  expect(segmentsText(kept!)).toBe('goweb@Ann\n1. one\n2. two\n')
+  expect(plainTextOfSegments(kept!)).toBe('goweb@Ann\n1. one\n2. two\n')
   const nested = { styles: ['ul'], children: [{ children: [list] }] }
   for (const bad of [
     [nested],
@@ -102,6 +102,6 @@ test('finds emoji by name, and keeps the emoji picker inside the window', () => 
   expect(searchEmoji('heart')).toHaveLength(8)
   expect(searchEmoji('  ')).toEqual([])
   const window = { width: 800, height: 600 }
-  expect(pickerPlace({ left: 780, top: 100, bottom: 120 }, window)).toEqual({ left: 462, top: 124 })
-  expect(pickerPlace({ left: 0, top: 500, bottom: 520 }, window)).toEqual({ left: 8, top: 176 })
+  expect(emojiPickerPosition({ left: 780, top: 100, bottom: 120 }, window)).toEqual({ left: 462, top: 124 })
+  expect(emojiPickerPosition({ left: 0, top: 500, bottom: 520 }, window)).toEqual({ left: 8, top: 176 })
 })

@@ -219,7 +219,7 @@ const HEIGHT = 320
  * Returns where the emoji picker opens: below the button, or above it if there isn't enough space, and always
  * inside the window.
  */
-export function pickerPlace(
+export function emojiPickerPosition(
   anchor: { left: number; top: number; bottom: number } | null,
   window: { width: number; height: number },
 ): { left: number; top: number } {

@@ -1,4 +1,4 @@
-import { isUnspaced } from '../text/unspaced.ts'
+import { isUnspacedScript } from '../text/unspaced.ts'
 import {
   type InlineSegment,
   type InlineStyle,
@@ -31,7 +31,7 @@ export const isCommentLink = (link: unknown): link is string =>
   typeof link === 'string' && link.length <= LINK_LENGTH && /^(?:https?|mailto):/i.test(link)
 
 /** Returns a formatted text without its formatting, for the search and for plain text views. */
-export function segmentsText(segments: readonly MessageSegment[]): string {
+export function plainTextOfSegments(segments: readonly MessageSegment[]): string {
   let text = ''
   for (const segment of segments) {
     if (!isListSegment(segment)) {
@@ -41,7 +41,7 @@ export function segmentsText(segments: readonly MessageSegment[]): string {
     if (text && !text.endsWith('\n')) text += '\n'
     segment.children.forEach(({ children }, at) => {
       const mark = segment.styles[0] === 'ol' ? `${at + 1}. ` : '* '
-      text += `${mark}${segmentsText(children)}\n`
+      text += `${mark}${plainTextOfSegments(children)}\n`
     })
   }
   return text
@@ -101,7 +101,7 @@ function cleanInlineSegment({
  * Returns the ids of the people who are mentioned with "@" in a text. Longer names are matched first, so that
  * "@Ann Lee" doesn't mention Ann as well.
  */
-export function mentionsIn(message: string, people: readonly Pick<Mentionable, 'id' | 'name'>[]): string[] {
+export function findMentions(message: string, people: readonly Pick<Mentionable, 'id' | 'name'>[]): string[] {
   let text = message.toLowerCase()
   const found = new Set<string>()
   for (const { id, name } of [...people].sort((a, b) => b.name.length - a.name.length)) {
@@ -109,7 +109,7 @@ export function mentionsIn(message: string, people: readonly Pick<Mentionable, '
     if (called === '@') continue
     for (let at = text.indexOf(called); at >= 0; at = text.indexOf(called, at + 1)) {
       const rest = text.slice(at + called.length)
-      if (/^[\p{L}\p{N}]/u.test(rest) && !isUnspaced(rest)) continue
+      if (/^[\p{L}\p{N}]/u.test(rest) && !isUnspacedScript(rest)) continue
       found.add(id)
       text = text.replaceAll(called, ' ')
       break

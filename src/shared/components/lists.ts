@@ -57,7 +57,7 @@ export type TileLayout = keyof typeof TILE_SPECS
 const TILE_GUTTER = 16
 export const TILE_GAP = 8
 
-export function tileGrid(layout: TileLayout, width: number) {
+export function computeTileGrid(layout: TileLayout, width: number) {
   const { size, min, max, aspect }: TileSpec = TILE_SPECS[layout]
   const room = Math.max(0, width - 2 * TILE_GUTTER)
   const fit = Math.floor((room + TILE_GAP) / ((size ?? room) + TILE_GAP))
@@ -73,15 +73,15 @@ export type SlotViolation = 'BELOW_MIN' | 'ABOVE_MAX' | 'HAS_NON_PREFERRED'
  * Returns how many layers a slot must or, below, may contain. Null if there is no limit, which is stored as 0
  * or missing.
  */
-export const slotMin = (config: SlotPropConfig | undefined) => config?.minChildren || null
-export const slotMax = (config: SlotPropConfig | undefined) => config?.maxChildren || null
+export const minSlotChildren = (config: SlotPropConfig | undefined) => config?.minChildren || null
+export const maxSlotChildren = (config: SlotPropConfig | undefined) => config?.maxChildren || null
 
 export function slotViolations(
   config: SlotPropConfig | undefined,
   children: readonly { preferred: boolean }[],
   preferredCount: number,
 ): SlotViolation[] {
-  const [min, max] = [slotMin(config), slotMax(config)]
+  const [min, max] = [minSlotChildren(config), maxSlotChildren(config)]
   const found: SlotViolation[] = []
   if (min !== null && children.length < min) found.push('BELOW_MIN')
   else if (max !== null && children.length > max) found.push('ABOVE_MAX')
@@ -95,7 +95,7 @@ export function slotGuidelines(
   children: readonly { preferred: boolean }[],
   preferredCount: number,
 ): { text: string; ok: boolean }[] {
-  const [min, max] = [slotMin(config), slotMax(config)]
+  const [min, max] = [minSlotChildren(config), maxSlotChildren(config)]
   const broken = slotViolations(config, children, preferredCount)
   const lines: { text: string; ok: boolean }[] = []
   const ok = !broken.includes('BELOW_MIN') && !broken.includes('ABOVE_MAX')

@@ -1,13 +1,13 @@
 import {
+  AUTO_LAYOUT_FIELDS,
   CORNER_FIELDS,
-  FLOW_FIELDS,
   type NodeChange,
-  STROKE_LINE_FIELDS,
+  STROKE_FIELDS,
   TEXT_STYLE_FIELDS,
   type VariableDataMapEntry,
 } from '../schema/index.ts'
-import { SLOT_FIELDS } from '../styles/styles.ts'
-import { FIELDS_OF } from '../variables/fields.ts'
+import { FIELDS_BY_STYLE_SLOT } from '../styles/styles.ts'
+import { FIELDS_BY_PROPERTY } from '../variables/fields.ts'
 import { type Id, idText } from '../variables/values.ts'
 
 /**
@@ -15,14 +15,14 @@ import { type Id, idText } from '../variables/values.ts'
  * identified by the path of layer ids that leads to it.
  */
 
-const STROKE_LINE = [...STROKE_LINE_FIELDS, 'brushType'] as const
+const STROKE_LINE = [...STROKE_FIELDS, 'brushType'] as const
 
 /**
  * Fields of the instance itself that it inherits from its main component. They are overridden only if the
  * entry with the empty path contains them. The instance's record has a copy of these fields as well, but it
  * may be outdated and is ignored.
  */
-export const SWAP_ROOT_FIELDS = [
+export const INHERITED_ROOT_FIELDS = [
   'name',
   'size',
   'minSize',
@@ -37,7 +37,7 @@ export const SWAP_ROOT_FIELDS = [
   'effects',
   'layoutGrids',
   'frameMaskDisabled',
-  ...FLOW_FIELDS,
+  ...AUTO_LAYOUT_FIELDS,
   'stackLayoutVersion',
   'styleIdForFill',
   'styleIdForStrokeFill',
@@ -78,14 +78,17 @@ export const STANDING_FIELDS = [
 ] as const satisfies readonly (keyof NodeChange)[]
 
 /** Fields that the layer with a slot's content takes over from the slot. */
-export const SLOT_LOOK_FIELDS: readonly (keyof NodeChange)[] = [...SWAP_ROOT_FIELDS, ...STANDING_FIELDS]
+export const SLOT_CONTENT_FIELDS: readonly (keyof NodeChange)[] = [
+  ...INHERITED_ROOT_FIELDS,
+  ...STANDING_FIELDS,
+]
 
-const rootFields = new Set<string>(SWAP_ROOT_FIELDS)
-export const isRootField = (field: string) => rootFields.has(field)
+const rootFields = new Set<string>(INHERITED_ROOT_FIELDS)
+export const isInheritedRootField = (field: string) => rootFields.has(field)
 
 /** Whether a variable is bound to a field that instances don't inherit from their component. */
-export const isOwnBinding = ({ variableField }: VariableDataMapEntry): boolean =>
-  FIELDS_OF[variableField!]?.every((field) => !isRootField(field)) ?? false
+export const isUninheritedBinding = ({ variableField }: VariableDataMapEntry): boolean =>
+  FIELDS_BY_PROPERTY[variableField!]?.every((field) => !isInheritedRootField(field)) ?? false
 
 interface Entry {
   guidPath?: { guids?: readonly unknown[] }
@@ -97,13 +100,13 @@ interface Overrides {
 export const pathKey = (path: readonly unknown[] | undefined): string => (path ?? []).map(idText).join(';')
 
 /** Fields of an override entry that identify its layer and don't override anything. */
-export const SAYS_WHERE: ReadonlySet<string> = new Set(['guidPath', 'guid', 'overrideLevel'])
-export const changedBy = (entry: Entry): string[] =>
+export const PATH_FIELDS: ReadonlySet<string> = new Set(['guidPath', 'guid', 'overrideLevel'])
+export const overriddenFieldsOf = (entry: Entry): string[] =>
   Object.keys(entry).filter(
-    (field) => !SAYS_WHERE.has(field) && (entry as Record<string, unknown>)[field] !== undefined,
+    (field) => !PATH_FIELDS.has(field) && (entry as Record<string, unknown>)[field] !== undefined,
   )
 
-export function overrideAt<E extends Entry>(
+export function findOverride<E extends Entry>(
   symbolData: { symbolOverrides?: readonly E[] } | undefined,
   path: readonly Id[],
 ): E | undefined {
@@ -122,7 +125,7 @@ export function withOverride<S extends Overrides>(symbolData: S, path: readonly 
   const entry: Record<string, unknown> = { ...entries[at], ...fields, guidPath: { guids: [...path] } }
   for (const field in entry) if (entry[field] === undefined) delete entry[field]
   // an entry without overrides is removed
-  const kept = changedBy(entry).length ? [entry] : []
+  const kept = overriddenFieldsOf(entry).length ? [entry] : []
   return { ...symbolData, symbolOverrides: entries.toSpliced(at < 0 ? entries.length : at, 1, ...kept) }
 }
 
@@ -134,18 +137,18 @@ export function withoutOverrides<S extends Overrides>(symbolData: S, fields?: It
   if (!fields) return { ...symbolData, symbolOverrides: [] }
   const gone = new Set(fields)
   const symbolOverrides = (symbolData.symbolOverrides ?? []).flatMap((entry) => {
-    if (!changedBy(entry).some((field) => gone.has(field))) return [entry]
+    if (!overriddenFieldsOf(entry).some((field) => gone.has(field))) return [entry]
     const kept = Object.fromEntries(Object.entries(entry).filter(([field]) => !gone.has(field)))
-    return changedBy(kept).length ? [kept as Entry] : []
+    return overriddenFieldsOf(kept).length ? [kept as Entry] : []
   })
   return { ...symbolData, symbolOverrides }
 }
 
-export function changedFields(instance: {
+export function allOverriddenFields(instance: {
   symbolData?: Overrides
   componentPropAssignments?: readonly unknown[]
 }): Set<string> {
-  const fields = new Set((instance.symbolData?.symbolOverrides ?? []).flatMap(changedBy))
+  const fields = new Set((instance.symbolData?.symbolOverrides ?? []).flatMap(overriddenFieldsOf))
   if (instance.componentPropAssignments?.length) fields.add('componentPropAssignments')
   return fields
 }
@@ -176,7 +179,7 @@ export const RESET_KINDS: readonly ChangeKind[] = [
       'maxLines',
     ],
   },
-  { kind: 'FILL', label: 'Fill', fields: [...SLOT_FIELDS.fill, 'styleIdForFill'] },
+  { kind: 'FILL', label: 'Fill', fields: [...FIELDS_BY_STYLE_SLOT.fill, 'styleIdForFill'] },
   {
     kind: 'STROKE',
     label: 'Stroke',
@@ -202,7 +205,7 @@ export const RESET_KINDS: readonly ChangeKind[] = [
     kind: 'LAYOUT',
     label: 'Auto layout',
     fields: [
-      ...SWAP_ROOT_FIELDS.filter(
+      ...INHERITED_ROOT_FIELDS.filter(
         (field) => /^(stack|grid)/.test(field) && !/^stack(Primary|Counter)Sizing$/.test(field),
       ),
       'stackPositioning',
@@ -228,7 +231,7 @@ function resetKindFields(kind: string, changed: Iterable<string>): string[] {
   return [...changed].filter((field) => resetKindOf(field) === kind)
 }
 
-export function groupChanges(fields: Iterable<string>): ChangeKind[] {
+export function groupOverrides(fields: Iterable<string>): ChangeKind[] {
   const changed = new Set(fields)
   return RESET_KINDS.flatMap(({ kind, label, fields: known }) => {
     const own =

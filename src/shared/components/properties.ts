@@ -4,7 +4,7 @@ import type {
   ComponentPropValue,
   VariableResolvedDataType,
 } from '../schema/index.ts'
-import { type Id, idText, type Loose } from '../variables/values.ts'
+import { type Id, idText, type LooseRecord } from '../variables/values.ts'
 import type { DefLike } from './variants.ts'
 
 /** Component properties: their definitions, the layers bound to them, and the values that instances set. */
@@ -13,7 +13,7 @@ import type { DefLike } from './variants.ts'
  * Sorts property definitions: variant properties first, then by `sortPosition`. Definitions without a
  * position stay in the order given.
  */
-export function sortedDefs<D extends DefLike>(defs: readonly D[]): D[] {
+export function sortPropertyDefs<D extends DefLike>(defs: readonly D[]): D[] {
   const group = (def: D) => (def.type === 'VARIANT' ? 0 : 1)
   return [...defs].sort((a, b) => {
     const [left, right] = [(a.sortPosition as string) ?? '', (b.sortPosition as string) ?? '']
@@ -74,25 +74,25 @@ export interface Binding {
     value?: { propRefValue?: { defId?: unknown }; slotContentIdValue?: { guid?: unknown } }
   }
 }
-export interface Bound {
+export interface BoundLayer {
   parameterConsumptionMap?: { entries?: readonly unknown[] }
 }
 
-const bindingsOf = (layer: Bound) => (layer.parameterConsumptionMap?.entries ?? []) as readonly Binding[]
+const bindingsOf = (layer: BoundLayer) => (layer.parameterConsumptionMap?.entries ?? []) as readonly Binding[]
 
 /** Returns the id of the component property to which a binding refers, or null if it refers to a variable. */
-export const propertyOf = (binding: Binding): string | null =>
+export const boundPropertyId = (binding: Binding): string | null =>
   idText(binding.variableData?.value?.propRefValue?.defId)
 
 /** Returns the id of the component property that controls a slot's content, or null. */
-export const slotProperty = (layer: Bound): string | null =>
-  propertyOf(bindingsOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID') ?? {})
+export const slotPropertyId = (layer: BoundLayer): string | null =>
+  boundPropertyId(bindingsOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID') ?? {})
 
 /**
  * Returns the id of the content that an instance keeps in a slot after the slot's component property was
  * deleted.
  */
-export const keptContent = (layer: Bound): string | null => {
+export const orphanedSlotContentId = (layer: BoundLayer): string | null => {
   const value = bindingsOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID')
   return idText(value?.variableData?.value?.slotContentIdValue?.guid)
 }
@@ -100,7 +100,7 @@ export const keptContent = (layer: Bound): string | null => {
 /**
  * Returns a layer's bindings with one field bound to another component property, or unbound if `def` is null.
  */
-export function withBinding(layer: Bound, field: string, def: DefLike | null): { entries: Binding[] } {
+export function withBinding(layer: BoundLayer, field: string, def: DefLike | null): { entries: Binding[] } {
   const entries = bindingsOf(layer).filter((each) => each.variableField !== field)
   const kind = def?.type && BINDING_OF[def.type]
   if (def && kind)
@@ -135,7 +135,10 @@ export function canBind(def: DefLike, layerType: string | undefined): boolean {
  * Converts a property's value from its stored form to the plain value that commands and plugins use. Returns
  * undefined if there is no value.
  */
-export function fromPropValue(type: ComponentPropType, value: Loose<ComponentPropValue> | undefined) {
+export function toPlainPropValue(
+  type: ComponentPropType,
+  value: LooseRecord<ComponentPropValue> | undefined,
+) {
   switch (type) {
     case 'BOOL':
       return value?.boolValue as boolean | undefined
@@ -149,7 +152,7 @@ export function fromPropValue(type: ComponentPropType, value: Loose<ComponentPro
   }
 }
 
-export function toPropValue(type: ComponentPropType, value: unknown): ComponentPropValue | undefined {
+export function toStoredPropValue(type: ComponentPropType, value: unknown): ComponentPropValue | undefined {
   if (value === null || value === undefined) return undefined
   switch (type) {
     case 'BOOL':

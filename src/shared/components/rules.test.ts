@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import { slotGuidelines, slotViolations } from './lists.ts'
-import { overrideAt, withOverride, withoutOverrides } from './overrides.ts'
+import { findOverride, withOverride, withoutOverrides } from './overrides.ts'
 import { newPropertyName, propertyPublishErrors, withBinding } from './properties.ts'
 import {
   defaultVariant,
+  findToggleValues,
+  findVariantWithValue,
   parseVariantName,
   renameInVariantName,
   variantErrors,
-  variantFor,
-  variantToggle,
 } from './variants.ts'
 
 test('reads and renames property values in the name of a variant', () => {
@@ -28,7 +28,8 @@ test('changing a property value selects the variant whose other values are most 
     'Size=Small, State=Default',
     'Size=Small, State=Hover',
   ].map((name) => ({ name }))
-  const pick = (variants: { name: string }[]) => variantFor(current!, variants, [], 'Size', 'Small')?.name
+  const pick = (variants: { name: string }[]) =>
+    findVariantWithValue(current!, variants, [], 'Size', 'Small')?.name
   expect(pick([current!, small!, hover!])).toBe(hover!.name)
   expect(pick([current!, small!])).toBe(small!.name)
   expect(pick([current!])).toBeUndefined()
@@ -45,8 +46,8 @@ test('the default variant is the topmost, or the leftmost in the top row', () =>
 })
 
 test('a property becomes a toggle only if its two values mean on and off', () => {
-  expect(variantToggle(['Off', 'On'])).toEqual({ on: 'On', off: 'Off' })
-  expect([variantToggle(['Yes', 'No', 'Maybe']), variantToggle(['True', 'Off'])]).toEqual([null, null])
+  expect(findToggleValues(['Off', 'On'])).toEqual({ on: 'On', off: 'Off' })
+  expect([findToggleValues(['Yes', 'No', 'Maybe']), findToggleValues(['True', 'Off'])]).toEqual([null, null])
 })
 
 test('stores all overrides of a layer in one entry', () => {
@@ -56,9 +57,9 @@ test('stores all overrides of a layer in one entry', () => {
   }
   const changed = withOverride(start, path, { visible: false })
   expect(changed.symbolOverrides).toHaveLength(2)
-  expect(overrideAt(changed, path)).toMatchObject({ name: 'A', visible: false })
-  expect(overrideAt(withoutOverrides(changed, ['name', 'visible']), path)).toBeUndefined()
-  expect(overrideAt(withoutOverrides(changed, ['name']), path)).toMatchObject({ visible: false })
+  expect(findOverride(changed, path)).toMatchObject({ name: 'A', visible: false })
+  expect(findOverride(withoutOverrides(changed, ['name', 'visible']), path)).toBeUndefined()
+  expect(findOverride(withoutOverrides(changed, ['name']), path)).toMatchObject({ visible: false })
 })
 
 test('generates unique property names, binds one property per field and reports duplicate names', () => {

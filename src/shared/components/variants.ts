@@ -3,14 +3,14 @@ import { idText } from '../variables/values.ts'
 
 /** Variants of a component set. A variant's name lists its property values: "Size=Large, State=Hover". */
 
-export type Pair = [property: string, value: string]
+export type VariantValuePair = [property: string, value: string]
 
-export function parseVariantName(name: string): Pair[] | null {
+export function parseVariantName(name: string): VariantValuePair[] | null {
   const pieces = name
     .split(',')
     .map((piece) => piece.trim())
     .filter(Boolean)
-  const pairs: Pair[] = []
+  const pairs: VariantValuePair[] = []
   for (const piece of pieces) {
     const at = piece.indexOf('=')
     if (at < 1) return null
@@ -23,7 +23,8 @@ export function parseVariantName(name: string): Pair[] | null {
  * Makes a text usable as a value in a variant's name. Commas and equals signs would end the value there, so
  * they are replaced by full-width characters that look alike.
  */
-export const variantWord = (text: string): string => text.replaceAll(',', '，').replaceAll('=', '＝').trim()
+export const escapeVariantValue = (text: string): string =>
+  text.replaceAll(',', '，').replaceAll('=', '＝').trim()
 
 export const formatVariantName = (pairs: Iterable<readonly [string, string]>): string =>
   [...pairs].map(([property, value]) => `${property}=${value}`).join(', ')
@@ -55,7 +56,10 @@ export function renameInVariantName(
  * Converts the values in a variant's name to the stored form, which refers to the set's property definitions.
  * Values without a definition are left out.
  */
-export const variantSpecs = (defs: readonly ComponentPropDef[], pairs: readonly Pair[]): VariantPropSpec[] =>
+export const toVariantSpecs = (
+  defs: readonly ComponentPropDef[],
+  pairs: readonly VariantValuePair[],
+): VariantPropSpec[] =>
   pairs.flatMap(([property, value]) => {
     const def = defs.find((each) => each.type === 'VARIANT' && each.name === property)
     return def ? [{ propDefId: def.id, value }] : []
@@ -145,7 +149,7 @@ export function defaultVariant<V extends { transform?: Matrix }>(variants: reado
  * Returns the variant to show when a property of the current variant gets another value: the one whose other
  * values are most similar.
  */
-export function variantFor<V extends VariantLike>(
+export function findVariantWithValue<V extends VariantLike>(
   current: VariantLike,
   variants: readonly V[],
   setDefs: readonly DefLike[] | undefined,
@@ -154,7 +158,7 @@ export function variantFor<V extends VariantLike>(
 ): V | null {
   const own = variantValues(current, setDefs)
   own.delete(property)
-  return mostAlike(
+  return findMostSimilarVariant(
     own,
     variants.filter((variant) => variantValues(variant, setDefs).get(property) === value),
     setDefs,
@@ -162,7 +166,7 @@ export function variantFor<V extends VariantLike>(
 }
 
 /** Returns the variant that has the most of these values. If several have equally many, the first of them. */
-export function mostAlike<V extends VariantLike>(
+export function findMostSimilarVariant<V extends VariantLike>(
   values: ReadonlyMap<string, string>,
   variants: readonly V[],
   setDefs: readonly DefLike[] | undefined,
@@ -187,7 +191,7 @@ const TOGGLE_PAIRS = [
   ['on', 'off'],
 ] as const
 
-export function variantToggle(values: readonly string[]): { on: string; off: string } | null {
+export function findToggleValues(values: readonly string[]): { on: string; off: string } | null {
   if (values.length !== 2) return null
   const plain = values.map((value) => value.trim().toLowerCase())
   for (const [on, off] of TOGGLE_PAIRS) {

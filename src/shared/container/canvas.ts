@@ -153,7 +153,7 @@ function compressorFor({ compression, zstdLevel }: CanvasContent, codecs: Canvas
 /**
  * Creates a container with this application's own prelude. `schema` and `message` are passed uncompressed.
  */
-export const figContainer = (
+export const encodeOwnCanvas = (
   schema: Uint8Array,
   message: Uint8Array,
   version: number = DOCUMENT_FORMAT_VERSION,

@@ -10,7 +10,7 @@ import {
   decodeCanvas,
   deflateRawStored,
   encodeCanvas,
-  figContainer,
+  encodeOwnCanvas,
   inflateRawStored,
   PRELUDE_OWN,
   readCanvasChunks,
@@ -45,7 +45,7 @@ describe('canvas container', () => {
         compression: 'deflate-raw',
       })
     }
-    expect(decodeCanvas(figContainer(text('s'), text('m'), undefined, stored), stored).version).toBe(1)
+    expect(decodeCanvas(encodeOwnCanvas(text('s'), text('m'), undefined, stored), stored).version).toBe(1)
   })
 
   it('reports what is wrong with a damaged container', () => {

@@ -1,5 +1,5 @@
 /** Blend modes in the order of the menu, with '-' for separators between groups of similar modes. */
-export const BLEND_MODES = [
+export const BLEND_MODE_MENU = [
   'NORMAL',
   '-',
   'DARKEN',
@@ -24,7 +24,7 @@ export const BLEND_MODES = [
 ] as const
 
 /** English names of the blend modes. Translate them with `t` before showing them. */
-export const BLEND_LABEL: Readonly<Record<string, string>> = {
+export const BLEND_MODE_LABELS: Readonly<Record<string, string>> = {
   PASS_THROUGH: 'Pass through',
   NORMAL: 'Normal',
   DARKEN: 'Darken',

@@ -1,4 +1,4 @@
-import type { Themed } from './theme-colors.ts'
+import type { ThemedValue } from './theme-colors.ts'
 import type { Theme } from './tokens.ts'
 
 /**
@@ -67,7 +67,7 @@ export type ChromeColor = (typeof CHROME_COLORS)[number]
  * white text are slightly darker than the selection's blue, to keep small text readable. The colours of frame titles
  * depend on whether the canvas is light or dark, not on the theme.
  */
-export const canvasChrome: Record<ChromeColor, Themed> = {
+export const canvasChrome: Record<ChromeColor, ThemedValue> = {
   selection: ['#0d99ff', '#0c8ce9'],
   handleFill: ['#ffffff', '#ffffff'],
   handleStroke: ['#0d99ff', '#0c8ce9'],

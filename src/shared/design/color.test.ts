@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import {
+  changeHexChannels,
   hexDigitsToRgba,
   hexToRgba,
   hsvToRgb,
@@ -7,10 +8,15 @@ import {
   rgbToHex,
   rgbToHsv,
   rgbToOklab,
-  stepHex,
 } from './color.ts'
-import { autoCorrect, contrastLines, contrastRatio, distance, hsvRgb } from './contrast.ts'
-import { colorAt, fixHues, mixInSpace } from './mix.ts'
+import {
+  autoCorrect,
+  contrastLines,
+  contrastRatio,
+  hsvPointToRgb,
+  perceivedColorDistance,
+} from './contrast.ts'
+import { adjustHuesForDirection, colorAt, mixColorsInSpace } from './mix.ts'
 import { parseColor, parseCssColor, parseHexInput } from './parse-color.ts'
 
 const hex = (text: string) => hexToRgba(text) as NonNullable<ReturnType<typeof hexToRgba>>
@@ -36,7 +42,7 @@ describe('hex digits', () => {
     expect(rgba && rgba.a * 255).toBeCloseTo(alpha)
   })
   it('stepping stops at the lowest and highest value', () =>
-    expect(stepHex('#fe0000', new Set(['r'] as const), 10)).toBe('#ff0000'))
+    expect(changeHexChannels('#fe0000', new Set(['r'] as const), 10)).toBe('#ff0000'))
 })
 
 describe('typed colours', () => {
@@ -97,14 +103,14 @@ describe('mixing', () => {
   const red = hex('#ff0000')
   const blue = hex('#0000ff')
   it('interpolates hues in the requested direction', () => {
-    expect(fixHues(10, 350, 'SHORTER')).toEqual([370, 350])
-    expect(fixHues(40, 40, 'LONGER')).toEqual([40, 400])
-    expect(fixHues(Number.NaN, 40, 'SHORTER')).toEqual([40, 40])
-    expect(rgbToHex(mixInSpace(red, blue, 0.5, 'HSL', 'SHORTER'))).toBe('#ff00ff')
-    expect(rgbToHex(mixInSpace(red, blue, 0.5, 'HSL', 'LONGER'))).toBe('#00ff00')
+    expect(adjustHuesForDirection(10, 350, 'SHORTER')).toEqual([370, 350])
+    expect(adjustHuesForDirection(40, 40, 'LONGER')).toEqual([40, 400])
+    expect(adjustHuesForDirection(Number.NaN, 40, 'SHORTER')).toEqual([40, 40])
+    expect(rgbToHex(mixColorsInSpace(red, blue, 0.5, 'HSL', 'SHORTER'))).toBe('#ff00ff')
+    expect(rgbToHex(mixColorsInSpace(red, blue, 0.5, 'HSL', 'LONGER'))).toBe('#00ff00')
   })
   it('mixing with a transparent colour keeps the hue of the visible one', () => {
-    const mixed = mixInSpace(red, { ...blue, a: 0 }, 0.5, 'OKLAB')
+    const mixed = mixColorsInSpace(red, { ...blue, a: 0 }, 0.5, 'OKLAB')
     expect(rgbToHex(mixed)).toBe('#ff0000')
     expect(mixed.a).toBe(0.5)
   })
@@ -123,8 +129,8 @@ describe('contrast', () => {
   it('measures the contrast of transparent colours as they appear on their background', () => {
     expect(contrastRatio(black, white)).toBe(21)
     expect(contrastRatio({ ...black, a: 0 }, white)).toBe(1)
-    expect(distance(black, white)).toBeCloseTo(100, 3)
-    expect(distance(white, white)).toBe(0)
+    expect(perceivedColorDistance(black, white)).toBeCloseTo(100, 3)
+    expect(perceivedColorDistance(white, white)).toBe(0)
   })
   it('returns lines along which the contrast ratio is met', () => {
     const lines = contrastLines(4.5, 2 / 3, 1, black)
@@ -133,7 +139,7 @@ describe('contrast', () => {
     expect(lines.lighter?.at(-1)?.s).toBeCloseTo(0.63, 1)
     expect(contrastLines(4.5, 0, 1, black).lighter).toHaveLength(51)
     for (const point of contrastLines(4.5, 0, 1, white).darker ?? [])
-      expect(contrastRatio(hsvRgb(point), white)).toBeCloseTo(4.5, 1)
+      expect(contrastRatio(hsvPointToRgb(point), white)).toBeCloseTo(4.5, 1)
   })
   it('corrects a colour to the nearest one with enough contrast, if there is one', () => {
     const fg = hex('#7cc4f8')

@@ -61,7 +61,7 @@ export function normalizeHex(text: string): string | null {
 }
 
 export const rgbToHex = ({ r, g, b }: Rgb): string => `#${pair(byte(r))}${pair(byte(g))}${pair(byte(b))}`
-export const hexDigits = (hex: string): string => (normalizeHex(hex) ?? '#000000').slice(1)
+export const hexWithoutHash = (hex: string): string => (normalizeHex(hex) ?? '#000000').slice(1)
 
 export function hexToRgba(text: string): Rgba | null {
   const digits = text.trim().replace(/^#/, '')
@@ -71,7 +71,7 @@ export function hexToRgba(text: string): Rgba | null {
 }
 
 /** Adds `delta` to the given channels of a hex colour, whose values range from 0 to 255. */
-export function stepHex(hex: string, channels: ReadonlySet<Channel>, delta: number): string {
+export function changeHexChannels(hex: string, channels: ReadonlySet<Channel>, delta: number): string {
   const color = hexToRgba(normalizeHex(hex) ?? '#000000') as Rgba
   const stepped = { ...color }
   for (const channel of channels) stepped[channel] = (byte(color[channel]) + delta) / 255
@@ -126,21 +126,25 @@ export function hslToRgb({ h, s, l }: Hsl): Rgb {
 }
 
 // For negative channels the curve is mirrored, so that colours outside sRGB don't change when converted there and back.
-export const toLinear = (channel: number): number =>
+export const srgbToLinear = (channel: number): number =>
   Math.abs(channel) <= 0.04045
     ? channel / 12.92
     : Math.sign(channel) * ((Math.abs(channel) + 0.055) / 1.055) ** 2.4
-export const fromLinear = (channel: number): number =>
+export const linearToSrgb = (channel: number): number =>
   Math.abs(channel) <= 0.0031308
     ? channel * 12.92
     : Math.sign(channel) * (1.055 * Math.abs(channel) ** (1 / 2.4) - 0.055)
 
-export type Triple = [number, number, number]
-type Matrix = readonly [Triple, Triple, Triple]
-const times = (m: Matrix, [x, y, z]: Triple): Triple =>
-  m.map((row) => row[0] * x + row[1] * y + row[2] * z) as Triple
-const linearOf = ({ r, g, b }: Rgb): Triple => [toLinear(r), toLinear(g), toLinear(b)]
-const encoded = ([r, g, b]: Triple): Rgb => ({ r: fromLinear(r), g: fromLinear(g), b: fromLinear(b) })
+export type ColorTriple = [number, number, number]
+type Matrix = readonly [ColorTriple, ColorTriple, ColorTriple]
+const times = (m: Matrix, [x, y, z]: ColorTriple): ColorTriple =>
+  m.map((row) => row[0] * x + row[1] * y + row[2] * z) as ColorTriple
+const linearOf = ({ r, g, b }: Rgb): ColorTriple => [srgbToLinear(r), srgbToLinear(g), srgbToLinear(b)]
+const encoded = ([r, g, b]: ColorTriple): Rgb => ({
+  r: linearToSrgb(r),
+  g: linearToSrgb(g),
+  b: linearToSrgb(b),
+})
 
 const RGB_TO_LMS: Matrix = [
   [0.4122214708, 0.5363325363, 0.0514459929],
@@ -163,10 +167,10 @@ const LMS_TO_RGB: Matrix = [
   [-0.0041960863, -0.7034186147, 1.707614701],
 ]
 
-export const rgbToOklab = (rgb: Rgb): Triple =>
-  times(LMS_TO_OKLAB, times(RGB_TO_LMS, linearOf(rgb)).map(Math.cbrt) as Triple)
+export const rgbToOklab = (rgb: Rgb): ColorTriple =>
+  times(LMS_TO_OKLAB, times(RGB_TO_LMS, linearOf(rgb)).map(Math.cbrt) as ColorTriple)
 export const oklabToRgb = (L: number, a: number, b: number): Rgb =>
-  encoded(times(LMS_TO_RGB, times(OKLAB_TO_LMS, [L, a, b]).map((c) => c ** 3) as Triple))
+  encoded(times(LMS_TO_RGB, times(OKLAB_TO_LMS, [L, a, b]).map((c) => c ** 3) as ColorTriple))
 
 const XYZ_TO_RGB: Matrix = [
   [3.2404542, -1.5371385, -0.4985314],
@@ -197,10 +201,10 @@ const P3_TO_SRGB: Matrix = [
 export const srgbToP3 = (r: number, g: number, b: number): Rgb =>
   encoded(times(SRGB_TO_P3, linearOf({ r, g, b })))
 /** Converts Display P3 to sRGB. Colours outside sRGB get channels below 0 or above 1. */
-export const p3ToWideSrgb = (r: number, g: number, b: number): Rgb =>
+export const p3ToUnclampedSrgb = (r: number, g: number, b: number): Rgb =>
   encoded(times(P3_TO_SRGB, linearOf({ r, g, b })))
 /** Converts Display P3 to sRGB. Colours outside sRGB are changed to the nearest valid channels. */
 export function p3ToSrgb(r: number, g: number, b: number): Rgb {
-  const rgb = p3ToWideSrgb(r, g, b)
+  const rgb = p3ToUnclampedSrgb(r, g, b)
   return { r: clamp01(rgb.r), g: clamp01(rgb.g), b: clamp01(rgb.b) }
 }

@@ -1,5 +1,5 @@
 /** Measures contrast as defined by WCAG 2, and finds the colours in the colour picker that have enough of it. */
-import { clamp01, type Rgba, toLinear } from './color.ts'
+import { clamp01, type Rgba, srgbToLinear } from './color.ts'
 
 export const CONTRAST_RATIOS = {
   normalText: { AA: 4.5, AAA: 7 },
@@ -25,7 +25,7 @@ export interface ContrastLines {
 }
 
 export const wcagLuminance = ({ r, g, b }: Pick<Rgba, 'r' | 'g' | 'b'>): number =>
-  0.2126 * toLinear(r) + 0.7152 * toLinear(g) + 0.0722 * toLinear(b)
+  0.2126 * srgbToLinear(r) + 0.7152 * srgbToLinear(g) + 0.0722 * srgbToLinear(b)
 
 const blendOver = (color: Rgba, bg: Rgba): Rgba => {
   const mix = (c: number, b: number) => c * color.a + b * (1 - color.a)
@@ -54,13 +54,15 @@ export function contrastCategoryOf(
   return large && runs.length > 0 ? 'largeText' : 'normalText'
 }
 
-export const selectionCategory = (categories: ReadonlySet<ContrastCategory>): ContrastCategory | 'mixed' => {
+export const commonContrastCategory = (
+  categories: ReadonlySet<ContrastCategory>,
+): ContrastCategory | 'mixed' => {
   const [first, ...others] = categories
   return first && others.length === 0 ? first : 'mixed'
 }
 
 /** Converts a point on the colour picker's square to RGB. Values above 1 result in channels above 1. */
-export function hsvRgb({ h, s, v, a }: HsvPoint): Rgba {
+export function hsvPointToRgb({ h, s, v, a }: HsvPoint): Rgba {
   const t = (h - Math.floor(h)) * 6
   const n = v * s
   const x = n * (1 - Math.abs((t % 2) - 1))
@@ -83,7 +85,7 @@ const MOST_STEPS = 150
  */
 function findHsvForLuminance(start: HsvPoint, bg: Rgba, byValue: boolean, target: number): number | null {
   const error = (at: number) =>
-    wcagLuminance(blendOver(hsvRgb(byValue ? { ...start, v: at } : { ...start, s: at }), bg)) - target
+    wcagLuminance(blendOver(hsvPointToRgb(byValue ? { ...start, v: at } : { ...start, s: at }), bg)) - target
   let at = byValue ? start.v : start.s
   let off = error(at)
   let side = Math.sign(off)
@@ -135,7 +137,7 @@ export function contrastLines(ratio: number, h: number, a: number, bg: Rgba): Co
 function rgbToLab(color: Rgba): [number, number, number] {
   const white = { r: 1, g: 1, b: 1, a: 1 }
   const { r, g, b } = blendOver(color, white)
-  const [R, G, B] = [toLinear(r), toLinear(g), toLinear(b)]
+  const [R, G, B] = [srgbToLinear(r), srgbToLinear(g), srgbToLinear(b)]
   const f = (t: number) => (t > 0.008856 ? Math.cbrt(t) : 7.787 * t + 16 / 116)
   const x = f((0.4124 * R + 0.3576 * G + 0.1805 * B) / 0.95047)
   const y = f(0.2126 * R + 0.7152 * G + 0.0722 * B)
@@ -147,7 +149,7 @@ function rgbToLab(color: Rgba): [number, number, number] {
  * Returns how different two colours look. Black and white have a distance of 100. The result depends on the order of
  * the colours.
  */
-export function distance(a: Rgba, b: Rgba): number {
+export function perceivedColorDistance(a: Rgba, b: Rgba): number {
   const [L1, a1, b1] = rgbToLab(a)
   const [L2, a2, b2] = rgbToLab(b)
   const chroma = Math.hypot(a1, b1)
@@ -174,11 +176,11 @@ export function autoCorrect({ ratio, hue, alpha, fg, bg }: CorrectionRequest): R
   let best: Rgba | null = null
   let nearest = Number.POSITIVE_INFINITY
   for (const point of [...(lighter ?? []), ...(darker ?? [])]) {
-    const color = hsvRgb(point)
+    const color = hsvPointToRgb(point)
     // Points on the lines are approximate, so they can be slightly outside the valid range.
     if (Math.max(color.r, color.g, color.b) > 1.001) continue
     const candidate = { r: clamp01(color.r), g: clamp01(color.g), b: clamp01(color.b), a: alpha }
-    const away = distance(fg, candidate)
+    const away = perceivedColorDistance(fg, candidate)
     if (away >= nearest) continue
     best = candidate
     nearest = away

@@ -40,7 +40,7 @@ function removeNumberSeparators(number: string): string {
  * Evaluates an expression. Returns NaN if the expression is invalid, or if it refers to the current value and none is
  * given.
  */
-export function evaluateWith(text: string, current?: number): number {
+export function evaluateExpression(text: string, current?: number): number {
   const source = normalizeExpression(text).replaceAll('px', '')
   if (!source || source.length > LONGEST || !ALLOWED.test(source)) return Number.NaN
   const now = current ?? Number.NaN
@@ -95,7 +95,7 @@ export function evaluateWith(text: string, current?: number): number {
 }
 
 /** Evaluates an expression that doesn't refer to a current value. */
-export const evaluate = (text: string): number => evaluateWith(text)
+export const evaluateConstantExpression = (text: string): number => evaluateExpression(text)
 
 /**
  * Removes the field's own unit from an expression. In a percent field, "80%+10" means 90, and so does "%80+10" as
@@ -117,10 +117,10 @@ type Relative = (current: number) => number
 export function parseExpression(text: string, unit?: string): number | Relative | null {
   const source = stripUnit(text, unit)
   // "+5" and "-5" are plain numbers. They don't change the current value.
-  const absolute = evaluateWith(source)
+  const absolute = evaluateExpression(source)
   if (!Number.isNaN(absolute)) return absolute
-  if (Number.isNaN(evaluateWith(source, 1)) && Number.isNaN(evaluateWith(source, 2))) return null
-  return (current) => evaluateWith(source, current)
+  if (Number.isNaN(evaluateExpression(source, 1)) && Number.isNaN(evaluateExpression(source, 2))) return null
+  return (current) => evaluateExpression(source, current)
 }
 
 export interface Limits {
@@ -130,7 +130,7 @@ export interface Limits {
   precision?: number
 }
 
-export function clampRound(
+export function roundAndClamp(
   value: number,
   { min = -Infinity, max = Infinity, precision = 2 }: Limits,
 ): number {
@@ -145,7 +145,7 @@ export function formatNumber(value: number, precision = 2): string {
   return String(Number(value.toFixed(precision)) + 0)
 }
 
-export type Typed = number | 'clear' | { each: Relative } | null
+export type TypedResult = number | 'clear' | { each: Relative } | null
 
 const THOUSANDS = /(?<![\d.,])[1-9]\d{0,2}(\.\d{3})+(?![\d.,])/g
 
@@ -158,7 +158,7 @@ export function commitTyped(
   text: string,
   current: number | null,
   limits: Limits & { unit?: string } = {},
-): Typed {
+): TypedResult {
   if (!text.trim()) return current === null ? null : 'clear'
   // In a field for whole numbers, "12.500" can only mean 12500.
   const plain =
@@ -166,7 +166,7 @@ export function commitTyped(
   const parsed = parseExpression(plain, limits.unit)
   if (parsed === null) return null
   if (typeof parsed === 'function' && current === null)
-    return { each: (value) => clampRound(parsed(value), limits) }
-  const value = clampRound(typeof parsed === 'function' ? parsed(current as number) : parsed, limits)
+    return { each: (value) => roundAndClamp(parsed(value), limits) }
+  const value = roundAndClamp(typeof parsed === 'function' ? parsed(current as number) : parsed, limits)
   return Number.isFinite(value) && value !== current ? value : null
 }

@@ -15,7 +15,7 @@ export const SCRUB_PX_PER_STEP = 2
  * While a value is changed by dragging, moving up or down from the starting point changes the speed. These are the
  * distances at which it changes, as fractions of the screen's height.
  */
-export const SPEED_BANDS = [0.25, 0.1] as const
+export const SCRUB_SPEED_DISTANCES = [0.25, 0.1] as const
 /** The speeds for changing a value by dragging, from the top of the screen to its bottom. */
 export const SCRUB_SPEEDS = [4, 2, 1, 0.5, 0.25] as const
 /** Milliseconds without a wheel event after which turning the wheel over a field counts as finished. */
@@ -25,9 +25,9 @@ export const WHEEL_BATCH_MS = 200
 export const PREVIEW_DELAY = 150
 
 /** Distance at which a dropped gradient stop is attracted by another one. A gradient's length is 1. */
-export const STOP_MAGNET = 0.02
+export const STOP_MAGNET_DISTANCE = 0.02
 /** Distance to the other gradient stop at which the attracted stop is placed. */
-export const MAGNET_INSIDE = 0.001
+export const MAGNETIZED_STOP_GAP = 0.001
 /** Pixels that the pointer must move before a pressed gradient stop is dragged. */
 export const STOP_DRAG_THRESHOLD = 3
 /** Half the width of a slider's thumb, in pixels. The slider's lowest and highest value are this far from its ends. */

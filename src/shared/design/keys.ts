@@ -30,7 +30,7 @@ const LABELS: Record<string, readonly [mac: string, other: string]> = {
   pagedown: ['🌐↓', 'PgDn'],
 }
 
-export function keys(keyNames: readonly string[], isMac = IS_MAC): string {
+export function formatShortcut(keyNames: readonly string[], isMac = IS_MAC): string {
   const order = isMac ? MAC_ORDER : OTHER_ORDER
   const rank = (part: string) => (order.includes(part) ? order.indexOf(part) : order.length)
   const wanted = isMac ? keyNames : keyNames.map((part) => (part === 'mod' ? 'ctrl' : part))

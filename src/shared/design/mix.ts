@@ -1,15 +1,15 @@
 /** Mixes colours and evaluates gradients. The colour picker, style sheets and the canvas use the same functions. */
 import {
+  type ColorTriple,
   clamp01,
-  fromLinear,
   hslToRgb,
+  linearToSrgb,
   oklabToRgb,
   type Rgb,
   type Rgba,
   rgbToHsl,
   rgbToOklab,
-  type Triple,
-  toLinear,
+  srgbToLinear,
 } from './color.ts'
 
 export const INTERPOLATION_SPACES = ['DEFAULT', 'SRGB_LINEAR', 'OKLAB', 'OKLCH', 'HSL'] as const
@@ -23,7 +23,7 @@ export interface ColorStop {
   position: number
 }
 
-export const hasHue = (space?: InterpolationSpace): boolean => space === 'OKLCH' || space === 'HSL'
+export const hasHueChannel = (space?: InterpolationSpace): boolean => space === 'OKLCH' || space === 'HSL'
 export const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 }
 
 const between = (p: number, q: number, t: number) => p + (q - p) * t
@@ -43,7 +43,7 @@ export function mixRgba(a: Rgba, b: Rgba, t: number): Rgba {
  * Adjusts two hues so that interpolating between them goes around the colour wheel in the requested direction. Hues are
  * in degrees.
  */
-export function fixHues(h1: number, h2: number, method: HueMethod): [number, number] {
+export function adjustHuesForDirection(h1: number, h2: number, method: HueMethod): [number, number] {
   if (Number.isNaN(h1)) return Number.isNaN(h2) ? [0, 0] : [h2, h2]
   if (Number.isNaN(h2)) return [h1, h1]
   const d = h2 - h1
@@ -64,15 +64,15 @@ export function fixHues(h1: number, h2: number, method: HueMethod): [number, num
  * multiplied by alpha.
  */
 interface Space {
-  read: (color: Rgb) => Triple
-  write: (value: Triple) => Rgb
+  read: (color: Rgb) => ColorTriple
+  write: (value: ColorTriple) => Rgb
   hue?: 0 | 2
 }
 
 const SPACES: Readonly<Record<Exclude<InterpolationSpace, 'DEFAULT'>, Space>> = {
   SRGB_LINEAR: {
-    read: ({ r, g, b }) => [toLinear(r), toLinear(g), toLinear(b)],
-    write: ([r, g, b]) => ({ r: fromLinear(r), g: fromLinear(g), b: fromLinear(b) }),
+    read: ({ r, g, b }) => [srgbToLinear(r), srgbToLinear(g), srgbToLinear(b)],
+    write: ([r, g, b]) => ({ r: linearToSrgb(r), g: linearToSrgb(g), b: linearToSrgb(b) }),
   },
   OKLAB: { read: rgbToOklab, write: (value) => oklabToRgb(...value) },
   OKLCH: {
@@ -98,7 +98,7 @@ const SPACES: Readonly<Record<Exclude<InterpolationSpace, 'DEFAULT'>, Space>> = 
   },
 }
 
-export function mixInSpace(
+export function mixColorsInSpace(
   a: Rgba,
   b: Rgba,
   t: number,
@@ -114,11 +114,11 @@ export function mixInSpace(
   const mixed = from.map((p, at) => {
     const q = to[at] as number
     if (at === hue) {
-      const [h1, h2] = fixHues(p, q, method)
+      const [h1, h2] = adjustHuesForDirection(p, q, method)
       return between(h1, h2, k)
     }
     return alpha > 1e-12 ? between(p * a.a, q * b.a, k) / alpha : between(p, q, k)
-  }) as Triple
+  }) as ColorTriple
   const rgb = write(mixed)
   return { r: clamp01(rgb.r), g: clamp01(rgb.g), b: clamp01(rgb.b), a: alpha }
 }
@@ -142,5 +142,5 @@ export function colorAt(
   if (!before) return next.color
   const length = next.position - before.position
   const t = length === 0 ? 0 : (position - before.position) / length
-  return mixInSpace(before.color, next.color, t, space, method)
+  return mixColorsInSpace(before.color, next.color, t, space, method)
 }

@@ -17,22 +17,24 @@ export interface Rgba {
 const isSameColor = (a: Rgba, b: Rgba) =>
   (['r', 'g', 'b'] as const).every((channel) => Math.round(a[channel] * 255) === Math.round(b[channel] * 255))
 
-export const DEFAULT_PAGE: Rgba = DEFAULT_PAGE_COLOR
+export const DEFAULT_STORED_PAGE_COLOR: Rgba = DEFAULT_PAGE_COLOR
 /** The colour that is shown for the default page in the dark theme. Files always contain the light one. */
-export const DEFAULT_PAGE_DARK: Rgba = readDefaultDarkColor()
+export const DEFAULT_DARK_PAGE_COLOR: Rgba = readDefaultDarkColor()
 
 function readDefaultDarkColor(): Rgba {
   const [, hex] = canvasChrome.canvasDefault
-  return { ...(hexToRgba(hex) ?? DEFAULT_PAGE), a: 1 }
+  return { ...(hexToRgba(hex) ?? DEFAULT_STORED_PAGE_COLOR), a: 1 }
 }
 
-export const isDefaultPageColor = (color: Rgba): boolean => isSameColor(color, DEFAULT_PAGE)
+export const isDefaultPageColor = (color: Rgba): boolean => isSameColor(color, DEFAULT_STORED_PAGE_COLOR)
 
 /**
  * Returns the colour to store when the user picks one. In the dark theme, the dark default is stored as the light one.
  */
-export const chosenPageColor = (color: Rgba, theme: 'light' | 'dark'): Rgba =>
-  theme === 'dark' && isSameColor(color, DEFAULT_PAGE_DARK) ? { ...DEFAULT_PAGE, a: color.a } : color
+export const pageColorToStore = (color: Rgba, theme: 'light' | 'dark'): Rgba =>
+  theme === 'dark' && isSameColor(color, DEFAULT_DARK_PAGE_COLOR)
+    ? { ...DEFAULT_STORED_PAGE_COLOR, a: color.a }
+    : color
 
-export const shownPageColor = (stored: Rgba, theme: 'light' | 'dark'): Rgba =>
-  theme === 'dark' && isDefaultPageColor(stored) ? { ...DEFAULT_PAGE_DARK, a: stored.a } : stored
+export const pageColorToShow = (stored: Rgba, theme: 'light' | 'dark'): Rgba =>
+  theme === 'dark' && isDefaultPageColor(stored) ? { ...DEFAULT_DARK_PAGE_COLOR, a: stored.a } : stored

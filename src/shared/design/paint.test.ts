@@ -7,8 +7,8 @@ import {
   magnetStop,
   nextStopPosition,
   type PickerPaint,
-  paintCss,
-  withInterpolation,
+  previewPaintCss,
+  setInterpolationSpace,
 } from './paint.ts'
 
 const red = { r: 1, g: 0, b: 0, a: 1 }
@@ -30,8 +30,8 @@ it('turns a solid into a gradient that fades it out, and back', () => {
 
 it('previews gradients in their own colour space', () => {
   const paint: PickerPaint = { type: 'GRADIENT_LINEAR', stops: at(1 / 3) }
-  expect(paintCss(paint)).toBe('linear-gradient(90deg, #ff0000 33.3%, #ff0000 33.3%)')
-  expect(paintCss(withInterpolation(paint, 'OKLCH'))).toContain('90deg in oklch increasing hue')
+  expect(previewPaintCss(paint)).toBe('linear-gradient(90deg, #ff0000 33.3%, #ff0000 33.3%)')
+  expect(previewPaintCss(setInterpolationSpace(paint, 'OKLCH'))).toContain('90deg in oklch increasing hue')
 })
 
 it('places a dropped stop next to its neighbour, on the side that it came from', () => {
@@ -51,7 +51,7 @@ it('returns a position for the next stop', () => {
 it.each(['DEFAULT', 'OKLCH', 'HSL'] as const)('flips a gradient into its mirror image in %s', (space) => {
   const green = { r: 0, g: 1, b: 0, a: 1 }
   const blue = { r: 0, g: 0, b: 1, a: 1 }
-  const paint = withInterpolation(
+  const paint = setInterpolationSpace(
     {
       type: 'GRADIENT_LINEAR',
       stops: [

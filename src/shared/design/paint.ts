@@ -1,12 +1,12 @@
 /** The paint that is edited in the colour picker, which is a single fill or stroke, and functions to change it. */
 import { clamp01, type Rgba } from './color.ts'
-import { MAGNET_INSIDE, STOP_MAGNET } from './interaction.ts'
+import { MAGNETIZED_STOP_GAP, STOP_MAGNET_DISTANCE } from './interaction.ts'
 import {
   BLACK,
   type ColorStop,
   colorAt,
   type HueMethod,
-  hasHue,
+  hasHueChannel,
   type InterpolationSpace,
   sortStops,
 } from './mix.ts'
@@ -55,20 +55,20 @@ export const isMedia = (paint: { readonly type?: string }): boolean =>
 /**
  * Returns the colour that is being edited: that of a solid paint including its opacity, or that of a gradient's stop.
  */
-export function targetColor(paint: PickerPaint, stop: number): Rgba {
+export function editedColor(paint: PickerPaint, stop: number): Rgba {
   if (isGradient(paint)) return paint.stops?.[stop]?.color ?? paint.stops?.[0]?.color ?? BLACK
   return { ...(paint.color ?? BLACK), a: paint.opacity ?? 1 }
 }
 
-export function withTargetColor(paint: PickerPaint, stop: number, color: Rgba): PickerPaint {
+export function setEditedColor(paint: PickerPaint, stop: number, color: Rgba): PickerPaint {
   if (!isGradient(paint)) return { ...paint, color: { ...color, a: 1 }, opacity: color.a }
   return { ...paint, stops: paint.stops?.map((one, at) => (at === stop ? { ...one, color } : one)) }
 }
 
-export function withInterpolation(paint: PickerPaint, space: InterpolationSpace): PickerPaint {
+export function setInterpolationSpace(paint: PickerPaint, space: InterpolationSpace): PickerPaint {
   const { interpolationColorSpace: _, interpolationHueMethod: method, ...rest } = paint
   if (space === 'DEFAULT') return rest
-  if (!hasHue(space)) return { ...rest, interpolationColorSpace: space }
+  if (!hasHueChannel(space)) return { ...rest, interpolationColorSpace: space }
   return {
     ...rest,
     interpolationColorSpace: space,
@@ -84,14 +84,16 @@ export function cssInterpolation(
 ): string {
   const space = paint.interpolationColorSpace ?? 'DEFAULT'
   if (space === 'DEFAULT') return ''
-  const method = hasHue(space) ? ` ${(paint.interpolationHueMethod ?? 'SHORTER').toLowerCase()} hue` : ''
+  const method = hasHueChannel(space)
+    ? ` ${(paint.interpolationHueMethod ?? 'SHORTER').toLowerCase()} hue`
+    : ''
   return `in ${CSS_SPACES[space]}${method}`
 }
 
 /** Returns a CSS background that previews the paint. With `bar`, gradients of all types run from left to right. */
-export function paintCss(paint: PickerPaint, direction: 'preview' | 'bar' = 'preview'): string {
+export function previewPaintCss(paint: PickerPaint, direction: 'preview' | 'bar' = 'preview'): string {
   if (!isGradient(paint))
-    return isMedia(paint) || paint.type === 'PATTERN' ? 'transparent' : rgbaToCss(targetColor(paint, 0))
+    return isMedia(paint) || paint.type === 'PATTERN' ? 'transparent' : rgbaToCss(editedColor(paint, 0))
   const sorted = sortStops(paint.stops ?? [])
   const stops = sorted.length === 1 ? [...sorted, ...sorted] : sorted
   const list = stops.map(({ color, position }) => `${rgbaToCss(color)} ${Math.round(position * 1000) / 10}%`)
@@ -111,7 +113,7 @@ export function convertPaint(paint: PickerPaint, type: PaintType): PickerPaint {
   if (isGradient(next)) {
     const opacity = was ? paint.opacity : 1
     if (paint.stops && paint.stops.length >= 2) return { ...next, opacity }
-    const base = !paint.color && !was ? { ...DEFAULT_FILL, a: paint.opacity ?? 1 } : targetColor(paint, 0)
+    const base = !paint.color && !was ? { ...DEFAULT_FILL, a: paint.opacity ?? 1 } : editedColor(paint, 0)
     const { r, g, b } = DEFAULT_FILL
     const plain = base.r === r && base.g === g && base.b === b
     const end = plain ? DEFAULT_GRADIENT_END : { ...base, a: 0 }
@@ -175,7 +177,7 @@ export const removeStop = (stops: Stops, index: number): ColorStop[] =>
   stops.length <= MIN_STOPS ? [...stops] : stops.filter((_, at) => at !== index)
 
 /** Converts a point on the gradient's bar to the position of a stop. With Shift, it is rounded to tenths. */
-export const snapStop = (fraction: number, isShiftPressed: boolean): number =>
+export const roundStopPosition = (fraction: number, isShiftPressed: boolean): number =>
   clamp01(isShiftPressed ? Math.round(fraction * 10) / 10 : fraction)
 
 /** Returns a position for another stop, halfway between the selected one and its successor. */
@@ -197,12 +199,12 @@ export function magnetStop(stops: Stops, index: number, position: number): numbe
   let near: number | null = null
   stops.forEach((stop, at) => {
     const distance = Math.abs(stop.position - position)
-    if (at === index || distance > STOP_MAGNET) return
+    if (at === index || distance > STOP_MAGNET_DISTANCE) return
     if (near === null || distance < Math.abs(near - position)) near = stop.position
   })
   if (near === null) return position
   const before = position < near || (position === near && near === 1)
-  return clamp01(before ? near - MAGNET_INSIDE : near + MAGNET_INSIDE)
+  return clamp01(before ? near - MAGNETIZED_STOP_GAP : near + MAGNETIZED_STOP_GAP)
 }
 
 // Reversing also swaps stops at the same position, which keeps the hard edge between their colours.

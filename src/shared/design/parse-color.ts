@@ -14,7 +14,7 @@ import {
 } from './color.ts'
 import { NAMED } from './named-colors.ts'
 
-export function namedColor(name: string): string | null {
+export function findNamedColor(name: string): string | null {
   const plain = name.trim().toLowerCase()
   return Object.hasOwn(NAMED, plain) ? `#${NAMED[plain]}` : null
 }
@@ -26,7 +26,7 @@ export function rgbaToCss({ r, g, b, a }: Rgba): string {
 }
 
 /** Returns a hex colour as CSS with an opacity in percent. */
-export function withOpacity(hex: string, percent: number): string {
+export function hexWithOpacity(hex: string, percent: number): string {
   const color = hexToRgba(hex)
   return color ? rgbaToCss({ ...color, a: clamp01(percent / 100) }) : hex
 }
@@ -35,7 +35,11 @@ export function withOpacity(hex: string, percent: number): string {
  * Parses the arguments of a CSS function such as `rgb(1 2 3 / 50%)`. Alpha follows a slash or, in the older notation,
  * is an additional argument after `count` others.
  */
-export function cssArgs(text: string, name: RegExp, count = 3): { args: string[]; alpha?: string } | null {
+export function parseCssFunction(
+  text: string,
+  name: RegExp,
+  count = 3,
+): { args: string[]; alpha?: string } | null {
   const [, inside] = new RegExp(`^(?:${name.source})\\(([^]*)\\)$`, 'i').exec(text) ?? []
   if (inside === undefined) return null
   const [channels = '', alpha] = inside.split('/')
@@ -122,18 +126,18 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
   const channels = (args: readonly string[], references: Form['references']) =>
     references.map((reference, at) => parseCssNumber(args[at] ?? '', reference)) as [number, number, number]
   const form = ({ name, references, read }: Form) => {
-    const found = cssArgs(plain, name)
+    const found = parseCssFunction(plain, name)
     return found?.args.length === 3 ? { found, rgb: read(...channels(found.args, references)) } : null
   }
 
   const rgb = form(RGB)
   if (rgb) return answer(rgb.rgb, rgb.found.alpha)
-  const wide = cssArgs(plain, /color/, 4)
+  const wide = parseCssFunction(plain, /color/, 4)
   if (wide?.args.length === 4 && (wide.args[0] === 'srgb' || wide.args[0] === 'display-p3')) {
     const [r, g, b] = channels(wide.args.slice(1), [1, 1, 1])
     return answer(wide.args[0] === 'srgb' ? { r, g, b } : p3ToSrgb(r, g, b), wide.alpha)
   }
-  const named = namedColor(plain)
+  const named = findNamedColor(plain)
   if (named) return answer(hexDigitsToRgba(named.slice(1)) as Rgba)
   for (const one of FORMS) {
     const read = form(one)

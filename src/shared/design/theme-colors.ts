@@ -1,5 +1,5 @@
 /** A value for the light and one for the dark theme. */
-export type Themed = readonly [light: string, dark: string]
+export type ThemedValue = readonly [light: string, dark: string]
 
 /**
  * The theme's colours, which plugins can use too.
@@ -183,7 +183,7 @@ export const vuzirColor = {
   'text-warning': ['#b86200', '#f7d15f'],
   'text-warning-secondary': ['#b86200b2', '#f7d15fb2'],
   'text-warning-tertiary': ['#b8620066', '#f7d15f66'],
-} as const satisfies Record<string, Themed>
+} as const satisfies Record<string, ThemedValue>
 
 /** Colours that only the application itself uses. Menus are dark in both themes. */
 export const appColor = {
@@ -272,7 +272,7 @@ export const appColor = {
   'ai-4': ['#ffa629', '#f0941d'],
   'ai-fill': ['#9747ff1f', '#8a38f533'],
   'ai-shine': ['#ffffffb3', '#ffffff4d'],
-} as const satisfies Record<string, Themed>
+} as const satisfies Record<string, ThemedValue>
 
 /** Replaces colours in `vuzirColor` when the user turns on "Enhance contrast". */
 export const vuzirColorContrast = {
@@ -291,7 +291,7 @@ export const vuzirColorContrast = {
   'border-selected': ['#007be5', '#7cc4f8'],
   'text-brand': ['#0060b3', '#9dd3fa'],
   'text-danger': ['#b02a0f', '#fdbdb4'],
-} as const satisfies Record<string, Themed>
+} as const satisfies Record<string, ThemedValue>
 
 /** Replaces colours in `appColor` when the user turns on "Enhance contrast". */
 export const appColorContrast = {
@@ -304,7 +304,7 @@ export const appColorContrast = {
   'menu-separator': ['#6b6b6b', '#6b6b6b'],
   'border-translucent': ['#00000066', '#ffffff66'],
   'border-translucent-strong': ['#00000099', '#ffffff99'],
-} as const satisfies Record<string, Themed>
+} as const satisfies Record<string, ThemedValue>
 
 export type VuzirColor = keyof typeof vuzirColor
 export type AppColor = keyof typeof appColor

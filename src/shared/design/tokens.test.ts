@@ -3,13 +3,13 @@ import { expect, it } from 'vitest'
 import { chromePalette, parseTokenColor } from './chrome.ts'
 import { appColor, vuzirColor, vuzirColorContrast } from './theme-colors.ts'
 import { LAYER_ORDER } from './tokens.ts'
-import { renderSurfaceTable, renderTokensCss } from './writers.ts'
+import { renderSurfaceColors, renderTokensCss } from './writers.ts'
 
 const pages = `${import.meta.dirname}/../../renderer`
 
 it('the files written from the tokens are up to date (npx tsx scripts/write-tokens.ts)', () => {
   expect(readFileSync(`${pages}/design/tokens.generated.css`, 'utf8')).toBe(renderTokensCss())
-  expect(readFileSync(`${pages}/public/boot.js`, 'utf8')).toContain(renderSurfaceTable())
+  expect(readFileSync(`${pages}/public/boot.js`, 'utf8')).toContain(renderSurfaceColors())
   expect(readFileSync(`${pages}/index.html`, 'utf8')).toContain(LAYER_ORDER)
 })
 

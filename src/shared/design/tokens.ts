@@ -1,4 +1,4 @@
-import type { Themed } from './theme-colors.ts'
+import type { ThemedValue } from './theme-colors.ts'
 
 /** Radii of rounded corners in CSS pixels. */
 export const radius = {
@@ -97,7 +97,7 @@ export const elevation = {
     '0 1px 3px #00000040, 0 0 0.5px #0000004d, 0 3px 8px #00000026',
     '0 1px 3px #00000080, inset 0 0 0.5px #ffffff4d, 0 3px 8px #00000059, inset 0 0.5px 0 #ffffff14',
   ],
-} as const satisfies Record<string, Themed>
+} as const satisfies Record<string, ThemedValue>
 
 export const focus = { color: 'var(--vuzir-color-border-selected)', width: 1, offset: 1 } as const
 
@@ -271,7 +271,7 @@ const surfaces = {
   viewer: ['#f5f5f5', '#242424'],
   /** The area around a prototype. */
   stage: ['#1e1e1e', '#1e1e1e'],
-} as const satisfies Record<string, Themed>
+} as const satisfies Record<string, ThemedValue>
 
 export type Surface = keyof typeof surfaces
 export type Theme = 'light' | 'dark'

@@ -1,4 +1,4 @@
-import { keys } from './keys.ts'
+import { formatShortcut } from './keys.ts'
 import type { ToolId } from './tools.ts'
 
 export type EditorModeId = 'design' | 'dev' | 'draw' | 'motion' | 'social'
@@ -17,7 +17,7 @@ export const EDITOR_MODES: readonly EditorMode[] = [
   { id: 'design', label: 'Design', icon: '24.mode.design' },
   { id: 'motion', label: 'Motion', icon: '24.motion' },
   { id: 'social', label: 'Social', icon: '24.social' },
-  { id: 'dev', label: 'Dev Mode', icon: '24.mode.dev', shortcut: keys(['shift', 'd']) },
+  { id: 'dev', label: 'Dev Mode', icon: '24.mode.dev', shortcut: formatShortcut(['shift', 'd']) },
 ]
 
 export interface ToolGroup {
@@ -81,5 +81,5 @@ export const toolGroups = (mode: EditorModeId): readonly ToolGroup[] =>
   mode === 'dev' ? DEV_TOOL_GROUPS : mode === 'draw' ? DRAW_TOOL_GROUPS : TOOL_GROUPS
 
 /** Returns the id of the group that contains a tool in this mode, or undefined if the mode doesn't have the tool. */
-export const groupOf = (tool: ToolId, mode: EditorModeId): string | undefined =>
+export const toolGroupOf = (tool: ToolId, mode: EditorModeId): string | undefined =>
   toolGroups(mode).find(({ tools }) => tools.includes(tool))?.id

@@ -1,4 +1,4 @@
-import { keys } from './keys.ts'
+import { formatShortcut } from './keys.ts'
 
 export interface ToolEntry {
   id: ToolId
@@ -56,22 +56,22 @@ export const TOOLS: Readonly<Record<ToolId, ToolEntry>> = {
   hand: toolWithMenuIcon('hand', 'Hand tool', 'H'),
   scale: toolWithMenuIcon('scale', 'Scale', 'K'),
   frame: toolWithMenuIcon('frame', 'Frame', 'F'),
-  section: toolWithMenuIcon('section', 'Section', keys(['shift', 's'])),
+  section: toolWithMenuIcon('section', 'Section', formatShortcut(['shift', 's'])),
   slice: toolWithMenuIcon('slice', 'Slice', 'S'),
   rectangle: toolWithMenuIcon('rectangle', 'Rectangle', 'R'),
   line: toolWithMenuIcon('line', 'Line', 'L'),
-  arrow: toolWithMenuIcon('arrow', 'Arrow', keys(['shift', 'l'])),
+  arrow: toolWithMenuIcon('arrow', 'Arrow', formatShortcut(['shift', 'l'])),
   ellipse: toolWithMenuIcon('ellipse', 'Ellipse', 'O'),
   polygon: toolWithMenuIcon('polygon', 'Polygon'),
   star: { ...toolWithMenuIcon('star', 'Star'), icon: '24.star.outline' },
-  image: toolWithMenuIcon('image', 'Image/video…', keys(['shift', 'mod', 'k'])),
+  image: toolWithMenuIcon('image', 'Image/video…', formatShortcut(['shift', 'mod', 'k'])),
   pen: toolWithMenuIcon('pen', 'Pen', 'P'),
-  pencil: toolWithMenuIcon('pencil', 'Pencil', keys(['shift', 'p'])),
+  pencil: toolWithMenuIcon('pencil', 'Pencil', formatShortcut(['shift', 'p'])),
   brush: toolWithoutMenuIcon('brush', 'Brush', 'B'),
   text: toolWithoutMenuIcon('text', 'Text', 'T'),
   'text-on-path': toolWithMenuIcon('text-on-path', 'Text on path'),
   comment: toolWithoutMenuIcon('comment', 'Comment', 'C'),
   annotation: toolWithoutMenuIcon('annotation', 'Annotation', 'Y'),
-  measurement: toolWithoutMenuIcon('measurement', 'Measurement', keys(['shift', 'm'])),
+  measurement: toolWithoutMenuIcon('measurement', 'Measurement', formatShortcut(['shift', 'm'])),
   eyedropper: toolWithoutMenuIcon('eyedropper', 'Pick color', 'I', '24.eyedropper.small'),
 }

@@ -1,5 +1,5 @@
 import type { Color } from '../schema/index.ts'
-import { p3ToSrgb, p3ToWideSrgb, srgbToP3 } from './color.ts'
+import { p3ToSrgb, p3ToUnclampedSrgb, srgbToP3 } from './color.ts'
 import { mixRgba } from './mix.ts'
 
 /**
@@ -17,7 +17,7 @@ const SAME = 0.5 / 255
 /** Smallest difference of a colour channel that is visible between two stops of a gradient. */
 const LEAST_SEEN = 0.02
 
-export function fromP3(color: Color): WideColor {
+export function p3ToWideColor(color: Color): WideColor {
   const { r, g, b } = color
   // Greys have the same channels in sRGB and Display P3.
   if (r === g && g === b) return color
@@ -33,14 +33,14 @@ const wideColorToP3 = (color: WideColor) => ({
 })
 
 /** Mixes two colours in equal parts, in the colour space of their document. */
-export const halfOf = (a: WideColor, b: WideColor): WideColor =>
-  a.p3 || b.p3 ? fromP3(mixRgba(wideColorToP3(a), wideColorToP3(b), 0.5)) : mixRgba(a, b, 0.5)
+export const mixHalf = (a: WideColor, b: WideColor): WideColor =>
+  a.p3 || b.p3 ? p3ToWideColor(mixRgba(wideColorToP3(a), wideColorToP3(b), 0.5)) : mixRgba(a, b, 0.5)
 
 /**
  * Whether browsers must mix the colours of a gradient in Display P3. Otherwise, they would show visibly different
  * colours between the stops.
  */
-export const mixesInP3 = (colors: readonly WideColor[]): boolean =>
+export const needsP3Mixing = (colors: readonly WideColor[]): boolean =>
   colors.some(
     (color, i) => color.isBeyond || (i > 0 && p3MixingDifference(colors[i - 1], color) > LEAST_SEEN),
   )
@@ -48,7 +48,7 @@ export const mixesInP3 = (colors: readonly WideColor[]): boolean =>
 /** Returns how much the middle between two colours differs when a browser mixes them in sRGB instead of Display P3. */
 function p3MixingDifference(a: WideColor, b: WideColor): number {
   if (!a.p3 && !b.p3) return 0
-  const wide = ({ r, g, b }: WideColor) => p3ToWideSrgb(r, g, b)
+  const wide = ({ r, g, b }: WideColor) => p3ToUnclampedSrgb(r, g, b)
   const [from, to, half] = [
     wideColorToP3(a),
     wideColorToP3(b),

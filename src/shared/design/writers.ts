@@ -1,4 +1,10 @@
-import { appColor, appColorContrast, type Themed, vuzirColor, vuzirColorContrast } from './theme-colors.ts'
+import {
+  appColor,
+  appColorContrast,
+  type ThemedValue,
+  vuzirColor,
+  vuzirColorContrast,
+} from './theme-colors.ts'
 import {
   checkerboard,
   elevation,
@@ -57,7 +63,7 @@ function contrastVariables(theme: Theme): Variables {
   }
 }
 
-const pickThemeValues = (prefix: string, table: Record<string, Themed>, theme: Theme): Variables =>
+const pickThemeValues = (prefix: string, table: Record<string, ThemedValue>, theme: Theme): Variables =>
   Object.fromEntries(
     Object.entries(table).map(([name, pair]) => [prefix + name, pair[theme === 'dark' ? 1 : 0]]),
   )
@@ -89,7 +95,7 @@ export function renderTokensCss(): string {
  * Returns the background colours as source code. It is inserted into the boot script of the pages, between the markers
  * for generated code.
  */
-export function renderSurfaceTable(): string {
+export function renderSurfaceColors(): string {
   const surfaces = ['app', 'tabbar', 'viewer', 'stage'] as const
   const rows = surfaces.map(
     (surface) =>

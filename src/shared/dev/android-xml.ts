@@ -1,10 +1,10 @@
 import { isText } from '../document/kinds.ts'
 import type { Color, EngineNodeChange } from '../schema/index.ts'
-import { COLLAPSE_AFTER, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
-import { line, resourceName, rotationOf } from './native.ts'
-import { num, rounded } from './numbers.ts'
-import { firstSolid, hexOf, visibleEffects, visiblePaints } from './paints.ts'
-import { typographyOf } from './type-info.ts'
+import { type CodeSection, type InspectInput, layerSize, VISIBLE_SECTION_LINES } from './inspection.ts'
+import { codeLine, counterClockwiseRotation, toAndroidResourceName } from './native.ts'
+import { formatShortNumber, roundToDigits } from './numbers.ts'
+import { colorToHexCode, firstSolidPaint, visibleEffects, visiblePaints } from './paints.ts'
+import { fontSettingsOf } from './type-info.ts'
 
 const NOT_SUPPORTED = 'A starting point: drawables, fonts and texts are resources of your project'
 
@@ -23,18 +23,18 @@ function gravityOf({ textAutoResize = 'NONE', textAlignVertical: place }: Engine
 /** Formats a colour as "#AARRGGBB", with alpha first. */
 const androidColor = (color: Color, opacity = 1): string => {
   const alpha = Math.round(Math.min(1, Math.max(0, (color.a ?? 1) * opacity)) * 255)
-  return `#${alpha.toString(16).padStart(2, '0')}${hexOf(color).slice(1)}`.toUpperCase()
+  return `#${alpha.toString(16).padStart(2, '0')}${colorToHexCode(color).slice(1)}`.toUpperCase()
 }
 
 export function androidXmlSections({ node }: Pick<InspectInput, 'node'>): CodeSection[] {
   const text = isText(node.type)
-  const id = resourceName(node.name ?? '')
-  const { x, y } = sizeOf(node)
-  const dp = (value: number | undefined) => `${num(value ?? 0)}dp`
+  const id = toAndroidResourceName(node.name ?? '')
+  const { x, y } = layerSize(node)
+  const dp = (value: number | undefined) => `${formatShortNumber(value ?? 0)}dp`
   const { opacity = 1, transform } = node
-  const rotation = rotationOf(node)
+  const rotation = counterClockwiseRotation(node)
   const shadow = visibleEffects(node).find(({ type }) => type === 'DROP_SHADOW')
-  const type = typographyOf(node)
+  const type = fontSettingsOf(node)
   const painted = visiblePaints(node.fillPaints).length > 0 || visiblePaints(node.strokePaints).length > 0
   const attributes: [name: string, value: string | 0 | false | undefined][] = [
     ['id', `@+id/${id}`],
@@ -45,11 +45,14 @@ export function androidXmlSections({ node }: Pick<InspectInput, 'node'>): CodeSe
     ['layout_alignParentTop', 'true'],
     ['layout_marginTop', dp(transform?.m12)],
     ['elevation', shadow && dp(shadow.radius)],
-    ['rotation', rotation !== 0 && num(-rotation)],
-    ['alpha', opacity !== 1 && String(rounded(opacity, 4))],
+    ['rotation', rotation !== 0 && formatShortNumber(-rotation)],
+    ['alpha', opacity !== 1 && String(roundToDigits(opacity, 4))],
     ['text', text && `@string/${id}`],
     ['textAppearance', text && `@style/${id}`],
-    ['lineSpacingExtra', text && type.lineHeightPx !== null && `${num(type.lineHeightPx - type.size)}sp`],
+    [
+      'lineSpacingExtra',
+      text && type.lineHeightPx !== null && `${formatShortNumber(type.lineHeightPx - type.size)}sp`,
+    ],
     ['gravity', text && gravityOf(node, type.align)],
     ['maxLines', text && node.textTruncation === 'ENDING' && node.maxLines && String(node.maxLines)],
     ['ellipsize', text && node.textTruncation === 'ENDING' && 'end'],
@@ -61,30 +64,30 @@ export function androidXmlSections({ node }: Pick<InspectInput, 'node'>): CodeSe
     name,
     language: 'xml',
     lines: [
-      line(`<!-- ${NOT_SUPPORTED} -->`),
-      line(`<${name}`),
-      ...written.map((code, i) => line(i === written.length - 1 ? `${code} />` : code, 1)),
+      codeLine(`<!-- ${NOT_SUPPORTED} -->`),
+      codeLine(`<${name}`),
+      ...written.map((code, i) => codeLine(i === written.length - 1 ? `${code} />` : code, 1)),
     ],
-    collapseAfterIndex: COLLAPSE_AFTER,
+    collapseAfterIndex: VISIBLE_SECTION_LINES,
   }
   if (!text) return [view]
 
-  const fill = firstSolid(node.fillPaints)
+  const fill = firstSolidPaint(node.fillPaints)
   const style = [type.weight >= 600 && 'bold', type.italic && 'italic'].filter(Boolean).join('|')
   const items: typeof attributes = [
-    ['textSize', `${num(type.size)}sp`],
-    ['fontFamily', `@font/${resourceName(type.family)}`],
+    ['textSize', `${formatShortNumber(type.size)}sp`],
+    ['fontFamily', `@font/${toAndroidResourceName(type.family)}`],
     ['textColor', fill?.color && androidColor(fill.color, fill.opacity)],
-    ['letterSpacing', type.letterSpacingPx !== 0 && num(type.letterSpacingPx / type.size)],
+    ['letterSpacing', type.letterSpacingPx !== 0 && formatShortNumber(type.letterSpacingPx / type.size)],
     ['textStyle', style],
     ['textAllCaps', type.textCase === 'UPPER' && 'true'],
   ]
   const lines = [
-    line(`<style name="${id}">`),
+    codeLine(`<style name="${id}">`),
     ...items
       .filter(([, value]) => value)
-      .map(([key, value]) => line(`<item name="android:${key}">${value}</item>`, 1)),
-    line('</style>'),
+      .map(([key, value]) => codeLine(`<item name="android:${key}">${value}</item>`, 1)),
+    codeLine('</style>'),
   ]
-  return [view, { name: 'Style', language: 'xml', lines, collapseAfterIndex: COLLAPSE_AFTER }]
+  return [view, { name: 'Style', language: 'xml', lines, collapseAfterIndex: VISIBLE_SECTION_LINES }]
 }

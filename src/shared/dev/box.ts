@@ -1,15 +1,15 @@
-import { CORNER_FIELDS, saidCornerOf } from '../document/absent.ts'
+import { CORNER_FIELDS, storedCornerRadius } from '../document/absent.ts'
 import { isComponentSet, isGroup } from '../document/kinds.ts'
 import { type Sizing, sizingOf as sizingAlong } from '../geometry/sizing.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 import type { InspectInput } from './inspection.ts'
-import { px, rounded } from './numbers.ts'
+import { formatPixels, roundToDigits } from './numbers.ts'
 
 export type ShownSizing = 'Fixed' | 'Hug' | 'Fill'
 const SHOWN: Record<Sizing, ShownSizing> = { FIXED: 'Fixed', HUG: 'Hug', FILL: 'Fill' }
 
 /** Returns how the width and the height of a layer are determined, with the names that the Design panel uses. */
-export function sizingOf({ node, parent, parentStackMode }: InspectInput) {
+export function shownSizingOf({ node, parent, parentStackMode }: InspectInput) {
   const flow = (parentStackMode ?? parent?.stackMode) as EngineNodeChange['stackMode']
   const above = flow && { stackMode: flow }
   return { width: SHOWN[sizingAlong(node, above, 'x')], height: SHOWN[sizingAlong(node, above, 'y')] }
@@ -21,8 +21,8 @@ export interface Corners {
   br: number
   bl: number
 }
-export function cornersOf(node: EngineNodeChange): Corners | null {
-  const [tl, tr, br, bl] = CORNER_FIELDS.map((corner) => saidCornerOf(node, corner)) as [
+export function cornerRadiiOf(node: EngineNodeChange): Corners | null {
+  const [tl, tr, br, bl] = CORNER_FIELDS.map((corner) => storedCornerRadius(node, corner)) as [
     number,
     number,
     number,
@@ -31,21 +31,21 @@ export function cornersOf(node: EngineNodeChange): Corners | null {
   return tl || tr || br || bl ? { tl, tr, br, bl } : null
 }
 
-export interface Turn {
+export interface LayerRotation {
   /** Clockwise rotation in degrees. */
   rotate: number
   mirror?: 'X' | 'Y'
 }
-export function rotationAndMirror({ transform: m }: Pick<EngineNodeChange, 'transform'>): Turn {
+export function rotationAndMirror({ transform: m }: Pick<EngineNodeChange, 'transform'>): LayerRotation {
   if (!m) return { rotate: 0 }
-  const angle = (y: number, x: number) => rounded((Math.atan2(y, x) * 180) / Math.PI, 3)
+  const angle = (y: number, x: number) => roundToDigits((Math.atan2(y, x) * 180) / Math.PI, 3)
   const rotate = angle(m.m10, m.m00)
   if (m.m00 * m.m11 - m.m01 * m.m10 >= 0) return { rotate }
   return rotate === 0 ? { rotate: 0, mirror: 'Y' } : { rotate: angle(-m.m10, -m.m00), mirror: 'X' }
 }
 
 /** Returns the size of the rectangle that a rotated layer takes up in its parent. */
-export function turnedSize({ transform: m, size = { x: 0, y: 0 } }: EngineNodeChange): Vector {
+export function boundingSizeOf({ transform: m, size = { x: 0, y: 0 } }: EngineNodeChange): Vector {
   if (!m) return size
   return {
     x: Math.abs(m.m00) * size.x + Math.abs(m.m01) * size.y,
@@ -56,14 +56,14 @@ export function turnedSize({ transform: m, size = { x: 0, y: 0 } }: EngineNodeCh
 interface TrackSizing {
   sizing: { type: string; value: number }
 }
-export function gridTemplate(tracks: readonly TrackSizing[]): string {
+export function cssGridTemplate(tracks: readonly TrackSizing[]): string {
   if (!tracks.length) return 'none'
   const equal = tracks.every(({ sizing }) => sizing.type === 'FLEX' && sizing.value === 1)
   if (equal && tracks.length > 1) return `repeat(${tracks.length},minmax(0,1fr))`
   return tracks
     .map(({ sizing: { type, value } }) => {
       if (type === 'FLEX') return `minmax(0,${Number.isInteger(value) ? value : value.toFixed(2)}fr)`
-      return type === 'FIXED' ? px(value) : 'auto'
+      return type === 'FIXED' ? formatPixels(value) : 'auto'
     })
     .join(' ')
 }
@@ -72,14 +72,14 @@ export function gridTemplate(tracks: readonly TrackSizing[]): string {
  * Returns the sizes of rows that the browser adds automatically. Returns null if all are `auto`, which is the browser's
  * default.
  */
-export function autoRows(tracks: readonly TrackSizing[]): string | null {
-  const sizes = tracks.map((track) => gridTemplate([track]))
+export function cssAutoRows(tracks: readonly TrackSizing[]): string | null {
+  const sizes = tracks.map((track) => cssGridTemplate([track]))
   if (sizes.every((size) => size === 'auto')) return null
   return sizes.every((size) => size === sizes[0]) ? sizes[0] : sizes.join(' ')
 }
 
 /** Returns an aspect ratio as the simplest fraction that is precise enough, such as "16/9". */
-export function aspectRatio(width: number, height: number): string {
+export function aspectRatioFraction(width: number, height: number): string {
   const target = width / height
   const most = Math.max(50, height)
   let [n0, d0, n, d] = [0, 1, 1, 0]
@@ -117,7 +117,9 @@ const LABELS: Partial<Record<string, string>> = {
   TRANSFORM: 'Transform group',
 }
 /** Returns the type of a layer as an English name for users. */
-export function typeLabel(node: Pick<EngineNodeChange, 'type' | 'resizeToFit' | 'isStateGroup'>): string {
+export function layerTypeLabel(
+  node: Pick<EngineNodeChange, 'type' | 'resizeToFit' | 'isStateGroup'>,
+): string {
   if (isGroup(node)) return 'Group'
   if (node.type === 'FRAME' && isComponentSet(node)) return 'Component set'
   return LABELS[node.type ?? ''] ?? 'Layer'

@@ -62,7 +62,9 @@ export function categoriesOf(record: EngineAnnotationCategories | null | undefin
 }
 
 /** Returns a colour for a new category that no other category has, or the first colour if all are used. */
-export const unusedColor = (list: readonly Pick<NoteCategory, 'color'>[]): AnnotationCategoryColor => {
+export const unusedCategoryColor = (
+  list: readonly Pick<NoteCategory, 'color'>[],
+): AnnotationCategoryColor => {
   const colors = Object.keys(CATEGORY_COLORS) as AnnotationCategoryColor[]
   return colors.find((color) => !list.some((category) => category.color === color)) ?? colors[0]
 }
@@ -85,7 +87,7 @@ export function encodeCategories(list: readonly NoteCategory[], newId: () => Gui
  * Returns a function that creates ids for categories. They are random numbers above those that the session uses for
  * layers, so the two can't collide.
  */
-export function categoryIdMaker(
+export function createCategoryIdGenerator(
   sessionID: number | undefined,
   taken: readonly (GuidText | null)[],
 ): () => GuidText {

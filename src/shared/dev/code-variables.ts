@@ -5,7 +5,7 @@ import type { BoundVariable, CodeSection, InspectInput, VariableWriter } from '.
  * Returns the name that a variable has in the developers' code for a platform. Line breaks are replaced, as the name is
  * inserted into a line of code.
  */
-export const syntaxOf = (
+export const variableCodeName = (
   { codeSyntax }: Pick<BoundVariable, 'codeSyntax'>,
   platform: CodeSyntaxPlatform,
 ): string | undefined => codeSyntax[platform]?.replace(/\s+/g, ' ').trim() || undefined
@@ -14,12 +14,12 @@ export const syntaxOf = (
  * Returns a function that writes the values of CSS properties. If a variable is bound to the property, the value
  * becomes the fallback for pages that don't define the variable.
  */
-export const cssVariables =
+export const createCssVariableWriter =
   ({ variables }: Pick<InspectInput, 'variables'>): VariableWriter =>
   (target, literal) => {
     const variable = variables[target]
     if (!variable) return literal
-    return syntaxOf(variable, 'WEB') ?? `var(${cssVariableName(variable.name)}, ${literal})`
+    return variableCodeName(variable, 'WEB') ?? `var(${cssVariableName(variable.name)}, ${literal})`
   }
 
 /**
@@ -29,7 +29,7 @@ export const cssVariables =
 export function cssVariableName(name: string): string {
   const joined = cleanName(name).replace(/[\s/]+/g, '-')
   if (/^[\w-]+$/.test(joined)) return `--${joined}`
-  const text = camelCase(name)
+  const text = toCamelCase(name)
     .replace(/[A-Z]|\d+/g, (part) => `-${part}`)
     .toLowerCase()
     .replace(/^[^a-z\d-]+/, '')
@@ -39,7 +39,7 @@ export function cssVariableName(name: string): string {
 const cleanName = (name: string) => name.replace(/[\p{C}]+/gu, '').trim()
 
 /** Converts a name to camel case: "Colors/Primary 500" becomes "colorsPrimary500". */
-export const camelCase = (name: string): string =>
+export const toCamelCase = (name: string): string =>
   (name.match(/[\p{L}\p{M}]+|\p{N}+/gu) ?? [])
     .flatMap((part) => part.replace(/(\p{Ll})(?=\p{Lu})/gu, '$1 ').split(' '))
     .map((word, i) => (i ? word[0].toUpperCase() + word.slice(1).toLowerCase() : word.toLowerCase()))
@@ -56,7 +56,7 @@ export interface CodePart {
   variable?: true
 }
 /** Splits a line of code so that the names of variables are separate parts. */
-export function variableParts(code: string, language: CodeSection['language']): CodePart[] {
+export function splitAtVariables(code: string, language: CodeSection['language']): CodePart[] {
   const parts: CodePart[] = []
   let end = 0
   for (const { 0: text, index } of VARIABLES[language] ? code.matchAll(VARIABLES[language]) : []) {

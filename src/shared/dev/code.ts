@@ -4,17 +4,23 @@ import { cssComment, cssSections } from './css.ts'
 import type { CodeLanguage, CodeSection, InspectInput } from './inspection.ts'
 import { swiftUISections } from './swiftui.ts'
 import { uikitSections } from './uikit.ts'
-import { composeInUnit, cssInUnit, DEFAULT_UNITS, swiftUIInUnit, type UnitSettings } from './units.ts'
+import {
+  convertComposeLine,
+  convertCssLine,
+  convertSwiftUILine,
+  DEFAULT_UNITS,
+  type UnitSettings,
+} from './units.ts'
 
 interface Writer {
   write: (input: InspectInput) => CodeSection[]
   convert?: (code: string, units: UnitSettings) => string
 }
 const WRITERS: Readonly<Record<CodeLanguage, Writer>> = {
-  css: { write: cssSections, convert: cssInUnit },
-  swiftui: { write: swiftUISections, convert: swiftUIInUnit },
+  css: { write: cssSections, convert: convertCssLine },
+  swiftui: { write: swiftUISections, convert: convertSwiftUILine },
   uikit: { write: uikitSections },
-  compose: { write: composeSections, convert: composeInUnit },
+  compose: { write: composeSections, convert: convertComposeLine },
   xml: { write: androidXmlSections },
 }
 
@@ -36,16 +42,16 @@ export function codeSections(
   }))
 }
 
-export const sectionText = ({ lines }: CodeSection): string =>
+export const formatSection = ({ lines }: CodeSection): string =>
   lines.map(({ code, indent }) => '  '.repeat(code ? indent : 0) + code).join('\n')
 /** Returns the text that "Copy as code" puts on the clipboard. */
 export const sectionsText = (sections: readonly CodeSection[]): string =>
-  sections.map((section) => (section.selector ? ruleText(section) : sectionText(section))).join('\n\n')
+  sections.map((section) => (section.selector ? ruleText(section) : formatSection(section))).join('\n\n')
 
 const ruleText = ({ selector, name, lines, language }: CodeSection): string => {
   const indented = lines.map((line) => ({ ...line, indent: line.indent + 1 }))
-  return `${cssComment(name)}\n${selector} {\n${sectionText({ name, language, lines: indented })}\n}`
+  return `${cssComment(name)}\n${selector} {\n${formatSection({ name, language, lines: indented })}\n}`
 }
 
-export const cssText = (input: InspectInput, units?: UnitSettings): string =>
+export const layerCss = (input: InspectInput, units?: UnitSettings): string =>
   sectionsText(codeSections(input, 'css', units))

@@ -1,27 +1,40 @@
 import { effective } from '../document/absent.ts'
-import { isFlow, isText } from '../document/kinds.ts'
+import { isAutoLayoutMode, isText } from '../document/kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
-import { cornersOf, rotationAndMirror, sizingOf, turnedSize } from './box.ts'
+import { boundingSizeOf, cornerRadiiOf, rotationAndMirror, shownSizingOf } from './box.ts'
 import { isVectorClass } from './css-layer.ts'
-import { gradientAngle } from './css-paints.ts'
-import { COLLAPSE_AFTER, type CodeLine, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
-import { Bindings, charactersOf, DRAWING, kotlinString, line, resourceName } from './native.ts'
-import { paddingOf } from './notes.ts'
-import { num } from './numbers.ts'
-import { hexOf, visibleEffects, visiblePaints } from './paints.ts'
-import { typographyOf } from './type-info.ts'
+import { cssGradientAngle } from './css-paints.ts'
+import {
+  type CodeLine,
+  type CodeSection,
+  type InspectInput,
+  layerSize,
+  VISIBLE_SECTION_LINES,
+} from './inspection.ts'
+import {
+  codeLine,
+  EXPORTED_IMAGE_HINT,
+  textCharactersOf,
+  toAndroidResourceName,
+  toKotlinString,
+  VariableBindings,
+} from './native.ts'
+import { layerPaddingOf } from './notes.ts'
+import { formatShortNumber } from './numbers.ts'
+import { colorToHexCode, visibleEffects, visiblePaints } from './paints.ts'
+import { fontSettingsOf } from './type-info.ts'
 
 const composeColor = (color: Color, opacity = 1): string => {
   const alpha = Math.round(Math.min(1, Math.max(0, (color.a ?? 1) * opacity)) * 255)
-  return `Color(0x${`${alpha.toString(16).padStart(2, '0')}${hexOf(color).slice(1)}`.toUpperCase()})`
+  return `Color(0x${`${alpha.toString(16).padStart(2, '0')}${colorToHexCode(color).slice(1)}`.toUpperCase()})`
 }
-const dp = (value: number) => `${num(value)}.dp`
-const sp = (value: number) => `${num(value)}.sp`
-const fraction = (value: number) => `${num(value)}f`
+const dp = (value: number) => `${formatShortNumber(value)}.dp`
+const sp = (value: number) => `${formatShortNumber(value)}.sp`
+const fraction = (value: number) => `${formatShortNumber(value)}f`
 
 export function composeSections(input: InspectInput): CodeSection[] {
-  const bindings = new Bindings(input, 'ANDROID')
+  const bindings = new VariableBindings(input, 'ANDROID')
   const text = isText(input.node.type)
   const lines = text
     ? textLines(input, bindings)
@@ -29,19 +42,19 @@ export function composeSections(input: InspectInput): CodeSection[] {
       ? drawingLines(input.node)
       : viewLines(input, bindings)
   const sections: CodeSection[] = [
-    { name: text ? 'Text' : 'View', language: 'kotlin', lines, collapseAfterIndex: COLLAPSE_AFTER },
+    { name: text ? 'Text' : 'View', language: 'kotlin', lines, collapseAfterIndex: VISIBLE_SECTION_LINES },
   ]
   if (bindings.constants.length) {
     const constants = [
-      line('object Variables {'),
-      ...bindings.constants.map(({ name, type, value }) => line(`val ${name}: ${type} = ${value}`, 1)),
-      line('}'),
+      codeLine('object Variables {'),
+      ...bindings.constants.map(({ name, type, value }) => codeLine(`val ${name}: ${type} = ${value}`, 1)),
+      codeLine('}'),
     ]
     sections.push({
       name: 'Variables',
       language: 'kotlin',
       lines: constants,
-      collapseAfterIndex: COLLAPSE_AFTER,
+      collapseAfterIndex: VISIBLE_SECTION_LINES,
     })
   }
   return sections
@@ -50,9 +63,9 @@ export function composeSections(input: InspectInput): CodeSection[] {
 const ALIGN: Partial<Record<string, string>> = { CENTER: 'Center', RIGHT: 'Right', JUSTIFIED: 'Justify' }
 const DECORATIONS: Partial<Record<string, string>> = { UNDERLINE: 'Underline', STRIKETHROUGH: 'LineThrough' }
 
-function textLines(input: InspectInput, bindings: Bindings): CodeLine[] {
+function textLines(input: InspectInput, bindings: VariableBindings): CodeLine[] {
   const { node } = input
-  const type = typographyOf(node)
+  const type = fontSettingsOf(node)
   const index = node.fillPaints?.findIndex((paint) => paint.visible !== false) ?? -1
   const fill = node.fillPaints?.[index]
   const color = fill && paintCode(fill, `fillPaints[${index}].color`, node, bindings)
@@ -60,17 +73,18 @@ function textLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   const place = upright &&
     (node.textAutoResize ?? 'NONE') === 'NONE' && [`.wrapContentHeight(Alignment.${upright})`]
   const style: [name: string, value: string | false | undefined][] = [
-    ['fontFamily', `FontFamily(Font(R.font.${resourceName(type.family)}))`],
-    ['fontSize', bindings.use('FONT_SIZE', 'TextUnit', sp(type.size))],
+    ['fontFamily', `FontFamily(Font(R.font.${toAndroidResourceName(type.family)}))`],
+    ['fontSize', bindings.writeValue('FONT_SIZE', 'TextUnit', sp(type.size))],
     ['fontWeight', `FontWeight(${type.weight})`],
     ['fontStyle', type.italic && 'FontStyle.Italic'],
     [
       'lineHeight',
-      type.lineHeightPx !== null && bindings.use('LINE_HEIGHT', 'TextUnit', sp(type.lineHeightPx)),
+      type.lineHeightPx !== null && bindings.writeValue('LINE_HEIGHT', 'TextUnit', sp(type.lineHeightPx)),
     ],
     [
       'letterSpacing',
-      type.letterSpacingPx !== 0 && bindings.use('LETTER_SPACING', 'TextUnit', sp(type.letterSpacingPx)),
+      type.letterSpacingPx !== 0 &&
+        bindings.writeValue('LETTER_SPACING', 'TextUnit', sp(type.letterSpacingPx)),
     ],
     [fill?.type === 'SOLID' ? 'color' : 'brush', color],
     ['textAlign', ALIGN[type.align] && `TextAlign.${ALIGN[type.align]}`],
@@ -78,15 +92,15 @@ function textLines(input: InspectInput, bindings: Bindings): CodeLine[] {
     ['textDecoration', DECORATIONS[type.decoration] && `TextDecoration.${DECORATIONS[type.decoration]}`],
   ]
   return [
-    line('Text('),
-    line(`text = ${kotlinString(charactersOf(node))}${CASES[type.textCase] ?? ''},`, 1),
-    line('style = TextStyle(', 1),
-    ...style.flatMap(([name, value]) => (value ? [line(`${name} = ${value},`, 2)] : [])),
-    line('),', 1),
+    codeLine('Text('),
+    codeLine(`text = ${toKotlinString(textCharactersOf(node))}${CASES[type.textCase] ?? ''},`, 1),
+    codeLine('style = TextStyle(', 1),
+    ...style.flatMap(([name, value]) => (value ? [codeLine(`${name} = ${value},`, 2)] : [])),
+    codeLine('),', 1),
     ...(node.textTruncation === 'ENDING'
       ? [
-          ...(node.maxLines ? [line(`maxLines = ${node.maxLines},`, 1)] : []),
-          line('overflow = TextOverflow.Ellipsis,', 1),
+          ...(node.maxLines ? [codeLine(`maxLines = ${node.maxLines},`, 1)] : []),
+          codeLine('overflow = TextOverflow.Ellipsis,', 1),
         ]
       : []),
     ...modifierLines([
@@ -94,7 +108,7 @@ function textLines(input: InspectInput, bindings: Bindings): CodeLine[] {
       ...(place || []),
       ...transformModifiers(node, bindings),
     ]),
-    line(')'),
+    codeLine(')'),
   ]
 }
 
@@ -111,13 +125,17 @@ const UPRIGHT: Partial<Record<string, string>> = { CENTER: 'CenterVertically', B
 
 /** Returns code that shows the layer as an image from a file, because Compose can't draw its shape. */
 function drawingLines(node: EngineNodeChange): CodeLine[] {
-  const { x, y } = turnedSize(node)
+  const { x, y } = boundingSizeOf(node)
   return [
-    line('Image('),
-    line(`painter = painterResource(id = R.drawable.${resourceName(node.name ?? '')}),`, 1, DRAWING),
-    line('contentDescription = null,', 1),
+    codeLine('Image('),
+    codeLine(
+      `painter = painterResource(id = R.drawable.${toAndroidResourceName(node.name ?? '')}),`,
+      1,
+      EXPORTED_IMAGE_HINT,
+    ),
+    codeLine('contentDescription = null,', 1),
     ...modifierLines([`.width(${dp(x)})`, `.height(${dp(y)})`]),
-    line(')'),
+    codeLine(')'),
   ]
 }
 
@@ -126,7 +144,7 @@ const PLACES: Partial<Record<string, readonly [start: string, middle: string, en
   VERTICAL: ['Start', 'CenterHorizontally', 'End'],
 }
 
-function viewLines(input: InspectInput, bindings: Bindings): CodeLine[] {
+function viewLines(input: InspectInput, bindings: VariableBindings): CodeLine[] {
   const { node } = input
   const places = PLACES[node.stackMode ?? '']
   const modifiers = modifierLines([
@@ -135,17 +153,17 @@ function viewLines(input: InspectInput, bindings: Bindings): CodeLine[] {
     ...appearanceModifiers(node, bindings),
     ...paddingModifiers(node, bindings),
   ])
-  const inside = [line(') {'), line('// Layers inside', 1), line('}')]
-  if (!places) return [line('Box('), ...modifiers, ...inside]
+  const inside = [codeLine(') {'), codeLine('// Layers inside', 1), codeLine('}')]
+  if (!places) return [codeLine('Box('), ...modifiers, ...inside]
   const row = node.stackMode === 'HORIZONTAL'
   const [start, middle, end] = places
   const across = { MIN: start, CENTER: middle, MAX: end, BASELINE: start }[
     node.stackCounterAlignItems ?? 'MIN'
   ]
   return [
-    line(row ? 'Row(' : 'Column('),
-    line(`${row ? 'horizontal' : 'vertical'}Arrangement = ${arrangementCode(node, row, bindings)},`, 1),
-    line(`${row ? 'vertical' : 'horizontal'}Alignment = Alignment.${across},`, 1),
+    codeLine(row ? 'Row(' : 'Column('),
+    codeLine(`${row ? 'horizontal' : 'vertical'}Arrangement = ${arrangementCode(node, row, bindings)},`, 1),
+    codeLine(`${row ? 'vertical' : 'horizontal'}Alignment = Alignment.${across},`, 1),
     ...modifiers,
     ...inside,
   ]
@@ -157,35 +175,35 @@ const SPREAD: Partial<Record<string, string>> = {
   SPACE_AROUND: 'SpaceAround',
 }
 
-function arrangementCode(node: EngineNodeChange, row: boolean, bindings: Bindings): string {
+function arrangementCode(node: EngineNodeChange, row: boolean, bindings: VariableBindings): string {
   const along = node.stackPrimaryAlignItems ?? 'MIN'
   if (SPREAD[along]) return `Arrangement.${SPREAD[along]}`
   const [start, middle, end] = PLACES[row ? 'VERTICAL' : 'HORIZONTAL']!
-  const gap = bindings.use('STACK_SPACING', 'Dp', dp(effective(node, 'stackSpacing')))
+  const gap = bindings.writeValue('STACK_SPACING', 'Dp', dp(effective(node, 'stackSpacing')))
   return `Arrangement.spacedBy(${gap}, Alignment.${along === 'CENTER' ? middle : along === 'MAX' ? end : start})`
 }
 
 const modifierLines = (codes: readonly string[]): CodeLine[] =>
   codes.length
     ? [
-        line('modifier = Modifier', 1),
-        ...codes.map((code, i) => line(i === codes.length - 1 ? `${code},` : code, 2)),
+        codeLine('modifier = Modifier', 1),
+        ...codes.map((code, i) => codeLine(i === codes.length - 1 ? `${code},` : code, 2)),
       ]
     : []
 
-function sizeModifiers(input: InspectInput, bindings: Bindings): string[] {
-  const { width, height } = sizingOf(input)
-  const size = sizeOf(input.node)
+function sizeModifiers(input: InspectInput, bindings: VariableBindings): string[] {
+  const { width, height } = shownSizingOf(input)
+  const size = layerSize(input.node)
   const side = (name: 'width' | 'height', sizing: string, value: number) => {
-    if (sizing === 'Fixed') return [`.${name}(${bindings.use(name.toUpperCase(), 'Dp', dp(value))})`]
+    if (sizing === 'Fixed') return [`.${name}(${bindings.writeValue(name.toUpperCase(), 'Dp', dp(value))})`]
     return sizing === 'Fill' ? [`.fillMax${name === 'width' ? 'Width' : 'Height'}()`] : []
   }
   return [...side('width', width, size.x), ...side('height', height, size.y)]
 }
 
-function paddingModifiers(node: EngineNodeChange, bindings: Bindings): string[] {
-  if (!isFlow(node.stackMode)) return []
-  const [top, right, bottom, left] = paddingOf(node)
+function paddingModifiers(node: EngineNodeChange, bindings: VariableBindings): string[] {
+  if (!isAutoLayoutMode(node.stackMode)) return []
+  const [top, right, bottom, left] = layerPaddingOf(node)
   const sides = [
     ['start', 'LEFT', left],
     ['top', 'TOP', top],
@@ -193,24 +211,24 @@ function paddingModifiers(node: EngineNodeChange, bindings: Bindings): string[] 
     ['bottom', 'BOTTOM', bottom],
   ] as const
   const written = sides.flatMap(([name, side, value]) =>
-    value ? [`${name} = ${bindings.use(`STACK_PADDING_${side}`, 'Dp', dp(value))}`] : [],
+    value ? [`${name} = ${bindings.writeValue(`STACK_PADDING_${side}`, 'Dp', dp(value))}`] : [],
   )
   return written.length ? [`.padding(${written.join(', ')})`] : []
 }
 
-function shapeCode(node: EngineNodeChange, bindings: Bindings): string {
-  const { x, y } = sizeOf(node)
+function shapeCode(node: EngineNodeChange, bindings: VariableBindings): string {
+  const { x, y } = layerSize(node)
   if (node.type === 'ELLIPSE')
     return x === y ? 'CircleShape' : 'GenericShape { size, _ -> addOval(Rect(Offset.Zero, size)) }'
-  const corners = cornersOf(node)
+  const corners = cornerRadiiOf(node)
   if (!corners) return 'RectangleShape'
   const { tl, tr, br, bl } = corners
   if (!node.rectangleCornerRadiiIndependent)
-    return `RoundedCornerShape(size = ${bindings.use('CORNER_RADIUS', 'Dp', dp(tl))})`
+    return `RoundedCornerShape(size = ${bindings.writeValue('CORNER_RADIUS', 'Dp', dp(tl))})`
   return `RoundedCornerShape(topStart = ${dp(tl)}, topEnd = ${dp(tr)}, bottomEnd = ${dp(br)}, bottomStart = ${dp(bl)})`
 }
 
-function appearanceModifiers(node: EngineNodeChange, bindings: Bindings): string[] {
+function appearanceModifiers(node: EngineNodeChange, bindings: VariableBindings): string[] {
   const shape = shapeCode(node, bindings)
   const codes: string[] = []
   const shadow = visibleEffects(node).find(({ type }) => type === 'DROP_SHADOW')
@@ -225,7 +243,7 @@ function appearanceModifiers(node: EngineNodeChange, bindings: Bindings): string
       codes.push(`.background(${paint.type === 'SOLID' ? 'color' : 'brush'} = ${code}, shape = ${shape})`)
     else if (paint.type === 'IMAGE') {
       const scale = paint.imageScaleMode === 'FIT' ? 'Fit' : 'Crop'
-      const picture = `painterResource(id = R.drawable.${resourceName(node.name || 'image')})`
+      const picture = `painterResource(id = R.drawable.${toAndroidResourceName(node.name || 'image')})`
       codes.push(`.clip(${shape})`, `.paint(${picture}, contentScale = ContentScale.${scale})`)
     }
   }
@@ -234,7 +252,7 @@ function appearanceModifiers(node: EngineNodeChange, bindings: Bindings): string
   const target = `strokePaints[${stroke ? node.strokePaints!.indexOf(stroke) : 0}].color`
   const code = stroke && strokeWeight > 0 && paintCode(stroke, target, node, bindings)
   if (code) {
-    const width = bindings.use('STROKE_WEIGHT', 'Dp', dp(strokeWeight))
+    const width = bindings.writeValue('STROKE_WEIGHT', 'Dp', dp(strokeWeight))
     const kind = stroke.type === 'SOLID' ? 'color' : 'brush'
     codes.push(`.border(width = ${width}, ${kind} = ${code}, shape = ${shape})`)
   }
@@ -249,12 +267,12 @@ function paintCode(
   paint: EnginePaint,
   target: string,
   node: EngineNodeChange,
-  bindings: Bindings,
+  bindings: VariableBindings,
 ): string | undefined {
   if (paint.type === 'SOLID' && paint.color)
-    return bindings.use(target, 'Color', composeColor(paint.color, paint.opacity))
+    return bindings.writeValue(target, 'Color', composeColor(paint.color, paint.opacity))
   if (!isGradient(paint)) return undefined
-  const angle = paint.type === 'GRADIENT_LINEAR' ? gradientAngle(paint, sizeOf(node)) : 0
+  const angle = paint.type === 'GRADIENT_LINEAR' ? cssGradientAngle(paint, layerSize(node)) : 0
   // The brushes only run to the right or downwards. Gradients in other directions are written in reverse.
   const turned = angle > 225 || angle < 45
   const linear = paint.type === 'GRADIENT_LINEAR'
@@ -274,12 +292,12 @@ function paintCode(
   return `Brush.${brush}(${stops.map(({ at, code }) => `${fraction(at)} to ${code}`).join(', ')})`
 }
 
-function transformModifiers(node: EngineNodeChange, bindings: Bindings): string[] {
+function transformModifiers(node: EngineNodeChange, bindings: VariableBindings): string[] {
   const { rotate, mirror } = rotationAndMirror(node)
   const { opacity = 1 } = node
   const blur = visibleEffects(node).find(({ type }) => type === 'FOREGROUND_BLUR')
   return [
-    ...(opacity !== 1 ? [`.alpha(${bindings.use('OPACITY', 'Float', fraction(opacity))})`] : []),
+    ...(opacity !== 1 ? [`.alpha(${bindings.writeValue('OPACITY', 'Float', fraction(opacity))})`] : []),
     ...(rotate ? [`.rotate(${fraction(rotate)})`] : []),
     ...(mirror ? [`.scale(scaleX = ${mirror === 'X' ? -1 : 1}f, scaleY = ${mirror === 'Y' ? -1 : 1}f)`] : []),
     ...(blur ? [`.blur(radius = ${dp((blur.radius ?? 0) / 2)})`] : []),

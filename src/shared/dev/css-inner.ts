@@ -1,20 +1,20 @@
-import { BORDER_FIELDS, borderOf, effective } from '../document/absent.ts'
+import { BORDER_FIELDS, effective, effectiveSideWeight } from '../document/absent.ts'
 import { hasCorners, isDesign } from '../document/kinds.ts'
-import { IDENTITY, invert, multiply, placedBox } from '../geometry/matrix.ts'
+import { boundsOfLayer, IDENTITY_MATRIX, invert, multiply } from '../geometry/matrix.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { EngineNodeChange, EnginePaint } from '../schema/index.ts'
-import { cornersOf } from './box.ts'
-import { cssVariables } from './code-variables.ts'
-import { backgroundCss, blendCss, colorOf } from './css-paints.ts'
-import { type CssDecl, type CssInner, type InspectInput, sizeOf } from './inspection.ts'
-import { num, px } from './numbers.ts'
+import { cornerRadiiOf } from './box.ts'
+import { createCssVariableWriter } from './code-variables.ts'
+import { backgroundCss, blendCss, paintAsCssColor } from './css-paints.ts'
+import { type CssDecl, type CssPseudoElement, type InspectInput, layerSize } from './inspection.ts'
+import { formatPixels, formatShortNumber } from './numbers.ts'
 import { visiblePaints } from './paints.ts'
 
 /**
  * Joins CSS values for several sides, and leaves out those that can be omitted. The order is top, right, bottom, left,
  * or row and column.
  */
-export function shorthand(values: readonly string[]): string {
+export function cssShorthand(values: readonly string[]): string {
   const short = [...values]
   if (short.length === 4 && short[3] === short[1]) short.pop()
   if (short.length === 3 && short[2] === short[0]) short.pop()
@@ -28,7 +28,7 @@ const turnOf = ({ rotation = 0 }: EnginePaint) => ((rotation % 360) + 360) % 360
  * Returns the index of the topmost fill if it is an image that is rotated or transparent, or -1. CSS backgrounds can't
  * be rotated or transparent, so such an image is shown by a pseudo-element.
  */
-export function innerPicture({ fillPaints = [] }: EngineNodeChange): number {
+export function indexOfPseudoElementImage({ fillPaints = [] }: EngineNodeChange): number {
   const at = fillPaints.findLastIndex(({ visible }) => visible !== false)
   const paint = fillPaints[at]
   if (paint?.type !== 'IMAGE' || blendCss(paint) !== 'normal') return -1
@@ -42,7 +42,7 @@ export function innerPicture({ fillPaints = [] }: EngineNodeChange): number {
  * Returns the gradient of a layer's border if a pseudo-element can show it, or else null. That isn't possible if the
  * layer clips its contents and the border is outside.
  */
-export function innerBorder(node: EngineNodeChange, clips: boolean): EnginePaint | null {
+export function pseudoElementBorder(node: EngineNodeChange, clips: boolean): EnginePaint | null {
   const paint = visiblePaints(node.strokePaints)[0]
   if (!paint || !isGradient(paint) || !paint.stops?.length || node.dashPattern?.length) return null
   return clips && effective(node, 'strokeAlign') !== 'INSIDE' ? null : paint
@@ -52,7 +52,7 @@ export function innerBorder(node: EngineNodeChange, clips: boolean): EnginePaint
  * Whether a frame's border must be drawn by a pseudo-element. As an outline of the frame itself, it would be covered by
  * absolutely positioned children.
  */
-export const isCoveredBorder = ({ node, holdsPlaced }: InspectInput): boolean =>
+export const needsPseudoElementBorder = ({ node, holdsPlaced }: InspectInput): boolean =>
   !!holdsPlaced &&
   isDesign(node) &&
   !node.bordersTakeSpace &&
@@ -60,9 +60,13 @@ export const isCoveredBorder = ({ node, holdsPlaced }: InspectInput): boolean =>
   effective(node, 'strokeAlign') === 'INSIDE'
 
 /** Returns pseudo-elements for images and borders that the CSS of the layer itself can't express. */
-export function innerBoxes(input: InspectInput, clips: boolean, isPositioned: boolean): CssInner[] {
+export function createPseudoElements(
+  input: InspectInput,
+  clips: boolean,
+  isPositioned: boolean,
+): CssPseudoElement[] {
   const { node } = input
-  const found: CssInner[] = []
+  const found: CssPseudoElement[] = []
   const add = (name: string, selector: string, decls: Record<string, string | null>) => {
     const all = { content: '""', position: 'absolute', ...decls }
     found.push({
@@ -80,44 +84,49 @@ export function innerBoxes(input: InspectInput, clips: boolean, isPositioned: bo
    */
   const radius = (quarters: number, out: number): string | null => {
     if (node.type === 'ELLIPSE') return '50%'
-    const corners = hasCorners(node) && cornersOf(node)
+    const corners = hasCorners(node) && cornerRadiiOf(node)
     if (!corners) return null
     const radii = [corners.tl, corners.tr, corners.br, corners.bl].map((each) => (each ? each + out : 0))
-    return shorthand(radii.map((_, i) => px(radii[(i + quarters) % 4])))
+    return cssShorthand(radii.map((_, i) => formatPixels(radii[(i + quarters) % 4])))
   }
 
-  const at = innerPicture(node)
+  const at = indexOfPseudoElementImage(node)
   if (at >= 0) {
     const paint = node.fillPaints![at]
-    const { x, y } = sizeOf(node)
+    const { x, y } = layerSize(node)
     const turn = turnOf(paint)
     const lies = turn % 180 !== 0
     add('Picture', '&::before', {
       'z-index': '-1',
       ...(lies
-        ? { left: px((x - y) / 2), top: px((y - x) / 2), width: px(y), height: px(x) }
-        : { inset: px(0) }),
+        ? {
+            left: formatPixels((x - y) / 2),
+            top: formatPixels((y - x) / 2),
+            width: formatPixels(y),
+            height: formatPixels(x),
+          }
+        : { inset: formatPixels(0) }),
       'border-radius': radius(turn / 90, 0),
       background: backgroundCss(paint, input, at, lies ? { x: y, y: x } : { x, y }, true),
-      opacity: (paint.opacity ?? 1) === 1 ? null : num(paint.opacity!),
-      transform: turn ? `rotate(${num(turn)}deg)` : null,
+      opacity: (paint.opacity ?? 1) === 1 ? null : formatShortNumber(paint.opacity!),
+      transform: turn ? `rotate(${formatShortNumber(turn)}deg)` : null,
     })
   }
 
-  const border = innerBorder(node, clips)
-  const widths = BORDER_FIELDS.map((side) => borderOf(node, side))
+  const border = pseudoElementBorder(node, clips)
+  const widths = BORDER_FIELDS.map((side) => effectiveSideWeight(node, side))
   if (border && widths.some((width) => width > 0)) {
     const align = effective(node, 'strokeAlign')
     const out = widths.map((width) => (align === 'INSIDE' ? 0 : align === 'CENTER' ? width / 2 : width))
     add('Border', '&::after', {
-      inset: shorthand(out.map((by) => px(-by))),
-      padding: shorthand(widths.map(px)),
+      inset: cssShorthand(out.map((by) => formatPixels(-by))),
+      padding: cssShorthand(widths.map(formatPixels)),
       'border-radius': radius(0, Math.max(...out)),
       background: backgroundCss(
         border,
         input,
         node.strokePaints!.indexOf(border),
-        sizeOf(node),
+        layerSize(node),
         true,
         'strokePaints',
       ),
@@ -127,12 +136,12 @@ export function innerBoxes(input: InspectInput, clips: boolean, isPositioned: bo
     })
   }
   const stroke = border ? undefined : visiblePaints(node.strokePaints)[0]
-  if (stroke && isCoveredBorder(input) && effective(node, 'strokeWeight') > 0) {
-    const write = cssVariables(input)
-    const { value } = colorOf(stroke, input, 'strokePaints', node.strokePaints!.indexOf(stroke))
-    const width = write('STROKE_WEIGHT', px(effective(node, 'strokeWeight')))
+  if (stroke && needsPseudoElementBorder(input) && effective(node, 'strokeWeight') > 0) {
+    const write = createCssVariableWriter(input)
+    const { value } = paintAsCssColor(stroke, input, 'strokePaints', node.strokePaints!.indexOf(stroke))
+    const width = write('STROKE_WEIGHT', formatPixels(effective(node, 'strokeWeight')))
     add('Border', '&::after', {
-      inset: px(0),
+      inset: formatPixels(0),
       border: `${width} ${node.dashPattern?.length ? 'dashed' : 'solid'} ${value}`,
       'border-radius': radius(0, 0),
       'pointer-events': 'none',
@@ -146,8 +155,8 @@ export function maskCss(
   node: EngineNodeChange,
   mask: EngineNodeChange,
 ): ['clip-path' | 'mask', value: string] {
-  const m = multiply(invert(node.transform ?? IDENTITY), mask.transform ?? IDENTITY)
-  const size = sizeOf(mask)
+  const m = multiply(invert(node.transform ?? IDENTITY_MATRIX), mask.transform ?? IDENTITY_MATRIX)
+  const size = layerSize(mask)
   const upright = [m.m00 - 1, m.m11 - 1, m.m01, m.m10].every((off) => Math.abs(off) < 1e-4)
   const [fill, more] = visiblePaints(mask.fillPaints)
   const isWhole =
@@ -163,17 +172,20 @@ export function maskCss(
     !mask.effects?.length
   if (isPlain && mask.type === 'ELLIPSE' && !mask.arcData) {
     const [x, y] = [size.x / 2, size.y / 2]
-    return ['clip-path', `ellipse(${px(x)} ${px(y)} at ${px(m.m02 + x)} ${px(m.m12 + y)})`]
+    return [
+      'clip-path',
+      `ellipse(${formatPixels(x)} ${formatPixels(y)} at ${formatPixels(m.m02 + x)} ${formatPixels(m.m12 + y)})`,
+    ]
   }
   if (isPlain && (mask.type === 'RECTANGLE' || mask.type === 'ROUNDED_RECTANGLE')) {
-    const own = sizeOf(node)
+    const own = layerSize(node)
     const sides = [m.m12, own.x - m.m02 - size.x, own.y - m.m12 - size.y, m.m02]
-    const corners = cornersOf(mask)
-    const radii = corners && shorthand([corners.tl, corners.tr, corners.br, corners.bl].map(px))
-    return ['clip-path', `inset(${shorthand(sides.map(px))}${radii ? ` round ${radii}` : ''})`]
+    const corners = cornerRadiiOf(mask)
+    const radii = corners && cssShorthand([corners.tl, corners.tr, corners.br, corners.bl].map(formatPixels))
+    return ['clip-path', `inset(${cssShorthand(sides.map(formatPixels))}${radii ? ` round ${radii}` : ''})`]
   }
-  const box = placedBox(m, size)
+  const box = boundsOfLayer(m, size)
   const mode = mask.maskType === 'LUMINANCE' ? ' luminance' : ''
-  const place = `${px(box.x)} ${px(box.y)} / ${px(box.width)} ${px(box.height)}`
+  const place = `${formatPixels(box.x)} ${formatPixels(box.y)} / ${formatPixels(box.width)} ${formatPixels(box.height)}`
   return ['mask', `url(<path-to-mask>) ${place} no-repeat${mode}`]
 }

@@ -1,25 +1,31 @@
-import { BORDER_FIELDS, borderOf, effective } from '../document/absent.ts'
-import { hasCorners, isDesign, isFlow, isGroup, isText } from '../document/kinds.ts'
-import { type GridAxis, isAutoRows, tracksOf } from '../geometry/grid-tracks.ts'
-import { isSeeThrough } from '../look/image-map.ts'
+import { BORDER_FIELDS, effective, effectiveSideWeight } from '../document/absent.ts'
+import { hasCorners, isAutoLayoutMode, isDesign, isGroup, isText } from '../document/kinds.ts'
+import { addsRowsAutomatically, type GridAxis, tracksOf } from '../geometry/grid-tracks.ts'
+import { isTransparentImage } from '../look/image-map.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 import {
-  aspectRatio,
-  autoRows,
-  cornersOf,
-  gridTemplate,
+  aspectRatioFraction,
+  boundingSizeOf,
+  cornerRadiiOf,
+  cssAutoRows,
+  cssGridTemplate,
   rotationAndMirror,
-  sizingOf,
-  turnedSize,
+  shownSizingOf,
 } from './box.ts'
-import { cssVariables } from './code-variables.ts'
-import { innerBorder, innerPicture, isCoveredBorder, maskCss, shorthand } from './css-inner.ts'
-import { backgroundCss, blendCss, colorOf } from './css-paints.ts'
-import { typography, wordsInBox } from './css-typography.ts'
-import { type CssDecl, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
-import { paddingOf } from './notes.ts'
-import { num, percent, px } from './numbers.ts'
-import { cssColor, visibleEffects, visiblePaints } from './paints.ts'
+import { createCssVariableWriter } from './code-variables.ts'
+import {
+  cssShorthand,
+  indexOfPseudoElementImage,
+  maskCss,
+  needsPseudoElementBorder,
+  pseudoElementBorder,
+} from './css-inner.ts'
+import { backgroundCss, blendCss, paintAsCssColor } from './css-paints.ts'
+import { addTextBoxDeclarations, addTypographyDeclarations } from './css-typography.ts'
+import { type CssDecl, type InspectInput, layerSize, type VariableWriter } from './inspection.ts'
+import { layerPaddingOf } from './notes.ts'
+import { formatPercent, formatPixels, formatShortNumber } from './numbers.ts'
+import { formatCssColor, visibleEffects, visiblePaints } from './paints.ts'
 
 const DRAWN = new Set<string | undefined>([
   'VECTOR',
@@ -43,46 +49,46 @@ function isPartialEllipse({ type, arcData }: Pick<EngineNodeChange, 'type' | 'ar
 type Set = (property: string, value: string | null | undefined, more?: Partial<CssDecl>) => void
 
 /** Returns all CSS declarations of a layer. A property that is set twice keeps its first position. */
-export function declsOf(input: InspectInput): CssDecl[] {
+export function layerCssDeclarations(input: InspectInput): CssDecl[] {
   const decls = new Map<string, CssDecl>()
   const set: Set = (property, value, more) => {
     if (value) decls.set(property, { property, value, ...more })
   }
-  const v = cssVariables(input)
+  const v = createCssVariableWriter(input)
   const { node } = input
   addSizeDeclarations(input, set, v)
   addPositionDeclarations(input, set)
-  if (isFlow(node.stackMode)) addAutoLayoutDeclarations(input, set, v)
+  if (isAutoLayoutMode(node.stackMode)) addAutoLayoutDeclarations(input, set, v)
   if (isText(node.type)) {
-    typography(node, input, (decl) => decls.set(decl.property, decl), v)
-    wordsInBox(node, sizingOf(input).height !== 'Hug', set)
+    addTypographyDeclarations(node, input, (decl) => decls.set(decl.property, decl), v)
+    addTextBoxDeclarations(node, shownSizingOf(input).height !== 'Hug', set)
   } else if (!isVectorClass(node)) addBoxDeclarations(input, set, v)
   addEffectDeclarations(node, set, addStrokeDeclarations(input, set, v))
   // A mask isn't visible, but still takes up space in auto layout.
   if (node.mask) set('visibility', 'hidden', { hint: { id: 'mask' } })
   else if (input.mask) set(...maskCss(node, input.mask))
   const { opacity = 1 } = node
-  if (opacity !== 1) set('opacity', v('OPACITY', num(opacity)))
+  if (opacity !== 1) set('opacity', v('OPACITY', formatShortNumber(opacity)))
   if (blendCss(node) !== 'normal') set('mix-blend-mode', blendCss(node))
   return [...decls.values()]
 }
 
 const parentAutoLayoutMode = ({ parentStackMode, parent, node }: InspectInput): string | null => {
   const mode = parentStackMode ?? parent?.stackMode
-  return mode && isFlow(mode) && node.stackPositioning !== 'ABSOLUTE' ? mode : null
+  return mode && isAutoLayoutMode(mode) && node.stackPositioning !== 'ABSOLUTE' ? mode : null
 }
 
-export const clips = (node: EngineNodeChange): boolean =>
+export const clipsContents = (node: EngineNodeChange): boolean =>
   isDesign(node) && !isGroup(node) && node.type !== 'SECTION' && !node.frameMaskDisabled
 
 function addSizeDeclarations(input: InspectInput, set: Set, v: VariableWriter) {
   const { node } = input
-  const size = sizeOf(node)
+  const size = layerSize(node)
   const flow = parentAutoLayoutMode(input)
   const sizing = cssSizing(input)
   const ties = constraintsToCss(input)
-  const width = ties ? ties.x.size : px(size.x)
-  const height = ties ? ties.y.size : px(size.y)
+  const width = ties ? ties.x.size : formatPixels(size.x)
+  const height = ties ? ties.y.size : formatPixels(size.y)
   if (sizing.width === 'Fixed') set('width', width && v('WIDTH', width))
   else if (sizing.width === 'Hug' && !flow) set('width', 'fit-content')
   if (sizing.height === 'Fixed') set('height', height && v('HEIGHT', height))
@@ -91,31 +97,34 @@ function addSizeDeclarations(input: InspectInput, set: Set, v: VariableWriter) {
       flow === 'HORIZONTAL' ? [sizing.width, sizing.height] : [sizing.height, sizing.width]
     // On the canvas, layers don't shrink unless they fill their parent. In CSS, an element that hides its overflow
     // could shrink to nothing.
-    const still = along === 'Fixed' || clips(node) || node.textTruncation === 'ENDING'
-    set('flex', along === 'Fill' ? `1 0 ${input.fillFrom ? px(input.fillFrom) : 0}` : still ? 'none' : null)
+    const still = along === 'Fixed' || clipsContents(node) || node.textTruncation === 'ENDING'
+    set(
+      'flex',
+      along === 'Fill' ? `1 0 ${input.fillFrom ? formatPixels(input.fillFrom) : 0}` : still ? 'none' : null,
+    )
     if (across === 'Fill') set('align-self', 'stretch')
   } else if (flow === 'GRID') {
     if (sizing.width === 'Fill') set('justify-self', 'stretch')
     if (sizing.height === 'Fill') set('align-self', 'stretch')
   }
   const limit = (property: string, target: string, value: number | undefined) =>
-    set(property, value ? v(target, px(value)) : null)
+    set(property, value ? v(target, formatPixels(value)) : null)
   limit('min-width', 'MIN_WIDTH', node.minSize?.value?.x)
   limit('max-width', 'MAX_WIDTH', node.maxSize?.value?.x)
   limit('min-height', 'MIN_HEIGHT', node.minSize?.value?.y)
   limit('max-height', 'MAX_HEIGHT', node.maxSize?.value?.y)
-  if (input.holdsRow && !node.minSize?.value?.y) set('min-height', px(size.y))
-  if (input.holdsColumn && !node.minSize?.value?.x) set('min-width', px(size.x))
+  if (input.holdsRow && !node.minSize?.value?.y) set('min-height', formatPixels(size.y))
+  if (input.holdsColumn && !node.minSize?.value?.x) set('min-width', formatPixels(size.x))
   if (node.proportionsConstrained && size.x > 0 && size.y > 0)
-    set('aspect-ratio', aspectRatio(size.x, size.y))
+    set('aspect-ratio', aspectRatioFraction(size.x, size.y))
 }
 
 /**
  * Returns how the layer's size is determined in CSS. A size is fixed in two cases in which browsers would deviate from
  * the canvas: for an empty frame, which has nothing to hug, and for a rotated layer that fills its parent.
  */
-function cssSizing(input: InspectInput): ReturnType<typeof sizingOf> {
-  const { width, height } = sizingOf(input)
+function cssSizing(input: InspectInput): ReturnType<typeof shownSizingOf> {
+  const { width, height } = shownSizingOf(input)
   const isTurned = rotationAndMirror(input.node).rotate !== 0
   const kept = (side: typeof width) =>
     (side === 'Hug' && input.isEmpty) || (side === 'Fill' && isTurned) ? 'Fixed' : side
@@ -139,7 +148,7 @@ function constraintsToCss(input: InspectInput): { x: Tie; y: Tie } | null {
   const { node, parent } = input
   if (!parent || parentAutoLayoutMode(input)) return null
   const sizing = cssSizing(input)
-  const size = sizeOf(node)
+  const size = layerSize(node)
   const m = node.transform
   // CSS rotates a layer around its centre, whereas documents store a rotation around its corner.
   const middle = m && {
@@ -151,20 +160,20 @@ function constraintsToCss(input: InspectInput): { x: Tie; y: Tie } | null {
     const own = size[axis]
     const near = middle ? middle[axis] - own / 2 : 0
     const room = parent.size?.[axis]
-    const placed: Tie = { near: px(near), far: null, size: px(own) }
+    const placed: Tie = { near: formatPixels(near), far: null, size: formatPixels(own) }
     // The size of a group depends on its children, so they can't depend on it.
     if (!room || isGroup(parent)) return placed
-    const far = px(room - near - own)
+    const far = formatPixels(room - near - own)
     if (constraint === 'MAX') return { ...placed, near: null, far }
     if (constraint === 'CENTER') {
       const off = near - room / 2
-      return { ...placed, near: `calc(50% ${off < 0 ? '-' : '+'} ${px(Math.abs(off))})` }
+      return { ...placed, near: `calc(50% ${off < 0 ? '-' : '+'} ${formatPixels(Math.abs(off))})` }
     }
     // The sides of a rotated layer aren't parallel to those of its parent, so it can't stretch with it.
     if (isTurned || !isFixed) return placed
-    if (constraint === 'STRETCH') return { near: px(near), far, size: null }
+    if (constraint === 'STRETCH') return { near: formatPixels(near), far, size: null }
     if (constraint === 'SCALE')
-      return { near: percent((near / room) * 100), far: null, size: percent((own / room) * 100) }
+      return { near: formatPercent((near / room) * 100), far: null, size: formatPercent((own / room) * 100) }
     return placed
   }
   return {
@@ -193,11 +202,12 @@ function addPositionDeclarations(input: InspectInput, set: Set) {
 function transformCss(node: EngineNodeChange): string {
   const m = node.transform
   if (m && Math.abs(m.m00 * m.m01 + m.m10 * m.m11) > 1e-4)
-    return `matrix(${[m.m00, m.m10, m.m01, m.m11, 0, 0].map((each) => num(each)).join(', ')})`
+    return `matrix(${[m.m00, m.m10, m.m01, m.m11, 0, 0].map((each) => formatShortNumber(each)).join(', ')})`
   const { rotate, mirror } = rotationAndMirror(node)
-  return [...(rotate ? [`rotate(${num(rotate)}deg)`] : []), ...(mirror ? [`scale${mirror}(-1)`] : [])].join(
-    ' ',
-  )
+  return [
+    ...(rotate ? [`rotate(${formatShortNumber(rotate)}deg)`] : []),
+    ...(mirror ? [`scale${mirror}(-1)`] : []),
+  ].join(' ')
 }
 
 /**
@@ -205,13 +215,13 @@ function transformCss(node: EngineNodeChange): string {
  * rotated. Overlapping layers need negative ones because gaps can't be negative.
  */
 function addMarginDeclarations({ node, parent, first }: InspectInput, flow: string, set: Set) {
-  const [own, taken] = [sizeOf(node), turnedSize(node)]
+  const [own, taken] = [layerSize(node), boundingSizeOf(node)]
   const [y, x] = [(taken.y - own.y) / 2, (taken.x - own.x) / 2]
   const over = !first && parent && childrenOverlap(parent) ? effective(parent, 'stackSpacing') : 0
   const sides = [y + (flow === 'VERTICAL' ? over : 0), x, y, x + (flow === 'HORIZONTAL' ? over : 0)]
-  const used = sides.flatMap((side, i) => (px(side) === px(0) ? [] : [i]))
-  if (used.length === 1) set(`margin-${SIDES[used[0]]}`, px(sides[used[0]]))
-  else if (used.length) set('margin', shorthand(sides.map(px)))
+  const used = sides.flatMap((side, i) => (formatPixels(side) === formatPixels(0) ? [] : [i]))
+  if (used.length === 1) set(`margin-${SIDES[used[0]]}`, formatPixels(sides[used[0]]))
+  else if (used.length) set('margin', cssShorthand(sides.map(formatPixels)))
 }
 
 /**
@@ -291,28 +301,29 @@ function gridTracksOnCanvas(input: InspectInput, axis: GridAxis): ShownTracks {
 
 function addAutoLayoutDeclarations(input: InspectInput, set: Set, v: VariableWriter) {
   const { node, childrenFill } = input
-  const padding = paddingOf(node)
-  const lengths = padding.map((side, i) => v(`STACK_PADDING_${SIDES[i].toUpperCase()}`, px(side)))
+  const padding = layerPaddingOf(node)
+  const lengths = padding.map((side, i) => v(`STACK_PADDING_${SIDES[i].toUpperCase()}`, formatPixels(side)))
   const used = SIDES.filter((_, i) => padding[i] !== 0)
   if (used.length === 1) set(`padding-${used[0]}`, lengths[SIDES.indexOf(used[0])])
-  else if (used.length || lengths.some((length) => length !== px(0))) set('padding', shorthand(lengths))
+  else if (used.length || lengths.some((length) => length !== formatPixels(0)))
+    set('padding', cssShorthand(lengths))
   if (used.length) set('box-sizing', 'border-box')
 
   if (node.stackMode === 'GRID') {
     set('display', 'grid')
     const [columns, rows] = [gridTracksOnCanvas(input, 'columns'), gridTracksOnCanvas(input, 'rows')]
     // Rows are created when layers need them. The stored list may contain empty ones.
-    if (isAutoRows(node) && !rows.isWhole) set('grid-auto-rows', autoRows(rows.tracks))
-    else set('grid-template-rows', gridTemplate(rows.tracks))
-    set('grid-template-columns', gridTemplate(columns.tracks))
+    if (addsRowsAutomatically(node) && !rows.isWhole) set('grid-auto-rows', cssAutoRows(rows.tracks))
+    else set('grid-template-rows', cssGridTemplate(rows.tracks))
+    set('grid-template-columns', cssGridTemplate(columns.tracks))
     // Browsers would stretch tracks that should only be as large as their layers.
     if (columns.rests) set('justify-content', 'start')
     if (rows.rests) set('align-content', 'start')
     const gaps = [
-      v('GRID_ROW_GAP', px(node.gridRowGap ?? 0)),
-      v('GRID_COLUMN_GAP', px(node.gridColumnGap ?? 0)),
+      v('GRID_ROW_GAP', formatPixels(node.gridRowGap ?? 0)),
+      v('GRID_COLUMN_GAP', formatPixels(node.gridColumnGap ?? 0)),
     ]
-    if (gaps.some((gap) => gap !== px(0))) set('gap', shorthand(gaps))
+    if (gaps.some((gap) => gap !== formatPixels(0))) set('gap', cssShorthand(gaps))
     // By default, layers would be stretched to the size of their cells.
     set('justify-items', cssCellAlignment(node.stackPrimaryAlignItems))
     set('align-items', cssCellAlignment(node.stackCounterAlignItems))
@@ -333,19 +344,21 @@ function addAutoLayoutDeclarations(input: InspectInput, set: Set, v: VariableWri
   }
   // Distributed layers get their gaps from `justify-content`. Negative gaps are replaced by margins.
   const stackSpacing = effective(node, 'stackSpacing')
-  const gap = ALIGN[along]?.startsWith('space') ? px(0) : v('STACK_SPACING', px(Math.max(0, stackSpacing)))
+  const gap = ALIGN[along]?.startsWith('space')
+    ? formatPixels(0)
+    : v('STACK_SPACING', formatPixels(Math.max(0, stackSpacing)))
   const between = wraps
-    ? v('STACK_COUNTER_SPACING', px(Math.max(0, effective(node, 'stackCounterSpacing'))))
+    ? v('STACK_COUNTER_SPACING', formatPixels(Math.max(0, effective(node, 'stackCounterSpacing'))))
     : gap
   const gaps = node.stackMode === 'VERTICAL' ? [gap, between] : [between, gap]
   const isOver = stackSpacing < 0 && !ALIGN[along]?.startsWith('space')
-  if (isOver || gaps.some((each) => each !== px(0)))
-    set('gap', shorthand(gaps), { ...(isOver && { hint: { id: 'negative_gap' } }) })
+  if (isOver || gaps.some((each) => each !== formatPixels(0)))
+    set('gap', cssShorthand(gaps), { ...(isOver && { hint: { id: 'negative_gap' } }) })
 }
 
 function addBoxDeclarations({ node, ...input }: InspectInput, set: Set, v: VariableWriter) {
-  const size: Vector = sizeOf(node)
-  const inner = innerPicture(node)
+  const size: Vector = layerSize(node)
+  const inner = indexOfPseudoElementImage(node)
   const fills = (node.fillPaints ?? []).map((paint, i) =>
     i === inner ? { ...paint, visible: false } : paint,
   )
@@ -371,21 +384,21 @@ function addBoxDeclarations({ node, ...input }: InspectInput, set: Set, v: Varia
   })
   const blends = layers.slice(0, -1).map(({ paint }) => blendCss(paint))
   if (blends.some((mode) => mode !== 'normal')) set('background-blend-mode', [...blends, 'normal'].join(', '))
-  const corners = cornersOf(node)
+  const corners = cornerRadiiOf(node)
   if (node.type === 'ELLIPSE') set('border-radius', '50%')
   else if (corners && hasCorners(node)) {
     const { tl, tr, br, bl } = corners
     const radii = node.rectangleCornerRadiiIndependent
       ? [
-          v('RECTANGLE_TOP_LEFT_CORNER_RADIUS', px(tl)),
-          v('RECTANGLE_TOP_RIGHT_CORNER_RADIUS', px(tr)),
-          v('RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS', px(br)),
-          v('RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS', px(bl)),
+          v('RECTANGLE_TOP_LEFT_CORNER_RADIUS', formatPixels(tl)),
+          v('RECTANGLE_TOP_RIGHT_CORNER_RADIUS', formatPixels(tr)),
+          v('RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS', formatPixels(br)),
+          v('RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS', formatPixels(bl)),
         ]
-      : [v('CORNER_RADIUS', px(tl))]
-    set('border-radius', shorthand(radii))
+      : [v('CORNER_RADIUS', formatPixels(tl))]
+    set('border-radius', cssShorthand(radii))
   }
-  if (clips(node)) set('overflow', 'hidden')
+  if (clipsContents(node)) set('overflow', 'hidden')
 }
 
 /**
@@ -395,7 +408,7 @@ const isCssBorder = (node: EngineNodeChange): boolean =>
   effective(node, 'strokeAlign') === 'INSIDE' &&
   (!isDesign(node) || !!node.bordersTakeSpace) &&
   !isThinnerThanStrokes(node) &&
-  innerPicture(node) < 0
+  indexOfPseudoElementImage(node) < 0
 
 /**
  * Whether a layer, such as a divider, is thinner than the strokes on both of its sides together. With a CSS border,
@@ -403,8 +416,8 @@ const isCssBorder = (node: EngineNodeChange): boolean =>
  */
 function isThinnerThanStrokes(node: EngineNodeChange): boolean {
   if (isDesign(node) || effective(node, 'strokeAlign') !== 'INSIDE' || node.dashPattern?.length) return false
-  const [top, right, bottom, left] = BORDER_FIELDS.map((side) => borderOf(node, side))
-  const { x, y } = sizeOf(node)
+  const [top, right, bottom, left] = BORDER_FIELDS.map((side) => effectiveSideWeight(node, side))
+  const { x, y } = layerSize(node)
   return x < left + right || y < top + bottom
 }
 
@@ -412,15 +425,15 @@ function isThinnerThanStrokes(node: EngineNodeChange): boolean {
  * Returns the space that padding and border take on each side: top, right, bottom, left. Browsers never make an element
  * smaller than that.
  */
-export function edgesOf(node: EngineNodeChange): number[] {
+export function paddingAndBorderOf(node: EngineNodeChange): number[] {
   const isBordered =
     !isVectorClass(node) &&
     !isText(node.type) &&
     visiblePaints(node.strokePaints).length > 0 &&
-    !innerBorder(node, clips(node)) &&
+    !pseudoElementBorder(node, clipsContents(node)) &&
     isCssBorder(node)
-  const padding = isFlow(node.stackMode) ? paddingOf(node) : [0, 0, 0, 0]
-  return padding.map((side, i) => side + (isBordered ? borderOf(node, BORDER_FIELDS[i]) : 0))
+  const padding = isAutoLayoutMode(node.stackMode) ? layerPaddingOf(node) : [0, 0, 0, 0]
+  return padding.map((side, i) => side + (isBordered ? effectiveSideWeight(node, BORDER_FIELDS[i]) : 0))
 }
 
 /**
@@ -432,7 +445,7 @@ function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter)
   if (isVectorClass(node)) {
     const fill = visiblePaints(node.fillPaints)[0]
     if (fill) {
-      const { value, hint } = colorOf(fill, input, 'fillPaints', node.fillPaints!.indexOf(fill))
+      const { value, hint } = paintAsCssColor(fill, input, 'fillPaints', node.fillPaints!.indexOf(fill))
       set('fill', value, { hint })
     }
   }
@@ -441,9 +454,14 @@ function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter)
   const strokeAlign = effective(node, 'strokeAlign')
   if (!paint || isGroup(node)) return []
   const isBox = !isVectorClass(node) && !isText(node.type)
-  if (isBox && innerBorder(node, clips(node))) return []
-  const { value: color, hint } = colorOf(paint, input, 'strokePaints', node.strokePaints!.indexOf(paint))
-  const width = v('STROKE_WEIGHT', px(strokeWeight))
+  if (isBox && pseudoElementBorder(node, clipsContents(node))) return []
+  const { value: color, hint } = paintAsCssColor(
+    paint,
+    input,
+    'strokePaints',
+    node.strokePaints!.indexOf(paint),
+  )
+  const width = v('STROKE_WEIGHT', formatPixels(strokeWeight))
   const line = node.dashPattern?.length ? 'dashed' : 'solid'
   const takesSpace = isCssBorder(node)
   const boxed = () => {
@@ -459,19 +477,21 @@ function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter)
     // Browsers centre the stroke on the outline of the characters. For a stroke outside, the width is doubled and the
     // fill is drawn on top.
     const isOutside = strokeAlign === 'OUTSIDE'
-    const both = width.startsWith('var(') ? `calc(2 * ${width})` : px(2 * strokeWeight)
+    const both = width.startsWith('var(') ? `calc(2 * ${width})` : formatPixels(2 * strokeWeight)
     set('-webkit-text-stroke', `${isOutside ? both : width} ${color}`, { hint })
     if (isOutside) set('paint-order', 'stroke fill')
   } else if (node.borderStrokeWeightsIndependent) {
     const sides = ['Top', 'Right', 'Bottom', 'Left'] as const
-    const weights = sides.map((side) => borderOf(node, `border${side}Weight`))
-    const widths = weights.map((weight, i) => v(`BORDER_${sides[i].toUpperCase()}_WEIGHT`, px(weight)))
+    const weights = sides.map((side) => effectiveSideWeight(node, `border${side}Weight`))
+    const widths = weights.map((weight, i) =>
+      v(`BORDER_${sides[i].toUpperCase()}_WEIGHT`, formatPixels(weight)),
+    )
     // Shadows can't be dashed, so dashed strokes are written as borders.
     if (!takesSpace && line === 'solid')
       return weights.flatMap((weight, i) =>
         weight > 0 ? strokeSideShadows(i, weight, color, strokeAlign) : [],
       )
-    set('border-width', shorthand(widths))
+    set('border-width', cssShorthand(widths))
     set('border-style', line)
     set('border-color', color, { hint })
     boxed()
@@ -480,11 +500,11 @@ function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter)
     boxed()
   } else if (strokeWeight > 0 && isThinnerThanStrokes(node)) {
     return [`inset 0px 0px 0px ${width} ${color}`]
-  } else if (strokeWeight > 0 && !isCoveredBorder(input)) {
+  } else if (strokeWeight > 0 && !needsPseudoElementBorder(input)) {
     set('outline', `${width} ${line} ${color}`, { hint })
     // A border would move the frame's children, whereas its stroke on the canvas is drawn above them.
     if (strokeAlign !== 'OUTSIDE')
-      set('outline-offset', px(strokeAlign === 'CENTER' ? -strokeWeight / 2 : -strokeWeight))
+      set('outline-offset', formatPixels(strokeAlign === 'CENTER' ? -strokeWeight / 2 : -strokeWeight))
   }
   return []
 }
@@ -502,7 +522,7 @@ function strokeSideShadows(
     [1, 0],
   ][side]
   const inner = align === 'OUTSIDE' ? 0 : align === 'CENTER' ? weight / 2 : weight
-  const shadow = (by: number) => `${px(x * by)} ${px(y * by)} 0px 0px ${color}`
+  const shadow = (by: number) => `${formatPixels(x * by)} ${formatPixels(y * by)} 0px 0px ${color}`
   return [
     ...(inner > 0 ? [`inset ${shadow(inner)}`] : []),
     ...(weight > inner ? [shadow(inner - weight)] : []),
@@ -514,21 +534,24 @@ function addEffectDeclarations(node: EngineNodeChange, set: Set, strokes: readon
   const filters: string[] = []
   const text = isText(node.type)
   // If no fill covers the layer completely, its shadow has the shape of the visible contents.
-  const cast = text || isVectorClass(node) || visiblePaints(node.fillPaints).every(isSeeThrough)
+  const cast = text || isVectorClass(node) || visiblePaints(node.fillPaints).every(isTransparentImage)
   for (const { type, offset, radius = 0, spread = 0, color, blurOpType } of visibleEffects(node)) {
-    const shade = cssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
-    const place = [px(offset?.x ?? 0), px(offset?.y ?? 0)]
-    const lengths = [...place, px(radius)]
+    const shade = formatCssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
+    const place = [formatPixels(offset?.x ?? 0), formatPixels(offset?.y ?? 0)]
+    const lengths = [...place, formatPixels(radius)]
     if (type === 'DROP_SHADOW' && text) shadows.push([...lengths, shade].join(' '))
     // Filters expect half of the blur radius that `box-shadow` and `text-shadow` expect.
     else if (type === 'DROP_SHADOW' && cast)
-      filters.push(`drop-shadow(${[...place, px(radius / 2), shade].join(' ')})`)
+      filters.push(`drop-shadow(${[...place, formatPixels(radius / 2), shade].join(' ')})`)
     else if (type === 'DROP_SHADOW' || (type === 'INNER_SHADOW' && !cast))
-      shadows.push([...(type === 'INNER_SHADOW' ? ['inset'] : []), ...lengths, px(spread), shade].join(' '))
+      shadows.push(
+        [...(type === 'INNER_SHADOW' ? ['inset'] : []), ...lengths, formatPixels(spread), shade].join(' '),
+      )
     // The stored blur radius is twice that of CSS.
     if (blurOpType === 'PROGRESSIVE') continue
-    if (type === 'FOREGROUND_BLUR') filters.push(`blur(${px(radius / 2)})`)
-    if (type === 'BACKGROUND_BLUR') set('backdrop-filter', `blur(${px(radius / 2)})`, { part: 'effect' })
+    if (type === 'FOREGROUND_BLUR') filters.push(`blur(${formatPixels(radius / 2)})`)
+    if (type === 'BACKGROUND_BLUR')
+      set('backdrop-filter', `blur(${formatPixels(radius / 2)})`, { part: 'effect' })
   }
   // Strokes come first, as they are drawn above the layer's shadows.
   set(text ? 'text-shadow' : 'box-shadow', [...strokes, ...shadows.reverse()].join(', '), {

@@ -97,8 +97,8 @@ const places = new Map<string, { rank: number; group: CssGroup }>()
 for (const [group, properties] of Object.entries(CSS_GROUPS))
   for (const property of properties) places.set(property, { rank: places.size, group: group as CssGroup })
 
-export const groupOf = (property: string): CssGroup | undefined => places.get(property)?.group
+export const cssGroupOf = (property: string): CssGroup | undefined => places.get(property)?.group
 
 const rankOf = ({ property }: CssDecl) => places.get(property)?.rank ?? places.size
-export const sortDecls = (decls: readonly CssDecl[]): CssDecl[] =>
+export const sortCssDeclarations = (decls: readonly CssDecl[]): CssDecl[] =>
   decls.toSorted((a, b) => rankOf(a) - rankOf(b))

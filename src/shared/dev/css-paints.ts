@@ -1,13 +1,13 @@
 import type { Rgb } from '../design/color.ts'
 import { cssInterpolation } from '../design/paint.ts'
-import { halfOf, mixesInP3, type WideColor } from '../design/wide-colors.ts'
-import { apply, IDENTITY, invert } from '../geometry/matrix.ts'
-import { gradientStops, isGradient, type Stop } from '../look/gradient.ts'
+import { mixHalf, needsP3Mixing, type WideColor } from '../design/wide-colors.ts'
+import { IDENTITY_MATRIX, invert, transformPoint } from '../geometry/matrix.ts'
+import { isGradient, type Stop, stopsForPlainMixing } from '../look/gradient.ts'
 import type { BlendMode, EnginePaint, Vector } from '../schema/index.ts'
-import { cssVariables } from './code-variables.ts'
+import { createCssVariableWriter } from './code-variables.ts'
 import type { CodeHint, InspectInput } from './inspection.ts'
-import { num, percent, px, rounded } from './numbers.ts'
-import { cssColor } from './paints.ts'
+import { formatPercent, formatPixels, formatShortNumber, roundToDigits } from './numbers.ts'
+import { formatCssColor } from './paints.ts'
 
 export type PaintList = 'fillPaints' | 'strokePaints'
 
@@ -15,7 +15,7 @@ export type PaintList = 'fillPaints' | 'strokePaints'
  * Returns a paint as a single colour, for CSS properties that accept nothing else. Gradients are replaced by their
  * first colour.
  */
-export function colorOf(
+export function paintAsCssColor(
   paint: EnginePaint,
   input: Pick<InspectInput, 'variables'>,
   list: PaintList,
@@ -23,9 +23,14 @@ export function colorOf(
 ): { value: string; hint?: CodeHint } {
   const { opacity = 1 } = paint
   if (paint.type === 'SOLID' && paint.color)
-    return { value: cssVariables(input)(`${list}[${index}].color`, cssColor(paint.color, opacity)) }
+    return {
+      value: createCssVariableWriter(input)(`${list}[${index}].color`, formatCssColor(paint.color, opacity)),
+    }
   if (isGradient(paint) && paint.stops?.length)
-    return { value: cssColor(paint.stops[0].color, opacity), hint: { id: 'unsupported_gradient_paint' } }
+    return {
+      value: formatCssColor(paint.stops[0].color, opacity),
+      hint: { id: 'unsupported_gradient_paint' },
+    }
   return { value: '#000', hint: { id: 'unsupported_paint' } }
 }
 
@@ -37,43 +42,43 @@ export interface GradientHandles {
 }
 /** Returns the positions of a gradient's handles on its layer. Returns null if the gradient is squashed to a line. */
 export function gradientHandles(
-  { transform = IDENTITY }: Pick<EnginePaint, 'transform'>,
+  { transform = IDENTITY_MATRIX }: Pick<EnginePaint, 'transform'>,
   size: Vector = { x: 1, y: 1 },
 ): GradientHandles | null {
   if (transform.m00 * transform.m11 - transform.m01 * transform.m10 === 0) return null
   const back = invert(transform)
   const at = (gx: number, gy: number) => {
-    const { x, y } = apply(back, gx, gy)
+    const { x, y } = transformPoint(back, gx, gy)
     return { x: x * size.x, y: y * size.y }
   }
   return { start: at(0, 0.5), end: at(1, 0.5), center: at(0.5, 0.5), width: at(0.5, 1) }
 }
 
-const degrees = (x: number, y: number) => (rounded((Math.atan2(y, x) * 180) / Math.PI, 2) + 450) % 360
+const degrees = (x: number, y: number) => (roundToDigits((Math.atan2(y, x) * 180) / Math.PI, 2) + 450) % 360
 
 /**
  * Returns the angle of a gradient for CSS, in degrees clockwise from the top.
  * In a linear gradient, the lines of equal colour must be perpendicular to this angle, even if the layer is stretched.
  * The angle can therefore differ from the line between the gradient's handles.
  */
-export function gradientAngle(paint: EnginePaint, size: Vector): number {
+export function cssGradientAngle(paint: EnginePaint, size: Vector): number {
   const [w, h] = [size.x || 1, size.y || 1]
-  const { m00, m01 } = paint.transform ?? IDENTITY
-  if (paint.type !== 'GRADIENT_ANGULAR') return rounded(degrees(m00 / w, m01 / h), 2)
+  const { m00, m01 } = paint.transform ?? IDENTITY_MATRIX
+  if (paint.type !== 'GRADIENT_ANGULAR') return roundToDigits(degrees(m00 / w, m01 / h), 2)
   const handles = gradientHandles(paint, { x: w, y: h })
   if (!handles) return 90
   const { center, end } = handles
-  return rounded(degrees(end.x - center.x, end.y - center.y), 2)
+  return roundToDigits(degrees(end.x - center.x, end.y - center.y), 2)
 }
 
-const isMirrored = ({ m00, m01, m10, m11 }: typeof IDENTITY) => m00 * m11 - m01 * m10 < 0
+const isMirrored = ({ m00, m01, m10, m11 }: typeof IDENTITY_MATRIX) => m00 * m11 - m01 * m10 < 0
 
 /**
  * Returns a function that converts a stop's position to the position in CSS. In CSS, linear gradients reach from corner
  * to corner, and angular ones always run clockwise.
  */
 function createStopPositionConverter(paint: EnginePaint, size: Vector): (position: number) => number {
-  const m = paint.transform ?? IDENTITY
+  const m = paint.transform ?? IDENTITY_MATRIX
   const length = Math.abs(m.m00) + Math.abs(m.m01)
   if (paint.type === 'GRADIENT_LINEAR' && length)
     return (position) => 0.5 + (position - (m.m00 + m.m01) / 2 - m.m02) / length
@@ -85,7 +90,7 @@ function createStopPositionConverter(paint: EnginePaint, size: Vector): (positio
  * distribute the colours evenly around the centre.
  */
 function createAngularPositionConverter(
-  transform: typeof IDENTITY,
+  transform: typeof IDENTITY_MATRIX,
   size: Vector,
 ): (position: number) => number {
   const back = invert(transform)
@@ -108,7 +113,7 @@ const LEAST_SEEN = 0.02
 
 const middleStop = (a: Stop, b: Stop, place: (position: number) => number): PlacedStop => {
   const position = (a.position + b.position) / 2
-  return { position, color: halfOf(a.color, b.color), at: place(position) }
+  return { position, color: mixHalf(a.color, b.color), at: place(position) }
 }
 
 interface PlacedStop extends Stop {
@@ -160,7 +165,7 @@ function gradientStopsCss(
   size: Vector,
 ): string {
   const place = createStopPositionConverter(paint, size)
-  const write = cssVariables(input)
+  const write = createCssVariableWriter(input)
   const targetOf = (i: number) => `${list}[${index}].stops[${i}].color`
   const own = (paint.stops ?? []).map((stop, i) => ({ ...stop, target: targetOf(i) }))
   const isBound = ({ target = '' }: { target?: string }) => target in input.variables
@@ -169,7 +174,7 @@ function gradientStopsCss(
   // Additional stops with fixed colours wouldn't adapt to the value of a variable. Next to a variable, the browser
   // mixes the colours itself.
   const space = !isReversed && own.some(isBound) ? cssInterpolation(paint) : ''
-  const mixed: (Stop & { target?: string })[] = gradientStops({
+  const mixed: (Stop & { target?: string })[] = stopsForPlainMixing({
     ...paint,
     stops: own,
     ...(space && { interpolationColorSpace: 'DEFAULT' }),
@@ -180,13 +185,13 @@ function gradientStopsCss(
     const isFixed = !space && last && !isBound(last) && !isBound(stop)
     const before = isFixed ? additionalStopsBetween(last, stop, place) : []
     return [
-      ...before.map(({ at, color }) => ({ at, color: cssColor(color, paint.opacity) })),
-      { at: stop.at, color: write(stop.target ?? '', cssColor(stop.color, paint.opacity)) },
+      ...before.map(({ at, color }) => ({ at, color: formatCssColor(color, paint.opacity) })),
+      { at: stop.at, color: write(stop.target ?? '', formatCssColor(stop.color, paint.opacity)) },
     ]
   })
   if (isReversed) stops.reverse()
-  const inSpace = space || (mixesInP3(mixed.map(({ color }) => color)) ? 'in display-p3' : '')
-  return `${inSpace && ` ${inSpace}`}, ${stops.map(({ at, color }) => `${color} ${percent(at * 100)}`).join(', ')}`
+  const inSpace = space || (needsP3Mixing(mixed.map(({ color }) => color)) ? 'in display-p3' : '')
+  return `${inSpace && ` ${inSpace}`}, ${stops.map(({ at, color }) => `${color} ${formatPercent(at * 100)}`).join(', ')}`
 }
 
 /** Returns the CSS blend mode of a layer or a fill. */
@@ -212,17 +217,17 @@ export function backgroundCss(
   switch (paint.type) {
     case 'SOLID': {
       if (!paint.color) return null
-      const { value } = colorOf(paint, input, list, index)
+      const { value } = paintAsCssColor(paint, input, list, index)
       return top ? `linear-gradient(0deg, ${value} 0%, ${value} 100%)` : value
     }
     case 'GRADIENT_LINEAR':
-      return gradient('linear', `${num(gradientAngle(paint, size))}deg`)
+      return gradient('linear', `${formatShortNumber(cssGradientAngle(paint, size))}deg`)
     case 'GRADIENT_RADIAL':
     case 'GRADIENT_DIAMOND':
       return gradient('radial', radialGradientEllipse(paint, size))
     case 'GRADIENT_ANGULAR': {
       const at = gradientPlacement(paint, size)?.at ?? '50% 50%'
-      return gradient('conic', `from ${num(gradientAngle(paint, size))}deg at ${at}`)
+      return gradient('conic', `from ${formatShortNumber(cssGradientAngle(paint, size))}deg at ${at}`)
     }
     case 'IMAGE':
       return imageCss(paint, size, top ? IMAGE : `${IMAGE} lightgray`)
@@ -233,7 +238,8 @@ export function backgroundCss(
 
 function gradientPlacement(paint: EnginePaint, size: Vector) {
   const handles = size.x && size.y ? gradientHandles(paint, size) : null
-  const share = ({ x, y }: Vector) => `${percent((x / size.x) * 100)} ${percent((y / size.y) * 100)}`
+  const share = ({ x, y }: Vector) =>
+    `${formatPercent((x / size.x) * 100)} ${formatPercent((y / size.y) * 100)}`
   return handles && { handles, share, at: share(handles.center) }
 }
 
@@ -256,11 +262,11 @@ function imageCss(
   if (imageScaleMode === 'FIT') return `${image} 50% / contain no-repeat`
   if (imageScaleMode === 'TILE') {
     const [width, height] = [originalImageWidth || 100, originalImageHeight || 100]
-    return `${image} 0% 0% / ${px(width * scale)} ${px(height * scale)} repeat`
+    return `${image} 0% 0% / ${formatPixels(width * scale)} ${formatPixels(height * scale)} repeat`
   }
   if (imageScaleMode === 'STRETCH' && t?.m00 && t.m11) {
-    const at = `${px((-t.m02 / t.m00) * size.x)} ${px((-t.m12 / t.m11) * size.y)}`
-    return `${image} ${at} / ${percent(100 / t.m00)} ${percent(100 / t.m11)} no-repeat`
+    const at = `${formatPixels((-t.m02 / t.m00) * size.x)} ${formatPixels((-t.m12 / t.m11) * size.y)}`
+    return `${image} ${at} / ${formatPercent(100 / t.m00)} ${formatPercent(100 / t.m11)} no-repeat`
   }
   return `${image} 50% / cover no-repeat`
 }

@@ -1,25 +1,25 @@
 import { isText } from '../document/kinds.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
-import { sortDecls } from './css-order.ts'
-import { backgroundCss, colorOf } from './css-paints.ts'
-import { type CssDecl, type CssRun, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
-import { percent, px } from './numbers.ts'
-import { cssColor, firstSolid, visiblePaints } from './paints.ts'
-import { lineOf, typographyOf } from './type-info.ts'
+import { sortCssDeclarations } from './css-order.ts'
+import { backgroundCss, paintAsCssColor } from './css-paints.ts'
+import { type CssDecl, type CssRun, type InspectInput, layerSize, type VariableWriter } from './inspection.ts'
+import { formatPercent, formatPixels } from './numbers.ts'
+import { firstSolidPaint, formatCssColor, visiblePaints } from './paints.ts'
+import { fontSettingsOf, lineHeightOf } from './type-info.ts'
 
 type Set = (decl: CssDecl) => void
 type Length = { value: number; units?: string }
 type Written = Pick<CssDecl, 'value' | 'comment'>
 
 /** Writes the declarations for a text's font and style, by calling `set` for each of them. */
-export function typography(
+export function addTypographyDeclarations(
   node: EngineNodeChange,
   input: Pick<InspectInput, 'variables'>,
   set: Set,
   v: VariableWriter,
 ) {
   addTextColorDeclarations(node, input, set)
-  const type = typographyOf(node)
+  const type = fontSettingsOf(node)
   if (type.align !== 'LEFT')
     set({ property: 'text-align', value: type.align === 'JUSTIFIED' ? 'justify' : type.align.toLowerCase() })
   // By default, browsers show several spaces or line breaks as a single space.
@@ -36,19 +36,19 @@ export function typography(
   const font = (property: string, written: string | Written) =>
     set({ property, ...(typeof written === 'string' ? { value: written } : written), part: 'font' })
   font('font-family', v('FONT_FAMILY', familyCss(type.family)))
-  font('font-size', v('FONT_SIZE', px(type.size)))
+  font('font-size', v('FONT_SIZE', formatPixels(type.size)))
   font('font-style', type.italic ? 'italic' : 'normal')
   font('font-weight', v('FONT_STYLE', String(type.weight)))
   font('line-height', cssLineHeight(node, v))
   if (type.textCase === 'SMALL_CAPS') font('font-variant', 'small-caps')
   if (type.textCase === 'SMALL_CAPS_FORCED') font('font-variant', 'all-small-caps')
-  font('letter-spacing', v('LETTER_SPACING', px(type.letterSpacingPx)))
+  font('letter-spacing', v('LETTER_SPACING', formatPixels(type.letterSpacingPx)))
   if (type.decoration === 'UNDERLINE') {
     font('text-decoration-line', 'underline')
     font('text-decoration-style', (node.textDecorationStyle ?? 'SOLID').toLowerCase())
     font('text-decoration-skip-ink', node.textDecorationSkipInk === false ? 'none' : 'auto')
-    const paint = firstSolid(node.textDecorationFillPaints?.filter((each) => each.color))
-    if (paint) font('text-decoration-color', cssColor(paint.color!, paint.opacity))
+    const paint = firstSolidPaint(node.textDecorationFillPaints?.filter((each) => each.color))
+    if (paint) font('text-decoration-color', formatCssColor(paint.color!, paint.opacity))
     font('text-decoration-thickness', cssDecorationLength(node.textDecorationThickness, type.size))
     font('text-underline-offset', cssDecorationLength(node.textUnderlineOffset, type.size))
     font('text-underline-position', 'from-font')
@@ -59,15 +59,15 @@ export function typography(
 }
 
 /** Writes the declarations for the vertical alignment of a text in its box, and for truncating it. */
-export function wordsInBox(
+export function addTextBoxDeclarations(
   node: EngineNodeChange,
   boxed: boolean,
   set: (property: string, value: string) => void,
 ) {
   const { textAlignVertical: place, textAutoResize = 'NONE', textTruncation, maxLines = 0 } = node
   if (textTruncation === 'ENDING') {
-    const line = lineOf(typographyOf(node))
-    const room = Math.max(1, Math.floor(sizeOf(node).y / line + 0.01))
+    const line = lineHeightOf(fontSettingsOf(node))
+    const room = Math.max(1, Math.floor(layerSize(node).y / line + 0.01))
     const lines = maxLines && boxed ? Math.min(maxLines, room) : maxLines || room
     if (lines === 1 && node.textAlignHorizontal === 'RIGHT') {
       // In right-aligned text, browsers would put the ellipsis outside the box.
@@ -79,14 +79,14 @@ export function wordsInBox(
       set('-webkit-line-clamp', String(lines))
     }
     set('overflow', 'hidden')
-    const rest = boxed ? sizeOf(node).y - lines * line : 0
+    const rest = boxed ? layerSize(node).y - lines * line : 0
     if (rest >= 0.5) {
       // If the height isn't a multiple of the line height, a part of the next line would be visible. A transparent
       // border covers the remaining space.
       const [above, below] =
         place === 'BOTTOM' ? [rest, 0] : place === 'CENTER' ? [rest / 2, rest / 2] : [0, rest]
-      if (above) set('border-top', `${px(above)} solid transparent`)
-      if (below) set('border-bottom', `${px(below)} solid transparent`)
+      if (above) set('border-top', `${formatPixels(above)} solid transparent`)
+      if (below) set('border-bottom', `${formatPixels(below)} solid transparent`)
       set('box-sizing', 'border-box')
     }
   }
@@ -113,9 +113,9 @@ const BREAKS = /[\s\u2028-]|\p{Script=Han}|\p{Script=Hiragana}|\p{Script=Katakan
  * it overflow by default.
  */
 function mayContainTooWideWord(node: EngineNodeChange): boolean {
-  const { size, letterSpacingPx } = typographyOf(node)
+  const { size, letterSpacingPx } = fontSettingsOf(node)
   const widthOf = (letter: string) => LETTER_WIDTHS.find(([letters]) => letters.test(letter))?.[1] ?? 0
-  const most = sizeOf(node).x
+  const most = layerSize(node).x
   return (node.textData?.characters ?? '').split(BREAKS).some((word) => {
     let width = 0
     for (const letter of word) {
@@ -142,10 +142,10 @@ function addTextColorDeclarations(node: EngineNodeChange, input: Pick<InspectInp
   const index = node.fillPaints!.indexOf(paint)
   const single = fills.length > 1 && { hint: { id: 'single_paint' } }
   if (paint.type === 'SOLID') {
-    set({ property: 'color', ...colorOf(paint, input, 'fillPaints', index), ...single })
+    set({ property: 'color', ...paintAsCssColor(paint, input, 'fillPaints', index), ...single })
     return
   }
-  const value = backgroundCss(paint, input, index, sizeOf(node), false)
+  const value = backgroundCss(paint, input, index, layerSize(node), false)
   if (value === null) return
   set({ property: 'background', value, ...single })
   set({ property: 'background-clip', value: 'text' })
@@ -194,9 +194,9 @@ function addFontFeatureDeclarations(node: EngineNodeChange, set: Set) {
 }
 
 function cssLineHeight(node: EngineNodeChange, v: VariableWriter): Written {
-  const { lineHeightPx, lineHeightPercent, lineHeightUnit } = typographyOf(node)
+  const { lineHeightPx, lineHeightPercent, lineHeightUnit } = fontSettingsOf(node)
   if (lineHeightPx === null) return { value: 'normal' }
-  const [pixels, share] = [px(lineHeightPx), percent(lineHeightPercent!)]
+  const [pixels, share] = [formatPixels(lineHeightPx), formatPercent(lineHeightPercent!)]
   return lineHeightUnit === 'PIXELS'
     ? { value: v('LINE_HEIGHT', pixels), comment: share }
     : { value: v('LINE_HEIGHT', share), comment: pixels }
@@ -204,17 +204,17 @@ function cssLineHeight(node: EngineNodeChange, v: VariableWriter): Written {
 
 function cssDecorationLength(length: Length | undefined, fontSize: number): Written {
   if (length?.units === 'PERCENT')
-    return { value: percent(length.value), comment: px((length.value / 100) * fontSize) }
+    return { value: formatPercent(length.value), comment: formatPixels((length.value / 100) * fontSize) }
   if (length?.units !== 'PIXELS') return { value: 'auto' }
   return {
-    value: px(length.value),
-    ...(fontSize && { comment: percent((length.value / fontSize) * 100) }),
+    value: formatPixels(length.value),
+    ...(fontSize && { comment: formatPercent((length.value / fontSize) * 100) }),
   }
 }
 
 const NAME_LENGTH = 10
 
-const shownLine = (node: EngineNodeChange): number => lineOf(typographyOf(node))
+const shownLine = (node: EngineNodeChange): number => lineHeightOf(fontSettingsOf(node))
 
 /** Whether the parts of a text with this style never share a line with other parts. */
 function hasOwnLines({ textData }: EngineNodeChange, style: number): boolean {
@@ -227,12 +227,12 @@ function hasOwnLines({ textData }: EngineNodeChange, style: number): boolean {
 }
 
 /** Returns the CSS for the parts of a text that are styled differently from the rest. Each style is listed once. */
-export function runsOf({ node }: Pick<InspectInput, 'node'>): CssRun[] {
+export function styledTextRuns({ node }: Pick<InspectInput, 'node'>): CssRun[] {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = node.textData ?? {}
   if (!isText(node.type) || !ids.length || !table.length) return []
   const declsOf = (styled: EngineNodeChange) => {
     const decls = new Map<string, CssDecl>()
-    typography(
+    addTypographyDeclarations(
       styled,
       { variables: {} },
       ({ part, ...decl }) => decls.set(decl.property, decl),
@@ -257,7 +257,7 @@ export function runsOf({ node }: Pick<InspectInput, 'node'>): CssRun[] {
       [...decls].some(([property, { value }]) => own.get(property)?.value !== value) ||
       [...own.keys()].some((property) => !decls.has(property))
     const name = text.length > NAME_LENGTH ? `${text.slice(0, NAME_LENGTH)}...` : text
-    taken.set(id, differs ? { name, decls: sortDecls([...decls.values()]) } : null)
+    taken.set(id, differs ? { name, decls: sortCssDeclarations([...decls.values()]) } : null)
   }
   return [...taken.values()].filter((run) => run !== null)
 }

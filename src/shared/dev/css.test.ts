@@ -1,19 +1,19 @@
 import { describe, expect, test } from 'vitest'
 import type { EngineNodeChange, EnginePaint } from '../schema/index.ts'
 import {
-  aspectRatio,
-  autoRows,
-  cornersOf,
-  gridTemplate,
+  aspectRatioFraction,
+  cornerRadiiOf,
+  cssAutoRows,
+  cssGridTemplate,
+  layerTypeLabel,
   rotationAndMirror,
-  sizingOf,
-  typeLabel,
+  shownSizingOf,
 } from './box.ts'
-import { cssVariableName, variableParts } from './code-variables.ts'
-import { cssSections, groupLines, svgSection } from './css.ts'
+import { cssVariableName, splitAtVariables } from './code-variables.ts'
+import { createSvgSection, cssSections, formatDeclarations } from './css.ts'
 import { backgroundCss, gradientHandles } from './css-paints.ts'
 import type { BoundVariable, InspectInput } from './inspection.ts'
-import { cssColor } from './paints.ts'
+import { formatCssColor } from './paints.ts'
 
 const input = (node: EngineNodeChange, more: Partial<InspectInput> = {}): InspectInput => ({
   node: { size: { x: 100, y: 50 }, ...node },
@@ -238,7 +238,7 @@ describe('sections', () => {
   })
 
   test('writes the name of a style above its declarations', () => {
-    const lines = groupLines(
+    const lines = formatDeclarations(
       [
         { property: 'color', value: 'a' },
         { property: 'filter', value: 'b', part: 'shadow' },
@@ -365,7 +365,7 @@ describe('sections', () => {
 
   test('writes vector shapes as SVG', () => {
     const markup = '<svg>\r\n <g>\n<path d="M0 0"/>\n<text>a</text>\n</g>\n</svg>'
-    const { lines } = svgSection(markup, true)
+    const { lines } = createSvgSection(markup, true)
     expect(lines.map((line) => line.indent)).toEqual([0, 1, 2, 2, 1, 0])
     expect(lines[0].hint?.id).toBe('transform_included_in_svg')
     const star: EngineNodeChange = { type: 'STAR', fillPaints: [solid()] }
@@ -477,46 +477,49 @@ test('the shadow of a transparent image has the shape of its visible parts', () 
 })
 
 test('formats colours, names and ratios', () => {
-  expect(cssColor({ r: 0.2, g: 0.4, b: 0.6, a: 1 })).toBe('#369')
-  expect(cssColor({ ...black, a: 0.5 })).toBe('rgba(0, 0, 0, 0.50)')
-  expect(cssColor({ r: 1.2, g: -0.1, b: 0, a: 1 })).toBe('#f00')
+  expect(formatCssColor({ r: 0.2, g: 0.4, b: 0.6, a: 1 })).toBe('#369')
+  expect(formatCssColor({ ...black, a: 0.5 })).toBe('rgba(0, 0, 0, 0.50)')
+  expect(formatCssColor({ r: 1.2, g: -0.1, b: 0, a: 1 })).toBe('#f00')
   expect(['Colors/Primary 500', 'Farbe/Grün 500', '★'].map(cssVariableName)).toEqual([
     '--Colors-Primary-500',
     '--farbe-grün-500',
     '--unnamed',
   ])
-  expect(variableParts('color: var(--text-primary);', 'css')).toEqual([
+  expect(splitAtVariables('color: var(--text-primary);', 'css')).toEqual([
     { text: 'color: var(' },
     { text: '--text-primary', variable: true },
     { text: ');' },
   ])
-  expect(variableParts('', 'css')).toEqual([{ text: '' }])
-  expect(variableParts('.fill(Constants.ink)', 'swift')[1]).toEqual({ text: 'Constants.ink', variable: true })
+  expect(splitAtVariables('', 'css')).toEqual([{ text: '' }])
+  expect(splitAtVariables('.fill(Constants.ink)', 'swift')[1]).toEqual({
+    text: 'Constants.ink',
+    variable: true,
+  })
   expect(
     [
       [1920, 1080],
       [1440, 1024],
       [100, 100],
       [33.3, 10],
-    ].map(([x, y]) => aspectRatio(x, y)),
+    ].map(([x, y]) => aspectRatioFraction(x, y)),
   ).toEqual(['16/9', '45/32', '1/1', '33.30/10.00'])
 })
 
 test('computes sizes, corners and rotation', () => {
   const text = { type: 'TEXT', textAutoResize: 'HEIGHT', stackChildPrimaryGrow: 1 } as const
   const within = { parentStackMode: 'HORIZONTAL' }
-  expect(sizingOf(input(text, within))).toEqual({ width: 'Fill', height: 'Hug' })
-  expect(sizingOf(input({ ...text, stackPositioning: 'ABSOLUTE' }, within))).toEqual({
+  expect(shownSizingOf(input(text, within))).toEqual({ width: 'Fill', height: 'Hug' })
+  expect(shownSizingOf(input({ ...text, stackPositioning: 'ABSOLUTE' }, within))).toEqual({
     width: 'Fixed',
     height: 'Hug',
   })
-  expect(cornersOf({ rectangleCornerRadiiIndependent: true, cornerRadius: 9 })).toBeNull()
+  expect(cornerRadiiOf({ rectangleCornerRadiiIndependent: true, cornerRadius: 9 })).toBeNull()
   expect(rotationAndMirror({ transform: matrix(1, 0, 0, 0, -1, 0) })).toEqual({ rotate: 0, mirror: 'Y' })
   expect(rotationAndMirror({ transform: matrix(-1, 0, 0, 0, 1, 0) })).toEqual({ rotate: 0, mirror: 'X' })
   const flex = (value: number) => ({ sizing: { type: 'FLEX', value } })
   expect(
     [[flex(1)], [flex(1), flex(1), flex(1)], [flex(1.5), { sizing: { type: 'HUG', value: 1 } }]].map(
-      gridTemplate,
+      cssGridTemplate,
     ),
   ).toEqual(['minmax(0,1fr)', 'repeat(3,minmax(0,1fr))', 'minmax(0,1.50fr) auto'])
   const [hug, fixed] = ['HUG', 'FIXED'].map((type) => ({ sizing: { type, value: 40 } }))
@@ -525,7 +528,7 @@ test('computes sizes, corners and rotation', () => {
       [hug, hug],
       [flex(1), flex(1)],
       [flex(1), fixed],
-    ].map(autoRows),
+    ].map(cssAutoRows),
   ).toEqual([null, 'minmax(0,1fr)', 'minmax(0,1fr) 40px'])
-  expect(typeLabel({ type: 'FRAME', resizeToFit: true, isStateGroup: true })).toBe('Group')
+  expect(layerTypeLabel({ type: 'FRAME', resizeToFit: true, isStateGroup: true })).toBe('Group')
 })

@@ -1,19 +1,19 @@
 import { isText } from '../document/kinds.ts'
-import { innerBoxes } from './css-inner.ts'
-import { clips, declsOf, isVectorClass } from './css-layer.ts'
-import { groupOf, sortDecls } from './css-order.ts'
-import { runsOf } from './css-typography.ts'
+import { createPseudoElements } from './css-inner.ts'
+import { clipsContents, isVectorClass, layerCssDeclarations } from './css-layer.ts'
+import { cssGroupOf, sortCssDeclarations } from './css-order.ts'
+import { styledTextRuns } from './css-typography.ts'
 import {
-  COLLAPSE_AFTER,
   type CodeLine,
   type CodeSection,
   type CssDecl,
   type CssSnippet,
   type InspectInput,
+  VISIBLE_SECTION_LINES,
 } from './inspection.ts'
 
 /** Returns the CSS declarations of a layer, grouped by topic. */
-export function cssSnippet(input: InspectInput): CssSnippet {
+export function groupCssDeclarations(input: InspectInput): CssSnippet {
   const text = isText(input.node.type)
   const buckets = {
     layout: [],
@@ -25,10 +25,10 @@ export function cssSnippet(input: InspectInput): CssSnippet {
     style: [],
     effect: [],
   } as Record<string, CssDecl[]>
-  const decls = sortDecls(declsOf(input))
+  const decls = sortCssDeclarations(layerCssDeclarations(input))
   for (const decl of decls) {
     const { property } = decl
-    const group = property === 'text-shadow' ? 'shadow' : groupOf(property)
+    const group = property === 'text-shadow' ? 'shadow' : cssGroupOf(property)
     const typed = group === 'shadow' || group === 'font' || group === 'typography'
     if ((property === 'position' && decl.value !== 'absolute') || (typed && !text)) continue
     buckets[group ?? 'other'].push(decl)
@@ -40,15 +40,18 @@ export function cssSnippet(input: InspectInput): CssSnippet {
     other,
     typography: [...typography, ...shadow, ...font],
     style: [...style, ...effect],
-    runs: runsOf(input),
-    inner: text || isVectorClass(input.node) ? [] : innerBoxes(input, clips(input.node), position.length > 0),
+    runs: styledTextRuns(input),
+    inner:
+      text || isVectorClass(input.node)
+        ? []
+        : createPseudoElements(input, clipsContents(input.node), position.length > 0),
     ...(text && input.styles.text && { textStyle: input.styles.text }),
     ...(input.styles.effect && { effectStyle: input.styles.effect }),
   }
 }
 
 /** Converts declarations to rows with readable names, for a list instead of code. */
-export const listRows = (decls: readonly CssDecl[]) =>
+export const cssDeclarationRows = (decls: readonly CssDecl[]) =>
   decls.map(({ property, value }) => {
     const words = property.replace(/^-webkit-/, '').replaceAll('-', ' ')
     return { label: words[0].toUpperCase() + words.slice(1), value }
@@ -57,7 +60,7 @@ export const listRows = (decls: readonly CssDecl[]) =>
 export const cssComment = (text: string) => `/* ${text.replace(/\s+/g, ' ').replaceAll('*/', '* /')} */`
 
 /** Formats declarations as lines of code. Those that come from a style are placed below a comment with its name. */
-export function groupLines(
+export function formatDeclarations(
   decls: readonly CssDecl[],
   styles: { font?: string; effect?: string },
 ): CodeLine[] {
@@ -78,7 +81,7 @@ export function groupLines(
 
 export function cssSections(input: InspectInput): CodeSection[] {
   const { layout, position, other, typography, style, runs, inner, textStyle, effectStyle } =
-    cssSnippet(input)
+    groupCssDeclarations(input)
   const parts: [name: string, decls: readonly CssDecl[], selector?: string][] = [
     ['Layout', layout],
     ['Position', position],
@@ -93,22 +96,22 @@ export function cssSections(input: InspectInput): CodeSection[] {
       ([name, decls, selector]): CodeSection => ({
         name,
         language: 'css',
-        lines: groupLines(decls, { font: textStyle, effect: effectStyle }),
-        collapseAfterIndex: COLLAPSE_AFTER,
+        lines: formatDeclarations(decls, { font: textStyle, effect: effectStyle }),
+        collapseAfterIndex: VISIBLE_SECTION_LINES,
         ...(selector && { selector }),
       }),
     )
   for (const { name, decls, selector } of inner) {
-    const within = groupLines(decls, {}).map((line) => ({ ...line, indent: 1 }))
+    const within = formatDeclarations(decls, {}).map((line) => ({ ...line, indent: 1 }))
     const lines = [{ code: `${selector} {`, indent: 0 }, ...within, { code: '}', indent: 0 }]
-    sections.push({ name, language: 'css', lines, collapseAfterIndex: COLLAPSE_AFTER })
+    sections.push({ name, language: 'css', lines, collapseAfterIndex: VISIBLE_SECTION_LINES })
   }
   if (input.svg && isVectorClass(input.node))
-    sections.push(svgSection(input.svg.markup, input.svg.transformed))
+    sections.push(createSvgSection(input.svg.markup, input.svg.transformed))
   return sections
 }
 
-export function svgSection(markup: string, transformed: boolean): CodeSection {
+export function createSvgSection(markup: string, transformed: boolean): CodeSection {
   const lines: CodeLine[] = []
   let depth = 0
   for (const code of markup.split(/\r\n?|\n/).map((line) => line.trim())) {
@@ -119,5 +122,5 @@ export function svgSection(markup: string, transformed: boolean): CodeSection {
     if (code.startsWith('<') && !closing && !code.endsWith('/>') && !/<\/[^<>]*>$/.test(code)) depth++
   }
   if (transformed && lines[0]) lines[0].hint = { id: 'transform_included_in_svg' }
-  return { name: 'SVG', language: 'html', lines, collapseAfterIndex: COLLAPSE_AFTER }
+  return { name: 'SVG', language: 'html', lines, collapseAfterIndex: VISIBLE_SECTION_LINES }
 }

@@ -1,4 +1,4 @@
-import type { GridPlaces } from '../geometry/grid-places.ts'
+import type { GridCellLayout } from '../geometry/grid-places.ts'
 import type { CodeSyntaxPlatform, EngineNodeChange, Vector } from '../schema/index.ts'
 
 /** A variable that determines a property of the layer. */
@@ -59,7 +59,7 @@ export interface InspectInput {
    */
   holdsColumn?: boolean
   /** For a grid, which of its tracks have no layer with a size of its own, and how many rows are used. */
-  tracks?: Pick<GridPlaces, 'open' | 'usedRows'>
+  tracks?: Pick<GridCellLayout, 'open' | 'usedRows'>
   /**
    * Minimum length in pixels of the layers that fill the same row or column. It is the largest space that one of them
    * needs for its padding and border.
@@ -101,7 +101,7 @@ export interface CodeSection {
 }
 
 /** Number of lines of a section that are visible until the user expands it. */
-export const COLLAPSE_AFTER = 20
+export const VISIBLE_SECTION_LINES = 20
 
 export interface CssDecl {
   property: string
@@ -118,7 +118,7 @@ export interface CssRun {
   decls: CssDecl[]
 }
 /** The CSS for a pseudo-element. It shows what the layer's own element can't. */
-export interface CssInner extends CssRun {
+export interface CssPseudoElement extends CssRun {
   selector: string
 }
 export interface CssSnippet {
@@ -128,7 +128,7 @@ export interface CssSnippet {
   typography: CssDecl[]
   style: CssDecl[]
   runs: CssRun[]
-  inner: CssInner[]
+  inner: CssPseudoElement[]
   textStyle?: string
   effectStyle?: string
 }
@@ -136,4 +136,4 @@ export interface CssSnippet {
 /** Returns the code for a property's value: the variable that determines it, or else `literal`. */
 export type VariableWriter = (target: string, literal: string) => string
 
-export const sizeOf = (node: Pick<EngineNodeChange, 'size'>): Vector => node.size ?? { x: 0, y: 0 }
+export const layerSize = (node: Pick<EngineNodeChange, 'size'>): Vector => node.size ?? { x: 0, y: 0 }

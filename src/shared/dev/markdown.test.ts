@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { htmlText, htmlToText, inlinePlain, markdownLines, markdownPlain } from './markdown.ts'
+import {
+  htmlToMarkdown,
+  htmlToPlainText,
+  markdownLines,
+  markdownPlain,
+  removeInlineMarkup,
+} from './markdown.ts'
 
 test.each([
   ['**Bold** and __more__, ~~gone~~', 'Bold and more, gone'],
@@ -8,7 +14,7 @@ test.each([
   ['\\*kept\\* and \\_so\\_', '*kept* and _so_'],
   ['[a link](https://a.test) [](b)`code`', 'a link code'],
 ])('%s', (markdown, plain) => {
-  expect(inlinePlain(markdown)).toBe(plain)
+  expect(removeInlineMarkup(markdown)).toBe(plain)
 })
 
 test('splits a note into lines', () => {
@@ -19,8 +25,8 @@ test('splits a note into lines', () => {
 
 test('converts notes from HTML', () => {
   const html = '<div>A &amp;lt; B</div><ul><li class="x">one</li><li>two</li></ul><BR/><p>end</p>'
-  expect(htmlToText(html)).toBe('A &lt; B\n- one\n- two\n\nend')
-  expect(htmlText(html)).toContain('• one\n• two')
-  expect(htmlToText('a &amp; b')).toBe('a &amp; b')
-  expect(htmlText('a &amp; b')).toBe('a & b')
+  expect(htmlToMarkdown(html)).toBe('A &lt; B\n- one\n- two\n\nend')
+  expect(htmlToPlainText(html)).toContain('• one\n• two')
+  expect(htmlToMarkdown('a &amp; b')).toBe('a &amp; b')
+  expect(htmlToPlainText('a &amp; b')).toBe('a & b')
 })

@@ -31,7 +31,7 @@ function parseMarkdownLine(line: string): MarkdownLine {
       : item
         ? line.slice(item[0].length)
         : line
-  return { text: inlinePlain(text.trim()), heading, bullet, number: item ? Number(item[1]) : 0 }
+  return { text: removeInlineMarkup(text.trim()), heading, bullet, number: item ? Number(item[1]) : 0 }
 }
 
 // Escaped characters are replaced while the markup is removed. Their placeholders are code points that never occur in a
@@ -44,7 +44,7 @@ const placeholderOf = (sign: string) => {
 }
 
 /** Removes the markup for bold text, links and so on from a line. */
-export const inlinePlain = (text: string): string =>
+export const removeInlineMarkup = (text: string): string =>
   text
     .replace(/\\([\s\S])/g, (_, sign: string) => placeholderOf(sign))
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
@@ -62,9 +62,10 @@ export const markdownPlain = (markdown: string): string =>
     .join('\n')
 
 /** Converts an HTML note from an older document to Markdown, for editing. */
-export const htmlToText = (html: string): string => (html.includes('<') ? replaceHtmlTags(html, '- ') : html)
+export const htmlToMarkdown = (html: string): string =>
+  html.includes('<') ? replaceHtmlTags(html, '- ') : html
 /** Converts an HTML note from an older document to plain text. */
-export const htmlText = (html: string): string => replaceHtmlTags(html, '• ')
+export const htmlToPlainText = (html: string): string => replaceHtmlTags(html, '• ')
 
 const replaceHtmlTags = (html: string, item: string) =>
   html

@@ -2,9 +2,15 @@ import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../schema/index.ts'
 import { codeSections, sectionsText } from './code.ts'
 import type { CodeLanguage, InspectInput } from './inspection.ts'
-import { Bindings, kotlinString, resourceName, swiftString } from './native.ts'
-import { swiftColor, swiftPaint } from './swiftui.ts'
-import { cssInUnit, DEFAULT_UNITS, readUnits, swiftUIInUnit, type UnitSettings } from './units.ts'
+import { toAndroidResourceName, toKotlinString, toSwiftString, VariableBindings } from './native.ts'
+import { swiftColor, swiftPaintView } from './swiftui.ts'
+import {
+  convertCssLine,
+  convertSwiftUILine,
+  DEFAULT_UNITS,
+  readUnitSettings,
+  type UnitSettings,
+} from './units.ts'
 
 const black = { r: 0, g: 0, b: 0, a: 1 }
 const blue = { r: 0.2, g: 0.4, b: 0.6, a: 1 }
@@ -193,29 +199,35 @@ test('lists each constant once, and uses CSS for an unknown language', () => {
 })
 
 test('escapes special characters in strings and names', () => {
-  expect(swiftString('a\\(b)\u2028\u0007')).toBe(String.raw`"a\\(b)\u{2028}\u{7}"`)
-  expect(kotlinString('$x\u0007')).toBe(String.raw`"\$x\u0007"`)
-  expect(['', '404 page', '★'].map(resourceName)).toEqual(['layer', 'layer_404_page', 'layer'])
-  const named = new Bindings(
+  expect(toSwiftString('a\\(b)\u2028\u0007')).toBe(String.raw`"a\\(b)\u{2028}\u{7}"`)
+  expect(toKotlinString('$x\u0007')).toBe(String.raw`"\$x\u0007"`)
+  expect(['', '404 page', '★'].map(toAndroidResourceName)).toEqual(['layer', 'layer_404_page', 'layer'])
+  const named = new VariableBindings(
     { variables: { A: { ...ink, name: 'default' }, B: { ...ink, name: '8 px' } } },
     'iOS',
   )
-  expect([named.use('A', 'CGFloat', '1'), named.use('B', 'CGFloat', '8'), named.use('C', '', '9')]).toEqual([
-    'Constants._default',
-    'Constants._8Px',
-    '9',
-  ])
+  expect([
+    named.writeValue('A', 'CGFloat', '1'),
+    named.writeValue('B', 'CGFloat', '8'),
+    named.writeValue('C', '', '9'),
+  ]).toEqual(['Constants._default', 'Constants._8Px', '9'])
   expect([swiftColor({ ...black, r: 0.000001 }), swiftColor(black, 0.5)]).toEqual([
     '.black',
     '.black.opacity(0.5)',
   ])
   const flat = { m00: 0, m01: 0, m02: 0, m10: 0, m11: 0, m12: 0 }
-  const lines = swiftPaint({ type: 'GRADIENT_LINEAR', stops, transform: flat }, 0, { x: 1, y: 1 }, named, 0)!
+  const lines = swiftPaintView(
+    { type: 'GRADIENT_LINEAR', stops, transform: flat },
+    0,
+    { x: 1, y: 1 },
+    named,
+    0,
+  )!
   expect(lines.map(({ code }) => code)).toContain('startPoint: UnitPoint(x: 0, y: 0.5),')
-  expect(swiftPaint({ type: 'VIDEO' }, 0, { x: 1, y: 1 }, named, 0)).toBeNull()
+  expect(swiftPaintView({ type: 'VIDEO' }, 0, { x: 1, y: 1 }, named, 0)).toBeNull()
 })
 
-const rem = readUnits(
+const rem = readUnitSettings(
   '{"unit":{"css":"rem","swiftui":"ell"},"rootFontSize":16,"scale":{"swiftui":2,"xml":-1}}',
 )
 test.each([
@@ -224,8 +236,8 @@ test.each([
   ['gap: var(--gap-8px, 8px);', 'gap: var(--gap-8px, 0.5rem);'],
   ['box-shadow: 0px 2px;', 'box-shadow: 0px 2px;'],
 ])('%s in rem', (code, converted) => {
-  expect(cssInUnit(code, rem)).toBe(converted)
-  expect(cssInUnit(code, DEFAULT_UNITS)).toBe(code)
+  expect(convertCssLine(code, rem)).toBe(converted)
+  expect(convertCssLine(code, DEFAULT_UNITS)).toBe(code)
 })
 test.each([
   ['.cornerRadius(12)', '.cornerRadius(6)'],
@@ -238,13 +250,15 @@ test.each([
   ['startPoint: UnitPoint(x: 2, y: 2)', 'startPoint: UnitPoint(x: 2, y: 2)'],
   ['.scaleEffect(x: -1, y: 1)', '.scaleEffect(x: -1, y: 1)'],
 ])('%s at twice the density', (code, converted) => {
-  expect(swiftUIInUnit(code, rem)).toBe(converted)
-  expect(swiftUIInUnit(code, DEFAULT_UNITS)).toBe(code)
+  expect(convertSwiftUILine(code, rem)).toBe(converted)
+  expect(convertSwiftUILine(code, DEFAULT_UNITS)).toBe(code)
 })
 
 test('replaces invalid stored units by the defaults', () => {
-  for (const stored of [null, 'null', '{', '7']) expect(readUnits(stored)).toBe(DEFAULT_UNITS)
-  const read = readUnits('{"unit":3,"scale":{"css":"10","xml":0},"rootFontSize":20,"remOnText":"true"}')
+  for (const stored of [null, 'null', '{', '7']) expect(readUnitSettings(stored)).toBe(DEFAULT_UNITS)
+  const read = readUnitSettings(
+    '{"unit":3,"scale":{"css":"10","xml":0},"rootFontSize":20,"remOnText":"true"}',
+  )
   expect(read).toEqual({ ...DEFAULT_UNITS, scale: { ...DEFAULT_UNITS.scale, css: 20 } })
   expect([rem.unit.swiftui, rem.scale.xml]).toEqual(['pt', 1])
 })

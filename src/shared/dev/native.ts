@@ -1,7 +1,7 @@
 import { isText } from '../document/kinds.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 import { rotationAndMirror } from './box.ts'
-import { camelCase, syntaxOf } from './code-variables.ts'
+import { toCamelCase, variableCodeName } from './code-variables.ts'
 import type { CodeHint, CodeLine, InspectInput } from './inspection.ts'
 
 export interface Constant {
@@ -21,7 +21,7 @@ const KEYWORDS = new Set(
  * Collects the variables that occur in a layer's code. Variables without a name in the developers' own code are defined
  * as constants.
  */
-export class Bindings {
+export class VariableBindings {
   readonly constants: Constant[] = []
 
   constructor(
@@ -29,10 +29,10 @@ export class Bindings {
     private readonly platform: 'iOS' | 'ANDROID',
   ) {}
 
-  use(target: string, type: string, literal: string): string {
+  writeValue(target: string, type: string, literal: string): string {
     const variable = this.input.variables[target]
     if (!variable) return literal
-    const syntax = syntaxOf(variable, this.platform)
+    const syntax = variableCodeName(variable, this.platform)
     if (syntax) return syntax
     const name = constantName(variable.name)
     if (!this.constants.some((constant) => constant.name === name))
@@ -42,20 +42,20 @@ export class Bindings {
 }
 
 function constantName(name: string): string {
-  const plain = camelCase(name) || 'unnamed'
+  const plain = toCamelCase(name) || 'unnamed'
   return /^\p{N}/u.test(plain) || KEYWORDS.has(plain) ? `_${plain}` : plain
 }
 
 const ESCAPES: Partial<Record<string, string>> = { '\n': '\\n', '\r': '\\r', '\t': '\\t' }
 
-export const swiftString = (text: string): string =>
+export const toSwiftString = (text: string): string =>
   `"${text.replace(/["\\]/g, '\\$&').replace(/\p{Cc}|[\u2028\u2029]/gu, (sign) => ESCAPES[sign] ?? `\\u{${sign.charCodeAt(0).toString(16)}}`)}"`
 
-export const kotlinString = (text: string): string =>
+export const toKotlinString = (text: string): string =>
   `"${text.replace(/["\\$]/g, '\\$&').replace(/\p{Cc}|[\u2028\u2029]/gu, (sign) => ESCAPES[sign] ?? `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`)}"`
 
 /** Converts a name to a valid name for an Android resource. */
-export const resourceName = (name: string): string => {
+export const toAndroidResourceName = (name: string): string => {
   const plain = name
     .normalize('NFKD')
     .replace(/\p{M}/gu, '')
@@ -66,18 +66,19 @@ export const resourceName = (name: string): string => {
 }
 
 /** Returns the rotation as the Design panel shows it, in degrees counter-clockwise. */
-export const rotationOf = (node: EngineNodeChange): number => -rotationAndMirror(node).rotate || 0
+export const counterClockwiseRotation = (node: EngineNodeChange): number =>
+  -rotationAndMirror(node).rotate || 0
 
-export const charactersOf = ({ type, textData }: EngineNodeChange): string =>
+export const textCharactersOf = ({ type, textData }: EngineNodeChange): string =>
   isText(type) ? (textData?.characters ?? '') : ''
 
 /** Hint for a line with the file name of an exported image. */
-export const DRAWING: CodeHint = { id: 'exported_drawing' }
+export const EXPORTED_IMAGE_HINT: CodeHint = { id: 'exported_drawing' }
 
-export const indented = (lines: readonly CodeLine[], by = 1): CodeLine[] =>
+export const indentLines = (lines: readonly CodeLine[], by = 1): CodeLine[] =>
   lines.map((line) => ({ ...line, indent: line.indent + by }))
 
-export const line = (code: string, indent = 0, hint?: CodeHint): CodeLine => ({
+export const codeLine = (code: string, indent = 0, hint?: CodeHint): CodeLine => ({
   code,
   indent,
   ...(hint && { hint }),

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import type { AnnotationPropertyType, EngineNodeChange } from '../schema/index.ts'
-import { categoriesOf, categoryIdMaker, encodeCategories } from './categories.ts'
-import { annotationProperty, annotationsOf, encodeNotes, propertiesFor } from './notes.ts'
+import { categoriesOf, createCategoryIdGenerator, encodeCategories } from './categories.ts'
+import { annotationProperty, annotationsOf, encodeNotes, notePropertiesFor } from './notes.ts'
 
 test('the properties that a note can show depend on the layer', () => {
-  expect(propertiesFor({ type: 'TEXT' })).toHaveLength(15)
-  expect(propertiesFor({ type: 'FRAME', resizeToFit: true })).not.toContain('CORNER_RADIUS')
-  expect(propertiesFor({ type: 'ELLIPSE', parentStackMode: 'GRID' })).toEqual(
+  expect(notePropertiesFor({ type: 'TEXT' })).toHaveLength(15)
+  expect(notePropertiesFor({ type: 'FRAME', resizeToFit: true })).not.toContain('CORNER_RADIUS')
+  expect(notePropertiesFor({ type: 'ELLIPSE', parentStackMode: 'GRID' })).toEqual(
     expect.arrayContaining(['MAX_HEIGHT', 'GRID_ROW_SPAN', 'CORNER_RADIUS']),
   )
 })
@@ -72,7 +72,7 @@ test('categories keep their ids and the data of other programs', () => {
     items: [{ id: '1:5', preset: 'NONE', custom: { customColor } }, { preset: 'NONE' }],
   })
   expect(own.map(({ label, color }) => `${label} ${color}`)).toEqual(['Untitled GREEN', 'Untitled GREEN'])
-  const newId = categoryIdMaker(7, ['1:5', null])
+  const newId = createCategoryIdGenerator(7, ['1:5', null])
   const { list, json } = encodeCategories([...defaults, own[0], { ...defaults[0], custom: true }], newId)
   expect(new Set(list.map(({ id }) => id)).size).toBe(list.length)
   expect(json.items[0]).toEqual({ id: list[0].id, preset: defaults[0].preset })

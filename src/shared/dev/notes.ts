@@ -1,5 +1,5 @@
 import { effective } from '../document/absent.ts'
-import { isFlow, isFrame, isGroup, isText } from '../document/kinds.ts'
+import { isAutoLayoutMode, isFrame, isGroup, isText } from '../document/kinds.ts'
 import type {
   AnnotationPropertyType,
   EngineAnnotation,
@@ -7,10 +7,10 @@ import type {
   EnginePaint,
   GuidText,
 } from '../schema/index.ts'
-import { htmlText, markdownPlain } from './markdown.ts'
-import { num, px } from './numbers.ts'
-import { cssColor, firstSolid, visibleEffects } from './paints.ts'
-import { typographyOf } from './type-info.ts'
+import { htmlToPlainText, markdownPlain } from './markdown.ts'
+import { formatPixels, formatShortNumber } from './numbers.ts'
+import { firstSolidPaint, formatCssColor, visibleEffects } from './paints.ts'
+import { fontSettingsOf } from './type-info.ts'
 
 /** A designer's note on a layer, in the form for editing. */
 export interface Note {
@@ -42,13 +42,13 @@ export type NoteTarget = Pick<EngineNodeChange, 'type' | 'stackMode' | 'resizeTo
 }
 
 /** Returns the properties of a layer that can be shown together with a note. */
-export function propertiesFor(target: NoteTarget): AnnotationPropertyType[] {
+export function notePropertiesFor(target: NoteTarget): AnnotationPropertyType[] {
   const { type, stackMode, parentStackMode } = target
   const framed = type === 'FRAME' || isFrame(target)
-  const flow = framed && isFlow(stackMode) ? stackMode : null
+  const flow = framed && isAutoLayoutMode(stackMode) ? stackMode : null
   const inGrid = parentStackMode === 'GRID'
   const list: AnnotationPropertyType[] = ['WIDTH', 'HEIGHT']
-  if (flow || isFlow(parentStackMode ?? undefined))
+  if (flow || isAutoLayoutMode(parentStackMode ?? undefined))
     list.push('MIN_WIDTH', 'MAX_WIDTH', 'MIN_HEIGHT', 'MAX_HEIGHT')
   if (isText(type)) list.push(...TEXT_PROPERTIES.filter((each) => type === 'TEXT' || each !== 'LINE_HEIGHT'))
   if (flow === 'GRID')
@@ -85,24 +85,24 @@ export function encodeNotes(notes: readonly Note[]): EngineAnnotation[] | null {
 
 export const annotationsOf = (node: EngineNodeChange): ShownNote[] =>
   (node.annotations ?? []).map(({ label = '', labelV2, properties = [] }) => ({
-    text: labelV2 ? markdownPlain(labelV2) : htmlText(label),
+    text: labelV2 ? markdownPlain(labelV2) : htmlToPlainText(label),
     properties: properties.flatMap(({ type }) =>
       typeof type === 'string' ? [annotationProperty(type, node)] : [],
     ),
   }))
 
 const NONE = '—'
-const length = (value: number | null | undefined) => (value == null ? NONE : px(value))
+const length = (value: number | null | undefined) => (value == null ? NONE : formatPixels(value))
 /** Formats a minimum or maximum size. 0 means that there is no limit. */
 const limit = (value: number | undefined) => length(value || null)
 const words = (name: string) => name.toLowerCase().replaceAll('_', ' ')
 const color = (paints: readonly EnginePaint[] | undefined) => {
-  const solid = firstSolid(paints)
-  return solid?.color ? cssColor(solid.color, solid.opacity) : NONE
+  const solid = firstSolidPaint(paints)
+  return solid?.color ? formatCssColor(solid.color, solid.opacity) : NONE
 }
 
 /** Returns the padding of a layer: top, right, bottom, left. */
-export function paddingOf(node: EngineNodeChange): [number, number, number, number] {
+export function layerPaddingOf(node: EngineNodeChange): [number, number, number, number] {
   return [
     effective(node, 'stackVerticalPadding'),
     effective(node, 'stackPaddingRight'),
@@ -119,13 +119,13 @@ const LAYOUTS: Partial<Record<string, string>> = {
 
 type Row = [label: string, value: (node: EngineNodeChange) => string]
 const typed =
-  (value: (type: ReturnType<typeof typographyOf>) => string): Row[1] =>
+  (value: (type: ReturnType<typeof fontSettingsOf>) => string): Row[1] =>
   (node) =>
-    isText(node.type) ? value(typographyOf(node)) : NONE
+    isText(node.type) ? value(fontSettingsOf(node)) : NONE
 
 const ROWS: Partial<Record<AnnotationPropertyType, Row>> = {
-  WIDTH: ['Width', (node) => px(node.size?.x ?? 0)],
-  HEIGHT: ['Height', (node) => px(node.size?.y ?? 0)],
+  WIDTH: ['Width', (node) => formatPixels(node.size?.x ?? 0)],
+  HEIGHT: ['Height', (node) => formatPixels(node.size?.y ?? 0)],
   MIN_WIDTH: ['Min width', (node) => limit(node.minSize?.value?.x)],
   MIN_HEIGHT: ['Min height', (node) => limit(node.minSize?.value?.y)],
   MAX_WIDTH: ['Max width', (node) => limit(node.maxSize?.value?.x)],
@@ -137,7 +137,7 @@ const ROWS: Partial<Record<AnnotationPropertyType, Row>> = {
     (node) => length(node.strokePaints?.length ? effective(node, 'strokeWeight') : node.strokeWeight),
   ],
   CORNER_RADIUS: ['Corner radius', (node) => length(node.cornerRadius)],
-  OPACITY: ['Opacity', (node) => `${num((node.opacity ?? 1) * 100)}%`],
+  OPACITY: ['Opacity', (node) => `${formatShortNumber((node.opacity ?? 1) * 100)}%`],
   EFFECT: [
     'Effects',
     (node) =>
@@ -145,19 +145,26 @@ const ROWS: Partial<Record<AnnotationPropertyType, Row>> = {
         .map(({ type = '' }) => words(type))
         .join(', ') || NONE,
   ],
-  TEXT_STYLE: ['Text style', typed(({ family, style, size }) => `${family} ${style} ${num(size)}`)],
+  TEXT_STYLE: [
+    'Text style',
+    typed(({ family, style, size }) => `${family} ${style} ${formatShortNumber(size)}`),
+  ],
   TEXT_ALIGN_HORIZONTAL: ['Text align', typed(({ align }) => align.toLowerCase())],
   FONT_FAMILY: ['Font family', typed(({ family }) => family)],
   FONT_STYLE: ['Font style', typed(({ style }) => style)],
-  FONT_SIZE: ['Font size', typed(({ size }) => px(size))],
+  FONT_SIZE: ['Font size', typed(({ size }) => formatPixels(size))],
   FONT_WEIGHT: ['Font weight', typed(({ weight }) => String(weight))],
   LINE_HEIGHT: [
     'Line height',
-    typed(({ lineHeightPx }) => (lineHeightPx === null ? 'Auto' : px(lineHeightPx))),
+    typed(({ lineHeightPx }) => (lineHeightPx === null ? 'Auto' : formatPixels(lineHeightPx))),
   ],
-  LETTER_SPACING: ['Letter spacing', typed(({ letterSpacingPx }) => px(letterSpacingPx))],
+  LETTER_SPACING: ['Letter spacing', typed(({ letterSpacingPx }) => formatPixels(letterSpacingPx))],
   STACK_SPACING: ['Gap', (node) => length(node.stackSpacing)],
-  STACK_PADDING: ['Padding', (node) => (isFlow(node.stackMode) ? paddingOf(node).map(num).join(' ') : NONE)],
+  STACK_PADDING: [
+    'Padding',
+    (node) =>
+      isAutoLayoutMode(node.stackMode) ? layerPaddingOf(node).map(formatShortNumber).join(' ') : NONE,
+  ],
   STACK_MODE: ['Layout', (node) => LAYOUTS[node.stackMode ?? 'NONE'] ?? NONE],
   STACK_ALIGNMENT: [
     'Alignment',

@@ -1,12 +1,12 @@
 import type { WideColor } from '../design/wide-colors.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
-import { rounded } from './numbers.ts'
+import { roundToDigits } from './numbers.ts'
 
 export const visiblePaints = (paints: readonly EnginePaint[] | undefined): EnginePaint[] =>
   (paints ?? []).filter((paint) => paint.visible !== false)
 
 /** Returns the first visible paint that is a solid colour. */
-export const firstSolid = (paints: readonly EnginePaint[] | undefined): EnginePaint | undefined =>
+export const firstSolidPaint = (paints: readonly EnginePaint[] | undefined): EnginePaint | undefined =>
   visiblePaints(paints).find((paint) => paint.type === 'SOLID')
 
 export const visibleEffects = (node: Pick<EngineNodeChange, 'effects'>) =>
@@ -15,7 +15,7 @@ export const visibleEffects = (node: Pick<EngineNodeChange, 'effects'>) =>
 const byte = (channel: number) => Math.round(channel * 255)
 
 /** Formats a colour as "#rrggbb". Channels outside the valid range are limited to it. */
-export const hexOf = ({ r, g, b }: Color): string =>
+export const colorToHexCode = ({ r, g, b }: Color): string =>
   `#${[r, g, b]
     .map((channel) =>
       Math.min(255, Math.max(0, byte(channel)))
@@ -25,14 +25,14 @@ export const hexOf = ({ r, g, b }: Color): string =>
     .join('')}`
 
 /** Formats a colour for CSS, as short as possible. Colours that sRGB can't represent are written in Display P3. */
-export function cssColor(color: WideColor, opacity = 1): string {
+export function formatCssColor(color: WideColor, opacity = 1): string {
   const alpha = color.a ?? 1
   if (color.p3 && color.isBeyond) {
     const { r, g, b } = color.p3
     const share = alpha * opacity === 1 ? '' : ` / ${(alpha * opacity).toFixed(2)}`
-    return `color(display-p3 ${[r, g, b].map((channel) => rounded(channel, 3)).join(' ')}${share})`
+    return `color(display-p3 ${[r, g, b].map((channel) => roundToDigits(channel, 3)).join(' ')}${share})`
   }
   if (alpha !== 1 || opacity !== 1)
     return `rgba(${byte(color.r)}, ${byte(color.g)}, ${byte(color.b)}, ${(alpha * opacity).toFixed(2)})`
-  return hexOf(color).replace(/^#(.)\1(.)\2(.)\3$/, '#$1$2$3')
+  return colorToHexCode(color).replace(/^#(.)\1(.)\2(.)\3$/, '#$1$2$3')
 }

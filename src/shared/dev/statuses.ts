@@ -29,9 +29,9 @@ const STANDS_FOR: Readonly<Partial<Record<string, FrameStatus>>> = {
   BUILD: 'ready-to-dev',
   COMPLETED: 'completed',
 }
-export const frameStatusForDev = (status: string | null | undefined): FrameStatus | null =>
+export const ownerStatusForDevStatus = (status: string | null | undefined): FrameStatus | null =>
   STANDS_FOR[status ?? 'NONE'] ?? null
-export const devStatusFor = (status: string | null): DevStatus =>
+export const devStatusForOwnerStatus = (status: string | null): DevStatus =>
   status === 'ready-to-dev' ? 'BUILD' : status === 'completed' ? 'COMPLETED' : 'NONE'
 
 /** Statuses after which edits count as changes of a finished design. */
@@ -48,7 +48,7 @@ const valueOf = (entries: Entries, key: string) =>
   entries?.find((entry) => entry.pluginID === WORKFLOW_PLUGIN_ID && entry.key === key)?.value
 
 /** Returns the dev status from its stored form. Older documents store it as a number. */
-export function devStatusOf(stored: unknown): string | null {
+export function readDevStatus(stored: unknown): string | null {
   if (stored === 1) return 'BUILD'
   if (stored === 2) return 'COMPLETED'
   return typeof stored === 'string' ? stored : null
@@ -58,7 +58,7 @@ export function statusOf(node: {
   sectionStatusInfo?: SectionStatusInfo
   editInfo?: EditInfo
 }): ShownDevStatus | null {
-  const status = devStatusOf(node.sectionStatusInfo?.status)
+  const status = readDevStatus(node.sectionStatusInfo?.status)
   if (status !== 'BUILD' && status !== 'COMPLETED') return null
   const since = node.sectionStatusInfo?.lastUpdateUnixTimestamp ?? 0
   if ((node.editInfo?.lastEditedAt ?? 0) > since) return 'CHANGED'
@@ -67,30 +67,31 @@ export function statusOf(node: {
 
 /** Returns the owner's status of a design. If there is none, it is derived from the dev status. */
 export const statusIn = (entries: Entries, devStatus: string | null): string | null =>
-  valueOf(entries, WORKFLOW_KEY) || frameStatusForDev(devStatus)
+  valueOf(entries, WORKFLOW_KEY) || ownerStatusForDevStatus(devStatus)
 
 /** Returns the time when the status was set, in Unix seconds. */
-export function statusSince(entries: Entries, info: SectionStatusInfo | undefined): number | null {
+export function statusSetAt(entries: Entries, info: SectionStatusInfo | undefined): number | null {
   const stored = valueOf(entries, WORKFLOW_SINCE_KEY)?.trim()
   const since = stored ? Number(stored) : Number.NaN
   if (Number.isFinite(since)) return since
-  const status = devStatusOf(info?.status)
+  const status = readDevStatus(info?.status)
   return status && status !== 'NONE' ? (info?.lastUpdateUnixTimestamp ?? null) : null
 }
 
 /** Returns the id of the file's version that contains the design as it was when it got its status. */
-export const versionIn = (entries: Entries): string | null => valueOf(entries, WORKFLOW_VERSION_KEY) || null
+export const statusVersionId = (entries: Entries): string | null =>
+  valueOf(entries, WORKFLOW_VERSION_KEY) || null
 
 const without = (entries: Entries, keys: readonly string[]): PluginData[] =>
   (entries ?? []).filter(({ pluginID, key = '' }) => pluginID !== WORKFLOW_PLUGIN_ID || !keys.includes(key))
 
-export const withVersion = (entries: Entries, id: string): PluginData[] => [
+export const setStatusVersion = (entries: Entries, id: string): PluginData[] => [
   ...without(entries, [WORKFLOW_VERSION_KEY]),
   { pluginID: WORKFLOW_PLUGIN_ID, key: WORKFLOW_VERSION_KEY, value: id },
 ]
 
 /** Returns the plugin data with the owner's new status, or without a status if it is null. */
-export function withStatus(entries: Entries, status: string | null, since?: number | null): PluginData[] {
+export function setOwnerStatus(entries: Entries, status: string | null, since?: number | null): PluginData[] {
   const kept = without(entries, [WORKFLOW_KEY, WORKFLOW_SINCE_KEY, WORKFLOW_VERSION_KEY])
   if (!status) return kept
   const own = (key: string, value: string) => kept.push({ pluginID: WORKFLOW_PLUGIN_ID, key, value })

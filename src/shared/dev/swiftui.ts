@@ -1,16 +1,29 @@
 import { effective } from '../document/absent.ts'
-import { isFlow, isGroup, isText } from '../document/kinds.ts'
+import { isAutoLayoutMode, isGroup, isText } from '../document/kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { BlendMode, Color, EngineNodeChange, EnginePaint, Vector } from '../schema/index.ts'
-import { cornersOf, rotationAndMirror, sizingOf, turnedSize } from './box.ts'
+import { boundingSizeOf, cornerRadiiOf, rotationAndMirror, shownSizingOf } from './box.ts'
 import { isVectorClass } from './css-layer.ts'
-import { blendCss, gradientAngle, gradientHandles } from './css-paints.ts'
-import { COLLAPSE_AFTER, type CodeLine, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
-import { Bindings, charactersOf, DRAWING, indented, line, swiftString } from './native.ts'
-import { paddingOf } from './notes.ts'
-import { num, rounded } from './numbers.ts'
+import { blendCss, cssGradientAngle, gradientHandles } from './css-paints.ts'
+import {
+  type CodeLine,
+  type CodeSection,
+  type InspectInput,
+  layerSize,
+  VISIBLE_SECTION_LINES,
+} from './inspection.ts'
+import {
+  codeLine,
+  EXPORTED_IMAGE_HINT,
+  indentLines,
+  textCharactersOf,
+  toSwiftString,
+  VariableBindings,
+} from './native.ts'
+import { layerPaddingOf } from './notes.ts'
+import { formatShortNumber, roundToDigits } from './numbers.ts'
 import { visibleEffects } from './paints.ts'
-import { typographyOf } from './type-info.ts'
+import { fontSettingsOf } from './type-info.ts'
 
 const PATH_TO_IMAGE = 'PATH_TO_IMAGE'
 const near = (a: number, b: number) => Math.abs(a - b) < 0.00001
@@ -22,29 +35,33 @@ export function swiftColor(color: Color, opacity = 1): string {
     ? '.black'
     : all(1)
       ? '.white'
-      : `Color(red: ${num(r)}, green: ${num(g)}, blue: ${num(b)})`
-  return a * opacity === 1 ? plain : `${plain}.opacity(${num(a * opacity)})`
+      : `Color(red: ${formatShortNumber(r)}, green: ${formatShortNumber(g)}, blue: ${formatShortNumber(b)})`
+  return a * opacity === 1 ? plain : `${plain}.opacity(${formatShortNumber(a * opacity)})`
 }
 
 /** Returns the code for a fill as a SwiftUI view. Returns null for fills that SwiftUI has no view for. */
-export function swiftPaint(
+export function swiftPaintView(
   paint: EnginePaint,
   index: number,
   size: Vector,
-  bindings: Bindings,
+  bindings: VariableBindings,
   indent: number,
 ): CodeLine[] | null {
   const { opacity = 1 } = paint
   if (paint.type === 'SOLID') {
     if (!paint.color) return null
     return [
-      line(bindings.use(`fillPaints[${index}].color`, 'Color', swiftColor(paint.color, opacity)), indent),
+      codeLine(
+        bindings.writeValue(`fillPaints[${index}].color`, 'Color', swiftColor(paint.color, opacity)),
+        indent,
+      ),
     ]
   }
   if (isGradient(paint)) return gradientLines(paint, size, indent)
   if (paint.type !== 'IMAGE') return null
   const { rotation = 0 } = paint
-  const frame = ({ x, y }: Vector) => `.frame(width: ${num(x)}, height: ${num(y)})`
+  const frame = ({ x, y }: Vector) =>
+    `.frame(width: ${formatShortNumber(x)}, height: ${formatShortNumber(y)})`
   const lies = rotation % 180 !== 0
   const fitted = {
     FIT: ['.resizable()', '.aspectRatio(contentMode: .fit)'],
@@ -55,13 +72,13 @@ export function swiftPaint(
     frame(lies ? { x: size.y, y: size.x } : size),
     '.clipped()',
     // `rotationEffect` only rotates the visible image. The space that it takes up stays the same.
-    ...(rotation ? [`.rotationEffect(.degrees(${num(rotation)}))`] : []),
+    ...(rotation ? [`.rotationEffect(.degrees(${formatShortNumber(rotation)}))`] : []),
     ...(lies ? [frame(size)] : []),
   ]
   return [
-    line(`Image("${PATH_TO_IMAGE}")`, indent),
-    ...fitted.map((code) => line(code, indent + 1)),
-    ...(opacity === 1 ? [] : [line(`.opacity(${rounded(opacity, 4)})`, indent + 1)]),
+    codeLine(`Image("${PATH_TO_IMAGE}")`, indent),
+    ...fitted.map((code) => codeLine(code, indent + 1)),
+    ...(opacity === 1 ? [] : [codeLine(`.opacity(${roundToDigits(opacity, 4)})`, indent + 1)]),
   ]
 }
 
@@ -71,7 +88,7 @@ function gradientLines(paint: EnginePaint, size: Vector, indent: number): CodeLi
     end: { x: 1, y: 0.5 },
     center: { x: 0.5, y: 0.5 },
   }
-  const point = ({ x, y }: Vector) => `UnitPoint(x: ${num(x)}, y: ${num(y)})`
+  const point = ({ x, y }: Vector) => `UnitPoint(x: ${formatShortNumber(x)}, y: ${formatShortNumber(y)})`
   const [name, ...rest] =
     paint.type === 'GRADIENT_LINEAR'
       ? ['LinearGradient', `startPoint: ${point(handles.start)},`, `endPoint: ${point(handles.end)}`]
@@ -79,21 +96,21 @@ function gradientLines(paint: EnginePaint, size: Vector, indent: number): CodeLi
         ? [
             'AngularGradient',
             `center: ${point(handles.center)},`,
-            `angle: Angle(degrees: ${num(gradientAngle(paint, size) - 90)})`,
+            `angle: Angle(degrees: ${formatShortNumber(cssGradientAngle(paint, size) - 90)})`,
           ]
         : ['EllipticalGradient', `center: ${point(handles.center)}`]
   return [
-    line(`${name}(`, indent),
-    line('stops: [', indent + 1),
+    codeLine(`${name}(`, indent),
+    codeLine('stops: [', indent + 1),
     ...(paint.stops ?? []).map(({ color, position }) =>
-      line(
+      codeLine(
         `Gradient.Stop(color: ${swiftColor(color, paint.opacity)}, location: ${position.toFixed(2)}),`,
         indent + 2,
       ),
     ),
-    line('],', indent + 1),
-    ...rest.map((code) => line(code, indent + 1)),
-    line(')', indent),
+    codeLine('],', indent + 1),
+    ...rest.map((code) => codeLine(code, indent + 1)),
+    codeLine(')', indent),
   ]
 }
 
@@ -101,15 +118,15 @@ const viewSection = (lines: CodeLine[], name = 'View'): CodeSection => ({
   name,
   language: 'swift',
   lines,
-  collapseAfterIndex: COLLAPSE_AFTER,
+  collapseAfterIndex: VISIBLE_SECTION_LINES,
 })
 
 function drawingLines(node: EngineNodeChange): CodeLine[] {
-  const { x, y } = turnedSize(node)
+  const { x, y } = boundingSizeOf(node)
   return [
-    line(`Image("${PATH_TO_IMAGE}")`, 0, DRAWING),
-    line('.resizable()', 1),
-    line(`.frame(width: ${num(x)}, height: ${num(y)})`, 1),
+    codeLine(`Image("${PATH_TO_IMAGE}")`, 0, EXPORTED_IMAGE_HINT),
+    codeLine('.resizable()', 1),
+    codeLine(`.frame(width: ${formatShortNumber(x)}, height: ${formatShortNumber(y)})`, 1),
   ]
 }
 
@@ -119,27 +136,29 @@ function drawingLines(node: EngineNodeChange): CodeLine[] {
  */
 export function swiftUISections(input: InspectInput): CodeSection[] {
   const { node } = input
-  const bindings = new Bindings(input, 'iOS')
+  const bindings = new VariableBindings(input, 'iOS')
   const text = isText(node.type)
   if (isVectorClass(node)) return [viewSection(drawingLines(node))]
   const lines = [
     ...(text ? textLines(input, bindings) : viewLines(input, bindings)),
-    ...indented(frameLines(input, bindings)),
-    ...(text ? [] : indented(appearanceModifiers(input, bindings))),
-    ...indented(effectLines(input, bindings)),
+    ...indentLines(frameLines(input, bindings)),
+    ...(text ? [] : indentLines(appearanceModifiers(input, bindings))),
+    ...indentLines(effectLines(input, bindings)),
   ]
   const sections = [viewSection(lines, text ? 'Text' : 'View')]
   if (bindings.constants.length) {
     const constants = [
-      line('enum Constants {'),
-      ...bindings.constants.map(({ name, type, value }) => line(`static let ${name}: ${type} = ${value}`, 1)),
-      line('}'),
+      codeLine('enum Constants {'),
+      ...bindings.constants.map(({ name, type, value }) =>
+        codeLine(`static let ${name}: ${type} = ${value}`, 1),
+      ),
+      codeLine('}'),
     ]
     sections.push({
       name: 'Constants',
       language: 'swift',
       lines: constants,
-      collapseAfterIndex: COLLAPSE_AFTER,
+      collapseAfterIndex: VISIBLE_SECTION_LINES,
     })
   }
   return sections
@@ -163,21 +182,21 @@ const SMALL_CAPS: Partial<Record<string, string>> = {
   SMALL_CAPS_FORCED: '.smallCaps()',
 }
 
-function textLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
-  const type = typographyOf(node)
+function textLines({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
+  const type = fontSettingsOf(node)
   const index = node.fillPaints?.findIndex((paint) => paint.visible !== false) ?? -1
   const fill = node.fillPaints?.[index]
-  const paint = fill && swiftPaint(fill, index, sizeOf(node), bindings, 1)
-  const size = bindings.use('FONT_SIZE', 'CGFloat', num(type.size))
+  const paint = fill && swiftPaintView(fill, index, layerSize(node), bindings, 1)
+  const size = bindings.writeValue('FONT_SIZE', 'CGFloat', formatShortNumber(type.size))
   const weight = WEIGHTS[type.weight]
   // By default, the system's line height is about 1.2 times the font size.
   const spacing = type.lineHeightPx === null ? 0 : type.lineHeightPx - type.size * 1.2
   const codes = [
-    `.font(.custom(${bindings.use('FONT_FAMILY', 'String', swiftString(type.family))}, size: ${size})${weight ? `.weight(${weight})` : ''}${SMALL_CAPS[type.textCase] ?? ''})`,
+    `.font(.custom(${bindings.writeValue('FONT_FAMILY', 'String', toSwiftString(type.family))}, size: ${size})${weight ? `.weight(${weight})` : ''}${SMALL_CAPS[type.textCase] ?? ''})`,
     type.italic && '.italic()',
     type.letterSpacingPx &&
-      `.kerning(${bindings.use('LETTER_SPACING', 'CGFloat', num(type.letterSpacingPx))})`,
-    spacing > 0 && `.lineSpacing(${num(spacing)})`,
+      `.kerning(${bindings.writeValue('LETTER_SPACING', 'CGFloat', formatShortNumber(type.letterSpacingPx))})`,
+    spacing > 0 && `.lineSpacing(${formatShortNumber(spacing)})`,
     type.decoration === 'UNDERLINE' && '.underline()',
     type.decoration === 'STRIKETHROUGH' && '.strikethrough()',
     CASES[type.textCase] && `.textCase(${CASES[type.textCase]})`,
@@ -185,17 +204,19 @@ function textLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
     TEXT_ALIGN[type.align] && `.multilineTextAlignment(${TEXT_ALIGN[type.align]})`,
   ]
   return [
-    line(`Text(${swiftString(charactersOf(node))}${type.textCase === 'TITLE' ? '.capitalized' : ''})`),
-    ...codes.flatMap((code) => (code ? [line(code, 1)] : [])),
-    ...(paint ? indented(callWithArgument('.foregroundStyle', paint), 1) : []),
+    codeLine(
+      `Text(${toSwiftString(textCharactersOf(node))}${type.textCase === 'TITLE' ? '.capitalized' : ''})`,
+    ),
+    ...codes.flatMap((code) => (code ? [codeLine(code, 1)] : [])),
+    ...(paint ? indentLines(callWithArgument('.foregroundStyle', paint), 1) : []),
   ]
 }
 
 /** Returns a function call whose argument can have several lines. */
 function callWithArgument(name: string, argument: readonly CodeLine[]): CodeLine[] {
   const from = argument[0].indent
-  if (argument.length === 1) return [line(`${name}(${argument[0].code})`)]
-  return [line(`${name}(`), ...indented(argument, 1 - from), line(')')]
+  if (argument.length === 1) return [codeLine(`${name}(${argument[0].code})`)]
+  return [codeLine(`${name}(`), ...indentLines(argument, 1 - from), codeLine(')')]
 }
 
 const STACKS: Partial<Record<string, readonly [stack: string, start: string, end: string]>> = {
@@ -203,9 +224,9 @@ const STACKS: Partial<Record<string, readonly [stack: string, start: string, end
   VERTICAL: ['VStack', '.leading', '.trailing'],
 }
 
-function viewLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
+function viewLines({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
   const spread = node.stackPrimaryAlignItems?.startsWith('SPACE')
-  const inside = line(
+  const inside = codeLine(
     spread ? '// Layers inside, each two with a Spacer() between them' : '// Layers inside',
     1,
   )
@@ -213,36 +234,40 @@ function viewLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
   if (stack) {
     const [name, start, end] = stack
     const align = { MIN: start, CENTER: '.center', MAX: end, BASELINE: '.firstTextBaseline' }
-    const spacing = bindings.use('STACK_SPACING', 'CGFloat', num(effective(node, 'stackSpacing')))
+    const spacing = bindings.writeValue(
+      'STACK_SPACING',
+      'CGFloat',
+      formatShortNumber(effective(node, 'stackSpacing')),
+    )
     return [
-      line(`${name}(alignment: ${align[node.stackCounterAlignItems ?? 'MIN']}, spacing: ${spacing}) {`),
+      codeLine(`${name}(alignment: ${align[node.stackCounterAlignItems ?? 'MIN']}, spacing: ${spacing}) {`),
       inside,
-      line('}'),
+      codeLine('}'),
       ...paddingLines(node, bindings),
     ]
   }
-  if (isFlow(node.stackMode))
+  if (isAutoLayoutMode(node.stackMode))
     return [
-      line(
-        `Grid(horizontalSpacing: ${bindings.use('GRID_COLUMN_GAP', 'CGFloat', num(node.gridColumnGap ?? 0))}, verticalSpacing: ${bindings.use('GRID_ROW_GAP', 'CGFloat', num(node.gridRowGap ?? 0))}) {`,
+      codeLine(
+        `Grid(horizontalSpacing: ${bindings.writeValue('GRID_COLUMN_GAP', 'CGFloat', formatShortNumber(node.gridColumnGap ?? 0))}, verticalSpacing: ${bindings.writeValue('GRID_ROW_GAP', 'CGFloat', formatShortNumber(node.gridRowGap ?? 0))}) {`,
       ),
       inside,
-      line('}'),
+      codeLine('}'),
       ...paddingLines(node, bindings),
     ]
   if (node.type === 'FRAME' || node.type === 'SYMBOL' || node.type === 'INSTANCE' || isGroup(node))
-    return [line('ZStack(alignment: .topLeading) {'), inside, line('}')]
-  return [line('Color.clear')]
+    return [codeLine('ZStack(alignment: .topLeading) {'), inside, codeLine('}')]
+  return [codeLine('Color.clear')]
 }
 
-function paddingLines(node: InspectInput['node'], bindings: Bindings): CodeLine[] {
+function paddingLines(node: InspectInput['node'], bindings: VariableBindings): CodeLine[] {
   const edges = ['top', 'trailing', 'bottom', 'leading']
   const targets = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT']
-  return paddingOf(node).flatMap((side, i) =>
+  return layerPaddingOf(node).flatMap((side, i) =>
     side
       ? [
-          line(
-            `.padding(.${edges[i]}, ${bindings.use(`STACK_PADDING_${targets[i]}`, 'CGFloat', num(side))})`,
+          codeLine(
+            `.padding(.${edges[i]}, ${bindings.writeValue(`STACK_PADDING_${targets[i]}`, 'CGFloat', formatShortNumber(side))})`,
             1,
           ),
         ]
@@ -270,13 +295,13 @@ function contentAlignments(node: EngineNodeChange): string[] {
 }
 const TEXT_PLACES: Partial<Record<string, string>> = { CENTER: 'CENTER', RIGHT: 'MAX', BOTTOM: 'MAX' }
 
-function frameLines(input: InspectInput, bindings: Bindings): CodeLine[] {
+function frameLines(input: InspectInput, bindings: VariableBindings): CodeLine[] {
   const { node } = input
-  const size = sizeOf(node)
-  const { width, height } = sizingOf(input)
+  const size = layerSize(node)
+  const { width, height } = shownSizingOf(input)
   const fixed = [
-    width === 'Fixed' && `width: ${bindings.use('WIDTH', 'CGFloat', num(size.x))}`,
-    height === 'Fixed' && `height: ${bindings.use('HEIGHT', 'CGFloat', num(size.y))}`,
+    width === 'Fixed' && `width: ${bindings.writeValue('WIDTH', 'CGFloat', formatShortNumber(size.x))}`,
+    height === 'Fixed' && `height: ${bindings.writeValue('HEIGHT', 'CGFloat', formatShortNumber(size.y))}`,
   ].filter(Boolean)
   const filled = [
     width === 'Fill' && 'maxWidth: .infinity',
@@ -284,34 +309,34 @@ function frameLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   ].filter(Boolean)
   // SwiftUI accepts either a fixed size or limits in one call, but not both.
   return [fixed, filled].flatMap((sides) =>
-    sides.length ? [line(`.frame(${[...sides, `alignment: ${frameAlignment(node)}`].join(', ')})`)] : [],
+    sides.length ? [codeLine(`.frame(${[...sides, `alignment: ${frameAlignment(node)}`].join(', ')})`)] : [],
   )
 }
 
-function shapeOf({ node }: InspectInput, bindings: Bindings): string | null {
+function shapeOf({ node }: InspectInput, bindings: VariableBindings): string | null {
   if (node.type === 'ELLIPSE') return 'Ellipse()'
-  const corners = cornersOf(node)
+  const corners = cornerRadiiOf(node)
   if (!corners) return null
   const { tl, tr, br, bl } = corners
   if (!node.rectangleCornerRadiiIndependent)
-    return `RoundedRectangle(cornerRadius: ${bindings.use('CORNER_RADIUS', 'CGFloat', num(tl))})`
-  const radii = `topLeadingRadius: ${num(tl)}, bottomLeadingRadius: ${num(bl)}, bottomTrailingRadius: ${num(br)}, topTrailingRadius: ${num(tr)}`
+    return `RoundedRectangle(cornerRadius: ${bindings.writeValue('CORNER_RADIUS', 'CGFloat', formatShortNumber(tl))})`
+  const radii = `topLeadingRadius: ${formatShortNumber(tl)}, bottomLeadingRadius: ${formatShortNumber(bl)}, bottomTrailingRadius: ${formatShortNumber(br)}, topTrailingRadius: ${formatShortNumber(tr)}`
   return `UnevenRoundedRectangle(${radii})`
 }
 
-function appearanceModifiers(input: InspectInput, bindings: Bindings): CodeLine[] {
+function appearanceModifiers(input: InspectInput, bindings: VariableBindings): CodeLine[] {
   const { node } = input
-  const size = sizeOf(node)
+  const size = layerSize(node)
   const lines: CodeLine[] = []
   // Each background is drawn behind the previous one, so the topmost fill comes first.
   const fills = (node.fillPaints ?? []).map((paint, i) => ({ paint, i })).reverse()
   for (const { paint, i } of fills) {
-    const view = paint.visible === false ? null : swiftPaint(paint, i, size, bindings, 0)
+    const view = paint.visible === false ? null : swiftPaintView(paint, i, size, bindings, 0)
     const blend = blendModifier(paint)
-    if (view) lines.push(...callWithArgument('.background', blend ? [...view, line(blend, 1)] : view))
+    if (view) lines.push(...callWithArgument('.background', blend ? [...view, codeLine(blend, 1)] : view))
   }
   const shape = shapeOf(input, bindings)
-  if (shape) lines.push(line(`.clipShape(${shape})`))
+  if (shape) lines.push(codeLine(`.clipShape(${shape})`))
   lines.push(...strokeLines(node, shape ?? 'Rectangle()', bindings))
   return lines
 }
@@ -322,7 +347,7 @@ function blendModifier(from: { blendMode?: BlendMode }): string | null {
   return mode === 'normal' ? null : `.blendMode(.${mode})`
 }
 
-function strokeLines(node: EngineNodeChange, shape: string, bindings: Bindings): CodeLine[] {
+function strokeLines(node: EngineNodeChange, shape: string, bindings: VariableBindings): CodeLine[] {
   const paints = node.strokePaints ?? []
   const index = paints.findIndex(
     (paint) => paint.visible !== false && (isGradient(paint) || (paint.type === 'SOLID' && paint.color)),
@@ -330,43 +355,45 @@ function strokeLines(node: EngineNodeChange, shape: string, bindings: Bindings):
   const weight = effective(node, 'strokeWeight')
   if (index < 0 || !(weight > 0)) return []
   const { color, opacity } = paints[index]
-  const width = `lineWidth: ${bindings.use('STROKE_WEIGHT', 'CGFloat', num(weight))}`
+  const width = `lineWidth: ${bindings.writeValue('STROKE_WEIGHT', 'CGFloat', formatShortNumber(weight))}`
   const name = node.strokeAlign === 'CENTER' ? '.stroke(' : '.strokeBorder('
-  const gradient = isGradient(paints[index]) && gradientLines(paints[index], sizeOf(node), 3)
+  const gradient = isGradient(paints[index]) && gradientLines(paints[index], layerSize(node), 3)
   const stroke = gradient
     ? [
-        line(name, 2),
+        codeLine(name, 2),
         ...gradient.map((each, i) => (i < gradient.length - 1 ? each : { ...each, code: `${each.code},` })),
-        line(width, 3),
-        line(')', 2),
+        codeLine(width, 3),
+        codeLine(')', 2),
       ]
     : [
-        line(
-          `${name}${bindings.use(`strokePaints[${index}].color`, 'Color', swiftColor(color!, opacity))}, ${width})`,
+        codeLine(
+          `${name}${bindings.writeValue(`strokePaints[${index}].color`, 'Color', swiftColor(color!, opacity))}, ${width})`,
           2,
         ),
       ]
-  return [line('.overlay('), line(shape, 1), ...stroke, line(')')]
+  return [codeLine('.overlay('), codeLine(shape, 1), ...stroke, codeLine(')')]
 }
 
-function effectLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
+function effectLines({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
   const lines: CodeLine[] = []
   for (const { type, color, radius = 0, offset } of visibleEffects(node)) {
     const shade = swiftColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
     if (type === 'DROP_SHADOW')
       lines.push(
-        line(
-          `.shadow(color: ${shade.startsWith('.') ? `Color${shade}` : shade}, radius: ${num(radius / 2)}, x: ${num(offset?.x ?? 0)}, y: ${num(offset?.y ?? 0)})`,
+        codeLine(
+          `.shadow(color: ${shade.startsWith('.') ? `Color${shade}` : shade}, radius: ${formatShortNumber(radius / 2)}, x: ${formatShortNumber(offset?.x ?? 0)}, y: ${formatShortNumber(offset?.y ?? 0)})`,
         ),
       )
-    if (type === 'FOREGROUND_BLUR') lines.push(line(`.blur(radius: ${num(radius / 2)})`))
+    if (type === 'FOREGROUND_BLUR') lines.push(codeLine(`.blur(radius: ${formatShortNumber(radius / 2)})`))
   }
   const { rotate, mirror } = rotationAndMirror(node)
-  if (mirror) lines.push(line(`.scaleEffect(x: ${mirror === 'X' ? -1 : 1}, y: ${mirror === 'Y' ? -1 : 1})`))
-  if (rotate) lines.push(line(`.rotationEffect(Angle(degrees: ${num(rotate)}))`))
+  if (mirror)
+    lines.push(codeLine(`.scaleEffect(x: ${mirror === 'X' ? -1 : 1}, y: ${mirror === 'Y' ? -1 : 1})`))
+  if (rotate) lines.push(codeLine(`.rotationEffect(Angle(degrees: ${formatShortNumber(rotate)}))`))
   const { opacity = 1 } = node
-  if (opacity !== 1) lines.push(line(`.opacity(${bindings.use('OPACITY', 'Double', num(opacity))})`))
+  if (opacity !== 1)
+    lines.push(codeLine(`.opacity(${bindings.writeValue('OPACITY', 'Double', formatShortNumber(opacity))})`))
   const blend = blendModifier(node)
-  if (blend) lines.push(line(blend))
+  if (blend) lines.push(codeLine(blend))
   return lines
 }

@@ -1,8 +1,8 @@
-import { styleWeight } from '../fonts/match.ts'
+import { parseStyleName } from '../fonts/match.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 
 /** The font settings of a text, independent of the form in which the document stores them. */
-export interface TypeInfo {
+export interface FontSettings {
   family: string
   style: string
   weight: number
@@ -22,10 +22,11 @@ export interface TypeInfo {
 }
 
 /** Line height relative to the font size for texts without a line height of their own. */
-export const NATURAL_HEIGHT = 1.21
-export const lineOf = ({ lineHeightPx, size }: TypeInfo): number => lineHeightPx || size * NATURAL_HEIGHT || 1
+export const DEFAULT_LINE_HEIGHT_RATIO = 1.21
+export const lineHeightOf = ({ lineHeightPx, size }: FontSettings): number =>
+  lineHeightPx || size * DEFAULT_LINE_HEIGHT_RATIO || 1
 
-export function typographyOf(node: EngineNodeChange): TypeInfo {
+export function fontSettingsOf(node: EngineNodeChange): FontSettings {
   const { lineHeight, letterSpacing, fontSize: size = 12 } = node
   const style = node.fontName?.style ?? 'Regular'
   const automatic = !lineHeight || (lineHeight.units === 'PERCENT' && lineHeight.value === 100)
@@ -35,7 +36,7 @@ export function typographyOf(node: EngineNodeChange): TypeInfo {
   return {
     family: node.fontName?.family ?? 'Inter',
     style,
-    ...styleWeight(style),
+    ...parseStyleName(style),
     size,
     lineHeightPx,
     lineHeightPercent: lineHeightPx === null ? null : size ? (lineHeightPx / size) * 100 : 0,

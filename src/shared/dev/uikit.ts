@@ -2,46 +2,58 @@ import { effective } from '../document/absent.ts'
 import { isText } from '../document/kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
-import { type Corners, cornersOf, turnedSize } from './box.ts'
+import { boundingSizeOf, type Corners, cornerRadiiOf } from './box.ts'
 import { isVectorClass } from './css-layer.ts'
 import { gradientHandles } from './css-paints.ts'
-import { COLLAPSE_AFTER, type CodeLine, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
-import { charactersOf, DRAWING, line, rotationOf, swiftString } from './native.ts'
-import { num, rounded } from './numbers.ts'
-import { firstSolid, visibleEffects, visiblePaints } from './paints.ts'
-import { lineOf, NATURAL_HEIGHT, type TypeInfo, typographyOf } from './type-info.ts'
+import {
+  type CodeLine,
+  type CodeSection,
+  type InspectInput,
+  layerSize,
+  VISIBLE_SECTION_LINES,
+} from './inspection.ts'
+import {
+  codeLine,
+  counterClockwiseRotation,
+  EXPORTED_IMAGE_HINT,
+  textCharactersOf,
+  toSwiftString,
+} from './native.ts'
+import { formatShortNumber, roundToDigits } from './numbers.ts'
+import { firstSolidPaint, visibleEffects, visiblePaints } from './paints.ts'
+import { DEFAULT_LINE_HEIGHT_RATIO, type FontSettings, fontSettingsOf, lineHeightOf } from './type-info.ts'
 
 const NOTICE = 'A starting point: check fonts, images and constraints in your project'
 const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
 
 const uiColor = ({ r, g, b, a = 1 }: Color, opacity = 1) =>
-  `UIColor(red: ${num(r)}, green: ${num(g)}, blue: ${num(b)}, alpha: ${num(a * opacity)})`
+  `UIColor(red: ${formatShortNumber(r)}, green: ${formatShortNumber(g)}, blue: ${formatShortNumber(b)}, alpha: ${formatShortNumber(a * opacity)})`
 
 export function uikitSections({ node }: Pick<InspectInput, 'node'>): CodeSection[] {
   const text = isText(node.type)
   const drawing = isVectorClass(node)
   const view = text ? 'UILabel' : 'UIView'
-  const { x: width, y: height } = drawing ? turnedSize(node) : sizeOf(node)
+  const { x: width, y: height } = drawing ? boundingSizeOf(node) : layerSize(node)
   const { opacity = 1, transform } = drawing ? { transform: node.transform } : node
-  const rotation = drawing ? 0 : rotationOf(node)
+  const rotation = drawing ? 0 : counterClockwiseRotation(node)
   const codes = [
     `var view = ${view}()`,
-    `view.frame = CGRect(x: 0, y: 0, width: ${num(width)}, height: ${num(height)})`,
+    `view.frame = CGRect(x: 0, y: 0, width: ${formatShortNumber(width)}, height: ${formatShortNumber(height)})`,
   ]
   const constraint = (anchor: string, to: string) => `view.${anchor}Anchor.constraint(${to}).isActive = true`
   const lines: CodeLine[] = [
-    line(`// ${NOTICE}`),
-    ...codes.map((code) => line(code)),
+    codeLine(`// ${NOTICE}`),
+    ...codes.map((code) => codeLine(code)),
     ...(text
-      ? labelLines({ node }).map((code) => line(code))
+      ? labelLines({ node }).map((code) => codeLine(code))
       : drawing
         ? imageLayerLines(node.name)
         : sublayerLines({ node })),
-    ...(opacity !== 1 ? [line(`view.alpha = ${rounded(opacity, 4)}`)] : []),
+    ...(opacity !== 1 ? [codeLine(`view.alpha = ${roundToDigits(opacity, 4)}`)] : []),
     ...(rotation
       ? [
-          line(
-            `view.transform = CGAffineTransform(rotationAngle: ${rounded((-rotation * Math.PI) / 180, 4)})`,
+          codeLine(
+            `view.transform = CGAffineTransform(rotationAngle: ${roundToDigits((-rotation * Math.PI) / 180, 4)})`,
           ),
         ]
       : []),
@@ -50,13 +62,16 @@ export function uikitSections({ node }: Pick<InspectInput, 'node'>): CodeSection
       'var parent = self.view!',
       'parent.addSubview(view)',
       'view.translatesAutoresizingMaskIntoConstraints = false',
-      constraint('width', `equalToConstant: ${num(width)}`),
-      constraint('height', `equalToConstant: ${num(height)}`),
-      constraint('leading', `equalTo: parent.leadingAnchor, constant: ${num(transform?.m02 ?? 0)}`),
-      constraint('top', `equalTo: parent.topAnchor, constant: ${num(transform?.m12 ?? 0)}`),
-    ].map((code) => line(code)),
+      constraint('width', `equalToConstant: ${formatShortNumber(width)}`),
+      constraint('height', `equalToConstant: ${formatShortNumber(height)}`),
+      constraint(
+        'leading',
+        `equalTo: parent.leadingAnchor, constant: ${formatShortNumber(transform?.m02 ?? 0)}`,
+      ),
+      constraint('top', `equalTo: parent.topAnchor, constant: ${formatShortNumber(transform?.m12 ?? 0)}`),
+    ].map((code) => codeLine(code)),
   ]
-  return [{ name: view, language: 'swift', lines, collapseAfterIndex: COLLAPSE_AFTER }]
+  return [{ name: view, language: 'swift', lines, collapseAfterIndex: VISIBLE_SECTION_LINES }]
 }
 
 const ALIGNMENT: Partial<Record<string, string>> = {
@@ -66,14 +81,14 @@ const ALIGNMENT: Partial<Record<string, string>> = {
 }
 
 function labelLines({ node }: Pick<InspectInput, 'node'>): string[] {
-  const type = typographyOf(node)
-  const fill = firstSolid(node.fillPaints)
+  const type = fontSettingsOf(node)
+  const fill = firstSolidPaint(node.fillPaints)
   const plain = (name: string) => name.replace(/\s+/g, '')
-  const font = swiftString(`${plain(type.family)}-${plain(type.style)}`)
+  const font = toSwiftString(`${plain(type.family)}-${plain(type.style)}`)
   const spaced = type.lineHeightPx !== null
   const style = (key: string) => `NSAttributedString.Key.${key}: NSUnderlineStyle.single.rawValue`
   const attributes = [
-    type.letterSpacingPx && `NSAttributedString.Key.kern: ${num(type.letterSpacingPx)}`,
+    type.letterSpacingPx && `NSAttributedString.Key.kern: ${formatShortNumber(type.letterSpacingPx)}`,
     type.decoration === 'UNDERLINE' && style('underlineStyle'),
     type.decoration === 'STRIKETHROUGH' && style('strikethroughStyle'),
     spaced && 'NSAttributedString.Key.paragraphStyle: paragraphStyle',
@@ -82,15 +97,15 @@ function labelLines({ node }: Pick<InspectInput, 'node'>): string[] {
   const lines = maxLabelLines(node, type)
   return [
     `view.textColor = ${fill?.color ? uiColor(fill.color, fill.opacity) : uiColor(BLACK)}`,
-    `view.font = UIFont(name: ${font}, size: ${num(type.size)})`,
+    `view.font = UIFont(name: ${font}, size: ${formatShortNumber(type.size)})`,
     ...(spaced
       ? [
           'var paragraphStyle = NSMutableParagraphStyle()',
-          `paragraphStyle.lineHeightMultiple = ${num(type.lineHeightPx! / (type.size * NATURAL_HEIGHT))}`,
+          `paragraphStyle.lineHeightMultiple = ${formatShortNumber(type.lineHeightPx! / (type.size * DEFAULT_LINE_HEIGHT_RATIO))}`,
         ]
       : []),
     // Swift writes an empty dictionary as "[:]".
-    `view.attributedText = NSMutableAttributedString(string: ${swiftString(charactersOf(node))}${CASES[type.textCase] ?? ''}, attributes: [${attributes.join(', ') || ':'}])`,
+    `view.attributedText = NSMutableAttributedString(string: ${toSwiftString(textCharactersOf(node))}${CASES[type.textCase] ?? ''}, attributes: [${attributes.join(', ') || ':'}])`,
     ...(align ? [`view.textAlignment = ${align}`] : []),
     // By default, a label only shows one line.
     ...(lines !== 1 ? [`view.numberOfLines = ${lines}`] : []),
@@ -104,17 +119,21 @@ const CASES: Partial<Record<string, string>> = {
 }
 
 /** Returns the maximum number of lines. 0 means that there is no limit. */
-function maxLabelLines(node: EngineNodeChange, type: TypeInfo): number {
+function maxLabelLines(node: EngineNodeChange, type: FontSettings): number {
   if (node.textTruncation === 'ENDING' && node.maxLines) return node.maxLines
-  return charactersOf(node).includes('\n') || sizeOf(node).y >= 2 * lineOf(type) ? 0 : 1
+  return textCharactersOf(node).includes('\n') || layerSize(node).y >= 2 * lineHeightOf(type) ? 0 : 1
 }
 
 /** Returns code that shows the layer as an image from a file, because UIKit can't draw its shape. */
 const imageLayerLines = (name = ''): CodeLine[] => [
-  line(''),
-  line('let layer0 = CALayer()'),
-  line(`layer0.contents = UIImage(named: ${swiftString(name || 'image')})?.cgImage`, 0, DRAWING),
-  ...placeSublayer('layer0').map((code) => line(code)),
+  codeLine(''),
+  codeLine('let layer0 = CALayer()'),
+  codeLine(
+    `layer0.contents = UIImage(named: ${toSwiftString(name || 'image')})?.cgImage`,
+    0,
+    EXPORTED_IMAGE_HINT,
+  ),
+  ...placeSublayer('layer0').map((code) => codeLine(code)),
 ]
 const placeSublayer = (layer: string) => [
   `${layer}.bounds = view.bounds`,
@@ -141,24 +160,24 @@ function cornerRadiusLines(node: EngineNodeChange, layer: string): CodeLine[] {
   const radius = Math.max(...radii)
   const hint = radii.some((each) => each !== radius) ? { id: 'one_corner_radius' } : undefined
   return [
-    line(`${layer}.cornerRadius = ${num(radius)}`, 0, hint),
+    codeLine(`${layer}.cornerRadius = ${formatShortNumber(radius)}`, 0, hint),
     ...(round.length < 4
-      ? [line(`${layer}.maskedCorners = [${round.map(([, name]) => `.${name}`).join(', ')}]`)]
+      ? [codeLine(`${layer}.maskedCorners = [${round.map(([, name]) => `.${name}`).join(', ')}]`)]
       : []),
   ]
 }
 
-const isOval = (node: EngineNodeChange) => node.type === 'ELLIPSE' && sizeOf(node).x !== sizeOf(node).y
+const isOval = (node: EngineNodeChange) => node.type === 'ELLIPSE' && layerSize(node).x !== layerSize(node).y
 /** Returns the corner radii of a layer. A circle is treated as a square with the largest possible radii. */
 function uikitCornerRadii(node: EngineNodeChange): Corners | null {
-  if (node.type !== 'ELLIPSE') return cornersOf(node)
-  const r = sizeOf(node).x / 2
+  if (node.type !== 'ELLIPSE') return cornerRadiiOf(node)
+  const r = layerSize(node).x / 2
   return isOval(node) ? null : { tl: r, tr: r, br: r, bl: r }
 }
 
 function sublayerLines({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
   const lines: CodeLine[] = []
-  const add = (...codes: string[]) => lines.push(...codes.map((code) => line(code)))
+  const add = (...codes: string[]) => lines.push(...codes.map((code) => codeLine(code)))
   let count = 0
   const corners = uikitCornerRadii(node)
   const oval = isOval(node) && 'UIBezierPath(ovalIn: view.bounds).cgPath'
@@ -169,11 +188,11 @@ function sublayerLines({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
     add(
       '',
       `let ${layer} = CALayer()`,
-      `${layer}.shadowPath = ${oval || `UIBezierPath(roundedRect: view.bounds, cornerRadius: ${num(corners?.tl ?? 0)}).cgPath`}`,
+      `${layer}.shadowPath = ${oval || `UIBezierPath(roundedRect: view.bounds, cornerRadius: ${formatShortNumber(corners?.tl ?? 0)}).cgPath`}`,
       `${layer}.shadowColor = ${uiColor({ ...shade, a: 1 })}.cgColor`,
-      `${layer}.shadowOpacity = ${num(shade.a ?? 1)}`,
-      `${layer}.shadowRadius = ${num(radius / 2)}`,
-      `${layer}.shadowOffset = CGSize(width: ${num(offset?.x ?? 0)}, height: ${num(offset?.y ?? 0)})`,
+      `${layer}.shadowOpacity = ${formatShortNumber(shade.a ?? 1)}`,
+      `${layer}.shadowRadius = ${formatShortNumber(radius / 2)}`,
+      `${layer}.shadowOffset = CGSize(width: ${formatShortNumber(offset?.x ?? 0)}, height: ${formatShortNumber(offset?.y ?? 0)})`,
       ...placeSublayer(layer),
     )
   }
@@ -190,7 +209,7 @@ function sublayerLines({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
       add(
         '',
         `let ${layer} = CALayer()`,
-        `${layer}.contents = UIImage(named: ${swiftString(node.name || 'image')})?.cgImage`,
+        `${layer}.contents = UIImage(named: ${toSwiftString(node.name || 'image')})?.cgImage`,
         // Without this, the image would be stretched.
         `${layer}.contentsGravity = ${paint.imageScaleMode === 'FIT' ? '.resizeAspect' : '.resizeAspectFill'}`,
         `${layer}.masksToBounds = true`,
@@ -201,7 +220,7 @@ function sublayerLines({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
       add(`let ${layer}Mask = CAShapeLayer()`, `${layer}Mask.path = ${oval}`, `${layer}.mask = ${layer}Mask`)
     add(...placeSublayer(layer))
   }
-  if (corners) lines.push(line(''), ...cornerRadiusLines(node, 'view.layer'))
+  if (corners) lines.push(codeLine(''), ...cornerRadiusLines(node, 'view.layer'))
   lines.push(...strokeLines(node, oval, `layer${count}`))
   return lines
 }
@@ -209,24 +228,24 @@ function sublayerLines({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
 function strokeLines(node: EngineNodeChange, oval: string | false, layer: string): CodeLine[] {
   const { strokePaints } = node
   const strokeWeight = effective(node, 'strokeWeight')
-  const stroke = firstSolid(strokePaints) ?? visiblePaints(strokePaints).find(isGradient)
+  const stroke = firstSolidPaint(strokePaints) ?? visiblePaints(strokePaints).find(isGradient)
   const shade = stroke?.color ?? stroke?.stops?.[0]?.color
   if (!stroke || !shade) return []
   const color = `${uiColor(shade, stroke.opacity)}.cgColor`
   const hint = isGradient(stroke) ? { id: 'unsupported_gradient_paint' } : undefined
   if (!oval)
     return [
-      line(`view.layer.borderWidth = ${num(strokeWeight)}`),
-      line(`view.layer.borderColor = ${color}`, 0, hint),
+      codeLine(`view.layer.borderWidth = ${formatShortNumber(strokeWeight)}`),
+      codeLine(`view.layer.borderColor = ${color}`, 0, hint),
     ]
   return [
-    line(''),
-    line(`let ${layer} = CAShapeLayer()`),
-    line(`${layer}.path = ${oval}`),
-    line(`${layer}.fillColor = nil`),
-    line(`${layer}.lineWidth = ${num(strokeWeight)}`),
-    line(`${layer}.strokeColor = ${color}`, 0, hint),
-    ...placeSublayer(layer).map((code) => line(code)),
+    codeLine(''),
+    codeLine(`let ${layer} = CAShapeLayer()`),
+    codeLine(`${layer}.path = ${oval}`),
+    codeLine(`${layer}.fillColor = nil`),
+    codeLine(`${layer}.lineWidth = ${formatShortNumber(strokeWeight)}`),
+    codeLine(`${layer}.strokeColor = ${color}`, 0, hint),
+    ...placeSublayer(layer).map((code) => codeLine(code)),
   ]
 }
 
@@ -246,16 +265,16 @@ function gradientLayerLines(layer: string, paint: EnginePaint): CodeLine[] {
     linear || angular
       ? handles.end
       : { x: handles.end.x + handles.width.x - from.x, y: handles.end.y + handles.width.y - from.y }
-  const point = ({ x, y }: typeof from) => `CGPoint(x: ${num(x)}, y: ${num(y)})`
+  const point = ({ x, y }: typeof from) => `CGPoint(x: ${formatShortNumber(x)}, y: ${formatShortNumber(y)})`
   return [
-    line(''),
-    line(`let ${layer} = CAGradientLayer()`),
-    ...(linear ? [] : [line(`${layer}.type = ${angular ? '.conic' : '.radial'}`)]),
-    line(`${layer}.colors = [`),
-    ...stops.map(({ color }) => line(`${uiColor(color, opacity)}.cgColor,`, 1)),
-    line(']'),
-    line(`${layer}.locations = [${stops.map(({ position }) => num(position)).join(', ')}]`),
-    line(`${layer}.startPoint = ${point(from)}`),
-    line(`${layer}.endPoint = ${point(to)}`),
+    codeLine(''),
+    codeLine(`let ${layer} = CAGradientLayer()`),
+    ...(linear ? [] : [codeLine(`${layer}.type = ${angular ? '.conic' : '.radial'}`)]),
+    codeLine(`${layer}.colors = [`),
+    ...stops.map(({ color }) => codeLine(`${uiColor(color, opacity)}.cgColor,`, 1)),
+    codeLine(']'),
+    codeLine(`${layer}.locations = [${stops.map(({ position }) => formatShortNumber(position)).join(', ')}]`),
+    codeLine(`${layer}.startPoint = ${point(from)}`),
+    codeLine(`${layer}.endPoint = ${point(to)}`),
   ]
 }

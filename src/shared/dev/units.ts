@@ -1,5 +1,5 @@
 import type { CodeLanguage } from './inspection.ts'
-import { rounded } from './numbers.ts'
+import { roundToDigits } from './numbers.ts'
 
 /** The units that a developer chose for lengths in code. */
 export interface UnitSettings {
@@ -15,20 +15,21 @@ export interface UnitSettings {
 
 const unit = (value: string) => ({ value, label: value })
 /** The units that can be chosen for each language. "px" leaves lengths unchanged. */
-export const UNITS: Readonly<Record<CodeLanguage, readonly { value: string; label: string }[]>> = {
-  css: [unit('px'), unit('rem')],
-  swiftui: [unit('pt'), unit('px')],
-  uikit: [unit('pt')],
-  compose: [unit('dp'), unit('px')],
-  xml: [unit('dp')],
-}
-const LANGUAGES = Object.keys(UNITS) as CodeLanguage[]
+export const UNITS_OF_LANGUAGE: Readonly<Record<CodeLanguage, readonly { value: string; label: string }[]>> =
+  {
+    css: [unit('px'), unit('rem')],
+    swiftui: [unit('pt'), unit('px')],
+    uikit: [unit('pt')],
+    compose: [unit('dp'), unit('px')],
+    xml: [unit('dp')],
+  }
+const LANGUAGES = Object.keys(UNITS_OF_LANGUAGE) as CodeLanguage[]
 const DEFAULT_UNIT: UnitSettings['unit'] = { css: 'px', swiftui: 'pt', uikit: 'pt', compose: 'dp', xml: 'dp' }
 const DEFAULT_SCALE: UnitSettings['scale'] = { css: 16, swiftui: 1, uikit: 1, compose: 1, xml: 1 }
 export const DEFAULT_UNITS: UnitSettings = { unit: DEFAULT_UNIT, scale: DEFAULT_SCALE, remOnText: false }
 
 /** Reads the stored settings. Invalid values are replaced by their defaults. */
-export function readUnits(stored: string | null): UnitSettings {
+export function readUnitSettings(stored: string | null): UnitSettings {
   let found: unknown
   try {
     found = JSON.parse(stored ?? 'null')
@@ -46,7 +47,7 @@ export function readUnits(stored: string | null): UnitSettings {
     remOnText: (remOnText as unknown) === true,
   }
   for (const language of LANGUAGES) {
-    const chosen = UNITS[language].find(({ value }) => value === unit?.[language])
+    const chosen = UNITS_OF_LANGUAGE[language].find(({ value }) => value === unit?.[language])
     if (chosen) settings.unit[language] = chosen.value
     settings.scale[language] = parseScale(scale?.[language]) ?? settings.scale[language]
   }
@@ -73,13 +74,13 @@ const REM = new Set([
   ...['padding', 'padding-top', 'padding-right', 'padding-bottom', 'padding-left', 'gap', 'border-radius'],
 ])
 
-const divideLength = (value: string, by: number) => String(rounded(Number(value) / by, 5))
+const divideLength = (value: string, by: number) => String(roundToDigits(Number(value) / by, 5))
 
 /**
  * Converts the lengths in a line of CSS to the chosen unit. Names of variables stay unchanged, even if they contain
  * lengths.
  */
-export function cssInUnit(code: string, { unit, scale, remOnText }: UnitSettings): string {
+export function convertCssLine(code: string, { unit, scale, remOnText }: UnitSettings): string {
   const property = /^\s*([a-z-]+):/.exec(code)?.[1] ?? ''
   if (unit.css !== 'rem' || !(remOnText ? REM_TEXT : REM).has(property)) return code
   return code.replace(
@@ -88,8 +89,8 @@ export function cssInUnit(code: string, { unit, scale, remOnText }: UnitSettings
   )
 }
 
-export const cssValueInUnit = (property: string, value: string, units: UnitSettings): string =>
-  cssInUnit(`${property}:${value}`, units).slice(property.length + 1)
+export const convertCssValue = (property: string, value: string, units: UnitSettings): string =>
+  convertCssLine(`${property}:${value}`, units).slice(property.length + 1)
 
 const TEXT = String.raw`"(?:\\.|[^"\\])*"`
 const NUMBER = String.raw`-?\d+(?:\.\d+)?`
@@ -105,7 +106,7 @@ const SWIFT_LENGTH = new RegExp(
  * Converts the lengths in a line of SwiftUI code to the chosen scale. Texts in quotes stay unchanged, even if they
  * contain numbers.
  */
-export function swiftUIInUnit(
+export function convertSwiftUILine(
   code: string,
   { unit, scale }: UnitSettings,
   language: CodeLanguage = 'swiftui',
@@ -118,7 +119,7 @@ export function swiftUIInUnit(
 
 const COMPOSE_LENGTH = new RegExp(String.raw`${TEXT}|(${NUMBER})(\.[ds]p\b)`, 'g')
 
-export function composeInUnit(
+export function convertComposeLine(
   code: string,
   { unit, scale }: UnitSettings,
   language: CodeLanguage = 'compose',

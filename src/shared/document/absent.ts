@@ -15,7 +15,7 @@ const EMPTY: never[] = []
  * motion, Dev Mode and plugins all use these defaults, so that they agree. The engine reads them through `layer.get`,
  * other code through `effective`.
  */
-export const USUAL = {
+export const LAYER_DEFAULTS = {
   ...DEFAULTS.NodeChange,
   type: 'NONE',
   name: '',
@@ -40,7 +40,7 @@ export const USUAL = {
  * Fields that take another field's value where a layer has none of its own. For example, a missing `borderTopWeight`
  * means the layer's `strokeWeight`.
  */
-export const FOLLOWS = {
+export const FALLBACK_FIELDS = {
   borderTopWeight: 'strokeWeight',
   borderRightWeight: 'strokeWeight',
   borderBottomWeight: 'strokeWeight',
@@ -52,14 +52,16 @@ export const FOLLOWS = {
   stackPaddingRight: 'stackHorizontalPadding',
   stackPaddingBottom: 'stackVerticalPadding',
   stackCounterSpacing: 'stackSpacing',
-} as const satisfies Partial<Record<keyof NodeChange, keyof typeof USUAL>>
+} as const satisfies Partial<Record<keyof NodeChange, keyof typeof LAYER_DEFAULTS>>
 
 /** Returns a layer's default `count`: five points for a star, three sides for a polygon. */
-export const usualCount = (type: NodeChange['type']): number => (type === 'STAR' ? 5 : 3)
+export const defaultPointCount = (type: NodeChange['type']): number => (type === 'STAR' ? 5 : 3)
 
 /** The fields for which `effective` always returns a value. */
-export type Answered = keyof typeof USUAL | keyof typeof FOLLOWS | 'count'
-type Effective<K extends keyof NodeChange> = K extends Answered ? NonNullable<NodeChange[K]> : NodeChange[K]
+export type FieldWithDefault = keyof typeof LAYER_DEFAULTS | keyof typeof FALLBACK_FIELDS | 'count'
+type Effective<K extends keyof NodeChange> = K extends FieldWithDefault
+  ? NonNullable<NodeChange[K]>
+  : NodeChange[K]
 /**
  * A layer's record, or a part of it with at least the requested field, the field that this takes its value from (see
  * `FOLLOWS`), and the type.
@@ -68,12 +70,16 @@ type PartialRecord = { readonly [K in keyof NodeChange]?: unknown }
 
 /** Returns a layer's value of a field, or the default if its record has none. */
 export function effective<K extends keyof NodeChange>(node: PartialRecord, field: K): Effective<K> {
-  const leader = FOLLOWS[field as keyof typeof FOLLOWS] as keyof typeof USUAL | undefined
+  const leader = FALLBACK_FIELDS[field as keyof typeof FALLBACK_FIELDS] as
+    | keyof typeof LAYER_DEFAULTS
+    | undefined
   return (node[field] ?? (leader && node[leader]) ?? defaultOf(node, leader ?? field)) as Effective<K>
 }
 
 const defaultOf = (node: PartialRecord, field: keyof NodeChange): unknown =>
-  field === 'count' ? usualCount(node.type as NodeChange['type']) : USUAL[field as keyof typeof USUAL]
+  field === 'count'
+    ? defaultPointCount(node.type as NodeChange['type'])
+    : LAYER_DEFAULTS[field as keyof typeof LAYER_DEFAULTS]
 
 /** The fields with the radius of each corner, clockwise from the top left. */
 export const CORNER_FIELDS = [
@@ -94,20 +100,20 @@ export const BORDER_FIELDS = [
  * Returns the radius with which a corner is drawn: its own if the layer has separate corner radii, else the common
  * `cornerRadius`.
  */
-export const cornerOf = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
+export const effectiveCornerRadius = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
   effective(node, node.rectangleCornerRadiiIndependent ? corner : 'cornerRadius')
 
 /**
  * Returns a corner's radius for plugins and generated code. Unlike in `cornerOf`, a separate corner without a stored
  * radius is square: it doesn't take the common `cornerRadius`.
  */
-export const saidCornerOf = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
+export const storedCornerRadius = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
   (node.rectangleCornerRadiiIndependent
     ? (node[corner] as number | undefined)
     : effective(node, 'cornerRadius')) ?? 0
 
 /** Returns the stroke weight of one side: its own if the layer has separate weights, else the common `strokeWeight`. */
-export const borderOf = (node: PartialRecord, side: (typeof BORDER_FIELDS)[number]): number =>
+export const effectiveSideWeight = (node: PartialRecord, side: (typeof BORDER_FIELDS)[number]): number =>
   effective(node, node.borderStrokeWeightsIndependent ? side : 'strokeWeight')
 
 /**
@@ -115,7 +121,7 @@ export const borderOf = (node: PartialRecord, side: (typeof BORDER_FIELDS)[numbe
  * as on the left. So these values must be written together with a new left or top padding, or the opposite side would
  * change too.
  */
-export function followingPaddings(
+export function implicitPaddings(
   node: PartialRecord,
 ): Pick<NodeChange, 'stackPaddingRight' | 'stackPaddingBottom'> {
   return {
@@ -130,11 +136,11 @@ type PaddingField =
 /**
  * Adds to new paddings of a layer those opposite sides that it doesn't store, so that they keep their current values.
  */
-export function withFollowingPaddings<Fields extends Partial<Record<PaddingField, number | null>>>(
+export function keepImplicitPaddings<Fields extends Partial<Record<PaddingField, number | null>>>(
   node: PartialRecord,
   newPaddings: Fields,
-): Fields & ReturnType<typeof followingPaddings> {
-  const { stackPaddingRight, stackPaddingBottom } = followingPaddings(node)
+): Fields & ReturnType<typeof implicitPaddings> {
+  const { stackPaddingRight, stackPaddingBottom } = implicitPaddings(node)
   return {
     ...(newPaddings.stackHorizontalPadding != null && stackPaddingRight != null && { stackPaddingRight }),
     ...(newPaddings.stackVerticalPadding != null && stackPaddingBottom != null && { stackPaddingBottom }),
@@ -146,7 +152,7 @@ export function withFollowingPaddings<Fields extends Partial<Record<PaddingField
  * Returns the schema's default of a layer field, or undefined if it has none. Writing the default means the same as
  * leaving the field out.
  */
-export const nodeDefault = (name: string): unknown =>
+export const schemaDefault = (name: string): unknown =>
   Object.hasOwn(DEFAULTS.NodeChange, name)
     ? DEFAULTS.NodeChange[name as keyof typeof DEFAULTS.NodeChange]
     : undefined
@@ -154,13 +160,13 @@ export const nodeDefault = (name: string): unknown =>
 /** Whether a value means the same as leaving the field out, for example the field's default or an empty list. */
 export function isAbsentValue(name: string, value: unknown, model: SchemaModel = MODEL): boolean {
   if (value == null) return true
-  const field = model.def('NodeChange').byName.get(name)
+  const field = model.definition('NodeChange').byName.get(name)
   if (!field?.type || model.isBlobField('NodeChange', name) || ZERO_IS_A_VALUE.has(name)) return false
   const { type, isArray } = field
-  const usual = nodeDefault(name)
+  const usual = schemaDefault(name)
   if (usual !== undefined) return valuesEqual(model, type, isArray, value, usual)
   if (isArray) return !ABSENCE_IS_NOT_EMPTY.has(name) && (value as ArrayLike<unknown>).length === 0
   if (typeof value === 'object') return false
-  if (model.has(type)) return value === model.def(type).enumNames.get(0)
+  if (model.has(type)) return value === model.definition(type).enumNames.get(0)
   return value === false || value === '' || value === 0 || value === 0n
 }

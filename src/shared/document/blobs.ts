@@ -1,5 +1,5 @@
 import type { Blob } from '../schema/index.ts'
-import { type Difference, differenceFrom, patched } from './past-blob.ts'
+import { applyDifference, type BlobDifference, computeDifference } from './past-blob.ts'
 import { bytesEqual } from './values.ts'
 
 /** Blobs up to this many bytes are hashed completely. Of larger ones, this many bytes are hashed, evenly spaced. */
@@ -15,18 +15,18 @@ export class BlobPool {
   readonly items: Uint8Array[] = []
   private readonly byHash = new Map<string, number[]>()
   /** The number of items, counted from the start, that are in `byHash` and can therefore be found by their content. */
-  private hashed = 0
+  private hashedCount = 0
   /** The same object in all pools that were cloned from each other, see `isRelated`. */
   private family = {}
   /** The indices of temporary blobs, which `keep` drops when nothing refers to them any more. */
-  private readonly passing = new Set<number>()
+  private readonly temporary = new Set<number>()
   // Blobs that are stored as their difference from another one, by index.
-  private readonly past = new Map<number, Difference>()
+  private readonly differences = new Map<number, BlobDifference>()
   /**
    * The total size of the temporary blobs that came since the last call of `keep`, in bytes. It tells when the next
    * call is worthwhile.
    */
-  passed = 0
+  newTemporaryBytes = 0
 
   get size(): number {
     return this.items.length
@@ -38,14 +38,15 @@ export class BlobPool {
   }
 
   /** Whether any blobs are stored only as their difference from others. */
-  get hasPast(): boolean {
-    return this.past.size > 0
+  get hasDifferences(): boolean {
+    return this.differences.size > 0
   }
 
   get bytes(): number {
     let bytes = 0
     for (const { length } of this.items) bytes += length
-    for (const { middle, changed } of this.past.values()) bytes += middle.length + (changed?.length ?? 0)
+    for (const { middle, changed } of this.differences.values())
+      bytes += middle.length + (changed?.length ?? 0)
     return bytes
   }
 
@@ -53,7 +54,7 @@ export class BlobPool {
    * Creates a pool with a message's blobs at the same indices, so that the message's nodes can refer to them unchanged.
    * Duplicates are kept. Nothing is hashed before the first `add`.
    */
-  static of(items: Iterable<Uint8Array>): BlobPool {
+  static fromItems(items: Iterable<Uint8Array>): BlobPool {
     const pool = new BlobPool()
     // one by one, since `push(...items)` fails with more than some hundred thousand items
     for (const item of items) pool.items.push(item)
@@ -65,29 +66,29 @@ export class BlobPool {
    * each state of a path that is being drawn, are dropped by `keep` when nothing refers to them any more.
    */
   add(bytes: Uint8Array, isTemporary = false): number {
-    for (; this.hashed < this.items.length; this.hashed++) this.note(this.hashed)
+    for (; this.hashedCount < this.items.length; this.hashedCount++) this.addToHashes(this.hashedCount)
     const key = hashKey(bytes)
     const known = this.byHash.get(key)?.find((index) => bytesEqual(this.items[index], bytes))
     if (known !== undefined) {
-      if (!isTemporary) this.passing.delete(known)
+      if (!isTemporary) this.temporary.delete(known)
       return known
     }
     const index = this.items.push(bytes.slice()) - 1
-    if (isTemporary) this.letPass(index)
-    this.note(index)
-    this.hashed = this.items.length
+    if (isTemporary) this.markTemporary(index)
+    this.addToHashes(index)
+    this.hashedCount = this.items.length
     return index
   }
 
   /** Marks a blob that was just added as temporary, so that `keep` may drop it. */
-  letPass(index: number) {
+  markTemporary(index: number) {
     const { length } = this.items[index]
-    if (length === 0 || this.passing.has(index)) return
-    this.passing.add(index)
-    this.passed += length
+    if (length === 0 || this.temporary.has(index)) return
+    this.temporary.add(index)
+    this.newTemporaryBytes += length
   }
 
-  private note(index: number) {
+  private addToHashes(index: number) {
     const key = hashKey(this.items[index])
     const bucket = this.byHash.get(key)
     if (bucket) bucket.push(index)
@@ -99,18 +100,18 @@ export class BlobPool {
    * that only undo steps use, oldest first, each with the blob that replaced it: they are stored as their difference
    * from that blob.
    */
-  keep(used: ReadonlySet<number>, successors: ReadonlyMap<number, number>): void {
-    this.passed = 0
-    const stays = (index: number) => !this.passing.has(index) || used.has(index) || successors.has(index)
-    for (const [index, { from }] of this.past)
+  dropUnused(used: ReadonlySet<number>, successors: ReadonlyMap<number, number>): void {
+    this.newTemporaryBytes = 0
+    const stays = (index: number) => !this.temporary.has(index) || used.has(index) || successors.has(index)
+    for (const [index, { from }] of this.differences)
       if (used.has(index) || (successors.has(index) && !stays(from))) this.restore(index)
-    for (const index of this.passing) if (!stays(index)) this.drop(index)
+    for (const index of this.temporary) if (!stays(index)) this.drop(index)
     for (const [index, from] of successors) {
       const [bytes, base] = [this.items[index], this.items[from]]
-      if (used.has(index) || !this.passing.has(index) || bytes === NOT_STORED) continue
-      const difference = base && base !== NOT_STORED && base !== bytes && differenceFrom(from, base, bytes)
+      if (used.has(index) || !this.temporary.has(index) || bytes === NOT_STORED) continue
+      const difference = base && base !== NOT_STORED && base !== bytes && computeDifference(from, base, bytes)
       if (!difference) continue
-      this.past.set(index, difference)
+      this.differences.set(index, difference)
       this.items[index] = NOT_STORED
     }
   }
@@ -124,24 +125,24 @@ export class BlobPool {
       else bucket?.splice(bucket.indexOf(index), 1)
     }
     this.items[index] = NOT_STORED
-    this.past.delete(index)
-    this.passing.delete(index)
+    this.differences.delete(index)
+    this.temporary.delete(index)
   }
 
   /** Rebuilds a blob that is stored as its difference from another one. Returns undefined if the blob was dropped. */
   private restore(index: number): Uint8Array | undefined {
-    const road: Difference[] = []
+    const road: BlobDifference[] = []
     let at = index
-    for (let next = this.past.get(at); next; next = this.past.get(at)) {
+    for (let next = this.differences.get(at); next; next = this.differences.get(at)) {
       road.push(next)
       at = next.from
     }
     if (road.length === 0) return this.items[index] === NOT_STORED ? undefined : this.items[index]
     let bytes = this.items[at]
-    for (const difference of road.reverse()) bytes = patched(bytes, difference)
-    this.past.delete(index)
+    for (const difference of road.reverse()) bytes = applyDifference(bytes, difference)
+    this.differences.delete(index)
     this.items[index] = bytes
-    this.passed += bytes.length
+    this.newTemporaryBytes += bytes.length
     return bytes
   }
 
@@ -158,10 +159,10 @@ export class BlobPool {
     const copy = new BlobPool()
     for (const item of this.items) copy.items.push(item)
     for (const [key, bucket] of this.byHash) copy.byHash.set(key, [...bucket])
-    copy.hashed = this.hashed
+    copy.hashedCount = this.hashedCount
     copy.family = this.family
-    for (const index of this.passing) copy.passing.add(index)
-    for (const [index, difference] of this.past) copy.past.set(index, difference)
+    for (const index of this.temporary) copy.temporary.add(index)
+    for (const [index, difference] of this.differences) copy.differences.set(index, difference)
     return copy
   }
 }
@@ -170,7 +171,7 @@ export class BlobPool {
  * Collects the blobs for one outgoing message: only those that its nodes refer to, numbered in the order of their first
  * use.
  */
-export class DenseBlobs {
+export class MessageBlobs {
   readonly blobs: Blob[] = []
   private readonly map = new Map<number, number>()
 

@@ -3,7 +3,7 @@ import {
   DOCUMENT_GUID,
   FIRST_PAGE_GUID,
   guidKey,
-  IDENTITY,
+  IDENTITY_MATRIX,
   INTERNAL_CANVAS_GUID,
   type Message,
   type NodeChange,
@@ -91,7 +91,7 @@ const isPage = ({ type, parentIndex }: NodeChange) =>
  * Adds a new root record to a document that has lost it. All pages are children of the root, and earlier builds allowed
  * anybody to delete it. If nothing is missing, the same message is returned.
  */
-export function withOwnRecord(document: Message): Message {
+export function restoreDocumentRoot(document: Message): Message {
   const { nodeChanges = [] } = document
   if (nodeChanges.some(isDocumentRoot) || !nodeChanges.some(isPage)) return document
   const others = nodeChanges.filter(({ guid }) => guid && guidKey(guid) !== DOCUMENT)
@@ -111,7 +111,7 @@ export function thumbnailNodes(background: Paint): NodeChange[] {
       visible: true,
       opacity: 1,
       size: { x: 1920, y: 1080 },
-      transform: { ...IDENTITY },
+      transform: { ...IDENTITY_MATRIX },
       fillPaints: [structuredClone(background)],
     },
   ]

@@ -6,17 +6,17 @@ import {
   guidKey,
   type Message,
   MODEL,
-  NONE_ID,
+  NO_NODE_ID,
   type NodeChange,
   SCHEMA_BINARY,
   SchemaCodec,
   type SchemaModel,
 } from '../schema/index.ts'
-import { nameForeignFields } from './foreign-fields.ts'
-import { ComponentProperties, nodeFixes } from './foreign-nodes.ts'
+import { renameForeignFields } from './foreign-fields.ts'
+import { ComponentProperties, repairForeignNodes } from './foreign-nodes.ts'
 import { ImportReport, projectMessageByName } from './project.ts'
-import { adoptSlotContent } from './slot-content.ts'
-import { bytesEqual, type MapHook, mapValue, type Target } from './values.ts'
+import { moveSlotContentIntoInstances } from './slot-content.ts'
+import { bytesEqual, mapValue, type RecordValues, type ReplaceValue } from './values.ts'
 
 /**
  * Marks layout data that another program computed. The engine's own version differs, so it doesn't use this data and
@@ -47,7 +47,7 @@ function codecOf(schema: Uint8Array): SchemaCodec {
 
 /** Decodes a message that another program wrote under its own schema, and converts it to the current schema. */
 export function decodeAnySchema(schema: Uint8Array, bytes: Uint8Array, options?: ConvertOptions): Converted {
-  const source = ByteBuffer.fromElsewhere(bytes)
+  const source = ByteBuffer.fromUntrusted(bytes)
   if (bytesEqual(schema, SCHEMA_BINARY)) return { message: decodeMessage(source), report: new ImportReport() }
   const codec = codecOf(schema)
   return convertFigMessage(codec.decode('Message', source) as Message, codec.model, MODEL, options)
@@ -70,8 +70,8 @@ export function decodeOlderMessage(schema: Uint8Array, bytes: Uint8Array): Conve
 
 function convertClearedFields(node: NodeChange, theirs: SchemaModel): NodeChange {
   if (!node.clearedFields) return node
-  const names = node.clearedFields.map((id) => theirs.def('NodeChange').byId.get(id)?.name ?? '')
-  const ids = names.flatMap((name) => MODEL.def('NodeChange').byName.get(name)?.value ?? [])
+  const names = node.clearedFields.map((id) => theirs.definition('NodeChange').byId.get(id)?.name ?? '')
+  const ids = names.flatMap((name) => MODEL.definition('NodeChange').byName.get(name)?.value ?? [])
   return { ...node, clearedFields: ids.sort((a, b) => a - b) }
 }
 
@@ -94,15 +94,20 @@ export function convertFigMessage(
 ): Converted {
   const report = new ImportReport()
   const properties = new ComponentProperties()
-  const named = nameForeignFields(source, theirs, ours, report)
-  const message = projectMessageByName(nodeFixes(named, theirs, properties, report), theirs, ours, report)
+  const named = renameForeignFields(source, theirs, ours, report)
+  const message = projectMessageByName(
+    repairForeignNodes(named, theirs, properties, report),
+    theirs,
+    ours,
+    report,
+  )
   for (const name of DROPPED_MESSAGE_FIELDS) {
     if (message[name] === undefined) continue
     delete message[name]
     report.count(report.droppedFields, `Message.${name}`)
   }
   const repointed = redirectReferences(message.nodeChanges!, ours, properties, report)
-  const placed = adoptSlotContent(repointed, report)
+  const placed = moveSlotContentIntoInstances(repointed, report)
   // a copied style is a single node without its parent
   message.nodeChanges = message.type === 'STYLE' ? placed : withoutOrphans(placed, message, options, report)
   report.nodesOut = message.nodeChanges.length
@@ -133,10 +138,11 @@ function redirectReferences(
 
   return nodes.map((node) => {
     const component = componentOf(node)
-    const hook: MapHook = (def, value, place) => {
+    const hook: ReplaceValue = (def, value, place) => {
       if (def === 'GUID') {
-        const isOptional = !place.inArray && place.parent !== '' && model.def(place.parent).kind === 'MESSAGE'
-        if (!isOptional || (value.sessionID !== NONE_ID && value.localID !== NONE_ID)) return value
+        const isOptional =
+          !place.inArray && place.parent !== '' && model.definition(place.parent).kind === 'MESSAGE'
+        if (!isOptional || (value.sessionID !== NO_NODE_ID && value.localID !== NO_NODE_ID)) return value
         report.count(report.mappings, 'GUID sentinel → absent')
         return undefined
       }
@@ -151,7 +157,7 @@ function redirectReferences(
     return mapValue(
       model,
       'NodeChange',
-      properties.assignments(node, byGuid),
+      properties.withCurrentDefinitions(node, byGuid),
       REDIRECTED_TYPES,
       hook,
     ) as NodeChange
@@ -159,13 +165,13 @@ function redirectReferences(
 }
 
 function withCurrentDefinition(
-  value: Target,
+  value: RecordValues,
   field: string,
   component: GuidText | undefined,
   properties: ComponentProperties,
 ) {
   const id = value[field] as GUID | undefined
-  const current = id && properties.current(id, component)
+  const current = id && properties.currentDefinition(id, component)
   return current === id ? value : { ...value, [field]: current }
 }
 

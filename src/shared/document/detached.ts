@@ -1,6 +1,6 @@
 // Detaching an instance replaces it with ordinary layers. Clients that haven't received this change yet may still edit
 // the layers inside the instance. The functions here redirect such edits to the layers that replaced them.
-import { scaledFields } from '../look/scaled.ts'
+import { scaleLayerFields } from '../look/scaled.ts'
 import {
   type ComponentPropAssignment,
   type GUID,
@@ -12,9 +12,9 @@ import {
   parseGuid,
   type TextBase,
 } from '../schema/index.ts'
-import { AGAIN } from './intents.ts'
+import { REPEATS_CHANGE } from './intents.ts'
 import { itemAt, itemChangesByNode } from './items.ts'
-import { SHAPES } from './lists.ts'
+import { MERGE_SHAPES } from './lists.ts'
 
 /**
  * Marks the entries of a message's `itemChanges` that describe detached layers. No layer has a field of this name, so
@@ -26,7 +26,7 @@ const REPLACES_FIELD = 'madeOf'
  * Identifies a layer inside an instance that was detached, and lists the fields that were bound to component
  * properties.
  */
-export interface Shown {
+export interface DetachedLayer {
   instance: GuidText
   key: string
   /** The scale of the instance relative to its component. */
@@ -35,23 +35,29 @@ export interface Shown {
 }
 
 /** Returns the `itemChanges` entry which says that the new layer `guid` replaces a layer inside a detached instance. */
-export const madeOf = (guid: GUID, { instance, key, scale, bound }: Shown): ItemChange => ({
+export const detachedLayerEntry = (
+  guid: GUID,
+  { instance, key, scale, bound }: DetachedLayer,
+): ItemChange => ({
   guid,
   field: REPLACES_FIELD,
   keys: [instance, key, `${scale}`, ...bound.map((each) => each.join('='))],
 })
 
-interface ReplacementLayer extends Shown {
+interface ReplacementLayer extends DetachedLayer {
   guid: GUID
 }
 
 /** For each detached instance, the layers that replaced its contents. */
-export type MadeLayers = Map<GuidText, ReplacementLayer[]>
+export type ReplacementLayers = Map<GuidText, ReplacementLayer[]>
 
 /**
  * Collects the layers that a message creates in place of the contents of detached instances, and adds them to `into`.
  */
-export function madeIn({ itemChanges = [] }: Message, into: MadeLayers = new Map()): MadeLayers {
+export function collectReplacementLayers(
+  { itemChanges = [] }: Message,
+  into: ReplacementLayers = new Map(),
+): ReplacementLayers {
   for (const { guid, field, keys = [] } of itemChanges) {
     const [instance, key, scale, ...bound] = keys
     if (field !== REPLACES_FIELD || !guid || !instance || !key) continue
@@ -66,7 +72,7 @@ export function madeIn({ itemChanges = [] }: Message, into: MadeLayers = new Map
  * Returns the layers that a message changes only because it redirects an edit made inside a detached instance. The
  * instance contains this edit as well, and shows it when detaching is undone.
  */
-export const handedOn = ({ itemChanges = [] }: Message): ReadonlySet<GuidText> =>
+export const layersOfRedirectedEdits = ({ itemChanges = [] }: Message): ReadonlySet<GuidText> =>
   new Set(
     itemChanges.flatMap(({ guid, field, keys }) =>
       field === REPLACES_FIELD && guid && !keys?.length ? guidKey(guid) : [],
@@ -87,7 +93,7 @@ const PROPERTY_VALUE_FIELDS: Record<
  * Converts edits that a message makes inside detached instances to edits of the layers that replaced their contents.
  * This includes edits in other instances of a component, if an instance nested in that component was detached.
  */
-export function forMade(message: Message, replacements: MadeLayers): Message[] {
+export function redirectEdits(message: Message, replacements: ReplacementLayers): Message[] {
   if (replacements.size === 0) return []
   const changes = new RedirectedEdits(replacements)
   const byNode = itemChangesByNode(message)
@@ -98,14 +104,14 @@ export function forMade(message: Message, replacements: MadeLayers): Message[] {
       for (const key of keys) {
         const text = texts.find((each) => each.key === key)
         const item = key.split('#')
-        if (field === 'symbolData') changes.inside(instance, change.symbolData, item, text)
+        if (field === 'symbolData') changes.addOverride(instance, change.symbolData, item, text)
         else if (field === 'componentPropAssignments')
-          changes.given([instance], change.componentPropAssignments, item[0]!, text)
+          changes.addPropertyValue([instance], change.componentPropAssignments, item[0]!, text)
       }
   }
   const found = changes.message(message)
   // A redirected edit may concern another detached instance. Its path gets shorter each time, so the recursion ends.
-  return found ? [found, ...forMade(found, replacements)] : []
+  return found ? [found, ...redirectEdits(found, replacements)] : []
 }
 
 /** The fields in which an instance stores changes to the layers inside it. */
@@ -115,12 +121,12 @@ const OVERRIDE_FIELDS = ['symbolData', 'componentPropAssignments'] as const
  * Like `forMade`, for the client that detached the instances. It also sends the edits to the instances again: detaching
  * has cleared them there, and undoing it must restore them.
  */
-export function forMadeHere(
+export function redirectEditsOnDetacher(
   message: Message,
-  replacements: MadeLayers,
+  replacements: ReplacementLayers,
   isDetached: (instance: GuidText) => boolean = () => true,
 ): Message[] {
-  const found = forMade(message, replacements)
+  const found = redirectEdits(message, replacements)
   const nodeChanges = (message.nodeChanges ?? []).flatMap((change): NodeChange[] => {
     const key = change.guid && !change.phase && guidKey(change.guid)
     const held = OVERRIDE_FIELDS.filter((field) => change[field])
@@ -150,7 +156,7 @@ function scaleValue(
 ): [value: unknown, text: TextBase | undefined] {
   if (scale === 1) return [value, text]
   const of = <Value>(each: Value) =>
-    (scaledFields({ [field]: each }, scale, true)[field as 'name'] ?? each) as Value
+    (scaleLayerFields({ [field]: each }, scale, true)[field as 'name'] ?? each) as Value
   return [of(value), text?.data ? { ...text, data: of(text.data) } : text]
 }
 
@@ -158,10 +164,10 @@ class RedirectedEdits {
   readonly #nodes = new Map<GuidText, NodeChange>()
   readonly #items = new Map<string, ItemChange>()
 
-  constructor(private readonly made: MadeLayers) {}
+  constructor(private readonly made: ReplacementLayers) {}
 
   /** Redirects one changed field of an instance's overrides to the layer that replaced the overridden one. */
-  inside(
+  addOverride(
     instance: GuidText,
     symbolData: NodeChange['symbolData'],
     [list, entry = '', field, ...item]: readonly string[],
@@ -173,7 +179,7 @@ class RedirectedEdits {
     if (value == null) return
     const way = [instance, ...entry.slice(0, entry.lastIndexOf('~')).split(';')]
     if (field === 'componentPropAssignments')
-      this.given(way, value as ComponentPropAssignment[], item[0] ?? '', text)
+      this.addPropertyValue(way, value as ComponentPropAssignment[], item[0] ?? '', text)
     for (let at = 0; at < way.length - 1; at++) {
       const layer = this.made.get(way[at]!)?.find(({ key }) => key === way[at + 1])
       if (!layer) continue
@@ -186,7 +192,7 @@ class RedirectedEdits {
   }
 
   /** Redirects a changed property value of an instance to the layers that were bound to the property. */
-  given(
+  addPropertyValue(
     way: LayerPath,
     values: ComponentPropAssignment[] | undefined,
     id: string,
@@ -212,7 +218,7 @@ class RedirectedEdits {
     if (path.length === 0) {
       Object.assign(change, { [field]: value })
       // the new layer's own list or text is merged with the edit, item by item
-      if (SHAPES.has(field)) this.#note(top!, field, item, text && { data: text.data })
+      if (MERGE_SHAPES.has(field)) this.#note(top!, field, item, text && { data: text.data })
       return
     }
     const overrides = change.symbolData?.symbolOverrides ?? []
@@ -244,6 +250,6 @@ class RedirectedEdits {
       ...this.#items.values(),
       ...nodeChanges.map(({ guid }) => ({ guid, field: REPLACES_FIELD })),
     ]
-    return { type: 'NODE_CHANGES', sessionID: 0, ackID: AGAIN, nodeChanges, blobs, itemChanges }
+    return { type: 'NODE_CHANGES', sessionID: 0, ackID: REPEATS_CHANGE, nodeChanges, blobs, itemChanges }
   }
 }

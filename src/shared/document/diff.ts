@@ -9,7 +9,7 @@ import {
   UNCLEARABLE,
 } from '../schema/index.ts'
 import { isShape } from './kinds.ts'
-import { asCreated, type NodeTable, withoutDerived } from './table.ts'
+import { type NodeTable, toCreation, withoutDerived } from './table.ts'
 import { rebaseBlobIndices, valuesEqual } from './values.ts'
 
 /**
@@ -26,9 +26,9 @@ export const isTypeConversion = (from: NodeType | undefined, to: NodeType | unde
  * Returns the message that turns `current` into `target`. Computed fields, such as the layout of texts, are ignored.
  */
 export function diffTables(current: NodeTable, target: NodeTable, model: SchemaModel = MODEL): Message {
-  const dense = target.denseBlobs()
+  const dense = target.createMessageBlobs()
   const nodeChanges: NodeChange[] = []
-  const created = (node: NodeChange) => asCreated(rebaseBlobIndices(model, node, dense.index))
+  const created = (node: NodeChange) => toCreation(rebaseBlobIndices(model, node, dense.index))
   if ([...current.nodes.keys()].some((key) => !target.nodes.has(key))) {
     for (const key of current.orderedKeys().reverse()) {
       if (!target.nodes.has(key)) nodeChanges.push({ guid: current.get(key)!.guid, phase: 'REMOVED' })
@@ -55,13 +55,13 @@ export function diffTables(current: NodeTable, target: NodeTable, model: SchemaM
 /**
  * Returns the id of a layer that differs between two documents, or null if there is none. Computed fields are ignored.
  */
-export function firstDifference(one: NodeTable, other: NodeTable): GuidText | null {
-  for (const key of one.nodes.keys()) if (isDifferent(one, other, key)) return key
+export function findDifferentLayer(one: NodeTable, other: NodeTable): GuidText | null {
+  for (const key of one.nodes.keys()) if (differsInLayer(one, other, key)) return key
   for (const key of other.nodes.keys()) if (!one.nodes.has(key)) return key
   return null
 }
 
-export function isDifferent(one: NodeTable, other: NodeTable, key: GuidText): boolean {
+export function differsInLayer(one: NodeTable, other: NodeTable, key: GuidText): boolean {
   const [before, after] = [one.nodes.get(key), other.nodes.get(key)]
   if (!before || !after) return before !== after
   if (before.type !== after.type) return true
@@ -75,7 +75,7 @@ function changedFields(
   target: NodeTable,
   model: SchemaModel,
 ): NodeChange | undefined {
-  const { byName } = model.def('NodeChange')
+  const { byName } = model.definition('NodeChange')
   const [before, after] = [old as Record<string, unknown>, node as Record<string, unknown>]
   const changed: Record<string, unknown> = {}
   const cleared: number[] = []

@@ -11,17 +11,17 @@ import {
 import { BlobPool } from './blobs.ts'
 import {
   applyStructure,
+  changeToRestoreVersion,
+  collectPlacedAndRemoved,
   diffTables,
+  findSnapshotLosses,
   isAbsentValue,
+  type LayerTree,
   NodeTable,
   newDocumentMessage,
   newDocumentNodes,
   type RepairInput,
   repairStructure,
-  restoreDiff,
-  type Structure,
-  snapshotLosses,
-  structureTouched,
   withNewAssetIdentity,
 } from './index.ts'
 
@@ -108,7 +108,7 @@ describe('document table', () => {
 
   it('accepts more blobs than a function call accepts arguments', () => {
     const items = Array.from({ length: 300_000 }, (_, i) => new Uint8Array([i]))
-    expect(BlobPool.of(items).clone().size).toBe(items.length)
+    expect(BlobPool.fromItems(items).clone().size).toBe(items.length)
   })
 
   it('drops computed fields when the node changes or their version is unknown', () => {
@@ -160,7 +160,7 @@ describe('differences', () => {
     const at = (more: NodeChange) => table(node('0:0'), node('1:1', '0:0', '!', { type: 'SYMBOL', ...more }))
     const then = at({ name: 'then', cornerRadius: 3 })
     const now = at({ name: 'now', key: 'k', publishedVersion: '5', opacity: 0.5, locked: true })
-    expect(restoreDiff(now, then).nodeChanges).toEqual([
+    expect(changeToRestoreVersion(now, then).nodeChanges).toEqual([
       { guid: parseGuid('1:1'), name: 'then', cornerRadius: 3, opacity: 1, clearedFields: [128] },
     ])
   })
@@ -192,7 +192,7 @@ describe('structure repair', () => {
         local: structureOf(room),
         room: fromB.reduce(applyStructure, structureOf(start)),
         ancestry: before,
-        ...structureTouched(fromA),
+        ...collectPlacedAndRemoved(fromA),
       }
       const { corrections, reasserts } = repairStructure(input)
       const mend: Message = { nodeChanges: [...corrections, ...reasserts] }
@@ -208,7 +208,7 @@ describe('structure repair', () => {
   })
 
   it('reverts the local half of a cycle and confirms the other half', () => {
-    const structure = (...entries: [string, string][]): Structure =>
+    const structure = (...entries: [string, string][]): LayerTree =>
       new Map<string, never>([['0:0', null] as never, ...entries.map(([k, p]) => [k, place(p)] as never)])
     const place = (parent: string) => ({ guid: parseGuid(parent), position: '!' })
     const repair = repairStructure({
@@ -228,11 +228,11 @@ describe('structure repair', () => {
 describe('snapshots and new files', () => {
   it('reports what a snapshot lacks, and accepts a complete one', () => {
     const head = NodeTable.fromMessage(generateDocument({ layers: 100 }))
-    expect(snapshotLosses(head, NodeTable.fromMessage(head.toMessage())).total).toBe(0)
+    expect(findSnapshotLosses(head, NodeTable.fromMessage(head.toMessage())).total).toBe(0)
     const poor = head.clone()
     const texts = [...head.nodes].filter(([, { type }]) => type === 'TEXT').slice(0, 10)
     for (const [key] of texts) poor.nodes.delete(key)
-    const { missingNodes, total, examples } = snapshotLosses(head, poor)
+    const { missingNodes, total, examples } = findSnapshotLosses(head, poor)
     expect([missingNodes, total, examples.length]).toEqual([10, 10, 8])
     expect(examples[0]).toBe(`${texts[0][0]} (TEXT) missing`)
   })
@@ -279,7 +279,7 @@ describe('snapshots and new files', () => {
   })
 })
 
-const structureOf = (document: NodeTable): Structure => applyStructure(new Map(), document.toMessage())
+const structureOf = (document: NodeTable): LayerTree => applyStructure(new Map(), document.toMessage())
 
 function pathToRoot(document: NodeTable, key: string): string {
   const seen = new Set<string>()

@@ -3,10 +3,11 @@
  * reads the fields itself for one field name, and recompile it when the name changes. In a step over a thousand layers
  * that would happen twice for each layer.
  */
-export const valueIn = (record: object, field: string): unknown => (record as Record<string, unknown>)[field]
+export const readField = (record: object, field: string): unknown =>
+  (record as Record<string, unknown>)[field]
 
 /** Writes a field by its name. A function of its own for the same reason as `valueIn`. */
-export function putIn(record: object, field: string, value: unknown) {
+export function writeField(record: object, field: string, value: unknown) {
   ;(record as Record<string, unknown>)[field] = value
 }
 
@@ -14,9 +15,9 @@ export function putIn(record: object, field: string, value: unknown) {
  * Returns a record with the fields of both, where those of `many` take precedence. It copies the larger record first,
  * which is ten times faster than `{ ...few, ...many }`: that would add the many fields one by one.
  */
-export function withRest<T extends object>(many: T, few: object): T {
+export function withMissingFields<T extends object>(many: T, few: object): T {
   const record = { ...many }
-  for (const field in few) if (!(field in record)) putIn(record, field, valueIn(few, field))
+  for (const field in few) if (!(field in record)) writeField(record, field, readField(few, field))
   return record
 }
 
@@ -26,11 +27,11 @@ const PLAIN_OBJECTS: ReadonlySet<string> = new Set(['guid', 'transform', 'size',
  * Whether a field's value can't contain references to blobs or images, because it is a primitive or a simple object
  * such as a transform or a size.
  */
-export const isFlatValue = (field: string, value: unknown): boolean =>
+export const isValueWithoutBlobs = (field: string, value: unknown): boolean =>
   typeof value !== 'object' || PLAIN_OBJECTS.has(field)
 
 /** Whether none of a change's fields can contain references to blobs or images. */
-export function isFlat(change: object): boolean {
-  for (const field in change) if (!isFlatValue(field, valueIn(change, field))) return false
+export function isChangeWithoutBlobs(change: object): boolean {
+  for (const field in change) if (!isValueWithoutBlobs(field, readField(change, field))) return false
   return true
 }

@@ -10,7 +10,7 @@ import {
   type SchemaModel,
 } from '../schema/index.ts'
 import type { ImportReport } from './project.ts'
-import { type MapHook, mapValue, type Target, walkValue } from './values.ts'
+import { mapValue, type RecordValues, type ReplaceValue, walkValue } from './values.ts'
 
 /** Words in field names that distinguish two fields of the same type, such as `gridRowSizes` and `gridColumnSizes`. */
 const DISTINGUISHING_WORDS = [
@@ -23,21 +23,23 @@ const NODES: ReadonlySet<string> = new Set(['NodeChange'])
  * Renames the fields of another program's nodes that have another name in our schema. They are recognised by their
  * type: an unknown field gets the name of one of our fields if no other field comes into question.
  */
-export function nameForeignFields(
+export function renameForeignFields(
   message: Message,
   theirs: SchemaModel,
   ours: SchemaModel,
   report: ImportReport,
 ): Message {
   const names = new Map<string, string>()
-  const unknown = theirs.def('NodeChange').fields.filter((f) => !ours.def('NodeChange').byName.has(f.name))
+  const unknown = theirs
+    .definition('NodeChange')
+    .fields.filter((f) => !ours.definition('NodeChange').byName.has(f.name))
   const missing = ours
-    .def('NodeChange')
+    .definition('NodeChange')
     .fields.filter(
       (f) =>
         OUR_NODE_FIELDS.has(f.name) &&
         !PLACEHOLDER.test(f.name) &&
-        !theirs.def('NodeChange').byName.has(f.name),
+        !theirs.definition('NodeChange').byName.has(f.name),
     )
   for (const field of unknown) {
     const ourField = findOurField(field, unknown, missing)
@@ -47,7 +49,7 @@ export function nameForeignFields(
   if (keys) names.set(keys, 'layerKey')
   if (names.size === 0) return message
 
-  const hook: MapHook = (_, node) => {
+  const hook: ReplaceValue = (_, node) => {
     let result = node
     for (const [from, to] of names) {
       if (node[from] == null) continue
@@ -94,7 +96,7 @@ function findLayerKeyField(message: Message, theirs: SchemaModel, unknown: Model
   for (const node of message.nodeChanges ?? []) {
     if (node.guid) nodes.add(guidKey(node.guid))
     for (const name in node) {
-      const value = (node as Target)[name]
+      const value = (node as RecordValues)[name]
       if (value) values.get(name)?.add(guidKey(value as NonNullable<NodeChange['guid']>))
     }
     walkValue(theirs, 'NodeChange', node, NODES, (_, value) => {

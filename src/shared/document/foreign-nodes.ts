@@ -16,7 +16,7 @@ import {
   type VariableResolvedDataType,
 } from '../schema/index.ts'
 import type { ImportReport } from './project.ts'
-import { type MapHook, mapValue, type Target } from './values.ts'
+import { mapValue, type RecordValues, type ReplaceValue } from './values.ts'
 
 /** How many ancestors are searched for a layer's component. Only damaged files have deeper trees. */
 const MOST_ANCESTORS = 400
@@ -32,14 +32,14 @@ export class ComponentProperties {
   /** The definitions that the converted document contains. */
   readonly defined = new Set<GuidText>()
 
-  replace(component: GuidText, from: GUID, to: GUID) {
+  addReplacement(component: GuidText, from: GUID, to: GUID) {
     const map = this.byComponent.get(component) ?? new Map<GuidText, GUID>()
     this.byComponent.set(component, map.set(guidKey(from), to))
     this.merged.set(guidKey(from), to)
   }
 
   /** Returns the id of the definition that replaces `id`. It can depend on the `component` in which `id` is used. */
-  current(id: GUID, component: GuidText | undefined): GUID {
+  currentDefinition(id: GUID, component: GuidText | undefined): GUID {
     const key = guidKey(id)
     const own = component === undefined ? undefined : this.byComponent.get(component)?.get(key)
     return own ?? (this.defined.has(key) ? undefined : this.merged.get(key)) ?? id
@@ -58,11 +58,11 @@ export class ComponentProperties {
   /**
    * Returns a node in which the property values of instances refer to the definitions that remain after the conversion.
    */
-  assignments(node: NodeChange, nodes: ReadonlyMap<GuidText, NodeChange>): NodeChange {
+  withCurrentDefinitions(node: NodeChange, nodes: ReadonlyMap<GuidText, NodeChange>): NodeChange {
     if (this.merged.size === 0) return node
     const instanced = mainComponentOf(node)
     const assign = (list: ComponentPropAssignment[], component: GuidText | undefined) =>
-      list.map((a) => (a.defID ? { ...a, defID: this.current(a.defID, component) } : a))
+      list.map((a) => (a.defID ? { ...a, defID: this.currentDefinition(a.defID, component) } : a))
     const result = { ...node }
     if (node.componentPropAssignments) {
       result.componentPropAssignments = assign(node.componentPropAssignments, instanced)
@@ -84,15 +84,15 @@ const mainComponentOf = (node: NodeChange | undefined) =>
   node?.symbolData?.symbolID && guidKey(node.symbolData.symbolID)
 
 /** Returns the message with all its nodes repaired, including the overrides inside instances. */
-export function nodeFixes(
+export function repairForeignNodes(
   message: Message,
   theirs: SchemaModel,
   properties: ComponentProperties,
   report: ImportReport,
 ): Message {
   const targets = new Set(['NodeChange'])
-  if (theirs.has('Paint') && theirs.def('Paint').byName.has('thumbHashBase64')) targets.add('Paint')
-  const hook: MapHook = (def, value) => {
+  if (theirs.has('Paint') && theirs.definition('Paint').byName.has('thumbHashBase64')) targets.add('Paint')
+  const hook: ReplaceValue = (def, value) => {
     if (def === 'Paint') return vuzirPaintFixups(value, report)
     const node: NodeChange = { ...value }
     keepVuzirDerived(node, report)
@@ -108,7 +108,7 @@ export function nodeFixes(
 /** Decodes the hash of an image paint's thumbnail if the paint contains it only as Base64 text. */
 export function vuzirPaintFixups(paint: unknown, report: ImportReport): unknown {
   if (typeof paint !== 'object' || paint === null) return paint
-  const { thumbHashBase64, thumbHash } = paint as Target
+  const { thumbHashBase64, thumbHash } = paint as RecordValues
   if (typeof thumbHashBase64 !== 'string' || thumbHash != null) return paint
   const bytes = decodeLooseBase64(thumbHashBase64)
   if (!bytes?.length) return paint
@@ -134,7 +134,7 @@ function decodeLooseBase64(text: string): Uint8Array | undefined {
  * layout data that our records don't store. Modifies the node.
  */
 export function keepVuzirDerived(node: NodeChange, report: ImportReport): void {
-  const text = node.textData as Target | undefined
+  const text = node.textData as RecordValues | undefined
   if (!node.derivedTextData && Array.isArray(text?.glyphs)) {
     node.derivedTextData = pickFields(text, TEXT_LAYOUT_FIELDS)
     report.count(report.mappings, 'TextData layout → derivedTextData')
@@ -148,7 +148,7 @@ export function keepVuzirDerived(node: NodeChange, report: ImportReport): void {
 }
 
 function pickFields<T extends object>(record: object, fields: readonly (keyof T)[]): T {
-  const values = record as Target
+  const values = record as RecordValues
   return Object.fromEntries(
     fields.flatMap((f) => (values[f as string] == null ? [] : [[f, values[f as string]]])),
   ) as T
@@ -195,7 +195,7 @@ function movePropertiesToSet(node: NodeChange, properties: ComponentProperties) 
   if (node.type !== 'SYMBOL' || !node.guid || !node.componentPropDefs?.some((def) => def.parentPropDefId))
     return
   for (const { id, parentPropDefId } of node.componentPropDefs) {
-    if (id && parentPropDefId) properties.replace(guidKey(node.guid), id, parentPropDefId)
+    if (id && parentPropDefId) properties.addReplacement(guidKey(node.guid), id, parentPropDefId)
   }
   node.componentPropDefs = node.componentPropDefs.filter((def) => !def.parentPropDefId)
   if (node.componentPropDefs.length === 0) delete node.componentPropDefs

@@ -9,7 +9,15 @@ export { keepVuzirDerived, vuzirPaintFixups } from './foreign-nodes.ts'
 export * from './intents.ts'
 export * from './items.ts'
 export * from './laid.ts'
-export { EMPTY, type Parts, SHAPES, type Shape, TEXT, type ValueType, within } from './lists.ts'
+export {
+  EMPTY_LIST_KEY,
+  joinKeys,
+  MERGE_SHAPES,
+  type MergeShape,
+  type PartsByKey,
+  type SchemaValueType,
+  TEXT_SHAPE,
+} from './lists.ts'
 export * from './losses.ts'
 export * from './ordered-texts.ts'
 export * from './outline.ts'

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { SOCIAL_KEYS, SOCIAL_PLUGIN_ID } from '../social/records.ts'
-import { changedItems, mergerOf, withItems } from './items.ts'
+import { changedItems, mergeItems, textMergerFor } from './items.ts'
 
 const post = (value: object) => [
   { pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS.post, value: JSON.stringify(value) },
@@ -29,14 +29,14 @@ it.each([
 ])(
   'keeps both changes when two people change different parts of one item in $field',
   ({ field, before, after, now, merged }) => {
-    expect(withItems(field, now, after, changedItems(field, before, after)!)).toEqual(merged)
+    expect(mergeItems(field, now, after, changedItems(field, before, after)!)).toEqual(merged)
   },
 )
 
 it('deleting a record also deletes its fields with the value null', () => {
   const before = post({ caption: 'Old', brandId: null })
   const keys = changedItems('pluginData', before, undefined)!
-  expect(withItems('pluginData', before, undefined, keys)).toBeUndefined()
+  expect(mergeItems('pluginData', before, undefined, keys)).toBeUndefined()
 })
 
 it.each([
@@ -44,7 +44,7 @@ it.each([
   ['before prices were one letter', ['#prices'], 'Soup 14€'],
   ['to mend copies of builds before that', ['#mended'], 'Soup 14€'],
 ])('a change that was made %s has the same outcome in every copy', (_, marks, is) => {
-  const merge = mergerOf(
+  const merge = textMergerFor(
     {},
     marks.map((key) => ({ key })),
   )

@@ -12,11 +12,11 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { nameOf } from '../text/clip.ts'
-import { formerMerger } from '../text/former-merge.ts'
-import { mergeRepeated, mergeText } from '../text/merge-text.ts'
-import { isRepeat } from './intents.ts'
-import { type Parts, type Shape, shapeOf, TEXT, within } from './lists.ts'
+import { layerNameFromText } from '../text/clip.ts'
+import { formerMergeFor } from '../text/former-merge.ts'
+import { mergeResentText, mergeText } from '../text/merge-text.ts'
+import { isRepeatedChange } from './intents.ts'
+import { joinKeys, type MergeShape, mergeShapeOf, type PartsByKey, TEXT_SHAPE } from './lists.ts'
 import { sameValue } from './values.ts'
 
 /**
@@ -24,18 +24,18 @@ import { sameValue } from './values.ts'
  * item.
  */
 export function changedItems(field: string, before: unknown, after: unknown): string[] | null {
-  const top = shapeOf(field)
+  const top = mergeShapeOf(field)
   if (!top) return null
   const keys: string[] = []
-  const compare = (shape: Shape | undefined, a: unknown, b: unknown, at: string) => {
+  const compare = (shape: MergeShape | undefined, a: unknown, b: unknown, at: string) => {
     if (a === b) return
-    if (!shape || shape === TEXT) return void (sameValue(a, b) || keys.push(at))
+    if (!shape || shape === TEXT_SHAPE) return void (sameValue(a, b) || keys.push(at))
     const [old, own] = [shape.split(a), shape.split(b)]
     for (const key of new Set([...old.keys(), ...own.keys()])) {
       const [was, is] = [old.get(key), own.get(key)]
       // in JSON records null is a value, so adding or removing it is a change
-      if (was == null && is == null && old.has(key) !== own.has(key)) keys.push(within(at, key))
-      else compare(shape.inner(key), was, is, within(at, key))
+      if (was == null && is == null && old.has(key) !== own.has(key)) keys.push(joinKeys(at, key))
+      else compare(shape.inner(key), was, is, joinKeys(at, key))
     }
   }
   compare(top, before, after, '')
@@ -46,7 +46,7 @@ export function changedItems(field: string, before: unknown, after: unknown): st
  * Whether `keys` also contains parts of an item. If a change lists both an item and parts of it, only the parts were
  * changed. Journals contain such changes.
  */
-export const isInParts = (item: string, keys: readonly string[]): boolean =>
+export const hasChangedParts = (item: string, keys: readonly string[]): boolean =>
   keys.some((key) => key.startsWith(`${item}#`))
 
 /**
@@ -54,14 +54,14 @@ export const isInParts = (item: string, keys: readonly string[]): boolean =>
  * the changed items.
  */
 export function textsBefore(field: string, before: unknown, keys: readonly string[]): TextBase[] {
-  const top = shapeOf(field)
+  const top = mergeShapeOf(field)
   const texts: TextBase[] = []
-  const look = (shape: Shape | undefined, value: unknown, at: string) => {
-    if (shape === TEXT) {
+  const look = (shape: MergeShape | undefined, value: unknown, at: string) => {
+    if (shape === TEXT_SHAPE) {
       // a layer without `textData` has an empty text, but an override without it shows the component's text
       if ((value || !at) && keys.includes(at)) texts.push({ key: at, data: (value ?? {}) as TextData })
     } else if (shape && keys.some((key) => !at || key.startsWith(`${at}#`)))
-      for (const [key, part] of shape.split(value)) look(shape.inner(key), part, within(at, key))
+      for (const [key, part] of shape.split(value)) look(shape.inner(key), part, joinKeys(at, key))
   }
   look(top, before, '')
   return texts
@@ -72,30 +72,30 @@ export const textAt = (field: string, value: unknown, key: string): TextData | u
   textsBefore(field, value, [key])[0]?.data
 
 /** Returns a field's value in which the existing item with this key is replaced by `item`. */
-export function withItemAt(field: string, value: unknown, key: string, item: unknown): unknown {
-  const set = (shape: Shape | undefined, part: unknown, at: string): unknown => {
+export function replaceItemAt(field: string, value: unknown, key: string, item: unknown): unknown {
+  const set = (shape: MergeShape | undefined, part: unknown, at: string): unknown => {
     if (at === key) return item
     if (!shape || (at && !key.startsWith(`${at}#`))) return part
     const parts = [...shape.split(part)].map(([name, each]) => [
       name,
-      set(shape.inner(name), each, within(at, name)),
+      set(shape.inner(name), each, joinKeys(at, name)),
     ])
     return shape.join(new Map(parts as [string, unknown][]), part)
   }
-  return set(shapeOf(field), value, '')
+  return set(mergeShapeOf(field), value, '')
 }
 
 /** Returns the item with this key in a field's value. */
 export function itemAt(field: string, value: unknown, key: string): unknown {
-  const look = (shape: Shape | undefined, part: unknown, at: string): unknown => {
+  const look = (shape: MergeShape | undefined, part: unknown, at: string): unknown => {
     if (at === key) return part
     for (const [name, each] of shape?.split(part) ?? []) {
-      const own = within(at, name)
+      const own = joinKeys(at, name)
       if (own === key || key.startsWith(`${own}#`)) return look(shape!.inner(name), each, own)
     }
     return undefined
   }
-  return look(shapeOf(field), value, '')
+  return look(mergeShapeOf(field), value, '')
 }
 
 /**
@@ -103,13 +103,13 @@ export function itemAt(field: string, value: unknown, key: string): unknown {
  * client that edits the text sends the name with it. If the change's `name` came from its text (`sentText`), it is
  * replaced by one from the merged `mergedText`.
  */
-export function nameOfMerged(
+export function nameAfterTextMerge(
   name: string,
   sentText: TextData | undefined,
   mergedText: TextData | undefined,
 ): string {
-  const isOfText = name === nameOf(sentText?.characters ?? '')
-  return (isOfText && nameOf(mergedText?.characters ?? '')) || name
+  const isOfText = name === layerNameFromText(sentText?.characters ?? '')
+  return (isOfText && layerNameFromText(mergedText?.characters ?? '')) || name
 }
 
 /**
@@ -124,7 +124,7 @@ function compareByAge(a: string, b: string): number {
   return x < y ? -1 : x > y ? 1 : a < b ? -1 : 1
 }
 
-function haveSameOrder(a: Parts, b: Parts): boolean {
+function haveSameOrder(a: PartsByKey, b: PartsByKey): boolean {
   const keys = b.keys()
   return a.size === b.size && [...a.keys()].every((key) => key === keys.next().value)
 }
@@ -134,7 +134,7 @@ function haveSameOrder(a: Parts, b: Parts): boolean {
  * `exceptKeys`, all items except these are taken from `incoming`. If `texts` contains the common earlier version of a text, the
  * characters of both texts are merged.
  */
-export function withItems(
+export function mergeItems(
   field: string,
   now: unknown,
   incoming: unknown,
@@ -143,18 +143,18 @@ export function withItems(
   texts: readonly TextBase[] = [],
   mergeTexts = mergeText,
 ): unknown {
-  const top = shapeOf(field)
+  const top = mergeShapeOf(field)
   if (!top) return incoming
   const named = new Set(keys)
-  const merge = (shape: Shape | undefined, a: unknown, b: unknown, at: string): unknown => {
-    if (!shape || shape === TEXT) {
+  const merge = (shape: MergeShape | undefined, a: unknown, b: unknown, at: string): unknown => {
+    if (!shape || shape === TEXT_SHAPE) {
       if (named.has(at) === exceptKeys) return a
       const base = shape && (a || !at) && b && texts.find(({ key = '' }) => key === at)?.data
       return base ? mergeTexts<TextData>(base, a ?? {}, b) : b
     }
-    if (at && named.has(at) && !isInParts(at, keys)) return exceptKeys ? a : b
+    if (at && named.has(at) && !hasChangedParts(at, keys)) return exceptKeys ? a : b
     const [held, given] = [shape.split(a), shape.split(b)]
-    const parts: Parts = new Map()
+    const parts: PartsByKey = new Map()
     const all = new Set([...given.keys(), ...held.keys()])
     // If items were added or removed, all are sorted by key. So every client gets the same order, no matter in which
     // order the changes arrived.
@@ -162,16 +162,16 @@ export function withItems(
       ? haveSameOrder(held, given)
       : all.size === given.size && all.size === held.size
     for (const key of isSame ? all : [...all].sort(compareByAge)) {
-      const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key))
+      const part = merge(shape.inner(key), held.get(key), given.get(key), joinKeys(at, key))
       if (part !== undefined) parts.set(key, part)
     }
     const [name, text] = [parts.get('name'), parts.get('textData')]
     if (
       typeof name === 'string' &&
       name === given.get('name') &&
-      named.has(within(at, 'textData')) !== exceptKeys
+      named.has(joinKeys(at, 'textData')) !== exceptKeys
     )
-      parts.set('name', nameOfMerged(name, given.get('textData') as TextData, text as TextData))
+      parts.set('name', nameAfterTextMerge(name, given.get('textData') as TextData, text as TextData))
     // if nobody else has changed the field, the result is exactly the given value, in its own order
     const isAsGiven = shape.isLoose
       ? parts.size > 0 && haveSameOrder(parts, given)
@@ -186,8 +186,9 @@ export function withItems(
  * Returns the function that merges the texts of a message with other changes. Messages of former builds keep the rules
  * under which they were made.
  */
-export const mergerOf = (message: Message, texts: readonly TextBase[] = []): typeof mergeText =>
-  formerMerger(texts, isRepeat(message)) ?? (isRepeat(message) ? mergeRepeated : mergeText)
+export const textMergerFor = (message: Message, texts: readonly TextBase[] = []): typeof mergeText =>
+  formerMergeFor(texts, isRepeatedChange(message)) ??
+  (isRepeatedChange(message) ? mergeResentText : mergeText)
 
 /** Groups a message's `itemChanges` by layer. */
 export function itemChangesByNode({ itemChanges = [] }: Message): Map<GuidText, ItemChange[]> {
@@ -203,31 +204,32 @@ export function itemChangesByNode({ itemChanges = [] }: Message): Map<GuidText, 
  * Returns a function that prepares a message's changes for being applied. If a change concerns only some items of a
  * field, the function fills in the other items from the layer's current record.
  */
-export function itemMerger(message: Message): (held: NodeChange, change: NodeChange) => NodeChange {
+export function createItemMerger(message: Message): (held: NodeChange, change: NodeChange) => NodeChange {
   if (!message.itemChanges?.length) return (_, change) => change
   const byNode = itemChangesByNode(message)
-  const { byName } = MODEL.def('NodeChange')
+  const { byName } = MODEL.definition('NodeChange')
   return (held, change) => {
     let result = change
     for (const { field = '', keys = [], others, texts } of byNode.get(guidKey(change.guid!)) ?? []) {
       const id = byName.get(field)?.value
       const given = change[field as keyof NodeChange]
       if (id === undefined || (given == null && !change.clearedFields?.includes(id))) continue
-      const value = withItems(
+      const value = mergeItems(
         field,
         held[field as keyof NodeChange],
         given,
         keys,
         others,
         texts,
-        mergerOf(message, texts),
+        textMergerFor(message, texts),
       )
       if (value === given) continue
       const cleared = (result.clearedFields ?? []).filter((each) => each !== id)
       result = { ...result, [field]: value, clearedFields: value === undefined ? [...cleared, id] : cleared }
     }
     const { name, textData } = change
-    if (name && textData !== result.textData) result.name = nameOfMerged(name, textData, result.textData)
+    if (name && textData !== result.textData)
+      result.name = nameAfterTextMerge(name, textData, result.textData)
     return result
   }
 }

@@ -1,9 +1,17 @@
 import { expect, test } from 'vitest'
-import { hasCorners, isDesign, isFrame, isGroup, isSizedByContent, isUnpainted, type Kind } from './kinds.ts'
+import {
+  hasCorners,
+  hasNoOwnPaint,
+  isDesign,
+  isFrame,
+  isGroup,
+  isSizedByContent,
+  type LayerKind,
+} from './kinds.ts'
 
-const asked = { isGroup, isFrame, isDesign, isSizedByContent, isUnpainted, hasCorners }
+const asked = { isGroup, isFrame, isDesign, isSizedByContent, isUnpainted: hasNoOwnPaint, hasCorners }
 
-test.each<[string, Kind, (keyof typeof asked)[]]>([
+test.each<[string, LayerKind, (keyof typeof asked)[]]>([
   ['a frame', { type: 'FRAME' }, ['isFrame', 'isDesign', 'hasCorners']],
   ['a group', { type: 'FRAME', resizeToFit: true }, ['isGroup', 'isSizedByContent', 'isUnpainted']],
   ['a group of an old document', { type: 'GROUP' }, ['isGroup', 'isSizedByContent', 'isUnpainted']],

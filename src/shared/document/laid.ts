@@ -21,7 +21,7 @@ const [FROM, PUT, ALONG] = ['from=', 'put=', 'along=']
  * The changes that only layout made to a layer. Positions of children in auto layout aren't included, since they follow
  * from the order of the children.
  */
-export interface Laid {
+export interface ComputedFields {
   fields: readonly string[]
   /**
    * How far a group's origin moved, in the group's own space, because a layer at its edge was moved. Only former builds
@@ -38,7 +38,10 @@ export interface Laid {
 }
 
 /** Returns the `itemChanges` entry that lists what layout changed in one layer. */
-export function laidBy(guid: GUID, { fields, fit, put = [], along = [] }: Laid): ItemChange {
+export function computedFieldsEntry(
+  guid: GUID,
+  { fields, fit, put = [], along = [] }: ComputedFields,
+): ItemChange {
   const keys = [...fields]
   if (fit) keys.push(`${FROM}${fit.x},${fit.y}`)
   for (const key of put) keys.push(PUT + key)
@@ -47,7 +50,10 @@ export function laidBy(guid: GUID, { fields, fit, put = [], along = [] }: Laid):
 }
 
 /** Returns one entry for many layers in which layout changed the same fields: a step may change thousands. */
-export const allLaidBy = (fields: readonly string[], layers: readonly GuidText[]): ItemChange => ({
+export const sharedComputedFieldsEntry = (
+  fields: readonly string[],
+  layers: readonly GuidText[],
+): ItemChange => ({
   field: COMPUTED_FIELD,
   keys: [...fields, ...layers],
 })
@@ -55,25 +61,28 @@ export const allLaidBy = (fields: readonly string[], layers: readonly GuidText[]
 const isField = (key: string) => !key.includes(':')
 
 /** Returns an entry of `allLaidBy` that is limited to some of its layers. */
-export const laidAmong = (laid: ItemChange, layers: ReadonlySet<GuidText | undefined>): ItemChange => ({
+export const limitEntryToLayers = (
+  laid: ItemChange,
+  layers: ReadonlySet<GuidText | undefined>,
+): ItemChange => ({
   ...laid,
   keys: laid.keys?.filter((key) => isField(key) || layers.has(key)),
 })
 
 /** Whether an entry of a message's `itemChanges` lists computed fields. */
-export const isLaid = ({ field }: ItemChange): boolean => field === COMPUTED_FIELD
+export const isComputedFieldsEntry = ({ field }: ItemChange): boolean => field === COMPUTED_FIELD
 
-const NOTHING: ReadonlyMap<GuidText, Laid> = new Map()
+const NOTHING: ReadonlyMap<GuidText, ComputedFields> = new Map()
 
 /** Returns what only layout changed in a message, by layer. */
-export function laidIn({ itemChanges }: Message): ReadonlyMap<GuidText, Laid> {
-  if (!itemChanges?.some(isLaid)) return NOTHING
-  const found = new Map<GuidText, Laid>()
+export function computedFieldsByLayer({ itemChanges }: Message): ReadonlyMap<GuidText, ComputedFields> {
+  if (!itemChanges?.some(isComputedFieldsEntry)) return NOTHING
+  const found = new Map<GuidText, ComputedFields>()
   for (const each of itemChanges) {
     const { guid, keys = [] } = each
-    if (!isLaid(each)) continue
+    if (!isComputedFieldsEntry(each)) continue
     if (!guid) {
-      const all: Laid = { fields: keys.filter(isField) }
+      const all: ComputedFields = { fields: keys.filter(isField) }
       for (const key of keys) if (!isField(key)) found.set(key, all)
       continue
     }

@@ -2,15 +2,15 @@ import { expect, it } from 'vitest'
 import { PROTOCOL_VERSION } from '../cloud/room.ts'
 import { MODEL, type ModelField } from '../schema/index.ts'
 import { SOCIAL_KEYS, SOCIAL_PLUGIN_ID } from '../social/records.ts'
-import { SHAPES, type Shape, TEXT } from './lists.ts'
+import { MERGE_SHAPES, type MergeShape, TEXT_SHAPE } from './lists.ts'
 
 /** The fields of a sample layer. An override contains such a layer, and two fields show how it is split. */
 const LAYER_FIELDS = ['guidPath', 'textData']
 
 /** Returns a sample value for a field. Each text, number and id in it is the name of the field that contains it. */
 function sampleOf({ name, type = '', isArray }: ModelField, depth = 5): unknown {
-  const isRecord = depth > 0 && type !== 'GUID' && MODEL.has(type) && MODEL.def(type).kind !== 'ENUM'
-  const fields = isRecord ? MODEL.def(type).fields : []
+  const isRecord = depth > 0 && type !== 'GUID' && MODEL.has(type) && MODEL.definition(type).kind !== 'ENUM'
+  const fields = isRecord ? MODEL.definition(type).fields : []
   const sampled = fields.filter((field) => type !== 'NodeChange' || LAYER_FIELDS.includes(field.name))
   const parts = sampled.map((field) => [field.name, sampleOf(field, depth - 1)])
   const value = isRecord ? Object.fromEntries(parts) : name
@@ -21,9 +21,9 @@ function sampleOf({ name, type = '', isArray }: ModelField, depth = 5): unknown 
  * Returns the keys of the items in a value. "~" is in front of a part whose order has no meaning, and "#" of all others.
  * Of several plain fields in a record only the first is included, so that new ones don't change the result.
  */
-function itemsIn(shape: Shape | undefined, value: unknown, at = ''): string {
+function itemsIn(shape: MergeShape | undefined, value: unknown, at = ''): string {
   if (!shape) return at
-  if (shape === TEXT) return `${at} (text)`
+  if (shape === TEXT_SHAPE) return `${at} (text)`
   const parts = [...shape.split(value)]
   const plain = parts.find(([key]) => !shape.inner(key))
   return parts
@@ -33,8 +33,11 @@ function itemsIn(shape: Shape | undefined, value: unknown, at = ''): string {
 }
 
 it('merges by the rules that belong to the protocol version', () => {
-  const { byName } = MODEL.def('NodeChange')
-  const rules = [...SHAPES].map(([field, shape]) => [field, itemsIn(shape, sampleOf(byName.get(field)!))])
+  const { byName } = MODEL.definition('NodeChange')
+  const rules = [...MERGE_SHAPES].map(([field, shape]) => [
+    field,
+    itemsIn(shape, sampleOf(byName.get(field)!)),
+  ])
   const social = [
     { pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS.post, value: '{"caption":""}' },
     { pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS.campaigns, value: '[{"id":"id"}]' },
@@ -43,7 +46,7 @@ it('merges by the rules that belong to the protocol version', () => {
     {
       version: PROTOCOL_VERSION,
       ...Object.fromEntries(rules),
-      socialData: itemsIn(SHAPES.get('pluginData'), social),
+      socialData: itemsIn(MERGE_SHAPES.get('pluginData'), social),
     },
     'Clients with different merge rules end with different documents: raise PROTOCOL_VERSION and update this test',
   ).toEqual({

@@ -9,22 +9,22 @@ import { SOCIAL_KEYS, SOCIAL_PLUGIN_ID } from '../social/records.ts'
 import { idText } from '../variables/values.ts'
 
 export type Fields = Record<string, unknown>
-export type Parts = Map<string, unknown>
+export type PartsByKey = Map<string, unknown>
 /** The schema type of a value. Without `type`, the schema doesn't describe the value. */
-export type ValueType = Pick<ModelField, 'type' | 'isArray'>
+export type SchemaValueType = Pick<ModelField, 'type' | 'isArray'>
 
 /**
  * Describes how a field's value is split into parts, so that changes of different parts can be merged. A part without a
  * shape of its own is an item, which is only replaced as a whole.
  */
-export interface Shape {
-  split(value: unknown): Parts
+export interface MergeShape {
+  split(value: unknown): PartsByKey
   /** Puts the parts together again. What doesn't belong to any part is taken from `like`. */
-  join(parts: Parts, like: unknown): unknown
+  join(parts: PartsByKey, like: unknown): unknown
   /** Returns the shape of a part, or undefined if the part isn't split any further. */
-  inner(key: string): Shape | undefined
+  inner(key: string): MergeShape | undefined
   /** Returns the schema type of a part, if the whole value has the type `of`. */
-  typeOf(key: string, of: ValueType, model: SchemaModel): ValueType
+  typeOf(key: string, of: SchemaValueType, model: SchemaModel): SchemaValueType
   /** The order of the parts matters to users. */
   isOrdered?: true
   /**
@@ -35,7 +35,7 @@ export interface Shape {
 }
 
 /** A text. It counts as one item, but if two people change it, their characters are merged. */
-export const TEXT: Shape = {
+export const TEXT_SHAPE: MergeShape = {
   split: () => new Map(),
   join: () => undefined,
   inner: () => undefined,
@@ -46,17 +46,17 @@ export const TEXT: Shape = {
  * The key that stands for an empty list. In an override, an empty list replaces the component's list, while a missing
  * one doesn't.
  */
-export const EMPTY = '-'
+export const EMPTY_LIST_KEY = '-'
 
 /** Returns the text that identifies a list item. */
 type KeyOf = (item: Fields) => string | null
 
 /** Returns the shape of a list whose items are identified by `keyOf`. */
-function listShape(keyOf: KeyOf, inner: Shape['inner'] = () => undefined): Shape {
+function listShape(keyOf: KeyOf, inner: MergeShape['inner'] = () => undefined): MergeShape {
   return {
     split(value) {
-      const parts: Parts = new Map()
-      if (Array.isArray(value) && value.length === 0) return parts.set(EMPTY, true)
+      const parts: PartsByKey = new Map()
+      if (Array.isArray(value) && value.length === 0) return parts.set(EMPTY_LIST_KEY, true)
       let repeats = 0
       for (const each of Array.isArray(value) ? value : []) {
         if (each == null) continue
@@ -66,18 +66,18 @@ function listShape(keyOf: KeyOf, inner: Shape['inner'] = () => undefined): Shape
       }
       return parts
     },
-    join: (parts) => [...parts].flatMap(([key, part]) => (key === EMPTY ? [] : [part])),
-    inner: (key) => (key === EMPTY ? undefined : inner(key)),
+    join: (parts) => [...parts].flatMap(([key, part]) => (key === EMPTY_LIST_KEY ? [] : [part])),
+    inner: (key) => (key === EMPTY_LIST_KEY ? undefined : inner(key)),
     typeOf: (_, { type }) => ({ type, isArray: false }),
     isOrdered: true,
   }
 }
 
-const typeOfField = (of: ValueType, field: string, model: SchemaModel): ValueType =>
-  (of.type && model.def(of.type).byName.get(field)) || { isArray: false }
+const typeOfField = (of: SchemaValueType, field: string, model: SchemaModel): SchemaValueType =>
+  (of.type && model.definition(of.type).byName.get(field)) || { isArray: false }
 
 /** Returns the shape of a record whose only content is a list, in `field`. */
-function wrappedListShape(keyOf: KeyOf, inner?: Shape['inner'], field = 'entries'): Shape {
+function wrappedListShape(keyOf: KeyOf, inner?: MergeShape['inner'], field = 'entries'): MergeShape {
   const items = listShape(keyOf, inner)
   return {
     split: (value) => items.split((value as Fields | undefined)?.[field]),
@@ -91,10 +91,10 @@ function wrappedListShape(keyOf: KeyOf, inner?: Shape['inner'], field = 'entries
  * Returns the shape of a record whose fields are merged separately. The fields in `identifyingFields` identify the record and are
  * always kept.
  */
-function recordShape(inner: Shape['inner'], identifyingFields: readonly string[] = []): Shape {
+function recordShape(inner: MergeShape['inner'], identifyingFields: readonly string[] = []): MergeShape {
   return {
     split(value) {
-      const parts: Parts = new Map()
+      const parts: PartsByKey = new Map()
       for (const name in value as Fields) {
         const part = (value as Fields)[name]
         if (part != null && !identifyingFields.includes(name)) parts.set(name, part)
@@ -120,12 +120,12 @@ const listById = listShape(({ id }) => idText(id))
 /**
  * The shape of an override, which contains fields of a layer. They are split in the same way as the layer's own fields.
  */
-const override = recordShape((field) => shapeOf(field), ['guidPath', 'overrideLevel'])
+const override = recordShape((field) => mergeShapeOf(field), ['guidPath', 'overrideLevel'])
 const changedLayers = listShape(
   ({ guidPath, overrideLevel }) => `${pathText(guidPath)}~${overrideLevel ?? ''}`,
   () => override,
 )
-const overrides: Shape = {
+const overrides: MergeShape = {
   ...changedLayers,
   // for an instance, an empty list of overrides means the same as none
   split: (value) => changedLayers.split((value as unknown[] | undefined)?.length ? value : undefined),
@@ -138,9 +138,9 @@ const pathText = (path: unknown) => (path as NodeChange['guidPath'])?.guids?.map
  * Returns the shape of a component property, or of an instance's value for it. A text in `field` is merged by
  * characters, and everything else is one item.
  */
-const propertyShape = (field: 'value' | 'initialValue'): Shape => ({
+const propertyShape = (field: 'value' | 'initialValue'): MergeShape => ({
   split(item) {
-    const parts: Parts = new Map()
+    const parts: PartsByKey = new Map()
     if (!item) return parts
     const { textValue, ...others } = ((item as Fields)[field] ?? {}) as Fields
     if (textValue == null) return parts.set('rest', item)
@@ -152,7 +152,7 @@ const propertyShape = (field: 'value' | 'initialValue'): Shape => ({
     // the text may have been replaced by a variable
     return text && held ? { ...rest, [field]: { ...held, textValue: text } } : rest
   },
-  inner: (key) => (key === 'text' ? TEXT : undefined),
+  inner: (key) => (key === 'text' ? TEXT_SHAPE : undefined),
   typeOf: (key, of) => (key === 'text' ? { type: 'TextData', isArray: false } : of),
 })
 const assignment = propertyShape('value')
@@ -174,7 +174,7 @@ const isFlat = (value: unknown, left = MAX_JSON_DEPTH): boolean =>
  * The shape of a JSON object, in which each property is an item. Unlike in the schema's records, null counts as a
  * value.
  */
-const jsonObjectShape: Shape = {
+const jsonObjectShape: MergeShape = {
   split: (value) => new Map(Object.entries(value as Fields)),
   join: (parts) => Object.fromEntries(parts),
   inner: () => undefined,
@@ -188,7 +188,7 @@ const WHOLE_VALUE_KEY = ''
  * Returns the shape of plugin data that contains JSON. Its parts are those of the shape `held`. If `isOurs` doesn't
  * accept the parsed value, the data is one item.
  */
-function jsonDataShape(held: Shape, isOurs: (value: unknown) => boolean): Shape {
+function jsonDataShape(held: MergeShape, isOurs: (value: unknown) => boolean): MergeShape {
   const read = (text = ''): unknown => {
     try {
       return JSON.parse(text)
@@ -214,7 +214,7 @@ function jsonDataShape(held: Shape, isOurs: (value: unknown) => boolean): Shape 
 
 const pluginKey = ({ pluginID, key }: PluginData) => `${pluginID ?? ''}/${key ?? ''}`
 const socialKey = (key: string) => pluginKey({ pluginID: SOCIAL_PLUGIN_ID, key })
-const JSON_SHAPES: ReadonlyMap<string, Shape> = new Map([
+const JSON_SHAPES: ReadonlyMap<string, MergeShape> = new Map([
   [socialKey(SOCIAL_KEYS.post), jsonDataShape(jsonObjectShape, isObject)],
   [
     socialKey(SOCIAL_KEYS.campaigns),
@@ -245,8 +245,8 @@ const WHOLE = undefined
 const timeline = recordShape((field) => (field === 'data' ? recordShape(() => undefined) : undefined), ['id'])
 const tracks = wrappedListShape(({ id }) => idText(id))
 
-const MERGE_RULES: Record<ListField, Shape | typeof WHOLE> = {
-  textData: TEXT,
+const MERGE_RULES: Record<ListField, MergeShape | typeof WHOLE> = {
+  textData: TEXT_SHAPE,
 
   symbolData: recordShape((field) => (field === 'symbolOverrides' ? overrides : undefined)),
   componentPropAssignments: listShape(
@@ -341,7 +341,7 @@ const UNORDERED_LISTS: ReadonlySet<string> = new Set<ListField>([
 ])
 
 /** The shapes of all fields that are merged item by item. */
-export const SHAPES: ReadonlyMap<string, Shape> = new Map(
+export const MERGE_SHAPES: ReadonlyMap<string, MergeShape> = new Map(
   Object.entries(MERGE_RULES).flatMap(([field, shape]) => {
     if (shape === WHOLE) return []
     return [[field, UNORDERED_LISTS.has(field) ? { ...shape, isLoose: true } : shape]]
@@ -349,7 +349,7 @@ export const SHAPES: ReadonlyMap<string, Shape> = new Map(
 )
 
 /** Returns how a field is split into items, or undefined if it is merged as one value. */
-export const shapeOf = (field: string): Shape | undefined => SHAPES.get(field)
+export const mergeShapeOf = (field: string): MergeShape | undefined => MERGE_SHAPES.get(field)
 
 /** Returns the key of a part: the key of the item that contains it, and the part's own key. */
-export const within = (itemKey: string, partKey: string) => (itemKey ? `${itemKey}#${partKey}` : partKey)
+export const joinKeys = (itemKey: string, partKey: string) => (itemKey ? `${itemKey}#${partKey}` : partKey)

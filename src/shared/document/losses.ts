@@ -26,7 +26,7 @@ const IGNORED_FIELDS: ReadonlySet<string> = new Set([
  * contains fields that may be missing because the user changed them, by layer. The field "*" stands for the whole
  * layer.
  */
-export function snapshotLosses(
+export function findSnapshotLosses(
   stored: NodeTable,
   snapshot: NodeTable,
   changedByUser: ReadonlyMap<GuidText, ReadonlySet<string>> = new Map(),
@@ -50,7 +50,7 @@ export function snapshotLosses(
     for (const [name, value] of Object.entries(node)) {
       if (IGNORED_FIELDS.has(name) || touched?.has(name) || !isAbsentValue(name, kept[name], stored.model))
         continue
-      if (!stored.model.def('NodeChange').byName.has(name) || isAbsentValue(name, value, stored.model))
+      if (!stored.model.definition('NodeChange').byName.has(name) || isAbsentValue(name, value, stored.model))
         continue
       report.droppedFields.set(name, (report.droppedFields.get(name) ?? 0) + 1)
       lost(key, node, name)

@@ -12,14 +12,14 @@ import {
   type TextData,
 } from '../schema/index.ts'
 import { isSame, mergeText } from '../text/merge-text.ts'
-import { isTakenApart } from '../text/taken-apart.ts'
-import { itemAt, mergerOf, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
+import { wouldMixWords } from '../text/taken-apart.ts'
+import { itemAt, mergeItems, nameAfterTextMerge, replaceItemAt, textAt, textMergerFor } from './items.ts'
 
 /**
  * Where a text is in a document: the layer, the field, and the item in that field. The text belongs to a layer itself,
  * or to an instance that shows it instead of its component's text.
  */
-export interface TextPlace {
+export interface TextLocation {
   guid: GUID
   field: string
   key: string
@@ -33,13 +33,13 @@ export interface TextPlace {
  * A text before a change, as the engine reports it. `isShown` is known only here, since stored messages don't contain
  * it.
  */
-export type TextSeen = TextBase & Pick<TextPlace, 'isShown'>
+export type TextBeforeChange = TextBase & Pick<TextLocation, 'isShown'>
 
 /**
  * Texts by their place in the document, as JSON can store them: each encoded as Base64, or null if an instance shows
  * its component's text.
  */
-export type KeptTexts = Record<string, string | null>
+export type StoredTexts = Record<string, string | null>
 
 /** A text as the service has it, so without this client's unacknowledged changes. */
 interface ServiceText {
@@ -61,16 +61,16 @@ interface TextChange {
   merge: typeof mergeText
 }
 
-const locationKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}#${key}`
+const locationKey = ({ guid, field, key }: TextLocation) => `${guidKey(guid)}/${field}#${key}`
 
 /**
  * The results of `typedTextsIn`. Thousands of messages may be unacknowledged, and all of them are examined for each incoming
  * message.
  */
-const typedTextsCache = new WeakMap<Message, [key: string, place: TextPlace][]>()
+const typedTextsCache = new WeakMap<Message, [key: string, place: TextLocation][]>()
 
 /** Returns the texts that a message changes character by character. */
-function typedTextsIn(message: Message): [key: string, place: TextPlace][] {
+function typedTextsIn(message: Message): [key: string, place: TextLocation][] {
   let places = typedTextsCache.get(message)
   if (!places) {
     places = readTypedTexts(message).map((place) => [locationKey(place), place])
@@ -79,19 +79,25 @@ function typedTextsIn(message: Message): [key: string, place: TextPlace][] {
   return places
 }
 
-function readTypedTexts({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[] {
+function readTypedTexts({ nodeChanges = [], itemChanges = [] }: Message): TextLocation[] {
   return itemChanges.flatMap(({ guid, field = '', texts = [] }) => {
     const isChanged = guid && nodeChanges.some((each) => isSameGuid(each.guid, guid) && field in each)
     if (!isChanged) return []
     const own = texts.filter(({ data }) => data)
-    return own.map(({ key = '', data, isShown }: TextSeen) => ({ guid, field, key, base: data, isShown }))
+    return own.map(({ key = '', data, isShown }: TextBeforeChange) => ({
+      guid,
+      field,
+      key,
+      base: data,
+      isShown,
+    }))
   })
 }
 
 const FIELDS_WITH_TEXTS = ['textData', 'symbolData', 'componentPropAssignments', 'componentPropDefs'] as const
 
 /** Whether a message may change a text or rename a layer. */
-export const mayType = ({ nodeChanges = [] }: Message): boolean =>
+export const mayChangeText = ({ nodeChanges = [] }: Message): boolean =>
   nodeChanges.some(
     (change) =>
       ('name' in change && change.phase !== 'CREATED') ||
@@ -114,7 +120,7 @@ const MAX_SEPARATE_CHANGES = 16
  * will put the others' changes first. So this class keeps each text as the service has it, and applies the
  * unacknowledged changes to it again whenever another change arrives.
  */
-export class OrderedTexts {
+export class PendingTexts {
   readonly #texts = new Map<string, ServiceText>()
   /**
    * Texts for which `gather` has collected changes that `joined` hasn't returned yet. `named` contains the last new
@@ -122,13 +128,13 @@ export class OrderedTexts {
    */
   readonly #collected = new Map<
     string,
-    { place: TextPlace; named?: { name: string; by: Message } | undefined }
+    { place: TextLocation; named?: { name: string; by: Message } | undefined }
   >()
   /**
    * Texts for which many unacknowledged changes were combined. The service merges each change separately, which can
    * give a different text, so `joined` returns these texts again when few changes are left.
    */
-  readonly #combined = new Map<string, TextPlace>()
+  readonly #combined = new Map<string, TextLocation>()
 
   /** `isJoining`: whether the caller passes on what `joined` returns. */
   constructor(private readonly isJoining = false) {}
@@ -138,7 +144,7 @@ export class OrderedTexts {
   }
 
   /** Whether `joined` has something to return, now or later. */
-  get isGathering(): boolean {
+  get isCollecting(): boolean {
     return this.#collected.size + this.#combined.size > 0
   }
 
@@ -149,7 +155,7 @@ export class OrderedTexts {
   }
 
   /** Returns all known texts in a form that can be stored. `read` restores them. */
-  written(): KeptTexts {
+  toStored(): StoredTexts {
     const texts = [...this.#texts].map(([key, known]) => {
       const { text } = known
       known.written ??= text ? bytesToBase64(encodeMessage({ nodeChanges: [{ textData: text }] })) : null
@@ -159,7 +165,7 @@ export class OrderedTexts {
   }
 
   /** Restores texts that were stored with `written` while the changes `waiting` were unacknowledged. */
-  read(kept: KeptTexts, waiting: readonly Message[] = []): void {
+  read(kept: StoredTexts, waiting: readonly Message[] = []): void {
     try {
       for (const [key, written] of Object.entries(kept)) {
         const message = written === null ? null : decodeMessage(base64ToBytes(written))
@@ -178,14 +184,14 @@ export class OrderedTexts {
    * Returns the texts that both the incoming change and unacknowledged changes (`waiting`) write to, and whose state at
    * the service isn't known yet.
    */
-  unknown(incoming: Message, waiting: readonly Message[]): TextPlace[] {
+  findUnknownTexts(incoming: Message, waiting: readonly Message[]): TextLocation[] {
     return changedTextsIn(waiting).filter(
       (place) => !this.#texts.has(locationKey(place)) && textChangeIn(incoming, place) !== null,
     )
   }
 
   /** Stores how a text is at the service. */
-  know(place: TextPlace, text: TextData | undefined): void {
+  setServiceText(place: TextLocation, text: TextData | undefined): void {
     this.#texts.set(locationKey(place), { text, upTo: 0 })
   }
 
@@ -194,19 +200,19 @@ export class OrderedTexts {
    * from the journal without the `waiting` changes, since the journal only contains other people's typing merged with
    * these changes.
    */
-  corrections(waiting: readonly Message[]): Message[] {
+  serviceTextMessages(waiting: readonly Message[]): Message[] {
     return changedTextsIn(waiting).flatMap((place) => {
       const { guid, field, key } = place
       const text = this.#texts.get(locationKey(place))?.text
       const own = text && waiting.flatMap((each) => textChangeIn(each, place) ?? []).find((each) => each.text)
       if (!own) return []
-      const value = withItemAt(field, own.value, key, text)
+      const value = replaceItemAt(field, own.value, key, text)
       return { nodeChanges: [{ guid, [field]: value }], itemChanges: [{ guid, field, keys: [key] }] }
     })
   }
 
   /** Whether other people changed the same words of a text as the unacknowledged changes. */
-  clashes(waiting: readonly Message[]): boolean {
+  hasConflictingWords(waiting: readonly Message[]): boolean {
     return changedTextsIn(waiting).some((place) => {
       const { base } = place
       const others = this.#texts.get(locationKey(place))?.text
@@ -215,7 +221,7 @@ export class OrderedTexts {
         const change = textChangeIn(each, place)
         return change ? applyTextChange(change, now) : now
       }, base)
-      return !!own && others.characters !== own.characters && isTakenApart(base, others, own)
+      return !!own && others.characters !== own.characters && wouldMixWords(base, others, own)
     })
   }
 
@@ -237,7 +243,7 @@ export class OrderedTexts {
    * that change which local changes don't overwrite. Texts of layers that were deleted here (`removed`) stay as the
    * other person wrote them, since undo restores the layers with these texts.
    */
-  together(
+  mergeWithPending(
     left: Uint8Array,
     incoming: Message,
     waiting: readonly Message[],
@@ -270,7 +276,7 @@ export class OrderedTexts {
    * a value of the field that contains the text.
    */
   #reapplyPending(
-    place: TextPlace,
+    place: TextLocation,
     text: TextData | undefined,
     name: string | undefined,
     waiting: readonly Message[],
@@ -298,7 +304,7 @@ export class OrderedTexts {
    * Whether another person's change does nothing except write to a layer's own text, and this class already keeps that
    * text.
    */
-  canGather(incoming: Message): boolean {
+  canCollect(incoming: Message): boolean {
     const [[key, place] = [], ...more] = typedTextsIn(incoming)
     if (place?.field !== 'textData' || more.length > 0 || !this.#texts.has(key!)) return false
     return incoming.nodeChanges!.filter(({ textData }) => textData).length === 1
@@ -308,8 +314,8 @@ export class OrderedTexts {
    * Merges another person's change into the kept text. `joined` later returns one result for all changes that were
    * collected in this way.
    */
-  gather(incoming: Message): void {
-    const [[key, place]] = typedTextsIn(incoming) as [[string, TextPlace]]
+  collect(incoming: Message): void {
+    const [[key, place]] = typedTextsIn(incoming) as [[string, TextLocation]]
     this.follow(incoming)
     const name = layerNameIn(incoming, place, this.#texts.get(key)!.text)
     const named = name === undefined ? this.#collected.get(key)?.named : { name, by: incoming }
@@ -320,13 +326,13 @@ export class OrderedTexts {
    * Returns the texts with combined changes (see `#combined`) for which few enough changes are left to apply them
    * one by one.
    */
-  #findCorrectableTexts(waiting: readonly Message[]): [key: string, place: TextPlace][] {
-    const countOf = (place: TextPlace) => waiting.filter((each) => textChangeIn(each, place)).length
+  #findCorrectableTexts(waiting: readonly Message[]): [key: string, place: TextLocation][] {
+    const countOf = (place: TextLocation) => waiting.filter((each) => textChangeIn(each, place)).length
     return [...this.#combined].filter(([, place]) => countOf(place) <= MAX_SEPARATE_CHANGES)
   }
 
   /** Whether `joined` has to correct texts for which changes were combined. */
-  isUnsettled(waiting: readonly Message[]): boolean {
+  needsCorrection(waiting: readonly Message[]): boolean {
     return this.#findCorrectableTexts(waiting).length > 0
   }
 
@@ -334,7 +340,7 @@ export class OrderedTexts {
    * Returns a message for each text with collected changes. It sets the text to the merged result, which includes the
    * unacknowledged changes.
    */
-  joined(waiting: readonly Message[]): JoinedText[] {
+  takeMergedTexts(waiting: readonly Message[]): MergedText[] {
     for (const [key, place] of this.#findCorrectableTexts(waiting))
       if (!this.#collected.has(key)) this.#collected.set(key, { place })
     const gathered = [...this.#collected]
@@ -351,7 +357,7 @@ export class OrderedTexts {
 }
 
 /** The merged result of the collected changes to one text. `named` is the last of them that renamed the layer. */
-export interface JoinedText {
+export interface MergedText {
   message: Message
   named: Message | undefined
 }
@@ -365,8 +371,8 @@ const applyTextChange = (
   now: TextData | undefined,
 ) => (base && now && text ? merge(base, now, text) : text)
 
-function changedTextsIn(messages: readonly Message[]): TextPlace[] {
-  const places = new Map<string, TextPlace>()
+function changedTextsIn(messages: readonly Message[]): TextLocation[] {
+  const places = new Map<string, TextLocation>()
   for (const message of messages)
     for (const [key, change] of typedTextsIn(message)) {
       // keeps the first change of each text, since later ones begin with a text that was already edited here
@@ -375,7 +381,7 @@ function changedTextsIn(messages: readonly Message[]): TextPlace[] {
   return [...places.values()]
 }
 
-function parseLocationKey(placed: string): TextPlace {
+function parseLocationKey(placed: string): TextLocation {
   const [node, rest] = [placed.slice(0, placed.indexOf('/')), placed.slice(placed.indexOf('/') + 1)]
   const [sessionID, localID] = node.split(':').map(Number)
   const at = rest.indexOf('#')
@@ -387,7 +393,7 @@ function parseLocationKey(placed: string): TextPlace {
 }
 
 /** Returns what a message does to a text, or null if it doesn't change it. */
-function textChangeIn(message: Message, place: TextPlace): TextChange | null {
+function textChangeIn(message: Message, place: TextLocation): TextChange | null {
   const { guid, field, key } = place
   let found: TextChange | null = null
   for (const change of message.nodeChanges ?? []) {
@@ -402,7 +408,7 @@ function textChangeIn(message: Message, place: TextPlace): TextChange | null {
       base,
       value,
       isNew: change.phase === 'CREATED',
-      merge: mergerOf(message, items?.texts),
+      merge: textMergerFor(message, items?.texts),
       text: textAt(field, value, key),
     }
   }
@@ -413,16 +419,16 @@ function textChangeIn(message: Message, place: TextPlace): TextChange | null {
  * Returns the key of the layer's name if it is in the same field as the text, which is so in an instance's overrides.
  * Otherwise returns null.
  */
-export const nameKeyOf = (key: string) =>
+export const layerNameKeyFor = (key: string) =>
   key.endsWith('#textData') ? key.replace(/textData$/, 'name') : null
 
 /**
  * Returns the name that a message gives to a text's layer, adapted to the merged `text`. Undefined if the message
  * doesn't rename the layer.
  */
-function layerNameIn(message: Message, place: TextPlace, text: TextData | undefined): string | undefined {
+function layerNameIn(message: Message, place: TextLocation, text: TextData | undefined): string | undefined {
   const { guid, field, key } = place
-  const nameKey = nameKeyOf(key)
+  const nameKey = layerNameKeyFor(key)
   let name: string | undefined
   for (const change of message.nodeChanges ?? []) {
     if (!isSameGuid(change.guid, guid)) continue
@@ -430,11 +436,11 @@ function layerNameIn(message: Message, place: TextPlace, text: TextData | undefi
     else if (nameKey && field in change && changesItem(message, place, nameKey))
       name = itemAt(field, change[field as keyof typeof change], nameKey) as string | undefined
   }
-  return name && nameOfMerged(name, textChangeIn(message, place)?.text, text)
+  return name && nameAfterTextMerge(name, textChangeIn(message, place)?.text, text)
 }
 
 /** Whether a message changes the item with this key in a text's field. */
-const changesItem = ({ itemChanges }: Message, { guid, field }: TextPlace, key: string): boolean => {
+const changesItem = ({ itemChanges }: Message, { guid, field }: TextLocation, key: string): boolean => {
   const items = itemChanges?.find((each) => each.field === field && isSameGuid(each.guid, guid))
   return !items || !items.others === !!items.keys?.includes(key)
 }
@@ -445,12 +451,12 @@ const changesItem = ({ itemChanges }: Message, { guid, field }: TextPlace, key: 
  */
 function setTextInMessage(
   message: Message,
-  { guid, field, key }: TextPlace,
+  { guid, field, key }: TextLocation,
   text: TextData,
   name: string | undefined,
   from: unknown,
 ) {
-  const nameKey = name === undefined ? null : nameKeyOf(key)
+  const nameKey = name === undefined ? null : layerNameKeyFor(key)
   const set = nameKey ? [key, nameKey] : [key]
   message.nodeChanges = message.nodeChanges?.map((change) => {
     const cleared = change.clearedFields?.filter((id) => nodeFieldName(id) !== field)
@@ -459,11 +465,11 @@ function setTextInMessage(
       !(field in change || cleared?.length !== change.clearedFields?.length)
     )
       return change
-    const own = withItems(field, change[field as keyof typeof change], from, set)
-    const value = withItemAt(field, own, key, text)
+    const own = mergeItems(field, change[field as keyof typeof change], from, set)
+    const value = replaceItemAt(field, own, key, text)
     return {
       ...change,
-      [field]: nameKey ? withItemAt(field, value, nameKey, name) : value,
+      [field]: nameKey ? replaceItemAt(field, value, nameKey, name) : value,
       ...(field === 'textData' && name && { name }),
       ...(cleared && { clearedFields: cleared }),
     }

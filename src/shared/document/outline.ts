@@ -12,8 +12,8 @@ import {
   type NodeChange,
   parseGuid,
 } from '../schema/index.ts'
-import { isMain } from './kinds.ts'
-import { asCreated, NodeTable, withoutDerived } from './table.ts'
+import { isInstantiable } from './kinds.ts'
+import { NodeTable, toCreation, withoutDerived } from './table.ts'
 import { rebaseBlobIndices } from './values.ts'
 
 interface Place {
@@ -25,13 +25,13 @@ interface Place {
 }
 
 /** The document before a change, and all nodes removed so far. `by` is the index of the change that removed a node. */
-export interface Past {
+export interface RemovedHistory {
   before: NodeTable
   removed: ReadonlyMap<GuidText, { record: NodeChange; by: number }>
 }
 
 /** Returns the component that an instance shows, or null for other layers. */
-export const mainOf = ({ overriddenSymbolID, symbolData }: NodeChange): GuidText | null => {
+export const mainComponentOf = ({ overriddenSymbolID, symbolData }: NodeChange): GuidText | null => {
   const main = overriddenSymbolID ?? symbolData?.symbolID
   return main ? guidKey(main) : null
 }
@@ -40,23 +40,23 @@ export const mainOf = ({ overriddenSymbolID, symbolData }: NodeChange): GuidText
  * Whether a message creates, moves or removes nodes, changes an instance's component, or changes which nodes are
  * components.
  */
-export const concernsOutline = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(changesOutline)
+export const mayChangeOutline = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(changesOutline)
 
 const changesOutline = (change: NodeChange) =>
-  change.phase || change.parentIndex || change.type || change.isStateGroup != null || mainOf(change)
+  change.phase || change.parentIndex || change.type || change.isStateGroup != null || mainComponentOf(change)
 
 /**
  * Returns the components of all instances that a message changes, and the nodes that it removes or that stop being
  * components.
  */
-export function mainsIn({ nodeChanges = [] }: Message): { shown: GuidText[]; ended: GuidText[] } {
+export function componentsInMessage({ nodeChanges = [] }: Message): { shown: GuidText[]; ended: GuidText[] } {
   const shown: GuidText[] = []
   const ended: GuidText[] = []
   for (const change of nodeChanges) {
     if (!change.guid) continue
-    const main = mainOf(change)
+    const main = mainComponentOf(change)
     if (main) shown.push(main)
-    if (change.phase === 'REMOVED' || (!change.phase && change.type && !isMain(change)))
+    if (change.phase === 'REMOVED' || (!change.phase && change.type && !isInstantiable(change)))
       ended.push(guidKey(change.guid))
   }
   return { shown, ended }
@@ -66,13 +66,16 @@ export function mainsIn({ nodeChanges = [] }: Message): { shown: GuidText[]; end
  * Returns the message that must follow a document's last message so that the instances of certain components (`components`)
  * keep showing them, for example after one was deleted. Null if nothing needs to be done.
  */
-export function keepMains(messages: readonly Message[], components: ReadonlySet<GuidText>): Message | null {
+export function restoreUsedComponents(
+  messages: readonly Message[],
+  components: ReadonlySet<GuidText>,
+): Message | null {
   const outline = new Outline(messages)
   const instances = [...outline.places].filter(([, { main }]) => components.has(main!))
   const [start, ...changes] = messages
   if (instances.length === 0 || !start) return null
   const suspects = new Set(instances.map(([key]) => key))
-  const mending = new ComponentRepair(outline, pastOf(start, changes)).mend(suspects)
+  const mending = new ComponentRepair(outline, collectRemovedNodes(start, changes)).repair(suspects)
   return mending.nodeChanges!.length > 0 ? mending : null
 }
 
@@ -80,7 +83,7 @@ export function keepMains(messages: readonly Message[], components: ReadonlySet<
  * Returns the document before the last of these changes and the nodes that were removed. `start` is the document before
  * all of them.
  */
-export function pastOf(start: Message, changes: readonly Message[]): Past {
+export function collectRemovedNodes(start: Message, changes: readonly Message[]): RemovedHistory {
   const before = NodeTable.fromMessage(start)
   const removed = new Map<GuidText, { record: NodeChange; by: number }>()
   for (const [by, message] of changes.entries()) {
@@ -94,7 +97,7 @@ export function pastOf(start: Message, changes: readonly Message[]): Past {
 }
 
 /** The damage that a change has done to the document. */
-export interface Broken {
+export interface OutlineDamage {
   /** Whether layers are inside each other, or inside a removed layer. */
   isOfTree: boolean
   /** Components that instances show although they were removed or aren't components any more. */
@@ -107,11 +110,11 @@ export class Outline {
   readonly gone = new Map<GuidText, Place>()
 
   constructor(messages: Iterable<Message>) {
-    for (const message of messages) this.note(message)
+    for (const message of messages) this.apply(message)
   }
 
   /** Applies a change that is known to be valid. */
-  note(message: Message): void {
+  apply(message: Message): void {
     this.#applyChange(message)
   }
 
@@ -120,7 +123,7 @@ export class Outline {
    * moves a layer which another user deleted together with its parent, or it deletes a layer together with its parent
    * after another user had moved the layer out. `isLate`: whether the author lacked any changes.
    */
-  mayTakeOut({ nodeChanges = [] }: Message, isLate: boolean): boolean {
+  mayConflictWithDeletion({ nodeChanges = [] }: Message, isLate: boolean): boolean {
     const removed = new Set<GuidText>()
     for (const { guid, phase, parentIndex } of nodeChanges) {
       if (!guid) continue
@@ -141,7 +144,7 @@ export class Outline {
   }
 
   /** Applies the next change. Returns what has to be repaired after it, or null if everything is valid. */
-  follow(message: Message): Broken | null {
+  follow(message: Message): OutlineDamage | null {
     const { moved, lost, placed } = this.#applyChange(message)
     const suspects = new Set(placed)
     if (lost.size > 0) {
@@ -170,8 +173,8 @@ export class Outline {
    * Applies the changes that repaired this damage. Components that were deleted too long ago to be restored aren't
    * reported again.
    */
-  mended({ mains }: Broken, messages: readonly Message[]): void {
-    for (const message of messages) this.note(message)
+  applyRepairs({ mains }: OutlineDamage, messages: readonly Message[]): void {
+    for (const message of messages) this.apply(message)
     for (const main of mains) this.gone.delete(main)
   }
 
@@ -188,7 +191,7 @@ export class Outline {
       const key = guidKey(change.guid)
       const old = this.places.get(key)
       const { phase, parentIndex } = change
-      const main = mainOf(change)
+      const main = mainComponentOf(change)
       if (old && (phase || parentIndex)) moved.add(key)
       if (phase === 'REMOVED') {
         placed.delete(key)
@@ -197,14 +200,14 @@ export class Outline {
         this.places.delete(key)
         this.gone.set(key, old)
       } else if (phase === 'CREATED') {
-        this.put(key, outlineEntryOf(change))
+        this.setNode(key, outlineEntryOf(change))
         placed.add(key)
       } else if (old && changesOutline(change)) {
-        this.put(key, {
+        this.setNode(key, {
           ...old,
           ...(parentIndex && { parent: guidKey(parentIndex.guid) }),
           ...(main && { main }),
-          isMain: isMain(change) || (old.isMain && !change.type),
+          isMain: isInstantiable(change) || (old.isMain && !change.type),
         })
         if (parentIndex || main) placed.add(key)
       }
@@ -213,7 +216,7 @@ export class Outline {
     return { moved, lost, placed }
   }
 
-  put(key: GuidText, place: Place) {
+  setNode(key: GuidText, place: Place) {
     this.places.set(key, place)
     this.gone.delete(key)
   }
@@ -230,8 +233,8 @@ export class Outline {
 
 const outlineEntryOf = (record: NodeChange): Place => ({
   parent: record.parentIndex ? guidKey(record.parentIndex.guid) : null,
-  main: mainOf(record),
-  isMain: isMain(record),
+  main: mainComponentOf(record),
+  isMain: isInstantiable(record),
 })
 
 const DOCUMENT = guidKey(DOCUMENT_GUID)
@@ -244,10 +247,10 @@ class ComponentRepair {
 
   constructor(
     readonly outline: Outline,
-    readonly past: Past,
+    readonly past: RemovedHistory,
   ) {}
 
-  mend(suspects: Set<GuidText>): Message {
+  repair(suspects: Set<GuidText>): Message {
     const { places, gone } = this.outline
     // nodes that are restored on the way are added to the set, and so checked too
     for (const key of suspects) {
@@ -279,7 +282,7 @@ class ComponentRepair {
       }
       return way
     }
-    const top = [...wayUp(found.record)].findLast(isMain) ?? found.record
+    const top = [...wayUp(found.record)].findLast(isInstantiable) ?? found.record
     for (const [key, { record, by }] of removed) {
       if (by !== found.by || !wayUp(record).has(top)) continue
       const hidden = record === top && this.outline.places.has(INTERNAL)
@@ -290,7 +293,7 @@ class ComponentRepair {
 
   #restoreNode(key: GuidText, record: NodeChange, suspects: Set<GuidText>) {
     this.#restored.set(key, record)
-    this.outline.put(key, outlineEntryOf(record))
+    this.outline.setNode(key, outlineEntryOf(record))
     suspects.add(key)
   }
 
@@ -301,9 +304,9 @@ class ComponentRepair {
   }
 
   #message(): Message {
-    const dense = this.past.before.denseBlobs()
+    const dense = this.past.before.createMessageBlobs()
     const nodeChanges = [...this.#restored.values()].map((record) =>
-      asCreated(rebaseBlobIndices(MODEL, record, dense.index)),
+      toCreation(rebaseBlobIndices(MODEL, record, dense.index)),
     )
     for (const key of this.#mains) nodeChanges.push({ guid: parseGuid(key), type: 'SYMBOL' })
     return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: dense.blobs }

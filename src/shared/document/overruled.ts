@@ -13,19 +13,20 @@ import {
   type Overruled,
   parseGuid,
 } from '../schema/index.ts'
-import { isRepeat } from './intents.ts'
-import { laidIn } from './laid.ts'
-import { shapeOf } from './lists.ts'
-import { fieldsOfChange } from './pending.ts'
+import { isRepeatedChange } from './intents.ts'
+import { computedFieldsByLayer } from './laid.ts'
+import { mergeShapeOf } from './lists.ts'
+import { changedFieldNames } from './pending.ts'
 import { rebaseBlobIndices } from './values.ts'
 
 /** The first value that unacknowledged changes give to each field, by layer. */
-export type Firsts = Map<GuidText, NodeChange>
+export type FirstValues = Map<GuidText, NodeChange>
 
 const IGNORED_FIELDS: ReadonlySet<string> = new Set(['guid', 'phase', 'type', 'parentIndex', 'editInfo'])
 
 /** Whether a field has one value that is replaced as a whole. Lists and texts are merged item by item instead. */
-export const isAlone = (field: string): boolean => !IGNORED_FIELDS.has(field) && !shapeOf(field)
+export const isReplacedAsWhole = (field: string): boolean =>
+  !IGNORED_FIELDS.has(field) && !mergeShapeOf(field)
 
 /** Whether a value refers to binary data (blobs) in its message, as the shapes of paths do. */
 function refersToBlobs(field: string, value: unknown): boolean {
@@ -41,7 +42,7 @@ function refersToBlobs(field: string, value: unknown): boolean {
  * Whether each value that an undo step gave a layer makes sense without the others. The size of a path doesn't, since
  * it belongs to the path's shape, and neither does the transform of a layer that was moved to another parent.
  */
-export const standAlone = (values: Partial<NodeChange>): boolean =>
+export const areIndependent = (values: Partial<NodeChange>): boolean =>
   Object.entries(values).every(([field, value]) => !IGNORED_FIELDS.has(field) && !refersToBlobs(field, value))
 
 /** Returns the part of a change that sets or clears certain fields. */
@@ -56,8 +57,8 @@ function pickFields(change: NodeChange, isMeant: (field: string) => boolean): No
  * another change returns none, since its values were set earlier.
  */
 function valuesSetByUser(message: Message): [GuidText, NodeChange][] {
-  if (isRepeat(message)) return []
-  const laid = laidIn(message)
+  if (isRepeatedChange(message)) return []
+  const laid = computedFieldsByLayer(message)
   return (message.nodeChanges ?? []).flatMap((change): [GuidText, NodeChange][] => {
     const { guid, phase, parentIndex } = change
     if (!guid || phase) return []
@@ -67,17 +68,19 @@ function valuesSetByUser(message: Message): [GuidText, NodeChange][] {
     const isPlace = (field: string) => field === 'transform' && !!(parentIndex || fit)
     const isLeftOut = (field: string) => !!fields?.includes(field) || isPlace(field)
     const isOwn = (field: string) =>
-      isAlone(field) && !isLeftOut(field) && !refersToBlobs(field, change[field as keyof NodeChange])
+      isReplacedAsWhole(field) &&
+      !isLeftOut(field) &&
+      !refersToBlobs(field, change[field as keyof NodeChange])
     const own = pickFields(change, isOwn)
-    return fieldsOfChange(own).length > 0 ? [[key, own]] : []
+    return changedFieldNames(own).length > 0 ? [[key, own]] : []
   })
 }
 
 /** Adds the values of a later change. A field that already has a first value keeps it. */
-export function addFirsts(firsts: Firsts, message: Message): Firsts {
+export function addFirstValues(firsts: FirstValues, message: Message): FirstValues {
   for (const [key, change] of valuesSetByUser(message)) {
     const { clearedFields = [], ...known } = firsts.get(key) ?? {}
-    const names = new Set(fieldsOfChange({ ...known, clearedFields }))
+    const names = new Set(changedFieldNames({ ...known, clearedFields }))
     const { clearedFields: cleared = [], ...more } = pickFields(change, (field) => !names.has(field))
     firsts.set(key, { ...known, ...more, clearedFields: [...clearedFields, ...cleared] })
   }
@@ -88,7 +91,7 @@ export function addFirsts(firsts: Firsts, message: Message): Firsts {
  * Returns the layers that a message deletes. A layer that the same message creates again, with another type, isn't
  * deleted.
  */
-export function removedIn({ nodeChanges = [] }: Message): Set<GuidText> {
+export function deletedLayersIn({ nodeChanges = [] }: Message): Set<GuidText> {
   const gone = new Set<GuidText>()
   for (const { guid, phase } of nodeChanges) {
     if (phase === 'REMOVED') gone.add(guidKey(guid!))
@@ -102,10 +105,10 @@ export function removedIn({ nodeChanges = [] }: Message): Set<GuidText> {
  * change, and `remaining` the part that still applies. `getFirstValues` returns the overwriting values. `rehoused` are new layers
  * that merging has put into another parent than `theirs` says.
  */
-export function withOverruled(
+export function addOverwrittenValues(
   remaining: Uint8Array | undefined,
   theirs: Uint8Array,
-  getFirstValues: () => Firsts,
+  getFirstValues: () => FirstValues,
   rehoused: ReadonlySet<GuidText> = new Set(),
 ): Uint8Array | undefined {
   if (remaining === theirs && rehoused.size === 0) return remaining
@@ -117,13 +120,13 @@ export function withOverruled(
   const overruled: Overruled[] = valuesSetByUser(whole).flatMap(([key, change]) => {
     const first = waiting.get(key)
     if (!first) return []
-    const names = new Set(fieldsOfChange(first))
-    const both = new Set(fieldsOfChange(change).filter((field) => names.has(field)))
+    const names = new Set(changedFieldNames(first))
+    const both = new Set(changedFieldNames(change).filter((field) => names.has(field)))
     const isBoth = (field: string) => both.has(field)
     return both.size > 0 ? { theirs: pickFields(change, isBoth), ours: pickFields(first, isBoth) } : []
   })
-  const stillRemoved = removedIn(message)
-  for (const key of removedIn(whole))
+  const stillRemoved = deletedLayersIn(message)
+  for (const key of deletedLayersIn(whole))
     if (!stillRemoved.has(key)) overruled.push({ theirs: { guid: parseGuid(key), phase: 'REMOVED' } })
   for (const { guid, phase, parentIndex, transform } of whole.nodeChanges ?? [])
     if (phase === 'CREATED' && guid && rehoused.has(guidKey(guid)))

@@ -2,7 +2,7 @@
  * The difference between a blob and an earlier stored one. Both start and end with the same bytes, and only the middle
  * differs.
  */
-export interface Difference {
+export interface BlobDifference {
   /** The index of the blob that this one is compared with. */
   from: number
   /** How many bytes at the beginning are the same. */
@@ -24,7 +24,11 @@ const WORD_BYTES = 4
  * Returns how `bytes` differ from `base`, which is the blob with the index `baseIndex`. Null if the two have less than half
  * in common.
  */
-export function differenceFrom(baseIndex: number, base: Uint8Array, bytes: Uint8Array): Difference | null {
+export function computeDifference(
+  baseIndex: number,
+  base: Uint8Array,
+  bytes: Uint8Array,
+): BlobDifference | null {
   const most = Math.min(base.length, bytes.length)
   let start = 0
   while (start < most && base[start] === bytes[start]) start++
@@ -38,7 +42,7 @@ export function differenceFrom(baseIndex: number, base: Uint8Array, bytes: Uint8
   return difference.middle.length < bytes.length / 2 ? difference : null
 }
 
-function pickChangedWords(base: Uint8Array, bytes: Uint8Array): Pick<Difference, 'middle' | 'changed'> {
+function pickChangedWords(base: Uint8Array, bytes: Uint8Array): Pick<BlobDifference, 'middle' | 'changed'> {
   const changed = new Uint8Array(Math.ceil(bytes.length / WORD_BYTES / 8))
   const middle = new Uint8Array(bytes.length)
   let size = 0
@@ -54,7 +58,10 @@ function pickChangedWords(base: Uint8Array, bytes: Uint8Array): Pick<Difference,
 }
 
 /** Restores a blob from the one that it was compared with. */
-export function patched(base: Uint8Array, { start, middle, end, changed }: Difference): Uint8Array {
+export function applyDifference(
+  base: Uint8Array,
+  { start, middle, end, changed }: BlobDifference,
+): Uint8Array {
   if (!changed) {
     const bytes = new Uint8Array(start + middle.length + end)
     bytes.set(base.subarray(0, start))

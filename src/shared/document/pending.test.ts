@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { decodeMessage, encodeMessage, type Message, MODEL, type NodeChange } from '../schema/index.ts'
 import { changedItems, textsBefore } from './items.ts'
-import { touchedBy, withoutPending } from './pending.ts'
+import { collectChangedFields, removePendingFields } from './pending.ts'
 import { NodeTable } from './table.ts'
 
 const id = (localID: number) => ({ sessionID: 1, localID })
@@ -10,12 +10,12 @@ const message = (...nodeChanges: NodeChange[]) => ({
   sessionID: 0,
   nodeChanges,
 })
-const fieldId = (name: string) => MODEL.def('NodeChange').byName.get(name)?.value as number
+const fieldId = (name: string) => MODEL.definition('NodeChange').byName.get(name)?.value as number
 
 /** Returns what is left of `incoming` while the changes in `own` are unacknowledged. */
 const left = (own: NodeChange[], incoming: NodeChange[]) => {
   const bytes = encodeMessage(message(...incoming))
-  const result = withoutPending(bytes, touchedBy(message(...own)))
+  const result = removePendingFields(bytes, collectChangedFields(message(...own)))
   return result === bytes ? 'the same bytes' : result && decodeMessage(result).nodeChanges
 }
 
@@ -90,7 +90,10 @@ test('a whole list from another client keeps items with unacknowledged changes, 
     for (const each of messages) table.apply(each)
     return table.get(id(1))!.componentPropAssignments
   }
-  const here = after(mine, decodeMessage(withoutPending(encodeMessage(theirs), touchedBy(mine))!))
+  const here = after(
+    mine,
+    decodeMessage(removePendingFields(encodeMessage(theirs), collectChangedFields(mine))!),
+  )
   expect(here).toEqual([given(8, false), given(9, true)])
   expect(after(theirs, mine)).toEqual(here)
 })

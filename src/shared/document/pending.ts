@@ -9,8 +9,8 @@ import {
   type NodeChange,
   nodeFieldName,
 } from '../schema/index.ts'
-import { isInParts, itemChangesByNode } from './items.ts'
-import { asCreated, NodeTable } from './table.ts'
+import { hasChangedParts, itemChangesByNode } from './items.ts'
+import { NodeTable, toCreation } from './table.ts'
 import { rebaseBlobIndices } from './values.ts'
 
 /**
@@ -22,7 +22,7 @@ export type Touched = Map<GuidText, Set<string>>
 const META: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields'])
 
 /** Collects the fields that a message changes, and adds them to `into`. */
-export function touchedBy(message: Message, into: Touched = new Map()): Touched {
+export function collectChangedFields(message: Message, into: Touched = new Map()): Touched {
   const itemChanges = itemChangesByNode(message)
   for (const change of message.nodeChanges ?? []) {
     if (!change.guid) continue
@@ -30,7 +30,7 @@ export function touchedBy(message: Message, into: Touched = new Map()): Touched 
     let fields = into.get(key)
     if (!fields) into.set(key, (fields = new Set()))
     if (change.phase) fields.add('*')
-    for (const name of fieldsOfChange(change)) {
+    for (const name of changedFieldNames(change)) {
       const items = itemChanges.get(key)?.find(({ field }) => field === name)
       if (!items || items.others) fields.add(name)
       else for (const item of items.keys ?? []) fields.add(`${name}#${item}`)
@@ -40,7 +40,7 @@ export function touchedBy(message: Message, into: Touched = new Map()): Touched 
 }
 
 /** Returns the names of the fields that a change sets or clears. */
-export const fieldsOfChange = (change: NodeChange): string[] => [
+export const changedFieldNames = (change: NodeChange): string[] => [
   ...Object.keys(change).filter((name) => !META.has(name)),
   ...(change.clearedFields ?? []).flatMap((id) => nodeFieldName(id) ?? []),
 ]
@@ -50,7 +50,7 @@ export const fieldsOfChange = (change: NodeChange): string[] => [
  * service will apply the local changes later, so their values win. Returns the same bytes if nothing was left out, and
  * undefined if nothing remains.
  */
-export function withoutPending(bytes: Uint8Array, touched: Touched): Uint8Array | undefined {
+export function removePendingFields(bytes: Uint8Array, touched: Touched): Uint8Array | undefined {
   if (touched.size === 0) return bytes
   const message = decodeMessage(bytes)
   let cut = false
@@ -76,7 +76,7 @@ export function withoutPending(bytes: Uint8Array, touched: Touched): Uint8Array 
  * Applies the local changes `waiting` to layers that another client's change creates again. Such a change replaces the
  * whole layer on this client, but the service will apply the unacknowledged local changes to the new layer.
  */
-export function withPendingOnRemade(
+export function reapplyPendingToRecreated(
   bytes: Uint8Array,
   touched: Touched,
   waiting: () => Iterable<Uint8Array>,
@@ -93,7 +93,7 @@ export function withPendingOnRemade(
   const changed = new Set(remade)
   const nodeChanges = message.nodeChanges!.map((change) => {
     const record = changed.has(change) && table.get(change.guid!)
-    return record ? rebaseBlobIndices(MODEL, asCreated(record), appended) : change
+    return record ? rebaseBlobIndices(MODEL, toCreation(record), appended) : change
   })
   return encodeMessage({ ...message, nodeChanges, blobs })
 }
@@ -108,7 +108,7 @@ function removePendingItems(
   touched: ReadonlySet<string>,
 ): ItemChange[] | null {
   let narrowed: ItemChange[] | null = null
-  for (const field of fieldsOfChange(change)) {
+  for (const field of changedFieldNames(change)) {
     const waiting = [...touched].flatMap((name) =>
       name.startsWith(`${field}#`) ? [name.slice(field.length + 1)] : [],
     )
@@ -118,7 +118,7 @@ function removePendingItems(
     const { keys = [], others, texts } = meant.find((each) => each.field === field) ?? whole
     const left = others
       ? [...keys, ...waiting]
-      : keys.filter((key) => !waiting.includes(key) && !isInParts(key, keys))
+      : keys.filter((key) => !waiting.includes(key) && !hasChangedParts(key, keys))
     const rest: ItemChange[] = (narrowed ?? meant).filter((each) => each.field !== field)
     const apart = texts?.filter(({ key = '' }) => !waiting.includes(key))
     narrowed = [...rest, { guid: change.guid, field, keys: left, others, ...(apart && { texts: apart }) }]

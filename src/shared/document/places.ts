@@ -1,7 +1,7 @@
 // Users see the position of a layer on the page, while documents store its position in its parent. If one person moves
 // a layer that another puts into another parent, the two changes can only be combined by way of the position on the
 // page.
-import { invert, moved, multiply, sameMatrix, translation } from '../geometry/matrix.ts'
+import { invert, multiply, sameMatrix, translateMatrix, translation } from '../geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../geometry/sizing.ts'
 import {
   type GuidText,
@@ -12,7 +12,7 @@ import {
   nodeFieldName,
   type Vector,
 } from '../schema/index.ts'
-import { laidIn } from './laid.ts'
+import { computedFieldsByLayer } from './laid.ts'
 
 const FIELDS = [
   'type',
@@ -28,7 +28,7 @@ const FIELDS = [
  * The latest position of a layer: its parent, transform and size, and the fields that tell whether auto layout
  * positions it.
  */
-export interface Placing extends Pick<NodeChange, 'phase' | (typeof FIELDS)[number]> {
+export interface LayerPosition extends Pick<NodeChange, 'phase' | (typeof FIELDS)[number]> {
   /** Whether only layout has set the position. */
   isLaid?: boolean
   /** Whether only layout has set the size. */
@@ -41,13 +41,13 @@ export interface Placing extends Pick<NodeChange, 'phase' | (typeof FIELDS)[numb
    */
   isPut?: boolean
 }
-export type Placings = Map<GuidText, Placing>
+export type LayerPositions = Map<GuidText, LayerPosition>
 
 /**
  * Returns the position that a change gives to a layer, or null if the change doesn't concern it. Cleared fields are
  * present with the value undefined.
  */
-export function placingOf(change: NodeChange): Placing | null {
+export function positionInChange(change: NodeChange): LayerPosition | null {
   const { phase, clearedFields = [] } = change
   const placing: Record<string, unknown> = phase ? { phase } : {}
   let isEmpty = !phase
@@ -60,14 +60,14 @@ export function placingOf(change: NodeChange): Placing | null {
     const name = nodeFieldName(id)
     if (name === 'stackMode' || name === 'stackPositioning') note(name)
   }
-  return isEmpty ? null : (placing as Placing)
+  return isEmpty ? null : (placing as LayerPosition)
 }
 
 /** Adds the positions in a message to those of earlier changes. A removed layer keeps its last position. */
-export function notePlacings(into: Placings, message: Message): Placings {
-  const laid = laidIn(message)
+export function addPositions(into: LayerPositions, message: Message): LayerPositions {
+  const laid = computedFieldsByLayer(message)
   for (const change of message.nodeChanges ?? []) {
-    const placing = change.guid && placingOf(change)
+    const placing = change.guid && positionInChange(change)
     if (!placing) continue
     const key = guidKey(change.guid!)
     const old = into.get(key)
@@ -107,17 +107,17 @@ const MAX_ANCESTORS = 10_000
  * The positions of all layers as one person sees them: those of the document, replaced by those of the changes that
  * this person has.
  */
-export class Places {
-  readonly #layers: readonly Placings[]
+export class PositionView {
+  readonly #layers: readonly LayerPositions[]
 
   /** `layers` starts with the document. Later changes take precedence. */
-  constructor(...layers: readonly Placings[]) {
+  constructor(...layers: readonly LayerPositions[]) {
     this.#layers = layers.toReversed()
   }
 
   /** Returns the position of a layer, or undefined if it is unknown. */
-  at(key: GuidText): Placing | undefined {
-    let found: Placing | undefined
+  at(key: GuidText): LayerPosition | undefined {
+    let found: LayerPosition | undefined
     for (const layer of this.#layers) {
       const placing = layer.get(key)
       if (!placing) continue
@@ -140,7 +140,7 @@ export class Places {
   }
 
   /** Returns a layer's ancestors, innermost first. Removed ancestors are included. */
-  around(key: GuidText): GuidText[] {
+  ancestorsOf(key: GuidText): GuidText[] {
     const way = new Set([key])
     for (
       let up = this.#parentOf(key);
@@ -153,8 +153,8 @@ export class Places {
   }
 
   /** Whether a layer is its own ancestor. This happens if two people move two frames into each other. */
-  isInItself(key: GuidText): boolean {
-    return this.#parentOf(this.around(key).at(-1) ?? key) === key
+  isOwnAncestor(key: GuidText): boolean {
+    return this.#parentOf(this.ancestorsOf(key).at(-1) ?? key) === key
   }
 
   #parentOf(key: GuidText): GuidText | undefined {
@@ -166,7 +166,7 @@ export class Places {
    * Combines the transforms of ancestors, innermost first. The result converts positions in the first to positions
    * outside the last.
    */
-  spaceOf(ancestors: readonly GuidText[]): Matrix | undefined {
+  combineTransforms(ancestors: readonly GuidText[]): Matrix | undefined {
     let space: Matrix | undefined
     for (const key of ancestors) {
       const { transform } = this.at(key) ?? {}
@@ -176,8 +176,8 @@ export class Places {
   }
 
   /** Returns a layer's transform on its page. */
-  onPage(key: GuidText): Matrix | undefined {
-    return this.at(key)?.transform && this.spaceOf([key, ...this.around(key)])
+  pageTransformOf(key: GuidText): Matrix | undefined {
+    return this.at(key)?.transform && this.combineTransforms([key, ...this.ancestorsOf(key)])
   }
 }
 
@@ -185,13 +185,17 @@ export class Places {
  * Returns the transform that gives a layer the same position in `now` as in `seen`, although its parent may be another
  * one. The position is kept relative to the nearest ancestor that both have in common, or else on the page.
  */
-export function placeAsSeen(seen: Places, now: Places, key: GuidText): Matrix | undefined {
+export function transformKeepingPosition(
+  seen: PositionView,
+  now: PositionView,
+  key: GuidText,
+): Matrix | undefined {
   const place = seen.at(key)?.transform
-  const [before, after] = [seen.around(key), now.around(key)]
+  const [before, after] = [seen.ancestorsOf(key), now.ancestorsOf(key)]
   if (!place || before[0] === after[0]) return place
   const shared = before.find((each) => after.includes(each))
   const upTo = (around: GuidText[]) => (shared ? around.slice(0, around.indexOf(shared)) : around)
-  const [outer, inner] = [seen.spaceOf(upTo(before)), now.spaceOf(upTo(after))]
+  const [outer, inner] = [seen.combineTransforms(upTo(before)), now.combineTransforms(upTo(after))]
   const outside = outer ? multiply(outer, place) : place
   return inner ? multiply(invert(inner), outside) : outside
 }
@@ -200,8 +204,12 @@ export function placeAsSeen(seen: Places, now: Places, key: GuidText): Matrix | 
  * Returns one person's positions as if their changes hadn't moved the origin of any group. So positions in groups are
  * relative to the same point for everybody. `inside` are the layers in groups whose origin moved.
  */
-export function unfitted(room: Placings, side: Placings, inside: Iterable<GuidText>): Placings {
-  const places = new Places(room, side)
+export function withoutOriginShifts(
+  room: LayerPositions,
+  side: LayerPositions,
+  inside: Iterable<GuidText>,
+): LayerPositions {
+  const places = new PositionView(room, side)
   const result = new Map(side)
   for (const key of new Set([...side.keys(), ...inside])) {
     const placing = places.at(key)
@@ -209,7 +217,7 @@ export function unfitted(room: Placings, side: Placings, inside: Iterable<GuidTe
     const { parentIndex } = placing
     let { transform } = placing
     const [around, own] = [parentIndex && side.get(guidKey(parentIndex.guid))?.fit, side.get(key)?.fit]
-    if (around) transform = moved(transform, around.x, around.y)
+    if (around) transform = translateMatrix(transform, around.x, around.y)
     if (own) transform = multiply(transform, translation(-own.x, -own.y))
     if (transform !== placing.transform) result.set(key, { ...side.get(key), transform })
   }
@@ -220,7 +228,7 @@ export function unfitted(room: Placings, side: Placings, inside: Iterable<GuidTe
  * Whether two transforms are the same except for rounding errors. Records store single precision, and a position on the
  * page is computed from several records.
  */
-export const isNear = (a: Matrix, b: Matrix): boolean =>
+export const isSameTransform = (a: Matrix, b: Matrix): boolean =>
   sameMatrix(a, b) ||
   (hasSameRotation(a, b) && (['m02', 'm12'] as const).every((part) => partDifference(a, b, part) < 0.01))
 
@@ -233,18 +241,21 @@ const partDifference = (a: Matrix, b: Matrix, part: keyof Matrix) => Math.abs(a[
  * Whether a layer got another position on its page, and not only another parent. In a row, a column or a grid only its
  * rotation and scale count, since the position follows from the order of the children.
  */
-export function hasMoved(before: Places, after: Places, key: GuidText): boolean {
-  const place = after.onPage(key)
+export function hasMovedOnPage(before: PositionView, after: PositionView, key: GuidText): boolean {
+  const place = after.pageTransformOf(key)
   if (!place) return false
-  const old = before.has(key) && before.onPage(key)
+  const old = before.has(key) && before.pageTransformOf(key)
   return (
     !old ||
-    !(isNear(old, place) || (isPositionedBySameParent(before, after, key) && hasSameRotation(old, place)))
+    !(
+      isSameTransform(old, place) ||
+      (isPositionedBySameParent(before, after, key) && hasSameRotation(old, place))
+    )
   )
 }
 
 /** Whether a layer has kept its parent, and this parent positions it automatically. */
-function isPositionedBySameParent(before: Places, after: Places, key: GuidText): boolean {
+function isPositionedBySameParent(before: PositionView, after: PositionView, key: GuidText): boolean {
   const [parent, old] = [after, before].map((places) => places.at(key)?.parentIndex?.guid)
   if (!parent || !old || guidKey(parent) !== guidKey(old)) return false
   return after.isInFlow(key)

@@ -6,7 +6,7 @@ import {
   type NodeChange,
   type SchemaModel,
 } from '../schema/index.ts'
-import type { Target } from './values.ts'
+import type { RecordValues } from './values.ts'
 
 type Counts = Map<string, number>
 
@@ -46,7 +46,7 @@ const isNumber = (type: string | undefined) =>
 /**
  * Converts values from one schema to another. Fields that have the same name and a compatible type in both are kept.
  */
-export class Projector {
+export class SchemaConverter {
   constructor(
     readonly theirs: SchemaModel,
     readonly ours: SchemaModel,
@@ -59,18 +59,20 @@ export class Projector {
       this.report.count(this.report.droppedDefinitions, def)
       return undefined
     }
-    const { kind, fields, byName } = this.ours.def(def)
+    const { kind, fields, byName } = this.ours.definition(def)
     if (kind === 'ENUM') {
       if (typeof v === 'string' && byName.has(v)) return v
       this.report.count(this.report.droppedEnumValues, `${def}.${v ?? '?'}`)
       return undefined
     }
     if (typeof v !== 'object' || v === null) return undefined
-    return kind === 'STRUCT' ? this.struct(def, fields, v as Target) : this.message(def, byName, v as Target)
+    return kind === 'STRUCT'
+      ? this.convertStruct(def, fields, v as RecordValues)
+      : this.message(def, byName, v as RecordValues)
   }
 
-  private struct(def: string, fields: ModelField[], source: Target): Target | undefined {
-    const result: Target = {}
+  private convertStruct(def: string, fields: ModelField[], source: RecordValues): RecordValues | undefined {
+    const result: RecordValues = {}
     for (const field of fields) {
       if (source[field.name] == null) return undefined
       const part = this.field(def, field, source[field.name])
@@ -80,12 +82,16 @@ export class Projector {
     return result
   }
 
-  private message(def: string, byName: ReadonlyMap<string, ModelField>, source: Target): Target | undefined {
-    const result: Target = {}
+  private message(
+    def: string,
+    byName: ReadonlyMap<string, ModelField>,
+    source: RecordValues,
+  ): RecordValues | undefined {
+    const result: RecordValues = {}
     for (const name in source) {
       if (source[name] == null) continue
       const field = byName.get(name)
-      if (!field || !this.fits(def, field)) {
+      if (!field || !this.isConvertible(def, field)) {
         this.report.count(this.report.droppedFields, `${def}.${name}`)
         continue
       }
@@ -97,11 +103,11 @@ export class Projector {
   }
 
   private isEnum(type: string): boolean {
-    return this.ours.has(type) && this.ours.def(type).kind === 'ENUM'
+    return this.ours.has(type) && this.ours.definition(type).kind === 'ENUM'
   }
 
   /** Whether the source schema's values for this field can be converted to ours. */
-  private fits(def: string, field: ModelField): boolean {
+  private isConvertible(def: string, field: ModelField): boolean {
     const source = this.sourceField(def, field.name)
     if (!source) return true
     if (source.isArray !== field.isArray) return false
@@ -113,12 +119,12 @@ export class Projector {
 
   /** Whether a list contains texts in one schema and values of an enumeration in the other. These can be converted. */
   private isNameList(source: ModelField, field: ModelField): boolean {
-    const isTheirEnum = this.theirs.has(source.type!) && this.theirs.def(source.type!).kind === 'ENUM'
+    const isTheirEnum = this.theirs.has(source.type!) && this.theirs.definition(source.type!).kind === 'ENUM'
     return (source.type === 'string' && this.isEnum(field.type!)) || (field.type === 'string' && isTheirEnum)
   }
 
   private sourceField(def: string, name: string): ModelField | undefined {
-    return this.theirs.has(def) ? this.theirs.def(def).byName.get(name) : undefined
+    return this.theirs.has(def) ? this.theirs.definition(def).byName.get(name) : undefined
   }
 
   /** Converts the value of a field. Returns undefined if our schema can't represent it. */
@@ -154,7 +160,7 @@ export function projectMessageByName(
   ours: SchemaModel = MODEL,
   report = new ImportReport(),
 ): Message {
-  const projector = new Projector(theirs, ours, report)
+  const projector = new SchemaConverter(theirs, ours, report)
   const nodeChanges: NodeChange[] = []
   for (const source of message.nodeChanges ?? []) {
     report.nodesIn++

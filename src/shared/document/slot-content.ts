@@ -2,7 +2,7 @@ import { type GuidText, guidKey, type NodeChange } from '../schema/index.ts'
 import type { ImportReport } from './project.ts'
 
 /** Moves layers that fill an instance's slot into that instance. Other programs store them separately, on the page. */
-export function adoptSlotContent(nodes: NodeChange[], report: ImportReport): NodeChange[] {
+export function moveSlotContentIntoInstances(nodes: NodeChange[], report: ImportReport): NodeChange[] {
   const byGuid = new Map<GuidText, NodeChange>()
   for (const node of nodes) if (node.guid) byGuid.set(guidKey(node.guid), node)
   const owners = new Map<GuidText, NodeChange>()

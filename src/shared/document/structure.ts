@@ -11,14 +11,14 @@ import {
   parseGuid,
   THUMBNAIL_PAGE_GUID,
 } from '../schema/index.ts'
-import { endsDocument } from './kinds.ts'
+import { destroysDocumentRoot } from './kinds.ts'
 
 const THUMBNAIL_PAGE = guidKey(THUMBNAIL_PAGE_GUID)
 
 type Placement = ParentIndex | null
 
 /** The parent of each node and its position there, or null for a node without a parent. */
-export type Structure = Map<GuidText, Placement>
+export type LayerTree = Map<GuidText, Placement>
 
 const MOST_ROUNDS = 8
 const MOST_STEPS = 10_000
@@ -27,9 +27,9 @@ const placementOf = ({ parentIndex }: NodeChange): ParentIndex | null =>
   parentIndex ? { guid: parentIndex.guid, position: parentIndex.position ?? '' } : null
 
 /** Applies the moves, creations and deletions of a message to `structure`, and returns it. */
-export function applyStructure(structure: Structure, message: Message): Structure {
+export function applyStructure(structure: LayerTree, message: Message): LayerTree {
   for (const change of message.nodeChanges ?? []) {
-    if (!change.guid || endsDocument(change)) continue
+    if (!change.guid || destroysDocumentRoot(change)) continue
     const key = guidKey(change.guid)
     if (change.phase === 'REMOVED') structure.delete(key)
     else if (change.phase === 'CREATED') structure.set(key, placementOf(change))
@@ -42,7 +42,7 @@ export function applyStructure(structure: Structure, message: Message): Structur
  * Collects the nodes that messages created or moved, and those that they removed. If several messages concern a node,
  * the last one counts.
  */
-export function structureTouched(messages: Iterable<Message>): {
+export function collectPlacedAndRemoved(messages: Iterable<Message>): {
   placed: Set<GuidText>
   removed: Set<GuidText>
 } {
@@ -65,7 +65,7 @@ export function structureTouched(messages: Iterable<Message>): {
 }
 
 /** Follows a node's parents. If they lead into a cycle, returns the nodes on that cycle, otherwise null. */
-export function cycleFrom(structure: Structure, start: GuidText): GuidText[] | null {
+export function findCycleFrom(structure: LayerTree, start: GuidText): GuidText[] | null {
   const path = new Map<GuidText, number>()
   for (let key = start; ; ) {
     const first = path.get(key)
@@ -82,11 +82,11 @@ export interface RepairInput {
    * The tree on this client, after the other person's change was applied to it as far as local changes don't overwrite
    * it.
    */
-  local: Structure
+  local: LayerTree
   /** The tree at the service, without this client's unacknowledged changes. */
-  room: Structure
+  room: LayerTree
   /** The tree before this client's unacknowledged changes. */
-  ancestry: Structure
+  ancestry: LayerTree
   /** The nodes that the unacknowledged changes created or moved. */
   placed: ReadonlySet<GuidText>
   /** The nodes that the unacknowledged changes removed. */
@@ -105,7 +105,7 @@ export interface Repair {
 
 /** Finds cycles and nodes without an existing parent that result from two people's changes, and returns the repairs. */
 export function repairStructure(input: RepairInput): Repair {
-  const structure: Structure = new ChangedMap(input.local)
+  const structure: LayerTree = new ChangedMap(input.local)
   const corrected = new Map<GuidText, ParentIndex>()
   const onCycles = new Set<GuidText>()
   const place = (key: GuidText, placement: ParentIndex) => {
@@ -115,7 +115,7 @@ export function repairStructure(input: RepairInput): Repair {
   for (let round = 0, changed = true; changed && round < MOST_ROUNDS; round++) {
     changed = false
     for (const key of input.placed) {
-      const cycle = structure.has(key) ? cycleFrom(structure, key) : null
+      const cycle = structure.has(key) ? findCycleFrom(structure, key) : null
       const mine = cycle?.filter((member) => input.placed.has(member) && input.room.get(member)) ?? []
       if (mine.length === 0) continue
       for (const member of cycle!) onCycles.add(member)
@@ -126,9 +126,9 @@ export function repairStructure(input: RepairInput): Repair {
         changed = true
       }
     }
-    for (const [key, placement] of orphansIn(structure, input)) {
+    for (const [key, placement] of findOrphans(structure, input)) {
       const parent = guidKey(placement.guid)
-      const ancestor = rescue(structure, input, key, parent)
+      const ancestor = findNewParent(structure, input, key, parent)
       if (ancestor === null) continue
       const position = positionBehindSiblings(structure, input, parent, ancestor, placement!.position)
       place(key, { guid: parseGuid(ancestor), position })
@@ -152,8 +152,8 @@ export function repairStructure(input: RepairInput): Repair {
  * Returns the nodes whose parent is gone, because one person placed them in it while another removed it. `placed` and
  * `removed` are the changes of the same person. The whole document is searched only if there can be such nodes.
  */
-export function* orphansIn(
-  structure: Structure,
+export function* findOrphans(
+  structure: LayerTree,
   { placed, removed }: Pick<RepairInput, 'placed' | 'removed'>,
 ): Generator<[GuidText, ParentIndex]> {
   const isOrphan = (placement: Placement | undefined): placement is ParentIndex =>
@@ -172,14 +172,14 @@ const isSamePlace = (a: ParentIndex | null | undefined, b: ParentIndex): boolean
  * Returns the page for layers whose own page is gone: the first one that isn't the thumbnail page, where nobody would
  * look for them. `pages` are in the document's order.
  */
-export const pageForLost = (pages: readonly GuidText[]): GuidText | undefined =>
+export const choosePageForLostLayers = (pages: readonly GuidText[]): GuidText | undefined =>
   pages.find((page) => page !== THUMBNAIL_PAGE) ?? pages[0]
 
 /**
  * Returns the nearest ancestor of a missing parent that still exists and isn't inside the node that needs a new parent.
  */
-export function rescue(
-  structure: Structure,
+export function findNewParent(
+  structure: LayerTree,
   input: Pick<RepairInput, 'ancestry' | 'room'>,
   orphan: GuidText,
   missing: GuidText,
@@ -199,7 +199,7 @@ export function rescue(
  * it is placed behind them.
  */
 function positionBehindSiblings(
-  structure: Structure,
+  structure: LayerTree,
   { ancestry, room }: Pick<RepairInput, 'ancestry' | 'room'>,
   missing: GuidText,
   ancestor: GuidText,
@@ -215,7 +215,7 @@ function positionBehindSiblings(
 }
 
 /** Whether a node is inside another one, or the same. */
-function isInsideOrSame(structure: Structure, key: GuidText, ancestor: GuidText): boolean {
+function isInsideOrSame(structure: LayerTree, key: GuidText, ancestor: GuidText): boolean {
   const seen = new Set<GuidText>()
   for (let at: GuidText | null = key; at !== null && !seen.has(at); ) {
     if (at === ancestor) return true

@@ -1,6 +1,6 @@
 import {
   compareGuids,
-  compareKeys,
+  comparePositionKeys,
   DERIVED,
   DERIVED_DATA_VERSION,
   type GUID,
@@ -14,11 +14,11 @@ import {
   TEXT_PROPERTIES,
   UNCLEARABLE,
 } from '../schema/index.ts'
-import { BlobPool, DenseBlobs } from './blobs.ts'
-import { withOwnRecord } from './build.ts'
-import { isFlat } from './fields.ts'
-import { itemMerger } from './items.ts'
-import { endsDocument } from './kinds.ts'
+import { BlobPool, MessageBlobs } from './blobs.ts'
+import { restoreDocumentRoot } from './build.ts'
+import { isChangeWithoutBlobs } from './fields.ts'
+import { createItemMerger } from './items.ts'
+import { destroysDocumentRoot } from './kinds.ts'
 import { rebaseBlobIndices, walkValue } from './values.ts'
 
 /** Counts what happened when one or more messages were applied. */
@@ -62,7 +62,7 @@ export class NodeTable {
   /** Creates a table from a message that contains a whole document. */
   static fromMessage(message: Message, model: SchemaModel = MODEL): NodeTable {
     const table = new NodeTable(model)
-    table.apply(withOwnRecord(message))
+    table.apply(restoreDocumentRoot(message))
     return table
   }
 
@@ -81,7 +81,7 @@ export class NodeTable {
   /** Applies a message. Invalid changes in it are counted and skipped. */
   apply(message: Message, report = new ApplyReport()): ApplyReport {
     const incoming = new IncomingBlobs(message, this.blobs, report)
-    const withItems = itemMerger(message)
+    const withItems = createItemMerger(message)
     const keepDerived = Boolean(message.derivedDataVersion)
     if (message.derivedDataVersion) this.derivedDataVersion = message.derivedDataVersion
     for (const change of message.nodeChanges ?? []) {
@@ -91,17 +91,17 @@ export class NodeTable {
       }
       const key = guidKey(change.guid)
       const existing = this.nodes.get(key)
-      if (existing?.type === 'DOCUMENT' && endsDocument(change)) report.invalid++
+      if (existing?.type === 'DOCUMENT' && destroysDocumentRoot(change)) report.invalid++
       else if (change.phase === 'REMOVED') {
         if (this.nodes.delete(key)) report.removed++
         else report.ignoredRemoves++
       } else if (change.phase === 'CREATED') {
-        this.nodes.set(key, toRecord(incoming.rebase(change, this.model, existing), keepDerived))
+        this.nodes.set(key, toRecord(incoming.convertIndices(change, this.model, existing), keepDerived))
         if (existing) report.replaced++
         else report.created++
       } else if (existing) {
-        const own = withItems(existing, incoming.rebase(change, this.model, existing))
-        this.nodes.set(key, this.merged(existing, own, report))
+        const own = withItems(existing, incoming.convertIndices(change, this.model, existing))
+        this.nodes.set(key, this.mergeChange(existing, own, report))
         report.updated++
       } else {
         report.missing.push(key)
@@ -110,7 +110,7 @@ export class NodeTable {
     return report
   }
 
-  private merged(existing: NodeChange, change: NodeChange, report: ApplyReport): NodeChange {
+  private mergeChange(existing: NodeChange, change: NodeChange, report: ApplyReport): NodeChange {
     const record = toRecord(existing, false)
     copyFields(change, record, (name) => name === 'guid' || DERIVED.has(name))
     for (const id of change.clearedFields ?? []) {
@@ -158,7 +158,7 @@ export class NodeTable {
   }
 
   /** Yields the records in the order in which a snapshot stores them. `dense` collects the blobs that they refer to. */
-  *snapshotNodes(options: SnapshotOptions = {}, dense = this.denseBlobs()): Generator<NodeChange> {
+  *snapshotNodes(options: SnapshotOptions = {}, dense = this.createMessageBlobs()): Generator<NodeChange> {
     for (const key of this.orderedKeys()) {
       const node = this.nodes.get(key)!
       const kept = options.keepDerived ? node : withoutDerived(node)
@@ -168,9 +168,9 @@ export class NodeTable {
 
   /** Returns the whole document as one message. */
   toMessage(options: SnapshotOptions = {}): Message {
-    const dense = this.denseBlobs()
+    const dense = this.createMessageBlobs()
     const nodeChanges: NodeChange[] = []
-    for (const node of this.snapshotNodes(options, dense)) nodeChanges.push(asCreated(node))
+    for (const node of this.snapshotNodes(options, dense)) nodeChanges.push(toCreation(node))
     const message: Message = {
       type: 'NODE_CHANGES',
       sessionID: options.sessionID ?? 0,
@@ -183,8 +183,8 @@ export class NodeTable {
   }
 
   /** Creates the collector of blobs for callers that encode the records of `snapshotNodes` themselves. */
-  denseBlobs(): DenseBlobs {
-    return new DenseBlobs(this.blobs)
+  createMessageBlobs(): MessageBlobs {
+    return new MessageBlobs(this.blobs)
   }
 
   /** Returns an independent copy of the table. Both share the records, which are never modified. */
@@ -218,7 +218,8 @@ function imageHashes(nodes: Iterable<NodeChange>, model: SchemaModel): Set<strin
     // sounds store the hash as text instead of bytes
     if (typeof mediaHash === 'string' && BLOB_ID.test(mediaHash)) hashes.add(mediaHash)
   }
-  for (const node of nodes) if (!isFlat(node)) walkValue(model, 'NodeChange', node, MEDIA, visit)
+  for (const node of nodes)
+    if (!isChangeWithoutBlobs(node)) walkValue(model, 'NodeChange', node, MEDIA, visit)
   return hashes
 }
 
@@ -227,7 +228,7 @@ const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16)
 type Entry = [key: GuidText, node: NodeChange]
 const byGuid = (a: Entry, b: Entry) => compareGuids(a[1].guid!, b[1].guid!)
 const bySiblingOrder = (a: Entry, b: Entry) =>
-  compareKeys(a[1].parentIndex!.position ?? '', b[1].parentIndex!.position ?? '') || byGuid(a, b)
+  comparePositionKeys(a[1].parentIndex!.position ?? '', b[1].parentIndex!.position ?? '') || byGuid(a, b)
 
 const GLYPH_FIELDS = ['textData', ...TEXT_PROPERTIES] as const
 
@@ -267,13 +268,13 @@ export function withoutDerived(node: NodeChange): NodeChange {
 }
 
 /** Returns the change that creates a node with this record. */
-export const asCreated = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
+export const toCreation = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
 
 /**
  * Restores a node's previous value of each field that refers to a missing blob. `change` contains the message's blob
  * indices, and `rebased` those of the document.
  */
-export function withOldGeometry(
+export function restoreFieldsWithMissingBlobs(
   change: NodeChange,
   rebased: NodeChange,
   existing: NodeChange,
@@ -307,7 +308,7 @@ class IncomingBlobs {
    * Converts a change's blob indices from those of the message to those of the pool. If a blob is missing, the node
    * keeps its previous value of that field.
    */
-  rebase(change: NodeChange, model: SchemaModel, existing?: NodeChange): NodeChange {
+  convertIndices(change: NodeChange, model: SchemaModel, existing?: NodeChange): NodeChange {
     let missing = false
     const rebased = rebaseBlobIndices(model, change, (index) => {
       const pooled = this.index(index)
@@ -315,7 +316,9 @@ class IncomingBlobs {
       return pooled
     })
     const isMissing = (index: number) => this.bad.has(index)
-    return missing && existing ? withOldGeometry(change, rebased, existing, isMissing, model) : rebased
+    return missing && existing
+      ? restoreFieldsWithMissingBlobs(change, rebased, existing, isMissing, model)
+      : rebased
   }
 
   private index(index: number): number {

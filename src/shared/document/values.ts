@@ -1,12 +1,12 @@
 // Functions that convert, search and compare values of any schema type. Values are never modified: a changed copy
 // shares all unchanged parts with the original.
 import type { NodeChange, SchemaModel } from '../schema/index.ts'
-import { valueIn } from './fields.ts'
+import { readField } from './fields.ts'
 
-export type Target = Record<string, unknown>
+export type RecordValues = Record<string, unknown>
 
 /** Where a value is in the value that contains it. */
-export interface Place {
+export interface ValueLocation {
   /** Whether the value is an element of a list. */
   inArray: boolean
   /** The field that contains the value. Empty for the outermost value. */
@@ -15,10 +15,10 @@ export interface Place {
   parent: string
 }
 
-const TOP: Place = { inArray: false, field: '', parent: '' }
+const TOP: ValueLocation = { inArray: false, field: '', parent: '' }
 
 /** Returns the replacement for a value of the schema type `def`, or undefined to remove the value. */
-export type MapHook = (def: string, value: Target, place: Place) => unknown
+export type ReplaceValue = (def: string, value: RecordValues, place: ValueLocation) => unknown
 
 /**
  * Replaces every nested value of the `targets` types by the result of `hook`, innermost first. Returns the same object
@@ -29,25 +29,25 @@ export function mapValue(
   def: string,
   value: unknown,
   targets: ReadonlySet<string>,
-  hook: MapHook,
+  hook: ReplaceValue,
   canModify = false,
 ): unknown {
   const isRecord =
-    typeof value === 'object' && value !== null && model.has(def) && model.def(def).kind !== 'ENUM'
-  return isRecord ? mapRecord(model, def, value as Target, targets, hook, TOP, canModify) : value
+    typeof value === 'object' && value !== null && model.has(def) && model.definition(def).kind !== 'ENUM'
+  return isRecord ? mapRecord(model, def, value as RecordValues, targets, hook, TOP, canModify) : value
 }
 
 function mapRecord(
   model: SchemaModel,
   def: string,
-  source: Target,
+  source: RecordValues,
   targets: ReadonlySet<string>,
-  hook: MapHook,
-  place: Place,
+  hook: ReplaceValue,
+  place: ValueLocation,
   own = false,
 ): unknown {
   let result = source
-  const fields = model.fieldsToward(def, targets)
+  const fields = model.fieldsThatCanContain(def, targets)
   if (fields.size > 0) {
     for (const key in source) {
       const field = fields.get(key)
@@ -55,7 +55,7 @@ function mapRecord(
       if (field === undefined || typeof old !== 'object' || old === null) continue
       const mapped = field.isArray
         ? mapList(model, field.type!, old, targets, hook, { inArray: true, field: key, parent: def })
-        : mapRecord(model, field.type!, old as Target, targets, hook, {
+        : mapRecord(model, field.type!, old as RecordValues, targets, hook, {
             inArray: false,
             field: key,
             parent: def,
@@ -74,8 +74,8 @@ function mapList(
   type: string,
   list: unknown,
   targets: ReadonlySet<string>,
-  hook: MapHook,
-  place: Place,
+  hook: ReplaceValue,
+  place: ValueLocation,
 ): unknown {
   if (!Array.isArray(list)) return list
   let copy: unknown[] | undefined
@@ -95,15 +95,16 @@ export function walkValue(
   def: string,
   value: unknown,
   targets: ReadonlySet<string>,
-  visit: (def: string, value: Target) => void,
+  visit: (def: string, value: RecordValues) => void,
 ): void {
-  if (typeof value !== 'object' || value === null || !model.has(def) || model.def(def).kind === 'ENUM') return
-  if (targets.has(def)) visit(def, value as Target)
-  const fields = model.fieldsToward(def, targets)
+  if (typeof value !== 'object' || value === null || !model.has(def) || model.definition(def).kind === 'ENUM')
+    return
+  if (targets.has(def)) visit(def, value as RecordValues)
+  const fields = model.fieldsThatCanContain(def, targets)
   if (fields.size === 0) return
   for (const key in value) {
     const field = fields.get(key)
-    const part = (value as Target)[key]
+    const part = (value as RecordValues)[key]
     if (field === undefined || part == null) continue
     if (!field.isArray) walkValue(model, field.type!, part, targets, visit)
     else if (Array.isArray(part))
@@ -138,7 +139,7 @@ export function valuesEqual(
   }
   if (typeof a !== 'object' || typeof b !== 'object') return Object.is(a, b)
   if (!model.has(type)) return false
-  return recordsEqual(model, type, a as Target, b as Target, blobA, blobB)
+  return recordsEqual(model, type, a as RecordValues, b as RecordValues, blobA, blobB)
 }
 
 /** Returns a value as bytes, or null. Byte arrays that went through JSON have become lists of numbers. */
@@ -147,17 +148,17 @@ const asBytes = (value: unknown): Uint8Array | null =>
 
 // Whether equal values may still refer to different blobs. In two documents, the same index can mean different bytes.
 const mayReferToDifferentBlobs = (model: SchemaModel, type: string, blobA: BlobLookup, blobB: BlobLookup) =>
-  blobA !== blobB && model.canContain(type, model.blobOwners())
+  blobA !== blobB && model.canContain(type, model.definitionsWithBlobs())
 
 function recordsEqual(
   model: SchemaModel,
   def: string,
-  a: Target,
-  b: Target,
+  a: RecordValues,
+  b: RecordValues,
   blobA: BlobLookup,
   blobB: BlobLookup,
 ): boolean {
-  const { byName, kind } = model.def(def)
+  const { byName, kind } = model.definition(def)
   if (kind === 'ENUM') return false
   for (const key in a) {
     const [left, right] = [a[key], b[key]]
@@ -191,8 +192,8 @@ export function sameValue(a: unknown, b: unknown): boolean {
     return true
   }
   const [left, right] = [a as object, b as object]
-  for (const key in left) if (!sameValue(valueIn(left, key), valueIn(right, key))) return false
-  for (const key in right) if (valueIn(right, key) != null && valueIn(left, key) == null) return false
+  for (const key in left) if (!sameValue(readField(left, key), readField(right, key))) return false
+  for (const key in right) if (readField(right, key) != null && readField(left, key) == null) return false
   return true
 }
 
@@ -213,10 +214,10 @@ export function rebaseBlobIndices(
   map: (index: number) => number,
   canModify = false,
 ): NodeChange {
-  const owners = model.blobOwners()
+  const owners = model.definitionsWithBlobs()
   if (owners.size === 0) return node
-  const rebase: MapHook = (def, value) => {
-    const { byName } = model.def(def)
+  const rebase: ReplaceValue = (def, value) => {
+    const { byName } = model.definition(def)
     let result = value
     for (const key in value) {
       const index = value[key]

@@ -12,7 +12,7 @@ import {
   nodeFieldName,
   type SchemaModel,
 } from '../schema/index.ts'
-import { isAbsentValue, nodeDefault } from './absent.ts'
+import { isAbsentValue, schemaDefault } from './absent.ts'
 import { diffTables } from './diff.ts'
 import type { NodeTable } from './table.ts'
 
@@ -46,7 +46,7 @@ export function libraryCopyNodes(nodes: ReadonlyMap<GuidText, NodeChange>): Set<
  * Whether a node is a hidden copy of an asset whose file hasn't published it. Such a copy arrives together with pasted
  * layers that use the asset, and keeps the key of the original.
  */
-export const isStandIn = (
+export const isCopyOfUnpublishedAsset = (
   { layerKey, sourceLibraryKey, publishedVersion }: Readonly<NodeChange>,
   parent: Readonly<NodeChange> | undefined,
 ): boolean => !!layerKey && !sourceLibraryKey && !publishedVersion && !!parent?.internalOnly
@@ -61,14 +61,14 @@ export function withNewAssetIdentity(message: Message): Message {
   const copies = libraryCopyNodes(byGuid)
   const parentOf = ({ parentIndex }: NodeChange) => parentIndex && byGuid.get(guidKey(parentIndex.guid))
   const isOwn = (node: NodeChange) =>
-    !(node.guid && copies.has(guidKey(node.guid))) && !isStandIn(node, parentOf(node))
+    !(node.guid && copies.has(guidKey(node.guid))) && !isCopyOfUnpublishedAsset(node, parentOf(node))
   const byKey = new Map<string, GuidText>()
   for (const node of nodes) if (node.key && node.guid && isOwn(node)) byKey.set(node.key, guidKey(node.guid))
 
   let isChanged = false
   const nodeChanges = nodes.map((node) => {
     if (!isOwn(node)) return node
-    const defs = renamePreferredValues(node.componentPropDefs, byKey)
+    const defs = replaceKeysInPreferredValues(node.componentPropDefs, byKey)
     if (!defs && node.key == null && node.publishedVersion == null && node.libraryMoveInfo == null)
       return node
     isChanged = true
@@ -82,7 +82,7 @@ export function withNewAssetIdentity(message: Message): Message {
  * Updates the preferred values of component properties after the file's own components have lost their asset keys: the
  * keys are replaced by node ids. Returns null if nothing changes.
  */
-export function renamePreferredValues(
+export function replaceKeysInPreferredValues(
   defs: ComponentPropDef[] | undefined,
   byKey: ReadonlyMap<string, GuidText>,
 ): ComponentPropDef[] | null {
@@ -105,7 +105,11 @@ export function renamePreferredValues(
  * Returns the change that restores the content of an earlier version, `target`. What has been published since, and
  * under which keys, stays.
  */
-export function restoreDiff(current: NodeTable, target: NodeTable, model: SchemaModel = MODEL): Message {
+export function changeToRestoreVersion(
+  current: NodeTable,
+  target: NodeTable,
+  model: SchemaModel = MODEL,
+): Message {
   const diff = diffTables(current, target, model)
   const copiesNow = libraryCopyNodes(current.nodes)
   const copiesThen = libraryCopyNodes(target.nodes)
@@ -156,7 +160,7 @@ function contentChangeOf(
   for (const id of change.clearedFields ?? []) {
     const name = nodeFieldName(id, model)
     if (name === undefined || kept.has(name) || isAbsentValue(name, now[name], model)) continue
-    const usual = nodeDefault(name)
+    const usual = schemaDefault(name)
     if (usual === undefined) cleared.push(id)
     else restored[name] = structuredClone(usual)
   }

@@ -14,7 +14,7 @@ const isSameEntry = (a: object, b: object) =>
  * Returns the new index of each entry of `before`, or null if it was removed. An entry whose values were changed keeps
  * its index if possible.
  */
-export function wentTo(before: readonly object[], after: readonly object[]): (number | null)[] {
+export function findMovedEntries(before: readonly object[], after: readonly object[]): (number | null)[] {
   const known: object[] = []
   const looks = (entry: object) => {
     const at = known.findIndex((each) => isSameEntry(each, entry))
@@ -22,13 +22,13 @@ export function wentTo(before: readonly object[], after: readonly object[]): (nu
   }
   // unchanged lists are recognised by their objects, since comparing the values takes longest
   const isWhole = before.length === after.length && before.every((entry, at) => entry === after[at])
-  return isWhole ? [...before.keys()] : looksWentTo(before.map(looks), after.map(looks))
+  return isWhole ? [...before.keys()] : findMovedValues(before.map(looks), after.map(looks))
 }
 
 /**
  * Returns the new index of each entry, as `wentTo` does, for entries that are represented by one comparable value each.
  */
-export function looksWentTo(
+export function findMovedValues(
   before: readonly (string | number)[],
   after: readonly (string | number)[],
 ): (number | null)[] {
@@ -64,11 +64,11 @@ export function looksWentTo(
 }
 
 /** Whether any entry has another index now, or none. */
-export const isMoved = (newIndices: readonly (number | null)[]): boolean =>
+export const hasMovedEntries = (newIndices: readonly (number | null)[]): boolean =>
   newIndices.some((at, i) => at !== i)
 
 /** Assigns ids to the entries of a list. They keep these while other entries are added, removed or moved. */
-export class EntryNames {
+export class EntryIds {
   #list: readonly object[] = []
   #names: readonly number[] = []
   #owner = ''
@@ -78,10 +78,10 @@ export class EntryNames {
    * Returns the ids of the entries in a list. `owner` says whose list it is, for example which layer's. The entries of
    * another owner get the previous ids in turn, so that a panel can reuse its rows.
    */
-  of(list: readonly object[], owner = ''): readonly number[] {
+  idsFor(list: readonly object[], owner = ''): readonly number[] {
     if (list === this.#list && owner === this.#owner) return this.#names
     const names: (number | undefined)[] = list.map(() => undefined)
-    const to = owner === this.#owner ? wentTo(this.#list, list) : [...this.#names.keys()]
+    const to = owner === this.#owner ? findMovedEntries(this.#list, list) : [...this.#names.keys()]
     for (const [from, at] of to.entries()) if (at !== null && at < list.length) names[at] = this.#names[from]
     this.#list = list
     this.#owner = owner

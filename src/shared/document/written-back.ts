@@ -1,5 +1,5 @@
 import { isObject } from '../json.ts'
-import { boundStops } from '../look/bound-stops.ts'
+import { matchStopVariables } from '../look/bound-stops.ts'
 import { type EngineNodeChange, MODEL, NATIVE_TYPES } from '../schema/index.ts'
 import { sameValue } from './values.ts'
 
@@ -49,12 +49,12 @@ const DEPENDENT_FIELDS: Readonly<Record<string, readonly string[]>> = {
  * write if it had changed nothing, and `given` is what it wrote. Only the differences between the two are applied, and
  * everything else in `old` stays. `type` is the schema type of the record, or of each record in a list.
  */
-export function writtenBack<Value>(type: string, old: Value, untouched: unknown, given: Value): Value {
+export function applyPartialWrite<Value>(type: string, old: Value, untouched: unknown, given: Value): Value {
   if (!isChangedByWriter(old, untouched, given)) return old
   if (!MODEL.has(type)) return given
   if (Array.isArray(old) && Array.isArray(untouched) && Array.isArray(given))
     return applyToList(type, old, untouched, given) as Value
-  const isRecord = MODEL.def(type).kind === 'MESSAGE' && type !== 'VariableData'
+  const isRecord = MODEL.definition(type).kind === 'MESSAGE' && type !== 'VariableData'
   if (!isRecord || !isObject(old) || !isObject(untouched) || !isObject(given)) return given
   return isSimilarKind(type, untouched, given) ? (applyToRecord(type, old, untouched, given) as Value) : given
 }
@@ -63,12 +63,12 @@ const isChangedByWriter = (old: unknown, untouched: unknown, given: unknown) =>
   !sameValue(untouched, given) && !sameValue(old, given)
 
 function applyToRecord(type: string, old: Fields, untouched: Fields, given: Fields): Fields {
-  const { byName } = MODEL.def(type)
+  const { byName } = MODEL.definition(type)
   const result: Record<string, unknown> = { ...old }
   const isChanged = (name: string) => isChangedByWriter(old[name], untouched[name], given[name])
   const changed = [...new Set([...Object.keys(untouched), ...Object.keys(given)])].filter(isChanged)
   for (const name of changed) {
-    const value = writtenBack(byName.get(name)?.type ?? '', old[name], untouched[name], given[name])
+    const value = applyPartialWrite(byName.get(name)?.type ?? '', old[name], untouched[name], given[name])
     if (value === undefined) delete result[name]
     else result[name] = value
   }
@@ -77,7 +77,7 @@ function applyToRecord(type: string, old: Fields, untouched: Fields, given: Fiel
       if (!isChanged(other)) delete result[other]
   // each stop of a gradient has its own variable
   if (old.stopsVar && changed.includes('stops') && !isChanged('stopsVar')) {
-    const stopsVar = boundStops(old as Paint, (result as Paint).stops ?? [])
+    const stopsVar = matchStopVariables(old as Paint, (result as Paint).stops ?? [])
     if (stopsVar) result.stopsVar = stopsVar
   }
   return result
@@ -101,7 +101,7 @@ function applyToList(type: string, old: unknown[], untouched: unknown[], given: 
   const places = formerIndicesOf(type, untouched, given)
   return given.map((each, i) => {
     const place = places[i]
-    return place === undefined ? each : writtenBack(type, old[place], untouched[place], each)
+    return place === undefined ? each : applyPartialWrite(type, old[place], untouched[place], each)
   })
 }
 

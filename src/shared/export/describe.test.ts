@@ -3,13 +3,13 @@ import { isAnimatedSetting } from './animated/settings.ts'
 import {
   describeSetting,
   exportFileName,
-  exportMime,
+  exportSizeText,
+  mimeOfExport,
   QUALITY_LEVELS,
-  qualityFor,
   qualityLevel,
-  sizeText,
+  qualityOfLevel,
 } from './describe.ts'
-import { nextExportSetting, parseScale, type Setting, withFormat } from './settings.ts'
+import { nextExportSetting, parseScale, type Setting, withExportFormat } from './settings.ts'
 
 test.each<[Setting, string, string, string]>([
   [nextExportSetting([]), 'PNG 1x', 'icons/a.png', 'image/png'],
@@ -20,7 +20,7 @@ test.each<[Setting, string, string, string]>([
     'icons/a.wide.jpg',
     'image/jpeg',
   ],
-  [withFormat(nextExportSetting([]), 'SVG'), 'SVG', 'icons/a.svg', 'image/svg+xml'],
+  [withExportFormat(nextExportSetting([]), 'SVG'), 'SVG', 'icons/a.svg', 'image/svg+xml'],
   [
     { imageType: 'PDF', constraint: { type: 'CONTENT_SCALE', value: 3 } },
     'PDF',
@@ -30,9 +30,9 @@ test.each<[Setting, string, string, string]>([
 ])('%j is "%s"', (setting, words, name, mime) => {
   expect(describeSetting(setting)).toBe(words)
   expect(exportFileName('icons/a', setting)).toBe(name)
-  expect(exportMime(name)).toBe(mime)
+  expect(mimeOfExport(name)).toBe(mime)
   // `parseScale` reads the size text that is shown
-  expect(parseScale(sizeText(setting))).toEqual(setting.constraint)
+  expect(parseScale(exportSizeText(setting))).toEqual(setting.constraint)
 })
 
 test('recognises animated exports, and each quality level keeps its name', () => {
@@ -41,6 +41,6 @@ test('recognises animated exports, and each quality level keeps its name', () =>
     [{ imageType: 'GIF' }, { imageType: 'SVG', svgAnimated: true }].every((one) => animated(one as Setting)),
   ).toBe(true)
   expect([{}, { imageType: 'SVG' }, { imageType: 'PDF' }].some((one) => animated(one as Setting))).toBe(false)
-  for (const { value } of QUALITY_LEVELS) expect(qualityLevel({ quality: qualityFor(value) })).toBe(value)
+  for (const { value } of QUALITY_LEVELS) expect(qualityLevel({ quality: qualityOfLevel(value) })).toBe(value)
   expect([qualityLevel({}), qualityLevel({ quality: 0 })]).toEqual(['HIGH', 'LOW'])
 })

@@ -1,13 +1,19 @@
-import { animatedLabel, animatedMime, animatedOf, isAnimatedSetting } from './animated/settings.ts'
+import {
+  animatedLabel,
+  animatedMimeOf,
+  isAnimatedSetting,
+  parseAnimatedSetting,
+} from './animated/settings.ts'
 import { splitExt } from './paths.ts'
 import type { Constraint, Setting } from './settings.ts'
-import { isStill, STILLS, type StillFormat } from './stills.ts'
+import { type ExportImageFormat, IMAGE_FORMATS, isImageFormat } from './stills.ts'
 
 /** Labels for export settings, and the names and types of exported files. */
 
-export const formatLabel = (format: StillFormat): string => STILLS[format].label
+export const exportFormatLabel = (format: ExportImageFormat): string => IMAGE_FORMATS[format].label
 
-export const formatOf = ({ imageType }: Setting): StillFormat => (isStill(imageType) ? imageType : 'PNG')
+export const exportFormatOf = ({ imageType }: Setting): ExportImageFormat =>
+  isImageFormat(imageType) ? imageType : 'PNG'
 
 const UNITS: Record<Constraint['type'], string> = {
   CONTENT_SCALE: 'x',
@@ -16,29 +22,31 @@ const UNITS: Record<Constraint['type'], string> = {
 }
 
 /** Returns the size of an export as text that `parseScale` can read: "2x", "512w" or "300h". */
-export function sizeText({ constraint }: Setting): string {
+export function exportSizeText({ constraint }: Setting): string {
   const { type = 'CONTENT_SCALE', value = 1 } = constraint ?? {}
   return `${Math.round(value * 100) / 100}${UNITS[type]}`
 }
 
 /** Whether the size of an export can be chosen. Vector formats have no size in pixels. */
-export const hasSize = (setting: Setting): boolean => !STILLS[formatOf(setting)].isVector
+export const hasSelectableSize = (setting: Setting): boolean =>
+  !IMAGE_FORMATS[exportFormatOf(setting)].isVector
 
 /** Returns an export setting as text, such as "PNG 2x". */
 export const describeSetting = (setting: Setting): string => {
-  if (isAnimatedSetting(setting)) return `${animatedLabel(animatedOf(setting).format)} ${sizeText(setting)}`
-  const label = formatLabel(formatOf(setting))
-  return hasSize(setting) ? `${label} ${sizeText(setting)}` : label
+  if (isAnimatedSetting(setting))
+    return `${animatedLabel(parseAnimatedSetting(setting).format)} ${exportSizeText(setting)}`
+  const label = exportFormatLabel(exportFormatOf(setting))
+  return hasSelectableSize(setting) ? `${label} ${exportSizeText(setting)}` : label
 }
 
 /** Returns the name of an exported file. A "/" in `name` creates a folder. */
 export const exportFileName = (name: string, setting: Setting): string =>
-  `${name}${setting.suffix ?? ''}${STILLS[formatOf(setting)].extension}`
+  `${name}${setting.suffix ?? ''}${IMAGE_FORMATS[exportFormatOf(setting)].extension}`
 
-export function exportMime(fileName: string): string {
+export function mimeOfExport(fileName: string): string {
   const extension = splitExt(fileName)[1].toLowerCase()
-  const format = Object.values(STILLS).find((one) => one.extension === extension)
-  return format?.mime ?? animatedMime(extension) ?? 'application/octet-stream'
+  const format = Object.values(IMAGE_FORMATS).find((one) => one.extension === extension)
+  return format?.mime ?? animatedMimeOf(extension) ?? 'application/octet-stream'
 }
 
 export type QualityLevel = 'LOW' | 'MEDIUM' | 'HIGH'
@@ -54,4 +62,4 @@ const QUALITIES: readonly [level: QualityLevel, label: string, quality: number][
 export const QUALITY_LEVELS = QUALITIES.map(([value, label]) => ({ value, label }))
 export const qualityLevel = ({ quality = 1 }: Setting): QualityLevel =>
   QUALITIES.find(([, , least]) => quality >= least - 0.005)?.[0] ?? 'LOW'
-export const qualityFor = (level: QualityLevel): number => QUALITIES.find(([one]) => one === level)![2]
+export const qualityOfLevel = (level: QualityLevel): number => QUALITIES.find(([one]) => one === level)![2]

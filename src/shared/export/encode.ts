@@ -12,14 +12,14 @@ export interface EncodeRequest {
    */
   clear?: 'apart' | 'png'
 }
-export interface Encoded {
+export interface EncodedImage {
   blob: Blob
   /** The alpha channel, compressed with zlib. Null if it wasn't requested or the image is opaque. */
   alpha: Uint8Array<ArrayBuffer> | null
   /** The memory of the pixels, which a worker returns so that it can be used again. */
   room?: ArrayBuffer
 }
-export type EncodeReply = { id: number } & (Encoded | { error: string })
+export type EncodeReply = { id: number } & (EncodedImage | { error: string })
 
 /** Encodes an image. Runs in a worker, or on the page if there are no workers. */
 export async function encodeBitmap({
@@ -27,7 +27,7 @@ export async function encodeBitmap({
   options,
   colorSpace,
   clear,
-}: Omit<EncodeRequest, 'id'>): Promise<Encoded> {
+}: Omit<EncodeRequest, 'id'>): Promise<EncodedImage> {
   const { width, height } = picture
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d', { colorSpace })
@@ -61,7 +61,7 @@ async function compress(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<Arra
 }
 
 /** Returns the alpha channel, or null if the image is opaque. */
-function extractAlpha(pixels: Uint8ClampedArray): Encoded['alpha'] {
+function extractAlpha(pixels: Uint8ClampedArray): EncodedImage['alpha'] {
   const alpha = new Uint8Array(pixels.length / 4)
   let isClear = false
   for (let i = 0; i < alpha.length; i++) {
@@ -72,12 +72,12 @@ function extractAlpha(pixels: Uint8ClampedArray): Encoded['alpha'] {
 }
 
 /** How many images are encoded at the same time, while the page draws the next ones. */
-export const MOST_ENCODED = 4
+export const MAX_PARALLEL_IMAGES = 4
 /**
  * If the images being encoded have more pixels than this, the next ones are drawn later. Otherwise they could fill the
  * memory.
  */
-export const MOST_PIXELS = 16_000_000
+export const MAX_PIXELS_IN_PROGRESS = 16_000_000
 /** How long an idle worker is kept, in milliseconds. It occupies memory as long as it exists. */
 const IDLE_MS = 10_000
 /** How much memory is kept for the next images, in bytes. */
@@ -87,17 +87,17 @@ const MAX_SPARE_BYTES = 2 ** 27
  * Memory of images that were encoded, in which the next ones are drawn. Allocating new memory would take a third of the
  * drawing time.
  */
-export const spareRooms: ArrayBuffer[] = []
+export const spareBuffers: ArrayBuffer[] = []
 
 /** Keeps memory for the next images. If there is too much, the oldest is dropped. */
-export function keepRoom(spare: ArrayBuffer[], buffer: ArrayBuffer): void {
+export function keepSpareBuffer(spare: ArrayBuffer[], buffer: ArrayBuffer): void {
   spare.push(buffer)
   while (spare.reduce((sum, { byteLength }) => sum + byteLength, 0) > MAX_SPARE_BYTES) spare.shift()
 }
 
 interface Encoder {
   worker: Worker
-  waiting: Map<number, { done: (encoded: Encoded) => void; fail: (error: Error) => void }>
+  waiting: Map<number, { done: (encoded: EncodedImage) => void; fail: (error: Error) => void }>
   end?: ReturnType<typeof setTimeout>
 }
 
@@ -110,7 +110,7 @@ function leastBusyEncoder(): Encoder | null {
   // inside a worker, images are encoded directly
   if (areWorkersBroken || typeof Worker === 'undefined' || typeof document === 'undefined') return null
   const [least] = [...encoders].sort((a, b) => a.waiting.size - b.waiting.size)
-  return least && (least.waiting.size === 0 || encoders.length === MOST_ENCODED) ? least : newEncoder()
+  return least && (least.waiting.size === 0 || encoders.length === MAX_PARALLEL_IMAGES) ? least : newEncoder()
 }
 
 function newEncoder(): Encoder | null {
@@ -130,7 +130,7 @@ function newEncoder(): Encoder | null {
   const stop = () => {
     worker.terminate()
     encoders = encoders.filter((other) => other !== encoder)
-    if (encoders.length === 0) spareRooms.length = 0
+    if (encoders.length === 0) spareBuffers.length = 0
   }
   worker.onmessage = ({ data }: MessageEvent<EncodeReply>) => {
     const asked = waiting.get(data.id)
@@ -153,7 +153,7 @@ function encodeInWorker(
   { worker, waiting, end }: Encoder,
   request: Omit<EncodeRequest, 'id'>,
   given: Transferable[],
-): Promise<Encoded> {
+): Promise<EncodedImage> {
   clearTimeout(end)
   return new Promise((done, fail) => {
     const id = nextId++
@@ -183,7 +183,7 @@ export function encodePhoto(
   options: ImageEncodeOptions,
   colorSpace: PredefinedColorSpace,
   clear?: EncodeRequest['clear'],
-): Promise<Encoded> {
+): Promise<EncodedImage> {
   const encoder = leastBusyEncoder()
   const request = { picture, options, colorSpace, clear }
   return encoder ? encodeInWorker(encoder, request, [picture]) : encodeBitmap(request)
@@ -193,7 +193,7 @@ export function encodePhoto(
  * Encodes RGBA pixels whose colours aren't premultiplied. With `canTransfer` they are transferred to the worker instead of
  * copied, so the caller can't use them afterwards.
  */
-export async function encodeStraight(
+export async function encodePixelBuffer(
   picture: Exclude<ImageToEncode, ImageBitmap>,
   options: ImageEncodeOptions,
   colorSpace: PredefinedColorSpace,
@@ -203,6 +203,6 @@ export async function encodeStraight(
   const request = { picture, options, colorSpace }
   const given = canTransfer ? [picture.pixels.buffer] : []
   const { blob, room } = await (encoder ? encodeInWorker(encoder, request, given) : encodeBitmap(request))
-  if (canTransfer && room) keepRoom(spareRooms, room)
+  if (canTransfer && room) keepSpareBuffer(spareBuffers, room)
   return blob
 }

@@ -1,8 +1,8 @@
 import { describe, expect, it, vi } from 'vitest'
-import { convertPixels, isPlainJpeg, pngLayerSize, pngWithDpi, sniffMime } from './images.ts'
+import { convertPixels, isUprightColorJpeg, pngLayerSize, pngWithDpi, sniffMime } from './images.ts'
 import { type ExportingEngine, exportWhenReady, renderEngineExport } from './pipeline.ts'
 import { readingOrder } from './reading-order.ts'
-import { nextExportSetting, parseScale, READY_TIMEOUT_MS, withFormat } from './settings.ts'
+import { nextExportSetting, parseScale, READY_TIMEOUT_MS, withExportFormat } from './settings.ts'
 
 describe('export settings', () => {
   it.each([
@@ -23,9 +23,9 @@ describe('export settings', () => {
     const two = nextExportSetting([one])
     expect(two).toMatchObject({ suffix: '@2x', constraint: { value: 2 } })
     expect(nextExportSetting([one, two, nextExportSetting([one, two])]).constraint?.value).toBe(1)
-    expect(withFormat(two, 'SVG')).toMatchObject({ svgOutlineText: true, constraint: { value: 1 } })
-    expect(withFormat(two, 'SVG')).not.toHaveProperty('suffix')
-    expect(withFormat({ ...two, suffix: '-big' }, 'SVG').suffix).toBe('-big')
+    expect(withExportFormat(two, 'SVG')).toMatchObject({ svgOutlineText: true, constraint: { value: 1 } })
+    expect(withExportFormat(two, 'SVG')).not.toHaveProperty('suffix')
+    expect(withExportFormat({ ...two, suffix: '-big' }, 'SVG').suffix).toBe('-big')
   })
 })
 
@@ -125,7 +125,7 @@ it('recognises JPEG files that a PDF can contain unchanged', () => {
     const frame = [0xff, 0xc0, 0, 11, 8, 0, 1, 0, 1, channels, 0, 0, 0]
     return Uint8Array.of(0xff, 0xd8, 0xff, 0xe1, 0, 30, ...exif, ...directory, ...frame)
   }
-  expect([jpeg(3, 1), jpeg(1, 1), jpeg(4, 1), jpeg(3, 6)].map(isPlainJpeg)).toEqual([
+  expect([jpeg(3, 1), jpeg(1, 1), jpeg(4, 1), jpeg(3, 6)].map(isUprightColorJpeg)).toEqual([
     true,
     false,
     false,

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { handImages } from './pipeline.ts'
+import { provideExportImages } from './pipeline.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -27,7 +27,7 @@ test.each([
     exportInfo: () => ({ images: ['a'] }),
     exportImage: (_hash: string, image: { data: Uint8Array }) => given.push(image.data),
   }
-  await handImages(engine as never, async () => data, ['1:1'], { imageType: 'SVG' })
+  await provideExportImages(engine as never, async () => data, ['1:1'], { imageType: 'SVG' })
   expect(given).toEqual([type === null ? data : new TextEncoder().encode(type)])
 })
 
@@ -72,7 +72,7 @@ test.each([
     exportImage: (_hash: string, image: { data: Uint8Array }) => given.push(image.data),
   }
   const data = jpegIn(name)
-  await handImages(engine as never, async () => data, ['1:1'], { imageType: 'PDF' })
+  await provideExportImages(engine as never, async () => data, ['1:1'], { imageType: 'PDF' })
   expect(given).toEqual([drawnIn === null ? data : new TextEncoder().encode('drawn')])
   expect(spaces).toEqual(drawnIn ? [drawnIn] : [])
   // a file that is used unchanged isn't decoded, which would take long for a large one
@@ -101,6 +101,6 @@ test.each([
     exportInfo: () => ({ images: ['a', 'b', 'c', 'd', 'e', 'f'] }),
     exportImage: (hash: string) => given.push(hash),
   }
-  await handImages(engine as never, async () => png, ['1:1'], { imageType: 'SVG' })
+  await provideExportImages(engine as never, async () => png, ['1:1'], { imageType: 'SVG' })
   expect([most, given.sort().join('')]).toEqual([expected, 'abcdef'])
 })

@@ -1,8 +1,8 @@
 import { joinBytes } from '../bytes.ts'
-import { pngChunk } from '../media/png-chunk.ts'
-import { encodeStraight } from './encode.ts'
+import { createPngChunk } from '../media/png-chunk.ts'
+import { encodePixelBuffer } from './encode.ts'
 
-export type Profile = 'SRGB' | 'DISPLAY_P3'
+export type ColorProfile = 'SRGB' | 'DISPLAY_P3'
 
 export interface Pixels {
   /** Four bytes for each pixel, in rows from the top. Colours aren't premultiplied. */
@@ -24,7 +24,7 @@ export function sniffMime(bytes: Uint8Array): string | null {
 /**
  * Whether a JPEG looks right in readers that ignore its metadata: it has three colour channels and needn't be rotated.
  */
-export function isPlainJpeg(bytes: Uint8Array): boolean {
+export function isUprightColorJpeg(bytes: Uint8Array): boolean {
   if (sniffMime(bytes) !== 'image/jpeg') return false
   for (let at = 2; at + 10 <= bytes.length && bytes[at] === 0xff; ) {
     const [marker, end] = [bytes[at + 1], at + 2 + bytes[at + 2] * 256 + bytes[at + 3]]
@@ -78,8 +78,8 @@ function gammaTables() {
 /** Converts RGBA pixels from one colour profile to another. */
 export function convertPixels<T extends Uint8ClampedArray | Uint8Array>(
   pixels: T,
-  from: Profile,
-  to: Profile,
+  from: ColorProfile,
+  to: ColorProfile,
 ): T {
   if (from === to) return pixels
   const { linear, encoded } = gammaTables()
@@ -106,11 +106,11 @@ export async function encodePixels(
   picture: Pixels,
   type: string,
   quality?: number,
-  profile: Profile = 'SRGB',
+  profile: ColorProfile = 'SRGB',
   canTransfer = false,
 ): Promise<Uint8Array> {
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
-  const blob = await encodeStraight(picture, { type, quality }, colorSpace, canTransfer)
+  const blob = await encodePixelBuffer(picture, { type, quality }, colorSpace, canTransfer)
   return new Uint8Array(await blob.arrayBuffer())
 }
 
@@ -149,7 +149,7 @@ export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
   fields.setUint32(0, perMetre)
   fields.setUint32(4, perMetre)
   density[8] = 1
-  return joinBytes([png.subarray(0, chunks.end), pngChunk('pHYs', density), png.subarray(chunks.end)])
+  return joinBytes([png.subarray(0, chunks.end), createPngChunk('pHYs', density), png.subarray(chunks.end)])
 }
 
 /**

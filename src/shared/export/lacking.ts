@@ -1,13 +1,13 @@
 import { tp } from '../i18n/index.ts'
 import { timeAgo } from '../i18n/times.ts'
-import type { Aged } from '../store/index.ts'
-import type { Lacking } from './pipeline.ts'
+import type { CopyAge } from '../store/index.ts'
+import type { MissingContent } from './pipeline.ts'
 
 /**
  * Returns a message about the images and fonts that are missing in an exported file, or an empty text. It is shown
  * wherever a file is exported or shared.
  */
-export function lackingText({ images, texts }: Lacking): string {
+export function missingContentMessage({ images, texts }: MissingContent): string {
   const sentences = [
     images > 0 &&
       tp(
@@ -29,7 +29,7 @@ export function lackingText({ images, texts }: Lacking): string {
  * Returns a message about copies of files that may lack other people's latest changes, because the service couldn't be
  * reached. Empty if none do.
  */
-export function agedText(copies: readonly Aged[]): string {
+export function outdatedCopiesMessage(copies: readonly CopyAge[]): string {
   const times = copies.flatMap(({ seenAt }) => (seenAt === undefined ? [] : [seenAt ?? 0]))
   if (times.length === 0) return ''
   const oldest = Math.min(...times)

@@ -1,7 +1,7 @@
 import { groupBy } from '../group-by.ts'
 
 /** The largest number of files that can be exported to a folder at once. */
-export const MOST_FILES = 5000
+export const MAX_EXPORTED_FILES = 5000
 
 /** Names that Windows reserves for devices. They can't be used for files, with any extension. */
 const RESERVED_NAMES = /^(con|prn|aux|nul|com\d|lpt\d)$/i
@@ -32,7 +32,7 @@ function shortenName(part: string): string {
  * Splits a name into folders and a file name. The resulting path is valid on every system and can't leave the folder to
  * which it is relative.
  */
-export function safeParts(name: string): string[] {
+export function safePathParts(name: string): string[] {
   const parts = name
     .split(/[/\\]/)
     .map((part) =>
@@ -103,7 +103,7 @@ export function planExportPaths(names: string[], taken: (path: string) => boolea
   const planned = new Set<string>()
   /** Folders that other files need. No file can have the same name. */
   const folders = new Set<string>()
-  const all = moveSlidesToNewFolder(names.map(safeParts), taken)
+  const all = moveSlidesToNewFolder(names.map(safePathParts), taken)
   for (const parts of all) {
     for (let i = 1; i < parts.length; i++) folders.add(parts.slice(0, i).join('/').toLowerCase())
   }

@@ -1,31 +1,42 @@
-import { inTime } from '../in-time.ts'
-import { classifyIccProfile, jpegIccProfile, prepareImage, withPlainColors } from '../media/color-profile.ts'
-import { imageInfo } from '../media/image-info.ts'
-import { encodePhoto, MOST_PIXELS, spareRooms } from './encode.ts'
+import { settleInTime } from '../in-time.ts'
 import {
+  classifyIccProfile,
+  prepareImage,
+  readJpegIccProfile,
+  removeSrgbColorChunks,
+} from '../media/color-profile.ts'
+import { readImageInfo } from '../media/image-info.ts'
+import { encodePhoto, MAX_PIXELS_IN_PROGRESS, spareBuffers } from './encode.ts'
+import {
+  type ColorProfile,
   convertPixels,
   encodePixels,
-  isPlainJpeg,
+  isUprightColorJpeg,
   type Pixels,
-  type Profile,
   pngWithDpi,
   sniffMime,
 } from './images.ts'
-import { type Awaited, patience, qualityOf, READY_TIMEOUT_MS, type Setting } from './settings.ts'
-import { isStill, STILLS } from './stills.ts'
+import {
+  createWaitingPolicy,
+  exportQualityOf,
+  type PendingAssets,
+  READY_TIMEOUT_MS,
+  type Setting,
+} from './settings.ts'
+import { IMAGE_FORMATS, isImageFormat } from './stills.ts'
 
 /** The methods of the engine that exports need. */
 export interface ExportingEngine {
   readonly destroyed: boolean
-  readonly colorProfile: Profile
+  readonly colorProfile: ColorProfile
   exportNodes(
     refs: readonly string[],
     settings: Record<string, unknown>,
     options?: { allowPending?: boolean; spare?: ArrayBuffer[] },
   ):
-    | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: Pixels; lacking?: Lacking }
-    | { status: 'ok'; format: string; bytes: Uint8Array; lacking?: Lacking }
-    | ({ status: 'busy' } & Awaited)
+    | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: Pixels; lacking?: MissingContent }
+    | { status: 'ok'; format: string; bytes: Uint8Array; lacking?: MissingContent }
+    | ({ status: 'busy' } & PendingAssets)
     | { status: 'error'; code: number; message: string }
   exportPage(
     refs: readonly string[],
@@ -33,9 +44,9 @@ export interface ExportingEngine {
     settings: Record<string, unknown>,
     options?: { allowPending?: boolean; sliceMs?: number; spare?: ArrayBuffer[] },
   ):
-    | { status: 'ok'; pages: number; next: number; pictures: LoosePicture[]; bytes?: undefined }
-    | { status: 'ok'; bytes: Uint8Array; lacking?: Lacking }
-    | ({ status: 'busy' } & Awaited)
+    | { status: 'ok'; pages: number; next: number; pictures: UncompressedImage[]; bytes?: undefined }
+    | { status: 'ok'; bytes: Uint8Array; lacking?: MissingContent }
+    | ({ status: 'busy' } & PendingAssets)
     | { status: 'error'; code: number; message: string }
   exportInfo(refs: readonly string[], settings: Record<string, unknown>): { images: string[] } | null
   exportImage(hash: string, image: EmbeddedImage): void
@@ -47,7 +58,7 @@ interface CompressedImage {
   alpha: Uint8Array<ArrayBuffer> | null
 }
 /** An image of a PDF that still has to be compressed. `take` gives the result to the engine. */
-export interface LoosePicture {
+export interface UncompressedImage {
   pixels: Uint8ClampedArray<ArrayBuffer>
   width: number
   height: number
@@ -65,15 +76,16 @@ export type ImageSource = (hash: string) => Promise<Uint8Array | null | undefine
  * How many images are missing in an exported file, and how many texts are shown in another font. Users are told about
  * both.
  */
-export interface Lacking {
+export interface MissingContent {
   images: number
   texts: number
 }
 export type ExportFile =
-  | { bytes: Uint8Array; lacking?: Lacking; error?: undefined }
+  | { bytes: Uint8Array; lacking?: MissingContent; error?: undefined }
   | { error: string; bytes?: undefined; lacking?: undefined }
 
-const isVector = ({ imageType }: Setting): boolean => isStill(imageType) && STILLS[imageType].isVector
+const isVector = ({ imageType }: Setting): boolean =>
+  isImageFormat(imageType) && IMAGE_FORMATS[imageType].isVector
 
 /**
  * How long the engine may draw at a time, in milliseconds. Longer pauses would be noticeable while the user works on
@@ -82,9 +94,9 @@ const isVector = ({ imageType }: Setting): boolean => isStill(imageType) && STIL
 const MAX_DRAWING_MS = 50
 
 /** What is needed to write a PDF one page at a time. */
-export interface PageByPage {
+export interface PageByPageOptions {
   /** Compresses an image in a worker while the next pages are drawn. */
-  compress(picture: LoosePicture): Promise<CompressedImage>
+  compress(picture: UncompressedImage): Promise<CompressedImage>
   /** Memory of compressed images, which is used for the next ones. */
   spare: ArrayBuffer[]
   /**
@@ -102,7 +114,7 @@ export function renderEngineExport(
   images: ImageSource | null,
   refs: readonly string[],
   settings: Setting,
-  byPage?: PageByPage,
+  byPage?: PageByPageOptions,
 ): Promise<ExportFile> {
   const render = () => renderNow(engine, images, refs, settings, byPage)
   if (!isVector(settings)) return render()
@@ -117,14 +129,14 @@ async function renderNow(
   images: ImageSource | null,
   refs: readonly string[],
   settings: Setting,
-  byPage?: PageByPage,
+  byPage?: PageByPageOptions,
 ): Promise<ExportFile> {
   try {
-    await handImages(engine, images, refs, settings)
+    await provideExportImages(engine, images, refs, settings)
     const answer = await (byPage && settings.imageType === 'PDF'
       ? // if there are no workers, the whole PDF is written at once
         writePdfPages(engine, refs, settings, byPage).catch(() => exportWhenReady(engine, refs, settings))
-      : exportWhenReady(engine, refs, settings, spareRooms))
+      : exportWhenReady(engine, refs, settings, spareBuffers))
     if (answer.status === 'error') return { error: answer.message || 'Nothing to export' }
     if (answer.status !== 'ok') return { error: 'Export failed' }
     const lacking = answer.lacking && { lacking: answer.lacking }
@@ -133,7 +145,10 @@ async function renderNow(
     const to = exportProfile(settings, from)
     const pixels = { ...answer.pixels, pixels: convertPixels(answer.pixels.pixels, from, to) }
     if (answer.format === 'JPEG') {
-      return { bytes: await encodePixels(pixels, 'image/jpeg', qualityOf(settings), to, true), ...lacking }
+      return {
+        bytes: await encodePixels(pixels, 'image/jpeg', exportQualityOf(settings), to, true),
+        ...lacking,
+      }
     }
     const { type = 'CONTENT_SCALE', value = 1 } = settings.constraint ?? {}
     const png = await encodePixels(pixels, 'image/png', undefined, to, true)
@@ -145,7 +160,7 @@ async function renderNow(
   }
 }
 
-function exportProfile(settings: Setting, own: Profile): Profile {
+function exportProfile(settings: Setting, own: ColorProfile): ColorProfile {
   if (settings.colorProfile === 'SRGB') return 'SRGB'
   return settings.colorProfile === 'DISPLAY_P3_V4' ? 'DISPLAY_P3' : own
 }
@@ -153,9 +168,9 @@ function exportProfile(settings: Setting, own: Profile): Profile {
 /** Repeats a request until fonts and images are loaded. When nothing more arrives, the engine uses what it has. */
 async function requestWhenReady<T extends { status: string }>(
   engine: ExportingEngine,
-  ask: (options?: { allowPending: boolean }) => T | ({ status: 'busy' } & Awaited),
+  ask: (options?: { allowPending: boolean }) => T | ({ status: 'busy' } & PendingAssets),
 ) {
-  const isWorthwhile = patience()
+  const isWorthwhile = createWaitingPolicy()
   let answer = ask()
   while (isBusy(answer) && isWorthwhile(answer) && !engine.destroyed) {
     await new Promise((resolve) => setTimeout(resolve, 60))
@@ -164,7 +179,7 @@ async function requestWhenReady<T extends { status: string }>(
   return isBusy(answer) ? ask({ allowPending: true }) : answer
 }
 
-const isBusy = (answer: { status: string }): answer is { status: 'busy' } & Awaited =>
+const isBusy = (answer: { status: string }): answer is { status: 'busy' } & PendingAssets =>
   answer.status === 'busy'
 
 export const exportWhenReady = (
@@ -196,7 +211,8 @@ class ConversionLimit {
 
   /** Waits until another image may be converted. */
   async room(): Promise<void> {
-    while (this.#pixels > MOST_PIXELS || this.#running.size >= this.most) await Promise.race(this.#running)
+    while (this.#pixels > MAX_PIXELS_IN_PROGRESS || this.#running.size >= this.most)
+      await Promise.race(this.#running)
   }
 }
 
@@ -205,7 +221,7 @@ async function writePdfPages(
   engine: ExportingEngine,
   refs: readonly string[],
   settings: Setting,
-  { compress, spare, between }: PageByPage,
+  { compress, spare, between }: PageByPageOptions,
 ) {
   const sliceMs = between && MAX_DRAWING_MS
   const ask = (page: number) =>
@@ -213,7 +229,7 @@ async function writePdfPages(
       engine.exportPage(refs, page, settings as Record<string, unknown>, { ...options, sliceMs, spare }),
     )
   const running = new ConversionLimit()
-  const begun: { picture: LoosePicture; compressed: Promise<CompressedImage> }[] = []
+  const begun: { picture: UncompressedImage; compressed: Promise<CompressedImage> }[] = []
   for (let page = 0; ; ) {
     const answer = await ask(page)
     if (answer.status !== 'ok' || answer.bytes) return answer
@@ -241,7 +257,7 @@ const MAX_PARALLEL_CONVERSIONS = 32
 const UNKNOWN_SIZE = { width: 2000, height: 2000 }
 
 /** Gives the engine the image files that a vector export embeds. */
-export async function handImages(
+export async function provideExportImages(
   engine: ExportingEngine,
   images: ImageSource | null,
   refs: readonly string[],
@@ -249,11 +265,11 @@ export async function handImages(
 ): Promise<void> {
   if (!isVector(settings) || !images) return
   const needed = engine.exportInfo(refs, settings as Record<string, unknown>)?.images ?? []
-  const files = await inTime(needed.map(images), READY_TIMEOUT_MS)
+  const files = await settleInTime(needed.map(images), READY_TIMEOUT_MS)
   const running = new ConversionLimit(MAX_PARALLEL_CONVERSIONS)
   const failures: unknown[] = []
   const hand = async (hash: string, data: Uint8Array) => {
-    const image = await convertForEmbedding(await withPlainColors(data), settings, engine.colorProfile)
+    const image = await convertForEmbedding(await removeSrgbColorChunks(data), settings, engine.colorProfile)
     if (image) engine.exportImage(hash, image)
   }
   const handed: Promise<unknown>[] = []
@@ -263,7 +279,7 @@ export async function handImages(
     await running.room()
     // If one fails, the other conversions are still awaited, or the engine would keep images that arrive later.
     const one = hand(hash, data).catch((error) => failures.push(error))
-    running.add(one, imageInfo(data) ?? UNKNOWN_SIZE)
+    running.add(one, readImageInfo(data) ?? UNKNOWN_SIZE)
     handed.push(one)
   }
   await Promise.all(handed)
@@ -274,7 +290,7 @@ export async function handImages(
 async function convertForEmbedding(
   data: Uint8Array,
   settings: Setting,
-  profile: Profile,
+  profile: ColorProfile,
 ): Promise<EmbeddedImage | null> {
   const isSvg = settings.imageType === 'SVG'
   const asItIs = ({ width, height }: { width: number; height: number }): EmbeddedImage =>
@@ -282,7 +298,7 @@ async function convertForEmbedding(
   const stays = canEmbedJpegUnchanged(data, isSvg, profile)
   const isWhole = data.at(-2) === 0xff && data.at(-1) === 0xd9
   // decoding such a file isn't necessary and would take a third of the export's time
-  const size = stays && isWhole && imageInfo(data)
+  const size = stays && isWhole && readImageInfo(data)
   if (size) return asItIs(size)
   const type = sniffMime(data)
   const blob = new Blob([data as Uint8Array<ArrayBuffer>], type ? { type } : {})
@@ -293,7 +309,7 @@ async function convertForEmbedding(
     ? asItIs(bitmap)
     : isSvg
       ? { kind: 'file', width, height, data: await toPngOrJpeg(bitmap, data, profile) }
-      : await toJpegWithAlpha(bitmap, qualityOf(settings), profile)
+      : await toJpegWithAlpha(bitmap, exportQualityOf(settings), profile)
   bitmap.close()
   return image
 }
@@ -302,14 +318,18 @@ async function convertForEmbedding(
  * Whether a JPEG can be embedded unchanged. Many programs ignore a colour profile in it, so its colours must already be
  * in the document's profile. In an SVG, sRGB is also fine.
  */
-function canEmbedJpegUnchanged(data: Uint8Array, isSvg: boolean, profile: Profile): boolean {
-  if (!isPlainJpeg(data)) return false
-  const own = classifyIccProfile(jpegIccProfile(data))
+function canEmbedJpegUnchanged(data: Uint8Array, isSvg: boolean, profile: ColorProfile): boolean {
+  if (!isUprightColorJpeg(data)) return false
+  const own = classifyIccProfile(readJpegIccProfile(data))
   return own === profile || (own === 'SRGB' && isSvg)
 }
 
 /** Returns the image as a PNG or an upright JPEG, the only formats that every SVG viewer supports. */
-async function toPngOrJpeg(bitmap: ImageBitmap, data: Uint8Array, profile: Profile): Promise<Uint8Array> {
+async function toPngOrJpeg(
+  bitmap: ImageBitmap,
+  data: Uint8Array,
+  profile: ColorProfile,
+): Promise<Uint8Array> {
   const isPng = sniffMime(data) === 'image/png'
   if (isPng) {
     const own = (await prepareImage(data)).profile
@@ -327,7 +347,7 @@ async function toPngOrJpeg(bitmap: ImageBitmap, data: Uint8Array, profile: Profi
 async function toJpegWithAlpha(
   bitmap: ImageBitmap,
   quality: number,
-  profile: Profile,
+  profile: ColorProfile,
 ): Promise<EmbeddedImage | null> {
   const { width, height } = bitmap
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'

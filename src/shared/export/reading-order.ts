@@ -26,7 +26,7 @@ export function readingOrder<T extends Placed>(frames: readonly T[]): T[] {
  * Sorts groups of frames, for example those of a section, by the position of the first frame in each group. The frames
  * of a group stay together.
  */
-export function groupsInOrder<T extends Placed>(groups: readonly (readonly T[])[]): T[] {
+export function sortGroupsByReadingOrder<T extends Placed>(groups: readonly (readonly T[])[]): T[] {
   const byFirst = new Map(groups.flatMap((group) => (group[0] ? [[group[0], group]] : [])))
   return readingOrder([...byFirst.keys()]).flatMap((first) => byFirst.get(first)!)
 }

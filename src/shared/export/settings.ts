@@ -1,6 +1,6 @@
-import { evaluate } from '../design/expression.ts'
+import { evaluateConstantExpression } from '../design/expression.ts'
 import type { ExportSettings } from '../schema/index.ts'
-import { STILLS, type StillFormat } from './stills.ts'
+import { type ExportImageFormat, IMAGE_FORMATS } from './stills.ts'
 
 export type Constraint = NonNullable<ExportSettings['constraint']>
 export type Setting = Partial<ExportSettings>
@@ -21,7 +21,7 @@ const DECODED_TIMEOUT_MS = 60_000
  * What the engine is waiting for: the number of missing fonts and images, and how many of these images are being
  * decoded.
  */
-export interface Awaited {
+export interface PendingAssets {
   coming: number
   decoding: number
 }
@@ -30,7 +30,7 @@ export interface Awaited {
  * Returns a function that tells whether an export should go on waiting for fonts and images. It may wait as long as
  * they keep arriving: thirty large photos can take a minute, and none of them may be exported in low resolution.
  */
-export function patience(): (awaited: Awaited) => boolean {
+export function createWaitingPolicy(): (awaited: PendingAssets) => boolean {
   let least = Number.POSITIVE_INFINITY
   let since = 0
   return ({ coming, decoding }) => {
@@ -62,26 +62,26 @@ export function parseScale(text: string): Constraint | null {
     : lower.includes('h')
       ? 'CONTENT_HEIGHT'
       : 'CONTENT_SCALE'
-  const value = evaluate(lower.replace(/[xwh]/g, ''))
+  const value = evaluateConstantExpression(lower.replace(/[xwh]/g, ''))
   return Number.isFinite(value) ? clampConstraint({ type, value }) : null
 }
 
 /** Returns the suffix that file names get for a scale: "@2x" for 2, none for 1. */
-export const autoSuffix = (scale: number): string => (scale === 1 ? '' : `@${scale}x`)
+export const scaleSuffix = (scale: number): string => (scale === 1 ? '' : `@${scale}x`)
 
 const scaleOf = (setting: Setting): number => {
   const { type = 'CONTENT_SCALE', value = 1 } = setting.constraint ?? {}
   return type === 'CONTENT_SCALE' ? value : 1
 }
 
-const hasAutoSuffix = (setting: Setting): boolean => (setting.suffix ?? '') === autoSuffix(scaleOf(setting))
+const hasAutoSuffix = (setting: Setting): boolean => (setting.suffix ?? '') === scaleSuffix(scaleOf(setting))
 
 /** Returns the setting that is added to a layer's existing ones, with the first scale that isn't used yet. */
 export function nextExportSetting(existing: readonly Setting[]): Setting {
   const used = new Set(existing.map(scaleOf))
   const scale = [1, 2, 3].find((s) => !used.has(s)) ?? 1
   return {
-    suffix: autoSuffix(scale),
+    suffix: scaleSuffix(scale),
     imageType: 'PNG',
     constraint: { type: 'CONTENT_SCALE', value: scale },
     contentsOnly: true,
@@ -92,13 +92,13 @@ export function nextExportSetting(existing: readonly Setting[]): Setting {
 }
 
 /** Changes the size of an export setting. If the file name's suffix says the scale, it is updated. */
-export function withConstraint(setting: Setting, constraint: Constraint): Setting {
+export function withExportSize(setting: Setting, constraint: Constraint): Setting {
   const next = { ...setting, constraint }
-  return hasAutoSuffix(setting) ? { ...next, suffix: autoSuffix(scaleOf(next)) } : next
+  return hasAutoSuffix(setting) ? { ...next, suffix: scaleSuffix(scaleOf(next)) } : next
 }
 
 /** Changes the format of an export setting. Options that the new format doesn't have are removed. */
-export function withFormat(setting: Setting, format: StillFormat): Setting {
+export function withExportFormat(setting: Setting, format: ExportImageFormat): Setting {
   const { suffix, constraint, contentsOnly, colorProfile, useAbsoluteBounds, useBicubicSampler } = setting
   const next: Setting = {
     suffix,
@@ -109,7 +109,7 @@ export function withFormat(setting: Setting, format: StillFormat): Setting {
     useBicubicSampler,
     imageType: format,
   }
-  const { quality, isVector, own } = STILLS[format]
+  const { quality, isVector, own } = IMAGE_FORMATS[format]
   if (quality !== null) next.quality = quality
   if (isVector) {
     next.constraint = { type: 'CONTENT_SCALE', value: 1 }
@@ -118,7 +118,7 @@ export function withFormat(setting: Setting, format: StillFormat): Setting {
   return Object.fromEntries(Object.entries({ ...next, ...own }).filter(([, value]) => value !== undefined))
 }
 
-export function qualityOf(setting: Setting): number {
+export function exportQualityOf(setting: Setting): number {
   const quality = setting.quality ?? 1
   return Number.isFinite(quality) ? Math.min(1, Math.max(0, quality)) : 1
 }

@@ -1,7 +1,7 @@
 import type { ExportSettings, ImageType } from '../schema/index.ts'
 
 /** The export formats for images, without those for animations. */
-export type StillFormat = Exclude<ImageType, 'MP4' | 'WEBM' | 'GIF' | 'LOTTIE' | 'DOTLOTTIE'>
+export type ExportImageFormat = Exclude<ImageType, 'MP4' | 'WEBM' | 'GIF' | 'LOTTIE' | 'DOTLOTTIE'>
 
 interface ImageFormatInfo {
   /** The extension of exported files, with its dot. Without the dot, other programs use it to request a format. */
@@ -27,7 +27,7 @@ interface ImageFormatInfo {
  * All export formats for images. To add one, also draw it in the engine's `makeFile`. For pixel formats, `pipeline.ts`
  * encodes the file.
  */
-export const STILLS: Readonly<Record<StillFormat, ImageFormatInfo>> = {
+export const IMAGE_FORMATS: Readonly<Record<ExportImageFormat, ImageFormatInfo>> = {
   PNG: {
     extension: '.png',
     label: 'PNG',
@@ -70,9 +70,9 @@ export const STILLS: Readonly<Record<StillFormat, ImageFormatInfo>> = {
   },
 }
 
-export const STILL_FORMATS = Object.keys(STILLS) as StillFormat[]
-export const isStill = (format: string | undefined): format is StillFormat =>
-  format !== undefined && Object.hasOwn(STILLS, format)
+export const IMAGE_FORMAT_NAMES = Object.keys(IMAGE_FORMATS) as ExportImageFormat[]
+export const isImageFormat = (format: string | undefined): format is ExportImageFormat =>
+  format !== undefined && Object.hasOwn(IMAGE_FORMATS, format)
 /** Finds a format by its name or its label, for example "JPEG" or "JPG". */
-export const stillNamed = (name: string): StillFormat | undefined =>
-  STILL_FORMATS.find((format) => format === name || STILLS[format].label === name)
+export const findImageFormat = (name: string): ExportImageFormat | undefined =>
+  IMAGE_FORMAT_NAMES.find((format) => format === name || IMAGE_FORMATS[format].label === name)

@@ -1,5 +1,5 @@
-import { as, flag, list, number, oneOf, optional, text, valuesByName } from '../calls/args.ts'
-import { type CallsOf, group, type } from '../calls/group.ts'
+import { flag, list, number, oneOf, optional, text, typedAs, valuesByName } from '../calls/args.ts'
+import { type CallsOf, callGroup, typed } from '../calls/group.ts'
 import type { FontFaceEntry, FontIndex, FontScope, SharedFontFace } from './face.ts'
 
 /** A face of a font that the user has uploaded, as the settings show it. */
@@ -29,23 +29,23 @@ export interface SharedUpload {
 }
 
 const id = { id: text() }
-const scope = { scope: as<FontScope>(valuesByName(text())) }
+const scope = { scope: typedAs<FontScope>(valuesByName(text())) }
 const editor = ['editor'] as const
 
 /** Requests that pages send to the main process about fonts. */
-export const fontCalls = group('fonts', ['editor', 'home'], {
-  list: { from: editor, answers: type<FontIndex>() },
+export const fontCalls = callGroup('fonts', ['editor', 'home'], {
+  list: { from: editor, answers: typed<FontIndex>() },
   /** Returns the font file that contains a face. */
-  read: { takes: id, answers: type<Uint8Array>() },
+  read: { takes: id, answers: typed<Uint8Array>() },
   /** Returns an installed face that contains this character. */
-  withSign: { from: editor, takes: { codePoint: number() }, answers: type<FontFaceEntry | null>() },
+  withSign: { from: editor, takes: { codePoint: number() }, answers: typed<FontFaceEntry | null>() },
   /** Returns a small font that contains only the characters of `text`. */
-  preview: { from: editor, takes: { family: text(), text: text() }, answers: type<Uint8Array>() },
-  uploaded: { answers: type<UploadedFace[]>() },
-  upload: { answers: type<{ fonts: UploadedFace[]; failed: string[] } | Cancelled>() },
-  removeUploaded: { takes: id, answers: type<UploadedFace[]>() },
-  sharedList: { takes: scope, answers: type<{ faces: SharedFontFace[] }>() },
-  sharedPick: { takes: scope, answers: type<PickedFonts | Cancelled>() },
+  preview: { from: editor, takes: { family: text(), text: text() }, answers: typed<Uint8Array>() },
+  uploaded: { answers: typed<UploadedFace[]>() },
+  upload: { answers: typed<{ fonts: UploadedFace[]; failed: string[] } | Cancelled>() },
+  removeUploaded: { takes: id, answers: typed<UploadedFace[]>() },
+  sharedList: { takes: scope, answers: typed<{ faces: SharedFontFace[] }>() },
+  sharedPick: { takes: scope, answers: typed<PickedFonts | Cancelled>() },
   sharedUpload: {
     takes: {
       ...scope,
@@ -53,12 +53,12 @@ export const fontCalls = group('fonts', ['editor', 'home'], {
       licenceConfirmed: flag(),
       choices: valuesByName(oneOf('skip', 'replace'), 'by families'),
     },
-    answers: type<SharedUpload>(),
+    answers: typed<SharedUpload>(),
   },
   sharedRemove: {
     takes: { ...scope, ids: optional(list(text())), family: optional(text()) },
-    answers: type<{ faces: SharedFontFace[] }>(),
+    answers: typed<{ faces: SharedFontFace[] }>(),
   },
-  onChanged: { from: editor, tells: type<{ version: number }>() },
+  onChanged: { from: editor, tells: typed<{ version: number }>() },
 })
 export type FontCalls = CallsOf<typeof fontCalls, 'home'>

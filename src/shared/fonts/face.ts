@@ -106,7 +106,7 @@ const SHA1 = /^[0-9a-f]{40}$/
 export const isSharedFaceId = (id: unknown): id is string => typeof id === 'string' && ID.test(id)
 
 /** Returns the valid entries of a list of faces that a server sent. */
-export function sharedFacesOf(list: unknown): SharedFontFace[] {
+export function parseSharedFaces(list: unknown): SharedFontFace[] {
   if (!Array.isArray(list)) return []
   const faces: SharedFontFace[] = []
   for (const raw of list as Partial<SharedFontFace>[]) {
@@ -138,7 +138,7 @@ export function sharedFacesOf(list: unknown): SharedFontFace[] {
 }
 
 /** Whether both lists contain the same ids, in any order. */
-export function sameFaceIds(a: readonly { id: string }[], b: readonly { id: string }[]): boolean {
+export function haveSameFaceIds(a: readonly { id: string }[], b: readonly { id: string }[]): boolean {
   const ids = (list: readonly { id: string }[]) =>
     list
       .map((face) => face.id)

@@ -54,7 +54,7 @@ function createTables({ names, os2, axes, instances }: FontFacts): [string, numb
 }
 
 /** Returns a font file, or a collection if there are several fonts. */
-export function fontFile(...fonts: FontFacts[]): Uint8Array {
+export function createFontFile(...fonts: FontFacts[]): Uint8Array {
   const collection = fonts.length > 1
   const bytes: number[] = collection
     ? [...tag('ttcf'), ...u32(0x10000, fonts.length), ...fonts.flatMap(() => u32(0))]
@@ -75,8 +75,8 @@ export function fontFile(...fonts: FontFacts[]): Uint8Array {
 }
 
 /** Returns a font file with English names and no special properties. */
-export const plainFont = (family: string, style = 'Regular', weight = 400): Uint8Array =>
-  fontFile({
+export const createPlainFont = (family: string, style = 'Regular', weight = 400): Uint8Array =>
+  createFontFile({
     names: [
       [3, 1, 1033, 1, family],
       [3, 1, 1033, 2, style],

@@ -10,7 +10,7 @@ const MAX_FACES = 64
  */
 const MAX_TABLE_BYTES = 4 << 20
 
-export interface FontBytes {
+export interface FontReader {
   /** Reads up to `length` bytes at `position`. Returns fewer if the file ends earlier. */
   read(position: number, length: number): Promise<DataView>
 }
@@ -28,8 +28,8 @@ export const isCollection = (header: DataView): boolean => header.getUint32(0) =
  * Returns the faces in a font file. Each named instance of a variable font counts as one. `idOf` returns the id for the
  * font at an index of a collection.
  */
-export async function facesOfFont(
-  font: FontBytes,
+export async function readFontFaces(
+  font: FontReader,
   source: FontFaceEntry['source'],
   idOf: (index: number) => string,
 ): Promise<FontFaceEntry[]> {
@@ -42,15 +42,15 @@ export async function facesOfFont(
   }
   const faces: FontFaceEntry[] = []
   for (const [index, offset] of offsets.entries()) {
-    const directory = await tablesAt(font, offset)
+    const directory = await readTableList(font, offset)
     if (directory) faces.push(...(await readFaces(font, directory.tables, idOf(index), source, index)))
   }
   return faces
 }
 
 /** Reads the list of a font's tables. Returns null if there is no font at this offset. */
-export async function tablesAt(
-  { read }: FontBytes,
+export async function readTableList(
+  { read }: FontReader,
   offset: number,
 ): Promise<{ head: DataView; tables: Table[] } | null> {
   const head = await read(offset, 12)
@@ -66,7 +66,7 @@ export async function tablesAt(
 }
 
 async function readFaces(
-  { read }: FontBytes,
+  { read }: FontReader,
   tables: Table[],
   id: string,
   source: FontFaceEntry['source'],

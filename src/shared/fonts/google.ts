@@ -1,10 +1,10 @@
-import { STYLE_NAME_BY_WEIGHT } from '../text/styles.ts'
+import { FONT_STYLE_NAME_BY_WEIGHT } from '../text/styles.ts'
 import type { GoogleFamily } from './face.ts'
-import { byWeight, compareFamilies } from './match.ts'
+import { compareByWeight, compareFamilies } from './match.ts'
 
 /** Reads the data of the Google Fonts service. The main process uses it, and so do pages that run without one. */
 
-export interface GoogleAddresses {
+export interface GoogleFontsUrls {
   /** The URL of the list with all families. */
   catalog: string
   /**
@@ -18,7 +18,7 @@ export interface GoogleAddresses {
   subset: string
 }
 
-export const GOOGLE_ADDRESSES: GoogleAddresses = {
+export const GOOGLE_FONTS_URLS: GoogleFontsUrls = {
   catalog: 'https://fonts.google.com/metadata/fonts',
   repository: 'https://raw.githubusercontent.com/google/fonts/main',
   downloads: 'https://fonts.google.com/download/list?family=',
@@ -26,7 +26,7 @@ export const GOOGLE_ADDRESSES: GoogleAddresses = {
 }
 
 /** Returns the URLs of a mirror of the service, or of a test server. */
-export const googleAddressesAt = (base: string): GoogleAddresses => {
+export const mirrorUrls = (base: string): GoogleFontsUrls => {
   const root = base.replace(/\/+$/, '')
   return {
     catalog: `${root}/catalog`,
@@ -37,10 +37,10 @@ export const googleAddressesAt = (base: string): GoogleAddresses => {
 }
 
 /** The folders by licence, in which the families are. Most are in the first. */
-export const LICENCES = ['ofl', 'apache', 'ufl'] as const
+export const LICENCE_FOLDERS = ['ofl', 'apache', 'ufl'] as const
 
 export function googleStyleName(weight: number, italic: boolean): string {
-  const name = STYLE_NAME_BY_WEIGHT.get(weight) ?? 'Regular'
+  const name = FONT_STYLE_NAME_BY_WEIGHT.get(weight) ?? 'Regular'
   if (!italic) return name
   return weight === 400 ? 'Italic' : `${name} Italic`
 }
@@ -69,13 +69,13 @@ export function parseGoogleFaceId(id: string): GoogleFace | null {
 }
 
 /** Returns the name of a family's folder. It is used in paths, so everything except letters and digits is removed. */
-export const familyDir = (family: string): string => family.toLowerCase().replace(/[^a-z0-9]/g, '')
+export const familyFolderName = (family: string): string => family.toLowerCase().replace(/[^a-z0-9]/g, '')
 
 /**
  * Parses a JSON response. Some of the service's responses start with a line that prevents their use as a script, so
  * everything before the first brace is skipped.
  */
-export function guardedJson(text: string): unknown {
+export function parseGuardedJson(text: string): unknown {
   const start = text.indexOf('{')
   return start < 0 ? undefined : JSON.parse(text.slice(start))
 }
@@ -89,7 +89,7 @@ interface RawFamily {
 }
 
 export function parseCatalog(text: string): GoogleFamily[] {
-  const data = guardedJson(text) as { familyMetadataList?: RawFamily[] } | undefined
+  const data = parseGuardedJson(text) as { familyMetadataList?: RawFamily[] } | undefined
   if (!data) throw new Error('google fonts: not a catalog')
   const families: GoogleFamily[] = []
   for (const raw of Array.isArray(data.familyMetadataList) ? data.familyMetadataList : []) {
@@ -105,13 +105,13 @@ export function parseCatalog(text: string): GoogleFamily[] {
       }))
     const styles = Object.keys(raw.fonts ?? {})
       .map((key) => /^(\d+)(i?)$/.exec(key))
-      .filter((match) => match && STYLE_NAME_BY_WEIGHT.has(Number(match[1])))
+      .filter((match) => match && FONT_STYLE_NAME_BY_WEIGHT.has(Number(match[1])))
       .map((match) => {
         const [weight, italic] = [Number(match?.[1]), match?.[2] === 'i']
         const id = googleFaceId({ family, variable: axes.length > 0, weight, italic })
         return { style: googleStyleName(weight, italic), weight, italic, id }
       })
-      .sort(byWeight)
+      .sort(compareByWeight)
     if (styles.length === 0) continue
     families.push({
       family,
@@ -166,5 +166,5 @@ export function pickFile(
 }
 
 /** Whether a file name contains no path, so that the file can't be written outside its folder. */
-export const isBareName = (name: string): boolean =>
+export const isNameWithoutPath = (name: string): boolean =>
   name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name)

@@ -1,12 +1,19 @@
 import { describe, expect, test } from 'vitest'
 import type { FontFaceEntry, GoogleFamily, SharedFontFace } from './face.ts'
-import { closestStyle, groupFamilies, matchFace, mergeFaces, sharedForScope, styleWeight } from './match.ts'
+import {
+  closestStyle,
+  groupFamilies,
+  matchFace,
+  mergeFaces,
+  parseStyleName,
+  sharedFacesForFile,
+} from './match.ts'
 
 const face = (family: string, style: string, more: Partial<FontFaceEntry> = {}): FontFaceEntry => ({
   id: `${family}/${style}`,
   family,
   style,
-  ...styleWeight(style),
+  ...parseStyleName(style),
   source: 'system',
   collectionIndex: 0,
   ...more,
@@ -30,7 +37,7 @@ test.each([
   ['Book', 400, false],
   ['700 Italic', 700, true],
 ])('%s is %i', (style, weight, italic) => {
-  expect(styleWeight(style)).toEqual({ weight, italic })
+  expect(parseStyleName(style)).toEqual({ weight, italic })
 })
 
 describe('matching a face', () => {
@@ -72,7 +79,7 @@ test('a family comes from one source: installed, team, organisation, built in, G
     [face('FOO', 'Regular')],
     INTER,
     [google('Inter'), google('Wide'), google('Roboto')],
-    sharedForScope(list, scope),
+    sharedFacesForFile(list, scope),
   )
   expect(families(merged)).toEqual([
     'FOO:local',
@@ -82,12 +89,12 @@ test('a family comes from one source: installed, team, organisation, built in, G
     'Wide:shared',
   ])
   expect(merged.filter((f) => f.family === 'House').map((f) => f.id)).toEqual(['s:House-a'])
-  expect(sharedForScope(list, { orgId: 'o1', teamId: null }).map((f) => f.family)).toEqual([
+  expect(sharedFacesForFile(list, { orgId: 'o1', teamId: null }).map((f) => f.family)).toEqual([
     'House',
     'Foo',
     'Wide',
   ])
-  expect(sharedForScope(list, null)).toEqual([])
+  expect(sharedFacesForFile(list, null)).toEqual([])
   const own = mergeFaces([face('inter', 'Regular')], INTER, [google('Inter')])
   expect(families(own)).toEqual(['inter:local'])
 })

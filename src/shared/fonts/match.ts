@@ -7,13 +7,13 @@ export const BUNDLED_FAMILY = 'Inter'
 /**
  * Returns a style's name in a form for comparisons: "Semi Bold", "semi-bold" and "SemiBold" result in the same text.
  */
-export const styleKey = (style: string): string => style.toLowerCase().replace(/[\s_-]/g, '')
+export const normalizeStyleName = (style: string): string => style.toLowerCase().replace(/[\s_-]/g, '')
 
 const normalizeFamilyName = (family: string): string => family.toLowerCase()
 
 /** Returns a key that identifies a font regardless of how its family and style are spelled. */
 export const fontKey = ({ family = '', style = 'Regular' }: { family?: string; style?: string }): string =>
-  `${normalizeFamilyName(family)}\n${styleKey(style)}`
+  `${normalizeFamilyName(family)}\n${normalizeStyleName(style)}`
 
 // The order matters, since "extralight" contains "light" and "semibold" contains "bold".
 const WEIGHTS: readonly [word: string, weight: number][] = [
@@ -33,8 +33,8 @@ const WEIGHTS: readonly [word: string, weight: number][] = [
 ]
 
 /** Derives the weight and the slant from a style's name, such as "Semi Bold" or "600 Italic". */
-export function styleWeight(style: string): { weight: number; italic: boolean } {
-  const key = styleKey(style)
+export function parseStyleName(style: string): { weight: number; italic: boolean } {
+  const key = normalizeStyleName(style)
   const number = Number(/^[1-9]00(?!\d)/.exec(key)?.[0])
   return {
     weight: number || (WEIGHTS.find(([word]) => key.includes(word))?.[1] ?? 400),
@@ -67,26 +67,26 @@ export function matchFace(
 ): FontFaceEntry | undefined {
   const wanted = normalizeFamilyName(family)
   const candidates = faces.filter((face) => normalizeFamilyName(face.family) === wanted)
-  const key = styleKey(style)
+  const key = normalizeStyleName(style)
   return (
-    candidates.find((face) => styleKey(face.style) === key) ??
-    candidates.find((face) => face.postscriptName && styleKey(face.postscriptName) === key) ??
-    findNearestStyle(candidates, styleWeight(style), (face) => face)
+    candidates.find((face) => normalizeStyleName(face.style) === key) ??
+    candidates.find((face) => face.postscriptName && normalizeStyleName(face.postscriptName) === key) ??
+    findNearestStyle(candidates, parseStyleName(style), (face) => face)
   )
 }
 
 /** Returns the style that is most similar to `wanted`. A text gets it when its font family is changed. */
 export function closestStyle(styles: readonly string[], wanted: string): string {
-  const key = styleKey(wanted)
+  const key = normalizeStyleName(wanted)
   return (
-    styles.find((style) => styleKey(style) === key) ??
-    findNearestStyle(styles, styleWeight(wanted), styleWeight) ??
+    styles.find((style) => normalizeStyleName(style) === key) ??
+    findNearestStyle(styles, parseStyleName(wanted), parseStyleName) ??
     wanted
   )
 }
 
 /** Returns the shared faces that a file can use: those of its organisation and of its team. */
-export function sharedForScope(
+export function sharedFacesForFile(
   shared: readonly SharedFontFace[],
   scope: FileFontScope | null | undefined,
 ): FontFaceEntry[] {
@@ -164,7 +164,7 @@ export interface FontFamilyGroup {
 export const compareFamilies = (a: string, b: string): number =>
   compareNames(a, b) || (a < b ? -1 : a > b ? 1 : 0)
 
-export const byWeight = (a: Look, b: Look): number =>
+export const compareByWeight = (a: Look, b: Look): number =>
   a.weight - b.weight || Number(a.italic) - Number(b.italic)
 
 export function groupFamilies(faces: readonly FontFaceEntry[]): FontFamilyGroup[] {
@@ -177,7 +177,7 @@ export function groupFamilies(faces: readonly FontFaceEntry[]): FontFamilyGroup[
   return [...families]
     .sort(([a], [b]) => compareFamilies(a, b))
     .map(([family, unsorted]) => {
-      const sorted = unsorted.sort(byWeight)
+      const sorted = unsorted.sort(compareByWeight)
       const first = sorted[0] as FontFaceEntry
       const { source, category, popularity } = first
       return {

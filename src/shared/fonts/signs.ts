@@ -1,17 +1,17 @@
-import { type FontBytes, isCollection, tablesAt } from './font-file.ts'
+import { type FontReader, isCollection, readTableList } from './font-file.ts'
 
 /** Finds out which characters a font contains. This reads only a part of its file, without loading the font. */
 
 /** Ranges of characters, in ascending order. Each has two entries: its first and its last code point. */
-export type Signs = Uint32Array
+export type CharacterRanges = Uint32Array
 
 /** The most bytes that are read of a font's character table. The largest fonts need a tenth of this. */
 const MAX_TABLE_BYTES = 4 << 20
 const LAST_CODE_POINT = 0x10ffff
-const NO_CHARACTERS: Signs = new Uint32Array()
+const NO_CHARACTERS: CharacterRanges = new Uint32Array()
 
 /** Whether a font with these ranges contains a character. */
-export function hasSign(signs: Signs, codePoint: number): boolean {
+export function hasCharacter(signs: CharacterRanges, codePoint: number): boolean {
   let low = 0
   let high = signs.length / 2 - 1
   while (low <= high) {
@@ -26,7 +26,7 @@ export function hasSign(signs: Signs, codePoint: number): boolean {
 /**
  * Returns the characters of one face in a font file. Empty if the file is damaged or uses an outdated kind of table.
  */
-export async function signsOf(font: FontBytes, index: number): Promise<Signs> {
+export async function readCharacterRanges(font: FontReader, index: number): Promise<CharacterRanges> {
   const header = await font.read(0, 12)
   if (header.byteLength < 12) return NO_CHARACTERS
   let offset = 0
@@ -35,7 +35,7 @@ export async function signsOf(font: FontBytes, index: number): Promise<Signs> {
     if (index >= header.getUint32(8) || entry.byteLength < 4) return NO_CHARACTERS
     offset = entry.getUint32(0)
   }
-  const table = (await tablesAt(font, offset))?.tables.find(({ tag }) => tag === 'cmap')
+  const table = (await readTableList(font, offset))?.tables.find(({ tag }) => tag === 'cmap')
   if (!table) return NO_CHARACTERS
   const map = await font.read(table.offset, Math.min(table.length, MAX_TABLE_BYTES))
   try {
@@ -47,7 +47,7 @@ export async function signsOf(font: FontBytes, index: number): Promise<Signs> {
   }
 }
 
-function parseCharacterTable(map: DataView): Signs {
+function parseCharacterTable(map: DataView): CharacterRanges {
   const stretches: number[] = []
   const add = (first: number, last: number) => {
     const end = stretches.length - 1

@@ -11,7 +11,7 @@ export interface Place {
 }
 
 /** The cells that a child asks for. */
-export interface Wanted {
+export interface RequestedCells {
   /** The index of the column to which the child is anchored, or -1 if there is none. */
   column: number
   row: number
@@ -23,7 +23,7 @@ export interface Wanted {
  * Returns the cells for each child. Rows are added as needed. Children that extend beyond the last column are cut off.
  * With `reflow`, each child gets the next free cells, whichever column and row it is anchored to.
  */
-export function placeItems(items: readonly Wanted[], columns: number, reflow: boolean): Place[] {
+export function assignCells(items: readonly RequestedCells[], columns: number, reflow: boolean): Place[] {
   const width = Math.max(1, columns)
   if (!reflow) {
     return items.map((item) => {
@@ -65,7 +65,7 @@ function areCellsFree(
   return true
 }
 
-export interface GridPlaces {
+export interface GridCellLayout {
   /** The cells of each child, in the order of the children. */
   places: readonly Place[]
   /**
@@ -81,7 +81,7 @@ export interface GridPlaces {
  * Returns which cells the children of a grid occupy. This depends only on the fields in `GRID_CELL_FIELDS` of each
  * child.
  */
-export function gridPlaces(grid: EngineNodeChange, cells: readonly EngineNodeChange[]): GridPlaces {
+export function assignGridCells(grid: EngineNodeChange, cells: readonly EngineNodeChange[]): GridCellLayout {
   const [columns, rows] = [tracksOf(grid, 'columns'), tracksOf(grid, 'rows')]
   const wanted = cells.map((cell) => ({
     column: columns.findIndex(({ id }) => id === cell.gridColumnAnchor),
@@ -89,7 +89,7 @@ export function gridPlaces(grid: EngineNodeChange, cells: readonly EngineNodeCha
     columns: Math.max(1, cell.gridColumnSpan ?? 1),
     rows: Math.min(Math.max(rows.length, MAX_GRID_TRACKS), Math.max(1, cell.gridRowSpan ?? 1)),
   }))
-  const places = placeItems(wanted, columns.length, grid.gridReflowEnabled ?? false)
+  const places = assignCells(wanted, columns.length, grid.gridReflowEnabled ?? false)
   const open = { columns: columns.map(() => true), rows: rows.map(() => true) }
   places.forEach((place, i) => {
     const hold = (axis: GridAxis, from: number, span: number) => {

@@ -3,12 +3,12 @@ import type { EngineNodeChange } from '../schema/index.ts'
 import {
   gridDefaults,
   MAX_GRID_TRACKS,
+  maxSpanOf,
   parseTrackInput,
   removeTrackAt,
   reorderTracks,
-  sessionOf,
+  sessionForNewTracks,
   setTrackCount,
-  spanMax,
   tracksOf,
 } from './grid-tracks.ts'
 
@@ -87,10 +87,14 @@ test('keeps the order of tracks that are moved together', () => {
 test('a child spans tracks up to the last one, or more rows if they are added as needed', () => {
   const node = grid(5)
   const item = { gridColumnAnchor: ids(node)[2] }
-  expect(spanMax(node, item, 'columns')).toBe(3)
-  expect(spanMax({ ...node, gridAutoTracks: 'ROWS' }, item, 'rows')).toBe(MAX_GRID_TRACKS)
+  expect(maxSpanOf(node, item, 'columns')).toBe(3)
+  expect(maxSpanOf({ ...node, gridAutoTracks: 'ROWS' }, item, 'rows')).toBe(MAX_GRID_TRACKS)
 })
 
 test('new tracks belong to the session of the grid, inside instances too', () => {
-  expect([sessionOf('12:5'), sessionOf('I12:5;3:1'), sessionOf(undefined)]).toEqual([12, 12, 1])
+  expect([
+    sessionForNewTracks('12:5'),
+    sessionForNewTracks('I12:5;3:1'),
+    sessionForNewTracks(undefined),
+  ]).toEqual([12, 12, 1])
 })

@@ -1,5 +1,5 @@
 import {
-  compareKeys,
+  comparePositionKeys,
   type EngineNodeChange,
   type GridTrackSizingFunction,
   type GridTrackSizingType,
@@ -26,14 +26,14 @@ export interface GridItem {
   node: EngineNodeChange
 }
 /** New values for the fields of a child. */
-export interface ItemFields {
+export interface GridItemChange {
   guid: GuidText
   fields: Partial<EngineNodeChange>
 }
 /** A change of the grid's tracks, and the changes of its children that result from it. */
 export interface TrackChange {
   frame: Partial<EngineNodeChange>
-  items: ItemFields[]
+  items: GridItemChange[]
 }
 
 export const MAX_GRID_TRACKS = 500
@@ -43,7 +43,7 @@ const FIELDS = {
   rows: { list: 'gridRows', sizes: 'gridRowSizes', anchor: 'gridRowAnchor' },
 } as const
 
-export const isAutoRows = (grid: EngineNodeChange): boolean => grid.gridAutoTracks === 'ROWS'
+export const addsRowsAutomatically = (grid: EngineNodeChange): boolean => grid.gridAutoTracks === 'ROWS'
 
 /** Returns the grid's columns or rows in their order, with their sizes. */
 export function tracksOf(node: EngineNodeChange, axis: GridAxis): Track[] {
@@ -55,7 +55,7 @@ export function tracksOf(node: EngineNodeChange, axis: GridAxis): Track[] {
     const size = byId.get(id)
     tracks.push({ id, position, sizing: sizingOf(size?.maxSizing ?? size?.minSizing) })
   }
-  return tracks.sort((a, b) => compareKeys(a.position, b.position))
+  return tracks.sort((a, b) => comparePositionKeys(a.position, b.position))
 }
 
 const sizingOf = (sizing?: GridTrackSizingFunction) => ({
@@ -67,7 +67,11 @@ const sizingOf = (sizing?: GridTrackSizingFunction) => ({
  * Returns ids for the tracks at these indices, which stay valid when the tracks are moved. Rows that were added for
  * their content have no id yet, so their index is used.
  */
-export function trackNames(node: EngineNodeChange, axis: GridAxis, indices: readonly number[]): string[] {
+export function lastingTrackIds(
+  node: EngineNodeChange,
+  axis: GridAxis,
+  indices: readonly number[],
+): string[] {
   const tracks = tracksOf(node, axis)
   return indices.map((place) => tracks[place]?.id ?? String(place))
 }
@@ -75,7 +79,7 @@ export function trackNames(node: EngineNodeChange, axis: GridAxis, indices: read
 /**
  * Returns the present indices of the tracks with these names from `trackNames`. Tracks that were removed are left out.
  */
-export function tracksNamed(node: EngineNodeChange, axis: GridAxis, names: readonly string[]): number[] {
+export function findTracksByIds(node: EngineNodeChange, axis: GridAxis, names: readonly string[]): number[] {
   const tracks = tracksOf(node, axis)
   const places = names.map((name) => {
     const place = Number(name)
@@ -150,7 +154,7 @@ function reanchorItems(
   axis: GridAxis,
   gone: ReadonlySet<GuidText>,
   to: GuidText,
-): ItemFields[] {
+): GridItemChange[] {
   const { anchor } = FIELDS[axis]
   return items
     .filter(({ node }) => node[anchor] !== undefined && gone.has(node[anchor] as GuidText))
@@ -192,15 +196,15 @@ export function setTrackSizing(
  * Makes flexible tracks as large as their content. This is necessary if the grid's own size depends on its tracks,
  * because there is no remaining space to distribute.
  */
-export function huggingTracks(node: EngineNodeChange, axis: GridAxis): Partial<EngineNodeChange> {
+export function makeFlexibleTracksHug(node: EngineNodeChange, axis: GridAxis): Partial<EngineNodeChange> {
   const tracks = tracksOf(node, axis)
   const flexible = tracks.flatMap(({ sizing }, i) => (sizing.type === 'FLEX' ? [i] : []))
   return flexible.length > 0 ? setTrackSizing(node, axis, flexible, { type: 'HUG', value: 1 }) : {}
 }
 
 /** Returns how many tracks a child can span from the one where it starts. */
-export function spanMax(grid: EngineNodeChange, item: EngineNodeChange, axis: GridAxis): number {
-  if (axis === 'rows' && isAutoRows(grid)) return MAX_GRID_TRACKS
+export function maxSpanOf(grid: EngineNodeChange, item: EngineNodeChange, axis: GridAxis): number {
+  if (axis === 'rows' && addsRowsAutomatically(grid)) return MAX_GRID_TRACKS
   const tracks = tracksOf(grid, axis)
   const start = tracks.findIndex((track) => track.id === item[FIELDS[axis].anchor])
   return Math.max(1, tracks.length - Math.max(0, start))
@@ -228,7 +232,7 @@ export function gridDefaults(
 }
 
 /** Returns the session number for the ids of new tracks: that of the grid's own id, or 1 if it has none. */
-export function sessionOf(guid: GuidText | undefined): number {
+export function sessionForNewTracks(guid: GuidText | undefined): number {
   const session = Number(/^I?(\d+):/.exec(guid ?? '')?.[1])
   return Number.isFinite(session) ? session : 1
 }

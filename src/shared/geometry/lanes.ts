@@ -18,7 +18,7 @@ const startOf = ({ box }: { box: Box }, axis: Axis) => (axis === 'x' ? box.x : b
 const endOf = ({ box }: { box: Box }, axis: Axis) => (axis === 'x' ? box.x + box.width : box.y + box.height)
 
 /** Sorts layers by where they start. Those that start at the same position keep their order. */
-export const inOrder = <Item extends { box: Box }>(items: readonly Item[], axis: Axis): Item[] =>
+export const sortAlongAxis = <Item extends { box: Box }>(items: readonly Item[], axis: Axis): Item[] =>
   items.toSorted((a, b) => startOf(a, axis) - startOf(b, axis))
 
 const SIDES = [0, 0.5, 1] as const
@@ -34,9 +34,9 @@ const areAligned = (items: readonly { box: Box }[], axis: Axis) =>
  * Groups layers into lanes. Layers share a lane if they are aligned along this axis and don't overlap along the other
  * one.
  */
-export function lanesOf<Item extends { box: Box }>(items: readonly Item[], axis: Axis): Lane<Item>[] {
+export function groupIntoLanes<Item extends { box: Box }>(items: readonly Item[], axis: Axis): Lane<Item>[] {
   const lanes: Lane<Item>[] = []
-  for (const item of inOrder(items, axis)) {
+  for (const item of sortAlongAxis(items, axis)) {
     const [start, end] = [startOf(item, axis), endOf(item, axis)]
     const lane = lanes.at(-1)
     if (lane && (start <= lane.start + TOLERANCE || end <= lane.end + TOLERANCE)) {
@@ -46,7 +46,7 @@ export function lanesOf<Item extends { box: Box }>(items: readonly Item[], axis:
   }
   const other = axis === 'x' ? 'y' : 'x'
   return lanes.flatMap((lane) => {
-    const areApart = inOrder(lane.items, other).every((item, at, all) => {
+    const areApart = sortAlongAxis(lane.items, other).every((item, at, all) => {
       const before = all[at - 1]
       return !before || startOf(item, other) >= endOf(before, other) - TOLERANCE
     })

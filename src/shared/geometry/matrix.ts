@@ -1,4 +1,4 @@
-import { IDENTITY, type Matrix, type Vector } from '../schema/index.ts'
+import { IDENTITY_MATRIX, type Matrix, type Vector } from '../schema/index.ts'
 
 /**
  * Functions for the positions and sizes of layers. Boxes aren't rotated. A matrix maps a point by x' = m00·x + m01·y +
@@ -13,7 +13,7 @@ export interface Box {
   height: number
 }
 
-export { IDENTITY, type Matrix }
+export { IDENTITY_MATRIX, type Matrix }
 
 /** Returns the transform that applies first `b`, then `a`. */
 export function multiply(a: Matrix, b: Matrix): Matrix {
@@ -28,7 +28,8 @@ export function multiply(a: Matrix, b: Matrix): Matrix {
 }
 
 /** Whether a transform reduces a layer to a line or a point, as an animation may do for a moment. */
-export const isFlat = ({ m00, m01, m10, m11 }: Matrix): boolean => Math.abs(m00 * m11 - m01 * m10) < 1e-9
+export const isDegenerate = ({ m00, m01, m10, m11 }: Matrix): boolean =>
+  Math.abs(m00 * m11 - m01 * m10) < 1e-9
 
 /**
  * Returns the inverse of a matrix. If it has none, returns the identity, so that a layer's contents can still be
@@ -36,7 +37,7 @@ export const isFlat = ({ m00, m01, m10, m11 }: Matrix): boolean => Math.abs(m00 
  */
 export function invert(m: Matrix): Matrix {
   const det = m.m00 * m.m11 - m.m01 * m.m10
-  if (!Number.isFinite(1 / det)) return IDENTITY
+  if (!Number.isFinite(1 / det)) return IDENTITY_MATRIX
   const m00 = m.m11 / det
   const m01 = -m.m01 / det
   const m10 = -m.m10 / det
@@ -44,11 +45,11 @@ export function invert(m: Matrix): Matrix {
   return { m00, m01, m02: -(m00 * m.m02 + m01 * m.m12), m10, m11, m12: -(m10 * m.m02 + m11 * m.m12) }
 }
 
-export function apply(m: Matrix, x: number, y: number): Vector {
+export function transformPoint(m: Matrix, x: number, y: number): Vector {
   return { x: m.m00 * x + m.m01 * y + m.m02, y: m.m10 * x + m.m11 * y + m.m12 }
 }
 
-export function moved(m: Matrix, dx: number, dy: number): Matrix {
+export function translateMatrix(m: Matrix, dx: number, dy: number): Matrix {
   return { ...m, m02: m.m02 + dx, m12: m.m12 + dy }
 }
 
@@ -69,21 +70,21 @@ export function rotation(angle: number, x = 0, y = 0): Matrix {
  * Returns the real length of a line along the x axis of `m`, which may stretch and skew it. Also returns the line's
  * transform without stretching and skewing.
  */
-export function straightened(m: Matrix, length: number): { length: number; transform: Matrix } {
+export function withoutStretchAndSkew(m: Matrix, length: number): { length: number; transform: Matrix } {
   const by = Math.hypot(m.m00, m.m10)
-  if (by === 0) return { length: 0, transform: { ...IDENTITY, m02: m.m02, m12: m.m12 } }
+  if (by === 0) return { length: 0, transform: { ...IDENTITY_MATRIX, m02: m.m02, m12: m.m12 } }
   const [x, y] = [m.m00 / by, m.m10 / by]
   const side = m.m00 * m.m11 < m.m01 * m.m10 ? -1 : 1
   return {
     length: length * by,
-    transform: settleTurn({ ...m, m00: x, m01: -side * y, m10: y, m11: side * x }),
+    transform: roundRotation({ ...m, m00: x, m01: -side * y, m10: y, m11: side * x }),
   }
 }
 
 const roundMatrixPart = (part: number) => Math.round(part * 1e12) / 1e12 + 0
 
 /** Removes rounding errors from the rotation, so that a layer which is rotated back is exactly upright again. */
-export const settleTurn = (m: Matrix): Matrix => ({
+export const roundRotation = (m: Matrix): Matrix => ({
   ...m,
   m00: roundMatrixPart(m.m00),
   m01: roundMatrixPart(m.m01),
@@ -92,7 +93,7 @@ export const settleTurn = (m: Matrix): Matrix => ({
 })
 
 /** Returns the transform that maps the square from 0 to 1 to a box. */
-export const fromUnitBox = ({ x, y, width, height }: Box): Matrix => ({
+export const unitSquareToBox = ({ x, y, width, height }: Box): Matrix => ({
   m00: width,
   m01: 0,
   m02: x,
@@ -115,15 +116,15 @@ export function boundsOf(m: Matrix, x: number, y: number, width: number, height:
 }
 
 /** Returns the smallest box, not rotated, that contains a layer of this size after its transform. */
-export const placedBox = (m: Matrix, size: Vector): Box => boundsOf(m, 0, 0, size.x, size.y)
+export const boundsOfLayer = (m: Matrix, size: Vector): Box => boundsOf(m, 0, 0, size.x, size.y)
 
 /** Keeps a layer's rotation, but moves the top left corner of its surrounding box to a point. */
-export function placedAt(m: Matrix, size: Vector, { x, y }: Point): Matrix {
-  const box = placedBox({ ...m, m02: 0, m12: 0 }, size)
+export function moveCornerTo(m: Matrix, size: Vector, { x, y }: Point): Matrix {
+  const box = boundsOfLayer({ ...m, m02: 0, m12: 0 }, size)
   return { ...m, m02: x - box.x, m12: y - box.y }
 }
 
-export function union(a: Box | null, b: Box): Box {
+export function extendBox(a: Box | null, b: Box): Box {
   if (!a) return b
   const x = Math.min(a.x, b.x)
   const y = Math.min(a.y, b.y)
@@ -148,15 +149,15 @@ export function unionBoxes(boxes: readonly Box[]): Box | null {
 }
 
 /** Returns the box, larger by `by` on each side. */
-export function grown(box: Box, by: number): Box {
+export function expandBox(box: Box, by: number): Box {
   return { x: box.x - by, y: box.y - by, width: box.width + 2 * by, height: box.height + 2 * by }
 }
 
-export function overlaps(a: Box, b: Box): boolean {
+export function boxesOverlap(a: Box, b: Box): boolean {
   return a.x <= b.x + b.width && b.x <= a.x + a.width && a.y <= b.y + b.height && b.y <= a.y + a.height
 }
 
-export function contains(outer: Box, inner: Box): boolean {
+export function boxContains(outer: Box, inner: Box): boolean {
   return (
     inner.x >= outer.x &&
     inner.y >= outer.y &&
@@ -166,7 +167,7 @@ export function contains(outer: Box, inner: Box): boolean {
 }
 
 /** Returns the intersection of two boxes. Its width or height is negative if they don't overlap. */
-export function cut(a: Box, b: Box): Box {
+export function intersectBoxes(a: Box, b: Box): Box {
   const x = Math.max(a.x, b.x)
   const y = Math.max(a.y, b.y)
   return {
@@ -190,7 +191,7 @@ export function sameMatrix(a: Matrix, b: Matrix): boolean {
 }
 
 /** Rounds a matrix to the precision with which files store it. */
-export const storedMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Matrix => ({
+export const toSinglePrecision = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Matrix => ({
   m00: Math.fround(m00),
   m01: Math.fround(m01),
   m02: Math.fround(m02),
@@ -203,7 +204,7 @@ export const storedMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Matrix =
  * Returns the same matrix if a file can store it without rounding, otherwise a rounded copy. Large steps contain
  * thousands, most of which needn't be copied.
  */
-export function exactMatrix(m: Matrix): Matrix {
+export function storableMatrix(m: Matrix): Matrix {
   const exact =
     Math.fround(m.m02) === m.m02 &&
     Math.fround(m.m12) === m.m12 &&
@@ -211,11 +212,11 @@ export function exactMatrix(m: Matrix): Matrix {
     Math.fround(m.m11) === m.m11 &&
     Math.fround(m.m01) === m.m01 &&
     Math.fround(m.m10) === m.m10
-  return exact ? m : storedMatrix(m)
+  return exact ? m : toSinglePrecision(m)
 }
 
 /** Returns the same size if a file can store it without rounding, otherwise a rounded copy. */
-export function exactSize(size: Vector): Vector {
+export function storableSize(size: Vector): Vector {
   const [x, y] = [Math.fround(size.x), Math.fround(size.y)]
   return x === size.x && y === size.y ? size : { x, y }
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { redlines } from './redlines.ts'
+import { distanceLines } from './redlines.ts'
 
 const box = (x: number, y: number, width: number, height: number) => ({ x, y, width, height })
-const lines = (...boxes: Parameters<typeof redlines>) =>
-  redlines(...boxes).map(({ x1, y1, x2, y2, value, guide }) =>
+const lines = (...boxes: Parameters<typeof distanceLines>) =>
+  distanceLines(...boxes).map(({ x1, y1, x2, y2, value, guide }) =>
     [x1, y1, x2, y2, guide ? 'guide' : value].join(' '),
   )
 

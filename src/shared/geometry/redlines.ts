@@ -25,7 +25,7 @@ const holds = (outer: Span, inner: Span) =>
   inner.a >= outer.a && inner.b <= outer.b && inner.c >= outer.c && inner.d <= outer.d
 
 /** Returns the lines that show the distances between the selection and the layer under the pointer. */
-export function redlines(selection: Box, hovered: Box): Redline[] {
+export function distanceLines(selection: Box, hovered: Box): Redline[] {
   const s = {
     a: selection.x,
     b: selection.x + selection.width,

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import {
-  hugs,
+  changeSizeLimit,
+  childFillForNewDirection,
+  hugsContent,
   type SizingNode,
   sizingChanges,
+  sizingForNewDirection,
   sizingOf,
-  turnedFill,
-  turnedSizing,
-  withLimit,
 } from './sizing.ts'
 
 const row: SizingNode = { type: 'FRAME', stackMode: 'HORIZONTAL' }
@@ -34,17 +34,17 @@ test.each([
 })
 
 test('without sizing fields, a container hugs along its direction and is fixed across, and a grid hugs its width', () => {
-  expect([hugs(row, 'x'), hugs(row, 'y')]).toEqual([true, false])
-  expect(hugs({ stackMode: 'GRID' }, 'x')).toBe(true)
+  expect([hugsContent(row, 'x'), hugsContent(row, 'y')]).toEqual([true, false])
+  expect(hugsContent({ stackMode: 'GRID' }, 'x')).toBe(true)
   expect(sizingOf({ ...box, stackChildPrimaryGrow: 1, stackPositioning: 'ABSOLUTE' }, row, 'x')).toBe('FIXED')
 })
 
 test('a new limit changes a size that exceeds it, and a removed one never does', () => {
-  expect(withLimit(box, 'max', 'x', 80)).toEqual({
+  expect(changeSizeLimit(box, 'max', 'x', 80)).toEqual({
     maxSize: { value: { x: 80, y: 0 } },
     size: { x: 80, y: 50 },
   })
-  expect(withLimit({ ...box, minSize: { value: { x: 9, y: 7 } } }, 'min', 'x', null)).toEqual({
+  expect(changeSizeLimit({ ...box, minSize: { value: { x: 9, y: 7 } } }, 'min', 'x', null)).toEqual({
     minSize: { value: { x: 0, y: 7 } },
   })
 })
@@ -59,7 +59,9 @@ test('changing the direction of auto layout keeps all widths and heights, also w
         for (const fill of [{ stackChildPrimaryGrow: 1 }, { stackChildAlignSelf: 'STRETCH' }] as const) {
           const frame: SizingNode = { type: 'FRAME', stackMode, ...sizing }
           const child = { ...box, ...fill }
-          const turned = { ...frame, stackMode: to, ...turnedSizing(frame, to) }
-          expect(sides(turned, { ...child, ...turnedFill(child, frame, to) })).toEqual(sides(frame, child))
+          const turned = { ...frame, stackMode: to, ...sizingForNewDirection(frame, to) }
+          expect(sides(turned, { ...child, ...childFillForNewDirection(child, frame, to) })).toEqual(
+            sides(frame, child),
+          )
         }
 })

@@ -1,4 +1,4 @@
-import { isFlow } from '../document/kinds.ts'
+import { isAutoLayoutMode } from '../document/kinds.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 
 /**
@@ -27,7 +27,8 @@ export type SizingNode = Pick<
   | 'maxSize'
 >
 
-const hasLayout = (node: SizingNode | null | undefined): node is SizingNode => isFlow(node?.stackMode)
+const hasLayout = (node: SizingNode | null | undefined): node is SizingNode =>
+  isAutoLayoutMode(node?.stackMode)
 
 /**
  * Whether a container's primary sizing field applies to this axis. The other field applies to the other axis. In a
@@ -40,7 +41,7 @@ export const isInFlow = (node: SizingNode, parent: SizingNode | null | undefined
   hasLayout(parent) && node.stackPositioning !== 'ABSOLUTE'
 
 /** Whether a layer's size on an axis fits its content. */
-export function hugs(node: SizingNode, axis: Axis): boolean {
+export function hugsContent(node: SizingNode, axis: Axis): boolean {
   if (node.type === 'TEXT')
     return node.textAutoResize === 'WIDTH_AND_HEIGHT' || (axis === 'y' && node.textAutoResize === 'HEIGHT')
   if (!hasLayout(node)) return false
@@ -57,7 +58,7 @@ export function sizingOf(node: SizingNode, parent: SizingNode | null | undefined
       : node.stackChildAlignSelf === 'STRETCH'
     if (fills) return 'FILL'
   }
-  return hugs(node, axis) ? 'HUG' : 'FIXED'
+  return hugsContent(node, axis) ? 'HUG' : 'FIXED'
 }
 
 export interface SizingChanges {
@@ -87,13 +88,14 @@ export function sizingChanges(
   if (isInFlow(node, parent)) {
     if (isPrimary(parent, axis)) fields.stackChildPrimaryGrow = mode === 'FILL' ? 1 : 0
     else fields.stackChildAlignSelf = mode === 'FILL' ? 'STRETCH' : 'AUTO'
-    if (mode === 'FILL' && hugs(parent, axis)) parentFields = { [sizingFieldFor(parent, axis)]: 'FIXED' }
+    if (mode === 'FILL' && hugsContent(parent, axis))
+      parentFields = { [sizingFieldFor(parent, axis)]: 'FIXED' }
   }
   return { node: fields, parent: parentFields }
 }
 
 /** Returns the fields that give a layer a fixed size on an axis if it fills its parent there. Otherwise none. */
-export const ownSize = (
+export const fixedSizingIfFilling = (
   node: SizingNode,
   parent: SizingNode | null | undefined,
   axis: Axis,
@@ -113,7 +115,7 @@ function textSizing(now: NonNullable<SizingNode['textAutoResize']>, axis: Axis, 
  * Sets the minimum or maximum size on one axis, or removes it if `value` is null. If the layer's size exceeds the new
  * limit, it is changed too.
  */
-export function withLimit(
+export function changeSizeLimit(
   node: SizingNode,
   which: 'min' | 'max',
   axis: Axis,
@@ -131,13 +133,13 @@ export function withLimit(
 
 /** Whether changing the direction of auto layout swaps the primary and the other axis. */
 const swapsAxes = (from: SizingNode['stackMode'], to: SizingNode['stackMode']) =>
-  isFlow(from) && (from === 'VERTICAL') !== (to === 'VERTICAL')
+  isAutoLayoutMode(from) && (from === 'VERTICAL') !== (to === 'VERTICAL')
 
 /**
  * Returns the fields that a container needs in addition to its new direction, so that its width and height are
  * determined as before.
  */
-export function turnedSizing(node: SizingNode, to: SizingNode['stackMode']): Partial<SizingNode> {
+export function sizingForNewDirection(node: SizingNode, to: SizingNode['stackMode']): Partial<SizingNode> {
   if (!swapsAxes(node.stackMode, to)) return {}
   return {
     stackPrimarySizing: node.stackCounterSizing ?? 'FIXED',
@@ -149,7 +151,7 @@ export function turnedSizing(node: SizingNode, to: SizingNode['stackMode']): Par
  * Returns the fields that a child needs when its parent's direction changes, so that it fills the same axis as before.
  * Null if nothing changes, because it fills both axes or neither.
  */
-export function turnedFill(
+export function childFillForNewDirection(
   node: SizingNode,
   parent: SizingNode,
   to: SizingNode['stackMode'],

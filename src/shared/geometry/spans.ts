@@ -1,4 +1,4 @@
-import { least, most } from '../extremes.ts'
+import { maxOf, minOf } from '../extremes.ts'
 
 /** The space that a layer occupies along one axis of its group. */
 export interface Span {
@@ -19,7 +19,7 @@ export interface GroupContent {
 }
 
 /** Maps old positions along the axis to new ones: `position * by + shift`. */
-export interface Fit {
+export interface LinearMapping {
   by: number
   shift: number
 }
@@ -32,7 +32,7 @@ const scaledEnds = (spans: readonly Span[], by: number) => {
     const middle = ((from + to) / 2) * by
     return [middle - half, middle + half] as const
   })
-  return { from: least(room.map(([from]) => from)), to: most(room.map(([, to]) => to)) }
+  return { from: minOf(room.map(([from]) => from)), to: maxOf(room.map(([, to]) => to)) }
 }
 
 const scaledLength = (spans: readonly Span[], by: number) => {
@@ -41,7 +41,7 @@ const scaledLength = (spans: readonly Span[], by: number) => {
 }
 
 /** Returns a group's layers for the `content` of its span, or undefined if the group can have any length. */
-export function groupContent(spans: readonly Span[]): GroupContent | undefined {
+export function limitingContentOf(spans: readonly Span[]): GroupContent | undefined {
   if (!spans.some(hasRotatedLayers)) return
   return { spans, length: scaledLength(spans, 1), shortest: scaledLength(spans, 0) }
 }
@@ -65,8 +65,8 @@ const MAX_CROSSING_OFFSET = 0.25
  * Whether layers can be made longer together by growing and by moving apart. Rotated layers with the same centre can't.
  * With `keepsCrossed`, neither can rotated layers whose centres are almost the same.
  */
-export function canFit(spans: readonly Span[], keepsCrossed: boolean): boolean {
-  const near = keepsCrossed ? MAX_CROSSING_OFFSET * least(spans.map(({ from, to }) => to - from)) : 0
+export function canGrowTogether(spans: readonly Span[], keepsCrossed: boolean): boolean {
+  const near = keepsCrossed ? MAX_CROSSING_OFFSET * minOf(spans.map(({ from, to }) => to - from)) : 0
   const middle = ({ from, to }: Span) => (from + to) / 2
   const apart = (span: Span) => Math.abs(middle(span) - middle(spans[0]!)) > Math.max(near, 1e-3)
   return spans.some((span) => !span.turned || apart(span))
@@ -88,7 +88,7 @@ const hasLength = (length: number, wanted: number) => Math.abs(length - wanted) 
  * Scales layers so that together they have the length `wanted`, and keeps the position where they start. If there are
  * rotated layers, the result may be longer.
  */
-export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length: number } {
+export function resizeSpans(spans: readonly Span[], wanted: number): LinearMapping & { length: number } {
   const now = scaledEnds(spans, 1)
   // a rotated layer alone may already have this length, and then the others could grow without any visible effect
   if (hasLength(now.to - now.from, wanted)) return { by: 1, shift: 0, length: wanted }

@@ -89,10 +89,10 @@ export function editedAgo(unixSeconds: number | undefined, now = Date.now()): st
 
 // ---------------------------------------------------------------- dates and times
 
-export const dateText = (ms: number): string =>
+export const formatDate = (ms: number): string =>
   new Date(ms).toLocaleDateString(intlLocale(), { month: 'short', day: 'numeric', year: 'numeric' })
 
-export const momentText = (ms: number): string =>
+export const formatDateTime = (ms: number): string =>
   new Date(ms).toLocaleString(intlLocale(), { dateStyle: 'medium', timeStyle: 'short' })
 
 /** Returns the time if it is today, otherwise the date and the time. */

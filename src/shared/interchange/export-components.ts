@@ -1,6 +1,6 @@
 // Converts components for files that other programs read. These programs need a component set's properties on each of
 // its variants as well.
-import { type MapHook, mapValue } from '../document/index.ts'
+import { mapValue, type ReplaceValue } from '../document/index.ts'
 import { isComponent, isComponentSet, isInstance } from '../document/kinds.ts'
 import {
   type ComponentPropAssignment,
@@ -18,7 +18,7 @@ import {
   type VariableDataMapEntry,
   type VariableField,
 } from '../schema/index.ts'
-import { withLines } from './export-nodes.ts'
+import { addParagraphRecords } from './export-nodes.ts'
 
 type Ids = ReadonlyMap<GuidText, GUID>
 const NO_IDS: Ids = new Map()
@@ -27,7 +27,7 @@ const NO_IDS: Ids = new Map()
 const MOST_ANCESTORS = 400
 
 /** Replaces all values of the `targets` types in a node, at any depth. */
-const mapNode = (node: NodeChange, targets: ReadonlySet<string>, hook: MapHook) =>
+const mapNode = (node: NodeChange, targets: ReadonlySet<string>, hook: ReplaceValue) =>
   mapValue(MODEL, 'NodeChange', node, targets, hook) as NodeChange
 
 // ---------------------------------------------------------------- variants
@@ -36,7 +36,7 @@ const mapNode = (node: NodeChange, targets: ReadonlySet<string>, hook: MapHook) 
  * Returns the id of a variant property. It is computed from the name, so a property has the same id in every component
  * set.
  */
-export async function vuzirVariantDefId(name: string): Promise<GUID> {
+export async function variantPropertyId(name: string): Promise<GUID> {
   const digest = new DataView(await crypto.subtle.digest('SHA-1', new TextEncoder().encode(name)))
   return {
     sessionID: (digest.getUint32(4, true) | 0x80000000) >>> 0,
@@ -50,7 +50,7 @@ async function replaceVariantPropertyIds(nodes: NodeChange[]): Promise<NodeChang
   const ids = new Map<GuidText, GUID>()
   for (const { componentPropDefs } of nodes) {
     for (const { type, id, name } of componentPropDefs ?? []) {
-      if (type === 'VARIANT' && id && name) ids.set(guidKey(id), await vuzirVariantDefId(name))
+      if (type === 'VARIANT' && id && name) ids.set(guidKey(id), await variantPropertyId(name))
     }
   }
   if (ids.size === 0) return nodes
@@ -144,7 +144,7 @@ function toVariableValue(
   const { textValue, boolValue, guidValue } = value ?? {}
   if (type === 'TEXT' || (!type && textValue)) {
     return {
-      value: { textDataValue: withLines(textValue) },
+      value: { textDataValue: addParagraphRecords(textValue) },
       dataType: 'TEXT_DATA',
       resolvedDataType: 'TEXT_DATA',
     }
@@ -163,7 +163,7 @@ function toVariableValue(
 }
 
 const withTextLines = (value: ComponentPropValue | undefined) =>
-  value?.textValue ? { ...value, textValue: withLines(value.textValue) } : value
+  value?.textValue ? { ...value, textValue: addParagraphRecords(value.textValue) } : value
 
 const addVariableValue = <T extends { varValue?: VariableData }>(
   record: T,
@@ -291,7 +291,7 @@ function renameKeyFields(node: NodeChange): NodeChange {
  * Converts all components, instances and component properties to the form that other programs read. The order of the
  * nodes stays the same.
  */
-export async function vuzirComponents(source: NodeChange[]): Promise<NodeChange[]> {
+export async function exportComponents(source: NodeChange[]): Promise<NodeChange[]> {
   const { nodes, ofVariant, anywhere } = copyPropertiesToVariants(
     resolvePropRefs(await replaceVariantPropertyIds(source)),
   )

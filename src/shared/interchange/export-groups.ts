@@ -1,6 +1,6 @@
 import { isLayer, isSizedByContent } from '../document/kinds.ts'
-import { boundsOf, moved, multiply, translation, unionBoxes } from '../geometry/matrix.ts'
-import { type GuidText, guidKey, IDENTITY, type NodeChange } from '../schema/index.ts'
+import { boundsOf, multiply, translateMatrix, translation, unionBoxes } from '../geometry/matrix.ts'
+import { type GuidText, guidKey, IDENTITY_MATRIX, type NodeChange } from '../schema/index.ts'
 
 /** Smaller differences are rounding errors of single precision. */
 const TOLERANCE = 0.001
@@ -9,7 +9,7 @@ const TOLERANCE = 0.001
  * Moves the origin of each group to the top left corner of its contents, where other programs expect it. In our
  * documents, a group keeps its origin when its layers are moved. No layer moves on the page.
  */
-export function withGroupCorners(nodes: readonly NodeChange[]): NodeChange[] {
+export function moveGroupOriginsToCorners(nodes: readonly NodeChange[]): NodeChange[] {
   const layers = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))
   const inside = new Map<GuidText, GuidText[]>()
   for (const [key, { type, parentIndex }] of layers) {
@@ -26,17 +26,17 @@ export function withGroupCorners(nodes: readonly NodeChange[]): NodeChange[] {
   for (const group of groups.reverse()) {
     const children = inside.get(group)!
     const boxes = children.map((key) => {
-      const { transform = IDENTITY, size } = layers.get(key)!
+      const { transform = IDENTITY_MATRIX, size } = layers.get(key)!
       return boundsOf(transform, 0, 0, size?.x ?? 0, size?.y ?? 0)
     })
     const { x, y } = unionBoxes(boxes)!
     if (Math.abs(x) < TOLERANCE && Math.abs(y) < TOLERANCE) continue
     for (const key of children) {
       const child = layers.get(key)!
-      layers.set(key, { ...child, transform: moved(child.transform ?? IDENTITY, -x, -y) })
+      layers.set(key, { ...child, transform: translateMatrix(child.transform ?? IDENTITY_MATRIX, -x, -y) })
     }
     const own = layers.get(group)!
-    layers.set(group, { ...own, transform: multiply(own.transform ?? IDENTITY, translation(x, y)) })
+    layers.set(group, { ...own, transform: multiply(own.transform ?? IDENTITY_MATRIX, translation(x, y)) })
   }
   return nodes.map((node) => (node.guid ? layers.get(guidKey(node.guid))! : node))
 }

@@ -1,9 +1,9 @@
-import { type MapHook, mapValue, NodeTable, VUZIR_DERIVED_DATA_VERSION } from '../document/index.ts'
+import { mapValue, NodeTable, type ReplaceValue, VUZIR_DERIVED_DATA_VERSION } from '../document/index.ts'
 import { type AssetRef, type GUID, guidKey, type Message, MODEL, type NodeChange } from '../schema/index.ts'
-import { vuzirComponents } from './export-components.ts'
-import { withGroupCorners } from './export-groups.ts'
-import { vuzirNode } from './export-nodes.ts'
-import { withPlainPaths } from './export-paths.ts'
+import { exportComponents } from './export-components.ts'
+import { moveGroupOriginsToCorners } from './export-groups.ts'
+import { exportNode } from './export-nodes.ts'
+import { replaceKeysInOverridePaths } from './export-paths.ts'
 
 /** The types of references that can identify a library's asset by its key. */
 const REFERENCES: ReadonlySet<string> = new Set(['StyleId', 'VariableID', 'VariableSetID'])
@@ -28,7 +28,7 @@ function referToLibraryOriginals(nodes: NodeChange[]): NodeChange[] {
     if (guid && isLibraryCopy(node)) copies.set(guidKey(guid), version ? { key, version } : { key })
   }
   if (copies.size === 0) return nodes
-  const hook: MapHook = (_, value) => {
+  const hook: ReplaceValue = (_, value) => {
     const assetRef = value.guid && !value.assetRef && copies.get(guidKey(value.guid as GUID))
     return assetRef ? { assetRef } : value
   }
@@ -53,11 +53,13 @@ const withAssetVersions = (node: NodeChange): NodeChange =>
   ) as NodeChange
 
 /** Converts a document to the form that other programs read. */
-export async function toVuzirMessage(message: Message): Promise<Message> {
+export async function exportDocument(message: Message): Promise<Message> {
   const table = NodeTable.fromMessage(message)
   const keepDerived = table.derivedDataVersion === VUZIR_DERIVED_DATA_VERSION
   const { nodeChanges = [], blobs } = table.toMessage({ keepDerived })
-  const components = await vuzirComponents(withPlainPaths(withGroupCorners(nodeChanges)).map(vuzirNode))
+  const components = await exportComponents(
+    replaceKeysInOverridePaths(moveGroupOriginsToCorners(nodeChanges)).map(exportNode),
+  )
   const assets = removeLocalAssetKeys(referToLibraryOriginals(components))
   return {
     type: 'NODE_CHANGES',

@@ -1,18 +1,18 @@
 // Converts layers for other programs. Fields that only this application has are removed, and default values that the
 // others need are written out.
 import {
+  AUTO_LAYOUT_FIELDS,
   DEFAULTS,
-  FLOW_FIELDS,
-  IDENTITY,
+  IDENTITY_MATRIX,
   type NodeChange,
   OUR_ENUM_VALUES,
   OUR_NODE_FIELDS,
   type TextData,
 } from '../schema/index.ts'
-import { vuzirPrototypeDevice } from './export-devices.ts'
+import { exportPrototypeDevice } from './export-devices.ts'
 
 const OUR_TRIGGERS: ReadonlySet<string> = new Set(OUR_ENUM_VALUES.InteractionType)
-const FLOW: ReadonlySet<string> = new Set(FLOW_FIELDS)
+const FLOW: ReadonlySet<string> = new Set(AUTO_LAYOUT_FIELDS)
 
 /** Removes prototype triggers that only this application has. Returns the same node if there are none. */
 export function withoutOurTriggers(node: NodeChange): NodeChange {
@@ -29,7 +29,7 @@ export function withoutOurTriggers(node: NodeChange): NodeChange {
  * the same node if there is none.
  */
 export function withoutSectionLayout(node: NodeChange): NodeChange {
-  if (node.type !== 'SECTION' || !FLOW_FIELDS.some((name) => name in node)) return node
+  if (node.type !== 'SECTION' || !AUTO_LAYOUT_FIELDS.some((name) => name in node)) return node
   return pickFields(node, (name) => !FLOW.has(name))
 }
 
@@ -62,14 +62,14 @@ const PLAIN_LINE = {
 } as const
 
 /** Adds a record for each paragraph to a text that has none. */
-export function withLines(text: TextData | undefined): TextData {
+export function addParagraphRecords(text: TextData | undefined): TextData {
   if (text?.lines?.length) return text
   const characters = text?.characters ?? ''
   return { ...text, characters, lines: characters.split('\n').map(() => ({ ...PLAIN_LINE })) }
 }
 
 /** Converts one layer, as described above. */
-export function vuzirNode(source: NodeChange): NodeChange {
+export function exportNode(source: NodeChange): NodeChange {
   const node = pickFields(
     withoutSectionLayout(withoutOurTriggers(source)),
     (name) => !OUR_NODE_FIELDS.has(name),
@@ -80,11 +80,11 @@ export function vuzirNode(source: NodeChange): NodeChange {
   }
   if (node.derivedSymbolData) node.derivedSymbolData = withoutOurFields(node.derivedSymbolData)
   if (node.type === 'VARIABLE' || node.type === 'VARIABLE_SET') return node
-  if (node.prototypeDevice) node.prototypeDevice = vuzirPrototypeDevice(node.prototypeDevice)
+  if (node.prototypeDevice) node.prototypeDevice = exportPrototypeDevice(node.prototypeDevice)
   return {
     ...exportedDefaultsOf(node),
     ...node,
-    ...(node.type === 'TEXT' && { textData: withLines(node.textData) }),
+    ...(node.type === 'TEXT' && { textData: addParagraphRecords(node.textData) }),
   }
 }
 
@@ -92,7 +92,7 @@ export function vuzirNode(source: NodeChange): NodeChange {
  * Returns the values that missing fields have in this application. In other programs, the defaults may be different.
  */
 function exportedDefaultsOf({ type }: NodeChange): NodeChange {
-  const layer: NodeChange = { visible: true, opacity: 1, transform: IDENTITY }
+  const layer: NodeChange = { visible: true, opacity: 1, transform: IDENTITY_MATRIX }
   if (type === 'DOCUMENT' || type === 'CANVAS') {
     return { ...layer, strokeWeight: 0, strokeAlign: 'CENTER', strokeJoin: 'BEVEL' }
   }

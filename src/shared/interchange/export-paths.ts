@@ -5,7 +5,7 @@ import { type GUID, type GuidText, guidKey, type NodeChange } from '../schema/in
  * Overrides of instances identify layers by a key that stays the same when layers are copied. Other programs don't know
  * these keys, so this function replaces them by the ids of the layers.
  */
-export function withPlainPaths(nodes: NodeChange[]): NodeChange[] {
+export function replaceKeysInOverridePaths(nodes: NodeChange[]): NodeChange[] {
   const keyed = nodes.filter((node) => node.layerKey && node.guid)
   if (keyed.length === 0) return nodes
   const byGuid = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))

@@ -10,14 +10,14 @@ import {
   type Message,
   MODEL,
   type NodeChange,
-  OverfullError,
   type Paint,
   RESERVED_SESSION_LIMIT,
+  TooManyRecordsError,
 } from '../schema/index.ts'
 import { StoreError } from '../store/index.ts'
 import { readFigFile } from './fig-file.ts'
-import { isTooDeep } from './nesting.ts'
-import { boundedCodecs, MOST_BYTES, tooLarge } from './unpack.ts'
+import { isNestedTooDeeply } from './nesting.ts'
+import { createLimitedCodecs, fileTooLargeError, MAX_UNPACKED_BYTES } from './unpack.ts'
 
 export const MAX_FIG_BYTES = 2 ** 30
 
@@ -43,9 +43,9 @@ export async function prepareFigImport(
   sha1: (bytes: Uint8Array) => Promise<string>,
 ): Promise<PreparedFigImport> {
   if (!bytes?.length) throw new StoreError('unsupported-format', "This isn't a .fig file")
-  if (bytes.length > MAX_FIG_BYTES) throw tooLarge()
+  if (bytes.length > MAX_FIG_BYTES) throw fileTooLargeError()
   // images are already compressed, so they don't become larger when unpacked
-  const codecs = boundedCodecs(MOST_BYTES + 2 * bytes.length)
+  const codecs = createLimitedCodecs(MAX_UNPACKED_BYTES + 2 * bytes.length)
   try {
     const file = readFigFile(bytes, codecs)
     const canvas = decodeCanvas(file.canvas, codecs)
@@ -54,7 +54,7 @@ export async function prepareFigImport(
     const moved = movePagesToDocument(assignNewIds(decoded, options.sessionID))
     const table = NodeTable.fromMessage(repairImageReferences(moved, renames, images))
     if (!table.get('0:0')) throw new StoreError('corrupt', 'This file has no document')
-    if (isTooDeep(table)) throw tooLarge()
+    if (isNestedTooDeeply(table)) throw fileTooLargeError()
     const named = file.meta?.file_name
     return {
       message: encodeMessage(table.toMessage({ keepDerived: true })),
@@ -68,7 +68,7 @@ export async function prepareFigImport(
     }
   } catch (error) {
     if (error instanceof StoreError) throw error
-    if (error instanceof OverfullError) throw tooLarge()
+    if (error instanceof TooManyRecordsError) throw fileTooLargeError()
     const reason = (error as Error).message
     if (error instanceof FigFormatError) throw new StoreError(error.code, reason)
     throw new StoreError('corrupt', `This file couldn't be read: ${reason}`)

@@ -1,5 +1,5 @@
 export * from './fig-file.ts'
 export * from './import.ts'
 export * from './local-copy.ts'
-export { holdsOwnArtwork } from './own-artwork.ts'
-export { tooLarge } from './unpack.ts'
+export { hasUnexportableArtwork } from './own-artwork.ts'
+export { fileTooLargeError } from './unpack.ts'

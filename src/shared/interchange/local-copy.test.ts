@@ -6,17 +6,17 @@ import {
   encodeMessage,
   type GUID,
   guidKey,
-  IDENTITY,
+  IDENTITY_MATRIX,
   type NodeChange,
   SchemaCodec,
 } from '../schema/index.ts'
-import { vuzirVariantDefId } from './export-components.ts'
-import { vuzirPresetIdentifier } from './export-devices.ts'
-import { vuzirExportSchema } from './export-schema.ts'
+import { variantPropertyId } from './export-components.ts'
+import { exportDeviceId } from './export-devices.ts'
+import { exportSchema } from './export-schema.ts'
 import { readFigFile } from './fig-file.ts'
 import { prepareFigImport } from './import.ts'
 import { writeLocalCopy } from './local-copy.ts'
-import { boundedCodecs } from './unpack.ts'
+import { createLimitedCodecs } from './unpack.ts'
 
 const SESSION = 2 ** 20 + 1
 const id = (localID: number): GUID => ({ sessionID: SESSION, localID })
@@ -32,7 +32,7 @@ const layer = (localID: number, parent: GUID, node: NodeChange): NodeChange => (
   phase: 'CREATED',
   parentIndex: { guid: parent, position: String.fromCharCode(34 + position++) },
   size: { x: 10, y: 10 },
-  transform: IDENTITY,
+  transform: IDENTITY_MATRIX,
   ...node,
 })
 const bound = (defId: GUID): NodeChange => ({
@@ -65,7 +65,7 @@ async function copyOf(
     blob: async (ref) => images.get(ref) ?? null,
     now: 0,
   })
-  const codecs = boundedCodecs()
+  const codecs = createLimitedCodecs()
   const canvas = decodeCanvas(readFigFile(bytes, codecs).canvas, codecs)
   const written = SchemaCodec.fromBinary(canvas.schema).decode('Message', canvas.message)
   const prepared = await prepareFigImport(bytes, { name: 'x', sessionID: 2 ** 21 + 1 }, sha1)
@@ -124,7 +124,7 @@ test('an exported copy contains all layers, texts, variables, styles and images 
     [hash, 'f'.repeat(40)],
   )
   expect(counts).toEqual({ images: 1, missing: 1 })
-  expect([canvas.prelude, canvas.schema]).toEqual(['fig-dsgn', vuzirExportSchema()])
+  expect([canvas.prelude, canvas.schema]).toEqual(['fig-dsgn', exportSchema()])
   expect(prepared.report!.isLossless).toBe(true)
   expect(prepared.images.get(hash)).toEqual(picture)
   expect(prepared.blobRefs).toEqual([hash])
@@ -184,7 +184,7 @@ test('properties of a component set are copied to each variant, and are only on 
   const [implicit] = there('S').componentPropDefs!
   expect(there('L').componentPropDefs).toEqual([implicit])
   expect(implicit).toEqual({ id: id(22), parentPropDefId: shown })
-  expect(there('Button').componentPropDefs![0]!.id).toEqual(await vuzirVariantDefId('Size'))
+  expect(there('Button').componentPropDefs![0]!.id).toEqual(await variantPropertyId('Size'))
   expect(there('Button').componentPropDefs![1]!.varValue).toMatchObject({ dataType: 'BOOLEAN' })
   expect(there('Dot S').componentPropRefs).toEqual([
     { defID: implicit!.id, componentPropNodeField: 'VISIBLE' },
@@ -216,7 +216,7 @@ test('properties of a component set are copied to each variant, and are only on 
 })
 
 test('variant properties and devices get the ids that other programs use', async () => {
-  expect(await vuzirVariantDefId('abc')).toEqual({ sessionID: 3934324295, localID: 910072232 })
+  expect(await variantPropertyId('abc')).toEqual({ sessionID: 3934324295, localID: 910072232 })
   const devices = {
     IPHONE_16_PRO_DESERT_TITANIUM: 'APPLE_IPHONE_16_PRO_DESERTTITANIUM',
     IPHONE_16_PLUS: 'APPLE_IPHONE_16_PLUS_BLACK',
@@ -224,11 +224,11 @@ test('variant properties and devices get the ids that other programs use', async
     APPLE_IPAD_PRO_129_SILVER: 'APPLE_IPAD_PRO_129_SILVER',
     GOOGLE_PIXEL_8: undefined,
   }
-  for (const [ours, theirs] of Object.entries(devices)) expect(vuzirPresetIdentifier(ours)).toBe(theirs)
+  for (const [ours, theirs] of Object.entries(devices)) expect(exportDeviceId(ours)).toBe(theirs)
 })
 
 test('the origin of a group is at the corner of its contents in the copy', async () => {
-  const at = (x: number, y: number) => ({ transform: { ...IDENTITY, m02: x, m12: y } })
+  const at = (x: number, y: number) => ({ transform: { ...IDENTITY_MATRIX, m02: x, m12: y } })
   const group = { type: 'FRAME', resizeToFit: true } as const
   const { written } = await copyOf([
     layer(1, PAGE, { ...group, name: 'Outer', ...at(100, 0), size: { x: 60, y: 10 } }),

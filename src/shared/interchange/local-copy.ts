@@ -1,11 +1,11 @@
 import { deflateSync } from 'fflate'
 import { encodeCanvas, PRELUDE_DESIGN } from '../container/index.ts'
 import { DEFAULT_PAGE_COLOR } from '../document/index.ts'
-import { isShownPage } from '../document/kinds.ts'
-import { compareKeys, decodeMessage, guidKey, type Message } from '../schema/index.ts'
+import { isVisiblePage } from '../document/kinds.ts'
+import { comparePositionKeys, decodeMessage, guidKey, type Message } from '../schema/index.ts'
 import type { ThumbnailRecord } from '../store/index.ts'
-import { toVuzirMessage } from './export-message.ts'
-import { encodeForExport, vuzirExportSchema } from './export-schema.ts'
+import { exportDocument } from './export-message.ts'
+import { encodeForExport, exportSchema } from './export-schema.ts'
 import { writeFigFile } from './fig-file.ts'
 
 export interface LocalCopyInput {
@@ -45,11 +45,11 @@ export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> 
       throw new Error('nothing is read while a copy is written')
     },
   }
-  const message = await toVuzirMessage(decodeMessage(input.message))
+  const message = await exportDocument(decodeMessage(input.message))
   const canvas = {
     prelude: PRELUDE_DESIGN,
     version: VUZIR_FILE_VERSION,
-    schema: vuzirExportSchema(),
+    schema: exportSchema(),
     message: encodeForExport(message),
     compression: 'deflate-raw',
   } as const
@@ -78,9 +78,9 @@ export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> 
 /** Returns the background colour of the first visible page. */
 function backgroundOf({ nodeChanges = [] }: Message) {
   const [first] = nodeChanges
-    .filter(isShownPage)
+    .filter(isVisiblePage)
     .filter((node) => node.parentIndex && guidKey(node.parentIndex.guid) === '0:0')
-    .sort((a, b) => compareKeys(a.parentIndex!.position, b.parentIndex!.position))
+    .sort((a, b) => comparePositionKeys(a.parentIndex!.position, b.parentIndex!.position))
   const { r, g, b, a } = first?.backgroundColor ?? DEFAULT_PAGE_COLOR
   return { r, g, b, a }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NodeChange } from '../schema/index.ts'
-import { isTooDeep } from './nesting.ts'
+import { isNestedTooDeeply } from './nesting.ts'
 
 const id = (localID: number) => ({ sessionID: 1, localID })
 const table = (changes: NodeChange[]) => ({
@@ -31,23 +31,23 @@ const components = (count: number, isCircle = false) =>
   }).flat()
 
 test('counts the levels of documents through their instances', () => {
-  expect(isTooDeep(table(components(256)))).toBe(false)
-  expect(isTooDeep(table(components(257)))).toBe(true)
+  expect(isNestedTooDeeply(table(components(256)))).toBe(false)
+  expect(isNestedTooDeeply(table(components(257)))).toBe(true)
   // the order of the components in the document doesn't matter
-  expect(isTooDeep(table(components(1500).reverse()))).toBe(true)
+  expect(isNestedTooDeeply(table(components(1500).reverse()))).toBe(true)
   // A component that contains itself doesn't count as deep. Neither does a component that many others use.
-  expect(isTooDeep(table(components(40, true)))).toBe(false)
+  expect(isNestedTooDeeply(table(components(40, true)))).toBe(false)
   const icon = layer(1, null, { type: 'SYMBOL' })
   const users = Array.from({ length: 1000 }, (_, i) => [
     layer(2 * i + 2, null, { type: 'SYMBOL' }),
     layer(2 * i + 3, 2 * i + 2, { type: 'INSTANCE', symbolData: { symbolID: id(1) } }),
   ])
-  expect(isTooDeep(table([icon, ...users.flat()]))).toBe(false)
+  expect(isNestedTooDeeply(table([icon, ...users.flat()]))).toBe(false)
 })
 
 test('counts nested layers, and stops if layers are inside each other', () => {
   const nested = (count: number) => Array.from({ length: count }, (_, i) => layer(i + 1, i || null))
-  expect(isTooDeep(table(nested(4096)))).toBe(false)
-  expect(isTooDeep(table(nested(4097)))).toBe(true)
-  expect(isTooDeep(table([layer(1, 2), layer(2, 1)]))).toBe(false)
+  expect(isNestedTooDeeply(table(nested(4096)))).toBe(false)
+  expect(isNestedTooDeeply(table(nested(4097)))).toBe(true)
+  expect(isNestedTooDeeply(table([layer(1, 2), layer(2, 1)]))).toBe(false)
 })

@@ -15,7 +15,7 @@ const MAX_COMPONENT_DEPTH = 256
 type Nodes = Pick<NodeTable, 'nodes'>
 
 /** Whether a document's layers or components are nested more deeply than an editor can handle. */
-export function isTooDeep({ nodes }: Nodes): boolean {
+export function isNestedTooDeeply({ nodes }: Nodes): boolean {
   const levels = new Map<string, number>()
   /** The component that contains each layer. A component contains itself. */
   const components = new Map<string, string | null>()

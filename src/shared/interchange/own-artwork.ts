@@ -13,4 +13,5 @@ const isUnexportable = (node: NodeChange): boolean =>
   )
 
 /** Whether a document contains artwork that other programs can't represent, so that it must be converted for them. */
-export const holdsOwnArtwork = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(isUnexportable)
+export const hasUnexportableArtwork = ({ nodeChanges = [] }: Message): boolean =>
+  nodeChanges.some(isUnexportable)

@@ -8,22 +8,22 @@ import { StoreError } from '../store/index.ts'
  * The maximum size of an unpacked document in bytes. A malicious file of a few kilobytes could otherwise fill the
  * memory.
  */
-export const MOST_BYTES = 2 ** 28
+export const MAX_UNPACKED_BYTES = 2 ** 28
 
-export const tooLarge = () => new StoreError('too-large', 'This file is too large to import')
+export const fileTooLargeError = () => new StoreError('too-large', 'This file is too large to import')
 
 interface Unpacker {
   push(chunk: Uint8Array, final: boolean): void
 }
 
 /** Returns decompressors that fail if all data unpacked so far exceeds `most` bytes. */
-export function boundedCodecs(most = MOST_BYTES): CanvasCodecs {
+export function createLimitedCodecs(most = MAX_UNPACKED_BYTES): CanvasCodecs {
   let left = most
   const unpack = (make: (take: (chunk: Uint8Array) => void) => Unpacker) => (bytes: Uint8Array) => {
     const chunks: Uint8Array[] = []
     const unpacker = make((chunk) => {
       left -= chunk.length
-      if (left < 0) throw tooLarge()
+      if (left < 0) throw fileTooLargeError()
       chunks.push(chunk)
     })
     // unpacked piece by piece, so that the limit applies before the memory is full

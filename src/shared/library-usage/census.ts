@@ -2,10 +2,16 @@ import { guidKey, type NodeChange } from '../schema/index.ts'
 import { sha1 } from '../sha1.ts'
 import { isLocalLibraryKey } from '../store/records.ts'
 import { STYLE_SLOTS, styleIdOf } from '../styles/styles.ts'
-import { explicitModes } from '../variables/records.ts'
+import { chosenModes } from '../variables/records.ts'
 import { idText } from '../variables/values.ts'
-import { VARIABLE_SOURCES, varsOf } from './references.ts'
-import { type AssetType, MOST_USED, type UsageSnapshot, type UsedAsset, type UsedMode } from './usage.ts'
+import { boundVariablesOf, VARIABLE_SOURCES } from './references.ts'
+import {
+  type AssetType,
+  MAX_REPORTED_ROWS,
+  type UsageSnapshot,
+  type UsedAsset,
+  type UsedMode,
+} from './usage.ts'
 
 /** How many ancestors are searched at most. In damaged documents, layers can be inside each other. */
 const MAX_ANCESTORS = 4096
@@ -43,9 +49,9 @@ function countUsage(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
     if (node.type === 'INSTANCE') use(idText(node.symbolData?.symbolID), 'component')
     for (const style of new Set(STYLE_SLOTS.map((slot) => styleIdOf(node, slot))))
       if (copy(style)?.node.styleType) use(style, 'style')
-    for (const variable of new Set(VARIABLE_SOURCES.flatMap((source) => varsOf(node, source))))
+    for (const variable of new Set(VARIABLE_SOURCES.flatMap((source) => boundVariablesOf(node, source))))
       if (copy(variable)?.node.type === 'VARIABLE') use(variable, 'variable')
-    for (const [collection, mode] of explicitModes(node)) {
+    for (const [collection, mode] of chosenModes(node)) {
       const set = copy(collection)
       if (set?.node.type === 'VARIABLE_SET')
         countRow(modes, { library: set.library, collection: set.asset, mode })
@@ -55,9 +61,12 @@ function countUsage(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
 }
 
 /** Counts which library assets a document uses. If there are too many, only the most used are returned. */
-export function usageSnapshot(nodes: Iterable<NodeChange>): UsageSnapshot {
+export function createUsageSnapshot(nodes: Iterable<NodeChange>): UsageSnapshot {
   const { assets, modes } = countUsage(nodes)
-  const rows = { assets: keepMostUsed(assets, MOST_USED.assets), modes: keepMostUsed(modes, MOST_USED.modes) }
+  const rows = {
+    assets: keepMostUsed(assets, MAX_REPORTED_ROWS.assets),
+    modes: keepMostUsed(modes, MAX_REPORTED_ROWS.modes),
+  }
   return { ...rows, hash: sha1(new TextEncoder().encode(JSON.stringify(rows))) }
 }
 

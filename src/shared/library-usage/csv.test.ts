@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatCsv, parseCsv, plainCell } from './csv.ts'
+import { formatCsv, parseCsv, unprotectCell } from './csv.ts'
 
 test('names are read as they were written, and spreadsheets run none as a formula', () => {
   const names = ['Plain', 'a,b', 'say "hi"', 'two\r\nlines', '=SUM(A1)', '+1', '-1', '@me', '\tx', '']
@@ -7,7 +7,7 @@ test('names are read as they were written, and spreadsheets run none as a formul
     ['name', 'n'],
     names.map((name, n) => [name, n]),
   )
-  expect(parseCsv(text).map(({ name }) => plainCell(name!))).toEqual(names)
+  expect(parseCsv(text).map(({ name }) => unprotectCell(name!))).toEqual(names)
   for (const cell of parseCsv(text)) expect(cell.name).not.toMatch(/^[=+\-@\t]/)
 })
 

@@ -20,7 +20,7 @@ export const formatCsv = (
 ): string => [columns, ...rows].map((row) => `${row.map(formatCell).join(',')}\r\n`).join('')
 
 /** Removes the apostrophe that `formatCsv` adds to texts that look like formulas. */
-export const plainCell = (text: string): string => (PROTECTED_FORMULA.test(text) ? text.slice(1) : text)
+export const unprotectCell = (text: string): string => (PROTECTED_FORMULA.test(text) ? text.slice(1) : text)
 
 /**
  * Parses CSV with a header line. Each row becomes an object with the column names as keys. Empty lines are skipped, and

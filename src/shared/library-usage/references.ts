@@ -1,4 +1,4 @@
-import { fieldsOfChange } from '../document/index.ts'
+import { changedFieldNames } from '../document/index.ts'
 import type { NodeChange } from '../schema/index.ts'
 import { STYLE_SLOT, STYLE_SLOTS, type StyleSlot, styleIdOf } from '../styles/styles.ts'
 import { type Id, idText } from '../variables/values.ts'
@@ -17,7 +17,7 @@ export const VARIABLE_SOURCES = Object.keys(VARIABLE_FIELDS) as VariableSource[]
  * The ids of the component, styles and variables that a layer uses. For a changed layer, only those in the changed
  * fields.
  */
-export interface NodeRefs {
+export interface LayerReferences {
   /** The main component of an instance. Null for other layers. */
   symbol?: string | null
   styles: Partial<Record<StyleSlot, string | null>>
@@ -25,7 +25,7 @@ export interface NodeRefs {
 }
 
 /** Returns the ids of the variables that are bound in one of these fields, without duplicates. */
-export function varsOf(node: NodeChange, source: VariableSource): string[] {
+export function boundVariablesOf(node: NodeChange, source: VariableSource): string[] {
   const bound: (Id | undefined)[] | undefined =
     source === 'params'
       ? node.parameterConsumptionMap?.entries?.map(({ variableData }) => variableData?.value?.alias?.guid)
@@ -37,13 +37,13 @@ export function varsOf(node: NodeChange, source: VariableSource): string[] {
  * Returns the library assets that a layer uses. With `isComplete`, fields that `node` lacks count as empty, because the layer
  * is new or was read completely. Otherwise only its changed fields are returned.
  */
-export function refsIn(node: NodeChange, isComplete: boolean): NodeRefs {
-  const changed = isComplete ? null : new Set(fieldsOfChange(node))
+export function layerReferencesOf(node: NodeChange, isComplete: boolean): LayerReferences {
+  const changed = isComplete ? null : new Set(changedFieldNames(node))
   const has = (field: keyof NodeChange) => changed?.has(field) ?? true
-  const refs: NodeRefs = { styles: {}, vars: {} }
+  const refs: LayerReferences = { styles: {}, vars: {} }
   if (has('symbolData')) refs.symbol = idText(node.symbolData?.symbolID) ?? null
   for (const slot of STYLE_SLOTS) if (has(STYLE_SLOT[slot].field)) refs.styles[slot] = styleIdOf(node, slot)
   for (const source of VARIABLE_SOURCES)
-    if (has(VARIABLE_FIELDS[source])) refs.vars[source] = varsOf(node, source)
+    if (has(VARIABLE_FIELDS[source])) refs.vars[source] = boundVariablesOf(node, source)
   return refs
 }

@@ -1,4 +1,4 @@
-import { DAY, utcDay } from './weeks.ts'
+import { DAY, formatUtcDay } from './weeks.ts'
 
 /** The kinds of library assets whose usage is counted. Variants count as components. */
 export const ASSET_TYPES = ['component', 'style', 'variable'] as const
@@ -36,7 +36,7 @@ export interface UsageRow {
 }
 
 /** The highest count that the service accepts in one row. */
-export const MOST_OF_A_ROW = 10_000
+export const MAX_ROW_COUNT = 10_000
 /** Usage that is older than this isn't reported any more. */
 const USAGE_KEEP_DAYS = 30
 /** The most rows that are sent to the service in one request. */
@@ -50,7 +50,7 @@ export const isUsageAction = (value: unknown): value is UsageAction =>
   USAGE_ACTIONS.includes(value as UsageAction)
 
 /** Returns the first day whose usage is still reported. */
-export const firstUsageDay = (now: number): string => utcDay(now - USAGE_KEEP_DAYS * DAY)
+export const firstUsageDay = (now: number): string => formatUtcDay(now - USAGE_KEEP_DAYS * DAY)
 
 /** How many layers of a file use an asset of a library. */
 export interface UsedAsset {
@@ -70,7 +70,7 @@ export interface UsedMode {
 }
 
 /** The most rows that are reported for one file, so that the request doesn't exceed the service's limit. */
-export const MOST_USED = { assets: 5000, modes: 2000 } as const
+export const MAX_REPORTED_ROWS = { assets: 5000, modes: 2000 } as const
 
 /** The library assets and modes that one file uses. */
 export interface UsageSnapshot {

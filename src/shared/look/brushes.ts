@@ -1,5 +1,5 @@
 import type { ScatterStroke } from './constants.ts'
-import { Pen, pathText } from './path.ts'
+import { formatPath, PathBuilder } from './path.ts'
 
 /** A brush that is part of the application. Its outline is 100 units high and runs along the x axis. */
 export interface BuiltinBrush {
@@ -22,7 +22,7 @@ function createRandom(seed: number): () => number {
 
 /** Draws a horizontal strip with uneven upper and lower edges. */
 function drawUnevenStrip(
-  pen: Pen,
+  pen: PathBuilder,
   x0: number,
   x1: number,
   top: number,
@@ -38,7 +38,7 @@ function drawUnevenStrip(
   pen.close()
 }
 
-function drawBlob(pen: Pen, x: number, y: number, r: number) {
+function drawBlob(pen: PathBuilder, x: number, y: number, r: number) {
   const k = r * 0.5522847498
   pen
     .move(x + r, y)
@@ -50,11 +50,11 @@ function drawBlob(pen: Pen, x: number, y: number, r: number) {
 }
 
 const createArtwork =
-  (draw: (pen: Pen, random: () => number) => void, seed = 7) =>
+  (draw: (pen: PathBuilder, random: () => number) => void, seed = 7) =>
   (): string => {
-    const pen = new Pen()
+    const pen = new PathBuilder()
     draw(pen, createRandom(seed))
-    return pathText(pen.path(), 1)
+    return formatPath(pen.path(), 1)
   }
 
 export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
@@ -194,5 +194,5 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
   },
 ]
 
-export const builtinBrush = (key: string): BuiltinBrush | undefined =>
+export const findBuiltinBrush = (key: string): BuiltinBrush | undefined =>
   BUILTIN_BRUSHES.find((b) => b.key === key)

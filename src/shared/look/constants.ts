@@ -14,14 +14,14 @@ export interface DynamicStroke {
   wiggle: number
   smoothen: number
 }
-export const DYNAMIC_RANGE: Readonly<Record<keyof DynamicStroke, Range>> = {
+export const DYNAMIC_STROKE_RANGES: Readonly<Record<keyof DynamicStroke, Range>> = {
   frequency: [0.01, 20],
   wiggle: [0, Number.POSITIVE_INFINITY],
   smoothen: [0.01, 1],
 }
-export const DYNAMIC_DEFAULTS: Readonly<DynamicStroke> = { frequency: 2, wiggle: 3, smoothen: 0.5 }
+export const DYNAMIC_STROKE_DEFAULTS: Readonly<DynamicStroke> = { frequency: 2, wiggle: 3, smoothen: 0.5 }
 /** Settings that draw a plain line without waves. */
-export const DYNAMIC_NEUTRAL: Readonly<DynamicStroke> = { frequency: 2, wiggle: 0, smoothen: 0.5 }
+export const PLAIN_DYNAMIC_STROKE: Readonly<DynamicStroke> = { frequency: 2, wiggle: 0, smoothen: 0.5 }
 
 export interface ScatterStroke {
   /** Distance between two stamps, in stamp widths. */
@@ -35,14 +35,14 @@ export interface ScatterStroke {
   /** How much the size of stamps varies, from 0 to 1. */
   sizeJitter: number
 }
-export const SCATTER_RANGE: Readonly<Record<keyof ScatterStroke, Range>> = {
+export const SCATTER_STROKE_RANGES: Readonly<Record<keyof ScatterStroke, Range>> = {
   gap: [0.05, 10],
   wiggle: [0, 10],
   angularJitter: [0, 180],
   rotation: [-180, 180],
   sizeJitter: [0, 1],
 }
-export const SCATTER_DEFAULTS: Readonly<ScatterStroke> = {
+export const SCATTER_STROKE_DEFAULTS: Readonly<ScatterStroke> = {
   gap: 0.5,
   wiggle: 0,
   angularJitter: 0,
@@ -54,7 +54,7 @@ export const SCATTER_DEFAULTS: Readonly<ScatterStroke> = {
  * Shapes for the ends of lines. Every line can have the first three. The others are drawn only at the ends of open
  * paths.
  */
-export const END_POINTS = [
+export const STROKE_END_SHAPES = [
   { value: 'NONE', label: 'None' },
   { value: 'ROUND', label: 'Round' },
   { value: 'SQUARE', label: 'Square' },
@@ -67,38 +67,38 @@ export const END_POINTS = [
 
 // ---------------------------------------------------------------- effects and paints
 
-export const PROGRESSIVE_MAX = 100
-export const NOISE_SIZE_MAX = 100
-export const GLASS_FROST = 4
+export const MAX_PROGRESSIVE_BLUR = 100
+export const MAX_NOISE_SIZE = 100
+export const DEFAULT_GLASS_FROST = 4
 /** Default opacity of noise with several colours. */
-export const MULTI_OPACITY = 0.15
+export const MULTICOLOR_NOISE_OPACITY = 0.15
 /** Stored value for the highest position of the contrast slider. */
-export const CONTRAST_SCALE = 0.3
+export const MAX_STORED_CONTRAST = 0.3
 
 // ---------------------------------------------------------------- corners, masks, points
 
 /** The bit that stands for each corner in `invertedCornerMask`. */
-export const CORNER_BIT = {
+export const INVERTED_CORNER_BITS = {
   rectangleTopLeftCornerRadius: 1,
   rectangleTopRightCornerRadius: 2,
   rectangleBottomRightCornerRadius: 4,
   rectangleBottomLeftCornerRadius: 8,
 } as const
 
-export const PAINTS = ['fillPaints', 'strokePaints'] as const
+export const PAINT_FIELDS = ['fillPaints', 'strokePaints'] as const
 export const MASK_TYPES = [
   { value: 'ALPHA', label: 'Alpha' },
   { value: 'OUTLINE', label: 'Outline' },
   { value: 'LUMINANCE', label: 'Luminance' },
 ] as const
-export const MIRRORING = ['NONE', 'ANGLE', 'SYMMETRIC'] as const
+export const HANDLE_MIRRORING_MODES = ['NONE', 'ANGLE', 'SYMMETRIC'] as const
 /** Name of the engine command that aligns the selected points of a path. */
-export const POINT_ALIGN = 'VECTOR_ALIGN_POINTS'
+export const ALIGN_POINTS_COMMAND = 'VECTOR_ALIGN_POINTS'
 
 /** Converts the stored gap of a repeat to the one that the panel shows. Both are the same number, in px or percent. */
-export const gapShown = (stored: number): number => stored
+export const toDisplayedGap = (stored: number): number => stored
 /** Converts the gap that the panel shows to the stored one. */
-export const gapStored = (shown: number): number => shown
+export const toStoredGap = (shown: number): number => shown
 
 // ---------------------------------------------------------------- pathfinder
 
@@ -108,21 +108,21 @@ export interface PathfinderOptions {
   removeRedundantPoints: boolean
   removeUnpainted: boolean
 }
-export const DEFAULT_PATHFINDER: Readonly<PathfinderOptions> = {
+export const DEFAULT_PATHFINDER_OPTIONS: Readonly<PathfinderOptions> = {
   precision: 0.01,
   removeRedundantPoints: true,
   removeUnpainted: true,
 }
-export const PATHFINDER_PRECISION = { min: 0.001, max: 100 } as const
+export const PATHFINDER_PRECISION_RANGE = { min: 0.001, max: 100 } as const
 
 // ---------------------------------------------------------------- vectorize
 
-export const VECTORIZE_RENDER = { min: 16, max: 4096, area: 16_700_000 } as const
-export const VECTORIZE_DETECT_COLORS = 32
+export const VECTORIZE_RENDER_SIZE = { min: 16, max: 4096, area: 16_700_000 } as const
+export const MAX_DETECTED_COLORS = 32
 /** Options for tracing an image the first time. This uses all colours, to find out how many the image has. */
 export const VECTORIZE_DEFAULTS = {
   mode: 'FULL_COLOR',
-  colors: VECTORIZE_DETECT_COLORS,
+  colors: MAX_DETECTED_COLORS,
   grays: 8,
   threshold: 0.5,
 } as const

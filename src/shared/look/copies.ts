@@ -3,7 +3,7 @@
  * page and in the worker that decodes images.
  */
 
-export interface PictureCopy {
+export interface ScaledImage {
   width: number
   height: number
   /** RGBA values, with the colours already multiplied by alpha. */
@@ -16,27 +16,27 @@ interface Size {
 }
 
 /** Minimum longer side of a copy, in pixels. */
-export const LEAST_COPY = 32
+export const MIN_SCALED_IMAGE_SIDE = 32
 
 /**
  * Returns the longer side of the smallest copy that is sharp when it is drawn `drawnSide` pixels long. Copies have half the
  * image's size, a quarter and so on.
  */
-export function copySide(originalSide: number, drawnSide: number): number {
+export function scaledImageSideFor(originalSide: number, drawnSide: number): number {
   let size = originalSide
-  while (size / 2 >= Math.max(drawnSide, LEAST_COPY)) size = Math.ceil(size / 2)
+  while (size / 2 >= Math.max(drawnSide, MIN_SCALED_IMAGE_SIDE)) size = Math.ceil(size / 2)
   return size
 }
 
 /** Scales a size so that its longer side has `drawnSide` pixels. */
-export function sizeAt({ width, height }: Size, side: number): Size {
+export function fitSizeToLongerSide({ width, height }: Size, side: number): Size {
   const longer = Math.max(width, height)
   const at = (own: number) => Math.max(1, Math.round((own * side) / longer))
   return { width: at(width), height: at(height) }
 }
 
 /** Draws an image at the given size and returns the pixels. Returns null if the browser has no memory for it. */
-export function copyPixels(source: CanvasImageSource, { width, height }: Size): PictureCopy | null {
+export function drawScaledPixels(source: CanvasImageSource, { width, height }: Size): ScaledImage | null {
   // The bitmap contains the file's own colour values, which the browser takes for sRGB. A canvas in another colour
   // space would convert them.
   const context = new OffscreenCanvas(width, height).getContext('2d', {

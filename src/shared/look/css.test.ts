@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { cssOf, cssPaint } from './css.ts'
+import { formatCssPaint, layerToCss } from './css.ts'
 
 const red = { r: 1, g: 0, b: 0, a: 1 }
 const blue = { r: 0, g: 0, b: 1, a: 1 }
@@ -10,13 +10,13 @@ const stops = [
 
 describe('CSS of a layer', () => {
   it('writes name and box for a layer without fields', () => {
-    expect(cssOf({})).toBe(
+    expect(layerToCss({})).toBe(
       '/* Layer */\n\nposition: absolute;\nwidth: 0px;\nheight: 0px;\nleft: 0px;\ntop: 0px;\n',
     )
   })
 
   it('a layer’s name can’t end the CSS comment that contains it', () => {
-    expect(cssOf({ name: 'a */ b' })).toMatch(/^\/\* a \* \/ b \*\/\n/)
+    expect(layerToCss({ name: 'a */ b' })).toMatch(/^\/\* a \* \/ b \*\/\n/)
   })
 
   it.each([
@@ -73,7 +73,7 @@ describe('CSS of a layer', () => {
       'border: 2px solid rgba(255, 0, 0, 0.5);',
     ],
   ] as const)('%j', (node, line) => {
-    expect(cssOf(node as Parameters<typeof cssOf>[0])).toContain(line)
+    expect(layerToCss(node as Parameters<typeof layerToCss>[0])).toContain(line)
   })
 
   it.each([
@@ -91,14 +91,14 @@ describe('CSS of a layer', () => {
       'position: absolute;\nwidth: 0px;\nheight: 0px;\nleft: 0px;\ntop: 0px;\n',
     ],
   ] as const)('places a layer in %s', (_, stackMode, node, box) => {
-    expect(cssOf(node, { stackMode })).toBe(`/* Layer */\n\n${box}`)
+    expect(layerToCss(node, { stackMode })).toBe(`/* Layer */\n\n${box}`)
   })
 
   it('calculates a gradient’s angle from its transform and the layer’s size', () => {
     const down = { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 }
-    expect(cssPaint({ type: 'GRADIENT_LINEAR', stops, transform: down }, { x: 10, y: 10 })).toMatch(
+    expect(formatCssPaint({ type: 'GRADIENT_LINEAR', stops, transform: down }, { x: 10, y: 10 })).toMatch(
       /\(180deg/,
     )
-    expect(cssPaint({ visible: false, color: red }, { x: 1, y: 1 })).toBeNull()
+    expect(formatCssPaint({ visible: false, color: red }, { x: 1, y: 1 })).toBeNull()
   })
 })

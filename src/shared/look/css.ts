@@ -1,8 +1,8 @@
 import { effective } from '../document/absent.ts'
-import { styleWeight } from '../fonts/match.ts'
+import { parseStyleName } from '../fonts/match.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../geometry/sizing.ts'
 import type { Color, NodeChange, Paint } from '../schema/index.ts'
-import { inOneStyle } from '../text/text-data.ts'
+import { withUniformStyle } from '../text/text-data.ts'
 
 type StyledNode = Partial<Omit<NodeChange, 'guid' | 'parentIndex'>>
 
@@ -10,23 +10,23 @@ const roundToDigits = (v: number, digits: number): number => Math.round(v * 10 *
 const formatPixels = (v: number | undefined): string => `${roundToDigits(v ?? 0, 2)}px`
 
 /** Formats a colour for CSS: "#rrggbb" if it is opaque, otherwise `rgba()` with two decimals of alpha. */
-export function cssColor(color: Color, opacity = 1): string {
+export function formatCssColor(color: Color, opacity = 1): string {
   const bytes = [color.r, color.g, color.b].map((v) => Math.round(Math.min(1, Math.max(0, v)) * 255))
   const alpha = (color.a ?? 1) * opacity
   if (alpha >= 1) return `#${bytes.map((b) => b.toString(16).padStart(2, '0')).join('')}`
   return `rgba(${bytes.join(', ')}, ${roundToDigits(Math.max(0, alpha), 2)})`
 }
 
-export function cssPaint(paint: Paint, size: { x: number; y: number }): string | null {
+export function formatCssPaint(paint: Paint, size: { x: number; y: number }): string | null {
   if (paint.visible === false) return null
   const opacity = paint.opacity ?? 1
   const stops = () =>
     (paint.stops ?? [])
-      .map((s) => `${cssColor(s.color, opacity)} ${roundToDigits(s.position * 100, 2)}%`)
+      .map((s) => `${formatCssColor(s.color, opacity)} ${roundToDigits(s.position * 100, 2)}%`)
       .join(', ')
   switch (paint.type ?? 'SOLID') {
     case 'SOLID':
-      return paint.color ? cssColor(paint.color, opacity) : null
+      return paint.color ? formatCssColor(paint.color, opacity) : null
     case 'GRADIENT_LINEAR': {
       const { m00, m01, m10, m11 } = paint.transform ?? { m00: 1, m01: 0, m10: 0, m11: 1 }
       const det = m00 * m11 - m01 * m10 || 1
@@ -45,11 +45,11 @@ export function cssPaint(paint: Paint, size: { x: number; y: number }): string |
 }
 
 /** Describes a layer's position, size and appearance as CSS. In an auto layout `parent`, the position is left out. */
-export function cssOf(node: StyledNode, parent?: StyledNode | null): string {
+export function layerToCss(node: StyledNode, parent?: StyledNode | null): string {
   // a name may contain the characters that end a comment
   const name = (node.name || 'Layer').replaceAll('*/', '* /')
   const lines = [`/* ${name} */`, '', ...boxDeclarations(node, parent)]
-  const look = appearanceDeclarations(inOneStyle(node))
+  const look = appearanceDeclarations(withUniformStyle(node))
   if (look.length) lines.push('', ...look)
   return `${lines
     .join('\n')
@@ -116,7 +116,7 @@ function appearanceDeclarations(node: StyledNode): string[] {
   const size = node.size ?? { x: 0, y: 0 }
   const text = node.type === 'TEXT'
   const lines = flexContainerDeclarations(node)
-  const fills = (node.fillPaints ?? []).map((p) => cssPaint(p, size)).filter((v) => v !== null)
+  const fills = (node.fillPaints ?? []).map((p) => formatCssPaint(p, size)).filter((v) => v !== null)
   if (text) {
     lines.push(...textDeclarations(node))
     if (fills.length)
@@ -159,7 +159,7 @@ const imageFilledTextDeclarations = (value: string) => [
  */
 const borderColorOf = ({ type = 'SOLID', color, stops, opacity }: Paint) => {
   const shown = type === 'SOLID' ? color : stops?.[0]?.color
-  return shown ? cssColor(shown, opacity) : '#000000'
+  return shown ? formatCssColor(shown, opacity) : '#000000'
 }
 
 function flexContainerDeclarations(node: StyledNode): string[] {
@@ -187,7 +187,7 @@ function textDeclarations(node: StyledNode): string[] {
   const { family, style } = node.fontName ?? { family: 'Inter', style: 'Regular' }
   const line = node.lineHeight
   const spacing = node.letterSpacing
-  const { weight, italic } = styleWeight(style)
+  const { weight, italic } = parseStyleName(style)
   const lines = [
     `font-family: '${family.replace(/['\\]/g, '\\$&')}';`,
     `font-style: ${italic ? 'italic' : 'normal'};`,
@@ -236,7 +236,7 @@ function effectDeclarations(node: StyledNode): string[] {
           formatPixels(e.offset?.y),
           formatPixels(e.radius),
           ...(e.spread ? [formatPixels(e.spread)] : []),
-          cssColor(e.color ?? { r: 0, g: 0, b: 0, a: 0.25 }),
+          formatCssColor(e.color ?? { r: 0, g: 0, b: 0, a: 0.25 }),
         ].join(' '),
       )
     }

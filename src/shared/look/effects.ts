@@ -1,6 +1,6 @@
 import { isFrame, isRectangle } from '../document/kinds.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
-import { GLASS_FROST, MULTI_OPACITY, PROGRESSIVE_MAX } from './constants.ts'
+import { DEFAULT_GLASS_FROST, MAX_PROGRESSIVE_BLUR, MULTICOLOR_NOISE_OPACITY } from './constants.ts'
 
 export type Effect = NonNullable<EngineNodeChange['effects']>[number]
 export type EffectType = NonNullable<Effect['type']>
@@ -14,21 +14,21 @@ const GLASS_DEFAULTS = {
   chromaticAberration: 0.5,
   reflectionDistance: 0,
   bevelSize: 1,
-  radius: GLASS_FROST,
+  radius: DEFAULT_GLASS_FROST,
 }
 const TRANSPARENT_WHITE = { r: 1, g: 1, b: 1, a: 0 }
 
 const createRandomSeed = () => 1 + Math.floor(Math.random() * 0x7ffffffe)
 const isBlurType = (type: string | undefined) => type === 'FOREGROUND_BLUR' || type === 'BACKGROUND_BLUR'
-export const isShadow = (type: string | undefined) => type === 'DROP_SHADOW' || type === 'INNER_SHADOW'
-export const isProgressive = (effect: Effect) =>
+export const isShadowType = (type: string | undefined) => type === 'DROP_SHADOW' || type === 'INNER_SHADOW'
+export const isProgressiveBlur = (effect: Effect) =>
   isBlurType(effect.type) && effect.blurOpType === 'PROGRESSIVE'
 
 /**
  * Returns default values for the properties that an effect of this type needs but doesn't have. With `isHorizontal`, a
  * progressive blur runs from left to right, because lines have no height.
  */
-export function fillIns(effect: Effect, type: EffectType, isHorizontal = false): Effect {
+export function missingEffectDefaults(effect: Effect, type: EffectType, isHorizontal = false): Effect {
   // existing values are kept, even if they are 0
   const lacking = (fields: Effect): Effect =>
     Object.fromEntries(Object.entries(fields).filter(([key]) => effect[key as keyof Effect] === undefined))
@@ -39,7 +39,7 @@ export function fillIns(effect: Effect, type: EffectType, isHorizontal = false):
       return lacking({
         noiseType: 'MONOTONE',
         noiseSize: { x: 0.5, y: 0.5 },
-        opacity: MULTI_OPACITY,
+        opacity: MULTICOLOR_NOISE_OPACITY,
         density: 1,
         secondaryColor: { r: 1, g: 1, b: 1, a: 0.25 },
         seed: createRandomSeed(),
@@ -53,8 +53,8 @@ export function fillIns(effect: Effect, type: EffectType, isHorizontal = false):
   }
   if (!isBlurType(type) || effect.blurOpType !== 'PROGRESSIVE') return {}
   return {
-    radius: Math.min(PROGRESSIVE_MAX, effect.radius ?? 0),
-    startRadius: Math.min(PROGRESSIVE_MAX, effect.startRadius ?? 0),
+    radius: Math.min(MAX_PROGRESSIVE_BLUR, effect.radius ?? 0),
+    startRadius: Math.min(MAX_PROGRESSIVE_BLUR, effect.startRadius ?? 0),
     ...lacking(
       isHorizontal
         ? { startOffset: { x: 0, y: -0.5 }, endOffset: { x: 1, y: -0.5 } }
@@ -63,7 +63,7 @@ export function fillIns(effect: Effect, type: EffectType, isHorizontal = false):
   }
 }
 
-export function defaultEffect(type: EffectType = 'DROP_SHADOW'): Effect {
+export function createDefaultEffect(type: EffectType = 'DROP_SHADOW'): Effect {
   const effect: Effect = {
     type,
     blendMode: 'NORMAL',
@@ -76,18 +76,18 @@ export function defaultEffect(type: EffectType = 'DROP_SHADOW'): Effect {
     ...(type === 'NOISE' && { opacity: 0.25 }),
     ...(type === 'GLASS' && { ...GLASS_DEFAULTS, radius: 4, secondaryColor: { ...TRANSPARENT_WHITE } }),
   }
-  return { ...effect, ...fillIns(effect, type) }
+  return { ...effect, ...missingEffectDefaults(effect, type) }
 }
 
 /** Changes an effect's type. Its other properties are kept, and missing ones are added. */
-export function withEffectType(effect: Effect, type: EffectType, lineOnly = false): Effect {
+export function changeEffectType(effect: Effect, type: EffectType, lineOnly = false): Effect {
   const { customEffectId: _, componentPropAssignments: __, ...rest } = effect
   const next: Effect = { ...(effect.type === 'CUSTOM' ? rest : effect), type }
-  return { ...next, ...fillIns(next, type, lineOnly) }
+  return { ...next, ...missingEffectDefaults(next, type, lineOnly) }
 }
 
 /** Converts a glass effect from the older format to the current one. */
-export function vuzirGlass(effect: Effect): Effect {
+export function upgradeGlassEffect(effect: Effect): Effect {
   const { bevelSize, refractionRadius, reflectionDistance } = effect
   if (effect.type !== 'GLASS' || typeof bevelSize !== 'number' || bevelSize <= 1) return effect
   return {
@@ -102,13 +102,15 @@ export function vuzirGlass(effect: Effect): Effect {
 const SINGLE_USE_EFFECTS: ReadonlySet<string> = new Set(['FOREGROUND_BLUR', 'BACKGROUND_BLUR', 'GLASS'])
 
 /** Returns the types that the effect at `index` can't change to, because the layer already has such an effect. */
-export const fullTypes = (effects: readonly Effect[], index: number): ReadonlySet<string> =>
+export const unavailableEffectTypes = (effects: readonly Effect[], index: number): ReadonlySet<string> =>
   new Set(
     effects.flatMap(({ type }, at) => (at !== index && type && SINGLE_USE_EFFECTS.has(type) ? [type] : [])),
   )
 
 /** Returns why the shadows of these layers can't have a spread. Null if they all can. */
-export function spreadBlocker(nodes: readonly EngineNodeChange[]): 'fills' | 'clip' | 'shape' | null {
+export function reasonAgainstShadowSpread(
+  nodes: readonly EngineNodeChange[],
+): 'fills' | 'clip' | 'shape' | null {
   for (const node of nodes) {
     if (isRectangle(node.type) || node.type === 'ELLIPSE') continue
     if (!isFrame(node)) return 'shape'

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { mixInSpace } from '../design/mix.ts'
-import { gradientStops } from './gradient.ts'
+import { mixColorsInSpace } from '../design/mix.ts'
+import { stopsForPlainMixing } from './gradient.ts'
 
 const red = { r: 1, g: 0, b: 0, a: 1 }
 const blue = { r: 0, g: 0, b: 1, a: 1 }
@@ -10,20 +10,20 @@ const stops = [
 ]
 
 it('sorts stops, and adds none for the default colour space', () => {
-  expect(gradientStops({ stops })).toEqual([stops[1], stops[0]])
+  expect(stopsForPlainMixing({ stops })).toEqual([stops[1], stops[0]])
 })
 
 it.each(['SRGB_LINEAR', 'OKLAB', 'OKLCH', 'HSL'] as const)(
   'deviates from %s by less than two colour steps',
   (space) => {
-    const list = gradientStops({ stops, interpolationColorSpace: space })
+    const list = stopsForPlainMixing({ stops, interpolationColorSpace: space })
     expect(list.length).toBeLessThanOrEqual(65)
     for (let t = 0.01; t < 1; t += 0.01) {
       const i = list.findIndex((s) => s.position >= t)
       const [a, b] = [list[i - 1], list[i]]
       const share = (t - a.position) / (b.position - a.position)
-      const drawn = mixInSpace(a.color, b.color, share)
-      const wanted = mixInSpace(red, blue, t, space)
+      const drawn = mixColorsInSpace(a.color, b.color, share)
+      const wanted = mixColorsInSpace(red, blue, t, space)
       for (const c of ['r', 'g', 'b'] as const) expect(Math.abs(drawn[c] - wanted[c])).toBeLessThan(2 / 255)
     }
   },

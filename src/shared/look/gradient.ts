@@ -2,19 +2,19 @@ import type { Rgba } from '../design/color.ts'
 import {
   type HueMethod,
   type InterpolationSpace,
-  mixInSpace,
+  mixColorsInSpace,
   mixRgba,
   type ColorStop as Stop,
   sortStops,
 } from '../design/mix.ts'
 import {
   type Box,
-  fromUnitBox,
-  IDENTITY,
+  IDENTITY_MATRIX,
   invert,
   type Matrix,
   multiply,
   type Point,
+  unitSquareToBox,
 } from '../geometry/matrix.ts'
 
 export type { Stop }
@@ -35,26 +35,26 @@ const MAX_ADDED_STOPS = 64
  * Returns a gradient's stops in order, with additional ones in between. If colours are then simply mixed between
  * neighbouring stops, the gradient looks as in the paint's own colour space. Canvas, SVG and PDF all use these stops.
  */
-export function gradientStops(paint: GradientPaint): Stop[] {
+export function stopsForPlainMixing(paint: GradientPaint): Stop[] {
   const stops = sortStops(paint.stops ?? [])
   const { interpolationColorSpace: space = 'DEFAULT', interpolationHueMethod: hue } = paint
   if (space === 'DEFAULT' || stops.length < 2) return stops
   const out: Stop[] = [stops[0]]
   for (let i = 1; i < stops.length; i++) {
     const [a, b] = [stops[i - 1], stops[i]]
-    out.push(...createIntermediateStops(a, b, (t) => mixInSpace(a.color, b.color, t, space, hue)), b)
+    out.push(...createIntermediateStops(a, b, (t) => mixColorsInSpace(a.color, b.color, t, space, hue)), b)
   }
   return out
 }
 
 /** Mixes two colours. `t` is the share of the second one, from 0 to 1. */
-export type Mix = (a: Rgba, b: Rgba, t: number) => Rgba
+export type MixColors = (a: Rgba, b: Rgba, t: number) => Rgba
 
 /**
  * Adds stops for a renderer that mixes colours in another way than the document, such as in sRGB, so that the gradient
  * looks the same. Differences of less than `tolerance` in each colour channel are ignored.
  */
-export const stopsMixedAs = (stops: readonly Stop[], mix: Mix, tolerance: number): Stop[] =>
+export const addStopsForMixing = (stops: readonly Stop[], mix: MixColors, tolerance: number): Stop[] =>
   stops.flatMap((b, i) => {
     const a = stops[i - 1]
     return a
@@ -70,7 +70,7 @@ function createIntermediateStops(
   a: Stop,
   b: Stop,
   at: (t: number) => Rgba,
-  mix: Mix = mixRgba,
+  mix: MixColors = mixRgba,
   tolerance = 1 / 255,
 ): Stop[] {
   const length = b.position - a.position
@@ -83,7 +83,7 @@ function createIntermediateStops(
  * Returns the positions between two stops, from 0 to 1, at which others are needed. There are most where simply mixed
  * colours would differ most.
  */
-function findNeededStopPositions(at: (t: number) => Rgba, mix: Mix, tolerance: number): number[] {
+function findNeededStopPositions(at: (t: number) => Rgba, mix: MixColors, tolerance: number): number[] {
   const shares = [0, 1]
   const open: [number, number][] = [[0, 1]]
   // breadth first, so that the limited number of stops is distributed evenly
@@ -105,7 +105,7 @@ const CHANNELS = ['r', 'g', 'b', 'a'] as const
  */
 function isVisiblyDifferent(
   at: (t: number) => Rgba,
-  mix: Mix,
+  mix: MixColors,
   [from, to]: [number, number],
   tolerance: number,
 ): boolean {
@@ -124,7 +124,7 @@ const FLAT_LINE_TOLERANCE = 0.02
  * Returns the area that a gradient covers, which is the layer's box. A horizontal or vertical line has a box without
  * height or width, so it gets the stroke's thickness. Otherwise all colours would be in the middle of the line.
  */
-export function gradientBox({ x: width, y: height }: Point, strokeWeight: number): Box {
+export function gradientBounds({ x: width, y: height }: Point, strokeWeight: number): Box {
   const flat = strokeWeight || 1
   const [isNarrow, isLow] = [width < FLAT_LINE_TOLERANCE, height < FLAT_LINE_TOLERANCE]
   return {
@@ -139,7 +139,7 @@ export function gradientBox({ x: width, y: height }: Point, strokeWeight: number
  * Returns the transform from the layer's coordinates to the gradient's unit square. Returns null if the gradient has no
  * width or height.
  */
-export function gradientMap(transform: Matrix = IDENTITY, box: Box): Matrix | null {
+export function layerToGradientTransform(transform: Matrix = IDENTITY_MATRIX, box: Box): Matrix | null {
   if (Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10) < 1e-9) return null
-  return multiply(transform, invert(fromUnitBox(box)))
+  return multiply(transform, invert(unitSquareToBox(box)))
 }

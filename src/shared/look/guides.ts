@@ -1,20 +1,20 @@
 import type { EngineNodeChange } from '../schema/index.ts'
-import { boundVariable } from '../variables/records.ts'
+import { variableIdOfBinding } from '../variables/records.ts'
 import { aliasData } from '../variables/values.ts'
 
-export type Guide = NonNullable<EngineNodeChange['layoutGrids']>[number]
-export type GuideKind = 'GRID' | 'COLUMNS' | 'ROWS'
+export type LayoutGuide = NonNullable<EngineNodeChange['layoutGrids']>[number]
+export type LayoutGuideKind = 'GRID' | 'COLUMNS' | 'ROWS'
 /** The numbers of a layout guide that can be bound to a variable. */
-export type GuideNumber = 'numSections' | 'offset' | 'sectionSize' | 'gutterSize'
+export type BindableGuideField = 'numSections' | 'offset' | 'sectionSize' | 'gutterSize'
 
 const GUIDE_COLOR = { r: 1, g: 0, b: 0, a: 0.1 }
 /** Default distance by which Shift and an arrow key move layers, in px. It is also the default size of guides. */
 const DEFAULT_LARGE_NUDGE = 10
 
-export const guideKind = (guide: Guide): GuideKind =>
+export const guideKind = (guide: LayoutGuide): LayoutGuideKind =>
   guide.pattern === 'STRIPES' ? (guide.axis === 'Y' ? 'ROWS' : 'COLUMNS') : 'GRID'
 
-export function defaultGuide(kind: GuideKind = 'GRID', size = DEFAULT_LARGE_NUDGE): Guide {
+export function createDefaultGuide(kind: LayoutGuideKind = 'GRID', size = DEFAULT_LARGE_NUDGE): LayoutGuide {
   const common = { sectionSize: size, color: { ...GUIDE_COLOR }, visible: true, type: 'STRETCH' as const }
   if (kind === 'GRID') return { ...common, pattern: 'GRID', axis: 'X' }
   return {
@@ -28,26 +28,26 @@ export function defaultGuide(kind: GuideKind = 'GRID', size = DEFAULT_LARGE_NUDG
 }
 
 /** Changes a guide's kind, and keeps its colour and everything else that the new kind also has. */
-export function withGuideKind(guide: Guide, kind: GuideKind): Guide {
+export function changeGuideKind(guide: LayoutGuide, kind: LayoutGuideKind): LayoutGuide {
   if (guideKind(guide) === kind) return guide
-  const fresh = defaultGuide(kind, guide.sectionSize ?? DEFAULT_LARGE_NUDGE)
+  const fresh = createDefaultGuide(kind, guide.sectionSize ?? DEFAULT_LARGE_NUDGE)
   return { ...fresh, ...guide, pattern: fresh.pattern, axis: fresh.axis }
 }
 
 /** Returns the id of the variable that a guide's number is bound to, or null. */
-export const guideVariable = (guide: Guide, field: GuideNumber): string | null =>
-  boundVariable(guide[`${field}Var`] as never)
+export const guideVariableId = (guide: LayoutGuide, field: BindableGuideField): string | null =>
+  variableIdOfBinding(guide[`${field}Var`] as never)
 
 /**
  * Binds a guide's number to a variable and sets it to `value`, the variable's current value. If `variable` is null,
  * removes the binding.
  */
-export function withGuideVariable(
-  guide: Guide,
-  field: GuideNumber,
+export function bindGuideVariable(
+  guide: LayoutGuide,
+  field: BindableGuideField,
   variable: string | null,
   value?: unknown,
-): Guide {
+): LayoutGuide {
   const rest = { ...guide }
   delete rest[`${field}Var`]
   if (!variable) return rest

@@ -16,17 +16,18 @@ export interface PlacedImage {
  * Whether a paint is an image with transparent areas. This is stored in a bit of the image's placeholder, `thumbHash`.
  * Images without a placeholder count as opaque.
  */
-export const isSeeThrough = ({
+export const isTransparentImage = ({
   type,
   thumbHash,
 }: {
   type?: string
   thumbHash?: ArrayLike<number>
-}): boolean => type === 'IMAGE' && hasAlpha(thumbHash)
+}): boolean => type === 'IMAGE' && placeholderHasAlpha(thumbHash)
 
-export const hasAlpha = (thumbHash: ArrayLike<number> = []): boolean => ((thumbHash[2] ?? 0) & 0x80) !== 0
+export const placeholderHasAlpha = (thumbHash: ArrayLike<number> = []): boolean =>
+  ((thumbHash[2] ?? 0) & 0x80) !== 0
 
-export interface ImageMap {
+export interface ImagePlacement {
   /** Transform from the layer's coordinates to the image's unit square. */
   toPicture: Affine
   /** Whether the image is repeated. Otherwise nothing is drawn outside its unit square. */
@@ -39,16 +40,16 @@ export interface ImageMap {
  * Returns where an image is drawn in a layer of `layerWidth` × `layerHeight`. This is based on the image's original size, not on that of
  * the available copy. Otherwise images would jump and tiles would shrink when a better copy arrives.
  */
-export function imageMap(
+export function placeImage(
   paint: PlacedImage,
   layerWidth: number,
   layerHeight: number,
   availableSize?: { width: number; height: number },
-): ImageMap {
+): ImagePlacement {
   const iw = paint.originalImageWidth || availableSize?.width || 1
   const ih = paint.originalImageHeight || availableSize?.height || 1
   const mode = paint.imageScaleMode ?? 'FILL'
-  const done = (toPicture: Affine, tiled = false): ImageMap => ({
+  const done = (toPicture: Affine, tiled = false): ImagePlacement => ({
     toPicture,
     tiled,
     density: Math.max(
@@ -100,12 +101,12 @@ export const isCroppable = ({ type, imageScaleMode }: { type?: string; imageScal
  * Converts an image paint to a cropped one. Its image stays in place while the layer gets a new box. `newBoxTransform` is the
  * transform from the new box's unit square to the layer's current coordinates.
  */
-export function cropped<Image extends PlacedImage>(
+export function convertToCroppedImage<Image extends PlacedImage>(
   paint: Image,
   size: { x: number; y: number },
   newBoxTransform: Affine = { m00: size.x, m01: 0, m02: 0, m10: 0, m11: size.y, m12: 0 },
 ): Image {
   const { rotation: _, ...rest } = paint
-  const transform = multiply(imageMap(paint, size.x, size.y).toPicture, newBoxTransform)
+  const transform = multiply(placeImage(paint, size.x, size.y).toPicture, newBoxTransform)
   return { ...rest, imageScaleMode: 'STRETCH', transform } as PlacedImage as Image
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { decodeNetwork } from './network.ts'
-import { networkBlob, type Subpath } from './network-blob.ts'
+import { encodePathsAsNetwork, type Subpath } from './network-blob.ts'
 
 const line = (...points: [number, number][]): Subpath['segs'] => points.map(([x, y]) => ({ p: { x, y } }))
 const start = { x: 10, y: 10 }
@@ -15,7 +15,7 @@ it.each([
   ['a lone closed point', [{ start, segs: [], closed: true }], false, [1, 0, 0], 24],
   ['two boxes', [box, box], false, [8, 8, 1], 12 + 8 * 12 + 8 * 28 + 8 + 2 * 20],
 ] as [string, Subpath[], boolean, number[], number][])('%s', (_name, subpaths, closeOpen, counts, length) => {
-  const bytes = bytesOf(networkBlob(subpaths, start, closeOpen))
+  const bytes = bytesOf(encodePathsAsNetwork(subpaths, start, closeOpen))
   const net = decodeNetwork(bytes)
   expect([net?.vertices.length, net?.segments.length, net?.regions.length]).toEqual(counts)
   expect(bytes.length).toBe(length)
@@ -25,7 +25,7 @@ it.each([
 it('stores handles relative to their points, and the fill rule', () => {
   const curve = { c1: { x: 12, y: 5 }, c2: { x: 18, y: 5 }, p: { x: 20, y: 10 } }
   const net = decodeNetwork(
-    bytesOf(networkBlob([{ start, segs: [curve], closed: true }], start, false, true)),
+    bytesOf(encodePathsAsNetwork([{ start, segs: [curve], closed: true }], start, false, true)),
   )
   expect(net?.segments[0]).toMatchObject({ ax: 2, ay: -5, bx: -2, by: -5 })
   expect(net?.regions).toEqual([{ evenOdd: true, style: 0, loops: [[0, 1]] }])

@@ -28,13 +28,13 @@ interface DrawnSegment {
 const POINT_TOLERANCE = 1e-4
 const NO_HANDLE: Point = { x: 0, y: 0 }
 const subtractPoints = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
-export const meets = (a: Point, b: Point): boolean =>
+export const isSamePoint = (a: Point, b: Point): boolean =>
   Math.abs(a.x - b.x) < POINT_TOLERANCE && Math.abs(a.y - b.y) < POINT_TOLERANCE
 
 /**
  * Converts paths to the vector network that a layer stores, encoded as base64. `origin` is the layer's top left corner.
  */
-export function networkBlob(
+export function encodePathsAsNetwork(
   subpaths: readonly Subpath[],
   origin: Point,
   closeOpen: boolean,
@@ -47,7 +47,7 @@ export function networkBlob(
     const first = vertices.push(subtractPoints(start, origin)) - 1
     const closes = closed || (closeOpen && segs.length > 0)
     const last = segs[segs.length - 1]
-    const endsOnStart = last !== undefined && meets(last.p, start)
+    const endsOnStart = last !== undefined && isSamePoint(last.p, start)
     const loop: number[] = []
     let from = start
     let a = first
@@ -65,11 +65,11 @@ export function networkBlob(
       loop.push(segments.push({ a, ts: NO_HANDLE, b: first, te: NO_HANDLE }) - 1)
     if (closes && loop.length > 0) loops.push(loop)
   }
-  return encodeNetwork(vertices, segments, loops, evenOdd ? 0 : 1)
+  return encodeNetworkAsBase64(vertices, segments, loops, evenOdd ? 0 : 1)
 }
 
 /** Encodes a vector network as base64. `fillRule` is its fill rule: 1 for non-zero, 0 for even-odd. */
-export function encodeNetwork(
+export function encodeNetworkAsBase64(
   vertices: readonly Point[],
   segments: readonly DrawnSegment[],
   loops: readonly (readonly number[])[],

@@ -1,7 +1,7 @@
 import type { EngineNodeChange } from '../schema/index.ts'
 
 /** Returns an opaque grey fill, from 0 for black to 1 for white. */
-export const solid = (brightness: number) => ({
+export const createGreyFill = (brightness: number) => ({
   type: 'SOLID' as const,
   color: { r: brightness, g: brightness, b: brightness, a: 1 },
   opacity: 1,
@@ -9,23 +9,23 @@ export const solid = (brightness: number) => ({
   blendMode: 'NORMAL' as const,
 })
 
-export const BLACK = solid(0)
+export const BLACK_FILL = createGreyFill(0)
 /** Default fill of new shapes. */
-export const GREY = solid(217 / 255)
-export const WHITE = solid(1)
+export const GREY_FILL = createGreyFill(217 / 255)
+export const WHITE_FILL = createGreyFill(1)
 
 /** Initial properties of new layers, by the types' names for plugins. */
-export const MADE = {
-  RECTANGLE: { type: 'ROUNDED_RECTANGLE', name: 'Rectangle', fillPaints: [GREY] },
-  ELLIPSE: { type: 'ELLIPSE', name: 'Ellipse', fillPaints: [GREY] },
-  POLYGON: { type: 'REGULAR_POLYGON', name: 'Polygon', fillPaints: [GREY], count: 3 },
-  STAR: { type: 'STAR', name: 'Star', fillPaints: [GREY], count: 5, starInnerScale: 0.382 },
-  LINE: { type: 'LINE', name: 'Line', strokePaints: [BLACK], strokeWeight: 1, size: { x: 100, y: 0 } },
-  VECTOR: { type: 'VECTOR', name: 'Vector', strokePaints: [BLACK], strokeWeight: 1 },
+export const NEW_LAYER_DEFAULTS = {
+  RECTANGLE: { type: 'ROUNDED_RECTANGLE', name: 'Rectangle', fillPaints: [GREY_FILL] },
+  ELLIPSE: { type: 'ELLIPSE', name: 'Ellipse', fillPaints: [GREY_FILL] },
+  POLYGON: { type: 'REGULAR_POLYGON', name: 'Polygon', fillPaints: [GREY_FILL], count: 3 },
+  STAR: { type: 'STAR', name: 'Star', fillPaints: [GREY_FILL], count: 5, starInnerScale: 0.382 },
+  LINE: { type: 'LINE', name: 'Line', strokePaints: [BLACK_FILL], strokeWeight: 1, size: { x: 100, y: 0 } },
+  VECTOR: { type: 'VECTOR', name: 'Vector', strokePaints: [BLACK_FILL], strokeWeight: 1 },
   TEXT: {
     type: 'TEXT',
     name: 'Text',
-    fillPaints: [BLACK],
+    fillPaints: [BLACK_FILL],
     fontName: { family: 'Inter', style: 'Regular', postscript: '' },
     fontSize: 12,
     textAutoResize: 'WIDTH_AND_HEIGHT',
@@ -33,10 +33,10 @@ export const MADE = {
     textData: { characters: '' },
     size: { x: 0, y: 14 },
   },
-  FRAME: { type: 'FRAME', name: 'Frame', fillPaints: [WHITE], frameMaskDisabled: false },
-  COMPONENT: { type: 'SYMBOL', name: 'Component', fillPaints: [WHITE], frameMaskDisabled: false },
-  SECTION: { type: 'SECTION', name: 'Section', fillPaints: [WHITE] },
+  FRAME: { type: 'FRAME', name: 'Frame', fillPaints: [WHITE_FILL], frameMaskDisabled: false },
+  COMPONENT: { type: 'SYMBOL', name: 'Component', fillPaints: [WHITE_FILL], frameMaskDisabled: false },
+  SECTION: { type: 'SECTION', name: 'Section', fillPaints: [WHITE_FILL] },
   SLICE: { type: 'SLICE', name: 'Slice' },
 } satisfies Record<string, EngineNodeChange & { name: string }>
 
-export type MadeKind = keyof typeof MADE
+export type NewLayerType = keyof typeof NEW_LAYER_DEFAULTS

@@ -11,17 +11,17 @@ export interface PathData {
   readonly evenOdd?: boolean
 }
 
-export const MOVE = 0
-export const LINE = 1
-export const QUAD = 2
-export const CUBIC = 3
-export const CLOSE = 4
+export const MOVE_COMMAND = 0
+export const LINE_COMMAND = 1
+export const QUAD_COMMAND = 2
+export const CUBIC_COMMAND = 3
+export const CLOSE_COMMAND = 4
 
 /** Number of points that belong to each command. */
-export const POINTS_OF = [1, 1, 2, 3, 0] as const
+export const POINTS_PER_COMMAND = [1, 1, 2, 3, 0] as const
 
 /** Length of the handles that draw a quarter circle with a cubic curve, relative to its radius. */
-export const KAPPA = 0.5522847498
+export const QUARTER_CIRCLE_HANDLE = 0.5522847498
 
 export interface Affine {
   readonly m00: number
@@ -35,40 +35,40 @@ export interface Affine {
 export const EMPTY_PATH: PathData = { verbs: new Uint8Array(0), points: new Float32Array(0) }
 
 /** Builds a path from single commands. */
-export class Pen {
+export class PathBuilder {
   private verbs: number[] = []
   private points: number[] = []
 
   move(x: number, y: number): this {
-    this.verbs.push(MOVE)
+    this.verbs.push(MOVE_COMMAND)
     this.points.push(x, y)
     return this
   }
 
   line(x: number, y: number): this {
-    this.verbs.push(LINE)
+    this.verbs.push(LINE_COMMAND)
     this.points.push(x, y)
     return this
   }
 
   quad(cx: number, cy: number, x: number, y: number): this {
-    this.verbs.push(QUAD)
+    this.verbs.push(QUAD_COMMAND)
     this.points.push(cx, cy, x, y)
     return this
   }
 
   cubic(ax: number, ay: number, bx: number, by: number, x: number, y: number): this {
-    this.verbs.push(CUBIC)
+    this.verbs.push(CUBIC_COMMAND)
     this.points.push(ax, ay, bx, by, x, y)
     return this
   }
 
   close(): this {
-    this.verbs.push(CLOSE)
+    this.verbs.push(CLOSE_COMMAND)
     return this
   }
 
-  add(path: PathData, m?: Affine): this {
+  addPath(path: PathData, m?: Affine): this {
     for (const v of path.verbs) this.verbs.push(v)
     const p = path.points
     for (let i = 0; i < p.length; i += 2) {
@@ -141,15 +141,15 @@ export function pathBounds(path: PathData): Bounds | null {
   let y = 0
   let i = 0
   for (const v of path.verbs) {
-    const end = i + POINTS_OF[v] * 2
-    if (v === CUBIC) {
+    const end = i + POINTS_PER_COMMAND[v] * 2
+    if (v === CUBIC_COMMAND) {
       for (const t of [
         ...cubicTurns(x, p[i], p[i + 2], p[i + 4]),
         ...cubicTurns(y, p[i + 1], p[i + 3], p[i + 5]),
       ]) {
-        take(cubicAt(x, p[i], p[i + 2], p[i + 4], t), cubicAt(y, p[i + 1], p[i + 3], p[i + 5], t))
+        take(evaluateCubic(x, p[i], p[i + 2], p[i + 4], t), evaluateCubic(y, p[i + 1], p[i + 3], p[i + 5], t))
       }
-    } else if (v === QUAD) {
+    } else if (v === QUAD_COMMAND) {
       const tx = quadraticExtremum(x, p[i], p[i + 2])
       const ty = quadraticExtremum(y, p[i + 1], p[i + 3])
       for (const t of [tx, ty]) {
@@ -157,7 +157,7 @@ export function pathBounds(path: PathData): Bounds | null {
           take(evaluateQuadratic(x, p[i], p[i + 2], t), evaluateQuadratic(y, p[i + 1], p[i + 3], t))
       }
     }
-    if (v !== CLOSE) {
+    if (v !== CLOSE_COMMAND) {
       x = p[end - 2]
       y = p[end - 1]
       take(x, y)
@@ -167,7 +167,7 @@ export function pathBounds(path: PathData): Bounds | null {
   return b
 }
 
-export function cubicAt(a: number, b: number, c: number, d: number, t: number): number {
+export function evaluateCubic(a: number, b: number, c: number, d: number, t: number): number {
   const s = 1 - t
   return s * s * s * a + 3 * s * s * t * b + 3 * s * t * t * c + t * t * t * d
 }
@@ -223,28 +223,28 @@ export function decodePath(bytes: Uint8Array): PathData | null {
   const verbs = bytes.slice(8, 8 + count)
   let needed = 0
   for (const v of verbs) {
-    if (v > CLOSE) return null
-    needed += POINTS_OF[v]
+    if (v > CLOSE_COMMAND) return null
+    needed += POINTS_PER_COMMAND[v]
   }
-  if (needed !== pairs || (count > 0 && verbs[0] !== MOVE)) return null
+  if (needed !== pairs || (count > 0 && verbs[0] !== MOVE_COMMAND)) return null
   const points = new Float32Array(pairs * 2)
   for (let i = 0; i < points.length; i++) points[i] = view.getFloat32(start + i * 4, true)
   return { verbs, points }
 }
 
 /** Formats a path for SVG and CSS, with numbers rounded to `decimals` places. */
-export function pathText(path: PathData, decimals = 3): string {
+export function formatPath(path: PathData, decimals = 3): string {
   const scale = 10 ** decimals
   const n = (i: number) => String(Math.round(path.points[i] * scale) / scale || 0)
   const letters = 'MLQC'
   let text = ''
   let i = 0
   for (const v of path.verbs) {
-    if (v === CLOSE) {
+    if (v === CLOSE_COMMAND) {
       text += 'Z'
       continue
     }
-    const end = i + POINTS_OF[v] * 2
+    const end = i + POINTS_PER_COMMAND[v] * 2
     text += letters[v] + n(i)
     for (i++; i < end; i++) text += ` ${n(i)}`
   }
@@ -255,8 +255,8 @@ export function pathText(path: PathData, decimals = 3): string {
  * Parses a path written by `pathText`, which uses only absolute M, L, Q, C and Z commands. Returns null for any other
  * text.
  */
-export function parsePathText(text: string): PathData | null {
-  const pen = new Pen()
+export function parseFormattedPath(text: string): PathData | null {
+  const pen = new PathBuilder()
   const pieces = text.match(/[MLQCZ][^MLQCZ]*/g) ?? []
   if (pieces.join('') !== text.trim() || (text.trim() !== '' && text.trim()[0] !== 'M')) return null
   for (const piece of pieces) {

@@ -2,15 +2,15 @@ import {
   type Effect,
   type GridTrackSize,
   type NodeChange,
-  OUTLINE_LENGTHS,
   type Paint,
   SPACING_FIELDS,
+  STROKE_AND_CORNER_LENGTHS,
 } from '../schema/index.ts'
-import { DYNAMIC_DEFAULTS } from './constants.ts'
+import { DYNAMIC_STROKE_DEFAULTS } from './constants.ts'
 
 /** Lengths that change in proportion when a layer is scaled together with its strokes, texts and spacing. */
 const SCALED_FIELDS = [
-  ...OUTLINE_LENGTHS,
+  ...STROKE_AND_CORNER_LENGTHS,
   'fontSize',
   'paragraphSpacing',
   'paragraphIndent',
@@ -73,7 +73,7 @@ function scaleStyleOverrides<Holder extends { styleOverrideTable?: NodeChange[] 
 ): Holder {
   if (!holder.styleOverrideTable?.length) return holder
   const styleOverrideTable = mapIfChanged(holder.styleOverrideTable, (entry) => {
-    const fields = scaledFields(entry, factor, false)
+    const fields = scaleLayerFields(entry, factor, false)
     return Object.keys(fields).length ? { ...entry, ...fields } : entry
   })
   return styleOverrideTable === holder.styleOverrideTable ? holder : { ...holder, styleOverrideTable }
@@ -83,7 +83,7 @@ function scaleStyleOverrides<Holder extends { styleOverrideTable?: NodeChange[] 
  * Returns the fields that change when a layer is scaled in proportion: size, strokes, radii, fonts, effects and
  * spacing. With `scalesPosition`, its position in the parent is scaled, too.
  */
-export function scaledFields(
+export function scaleLayerFields(
   record: Readonly<NodeChange>,
   factor: number,
   scalesPosition: boolean,
@@ -107,7 +107,7 @@ export function scaledFields(
     }
   if (record.dashPattern) fields.dashPattern = record.dashPattern.map((length) => length * factor)
   if (record.dynamicStrokeSettings) {
-    const { frequency, wiggle, ...rest } = { ...DYNAMIC_DEFAULTS, ...record.dynamicStrokeSettings }
+    const { frequency, wiggle, ...rest } = { ...DYNAMIC_STROKE_DEFAULTS, ...record.dynamicStrokeSettings }
     fields.dynamicStrokeSettings = { ...rest, frequency: frequency / factor, wiggle: wiggle * factor }
   }
   if (record.effects) fields.effects = record.effects.map((effect) => scaleEffect(effect, factor))

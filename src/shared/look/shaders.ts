@@ -189,14 +189,14 @@ export const SHADER_FILLS: readonly ShaderPreset[] = [
   },
 ]
 
-export const shaderPreset = (key: string | undefined): ShaderPreset | undefined =>
+export const findShaderPreset = (key: string | undefined): ShaderPreset | undefined =>
   SHADER_EFFECTS.find((s) => s.key === key) ?? SHADER_FILLS.find((s) => s.key === key)
 
 /**
  * Returns the values of a shader's parameters as a list of numbers: four for each colour, and one for each other
  * parameter.
  */
-export function shaderNumbers(
+export function shaderParamValues(
   preset: ShaderPreset,
   assignments: readonly ComponentPropAssignment[] | undefined,
 ): number[] {

@@ -3,7 +3,7 @@ import type { Matrix } from '../geometry/matrix.ts'
 import type { Color, Effect } from '../schema/index.ts'
 
 /** How a layer casts its shadows. */
-export interface ShadowCast {
+export interface ShadowShape {
   /**
    * Whether the shadow has the shape of the layer's outline, however translucent the fill is. Otherwise it has the
    * shape of what is visible.
@@ -21,7 +21,7 @@ export interface ShadowCast {
 const formatNumber = (value: number) => String(Math.round(value * 1000) / 1000 || 0)
 
 /** Converts a blur radius to the standard deviation that SVG filters use. */
-export const sigma = (radius: number | undefined): number => Math.max(0, radius ?? 0) / 2
+export const blurStandardDeviation = (radius: number | undefined): number => Math.max(0, radius ?? 0) / 2
 
 export interface SvgTint {
   value: string
@@ -33,9 +33,9 @@ export interface SvgTint {
  * Returns the elements of an SVG filter for shadows and uniform blurs. `transform` is the transform from the layer's
  * coordinates to the file's.
  */
-export function filterParts(
+export function createSvgFilterElements(
   effects: readonly Effect[],
-  { whole, spreads, covered }: ShadowCast,
+  { whole, spreads, covered }: ShadowShape,
   transform: Matrix,
   toSvgColor: (color: Color) => SvgTint = (color) => ({ value: rgbToHex(color) }),
 ): string[] {
@@ -50,7 +50,7 @@ export function filterParts(
   const above: string[] = []
   let source = 'SourceGraphic'
   effects.forEach((e, i) => {
-    const deviation = formatNumber(sigma(e.radius) * scale)
+    const deviation = formatNumber(blurStandardDeviation(e.radius) * scale)
     if (e.type === 'FOREGROUND_BLUR') {
       parts.push(`<feGaussianBlur in="${source}" stdDeviation="${deviation}" result="blur${i}"/>`)
       source = `blur${i}`

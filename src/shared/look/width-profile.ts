@@ -50,14 +50,14 @@ const symmetricPoint = (position: number, width: number): WidthPoint => ({
   descent: width / 2,
 })
 
-export function presetPoints(profile: string): WidthPoint[] {
+export function presetWidthPoints(profile: string): WidthPoint[] {
   return Object.hasOwn(PROFILE_PRESETS, profile)
     ? PROFILE_PRESETS[profile].map(([p, w]) => symmetricPoint(p, w))
     : []
 }
 
 /** Reverses the direction of a width profile. The two sides of the path aren't swapped. */
-export function flippedPoints(points: readonly WidthPoint[]): WidthPoint[] {
+export function reverseWidthPoints(points: readonly WidthPoint[]): WidthPoint[] {
   return points.map((p) => ({ ...p, position: 1 - p.position })).reverse()
 }
 
@@ -75,7 +75,7 @@ export function readWidthPoints(raw: unknown): WidthPoint[] {
     .sort((a, b) => a.position - b.position)
 }
 
-export function matchProfile(points: readonly WidthPoint[]): string {
+export function findProfilePreset(points: readonly WidthPoint[]): string {
   if (points.length === 0) return 'UNIFORM'
   const near = (a: number, b: number) => Math.abs(a - b) < 0.0001
   const same = (other: WidthPoint[]) =>
@@ -88,13 +88,13 @@ export function matchProfile(points: readonly WidthPoint[]): string {
     )
   for (const { value } of WIDTH_PROFILES) {
     if (value === 'UNIFORM') continue
-    const preset = presetPoints(value)
-    if (same(preset) || same(flippedPoints(preset))) return value
+    const preset = presetWidthPoints(value)
+    if (same(preset) || same(reverseWidthPoints(preset))) return value
   }
   return 'CUSTOM'
 }
 
-export function profileAt(
+export function strokeWidthsAt(
   points: readonly WidthPoint[],
   position: number,
 ): { ascent: number; descent: number } {
@@ -102,12 +102,12 @@ export function profileAt(
   const knots = addMissingEndPoints(points)
   const xs = knots.map((k) => k.position)
   return {
-    ascent: monotone(
+    ascent: interpolateMonotone(
       xs,
       knots.map((k) => k.ascent),
       position,
     ),
-    descent: monotone(
+    descent: interpolateMonotone(
       xs,
       knots.map((k) => k.descent),
       position,
@@ -129,7 +129,7 @@ function addMissingEndPoints(points: readonly WidthPoint[]): WidthPoint[] {
 }
 
 /** Interpolates smoothly between the given values without exceeding them (method of Fritsch and Carlson). */
-export function monotone(xs: readonly number[], ys: readonly number[], u: number): number {
+export function interpolateMonotone(xs: readonly number[], ys: readonly number[], u: number): number {
   const n = xs.length
   if (n === 0) return 0.5
   if (n === 1 || u <= xs[0]) return ys[0]
@@ -176,14 +176,14 @@ export function monotone(xs: readonly number[], ys: readonly number[], u: number
 }
 
 /** Returns an SVG path that shows a width profile in a box of `width` × `height`. */
-export function profilePath(points: readonly WidthPoint[], width = 62, height = 4): string {
+export function drawProfilePreview(points: readonly WidthPoint[], width = 62, height = 4): string {
   const round = (v: number) => String(Math.round(v * 100) / 100)
   const mid = height / 2
   const top: string[] = []
   const bottom: string[] = []
   for (let i = 0; i <= 62; i++) {
     const u = i / 62
-    const { ascent, descent } = profileAt(points, u)
+    const { ascent, descent } = strokeWidthsAt(points, u)
     top.push(`${round(u * width)} ${round(mid - Math.min(mid, ascent * height))}`)
     bottom.push(`${round(u * width)} ${round(mid + Math.min(mid, descent * height))}`)
   }

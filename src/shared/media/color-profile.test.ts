@@ -1,6 +1,6 @@
 import { deflateSync } from 'node:zlib'
 import { describe, expect, test } from 'vitest'
-import { classifyIccProfile, isMultiFrameGif, prepareImage, withPlainColors } from './color-profile.ts'
+import { classifyIccProfile, isAnimatedGif, prepareImage, removeSrgbColorChunks } from './color-profile.ts'
 
 const ascii = (text: string) => [...text].map((c) => c.charCodeAt(0))
 const u32 = (n: number) => [(n >>> 24) & 255, (n >>> 16) & 255, (n >>> 8) & 255, n & 255]
@@ -83,8 +83,8 @@ describe('PNG', () => {
     const linear = png(chunk('IHDR'), chunk('gAMA', u32(100000)), chunk('IDAT'), END)
     expect(await prepareImage(linear)).toMatchObject({ profile: 'OTHER', bytes: linear })
     // files for the browser's own decoder lose colour chunks only if these specify the usual colours
-    expect(await withPlainColors(linear)).toBe(linear)
-    expect(types(await withPlainColors(tagged))).toEqual(['IHDR', 'IDAT', 'gAMA', 'IEND'])
+    expect(await removeSrgbColorChunks(linear)).toBe(linear)
+    expect(types(await removeSrgbColorChunks(tagged))).toEqual(['IHDR', 'IDAT', 'gAMA', 'IEND'])
     // a compressed profile that becomes too large is ignored
     const huge = new Uint8Array(17 * 2 ** 20)
     huge.set(icc(colorants(P3)))
@@ -129,6 +129,6 @@ test('a GIF with two images is animated', () => {
   const head = [...ascii('GIF89a'), 1, 0, 1, 0, 0x80, 0, 0, 0, 0, 0, 0, 0, 0]
   const extension = [33, 0xf9, 2, 1, 1, 0]
   const frame = [44, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 1, 0, 0]
-  expect(isMultiFrameGif(Uint8Array.from([...head, ...extension, ...frame, ...extension, 59]))).toBe(false)
-  expect(isMultiFrameGif(Uint8Array.from([...head, ...extension, ...frame, ...frame, 59]))).toBe(true)
+  expect(isAnimatedGif(Uint8Array.from([...head, ...extension, ...frame, ...extension, 59]))).toBe(false)
+  expect(isAnimatedGif(Uint8Array.from([...head, ...extension, ...frame, ...frame, 59]))).toBe(true)
 })

@@ -27,8 +27,8 @@ const isPng = (bytes: Uint8Array) => PNG_SIGNATURE.every((byte, i) => bytes[i] =
 
 export async function prepareImage(bytes: Uint8Array): Promise<PreparedImage> {
   if (!isPng(bytes)) {
-    const icc = jpegIccProfile(bytes) ?? readWebpIccProfile(bytes)
-    return { bytes, profile: classifyIccProfile(icc), isMultiFrameGIF: isMultiFrameGif(bytes) }
+    const icc = readJpegIccProfile(bytes) ?? readWebpIccProfile(bytes)
+    return { bytes, profile: classifyIccProfile(icc), isMultiFrameGIF: isAnimatedGif(bytes) }
   }
   const { png, iccp, gamma, standard } = stripPngColorChunks(bytes)
   const icc = iccp && (await decompressProfile(iccp))
@@ -41,7 +41,7 @@ export async function prepareImage(bytes: Uint8Array): Promise<PreparedImage> {
  * Removes the colour chunks of a PNG in sRGB. Many programs write the usual gamma into their files, and browsers show
  * such images too dark, unlike the canvas.
  */
-export async function withPlainColors(bytes: Uint8Array): Promise<Uint8Array> {
+export async function removeSrgbColorChunks(bytes: Uint8Array): Promise<Uint8Array> {
   if (!isPng(bytes)) return bytes
   const { bytes: plain, profile } = await prepareImage(bytes)
   return profile === 'SRGB' ? plain : bytes
@@ -110,7 +110,7 @@ function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
 /**
  * Returns the colour profile of a JPEG, which may be stored in several numbered parts. Returns null if there is none.
  */
-export function jpegIccProfile(bytes: Uint8Array): Uint8Array | null {
+export function readJpegIccProfile(bytes: Uint8Array): Uint8Array | null {
   if (bytes.length < 4 || bytes[0] !== 0xff || bytes[1] !== 0xd8) return null
   const data = dataViewOf(bytes)
   const pieces = new Map<number, Uint8Array>()
@@ -147,7 +147,7 @@ function readWebpIccProfile(bytes: Uint8Array): Uint8Array | null {
   return null
 }
 
-export function isMultiFrameGif(bytes: Uint8Array): boolean {
+export function isAnimatedGif(bytes: Uint8Array): boolean {
   if (bytes.length < 13 || readLatin1(bytes, 0, 3) !== 'GIF') return false
   const colours = (packed: number) => (packed & 128 ? 3 * 2 ** ((packed & 7) + 1) : 0)
   let at = 13 + colours(bytes[10] as number)

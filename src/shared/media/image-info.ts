@@ -1,4 +1,4 @@
-import { type ImageType, sniffImage } from './sniff.ts'
+import { detectImageType, type ImageType } from './sniff.ts'
 
 export interface ImageInfo {
   mime: ImageType
@@ -11,8 +11,8 @@ export interface ImageInfo {
 /**
  * Returns the type and size of a PNG, JPEG, WebP or GIF file, read from its first bytes. Returns null for other files.
  */
-export function imageInfo(bytes: Uint8Array): ImageInfo | null {
-  const mime = sniffImage(bytes)
+export function readImageInfo(bytes: Uint8Array): ImageInfo | null {
+  const mime = detectImageType(bytes)
   const size = mime && readImageSize(mime, bytes)
   return mime && size && size[0] > 0 && size[1] > 0 ? { mime, width: size[0], height: size[1] } : null
 }

@@ -1,7 +1,7 @@
 import { crc32 } from '../container/crc32.ts'
 
 /** Creates a chunk of a PNG file, with its length, type and checksum. */
-export function pngChunk(type: string, data: Uint8Array): Uint8Array<ArrayBuffer> {
+export function createPngChunk(type: string, data: Uint8Array): Uint8Array<ArrayBuffer> {
   const chunk = new Uint8Array(data.length + 12)
   const fields = new DataView(chunk.buffer)
   fields.setUint32(0, data.length)

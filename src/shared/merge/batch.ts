@@ -1,16 +1,16 @@
 import {
-  asCreated,
   isAbsentValue,
   isTypeConversion,
   type NodeTable,
-  nodeDefault,
   rebaseBlobIndices,
+  schemaDefault,
+  toCreation,
   valuesEqual,
   withoutDerived,
 } from '../document/index.ts'
 import {
   compareGuids,
-  compareKeys,
+  comparePositionKeys,
   DERIVED,
   type GuidText,
   type Message,
@@ -20,16 +20,20 @@ import {
   type SchemaModel,
   UNCLEARABLE,
 } from '../schema/index.ts'
-import { fieldOf } from './differences.ts'
-import { ABSENT, NOT_DATA } from './keyed-fields.ts'
-import { BlobList, type MergedTable, parentOf } from './merged-table.ts'
+import { readField } from './differences.ts'
+import { IDENTITY_FIELDS, MISSING_VALUE } from './keyed-fields.ts'
+import { BlobCollector, type MergedDocument, parentKeyOf } from './merged-table.ts'
 
 /**
  * Returns the message that turns the receiving file's current document into the merged one. Its changes are sorted so
  * that they can be applied one after another: parents are created before and removed after their children.
  */
-export function batchOf(target: NodeTable, merged: MergedTable, model: SchemaModel = MODEL): Message {
-  const touched = [...merged.over.keys()]
+export function createMergeMessage(
+  target: NodeTable,
+  merged: MergedDocument,
+  model: SchemaModel = MODEL,
+): Message {
+  const touched = [...merged.changedNodes.keys()]
     .map((key) => ({ key, guid: parseGuid(key) }))
     .sort((a, b) => compareGuids(a.guid, b.guid))
     .map(({ key }) => key)
@@ -43,8 +47,8 @@ export function batchOf(target: NodeTable, merged: MergedTable, model: SchemaMod
   const depth = createDepthCounter((key) => merged.get(key))
   const position = (key: GuidText) => merged.get(key)?.parentIndex?.position ?? ''
   const live = touched.filter((key) => merged.has(key))
-  live.sort((a, b) => depth(a) - depth(b) || compareKeys(position(a), position(b)))
-  const list = new BlobList((index) => merged.blob(index))
+  live.sort((a, b) => depth(a) - depth(b) || comparePositionKeys(position(a), position(b)))
+  const list = new BlobCollector((index) => merged.blob(index))
   const push = (change: NodeChange) => nodeChanges.push(rebaseBlobIndices(model, change, list.index))
   for (const key of live) {
     const record = withoutDerived(merged.get(key)!)
@@ -55,7 +59,7 @@ export function batchOf(target: NodeTable, merged: MergedTable, model: SchemaMod
       continue
     }
     if (old) nodeChanges.push({ guid: old.guid, phase: 'REMOVED' })
-    push(asCreated(record))
+    push(toCreation(record))
   }
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: list.blobs }
 }
@@ -64,22 +68,22 @@ function createNodeUpdate(
   old: NodeChange,
   now: NodeChange,
   target: NodeTable,
-  merged: MergedTable,
+  merged: MergedDocument,
   model: SchemaModel,
 ): NodeChange | undefined {
   const written: Record<string, unknown> = {}
   const cleared: number[] = []
-  const { byName } = model.def('NodeChange')
+  const { byName } = model.definition('NodeChange')
   for (const name of new Set([...Object.keys(now), ...Object.keys(old)])) {
     const field = byName.get(name)
-    if (!field?.type || NOT_DATA.has(name) || DERIVED.has(name)) continue
-    const [before, after] = [fieldOf(old, name), fieldOf(now, name)]
-    if (after === ABSENT) {
-      if (before === ABSENT || UNCLEARABLE.has(name) || isAbsentValue(name, before, model)) continue
-      const usual = nodeDefault(name)
+    if (!field?.type || IDENTITY_FIELDS.has(name) || DERIVED.has(name)) continue
+    const [before, after] = [readField(old, name), readField(now, name)]
+    if (after === MISSING_VALUE) {
+      if (before === MISSING_VALUE || UNCLEARABLE.has(name) || isAbsentValue(name, before, model)) continue
+      const usual = schemaDefault(name)
       if (usual === undefined) cleared.push(field.value)
       else written[name] = structuredClone(usual)
-    } else if (before === ABSENT) {
+    } else if (before === MISSING_VALUE) {
       if (!isAbsentValue(name, after, model)) written[name] = after
     } else if (before !== after) {
       const [blobBefore, blobAfter] = [(i: number) => target.blob(i), (i: number) => merged.blob(i)]
@@ -101,7 +105,7 @@ function createDepthCounter(get: (key: GuidText) => NodeChange | undefined): (ke
     while (at !== undefined && !known.has(at) && !seen.has(at) && get(at)) {
       way.push(at)
       seen.add(at)
-      at = parentOf(get(at))
+      at = parentKeyOf(get(at))
     }
     let depth = at === undefined ? -1 : (known.get(at) ?? -1)
     for (const each of way.reverse()) known.set(each, ++depth)

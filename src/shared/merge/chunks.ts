@@ -1,12 +1,12 @@
 import type { NodeTable } from '../document/index.ts'
 import { type GuidText, guidKey, type NodeChange } from '../schema/index.ts'
-import { parentOf } from './merged-table.ts'
+import { parentKeyOf } from './merged-table.ts'
 
 /** The file that a change or a value comes from. */
 export type MergeSide = 'main' | 'branch'
 
 /** Maximum number of changes that a chunk lists. Further ones are only counted. */
-export const CHUNK_DETAILS_MAX = 100
+export const MAX_CHUNK_DETAILS = 100
 
 export interface ChangeDetail {
   guid: GuidText
@@ -49,7 +49,7 @@ const MAX_ANCESTORS = 10_000
  * Returns the node under which a review shows a change: the top-level frame, the collection of a variable, or the
  * library component.
  */
-export function displayNodeOf(table: NodeTable, key: GuidText): GuidText {
+export function reviewNodeOf(table: NodeTable, key: GuidText): GuidText {
   const start = table.nodes.get(key)
   if (!start || start.type === 'DOCUMENT' || start.type === 'CANVAS') return key
   const collection = start.type === 'VARIABLE' ? collectionOf(start) : undefined
@@ -59,7 +59,7 @@ export function displayNodeOf(table: NodeTable, key: GuidText): GuidText {
   for (let step = 0; step < MAX_ANCESTORS; step++) {
     const node = table.nodes.get(at)!
     if (node.sourceLibraryKey) copy = at
-    const parent = parentOf(node)
+    const parent = parentKeyOf(node)
     const above = parent === undefined ? undefined : table.nodes.get(parent)
     if (!above || parent === key || above.type === 'CANVAS' || above.type === 'DOCUMENT') break
     at = parent!
@@ -73,7 +73,7 @@ export const collectionOf = ({ variableSetID }: NodeChange): GuidText | undefine
 type SortKey = [group: number, page: string, position: string, display: GuidText]
 
 /** Creates the chunks of a merge and sorts them in the order of the pages. */
-export class ChunkSet {
+export class ChunkCollector {
   readonly byDisplay = new Map<GuidText, MergeChunk>()
   readonly late: MergeChunk[] = []
   list: MergeChunk[] = []
@@ -93,17 +93,17 @@ export class ChunkSet {
     return this.byDisplay.get(display)
   }
 
-  tableFor(key: GuidText): NodeTable | undefined {
+  findTableWith(key: GuidText): NodeTable | undefined {
     const { tables } = this
     // prefer a document in which the component isn't deleted yet, where users last saw it
     const seen = tables.find(({ nodes }) => nodes.has(key) && !nodes.get(key)!.isSoftDeleted)
     return seen ?? tables.find(({ nodes }) => nodes.has(key))
   }
 
-  chunk(display: GuidText): MergeChunk {
+  getOrCreate(display: GuidText): MergeChunk {
     const known = this.byDisplay.get(display)
     if (known) return known
-    const table = this.tableFor(display)
+    const table = this.findTableWith(display)
     const node = table?.nodes.get(display)
     const ancestors = table ? ancestorsOf(table, display) : []
     const canvasId = [display, ...ancestors].find((key) => table?.nodes.get(key)?.type === 'CANVAS')
@@ -132,14 +132,14 @@ export class ChunkSet {
   }
 
   markChanged(display: GuidText, side: MergeSide) {
-    const { changedOn } = this.chunk(display)
+    const { changedOn } = this.getOrCreate(display)
     if (!changedOn.includes(side)) changedOn.push(side)
   }
 
   /** Sorts and numbers the chunks. Chunks that are created later are added at the end. */
   finish(): MergeChunk[] {
     if (this.frozen) return this.list
-    const sorted = [...this.byDisplay.values()].map((chunk) => ({ chunk, key: this.sortKey(chunk) }))
+    const sorted = [...this.byDisplay.values()].map((chunk) => ({ chunk, key: this.sortKeyOf(chunk) }))
     sorted.sort((a, b) => compareSortKeys(a.key, b.key))
     this.list = sorted.map(({ chunk }) => chunk)
     for (const [index, chunk] of this.list.entries()) chunk.index = index
@@ -147,9 +147,9 @@ export class ChunkSet {
     return this.list
   }
 
-  private sortKey({ displayNode, displayType, canvasId }: MergeChunk): SortKey {
+  private sortKeyOf({ displayNode, displayType, canvasId }: MergeChunk): SortKey {
     if (displayType === 'DOCUMENT') return [0, '', '', displayNode]
-    const nodes = this.tableFor(displayNode)?.nodes
+    const nodes = this.findTableWith(displayNode)?.nodes
     const position = (key: GuidText) => nodes?.get(key)?.parentIndex?.position ?? ''
     const page = canvasId ? position(canvasId as GuidText) : ''
     return [1, page, displayNode === canvasId ? '' : position(displayNode), displayNode]
@@ -163,7 +163,7 @@ function compareSortKeys(a: SortKey, b: SortKey): number {
 
 function ancestorsOf(table: NodeTable, key: GuidText): GuidText[] {
   const found = new Set<GuidText>()
-  for (let at = parentOf(table.nodes.get(key)); at !== undefined; at = parentOf(table.nodes.get(at))) {
+  for (let at = parentKeyOf(table.nodes.get(key)); at !== undefined; at = parentKeyOf(table.nodes.get(at))) {
     if (found.has(at) || at === key || !table.nodes.has(at)) break
     found.add(at)
   }

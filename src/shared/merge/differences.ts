@@ -14,10 +14,16 @@ import {
   type NodeChange,
   type SchemaModel,
 } from '../schema/index.ts'
-import { ABSENT, type Items, type KeyedField, keyedFields, NOT_DATA } from './keyed-fields.ts'
+import {
+  createKeyedFields,
+  IDENTITY_FIELDS,
+  type ItemsByKey,
+  type KeyedField,
+  MISSING_VALUE,
+} from './keyed-fields.ts'
 
 /** The parts of a document that are needed to compare it. */
-export interface Nodes {
+export interface ComparableDocument {
   readonly nodes: ReadonlyMap<GuidText, NodeChange>
   blob(index: number): Uint8Array | undefined
 }
@@ -33,7 +39,7 @@ export interface ItemChange extends FieldChange {
 }
 
 /** The changes of one node between two documents. */
-export interface NodeDelta {
+export interface NodeChanges {
   key: GuidText
   guid: GUID
   /** A node whose type changed also counts as created, unless one type can be converted to the other. */
@@ -43,14 +49,14 @@ export interface NodeDelta {
 }
 
 /** Key of an additional item that contains the order of all other items. */
-export const ORDER_ITEM = ' order'
+export const ITEM_ORDER_KEY = ' order'
 
 type Fields = Record<string, unknown>
-export const fieldOf = (record: object | undefined, field: string): unknown =>
-  (record as Fields | undefined)?.[field] ?? ABSENT
+export const readField = (record: object | undefined, field: string): unknown =>
+  (record as Fields | undefined)?.[field] ?? MISSING_VALUE
 
 /** Whether two values of a field are the same. A missing value equals the default one. */
-export function fieldEqual(
+export function isFieldEqual(
   field: string,
   a: unknown,
   b: unknown,
@@ -58,31 +64,31 @@ export function fieldEqual(
   blobB: BlobLookup,
   model: SchemaModel = MODEL,
 ): boolean {
-  const absent = (value: unknown) => value === ABSENT || isAbsentValue(field, value, model)
-  const known = model.def('NodeChange').byName.get(field)
-  if (a !== ABSENT && b !== ABSENT) {
+  const absent = (value: unknown) => value === MISSING_VALUE || isAbsentValue(field, value, model)
+  const known = model.definition('NodeChange').byName.get(field)
+  if (a !== MISSING_VALUE && b !== MISSING_VALUE) {
     if (!known?.type) return a === b
     // a quick comparison first, because most fields are unchanged and a comparison by the schema takes longer
-    if (!model.canContain(known.type, model.blobOwners()) && sameValue(a, b)) return true
+    if (!model.canContain(known.type, model.definitionsWithBlobs()) && sameValue(a, b)) return true
     if (valuesEqual(model, known.type, known.isArray, a, b, blobA, blobB)) return true
   }
   return absent(a) && absent(b)
 }
 
-export interface DiffOptions {
+export interface CompareOptions {
   model?: SchemaModel
   keys?: Iterable<GuidText>
 }
 
 /** Returns the changes of each node between the documents `before` and `after`. */
-export function diff(
-  before: Nodes,
-  after: Nodes,
-  options: DiffOptions = {},
-): { deltas: Map<GuidText, NodeDelta> } {
+export function compareDocuments(
+  before: ComparableDocument,
+  after: ComparableDocument,
+  options: CompareOptions = {},
+): { deltas: Map<GuidText, NodeChanges> } {
   const { model = MODEL, keys = allNodeKeys(before, after) } = options
-  const deltas = new Map<GuidText, NodeDelta>()
-  const keyed = keyedFields(model)
+  const deltas = new Map<GuidText, NodeChanges>()
+  const keyed = createKeyedFields(model)
   const blobA: BlobLookup = (index) => before.blob(index)
   const blobB: BlobLookup = (index) => after.blob(index)
   for (const key of keys) {
@@ -99,19 +105,19 @@ export function diff(
         items: [],
       })
     } else {
-      const delta = nodeDelta(old, now, keyed, blobA, blobB, model)
+      const delta = compareNodes(old, now, keyed, blobA, blobB, model)
       if (delta) deltas.set(key, delta)
     }
   }
   return { deltas }
 }
 
-function* allNodeKeys(a: Nodes, b: Nodes): Generator<GuidText> {
+function* allNodeKeys(a: ComparableDocument, b: ComparableDocument): Generator<GuidText> {
   yield* a.nodes.keys()
   for (const key of b.nodes.keys()) if (!a.nodes.has(key)) yield key
 }
 
-const isComparedField = (name: string) => !NOT_DATA.has(name) && !DERIVED.has(name)
+const isComparedField = (name: string) => !IDENTITY_FIELDS.has(name) && !DERIVED.has(name)
 
 /**
  * Returns the fields of a created node. If it replaced a node of another type, that node's other fields are listed as
@@ -120,26 +126,26 @@ const isComparedField = (name: string) => !NOT_DATA.has(name) && !DERIVED.has(na
 function createdNodeFields(old: NodeChange | undefined, now: NodeChange): FieldChange[] {
   const names = new Set([...Object.keys(now), ...Object.keys(old ?? {})])
   return [...names].flatMap((field) => {
-    const [before, after] = [fieldOf(old, field), fieldOf(now, field)]
+    const [before, after] = [readField(old, field), readField(now, field)]
     return isComparedField(field) && before !== after ? [{ field, before, after }] : []
   })
 }
 
 /** Returns the changes between two records of the same node, or undefined if there are none. */
-export function nodeDelta(
+export function compareNodes(
   old: NodeChange,
   now: NodeChange,
   keyed: ReadonlyMap<string, KeyedField>,
   blobA: BlobLookup,
   blobB: BlobLookup,
   model: SchemaModel = MODEL,
-): NodeDelta | undefined {
+): NodeChanges | undefined {
   const fields: FieldChange[] = []
   const items: ItemChange[] = []
   const compare = (field: string) => {
-    const [before, after] = [fieldOf(old, field), fieldOf(now, field)]
+    const [before, after] = [readField(old, field), readField(now, field)]
     if (before === after || !isComparedField(field)) return
-    if (fieldEqual(field, before, after, blobA, blobB, model)) return
+    if (isFieldEqual(field, before, after, blobA, blobB, model)) return
     const named = keyed.get(field)
     if (named) items.push(...compareItems(named, before, after, blobA, blobB))
     else fields.push({ field, before, after })
@@ -162,19 +168,19 @@ function compareItems(
   const changes: ItemChange[] = []
   for (const itemKey of new Set([...old.keys(), ...now.keys()])) {
     const [a, b] = [
-      old.has(itemKey) ? old.get(itemKey) : ABSENT,
-      now.has(itemKey) ? now.get(itemKey) : ABSENT,
+      old.has(itemKey) ? old.get(itemKey) : MISSING_VALUE,
+      now.has(itemKey) ? now.get(itemKey) : MISSING_VALUE,
     ]
-    if (a !== ABSENT && b !== ABSENT && named.itemEqual(itemKey, a, b, blobA, blobB)) continue
+    if (a !== MISSING_VALUE && b !== MISSING_VALUE && named.itemEqual(itemKey, a, b, blobA, blobB)) continue
     changes.push({ field, itemKey, before: a, after: b })
   }
   if (named.ordered && isReordered(old, now))
-    changes.push({ field, itemKey: ORDER_ITEM, before: [...old.keys()], after: [...now.keys()] })
+    changes.push({ field, itemKey: ITEM_ORDER_KEY, before: [...old.keys()], after: [...now.keys()] })
   return changes
 }
 
 /** Whether the items that are in both lists have another order. */
-function isReordered(old: Items, now: Items): boolean {
+function isReordered(old: ItemsByKey, now: ItemsByKey): boolean {
   const left = [...old.keys()].filter((key) => now.has(key))
   const right = [...now.keys()].filter((key) => old.has(key))
   return left.some((key, i) => key !== right[i])

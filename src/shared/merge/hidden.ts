@@ -1,21 +1,22 @@
 // A deleted component, variable or style stays in the document, marked as deleted, while something still uses it. If
 // the other file changed it meanwhile, this is a conflict, as for any other removed node.
 import type { GuidText } from '../schema/index.ts'
-import { holderOf, pickOf } from './removals.ts'
-import { otherRole, type Role, type Run } from './run.ts'
-import { isWork } from './work.ts'
+import { removalParentOf, resolveRemovalConflict } from './removals.ts'
+import { type MergeRole, type MergeState, oppositeRole } from './run.ts'
+import { isIntentionalChange } from './work.ts'
 
 /**
  * Handles components, variables and styles that one file marked as deleted and the other still shows. Returns those
  * that stay and have to be shown again.
  */
-export function settleHidden(run: Run, remover: Role): Set<GuidText> {
-  const keeper = otherRole(remover)
+export function mergeSoftDeletions(run: MergeState, remover: MergeRole): Set<GuidText> {
+  const keeper = oppositeRole(remover)
   const held = run.tables[keeper]
   const shown = new Set<GuidText>()
   const hidden = new Set<GuidText>()
   for (const key of run.changes[remover].keys())
-    if (!run.settled.has(key) && isSoftDeletedBy(run, remover, key) && held.nodes.has(key)) hidden.add(key)
+    if (!run.finishedNodes.has(key) && isSoftDeletedBy(run, remover, key) && held.nodes.has(key))
+      hidden.add(key)
   if (hidden.size === 0) return shown
 
   const top = (key: GuidText) => {
@@ -24,22 +25,22 @@ export function settleHidden(run: Run, remover: Role): Set<GuidText> {
     for (let at: GuidText | undefined = key; at !== undefined && !seen.has(at); ) {
       seen.add(at)
       if (hidden.has(at)) outermost = at
-      at = holderOf(held, held.nodes.get(at))
+      at = removalParentOf(held, held.nodes.get(at))
     }
     return outermost
   }
   const touched = new Set<GuidText>()
   for (const delta of run.changes[keeper].values()) {
-    const around = isWork(held, delta) ? top(delta.key) : undefined
+    const around = isIntentionalChange(held, delta) ? top(delta.key) : undefined
     if (around !== undefined) touched.add(around)
   }
-  const staying = new Set([...touched].filter((key) => pickOf(run, remover, key) !== remover))
+  const staying = new Set([...touched].filter((key) => resolveRemovalConflict(run, remover, key) !== remover))
   for (const key of hidden) if (staying.has(top(key)!)) shown.add(key)
   for (const key of hidden) if (touched.has(top(key)!)) run.places.set(key, shown.has(key) ? keeper : remover)
   return shown
 }
 
-export function showAgain(run: Run, keys: Iterable<GuidText>) {
+export function restoreSoftDeleted(run: MergeState, keys: Iterable<GuidText>) {
   for (const key of keys) {
     const record = run.merged.get(key)
     if (!record) continue
@@ -49,8 +50,8 @@ export function showAgain(run: Run, keys: Iterable<GuidText>) {
 }
 
 /** Whether only `remover` marked the node as deleted. If both files did, there is nothing to decide. */
-function isSoftDeletedBy(run: Run, remover: Role, key: GuidText): boolean {
-  const isMarked = (role: Role | 'base') =>
+function isSoftDeletedBy(run: MergeState, remover: MergeRole, key: GuidText): boolean {
+  const isMarked = (role: MergeRole | 'base') =>
     (role === 'base' ? run.base : run.tables[role]).nodes.get(key)?.isSoftDeleted === true
-  return isMarked(remover) && !isMarked('base') && !isMarked(otherRole(remover))
+  return isMarked(remover) && !isMarked('base') && !isMarked(oppositeRole(remover))
 }

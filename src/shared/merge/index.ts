@@ -1,17 +1,23 @@
-export { batchOf } from './batch.ts'
+export { createMergeMessage } from './batch.ts'
 export {
-  CHUNK_DETAILS_MAX,
   type ChangeDetail,
-  ChunkSet,
-  displayNodeOf,
+  ChunkCollector,
+  MAX_CHUNK_DETAILS,
   type MergeChunk,
   type MergeSide,
+  reviewNodeOf,
 } from './chunks.ts'
-export { diff, fieldEqual, type NodeDelta, nodeDelta, ORDER_ITEM } from './differences.ts'
-export { ABSENT, type KeyedField, keyedFields } from './keyed-fields.ts'
-export { type MergeResult, type MergeStats, mergeTables } from './merge.ts'
-export { MergedTable } from './merged-table.ts'
-export { newRefs, refsOf } from './references.ts'
+export {
+  compareDocuments,
+  compareNodes,
+  ITEM_ORDER_KEY,
+  isFieldEqual,
+  type NodeChanges,
+} from './differences.ts'
+export { createKeyedFields, type KeyedField, MISSING_VALUE } from './keyed-fields.ts'
+export { type MergeResult, type MergeStats, mergeDocuments } from './merge.ts'
+export { MergedDocument } from './merged-table.ts'
+export { collectReferences, findNewReferences } from './references.ts'
 export type {
   ConflictKind,
   MergeConflict,
@@ -20,4 +26,4 @@ export type {
   MergeOptions,
   MergeResolutions,
 } from './run.ts'
-export { MergeInvalidError, validate } from './validate.ts'
+export { MergeInvalidError, validateMergedDocument } from './validate.ts'

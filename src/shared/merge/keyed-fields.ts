@@ -1,37 +1,37 @@
 import {
   type BlobLookup,
-  EMPTY,
-  type Parts,
-  SHAPES,
-  type Shape,
+  EMPTY_LIST_KEY,
+  joinKeys,
+  MERGE_SHAPES,
+  type MergeShape,
+  type PartsByKey,
+  type SchemaValueType,
   sameValue,
-  TEXT,
-  type ValueType,
+  TEXT_SHAPE,
   valuesEqual,
-  within,
 } from '../document/index.ts'
 import { MODEL, type SchemaModel } from '../schema/index.ts'
 
 /** Stands for a missing field or item in comparisons. It is never stored or sent. */
-export const ABSENT: unique symbol = Symbol('absent')
+export const MISSING_VALUE: unique symbol = Symbol('absent')
 
 /** Fields that identify a node or a change. Two documents can't differ in them. */
-export const NOT_DATA: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields'])
+export const IDENTITY_FIELDS: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields'])
 
-export type Items = Map<string, unknown>
+export type ItemsByKey = Map<string, unknown>
 
 /** A field that consists of items with keys. Users can change different items at the same time without a conflict. */
 export interface KeyedField {
   field: string
   /** Whether the order of the items is visible to users. */
   ordered: boolean
-  items(value: unknown): Items
+  items(value: unknown): ItemsByKey
   isText(itemKey: string): boolean
   itemEqual(itemKey: string, a: unknown, b: unknown, blobA: BlobLookup, blobB: BlobLookup): boolean
   /**
    * Creates a value from items. `items` must have read all of them from other values before. `order` gives their order.
    */
-  rebuild(items: Items, order: Iterable<string>): unknown
+  rebuild(items: ItemsByKey, order: Iterable<string>): unknown
 }
 
 /** Position of an item in a field's value. Items can be nested, so it may also contain other items. */
@@ -39,24 +39,24 @@ interface ItemPosition {
   itemKey: string
   holder: ItemPosition | null
   key: string
-  of: ValueType
-  shape: Shape | undefined
+  of: SchemaValueType
+  shape: MergeShape | undefined
   /** The items that this one contains, as far as they have been read. */
   inside: Map<string, ItemPosition>
   /** The last value that was read here. `rebuild` takes from it everything that isn't an item. */
   like?: unknown
 }
 
-function createKeyedField(field: string, shape: Shape, model: SchemaModel): KeyedField {
+function createKeyedField(field: string, shape: MergeShape, model: SchemaModel): KeyedField {
   const places = new Map<string, ItemPosition>()
-  const of = model.def('NodeChange').byName.get(field) ?? { isArray: false }
+  const of = model.definition('NodeChange').byName.get(field) ?? { isArray: false }
   const top: ItemPosition = { itemKey: '', holder: null, key: '', of, shape, inside: new Map() }
 
   const placeIn = (holder: ItemPosition, key: string): ItemPosition => {
     const known = holder.inside.get(key)
     if (known) return known
     const place: ItemPosition = {
-      itemKey: within(holder.itemKey, key),
+      itemKey: joinKeys(holder.itemKey, key),
       holder,
       key,
       of: holder.shape!.typeOf(key, holder.of, model),
@@ -68,13 +68,13 @@ function createKeyedField(field: string, shape: Shape, model: SchemaModel): Keye
     return place
   }
 
-  const take = (holder: ItemPosition, value: unknown, items: Items) => {
-    if (value != null && value !== ABSENT) holder.like = value
+  const take = (holder: ItemPosition, value: unknown, items: ItemsByKey) => {
+    if (value != null && value !== MISSING_VALUE) holder.like = value
     for (const [key, part] of holder.shape!.split(value)) {
       // an empty list counts as an item only among the overrides of an instance, where it replaces a list
-      if (key === EMPTY && !holder.holder?.holder) continue
+      if (key === EMPTY_LIST_KEY && !holder.holder?.holder) continue
       const place = placeIn(holder, key)
-      if (place.shape && place.shape !== TEXT) take(place, part, items)
+      if (place.shape && place.shape !== TEXT_SHAPE) take(place, part, items)
       else items.set(place.itemKey, part)
     }
   }
@@ -83,22 +83,22 @@ function createKeyedField(field: string, shape: Shape, model: SchemaModel): Keye
     field,
     ordered: shape.isOrdered === true,
     items(value) {
-      const items: Items = new Map()
+      const items: ItemsByKey = new Map()
       take(top, value, items)
       return items
     },
-    isText: (itemKey) => places.get(itemKey)?.shape === TEXT,
+    isText: (itemKey) => places.get(itemKey)?.shape === TEXT_SHAPE,
     itemEqual(itemKey, a, b, blobA, blobB) {
       const { type, isArray } = places.get(itemKey)!.of
       return type ? valuesEqual(model, type, isArray, a, b, blobA, blobB) : sameValue(a, b)
     },
     rebuild(items, order) {
-      if (items.size === 0) return ABSENT
-      const found = new Map<ItemPosition, Parts>([[top, new Map()]])
-      const partsOf = (place: ItemPosition): Parts => {
+      if (items.size === 0) return MISSING_VALUE
+      const found = new Map<ItemPosition, PartsByKey>([[top, new Map()]])
+      const partsOf = (place: ItemPosition): PartsByKey => {
         const known = found.get(place)
         if (known) return known
-        const parts: Parts = new Map()
+        const parts: PartsByKey = new Map()
         partsOf(place.holder!).set(place.key, parts)
         found.set(place, parts)
         return parts
@@ -122,8 +122,8 @@ function createKeyedField(field: string, shape: Shape, model: SchemaModel): Keye
  * Returns the fields that consist of items, by name. Use new ones for each comparison, because they remember the items
  * that they have read.
  */
-export function keyedFields(model: SchemaModel = MODEL): Map<string, KeyedField> {
+export function createKeyedFields(model: SchemaModel = MODEL): Map<string, KeyedField> {
   // a layer's own text is merged together with its bindings and styles instead
-  const fields = [...SHAPES].filter(([, shape]) => shape !== TEXT)
+  const fields = [...MERGE_SHAPES].filter(([, shape]) => shape !== TEXT_SHAPE)
   return new Map(fields.map(([field, shape]) => [field, createKeyedField(field, shape, model)]))
 }

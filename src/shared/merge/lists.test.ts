@@ -1,14 +1,14 @@
 import { expect, it } from 'vitest'
 import { changedItems, type NodeTable } from '../document/index.ts'
 import type { NodeChange } from '../schema/index.ts'
-import { postRecord, withSocial } from '../social/index.ts'
-import { mergeTables } from './index.ts'
-import { change, id, smallDocument } from './testing.ts'
+import { postRecord, setSocialRecord } from '../social/index.ts'
+import { mergeDocuments } from './index.ts'
+import { applyNodeChanges, createSmallDocument, id } from './testing.ts'
 
 const LAYER = '1:10'
-const post = (more: object) => withSocial([], 'post', { ...postRecord('square'), ...more })
+const post = (more: object) => setSocialRecord([], 'post', { ...postRecord('square'), ...more })
 const campaigns = (...names: string[]) =>
-  withSocial(
+  setSocialRecord(
     [],
     'campaigns',
     names.map((name) => ({ id: name[0], name })),
@@ -106,7 +106,7 @@ function hear(table: NodeTable, before: NodeChange, after: NodeChange) {
 it.each(CASES)(
   '%s: keeps both changes, in a shared file and after merging a branch',
   (_, before, mine, theirs, both) => {
-    const base = change(smallDocument(), { guid: id(LAYER), ...before })
+    const base = applyNodeChanges(createSmallDocument(), { guid: id(LAYER), ...before })
     for (const changes of [
       [mine, theirs],
       [theirs, mine],
@@ -115,8 +115,10 @@ it.each(CASES)(
       for (const each of changes) hear(room, before, each)
       expect(room.get(LAYER)).toMatchObject(both)
     }
-    const [main, branch] = [mine, theirs].map((fields) => change(base, { guid: id(LAYER), ...fields }))
-    const { result, merged } = mergeTables({ base, main: main!, branch: branch!, direction: 'merge' })
+    const [main, branch] = [mine, theirs].map((fields) =>
+      applyNodeChanges(base, { guid: id(LAYER), ...fields }),
+    )
+    const { result, merged } = mergeDocuments({ base, main: main!, branch: branch!, direction: 'merge' })
     expect(result.conflicts).toEqual([])
     // the order of the items doesn't matter
     for (const [field, value] of Object.entries(both))
@@ -125,7 +127,10 @@ it.each(CASES)(
 )
 
 it('accepts a complete post from older versions, which don’t list its changed items', () => {
-  const table = change(smallDocument(), { guid: id(LAYER), pluginData: post({ altText: 'Shoes' }) })
+  const table = applyNodeChanges(createSmallDocument(), {
+    guid: id(LAYER),
+    pluginData: post({ altText: 'Shoes' }),
+  })
   const itemChanges = [{ guid: id(LAYER), field: 'pluginData', keys: ['quorix.social/post'] }]
   const pluginData = [...post({ caption: 'Sale' }), { pluginID: 'other', key: 'a', value: '1' }]
   table.apply({ nodeChanges: [{ guid: id(LAYER), pluginData }], itemChanges })

@@ -1,21 +1,21 @@
 import { describe, expect, it } from 'vitest'
 import type { NodeTable } from '../document/index.ts'
-import { diff, type MergeInput, mergeTables } from './index.ts'
-import { parentOf } from './merged-table.ts'
-import { edited, randomOf, smallDocument } from './testing.ts'
+import { compareDocuments, type MergeInput, mergeDocuments } from './index.ts'
+import { parentKeyOf } from './merged-table.ts'
+import { applyRandomEdits, createRandom, createSmallDocument } from './testing.ts'
 
-const base = smallDocument()
-const differences = (a: NodeTable, b: NodeTable) => [...diff(a, b).deltas.values()]
+const base = createSmallDocument()
+const differences = (a: NodeTable, b: NodeTable) => [...compareDocuments(a, b).deltas.values()]
 const picks = (input: MergeInput, side: 'main' | 'branch') =>
-  Object.fromEntries(mergeTables(input).result.conflicts.map(({ id }) => [id, side]))
+  Object.fromEntries(mergeDocuments(input).result.conflicts.map(({ id }) => [id, side]))
 
 describe('merging random edits', () => {
   // in the last one, layers of a dissolved frame are moved into each other
   const seeds = [...Array(150).keys(), 987]
   const rounds = seeds.map((seed) => {
-    const random = randomOf(seed)
-    const main = edited(base, 2, random, 1 + (seed % 14))
-    const branch = edited(base, 3, random, 1 + (seed % 11))
+    const random = createRandom(seed)
+    const main = applyRandomEdits(base, 2, random, 1 + (seed % 14))
+    const branch = applyRandomEdits(base, 3, random, 1 + (seed % 11))
     return { seed, main, branch }
   })
 
@@ -25,7 +25,7 @@ describe('merging random edits', () => {
         const input = { base, main, branch, direction }
         for (const side of [null, 'main', 'branch'] as const) {
           const resolutions = side && picks(input, side)
-          const { result, merged } = mergeTables({ ...input, resolutions })
+          const { result, merged } = mergeDocuments({ ...input, resolutions })
           const where = `seed ${seed}, ${direction}, ${side}`
           const whole = merged.toTable()
           const head = (direction === 'merge' ? main : branch).clone()
@@ -33,9 +33,9 @@ describe('merging random edits', () => {
           expect(differences(head, whole), where).toEqual([])
           expect([report.missing, report.ignoredRemoves, report.badBlobRefs], where).toEqual([[], 0, 0])
           for (const [key, node] of whole.nodes)
-            if (key !== '0:0') expect(whole.nodes.has(parentOf(node)!), `${where}: ${key}`).toBe(true)
+            if (key !== '0:0') expect(whole.nodes.has(parentKeyOf(node)!), `${where}: ${key}`).toBe(true)
           expect(result.unresolved.length, where).toBe(side ? 0 : result.conflicts.length)
-          expect(mergeTables({ ...input, resolutions }).result, where).toEqual(result)
+          expect(mergeDocuments({ ...input, resolutions }).result, where).toEqual(result)
         }
       }
     }
@@ -43,10 +43,10 @@ describe('merging random edits', () => {
 
   it('takes all changes if only one file was changed', () => {
     for (const { seed, main, branch } of rounds) {
-      const taken = mergeTables({ base, main: base, branch, direction: 'merge' })
+      const taken = mergeDocuments({ base, main: base, branch, direction: 'merge' })
       expect(differences(taken.merged.toTable(), branch), `seed ${seed}`).toEqual([])
       expect(taken.result.conflicts).toEqual([])
-      const left = mergeTables({ base, main, branch: base, direction: 'merge' }).result
+      const left = mergeDocuments({ base, main, branch: base, direction: 'merge' }).result
       expect([left.batch.nodeChanges, left.chunks, left.conflicts], `seed ${seed}`).toEqual([[], [], []])
     }
   })
@@ -57,7 +57,7 @@ describe('merging random edits', () => {
       const input = { base, main, branch }
       const [there, back] = (['merge', 'update'] as const).map((direction) => {
         const resolutions = picks({ ...input, direction }, 'branch')
-        const whole = mergeTables({ ...input, direction, resolutions }).merged.toTable()
+        const whole = mergeDocuments({ ...input, direction, resolutions }).merged.toTable()
         return [...whole.nodes].map(([key, { name, opacity = 1 }]) => `${key} ${name} ${opacity}`).sort()
       })
       expect(there, `seed ${seed}`).toEqual(back)

@@ -1,18 +1,24 @@
 import type { GuidText, Message } from '../schema/index.ts'
-import { batchOf } from './batch.ts'
-import { CHUNK_DETAILS_MAX, type ChangeDetail, ChunkSet, displayNodeOf, type MergeChunk } from './chunks.ts'
-import { copyRoots, settleCopies } from './copies.ts'
-import { diff, type NodeDelta } from './differences.ts'
-import { settleHidden, showAgain } from './hidden.ts'
-import { ABSENT, keyedFields } from './keyed-fields.ts'
-import type { MergedTable } from './merged-table.ts'
-import { mergeNode, OVERRIDE } from './node-merge.ts'
-import { settlePlaces } from './places.ts'
-import { newRefs } from './references.ts'
-import { settleRemovals } from './removals.ts'
-import { type MergeConflict, type MergeInput, type MergeOptions, Run } from './run.ts'
-import { validate } from './validate.ts'
-import { EDIT_STAMPS, isOnlyStamped } from './work.ts'
+import { createMergeMessage } from './batch.ts'
+import {
+  type ChangeDetail,
+  ChunkCollector,
+  MAX_CHUNK_DETAILS,
+  type MergeChunk,
+  reviewNodeOf,
+} from './chunks.ts'
+import { createLibraryComponentFinder, mergeLibraryComponents } from './copies.ts'
+import { compareDocuments, type NodeChanges } from './differences.ts'
+import { mergeSoftDeletions, restoreSoftDeleted } from './hidden.ts'
+import { createKeyedFields, MISSING_VALUE } from './keyed-fields.ts'
+import type { MergedDocument } from './merged-table.ts'
+import { INSTANCE_LAYER_KEY, mergeNode } from './node-merge.ts'
+import { finalizePositions } from './places.ts'
+import { findNewReferences } from './references.ts'
+import { mergeRemovals } from './removals.ts'
+import { type MergeConflict, type MergeInput, type MergeOptions, MergeState } from './run.ts'
+import { validateMergedDocument } from './validate.ts'
+import { EDIT_INFO_FIELDS, isOnlyEditInfoChanged } from './work.ts'
 
 export interface MergeStats {
   created: number
@@ -36,69 +42,70 @@ export interface MergeResult {
  * both files changed the same thing differently, this is a conflict. Until a user decides, the receiving file's value
  * stays, and nothing is removed that the other file changed.
  */
-export function mergeTables(
+export function mergeDocuments(
   input: MergeInput,
   options: MergeOptions = {},
-): { result: MergeResult; merged: MergedTable } {
-  const run = new Run(input, options)
+): { result: MergeResult; merged: MergedDocument } {
+  const run = new MergeState(input, options)
   const { merged, model } = run
-  settleCopies(run)
-  settleRemovals(run, 'source')
-  settleRemovals(run, 'target')
-  const shownAgain = [...settleHidden(run, 'source'), ...settleHidden(run, 'target')]
-  const keyed = keyedFields(model)
+  mergeLibraryComponents(run)
+  mergeRemovals(run, 'source')
+  mergeRemovals(run, 'target')
+  const shownAgain = [...mergeSoftDeletions(run, 'source'), ...mergeSoftDeletions(run, 'target')]
+  const keyed = createKeyedFields(model)
   for (const delta of run.changes.source.values()) {
     const { key, phase } = delta
-    if (phase === 'removed' || run.settled.has(key) || run.heldBack.has(key)) continue
+    if (phase === 'removed' || run.finishedNodes.has(key) || run.omittedNodes.has(key)) continue
     if (run.tables.target.nodes.has(key)) {
       mergeNode(run, delta, keyed)
     } else if (!run.base.nodes.has(key)) {
-      merged.set(key, run.import(run.tables.source, key)!)
-      run.moved.add(key)
+      merged.set(key, run.importRecord(run.tables.source, key)!)
+      run.nodesMovedBySource.add(key)
     }
   }
-  showAgain(run, shownAgain)
-  for (const key of run.heldBack) merged.delete(key)
-  settlePlaces(run)
-  validate(merged, run.tables.target)
+  restoreSoftDeleted(run, shownAgain)
+  for (const key of run.omittedNodes) merged.delete(key)
+  finalizePositions(run)
+  validateMergedDocument(merged, run.tables.target)
 
   const { chunks, stats } = createReviewChunks(run)
   const conflicts = [...run.conflicts.values()]
-  const batch = batchOf(run.tables.target, merged, model)
+  const batch = createMergeMessage(run.tables.target, merged, model)
   return { result: { chunks, conflicts, unresolved: run.unresolved, stats, batch }, merged }
 }
 
-function createReviewChunks(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
+function createReviewChunks(run: MergeState): { chunks: MergeChunk[]; stats: MergeStats } {
   const { base, changes, model } = run
   const { target, source } = run.tables
-  const set = new ChunkSet([source, target, base], (display) => {
+  const set = new ChunkCollector([source, target, base], (display) => {
     const delta = changes.source.get(display)
     if (delta?.phase === 'created' && base.nodes.has(display)) return null
     const phase = delta && phaseForReview(run, delta)
     return phase === 'updated' ? null : (phase ?? null)
   })
-  const displayOf = (key: GuidText) => displayNodeOf(set.tableFor(key) ?? source, key)
-  const rootInBase = copyRoots(base)
+  const displayOf = (key: GuidText) => reviewNodeOf(set.findTableWith(key) ?? source, key)
+  const rootInBase = createLibraryComponentFinder(base)
   const stats: MergeStats = { created: 0, removed: 0, updated: 0, conflicts: run.conflicts.size }
   const refs: [MergeChunk, GuidText][] = []
 
   for (const [key, delta] of changes.source) {
-    if (isOnlyStamped(delta)) continue
+    if (isOnlyEditInfoChanged(delta)) continue
     // both files made the same change
-    if (changes.target.has(key) && diff(target, source, { model, keys: [key] }).deltas.size === 0) continue
+    if (changes.target.has(key) && compareDocuments(target, source, { model, keys: [key] }).deltas.size === 0)
+      continue
     const display = displayOf(key)
     set.markChanged(display, run.sides.source)
-    const chunk = set.chunk(display)
+    const chunk = set.getOrCreate(display)
     const phase = phaseForReview(run, delta)
     chunk.nodeChanges.push({ guid: key, phase })
     stats[phase]++
     addChangeDetail(run, chunk, delta, rootInBase(display) === display)
-    for (const ref of newRefs(model, delta, base.nodes.get(key), source.nodes.get(key)))
+    for (const ref of findNewReferences(model, delta, base.nodes.get(key), source.nodes.get(key)))
       refs.push([chunk, ref])
   }
-  for (const { guid, id } of run.conflicts.values()) set.chunk(displayOf(guid)).conflicts.push(id)
+  for (const { guid, id } of run.conflicts.values()) set.getOrCreate(displayOf(guid)).conflicts.push(id)
   for (const [key, delta] of changes.target) {
-    if (isOnlyStamped(delta)) continue
+    if (isOnlyEditInfoChanged(delta)) continue
     const display = displayOf(key)
     if (set.has(display)) set.markChanged(display, run.sides.target)
   }
@@ -117,23 +124,23 @@ function createReviewChunks(run: Run): { chunks: MergeChunk[]; stats: MergeStats
  * Returns how a review describes the change of a node. A component that was only marked as deleted, because instances
  * still need it, counts as removed.
  */
-function phaseForReview({ base, tables }: Run, { key, phase }: NodeDelta): NodeDelta['phase'] {
+function phaseForReview({ base, tables }: MergeState, { key, phase }: NodeChanges): NodeChanges['phase'] {
   const [was, is] = [base, tables.source].map(({ nodes }) => nodes.get(key)?.isSoftDeleted === true)
   return phase !== 'updated' || was === is ? phase : is ? 'removed' : 'created'
 }
 
-function addChangeDetail(run: Run, chunk: MergeChunk, delta: NodeDelta, isLibraryCopy: boolean) {
+function addChangeDetail(run: MergeState, chunk: MergeChunk, delta: NodeChanges, isLibraryCopy: boolean) {
   if (delta.phase === 'updated' && chunk.phase === null && isLibraryCopy) chunk.libraryUpdate = true
   chunk.details ??= []
-  if (chunk.details.length >= CHUNK_DETAILS_MAX) return
+  if (chunk.details.length >= MAX_CHUNK_DETAILS) return
   const fields = new Map<string, ChangeDetail['fields'][number]['change']>()
   const phase = phaseForReview(run, delta)
   if (phase === 'updated') {
     for (const { field, before, after } of delta.fields)
-      fields.set(field, before === ABSENT ? 'added' : after === ABSENT ? 'removed' : 'changed')
+      fields.set(field, before === MISSING_VALUE ? 'added' : after === MISSING_VALUE ? 'removed' : 'changed')
     for (const { field, itemKey } of delta.items) {
       // if a text was changed in an instance, list the text as changed, not the instance's component
-      const path = field === 'symbolData' && OVERRIDE.exec(itemKey)?.[0]
+      const path = field === 'symbolData' && INSTANCE_LAYER_KEY.exec(itemKey)?.[0]
       const changed = path ? itemKey.slice(path.length).split('#')[0]! : field
       if (!fields.has(changed)) fields.set(changed, 'changed')
     }
@@ -144,6 +151,8 @@ function addChangeDetail(run: Run, chunk: MergeChunk, delta: NodeDelta, isLibrar
     name: node?.name ?? '',
     type: node?.type ?? '',
     phase,
-    fields: [...fields].flatMap(([field, change]) => (EDIT_STAMPS.has(field) ? [] : [{ field, change }])),
+    fields: [...fields].flatMap(([field, change]) =>
+      EDIT_INFO_FIELDS.has(field) ? [] : [{ field, change }],
+    ),
   })
 }

@@ -1,4 +1,4 @@
-import { asCreated, type BlobLookup, BlobPool, NodeTable, rebaseBlobIndices } from '../document/index.ts'
+import { type BlobLookup, BlobPool, NodeTable, rebaseBlobIndices, toCreation } from '../document/index.ts'
 import {
   type Blob,
   type GuidText,
@@ -8,16 +8,16 @@ import {
   type SchemaModel,
 } from '../schema/index.ts'
 
-export const parentOf = (record: NodeChange | undefined): GuidText | undefined =>
+export const parentKeyOf = (record: NodeChange | undefined): GuidText | undefined =>
   record?.parentIndex && guidKey(record.parentIndex.guid)
 
 const NO_CHILDREN: ReadonlySet<GuidText> = new Set()
 
 /** The merged document, stored as changes to the receiving file's current document. */
-export class MergedTable {
+export class MergedDocument {
   /** The changed nodes. Null for removed ones. */
-  readonly over = new Map<GuidText, NodeChange | null>()
-  private readonly extra = new BlobPool()
+  readonly changedNodes = new Map<GuidText, NodeChange | null>()
+  private readonly addedBlobs = new BlobPool()
   private readonly baseBlobs: number
   private children?: Map<GuidText, Set<GuidText>>
 
@@ -26,7 +26,7 @@ export class MergedTable {
   }
 
   get(key: GuidText): NodeChange | undefined {
-    const own = this.over.get(key)
+    const own = this.changedNodes.get(key)
     return own === undefined ? this.base.nodes.get(key) : (own ?? undefined)
   }
 
@@ -35,14 +35,14 @@ export class MergedTable {
   }
 
   set(key: GuidText, record: NodeChange) {
-    this.move(key, parentOf(this.get(key)), parentOf(record))
-    this.over.set(key, record)
+    this.move(key, parentKeyOf(this.get(key)), parentKeyOf(record))
+    this.changedNodes.set(key, record)
   }
 
   delete(key: GuidText) {
     if (!this.has(key)) return
-    this.move(key, parentOf(this.get(key)), undefined)
-    this.over.set(key, null)
+    this.move(key, parentKeyOf(this.get(key)), undefined)
+    this.changedNodes.set(key, null)
   }
 
   private move(key: GuidText, from: GuidText | undefined, to: GuidText | undefined) {
@@ -52,15 +52,15 @@ export class MergedTable {
   }
 
   blob(index: number): Uint8Array | undefined {
-    return index < this.baseBlobs ? this.base.blob(index) : this.extra.get(index - this.baseBlobs)
+    return index < this.baseBlobs ? this.base.blob(index) : this.addedBlobs.get(index - this.baseBlobs)
   }
 
   addBlob(bytes: Uint8Array): number {
-    return this.baseBlobs + this.extra.add(bytes)
+    return this.baseBlobs + this.addedBlobs.add(bytes)
   }
 
   childrenOf(key: GuidText): ReadonlySet<GuidText> {
-    this.children ??= childrenByParent(this.records())
+    this.children ??= groupByParent(this.records())
     return this.children.get(key) ?? NO_CHILDREN
   }
 
@@ -69,25 +69,25 @@ export class MergedTable {
   }
 
   private *records(): Generator<[GuidText, NodeChange]> {
-    for (const each of this.base.nodes) if (!this.over.has(each[0])) yield each
-    for (const [key, record] of this.over) if (record) yield [key, record]
+    for (const each of this.base.nodes) if (!this.changedNodes.has(each[0])) yield each
+    for (const [key, record] of this.changedNodes) if (record) yield [key, record]
   }
 
   /** Returns the complete merged document. */
   toTable(model: SchemaModel = MODEL): NodeTable {
-    const list = new BlobList((index) => this.blob(index))
+    const list = new BlobCollector((index) => this.blob(index))
     const nodeChanges: NodeChange[] = []
     for (const [, record] of this.records())
-      nodeChanges.push(asCreated(rebaseBlobIndices(model, record, list.index)))
+      nodeChanges.push(toCreation(rebaseBlobIndices(model, record, list.index)))
     const message = { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: list.blobs } as const
     return NodeTable.fromMessage(message, model)
   }
 }
 
 /** Returns the children of each node, in no particular order. */
-export function childrenByParent(
+export function groupByParent(
   nodes: Iterable<[GuidText, NodeChange]>,
-  holderOf: (key: GuidText, record: NodeChange) => GuidText | undefined = (_, record) => parentOf(record),
+  holderOf: (key: GuidText, record: NodeChange) => GuidText | undefined = (_, record) => parentKeyOf(record),
 ): Map<GuidText, Set<GuidText>> {
   const children = new Map<GuidText, Set<GuidText>>()
   for (const [key, record] of nodes) {
@@ -104,7 +104,7 @@ function addChild(children: Map<GuidText, Set<GuidText>>, parent: GuidText, key:
 }
 
 /** Collects the blobs that records refer to, and gives them new indices. */
-export class BlobList {
+export class BlobCollector {
   readonly blobs: Blob[] = []
   private readonly known = new Map<number, number>()
 

@@ -2,34 +2,34 @@ import { describe, expect, it } from 'vitest'
 import { NodeTable } from '../document/index.ts'
 import { MODEL, type NodeChange } from '../schema/index.ts'
 import {
-  ABSENT,
-  batchOf,
-  CHUNK_DETAILS_MAX,
-  ChunkSet,
-  diff,
-  displayNodeOf,
-  keyedFields,
-  MergedTable,
+  ChunkCollector,
+  compareDocuments,
+  createKeyedFields,
+  createMergeMessage,
+  ITEM_ORDER_KEY,
+  MAX_CHUNK_DETAILS,
+  MergedDocument,
   MergeInvalidError,
-  mergeTables,
-  ORDER_ITEM,
-  validate,
+  MISSING_VALUE,
+  mergeDocuments,
+  reviewNodeOf,
+  validateMergedDocument,
 } from './index.ts'
-import { change, id, node, smallDocument } from './testing.ts'
+import { applyNodeChanges, createNode, createSmallDocument, id } from './testing.ts'
 
-const base = smallDocument()
+const base = createSmallDocument()
 const vector = (vectorNetworkBlob: number): NodeChange => ({
   type: 'VECTOR',
   vectorData: { vectorNetworkBlob },
 })
 const blobs = (...bytes: number[]) => bytes.map((byte) => ({ bytes: new Uint8Array([byte]) }))
 const interaction = (localID: number) => ({ id: { sessionID: 9, localID } })
-const fieldId = (name: string) => MODEL.def('NodeChange').byName.get(name)!.value
+const fieldId = (name: string) => MODEL.definition('NodeChange').byName.get(name)!.value
 
 describe('differences', () => {
   const compare = (a: NodeChange, b: NodeChange) => {
-    const [old, now] = [a, b].map((more) => change(base, node('9:1', '0:1', '~', more)))
-    return diff(old, now).deltas.get('9:1')
+    const [old, now] = [a, b].map((more) => applyNodeChanges(base, createNode('9:1', '0:1', '~', more)))
+    return compareDocuments(old, now).deltas.get('9:1')
   }
 
   it.each<[string, NodeChange, NodeChange]>([
@@ -49,18 +49,18 @@ describe('differences', () => {
       [1, 2],
       [2, 1],
     ].map((list) => ({ prototypeInteractions: list.map(interaction) }))
-    expect(compare(lists[0], lists[1])!.items.map(({ itemKey }) => itemKey)).toEqual([ORDER_ITEM])
+    expect(compare(lists[0], lists[1])!.items.map(({ itemKey }) => itemKey)).toEqual([ITEM_ORDER_KEY])
   })
 
   it('compares blobs by their bytes', () => {
     const tables = [blobs(7, 8), blobs(8, 7)].map((list, i) =>
-      NodeTable.fromMessage({ nodeChanges: [node('9:1', '0:1', '!', vector(i))], blobs: list }),
+      NodeTable.fromMessage({ nodeChanges: [createNode('9:1', '0:1', '!', vector(i))], blobs: list }),
     )
-    expect(diff(tables[0], tables[1]).deltas.size).toBe(0)
+    expect(compareDocuments(tables[0], tables[1]).deltas.size).toBe(0)
   })
 
   it('splits an instance into items and rebuilds it', () => {
-    const named = keyedFields().get('symbolData')!
+    const named = createKeyedFields().get('symbolData')!
     const symbolData: NodeChange['symbolData'] = {
       symbolID: id('1:1'),
       symbolOverrides: [
@@ -71,15 +71,18 @@ describe('differences', () => {
     const items = named.items(symbolData)
     expect([...items.values()]).toEqual([id('1:1'), 0.5, 'A', false])
     expect(named.rebuild(items, items.keys())).toEqual(symbolData)
-    expect(named.rebuild(new Map(), [])).toBe(ABSENT)
+    expect(named.rebuild(new Map(), [])).toBe(MISSING_VALUE)
   })
 })
 
 describe('batch', () => {
-  const head = change(base, node('9:1', '0:1', '~', { opacity: 0.5, description: 'x', exportSettings: [] }))
+  const head = applyNodeChanges(
+    base,
+    createNode('9:1', '0:1', '~', { opacity: 0.5, description: 'x', exportSettings: [] }),
+  )
 
   it('clears fields, writes defaults and replaces nodes with another type', () => {
-    const merged = new MergedTable(head)
+    const merged = new MergedDocument(head)
     merged.set('9:1', {
       guid: id('9:1'),
       type: 'FRAME',
@@ -88,7 +91,7 @@ describe('batch', () => {
     })
     merged.set('1:14', { ...head.get('1:14'), type: 'FRAME' })
     merged.set('1:12', { ...head.get('1:12'), type: 'VECTOR' })
-    const { nodeChanges } = batchOf(head, merged)
+    const { nodeChanges } = createMergeMessage(head, merged)
     const of = (key: string) =>
       nodeChanges!.filter(({ guid }) => `${guid!.sessionID}:${guid!.localID}` === key)
     expect(of('9:1')).toEqual([{ guid: id('9:1'), opacity: 1, clearedFields: [fieldId('description')] }])
@@ -97,13 +100,13 @@ describe('batch', () => {
   })
 
   it('removes children first, creates parents first and sends each blob once', () => {
-    const merged = new MergedTable(head)
+    const merged = new MergedDocument(head)
     for (const key of ['1:10', '1:11', '1:12', '1:13', '1:14', '1:15'] as const) merged.delete(key)
     const blob = merged.addBlob(new Uint8Array([5]))
-    merged.set('8:3', node('8:3', '8:2', '!', vector(blob)))
-    merged.set('8:2', node('8:2', '8:1', '!', vector(blob)))
-    merged.set('8:1', node('8:1', '0:1', '!'))
-    const batch = batchOf(head, merged)
+    merged.set('8:3', createNode('8:3', '8:2', '!', vector(blob)))
+    merged.set('8:2', createNode('8:2', '8:1', '!', vector(blob)))
+    merged.set('8:1', createNode('8:1', '0:1', '!'))
+    const batch = createMergeMessage(head, merged)
     const order = batch.nodeChanges!.map(({ guid }) => guid!.sessionID * 100 + guid!.localID)
     expect(order).toEqual([112, 113, 111, 114, 115, 110, 801, 802, 803])
     expect(batch.blobs).toEqual(blobs(5))
@@ -113,34 +116,34 @@ describe('batch', () => {
 describe('chunks', () => {
   it('lists a deleted component that instances still use at its former position', () => {
     const gone = { parentIndex: { guid: id('0:2'), position: '~' }, isSoftDeleted: true }
-    const branch = change(base, { guid: id('1:1'), ...gone })
-    const { chunks, stats } = mergeTables({ base, main: base, branch, direction: 'merge' }).result
+    const branch = applyNodeChanges(base, { guid: id('1:1'), ...gone })
+    const { chunks, stats } = mergeDocuments({ base, main: base, branch, direction: 'merge' }).result
     expect(stats).toMatchObject({ removed: 1, updated: 0 })
     expect(chunks).toMatchObject([
       { displayNode: '1:1', phase: 'removed', canvasId: '0:1', details: [{ phase: 'removed', fields: [] }] },
     ])
-    const back = mergeTables({ base: branch, main: branch, branch: base, direction: 'merge' }).result
+    const back = mergeDocuments({ base: branch, main: branch, branch: base, direction: 'merge' }).result
     expect(back.chunks[0].phase).toBe('created')
   })
 
   it('shows a change under its frame, collection or library component', () => {
-    const copies = change(
+    const copies = applyNodeChanges(
       base,
-      node('9:1', '0:2', '!', { type: 'SYMBOL', sourceLibraryKey: 'a' }),
-      node('9:2', '9:1', '!'),
-      node('9:3', '9:2', '!', { sourceLibraryKey: 'b' }),
-      node('9:5', '9:6', '!'),
-      node('9:6', '9:5', '!'),
+      createNode('9:1', '0:2', '!', { type: 'SYMBOL', sourceLibraryKey: 'a' }),
+      createNode('9:2', '9:1', '!'),
+      createNode('9:3', '9:2', '!', { sourceLibraryKey: 'b' }),
+      createNode('9:5', '9:6', '!'),
+      createNode('9:6', '9:5', '!'),
     )
     const shown = (['1:12', '1:31', '9:3', '0:1', '7:7', '9:5'] as const).map((key) =>
-      displayNodeOf(copies, key),
+      reviewNodeOf(copies, key),
     )
     expect(shown).toEqual(['1:10', '1:30', '9:1', '0:1', '7:7', '9:6'])
   })
 
   it('sorts by pages and layers, and adds later chunks at the end', () => {
-    const set = new ChunkSet([base], () => null)
-    for (const key of ['1:20', '1:30', '1:10', '0:1', '0:0', '7:7'] as const) set.chunk(key)
+    const set = new ChunkCollector([base], () => null)
+    for (const key of ['1:20', '1:30', '1:10', '0:1', '0:0', '7:7'] as const) set.getOrCreate(key)
     expect(set.finish().map(({ displayNode }) => displayNode)).toEqual([
       '0:0',
       '7:7',
@@ -149,40 +152,42 @@ describe('chunks', () => {
       '1:20',
       '1:30',
     ])
-    expect(set.chunk('1:1').index).toBe(6)
+    expect(set.getOrCreate('1:1').index).toBe(6)
     expect(set.get('1:30')!.canvasIsInternal).toBe(true)
   })
 
   it('lists a text that was changed in an instance, but not the instance’s component', () => {
     const card = { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } } as const
-    const before = change(base, node('3:1', '0:1', '~', card))
+    const before = applyNodeChanges(base, createNode('3:1', '0:1', '~', card))
     const symbolOverrides = [{ guidPath: { guids: [id('1:2')] }, textData: { characters: 'Tea' } }]
-    const branch = change(before, {
+    const branch = applyNodeChanges(before, {
       guid: id('3:1'),
       symbolData: { symbolID: id('1:1'), symbolOverrides },
     })
-    const { chunks } = mergeTables({ base: before, main: before, branch, direction: 'merge' }).result
+    const { chunks } = mergeDocuments({ base: before, main: before, branch, direction: 'merge' }).result
     expect(chunks[0]!.details).toMatchObject([{ guid: '3:1', fields: [{ field: 'textData' }] }])
   })
 
   it('limits the number of listed details', () => {
-    const many = Array.from({ length: CHUNK_DETAILS_MAX + 20 }, (_, i) => node(`3:${i + 1}`, '1:10', '~'))
-    const branch = change(base, ...many)
-    const { chunks, stats } = mergeTables({ base, main: base, branch, direction: 'merge' }).result
-    expect(chunks.map(({ details }) => details!.length)).toEqual([CHUNK_DETAILS_MAX])
+    const many = Array.from({ length: MAX_CHUNK_DETAILS + 20 }, (_, i) =>
+      createNode(`3:${i + 1}`, '1:10', '~'),
+    )
+    const branch = applyNodeChanges(base, ...many)
+    const { chunks, stats } = mergeDocuments({ base, main: base, branch, direction: 'merge' }).result
+    expect(chunks.map(({ details }) => details!.length)).toEqual([MAX_CHUNK_DETAILS])
     expect(stats.created).toBe(many.length)
   })
 })
 
 it('rejects a document with missing parents, pages inside frames or loops', () => {
-  const merged = new MergedTable(base)
+  const merged = new MergedDocument(base)
   merged.delete('1:1')
-  merged.set('1:10', node('1:10', '1:11', '!'))
-  merged.set('0:2', node('0:2', '1:20', '!', { type: 'CANVAS' }))
-  merged.set('8:1', node('8:1', '8:8', '!'))
+  merged.set('1:10', createNode('1:10', '1:11', '!'))
+  merged.set('0:2', createNode('0:2', '1:20', '!', { type: 'CANVAS' }))
+  merged.set('8:1', createNode('8:1', '8:8', '!'))
   let refusal: unknown
   try {
-    validate(merged, base)
+    validateMergedDocument(merged, base)
   } catch (error) {
     refusal = error
   }
@@ -191,11 +196,11 @@ it('rejects a document with missing parents, pages inside frames or loops', () =
 })
 
 it('restores a deleted node without any other change', () => {
-  const merged = new MergedTable(base)
+  const merged = new MergedDocument(base)
   const record = merged.get('1:2')!
   merged.delete('1:2')
   expect([...merged.childrenOf('1:1')]).toEqual([])
   merged.set('1:2', record)
   expect([[...merged.keys()].filter((key) => key === '1:2').length, merged.get('1:2')]).toEqual([1, record])
-  expect(diff(merged.toTable(), base).deltas.size).toBe(0)
+  expect(compareDocuments(merged.toTable(), base).deltas.size).toBe(0)
 })

@@ -1,7 +1,7 @@
 import { walkValue } from '../document/index.ts'
 import { type GuidText, guidKey, type NodeChange, type SchemaModel } from '../schema/index.ts'
-import { fieldOf, type NodeDelta } from './differences.ts'
-import { ABSENT } from './keyed-fields.ts'
+import { type NodeChanges, readField } from './differences.ts'
+import { MISSING_VALUE } from './keyed-fields.ts'
 
 /**
  * Types of the schema that refer to other nodes, and the fields that contain the reference. A node's parent doesn't
@@ -26,8 +26,13 @@ const REFERENCE_TYPES: ReadonlySet<string> = new Set(REFERENCE_FIELDS_BY_TYPE.ke
 type Id = { sessionID?: unknown; localID: number } | null | undefined
 
 /** Adds the ids of the nodes that a field's value refers to. */
-export function refsOf(model: SchemaModel, field: string, value: unknown, references: Set<GuidText>) {
-  if (value === ABSENT || value == null) return
+export function collectReferences(
+  model: SchemaModel,
+  field: string,
+  value: unknown,
+  references: Set<GuidText>,
+) {
+  if (value === MISSING_VALUE || value == null) return
   walkValue(model, 'NodeChange', { [field]: value }, REFERENCE_TYPES, (definition, record) => {
     for (const name of REFERENCE_FIELDS_BY_TYPE.get(definition)!) {
       const id = record[name] as Id
@@ -38,9 +43,9 @@ export function refsOf(model: SchemaModel, field: string, value: unknown, refere
 }
 
 /** Returns the nodes that the new record refers to and the old one didn't. */
-export function newRefs(
+export function findNewReferences(
   model: SchemaModel,
-  delta: NodeDelta,
+  delta: NodeChanges,
   before: NodeChange | undefined,
   after: NodeChange | undefined,
 ): Set<GuidText> {
@@ -48,8 +53,8 @@ export function newRefs(
   for (const field of new Set([...delta.fields, ...delta.items].map((change) => change.field))) {
     if (field === 'parentIndex') continue
     const [old, now] = [new Set<GuidText>(), new Set<GuidText>()]
-    refsOf(model, field, fieldOf(before, field), old)
-    refsOf(model, field, fieldOf(after, field), now)
+    collectReferences(model, field, readField(before, field), old)
+    collectReferences(model, field, readField(after, field), now)
     for (const key of now) if (!old.has(key)) found.add(key)
   }
   return found

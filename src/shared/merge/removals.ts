@@ -1,19 +1,19 @@
 import type { NodeTable } from '../document/index.ts'
 import type { GuidText, NodeChange } from '../schema/index.ts'
 import { collectionOf } from './chunks.ts'
-import { ABSENT } from './keyed-fields.ts'
-import { childrenByParent, parentOf } from './merged-table.ts'
-import { newRefs } from './references.ts'
-import { otherRole, type Role, type Run } from './run.ts'
-import { isWork } from './work.ts'
+import { MISSING_VALUE } from './keyed-fields.ts'
+import { groupByParent, parentKeyOf } from './merged-table.ts'
+import { findNewReferences } from './references.ts'
+import { type MergeRole, type MergeState, oppositeRole } from './run.ts'
+import { isIntentionalChange } from './work.ts'
 
 /**
  * Returns the node with which another one is removed and restored: the collection for a variable, and the parent for
  * all others.
  */
-export function holderOf(table: NodeTable, record: NodeChange | undefined): GuidText | undefined {
+export function removalParentOf(table: NodeTable, record: NodeChange | undefined): GuidText | undefined {
   const collection = record?.type === 'VARIABLE' ? collectionOf(record) : undefined
-  return collection !== undefined && table.nodes.has(collection) ? collection : parentOf(record)
+  return collection !== undefined && table.nodes.has(collection) ? collection : parentKeyOf(record)
 }
 
 /**
@@ -21,86 +21,90 @@ export function holderOf(table: NodeTable, record: NodeChange | undefined): Guid
  * they stay until a user decides. A frame and all its layers are a single conflict, so they are kept or removed
  * together.
  */
-export function settleRemovals(run: Run, remover: Role) {
-  const keeper = otherRole(remover)
+export function mergeRemovals(run: MergeState, remover: MergeRole) {
+  const keeper = oppositeRole(remover)
   const held = run.tables[keeper]
   const gone = new Set<GuidText>()
   for (const { key, phase } of run.changes[remover].values())
-    if (phase === 'removed' && held.nodes.has(key) && !run.settled.has(key)) gone.add(key)
+    if (phase === 'removed' && held.nodes.has(key) && !run.finishedNodes.has(key)) gone.add(key)
   if (gone.size === 0) return
 
   const { touched, needed } = findChangesToRemovedNodes(run, keeper, gone)
   const kept = new Set<GuidText>()
   if (touched.size + needed.size > 0) {
-    const children = childrenByParent(held.nodes, (_, record) => holderOf(held, record))
+    const children = groupByParent(held.nodes, (_, record) => removalParentOf(held, record))
     const regions = new RemovedSubtrees(run, remover, gone, children)
     const tops = new Set([...touched].map((key) => outermostRemovedAncestor(run, remover, gone, key)))
     for (const top of tops) {
-      const stays = pickOf(run, remover, top) !== remover
-      for (const key of stays ? regions.keep(top) : regions.giveUp(top)) if (stays) kept.add(key)
+      const stays = resolveRemovalConflict(run, remover, top) !== remover
+      for (const key of stays ? regions.restoreSubtree(top) : regions.removeSubtree(top))
+        if (stays) kept.add(key)
     }
     for (const key of needed)
-      if (!kept.has(key) && !regions.givenUp.has(key)) for (const each of regions.keep(key)) kept.add(each)
+      if (!kept.has(key) && !regions.givenUp.has(key))
+        for (const each of regions.restoreSubtree(key)) kept.add(each)
   }
 
   if (remover === 'source') {
     for (const key of gone) if (!kept.has(key)) run.merged.delete(key)
-    for (const key of run.heldBack) run.merged.delete(key)
+    for (const key of run.omittedNodes) run.merged.delete(key)
   }
   for (const key of kept) {
-    if (remover === 'target') run.moved.add(key)
-    const above = parentOf(held.nodes.get(key))
+    if (remover === 'target') run.nodesMovedBySource.add(key)
+    const above = parentKeyOf(held.nodes.get(key))
     const isWhole = run.merged.has(key) && (above === undefined || run.merged.has(above))
     if (!isWhole) run.restore(key, held)
   }
 }
 
 /** Returns the removed nodes that the other file changed (`touched`), and those that it newly refers to (`needed`). */
-function findChangesToRemovedNodes(run: Run, keeper: Role, removedNodes: ReadonlySet<GuidText>) {
+function findChangesToRemovedNodes(run: MergeState, keeper: MergeRole, removedNodes: ReadonlySet<GuidText>) {
   const held = run.tables[keeper]
   const touched = new Set<GuidText>()
   const needed = new Set<GuidText>()
   for (const delta of run.changes[keeper].values()) {
     const { key } = delta
     const [old, now] = [run.base.nodes.get(key), held.nodes.get(key)]
-    if (!now || run.settled.has(key)) continue
+    if (!now || run.finishedNodes.has(key)) continue
     if (removedNodes.has(key)) {
-      if (isWork(held, delta)) touched.add(key)
+      if (isIntentionalChange(held, delta)) touched.add(key)
     } else {
-      const holder = holderOf(held, now)
-      if (holder !== undefined && removedNodes.has(holder) && holder !== holderOf(run.base, old))
+      const holder = removalParentOf(held, now)
+      if (holder !== undefined && removedNodes.has(holder) && holder !== removalParentOf(run.base, old))
         touched.add(holder)
     }
-    for (const ref of newRefs(run.model, delta, old, now)) if (removedNodes.has(ref)) needed.add(ref)
+    for (const ref of findNewReferences(run.model, delta, old, now))
+      if (removedNodes.has(ref)) needed.add(ref)
   }
   return { touched, needed }
 }
 
 /** Returns the outermost removed ancestor of a node, or the node itself. */
 function outermostRemovedAncestor(
-  run: Run,
-  remover: Role,
+  run: MergeState,
+  remover: MergeRole,
   removedNodes: ReadonlySet<GuidText>,
   key: GuidText,
 ): GuidText {
-  const [held, left] = [run.tables[otherRole(remover)], run.tables[remover]]
+  const [held, left] = [run.tables[oppositeRole(remover)], run.tables[remover]]
   const seen = new Set<GuidText>()
   let top = key
   for (let at: GuidText | undefined = key; at !== undefined && !left.nodes.has(at) && !seen.has(at); ) {
     seen.add(at)
     if (removedNodes.has(at)) top = at
-    at = holderOf(held, held.nodes.get(at))
+    at = removalParentOf(held, held.nodes.get(at))
   }
   return top
 }
 
 /** Reports a conflict about a removed node. Returns the side that the user has chosen, or null. */
-export function pickOf(run: Run, remover: Role, top: GuidText): Role | null {
-  const valueOn = (role: Role) => (role === remover ? ABSENT : run.import(run.tables[role], top))
-  return run.disagree({
+export function resolveRemovalConflict(run: MergeState, remover: MergeRole, top: GuidText): MergeRole | null {
+  const valueOn = (role: MergeRole) =>
+    role === remover ? MISSING_VALUE : run.importRecord(run.tables[role], top)
+  return run.reportConflict({
     kind: 'removed',
     guid: top,
-    base: run.import(run.base, top),
+    base: run.importRecord(run.base, top),
     target: valueOn('target'),
     source: valueOn('source'),
     removedOn: remover,
@@ -112,8 +116,8 @@ class RemovedSubtrees {
   readonly givenUp = new Set<GuidText>()
 
   constructor(
-    private readonly run: Run,
-    private readonly remover: Role,
+    private readonly run: MergeState,
+    private readonly remover: MergeRole,
     private readonly gone: ReadonlySet<GuidText>,
     private readonly children: ReadonlyMap<GuidText, ReadonlySet<GuidText>>,
   ) {}
@@ -122,10 +126,11 @@ class RemovedSubtrees {
    * Restores a removed layer with its descendants, and returns them. If it was a group that had been dissolved, its
    * former layers are moved back into it.
    */
-  keep(top: GuidText): GuidText[] {
-    return this.walk(top, (key) => {
-      if (this.removerHas(key) && this.wasLetOut(key)) this.run.places.set(key, otherRole(this.remover))
-      return !this.removerHas(key)
+  restoreSubtree(top: GuidText): GuidText[] {
+    return this.collectSubtree(top, (key) => {
+      if (this.isInRemover(key) && this.wasMovedOutOfGroup(key))
+        this.run.places.set(key, oppositeRole(this.remover))
+      return !this.isInRemover(key)
     })
   }
 
@@ -133,21 +138,21 @@ class RemovedSubtrees {
    * Removes a layer with its descendants, and returns them. Layers that were created in it are removed, too. Layers
    * that were moved into it return to their position in the file that removed it.
    */
-  giveUp(top: GuidText): GuidText[] {
-    const region = this.walk(top, (key) => {
-      if (this.removerHas(key)) this.run.places.set(key, this.remover)
-      else this.run.heldBack.add(key)
-      return !this.removerHas(key)
+  removeSubtree(top: GuidText): GuidText[] {
+    const region = this.collectSubtree(top, (key) => {
+      if (this.isInRemover(key)) this.run.places.set(key, this.remover)
+      else this.run.omittedNodes.add(key)
+      return !this.isInRemover(key)
     })
     for (const key of region) this.givenUp.add(key)
     return region
   }
 
-  private removerHas(key: GuidText): boolean {
+  private isInRemover(key: GuidText): boolean {
     return this.run.tables[this.remover].nodes.has(key)
   }
 
-  private walk(top: GuidText, visitOther: (key: GuidText) => boolean): GuidText[] {
+  private collectSubtree(top: GuidText, visitOther: (key: GuidText) => boolean): GuidText[] {
     const region: GuidText[] = []
     const seen = new Set([top])
     const open = [top]
@@ -162,16 +167,16 @@ class RemovedSubtrees {
     return region
   }
 
-  private wasLetOut(key: GuidText): boolean {
+  private wasMovedOutOfGroup(key: GuidText): boolean {
     const { base, tables } = this.run
     const left = tables[this.remover]
     const seen = new Set<GuidText>()
-    let at = parentOf(base.nodes.get(key))
+    let at = parentKeyOf(base.nodes.get(key))
     if (at === undefined || left.nodes.has(at)) return false
     while (at !== undefined && !left.nodes.has(at) && !seen.has(at)) {
       seen.add(at)
-      at = parentOf(base.nodes.get(at))
+      at = parentKeyOf(base.nodes.get(at))
     }
-    return at !== undefined && at === parentOf(left.nodes.get(key))
+    return at !== undefined && at === parentKeyOf(left.nodes.get(key))
   }
 }

@@ -1,8 +1,8 @@
 import { type NodeTable, rebaseBlobIndices, withoutDerived } from '../document/index.ts'
 import { type GuidText, MODEL, type NodeChange, type SchemaModel } from '../schema/index.ts'
 import { collectionOf, type MergeSide } from './chunks.ts'
-import { diff, type NodeDelta } from './differences.ts'
-import { MergedTable, parentOf } from './merged-table.ts'
+import { compareDocuments, type NodeChanges } from './differences.ts'
+import { MergedDocument, parentKeyOf } from './merged-table.ts'
 
 export type MergeDirection = 'merge' | 'update'
 /** The side that the user chose for each conflict, by the conflict's id. */
@@ -45,8 +45,8 @@ export interface MergeConflict {
 }
 
 /** `target` is the file that receives the result, and `source` the one whose changes it receives. */
-export type Role = 'target' | 'source'
-export const otherRole = (role: Role): Role => (role === 'target' ? 'source' : 'target')
+export type MergeRole = 'target' | 'source'
+export const oppositeRole = (role: MergeRole): MergeRole => (role === 'target' ? 'source' : 'target')
 
 interface ConflictDetails {
   kind: ConflictKind
@@ -56,27 +56,27 @@ interface ConflictDetails {
   base: unknown
   target: unknown
   source: unknown
-  removedOn?: Role
+  removedOn?: MergeRole
 }
 
 /** State of a merge: the documents, their changes, and the decisions made so far. */
-export class Run {
+export class MergeState {
   readonly model: SchemaModel
   readonly base: NodeTable
-  readonly tables: Record<Role, NodeTable>
-  readonly sides: Record<Role, MergeSide>
-  readonly changes: Record<Role, Map<GuidText, NodeDelta>>
-  readonly merged: MergedTable
+  readonly tables: Record<MergeRole, NodeTable>
+  readonly sides: Record<MergeRole, MergeSide>
+  readonly changes: Record<MergeRole, Map<GuidText, NodeChanges>>
+  readonly merged: MergedDocument
   readonly conflicts = new Map<string, MergeConflict>()
   readonly unresolved: string[] = []
   /** Nodes of library components of which one version was taken completely. */
-  readonly settled = new Set<GuidText>()
+  readonly finishedNodes = new Set<GuidText>()
   /** New nodes that aren't added, because their parent isn't. */
-  readonly heldBack = new Set<GuidText>()
+  readonly omittedNodes = new Set<GuidText>()
   /** Nodes whose position is taken from the given file, because their former parent was restored or removed. */
-  readonly places = new Map<GuidText, Role>()
+  readonly places = new Map<GuidText, MergeRole>()
   /** Nodes that have the same position as in the source file. */
-  readonly moved = new Set<GuidText>()
+  readonly nodesMovedBySource = new Set<GuidText>()
   private readonly imports = new Map<NodeTable, Map<GuidText, NodeChange>>()
 
   constructor(
@@ -91,14 +91,14 @@ export class Run {
     this.sides = intoMain ? { target: 'main', source: 'branch' } : { target: 'branch', source: 'main' }
     const { model } = this
     this.changes = {
-      target: diff(base, this.tables.target, { model }).deltas,
-      source: diff(base, this.tables.source, { model }).deltas,
+      target: compareDocuments(base, this.tables.target, { model }).deltas,
+      source: compareDocuments(base, this.tables.source, { model }).deltas,
     }
-    this.merged = new MergedTable(this.tables.target)
+    this.merged = new MergedDocument(this.tables.target)
   }
 
   /** Returns a record from one of the documents for use in the merged one. References to its blobs are adapted. */
-  import(table: NodeTable, key: GuidText): NodeChange | undefined {
+  importRecord(table: NodeTable, key: GuidText): NodeChange | undefined {
     const record = table.nodes.get(key)
     if (!record || table === this.tables.target) return record && withoutDerived(record)
     let known = this.imports.get(table)
@@ -114,7 +114,16 @@ export class Run {
   }
 
   /** Reports a conflict. Returns the side that the user chose, or null if it isn't decided yet. */
-  disagree({ kind, guid, field, itemKey, base, target, source, removedOn }: ConflictDetails): Role | null {
+  reportConflict({
+    kind,
+    guid,
+    field,
+    itemKey,
+    base,
+    target,
+    source,
+    removedOn,
+  }: ConflictDetails): MergeRole | null {
     const id = [kind, guid, field, itemKey].filter((part) => part !== undefined).join(':')
     const { resolutions } = this.input
     const side = resolutions && Object.hasOwn(resolutions, id) ? resolutions[id] : null
@@ -142,16 +151,16 @@ export class Run {
   restore(key: GuidText, from: NodeTable) {
     const { merged } = this
     const bringBack = (missing: GuidText): boolean => {
-      const record = this.import(from, missing) ?? this.import(this.tables.source, missing)
+      const record = this.importRecord(from, missing) ?? this.importRecord(this.tables.source, missing)
       if (record) merged.set(missing, record)
       return record !== undefined
     }
     if (!bringBack(key)) return
     const seen = new Set([key])
     for (
-      let at = parentOf(merged.get(key));
+      let at = parentKeyOf(merged.get(key));
       at !== undefined && !seen.has(at);
-      at = parentOf(merged.get(at))
+      at = parentKeyOf(merged.get(at))
     ) {
       seen.add(at)
       if (merged.has(at) || !bringBack(at)) break

@@ -1,10 +1,10 @@
 // Small documents and random edits like those of users, for tests of merging.
 import { NodeTable, newDocumentMessage } from '../document/index.ts'
 import { type GuidText, guidKey, keyAfter, type NodeChange, parseGuid } from '../schema/index.ts'
-import { childrenByParent, parentOf } from './merged-table.ts'
+import { groupByParent, parentKeyOf } from './merged-table.ts'
 
 export const id = parseGuid
-export const node = (
+export const createNode = (
   key: GuidText,
   parent: GuidText,
   position: string,
@@ -18,12 +18,12 @@ export const node = (
   parentIndex: { guid: id(parent), position },
 })
 
-export const change = (table: NodeTable, ...nodeChanges: NodeChange[]): NodeTable => {
+export const applyNodeChanges = (table: NodeTable, ...nodeChanges: NodeChange[]): NodeTable => {
   const copy = table.clone()
   copy.apply({ nodeChanges })
   return copy
 }
-export const removal = (...keys: GuidText[]): NodeChange[] =>
+export const createRemovals = (...keys: GuidText[]): NodeChange[] =>
   keys.map((key) => ({ guid: id(key), phase: 'REMOVED' }))
 
 const PAGE = '0:1'
@@ -32,30 +32,30 @@ const ASSETS = '0:2'
 /**
  * Creates a document with two frames, which contain a group, a text and an instance, and a collection of two variables.
  */
-export function smallDocument(): NodeTable {
+export function createSmallDocument(): NodeTable {
   const table = NodeTable.fromMessage(newDocumentMessage())
   const frames = ['1:10', '1:20'] as const
   table.apply({
     nodeChanges: [
-      node('1:1', PAGE, '!', { type: 'SYMBOL' }),
-      node('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: 'Button' } }),
+      createNode('1:1', PAGE, '!', { type: 'SYMBOL' }),
+      createNode('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: 'Button' } }),
       ...frames.flatMap((frame, i) => {
         const child = (n: number) => `1:${10 * (i + 1) + n}` as GuidText
         return [
-          node(frame, PAGE, '#$'[i], { size: { x: 300, y: 300 } }),
-          node(child(1), frame, '!', { resizeToFit: true, size: { x: 10, y: 10 } }),
-          node(child(2), child(1), '!', { type: 'ELLIPSE' }),
-          node(child(3), child(1), '"', { type: 'ROUNDED_RECTANGLE' }),
-          node(child(4), frame, '"', { type: 'TEXT', textData: { characters: 'Hello' } }),
-          node(child(5), frame, '#', { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } }),
+          createNode(frame, PAGE, '#$'[i], { size: { x: 300, y: 300 } }),
+          createNode(child(1), frame, '!', { resizeToFit: true, size: { x: 10, y: 10 } }),
+          createNode(child(2), child(1), '!', { type: 'ELLIPSE' }),
+          createNode(child(3), child(1), '"', { type: 'ROUNDED_RECTANGLE' }),
+          createNode(child(4), frame, '"', { type: 'TEXT', textData: { characters: 'Hello' } }),
+          createNode(child(5), frame, '#', { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } }),
         ]
       }),
-      node('1:30', ASSETS, '!', {
+      createNode('1:30', ASSETS, '!', {
         type: 'VARIABLE_SET',
         variableSetModes: [{ id: id('1:39'), name: 'Light' }],
       }),
       ...(['1:31', '1:32'] as const).map((key) =>
-        node(key, ASSETS, '"', { type: 'VARIABLE', variableSetID: { guid: id('1:30') } }),
+        createNode(key, ASSETS, '"', { type: 'VARIABLE', variableSetID: { guid: id('1:30') } }),
       ),
     ],
   })
@@ -73,17 +73,22 @@ const CONVERTIBLE_TYPES: Readonly<Record<string, NodeChange['type']>> = {
 }
 
 /** Returns a copy of a document after random edits, each of which is valid. New nodes get ids of the given session. */
-export function edited(table: NodeTable, session: number, random: Random, edits: number): NodeTable {
+export function applyRandomEdits(
+  table: NodeTable,
+  session: number,
+  random: Random,
+  edits: number,
+): NodeTable {
   const copy = table.clone()
   let made = 0
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]
   const create = (parent: GuidText, more: NodeChange) => {
     const key = `${session}:${++made}` as GuidText
-    copy.apply({ nodeChanges: [node(key, parent, lastIn(parent), more)] })
+    copy.apply({ nodeChanges: [createNode(key, parent, lastIn(parent), more)] })
     return key
   }
   const lastIn = (parent: GuidText) => {
-    const positions = [...copy.nodes.values()].filter((each) => parentOf(each) === parent)
+    const positions = [...copy.nodes.values()].filter((each) => parentKeyOf(each) === parent)
     return keyAfter(
       positions
         .map((each) => each.parentIndex!.position!)
@@ -102,7 +107,7 @@ export function edited(table: NodeTable, session: number, random: Random, edits:
       ],
     })
   for (let i = 0; i < edits; i++) {
-    const children = childrenByParent(copy.nodes)
+    const children = groupByParent(copy.nodes)
     const below = (top: GuidText) => {
       const found = new Set([top])
       for (const key of found) for (const child of children.get(key) ?? []) found.add(child)
@@ -114,7 +119,7 @@ export function edited(table: NodeTable, session: number, random: Random, edits:
     const key = guidKey(layer.guid!)
     const frames = layers.filter(({ type }) => type === 'FRAME').map(({ guid }) => guidKey(guid!))
     const homes = [PAGE, ...frames] as GuidText[]
-    const isAsset = parentOf(layer) === ASSETS
+    const isAsset = parentKeyOf(layer) === ASSETS
     switch (Math.floor(random() * 11)) {
       case 0:
         copy.apply({ nodeChanges: [{ guid: layer.guid, opacity: Math.floor(random() * 4) / 4 }] })
@@ -129,20 +134,20 @@ export function edited(table: NodeTable, session: number, random: Random, edits:
         break
       }
       case 4:
-        copy.apply({ nodeChanges: removal(...below(key).reverse()) })
+        copy.apply({ nodeChanges: createRemovals(...below(key).reverse()) })
         break
       case 5: {
-        const parent = parentOf(layer)!
+        const parent = parentKeyOf(layer)!
         if (layer.type !== 'FRAME') break
         for (const child of children.get(key) ?? []) move(child, parent)
-        copy.apply({ nodeChanges: removal(key) })
+        copy.apply({ nodeChanges: createRemovals(key) })
         break
       }
       case 6:
         create(pick(homes), { type: 'ELLIPSE' })
         break
       case 7:
-        if (!isAsset) move(key, create(parentOf(layer)!, { resizeToFit: true }))
+        if (!isAsset) move(key, create(parentKeyOf(layer)!, { resizeToFit: true }))
         break
       case 8: {
         if (layer.type !== 'INSTANCE') break
@@ -169,7 +174,7 @@ export function edited(table: NodeTable, session: number, random: Random, edits:
   return copy
 }
 
-export function randomOf(seed: number): Random {
+export function createRandom(seed: number): Random {
   let state = seed * 2654435761
   return () => {
     state = (Math.imul(state ^ (state >>> 15), 2246822519) + 0x9e3779b9) | 0

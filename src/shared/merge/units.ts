@@ -1,14 +1,14 @@
-import { sameValue, within } from '../document/index.ts'
+import { joinKeys, sameValue } from '../document/index.ts'
 import type { NodeChange, VariableField } from '../schema/index.ts'
-import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS } from '../styles/styles.ts'
-import { FIELDS_OF } from '../variables/fields.ts'
+import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT, STYLE_SLOTS } from '../styles/styles.ts'
+import { FIELDS_BY_PROPERTY } from '../variables/fields.ts'
 import { type Id, idText } from '../variables/values.ts'
 
 /**
  * Values that must all come from one side of a merge: a style hides the fields that it covers, and a binding hides its
  * field's own value.
  */
-export interface MergeUnit {
+export interface DependentValues {
   /** Fields as `opacity`, items of a keyed field as `parameterConsumptionMap#OPACITY`. */
   names: readonly string[]
   /** The name under which a review lists the conflict. */
@@ -23,11 +23,11 @@ type ReadBothValues = (name: string) => readonly [mine: unknown, theirs: unknown
  * Returns the groups of values that both files changed differently. `changedByTarget` and `changedBySource` are the names of the fields and
  * items that each file changed.
  */
-export const mergeUnits = (
+export const findDependentValues = (
   changedByTarget: FieldNames,
   changedBySource: FieldNames,
   values: ReadBothValues,
-): MergeUnit[] => [
+): DependentValues[] => [
   ...findStyleConflicts(changedByTarget, changedBySource, values),
   ...findBindingConflicts(changedByTarget, changedBySource, values),
   ...findComponentPropertyConflicts(changedByTarget, changedBySource, values),
@@ -40,10 +40,10 @@ const isChangedByBoth = (names: readonly string[], own: FieldNames, theirs: Fiel
 
 const styleIdOf = (value: unknown) => idText((value as { guid?: Id } | undefined)?.guid)
 
-function findStyleConflicts(own: FieldNames, theirs: FieldNames, values: ReadBothValues): MergeUnit[] {
+function findStyleConflicts(own: FieldNames, theirs: FieldNames, values: ReadBothValues): DependentValues[] {
   return STYLE_SLOTS.flatMap((slot) => {
     const id = STYLE_SLOT[slot].field
-    const covered: readonly string[] = SLOT_FIELDS[slot]
+    const covered: readonly string[] = FIELDS_BY_STYLE_SLOT[slot]
     const names = [id, ...covered].filter((name) => own.has(name) || theirs.has(name))
     const [mine, other] = values(id).map(styleIdOf)
     if (mine === other || !isChangedByBoth(names, own, theirs)) return []
@@ -73,13 +73,17 @@ const BOUND_PART_READERS: Readonly<Partial<Record<VariableField, (value: NodeCha
 }
 
 /** All bindings, with the names of the fields and items that each of them sets. */
-const BOUND_FIELDS = Object.entries(FIELDS_OF).map(([bound, fields]) => ({
-  binding: within('parameterConsumptionMap', bound),
-  fields: fields.map((name) => (name === 'symbolData' ? within(name, 'symbolID') : name)),
+const BOUND_FIELDS = Object.entries(FIELDS_BY_PROPERTY).map(([bound, fields]) => ({
+  binding: joinKeys('parameterConsumptionMap', bound),
+  fields: fields.map((name) => (name === 'symbolData' ? joinKeys(name, 'symbolID') : name)),
   part: BOUND_PART_READERS[bound as VariableField],
 }))
 
-function findBindingConflicts(own: FieldNames, theirs: FieldNames, values: ReadBothValues): MergeUnit[] {
+function findBindingConflicts(
+  own: FieldNames,
+  theirs: FieldNames,
+  values: ReadBothValues,
+): DependentValues[] {
   return BOUND_FIELDS.flatMap(({ binding, fields, part }) => {
     if ((!own.has(binding) && !theirs.has(binding)) || sameValue(...values(binding))) return []
     const changed = fields.filter((name) => own.has(name) || theirs.has(name))
@@ -103,7 +107,7 @@ function findComponentPropertyConflicts(
   own: FieldNames,
   theirs: FieldNames,
   values: ReadBothValues,
-): MergeUnit[] {
+): DependentValues[] {
   const properties = new Set(
     [...own, ...theirs].flatMap((name) => COMPONENT_PROPERTY_TEXT.exec(name)?.[1] ?? []),
   )

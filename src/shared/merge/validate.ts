@@ -1,6 +1,6 @@
 import type { NodeTable } from '../document/index.ts'
 import { DOCUMENT_GUID, type GuidText, guidKey } from '../schema/index.ts'
-import { type MergedTable, parentOf } from './merged-table.ts'
+import { type MergedDocument, parentKeyOf } from './merged-table.ts'
 
 const DOCUMENT_KEY = guidKey(DOCUMENT_GUID)
 const MAX_REPORTED_NODES = 5
@@ -23,9 +23,9 @@ export class MergeInvalidError extends Error {
  * Returns the layers that form a loop, in which each is an ancestor of itself, if the node's ancestors lead to one.
  * Returns null if there is none.
  */
-export function findCycle(merged: MergedTable, start: GuidText): GuidText[] | null {
+export function findCycle(merged: MergedDocument, start: GuidText): GuidText[] | null {
   const way = new Map<GuidText, number>()
-  for (let key: GuidText | undefined = start; key !== undefined; key = parentOf(merged.get(key))) {
+  for (let key: GuidText | undefined = start; key !== undefined; key = parentKeyOf(merged.get(key))) {
     const first = way.get(key)
     if (first !== undefined) return [...way.keys()].slice(first)
     way.set(key, way.size)
@@ -34,15 +34,15 @@ export function findCycle(merged: MergedTable, start: GuidText): GuidText[] | nu
 }
 
 /** Throws a `MergeInvalidError` if a node's parent is missing, a page is inside a layer, or a layer contains itself. */
-export function validate(merged: MergedTable, target: NodeTable) {
+export function validateMergedDocument(merged: MergedDocument, target: NodeTable) {
   const invalid = new Set<GuidText>()
-  for (const [key, record] of merged.over) {
+  for (const [key, record] of merged.changedNodes) {
     if (record === null) {
       if (target.nodes.has(key)) for (const child of merged.childrenOf(key)) invalid.add(child)
       continue
     }
     if (key === DOCUMENT_KEY) continue
-    const parent = parentOf(record)
+    const parent = parentKeyOf(record)
     const above = parent === undefined ? undefined : merged.get(parent)
     if (!above || (record.type === 'CANVAS' && above.type !== 'DOCUMENT') || findCycle(merged, key))
       invalid.add(key)

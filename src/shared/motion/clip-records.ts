@@ -3,7 +3,7 @@ import type { FieldClip } from './clips.ts'
 import { type Easing, easingFromData, easingToData } from './easing.ts'
 import type { KeyframeField } from './fields.ts'
 import type { AnimationClip } from './model.ts'
-import { dataOf, fieldOf, keyframeOf, locationOf } from './records.ts'
+import { keyframeFieldToRecord, keyframeValueToRecord, readKeyframe, readKeyframeField } from './records.ts'
 import type { MotionTrack } from './tweens.ts'
 
 /**
@@ -15,20 +15,20 @@ const isSameEasing = (a: Easing, b: Easing) =>
   JSON.stringify(easingToData(a)) === JSON.stringify(easingToData(b))
 
 /** Returns the fields of the records for a track and its keyframes. The caller adds ids, types and parents. */
-export function clipTrackFields(
+export function clipTrackToRecords(
   { field, operation, keyframes }: MotionTrack,
   durationUs: number,
   clipEasing: Easing,
 ): { track: NodeChange; keyframes: NodeChange[] } {
   return {
     track: {
-      keyframeBindingLocation: locationOf(field),
+      keyframeBindingLocation: keyframeFieldToRecord(field),
       keyframeOperation: operation,
       timelineDuration: BigInt(durationUs),
     },
     keyframes: keyframes.map(({ timeUs, value, easing }) => ({
       keyframeTimeUs: BigInt(timeUs),
-      keyframeValue: dataOf(field, value),
+      keyframeValue: keyframeValueToRecord(field, value),
       // without an easing of its own, a keyframe uses the clip's, also when that changes later
       ...(easing && !isSameEasing(easing, clipEasing) && { easingData: easingToData(easing) }),
     })),
@@ -36,18 +36,18 @@ export function clipTrackFields(
 }
 
 /** Reads a clip's track for playback. Returns null if its field can't be animated. */
-export function fieldClipOf(
+export function readFieldClip(
   clip: Pick<AnimationClip, 'startUs' | 'durationUs' | 'easing'>,
   track: NodeChange,
   keyframes: readonly NodeChange[],
 ): { field: KeyframeField; clip: FieldClip } | null {
-  const field = fieldOf(track.keyframeBindingLocation)
+  const field = readKeyframeField(track.keyframeBindingLocation)
   const { keyframeOperation: stored = 'SET' } = track
   if (!field) return null
   const operation = stored === 'AUTO' ? 'SET' : stored
   const keys = keyframes
     .flatMap((record) => {
-      const key = keyframeOf(field, record)
+      const key = readKeyframe(field, record)
       if (!key) return []
       const easing = record.easingData && easingFromData(record.easingData)
       return { timeUs: key.timeUs, value: key.value, ...(easing && { easing }) }

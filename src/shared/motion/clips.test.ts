@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { NodeChange } from '../schema/index.ts'
-import { clipsAt, type FieldClip, withClips, withoutClips } from './clips.ts'
+import { applyClipEffect, combinedClipEffectAt, type FieldClip, removeClipEffect } from './clips.ts'
 import type { KeyframeValue } from './fields.ts'
-import { clipOf, layerExtent } from './model.ts'
+import { animationTimeRange, readAnimationClip } from './model.ts'
 
 const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
 /** Creates a clip that lasts one second, unless `more` says otherwise. */
@@ -27,7 +27,7 @@ const clip = (
 const shown =
   (clips: FieldClip[], own = 1, manual: KeyframeValue | null = null) =>
   (seconds: number) =>
-    withClips(float(own), manual, clipsAt(clips, seconds * 1_000_000)).value
+    applyClipEffect(float(own), manual, combinedClipEffectAt(clips, seconds * 1_000_000)).value
 
 test('a layer fades in, out and in again', () => {
   const opacity = shown([clip('SCALE', 5, 0, 1), clip('SCALE', 1, 0, 1), clip('SCALE', 3, 1, 0)], 0.8)
@@ -48,13 +48,13 @@ test('a longer clip plays more slowly, and its easing applies to keyframes witho
 })
 
 test('shows the value that a user typed, whatever clips add', () => {
-  const effect = clipsAt([clip('SCALE', 0, 0, 0.5), clip('OFFSET', 0, 0, 3)], 2_000_000)
-  const stored = withoutClips(float(7), effect)
-  expect([stored.value, withClips(stored, null, effect).value]).toEqual([8, 7])
-  const hidden = clipsAt([clip('SCALE', 0, 1, 0)], 2_000_000)
-  expect(withoutClips(float(7), hidden).value).toBe(7)
+  const effect = combinedClipEffectAt([clip('SCALE', 0, 0, 0.5), clip('OFFSET', 0, 0, 3)], 2_000_000)
+  const stored = removeClipEffect(float(7), effect)
+  expect([stored.value, applyClipEffect(stored, null, effect).value]).toEqual([8, 7])
+  const hidden = combinedClipEffectAt([clip('SCALE', 0, 1, 0)], 2_000_000)
+  expect(removeClipEffect(float(7), hidden).value).toBe(7)
   const both: KeyframeValue = { type: 'VECTOR', value: { x: 2, y: 4 } }
-  expect(withClips(both, null, effect).value).toEqual({ x: 4, y: 5 })
+  expect(applyClipEffect(both, null, effect).value).toEqual({ x: 4, y: 5 })
 })
 
 test('reads a clip from its record', () => {
@@ -69,7 +69,7 @@ test('reads a clip from its record', () => {
     animationStyleBindingId: { sessionID: 1, localID: 7 },
   }
   const binding = { id: { sessionID: 1, localID: 7 }, animationStyleId: { assetRef: { key: 'fadeOut' } } }
-  const read = clipOf(record, [binding])
+  const read = readAnimationClip(record, [binding])
   expect(read).toEqual({
     id: '1:5',
     preset: 'opacity',
@@ -81,6 +81,6 @@ test('reads a clip from its record', () => {
     durationUs: 500_000,
     easing: { type: 'EASE_OUT' },
   })
-  expect(layerExtent({ tracks: [], clips: [read] })).toEqual({ startUs: 2_000_000, endUs: 2_500_000 })
-  expect(layerExtent({ tracks: [], clips: [] })).toBeNull()
+  expect(animationTimeRange({ tracks: [], clips: [read] })).toEqual({ startUs: 2_000_000, endUs: 2_500_000 })
+  expect(animationTimeRange({ tracks: [], clips: [] })).toBeNull()
 })

@@ -1,6 +1,6 @@
 import type { Easing } from './easing.ts'
 import type { KeyframeValue } from './fields.ts'
-import { type Key, trackValue } from './tracks.ts'
+import { type TrackKeyframe, trackValueAt } from './tracks.ts'
 import type { TrackOperation } from './tweens.ts'
 
 /** Calculates how a layer's animation clips change one of its fields at a time. */
@@ -11,7 +11,7 @@ export interface FieldClip {
   durationUs: number
   operation: TrackOperation
   /** Keyframes in order. Their times start with the clip, and are meant for a clip of the length `builtUs`. */
-  keys: readonly Key[]
+  keys: readonly TrackKeyframe[]
   /** The clip's length when the keyframes were created. If the clip is longer now, they are played more slowly. */
   builtUs: number
   /** Easing of the clip, which applies to keyframes without their own. */
@@ -45,7 +45,7 @@ const componentAt = (parts: readonly number[], i: number, absent: number) => par
 
 function clipValueAt(clip: FieldClip, timeUs: number): KeyframeValue | null {
   const progress = Math.min(1, Math.max(0, (timeUs - clip.startUs) / Math.max(1, clip.durationUs)))
-  return trackValue(clip.keys, progress * clip.builtUs, 'NONE', clip.easing)
+  return trackValueAt(clip.keys, progress * clip.builtUs, 'NONE', clip.easing)
 }
 
 /** Whether a clip makes a layer appear: at its end, the layer looks as without the clip, but not at its start. */
@@ -53,12 +53,12 @@ function isEntranceClip({ operation, keys }: FieldClip): boolean {
   const [first, last] = [keys[0], keys.at(-1)]
   if (operation === 'SET' || !first || !last) return false
   const still = operation === 'SCALE' ? 1 : 0
-  const isStill = (key: Key) => componentsOf(key.value).every((one) => one === still)
+  const isStill = (key: TrackKeyframe) => componentsOf(key.value).every((one) => one === still)
   return isStill(last) && !isStill(first)
 }
 
 /** Returns the combined effect of a field's clips at a time. The caller has to leave out disabled clips. */
-export function clipsAt(clips: readonly FieldClip[], timeUs: number): ClipEffect {
+export function combinedClipEffectAt(clips: readonly FieldClip[], timeUs: number): ClipEffect {
   const effect: ClipEffect = { set: null, scale: [], offset: [] }
   const inOrder = [...clips].sort((a, b) => a.startUs - b.startUs)
   for (const clip of selectEffectiveClips(inOrder, timeUs)) {
@@ -98,7 +98,7 @@ const combineComponents = (
  * Returns a field's value with the effect of its clips. `trackValue` is the value from the layer's own track. It takes
  * precedence over values that clips set.
  */
-export function withClips(
+export function applyClipEffect(
   layerValue: KeyframeValue,
   trackValue: KeyframeValue | null,
   effect: ClipEffect,
@@ -116,7 +116,7 @@ export function withClips(
  * Returns the value to store so that users see `shown` after the clips' effect. If clips make every value 0, `shown`
  * itself is stored.
  */
-export function withoutClips(shown: KeyframeValue, { scale, offset }: ClipEffect): KeyframeValue {
+export function removeClipEffect(shown: KeyframeValue, { scale, offset }: ClipEffect): KeyframeValue {
   const parts = componentsOf(shown).map((value, i) => {
     const factor = componentAt(scale, i, 1)
     return factor === 0 ? value : (value - componentAt(offset, i, 0)) / factor

@@ -1,4 +1,10 @@
-import { bezierOf, type Easing, type EasingName, normalizedToPhysicalSpring, USUAL_BOUNCE } from './easing.ts'
+import {
+  bezierControlPointsOf,
+  DEFAULT_BOUNCE,
+  type Easing,
+  type EasingName,
+  normalizedToPhysicalSpring,
+} from './easing.ts'
 
 /**
  * Calculates easings, which convert a progress between 0 and 1 to an eased one. Curves and springs may exceed 1 on the
@@ -20,17 +26,17 @@ export const SPRING_PRESETS: Readonly<Partial<Record<EasingName, Readonly<Spring
 
 /** Returns the spring of an easing, or null if it isn't a spring. */
 export function springOf({ type, easingFunctionSpring: custom }: Easing): Readonly<Spring> | null {
-  if (type === 'CUSTOM_SPRING') return normalizedToPhysicalSpring(custom?.bounce ?? USUAL_BOUNCE)
+  if (type === 'CUSTOM_SPRING') return normalizedToPhysicalSpring(custom?.bounce ?? DEFAULT_BOUNCE)
   return SPRING_PRESETS[type] ?? null
 }
 
 /** Returns the eased value for a progress from 0 to 1. */
-export function easingAt(easing: Easing, progress: number): number {
+export function evaluateEasing(easing: Easing, progress: number): number {
   if (easing.type === 'HOLD') return progress >= 1 ? 1 : 0
-  const bezier = bezierOf(easing)
-  if (bezier) return cubicBezierAt(bezier, progress)
+  const bezier = bezierControlPointsOf(easing)
+  if (bezier) return evaluateCubicBezier(bezier, progress)
   const spring = springOf(easing)
-  return spring ? springNormalized(spring, progress) : progress
+  return spring ? springPositionAtProgress(spring, progress) : progress
 }
 
 const bezierCoordinateAt = (t: number, a1: number, a2: number) => {
@@ -39,7 +45,7 @@ const bezierCoordinateAt = (t: number, a1: number, a2: number) => {
 }
 
 /** Returns y at the position `x` of a cubic Bézier curve from (0, 0) to (1, 1) with the given control points. */
-export function cubicBezierAt(
+export function evaluateCubicBezier(
   [x1, y1, x2, y2]: readonly [number, number, number, number],
   x: number,
 ): number {
@@ -76,7 +82,7 @@ const springOscillation = ({ mass, stiffness, damping }: Spring) => ({
 })
 
 /** Returns a spring's position after some seconds. It starts at 0, and its target is 1. */
-export function springValue(spring: Spring, seconds: number): number {
+export function springPositionAt(spring: Spring, seconds: number): number {
   if (seconds <= 0) return 0
   const { frequency, zeta } = springOscillation(spring)
   if (zeta === 1) return 1 - Math.exp(-frequency * seconds) * (1 + frequency * seconds)
@@ -92,16 +98,16 @@ export function springValue(spring: Spring, seconds: number): number {
 }
 
 /** Returns after how many seconds a spring stays within 0.1 % of its target. */
-export function springSettle(spring: Spring): number {
+export function springSettlingTime(spring: Spring): number {
   const { frequency, zeta } = springOscillation(spring)
   const under = Math.min(0.9999, zeta)
   return (-Math.log(0.001) + Math.log(1 + under / Math.sqrt(1 - under ** 2))) / (under * frequency)
 }
 
 /** Returns a spring's position at a progress from 0 to 1. Its duration is scaled so that it has settled at 1. */
-export function springNormalized(spring: Spring, progress: number): number {
+export function springPositionAtProgress(spring: Spring, progress: number): number {
   if (progress <= 0) return 0
-  return progress >= 1 ? 1 : springValue(spring, progress * springSettle(spring))
+  return progress >= 1 ? 1 : springPositionAt(spring, progress * springSettlingTime(spring))
 }
 
 const clampToUnit = (value: number) => Math.min(1, Math.max(0, value))
@@ -110,27 +116,27 @@ const clampToUnit = (value: number) => Math.min(1, Math.max(0, value))
 const SPRING_HANDLE_EXPONENT = 0.87
 
 /** Returns the position of the handle with which users drag a spring's curve, at the curve's first peak. */
-export function springHandle(bounce: number): { x: number; y: number } {
+export function springHandlePosition(bounce: number): { x: number; y: number } {
   const spring = normalizedToPhysicalSpring(bounce)
   return {
-    x: Math.min(1, Math.PI / springOscillation(spring).frequency / springSettle(spring)),
+    x: Math.min(1, Math.PI / springOscillation(spring).frequency / springSettlingTime(spring)),
     y: 2 - 2 * clampToUnit(1 - bounce) ** SPRING_HANDLE_EXPONENT,
   }
 }
 
 /** Returns the bounce of a spring whose handle is at this height. */
-export const bounceAtHandle = (y: number): number =>
+export const bounceFromHandleHeight = (y: number): number =>
   Math.round(clampToUnit(1 - clampToUnit((2 - y) / 2) ** (1 / SPRING_HANDLE_EXPONENT)) * 100) / 100
 
 const formatThousandths = (value: number) => String(Math.round(value * 1000) / 1000 + 0)
 
 /** Formats an easing as a CSS timing function. Springs are approximated by `samples` straight lines. */
-export function easingCss(easing: Easing, samples = 40): string {
+export function formatCssEasing(easing: Easing, samples = 40): string {
   if (easing.type === 'HOLD') return 'steps(1, jump-end)'
-  const bezier = bezierOf(easing)
+  const bezier = bezierControlPointsOf(easing)
   if (bezier) return `cubic-bezier(${bezier.map(formatThousandths).join(', ')})`
   const values = Array.from({ length: samples + 1 }, (_, i) =>
-    formatThousandths(easingAt(easing, i / samples)),
+    formatThousandths(evaluateEasing(easing, i / samples)),
   )
   return `linear(${values.join(', ')})`
 }

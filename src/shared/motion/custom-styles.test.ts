@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
-import { checkCustomStyle, customStyleFrom, customStyleOf, layerStyles } from './custom-styles.ts'
+import { assertStyleAllowed, findCustomStyle, listLayerAnimations, readCustomStyle } from './custom-styles.ts'
 import type { AnimationClip } from './model.ts'
-import { storedProps } from './presets.ts'
+import { presetPropsToRecords } from './presets.ts'
 
 const entry = (guid: string, key: string, timelineOffset: number) => ({
   guid,
   backingAnimationPresetId: { assetRef: { key } },
-  componentPropAssignments: storedProps({ type: 'fadeOut' }),
+  componentPropAssignments: presetPropsToRecords({ type: 'fadeOut' }),
   timelineOffset,
 })
-const style = customStyleFrom({ guid: '5:1', name: 'Ours' }, [
+const style = readCustomStyle({ guid: '5:1', name: 'Ours' }, [
   entry('5:2', 'opacity', 500_000),
   entry('5:3', 'path', 200_000),
   entry('5:4', 'unheard-of', 0),
@@ -34,10 +34,10 @@ test('reads the entries of a custom style', () => {
     ['5:3', 'Path', 200_000, 500_000],
   ])
   expect(style.templates[0]!.props).toEqual({ type: 'fadeOut' })
-  expect(() => checkCustomStyle(style, { type: 'TEXT', strokes: false })).toThrow(
+  expect(() => assertStyleAllowed(style, { type: 'TEXT', strokes: false })).toThrow(
     'Ours has Path, which needs a layer with strokes',
   )
-  expect(() => checkCustomStyle({ ...style, templates: [] }, { type: 'TEXT', strokes: true })).toThrow(
+  expect(() => assertStyleAllowed({ ...style, templates: [] }, { type: 'TEXT', strokes: true })).toThrow(
     'no entries',
   )
 })
@@ -45,18 +45,18 @@ test('reads the entries of a custom style', () => {
 test('finds styles by id, or by a unique name', () => {
   const named = (id: string, name: string) => ({ id, name, templates: [] })
   const styles = [named('1:1', 'Pop'), named('1:2', 'Pop'), named('1:3', '1:1'), named('1:4', 'Drop')]
-  expect(['1:1', 'Drop'].map((id) => customStyleOf(styles, id).id)).toEqual(['1:1', '1:4'])
-  expect(() => customStyleOf(styles, 'Pop')).toThrow(
+  expect(['1:1', 'Drop'].map((id) => findCustomStyle(styles, id).id)).toEqual(['1:1', '1:4'])
+  expect(() => findCustomStyle(styles, 'Pop')).toThrow(
     '2 custom animation styles are named "Pop": pass one\'s id (1:1, 1:2)',
   )
-  expect(() => customStyleOf(styles, 'Hop')).toThrow('No custom animation style "Hop"')
+  expect(() => findCustomStyle(styles, 'Hop')).toThrow('No custom animation style "Hop"')
 })
 
 test('lists the clips of one style as a single entry', () => {
   const clips = [clip('a', 1_500_000, 'b1'), clip('b', 0), clip('c', 1_200_000, 'b1')]
-  expect(layerStyles(clips, [style])).toMatchObject([
+  expect(listLayerAnimations(clips, [style])).toMatchObject([
     { id: 'b1', type: 'CUSTOM', styleId: '5:1', timelineOffset: 1 },
     { id: 'b', styleId: 'Opacity', timelineOffset: 0, duration: 0.5, visible: true },
   ])
-  expect(layerStyles(clips, [])).toHaveLength(3)
+  expect(listLayerAnimations(clips, [])).toHaveLength(3)
 })

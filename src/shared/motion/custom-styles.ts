@@ -1,24 +1,24 @@
 import type { EngineNodeChange } from '../schema/index.ts'
 import { easingFromData } from './easing.ts'
-import { refuse } from './input.ts'
+import { throwMotionInputError } from './input.ts'
 import type { AnimationClip } from './model.ts'
 import {
-  PRESET_DURATION_US,
-  PRESET_EASING,
+  DEFAULT_PRESET_DURATION_US,
+  DEFAULT_PRESET_EASING,
+  findPreset,
+  isPresetAllowed,
   type PresetTarget,
-  presetAllowed,
-  presetDef,
-  templateProps,
+  readPresetProps,
 } from './presets.ts'
-import { STYLE_IDS } from './style-input.ts'
-import type { StyleTemplate } from './styles.ts'
+import { STYLE_IDS_BY_PRESET } from './style-input.ts'
+import type { StylePreset } from './styles.ts'
 
 /** Animation styles that users create in a file, and the list of a layer's animations for plugins and agents. */
 
 export interface CustomAnimationStyle {
   id: string
   name: string
-  templates: StyleTemplate[]
+  templates: StylePreset[]
 }
 
 /**
@@ -28,23 +28,23 @@ export const isAnimationStyle = ({ styleType, isSoftDeleted }: EngineNodeChange)
   styleType === 'ANIMATION' && !isSoftDeleted
 
 /** Reads a custom style from its record and those of its entries. */
-export const customStyleFrom = (
+export const readCustomStyle = (
   { guid = '', name = '' }: EngineNodeChange,
   children: readonly EngineNodeChange[],
 ): CustomAnimationStyle => ({
   id: guid,
   name,
   templates: children.flatMap((entry) => {
-    const definition = presetDef(entry.backingAnimationPresetId?.assetRef?.key ?? '')
+    const definition = findPreset(entry.backingAnimationPresetId?.assetRef?.key ?? '')
     if (!definition) return []
     return {
       id: entry.guid,
       preset: definition.key,
       name: entry.name ?? definition.name,
-      props: templateProps(definition.key, entry.componentPropAssignments),
+      props: readPresetProps(definition.key, entry.componentPropAssignments),
       offsetUs: Number(entry.timelineOffset ?? 0),
-      durationUs: Number(entry.timelineDuration ?? PRESET_DURATION_US),
-      easing: entry.easingData ? easingFromData(entry.easingData) : PRESET_EASING,
+      durationUs: Number(entry.timelineDuration ?? DEFAULT_PRESET_DURATION_US),
+      easing: entry.easingData ? easingFromData(entry.easingData) : DEFAULT_PRESET_EASING,
     }
   }),
 })
@@ -53,7 +53,7 @@ export const customStyleFrom = (
  * Returns the style with this id or, if there is none, the only one with this name. Throws if there is no such style or
  * several.
  */
-export function customStyleOf(
+export function findCustomStyle(
   styles: readonly CustomAnimationStyle[],
   styleId: string,
 ): CustomAnimationStyle {
@@ -63,28 +63,32 @@ export function customStyleOf(
   const text = JSON.stringify(styleId)
   if (named.length > 1) {
     const ids = named.map(({ id }) => id).join(', ')
-    refuse(`${named.length} custom animation styles are named ${text}: pass one's id (${ids})`)
+    throwMotionInputError(`${named.length} custom animation styles are named ${text}: pass one's id (${ids})`)
   }
   return (
     named[0] ??
-    refuse(`No custom animation style ${text}: vuzir.getLocalCustomAnimationStylesAsync() lists them`)
+    throwMotionInputError(
+      `No custom animation style ${text}: vuzir.getLocalCustomAnimationStylesAsync() lists them`,
+    )
   )
 }
 
 /** Throws if the layer can't have all animations of the style. */
-export function checkCustomStyle({ name, templates }: CustomAnimationStyle, target: PresetTarget): void {
+export function assertStyleAllowed({ name, templates }: CustomAnimationStyle, target: PresetTarget): void {
   if (!templates.length)
-    refuse(`The custom animation style ${name} has no entries: add some with style.addAnimationEntryAsync()`)
+    throwMotionInputError(
+      `The custom animation style ${name} has no entries: add some with style.addAnimationEntryAsync()`,
+    )
   for (const entry of templates) {
-    const definition = presetDef(entry.preset)
-    if (!definition || presetAllowed(definition, [target])) continue
+    const definition = findPreset(entry.preset)
+    if (!definition || isPresetAllowed(definition, [target])) continue
     const what = definition.needs === 'text' ? 'animates text layers only' : 'needs a layer with strokes'
-    refuse(`${name} has ${entry.name}, which ${what}`)
+    throwMotionInputError(`${name} has ${entry.name}, which ${what}`)
   }
 }
 
 /** An animation of a layer, for plugins and agents. Times are in seconds. */
-export type LayerStyle =
+export type LayerAnimation =
   | {
       id: string
       styleId: string
@@ -97,18 +101,18 @@ export type LayerStyle =
   | { id: string; type: 'CUSTOM'; styleId: string; name: string; timelineOffset: number }
 
 /** Lists a layer's animations. Clips that were added together by a custom style are a single entry. */
-export function layerStyles(
+export function listLayerAnimations(
   clips: readonly AnimationClip[],
   styles: readonly CustomAnimationStyle[],
-): LayerStyle[] {
+): LayerAnimation[] {
   const listed = new Set<string>()
-  return clips.flatMap((clip): LayerStyle | [] => {
+  return clips.flatMap((clip): LayerAnimation | [] => {
     const { id, preset, name, props, style: binding, disabled } = clip
     const style = binding && styles.find((one) => one.id === binding.key)
     if (!style)
       return {
         id,
-        styleId: STYLE_IDS[preset] ?? preset,
+        styleId: STYLE_IDS_BY_PRESET[preset] ?? preset,
         name,
         duration: clip.durationUs / 1_000_000,
         timelineOffset: clip.startUs / 1_000_000,

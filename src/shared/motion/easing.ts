@@ -32,7 +32,7 @@ export const EASING_LABELS = Object.fromEntries(
 ) as Readonly<Record<EasingName, string>>
 
 /** Default bounce of a custom spring. */
-export const USUAL_BOUNCE = 0.25
+export const DEFAULT_BOUNCE = 0.25
 
 export const DEFAULT_KEYFRAME_EASING: Easing = Object.freeze({
   type: 'CUSTOM_CUBIC_BEZIER',
@@ -53,7 +53,7 @@ export const BEZIER_PRESETS: Readonly<
 }
 
 /** Returns the control points of an easing. Returns null for springs and `HOLD`, which aren't Bézier curves. */
-export function bezierOf({
+export function bezierControlPointsOf({
   type,
   easingFunctionCubicBezier: custom,
 }: Easing): readonly [number, number, number, number] | null {
@@ -94,7 +94,7 @@ export function easingToData(easing: Easing): EasingData {
     return { easingType, easingValue: { bezierEasing: { p1x: x1, p1y: y1, p2x: x2, p2y: y2 } } }
   }
   if (easing.type !== 'CUSTOM_SPRING') return { easingType }
-  const spring = normalizedToPhysicalSpring(easing.easingFunctionSpring?.bounce ?? USUAL_BOUNCE)
+  const spring = normalizedToPhysicalSpring(easing.easingFunctionSpring?.bounce ?? DEFAULT_BOUNCE)
   return { easingType, easingValue: { springEasing: { ...spring, springType: 'NORMALIZED' } } }
 }
 
@@ -119,7 +119,7 @@ export function easingFromData(data: EasingData | undefined): Easing {
 }
 
 /** Formats the numbers of a custom easing. Returns null for named easings. */
-export function easingNumbers(easing: Easing): string | null {
+export function formatCustomEasing(easing: Easing): string | null {
   const round = (value: number) => String(Math.round(value * 100) / 100)
   const bezier = easing.easingFunctionCubicBezier
   if (easing.type === 'CUSTOM_CUBIC_BEZIER' && bezier)

@@ -23,7 +23,7 @@ export type KeyframeValue =
   | { type: 'COLOR'; value: { r: number; g: number; b: number; a: number } }
 
 /** Returns a text that identifies a field, such as "fills[0].opacity". */
-export function fieldKey(field: KeyframeField): string {
+export function keyframeFieldKey(field: KeyframeField): string {
   if (field.type === 'PROPERTY') return field.name
   const item = `${field.collection}[${field.index}]`
   if (field.propertyId !== undefined) return `${item}#${field.propertyId}`
@@ -31,7 +31,7 @@ export function fieldKey(field: KeyframeField): string {
   return field.opacity ? `${item}.opacity` : item
 }
 
-export interface FieldSpec {
+export interface KeyframeFieldSpec {
   label: string
   /** Name of the field in documents and variable bindings. */
   document: VariableField
@@ -50,7 +50,11 @@ export interface FieldSpec {
   length?: true
 }
 
-const createFieldSpec = (document: VariableField, label: string, more?: Partial<FieldSpec>): FieldSpec => ({
+const createFieldSpec = (
+  document: VariableField,
+  label: string,
+  more?: Partial<KeyframeFieldSpec>,
+): KeyframeFieldSpec => ({
   label,
   document,
   value: 'FLOAT',
@@ -126,7 +130,7 @@ const MIRELO_KEYFRAME_FIELDS = {
 }
 
 /** All fields by the names that plugins, agents and tracks use. */
-export const KEYFRAME_FIELDS: Readonly<Record<string, FieldSpec>> = {
+export const KEYFRAME_FIELDS: Readonly<Record<string, KeyframeFieldSpec>> = {
   ...PLUGIN_FIELDS,
   ...MIRELO_KEYFRAME_FIELDS,
 }
@@ -156,20 +160,20 @@ export const EFFECT_KEYFRAME_FIELDS: readonly KeyframeBindingEffectParametrizedF
   'SPLAY',
 ]
 
-export const specOf = (field: KeyframeField): FieldSpec | undefined =>
+export const keyframeFieldSpecOf = (field: KeyframeField): KeyframeFieldSpec | undefined =>
   field.type === 'PROPERTY' && Object.hasOwn(KEYFRAME_FIELDS, field.name)
     ? KEYFRAME_FIELDS[field.name]
     : undefined
 
 /** Returns the type of a field's values. */
-export function valueTypeOf(field: KeyframeField): KeyframeValue['type'] {
-  if (field.type === 'PROPERTY') return specOf(field)?.value ?? 'FLOAT'
+export function keyframeValueTypeOf(field: KeyframeField): KeyframeValue['type'] {
+  if (field.type === 'PROPERTY') return keyframeFieldSpecOf(field)?.value ?? 'FLOAT'
   if (field.collection === 'effects') return field.field?.endsWith('COLOR') ? 'COLOR' : 'FLOAT'
   return field.opacity ? 'FLOAT' : 'COLOR'
 }
 
-export const PLAYBACK_CYCLE = ['LOOP', 'ONCE', 'PING_PONG'] as const
-export type Playback = (typeof PLAYBACK_CYCLE)[number]
+export const PLAYBACK_MODES = ['LOOP', 'ONCE', 'PING_PONG'] as const
+export type Playback = (typeof PLAYBACK_MODES)[number]
 export const PLAYBACK_LABELS: Readonly<Record<Playback, string>> = {
   LOOP: 'Loop',
   ONCE: 'Once',
@@ -177,7 +181,7 @@ export const PLAYBACK_LABELS: Readonly<Record<Playback, string>> = {
 }
 
 /** Frame rates to which keyframes can snap. `rate` is a fraction in steps per second: numerator and denominator. */
-export const SNAPPING_GRIDS = [
+export const SNAPPING_FRAME_RATES = [
   ...([10, 20, 100] as const).map((rate) => ({ unit: 'ms', rate: [rate, 1] }) as const),
   ...(
     [

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { clipTrackFields, fieldClipOf } from './clip-records.ts'
+import { clipTrackToRecords, readFieldClip } from './clip-records.ts'
 import type { KeyframeField, KeyframeValue } from './fields.ts'
-import { fieldFrom } from './input.ts'
-import { type LayerMotion, layerAt, movesAt } from './layer-at.ts'
+import { parseKeyframeField } from './input.ts'
+import { animatedValuesAt, combineMovement, type LayerAnimations } from './layer-at.ts'
 import type { TimelineTrack } from './records.ts'
-import { ANIMATION_STYLES, styleTemplates, templateRuns } from './styles.ts'
+import { ANIMATION_STYLES, builtinStylePresets, compileStylePresets } from './styles.ts'
 
 const LINEAR = { type: 'LINEAR' } as const
 const track = (field: KeyframeField, ...values: number[]): TimelineTrack => ({
@@ -21,12 +21,12 @@ const track = (field: KeyframeField, ...values: number[]): TimelineTrack => ({
 const half = (): KeyframeValue => ({ type: 'FLOAT', value: 0.5 })
 
 /** Creates the clips of a style and reads them back from their records. */
-function clipsOf(key: string, startUs: number): LayerMotion['clips'] {
-  const runs = templateRuns(styleTemplates(ANIMATION_STYLES.find((one) => one.key === key)!))
+function clipsOf(key: string, startUs: number): LayerAnimations['clips'] {
+  const runs = compileStylePresets(builtinStylePresets(ANIMATION_STYLES.find((one) => one.key === key)!))
   return runs.flatMap(({ output, durationUs, easing }) =>
     output.tracks.flatMap((one) => {
-      const stored = clipTrackFields(one, durationUs, easing)
-      return fieldClipOf({ startUs, durationUs, easing }, stored.track, stored.keyframes) ?? []
+      const stored = clipTrackToRecords(one, durationUs, easing)
+      return readFieldClip({ startUs, durationUs, easing }, stored.track, stored.keyframes) ?? []
     }),
   )
 }
@@ -34,8 +34,8 @@ function clipsOf(key: string, startUs: number): LayerMotion['clips'] {
 test('a style moves a layer to its own position', () => {
   const motion = { tracks: [], clips: clipsOf('slideIn', 1_000_000) }
   const at = (timeUs: number) => {
-    const fields = layerAt(motion, timeUs, half)
-    return [movesAt(fields).y, fields.get('OPACITY')!.value.value]
+    const fields = animatedValuesAt(motion, timeUs, half)
+    return [combineMovement(fields).y, fields.get('OPACITY')!.value.value]
   }
   expect([0, 1_500_000].map(at)).toEqual([
     [40, 0],
@@ -46,15 +46,22 @@ test('a style moves a layer to its own position', () => {
 })
 
 test("adds a clip's movement to that of a track for one direction", () => {
-  const motion = { tracks: [track(fieldFrom('TRANSLATION_Y'), 0, 100)], clips: clipsOf('slideIn', 0) }
-  expect(movesAt(layerAt(motion, 0, half))).toMatchObject({ x: 0, y: 40, scaleX: 1 })
-  expect(movesAt(layerAt(motion, 1_000_000, half)).y).toBe(100)
+  const motion = {
+    tracks: [track(parseKeyframeField('TRANSLATION_Y'), 0, 100)],
+    clips: clipsOf('slideIn', 0),
+  }
+  expect(combineMovement(animatedValuesAt(motion, 0, half))).toMatchObject({ x: 0, y: 40, scaleX: 1 })
+  expect(combineMovement(animatedValuesAt(motion, 1_000_000, half)).y).toBe(100)
 })
 
 test('limits values to the field’s range, and ignores removed paints', () => {
   const fill: KeyframeField = { type: 'INDEXED_ITEM', collection: 'fills', index: 3 }
-  const tracks = [track(fieldFrom('OPACITY'), 7), track(fieldFrom('POLYGON_COUNT'), 4.6), track(fill, 1)]
-  const fields = layerAt({ tracks, clips: [] }, 0, (field) => (field === fill ? null : half()))
+  const tracks = [
+    track(parseKeyframeField('OPACITY'), 7),
+    track(parseKeyframeField('POLYGON_COUNT'), 4.6),
+    track(fill, 1),
+  ]
+  const fields = animatedValuesAt({ tracks, clips: [] }, 0, (field) => (field === fill ? null : half()))
   expect([...fields].map(([key, { value }]) => [key, value.value])).toEqual([
     ['OPACITY', 1],
     ['POLYGON_COUNT', 5],

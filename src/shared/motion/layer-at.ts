@@ -1,16 +1,16 @@
-import { clipsAt, type FieldClip, withClips } from './clips.ts'
-import { fieldKey, type KeyframeField, type KeyframeValue, specOf } from './fields.ts'
+import { applyClipEffect, combinedClipEffectAt, type FieldClip } from './clips.ts'
+import { type KeyframeField, type KeyframeValue, keyframeFieldKey, keyframeFieldSpecOf } from './fields.ts'
 import type { TimelineTrack } from './records.ts'
-import { pairOf, trackValue } from './tracks.ts'
-import { type Moves, UNMOVED } from './transform.ts'
+import { toXY, trackValueAt } from './tracks.ts'
+import { NO_TRANSFORM_CHANGE, type TransformChange } from './transform.ts'
 
 /** Calculates the animated values of a layer at a time, from its tracks and clips. */
 
-export interface FieldAt {
+export interface AnimatedFieldValue {
   field: KeyframeField
   value: KeyframeValue
 }
-export interface LayerMotion {
+export interface LayerAnimations {
   tracks: readonly TimelineTrack[]
   /** Tracks of the layer's enabled clips. */
   clips: readonly { field: KeyframeField; clip: FieldClip }[]
@@ -23,7 +23,7 @@ const NEUTRAL_NUMBERS: Readonly<Record<string, number>> = { additive: 0, multipl
  * doesn't store these fields. Returns null for all others.
  */
 function neutralValueOf(field: KeyframeField): KeyframeValue | null {
-  const spec = specOf(field)
+  const spec = keyframeFieldSpecOf(field)
   const still = spec && NEUTRAL_NUMBERS[spec.kind]
   if (still === undefined) return null
   return spec?.value === 'VECTOR'
@@ -40,7 +40,10 @@ function clampFieldValue(field: KeyframeField, value: KeyframeValue): KeyframeVa
   }
   if (value.type === 'VECTOR') return value
   if (field.type === 'INDEXED_ITEM' && field.opacity) return { type: 'FLOAT', value: unit(value.value) }
-  const [low, high] = specOf(field)?.clamp ?? [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY]
+  const [low, high] = keyframeFieldSpecOf(field)?.clamp ?? [
+    Number.NEGATIVE_INFINITY,
+    Number.POSITIVE_INFINITY,
+  ]
   const within = Math.min(high, Math.max(low, value.value))
   const isCount = field.type === 'PROPERTY' && field.name === 'POLYGON_COUNT'
   return { type: 'FLOAT', value: isCount ? Math.round(within) : within }
@@ -54,19 +57,19 @@ interface FieldAnimations {
   clips: readonly FieldClip[]
 }
 /** Animated fields of each layer. They are needed for every frame, and change only if the animation does. */
-const fieldsByLayer = new WeakMap<LayerMotion, readonly FieldAnimations[]>()
+const fieldsByLayer = new WeakMap<LayerAnimations, readonly FieldAnimations[]>()
 
-function animatedFieldsOf(motion: LayerMotion): readonly FieldAnimations[] {
+function animatedFieldsOf(motion: LayerAnimations): readonly FieldAnimations[] {
   const known = fieldsByLayer.get(motion)
   if (known) return known
   const { tracks, clips } = motion
   const fields = new Map<string, KeyframeField>()
-  for (const { field } of [...tracks, ...clips]) fields.set(fieldKey(field), field)
+  for (const { field } of [...tracks, ...clips]) fields.set(keyframeFieldKey(field), field)
   const found = [...fields].map(([key, field]) => ({
     key,
     field,
-    track: tracks.find((one) => fieldKey(one.field) === key),
-    clips: clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip),
+    track: tracks.find((one) => keyframeFieldKey(one.field) === key),
+    clips: clips.filter((one) => keyframeFieldKey(one.field) === key).map(({ clip }) => clip),
   }))
   fieldsByLayer.set(motion, found)
   return found
@@ -76,18 +79,18 @@ function animatedFieldsOf(motion: LayerMotion): readonly FieldAnimations[] {
  * Returns the values of all animated fields, by their keys. `readStaticValue` returns the layer's value without animation, or null
  * for paints and effects that were removed.
  */
-export function layerAt(
-  motion: LayerMotion,
+export function animatedValuesAt(
+  motion: LayerAnimations,
   timeUs: number,
   readStaticValue: (field: KeyframeField) => KeyframeValue | null,
-): Map<string, FieldAt> {
-  const found = new Map<string, FieldAt>()
+): Map<string, AnimatedFieldValue> {
+  const found = new Map<string, AnimatedFieldValue>()
   for (const { key, field, track, clips } of animatedFieldsOf(motion)) {
     const rest = neutralValueOf(field) ?? readStaticValue(field)
     if (!rest) continue
-    const manual = track ? trackValue(track.keyframes, timeUs, track.loop) : null
+    const manual = track ? trackValueAt(track.keyframes, timeUs, track.loop) : null
     const isPlain = !clips.length && manual?.type === rest.type
-    const value = isPlain ? manual : withClips(rest, manual, clipsAt(clips, timeUs))
+    const value = isPlain ? manual : applyClipEffect(rest, manual, combinedClipEffectAt(clips, timeUs))
     found.set(key, { field, value: clampFieldValue(field, value) })
   }
   return found
@@ -96,22 +99,22 @@ export function layerAt(
 /**
  * Returns the layer's total movement, rotation and scale. Separate tracks for x and y are combined with those for both.
  */
-export function movesAt(fields: ReadonlyMap<string, FieldAt>): Moves {
+export function combineMovement(fields: ReadonlyMap<string, AnimatedFieldValue>): TransformChange {
   const number = (key: string, absent: number) => {
     const value = fields.get(key)?.value
     return value?.type === 'FLOAT' ? value.value : absent
   }
   const pair = (key: string, absent: number) => {
     const value = fields.get(key)?.value
-    return (value && pairOf(value)) ?? [absent, absent]
+    return (value && toXY(value)) ?? [absent, absent]
   }
   const [x, y] = pair('TRANSLATION_XY', 0)
   const [scaleX, scaleY] = pair('SCALE_XY', 1)
   return {
     x: x + number('TRANSLATION_X', 0),
     y: y + number('TRANSLATION_Y', 0),
-    rotation: number('ROTATION', UNMOVED.rotation),
-    skew: number('MOTION_SHEAR', UNMOVED.skew),
+    rotation: number('ROTATION', NO_TRANSFORM_CHANGE.rotation),
+    skew: number('MOTION_SHEAR', NO_TRANSFORM_CHANGE.skew),
     scaleX: scaleX * number('SCALE_X', 1),
     scaleY: scaleY * number('SCALE_Y', 1),
   }

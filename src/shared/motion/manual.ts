@@ -1,24 +1,37 @@
-import type { Kind } from '../document/kinds.ts'
+import type { LayerKind } from '../document/kinds.ts'
 import { isObject } from '../json.ts'
-import { fieldKey, type KeyframeField, type KeyframeValue, PLAYBACK_CYCLE, type Playback } from './fields.ts'
-import { type EasingRef, easingRefFrom, type FindVariable, fieldFrom, refuse, valueFrom } from './input.ts'
+import {
+  type KeyframeField,
+  type KeyframeValue,
+  keyframeFieldKey,
+  PLAYBACK_MODES,
+  type Playback,
+} from './fields.ts'
+import {
+  type EasingOrVariable,
+  type FindVariable,
+  parseEasingOrVariable,
+  parseKeyframeField,
+  parseKeyframeValue,
+  throwMotionInputError,
+} from './input.ts'
 import { MAX_DURATION_US, type TimelineKeyframe, type TimelineTrack } from './records.ts'
-import { sizedAs } from './root.ts'
+import { contentSizedKindOf } from './root.ts'
 
 /**
  * Converts a layer's keyframe tracks for plugins and agents, with times in seconds, and converts their input to
  * commands. Everything is checked before the first command runs.
  */
 
-export interface InterfaceKeyframe {
+export interface PluginKeyframe {
   id?: string
   /** Time in seconds from the start of the timeline. */
   timelinePosition: number
   value: KeyframeValue
-  easing?: EasingRef
+  easing?: EasingOrVariable
 }
-export interface InterfaceTrack {
-  keyframes: InterfaceKeyframe[]
+export interface PluginTrack {
+  keyframes: PluginKeyframe[]
 }
 export interface MotionCommand {
   name: string
@@ -28,10 +41,10 @@ export interface MotionCommand {
 
 const secondsToMicroseconds = (seconds: number) => Math.round(seconds * 1_000_000)
 
-const easingOrVariableOf = ({ easing, easingVariable }: TimelineKeyframe): EasingRef =>
+const easingOrVariableOf = ({ easing, easingVariable }: TimelineKeyframe): EasingOrVariable =>
   easingVariable ? { variable: easingVariable } : easing
 
-export const interfaceTrack = (track: TimelineTrack): InterfaceTrack => ({
+export const trackToPlugin = (track: TimelineTrack): PluginTrack => ({
   keyframes: track.keyframes.map((one) => ({
     id: one.id,
     timelinePosition: one.timeUs / 1_000_000,
@@ -44,7 +57,7 @@ export const interfaceTrack = (track: TimelineTrack): InterfaceTrack => ({
  * Returns the tracks by the names of their fields, and those of paints and effects by index. Tracks for a paint's
  * opacity and other parts are left out, because plugins have no names for them.
  */
-export function interfaceTrackSet(tracks: readonly TimelineTrack[]): Record<string, unknown> {
+export function tracksToPlugin(tracks: readonly TimelineTrack[]): Record<string, unknown> {
   const set: Record<string, unknown> = {}
   const inner = (holder: Record<string, unknown>, name: string | number) => {
     holder[name] ??= {}
@@ -52,10 +65,10 @@ export function interfaceTrackSet(tracks: readonly TimelineTrack[]): Record<stri
   }
   for (const track of tracks) {
     const { field } = track
-    if (field.type === 'PROPERTY') set[field.name] = interfaceTrack(track)
+    if (field.type === 'PROPERTY') set[field.name] = trackToPlugin(track)
     else if (field.collection !== 'effects') {
-      if (isAvailableToPlugins(field)) inner(set, field.collection)[field.index] = interfaceTrack(track)
-    } else if (field.field) inner(inner(set, 'effects'), field.index)[field.field] = interfaceTrack(track)
+      if (isAvailableToPlugins(field)) inner(set, field.collection)[field.index] = trackToPlugin(track)
+    } else if (field.field) inner(inner(set, 'effects'), field.index)[field.field] = trackToPlugin(track)
   }
   return set
 }
@@ -65,24 +78,24 @@ const isAvailableToPlugins = (field: KeyframeField) =>
   field.collection === 'effects' ||
   (!field.opacity && field.propertyId === undefined)
 
-export function keyframesFrom(
+export function parseKeyframes(
   findVariable: FindVariable,
   field: KeyframeField,
   list: unknown,
   inputPath: string,
-): InterfaceKeyframe[] {
+): PluginKeyframe[] {
   if (!Array.isArray(list))
-    refuse(`${inputPath}.keyframes: an array of {timelinePosition (s), value, easing?}`)
+    throwMotionInputError(`${inputPath}.keyframes: an array of {timelinePosition (s), value, easing?}`)
   return list.map((given: Partial<Record<string, unknown>> | null, i) => {
     const { id, timelinePosition, value, easing } = given ?? {}
     const place = `${inputPath}.keyframes[${i}]`
     if (typeof timelinePosition !== 'number' || !Number.isFinite(timelinePosition) || timelinePosition < 0)
-      refuse(`${place}.timelinePosition: seconds, 0 or more`)
+      throwMotionInputError(`${place}.timelinePosition: seconds, 0 or more`)
     return {
       ...(typeof id === 'string' && { id }),
       timelinePosition,
-      value: valueFrom(field, value, `${place}.value`),
-      ...(easing != null && { easing: easingRefFrom(findVariable, easing, `${place}.easing`) }),
+      value: parseKeyframeValue(field, value, `${place}.value`),
+      ...(easing != null && { easing: parseEasingOrVariable(findVariable, easing, `${place}.easing`) }),
     }
   })
 }
@@ -103,50 +116,55 @@ const INCOMPATIBLE_FIELDS: Readonly<Record<string, readonly string[]>> = {
 /**
  * Throws if a layer can't have a track for this field. `existingFieldKeys` contains the keys of the fields that already have one.
  */
-export function checkTrack(kind: Kind, existingFieldKeys: ReadonlySet<string>, field: KeyframeField): void {
+export function assertTrackAllowed(
+  kind: LayerKind,
+  existingFieldKeys: ReadonlySet<string>,
+  field: KeyframeField,
+): void {
   if (field.type !== 'PROPERTY') return
-  const sized = field.name === 'WIDTH' || field.name === 'HEIGHT' ? sizedAs(kind) : null
-  if (sized) refuse(`${field.name} can't be animated on a ${sized}`)
+  const sized = field.name === 'WIDTH' || field.name === 'HEIGHT' ? contentSizedKindOf(kind) : null
+  if (sized) throwMotionInputError(`${field.name} can't be animated on a ${sized}`)
   const other = INCOMPATIBLE_FIELDS[field.name]?.find((name) => existingFieldKeys.has(name))
   if (other)
-    refuse(
+    throwMotionInputError(
       `keyframe tracks must be either combined or separated: the layer has a ${other} track — remove it first, or write ${other}`,
     )
 }
 
-const fieldKeysOf = (tracks: readonly TimelineTrack[]) => new Set(tracks.map(({ field }) => fieldKey(field)))
+const fieldKeysOf = (tracks: readonly TimelineTrack[]) =>
+  new Set(tracks.map(({ field }) => keyframeFieldKey(field)))
 
 /** The data of a layer that is needed to change its tracks. */
-export interface TrackLayer {
+export interface AnimatedLayer {
   node: string
-  kind: Kind
+  kind: LayerKind
   tracks: readonly TimelineTrack[]
 }
 
 /** Returns the commands that give a track the wanted keyframes. With `merge`, its other keyframes are kept. */
-export function trackCommands(
-  layer: TrackLayer,
+export function createTrackCommands(
+  layer: AnimatedLayer,
   field: KeyframeField,
-  newKeyframes: readonly InterfaceKeyframe[],
+  newKeyframes: readonly PluginKeyframe[],
   merge = false,
 ): MotionCommand[] {
-  checkTrack(layer.kind, fieldKeysOf(layer.tracks), field)
+  assertTrackAllowed(layer.kind, fieldKeysOf(layer.tracks), field)
   return createKeyframeCommands(layer, field, newKeyframes, merge)
 }
 
 function createKeyframeCommands(
-  { node, tracks }: TrackLayer,
+  { node, tracks }: AnimatedLayer,
   field: KeyframeField,
-  newKeyframes: readonly InterfaceKeyframe[],
+  newKeyframes: readonly PluginKeyframe[],
   merge: boolean,
 ): MotionCommand[] {
-  const current = tracks.find((track) => fieldKey(track.field) === fieldKey(field))
+  const current = tracks.find((track) => keyframeFieldKey(track.field) === keyframeFieldKey(field))
   if (!newKeyframes.length) return current && !merge ? [{ ...createDeleteTracksCommand(node, [field]) }] : []
   const known = new Set(current?.keyframes.map(({ id }) => id))
   const kept = newKeyframes.filter(({ id }) => id !== undefined && known.has(id))
   const keptIds = new Set(kept.map(({ id }) => id))
   const gone = merge ? [] : [...known].filter((id) => !keptIds.has(id))
-  const content = ({ timelinePosition, value, easing }: InterfaceKeyframe) => ({
+  const content = ({ timelinePosition, value, easing }: PluginKeyframe) => ({
     timeUs: secondsToMicroseconds(timelinePosition),
     value,
     ...(easing && { easing }),
@@ -172,23 +190,23 @@ const createDeleteTracksCommand = (node: string, fields: KeyframeField[]): Motio
   label: 'Delete animation',
 })
 
-export interface WantedTrack {
+export interface NewTrack {
   field: KeyframeField
-  keyframes: InterfaceKeyframe[]
+  keyframes: PluginKeyframe[]
 }
 
-export function trackSetFrom(findVariable: FindVariable, input: unknown): WantedTrack[] {
+export function parseTracks(findVariable: FindVariable, input: unknown): NewTrack[] {
   const at = 'manualKeyframeTracks'
   if (!isObject(input))
-    refuse(
+    throwMotionInputError(
       `${at}: an object {OPACITY: {keyframes}, fills: {0: {keyframes}}, effects: {0: {RADIUS: {keyframes}}} …}`,
     )
-  const found: WantedTrack[] = []
+  const found: NewTrack[] = []
   const take = (field: unknown, track: unknown, place: string) => {
     if (track == null) return
-    const parsed = fieldFrom(field, place)
+    const parsed = parseKeyframeField(field, place)
     const { keyframes } = track as { keyframes?: unknown }
-    found.push({ field: parsed, keyframes: keyframesFrom(findVariable, parsed, keyframes, place) })
+    found.push({ field: parsed, keyframes: parseKeyframes(findVariable, parsed, keyframes, place) })
   }
   for (const [name, member] of Object.entries(input)) {
     if (name !== 'fills' && name !== 'strokes' && name !== 'effects') {
@@ -208,14 +226,19 @@ export function trackSetFrom(findVariable: FindVariable, input: unknown): Wanted
 }
 
 /** Returns the commands that replace a layer's tracks. Tracks that plugins can't express are kept. */
-export function trackSetCommands(layer: TrackLayer, newTracks: readonly WantedTrack[]): MotionCommand[] {
-  const keys = new Set(newTracks.map(({ field }) => fieldKey(field)))
-  const gone = layer.tracks.filter(({ field }) => !keys.has(fieldKey(field)) && isAvailableToPlugins(field))
+export function createReplaceTracksCommands(
+  layer: AnimatedLayer,
+  newTracks: readonly NewTrack[],
+): MotionCommand[] {
+  const keys = new Set(newTracks.map(({ field }) => keyframeFieldKey(field)))
+  const gone = layer.tracks.filter(
+    ({ field }) => !keys.has(keyframeFieldKey(field)) && isAvailableToPlugins(field),
+  )
   const present = fieldKeysOf(layer.tracks.filter((track) => !gone.includes(track)))
   for (const { field, keyframes } of newTracks) {
-    checkTrack(layer.kind, present, field)
-    if (keyframes.length) present.add(fieldKey(field))
-    else present.delete(fieldKey(field))
+    assertTrackAllowed(layer.kind, present, field)
+    if (keyframes.length) present.add(keyframeFieldKey(field))
+    else present.delete(keyframeFieldKey(field))
   }
   return [
     ...(gone.length
@@ -231,7 +254,7 @@ export function trackSetCommands(layer: TrackLayer, newTracks: readonly WantedTr
 }
 
 /** Checks changes to a timeline and returns the arguments for the command. `duration` is in seconds. */
-export function timelineChange({
+export function parseTimelineChange({
   duration,
   playback,
   fps,
@@ -243,10 +266,11 @@ export function timelineChange({
   const within = (value: unknown, low: number, high: number): value is number =>
     typeof value === 'number' && value >= low && value <= high
   if (duration !== undefined && (!within(duration, 0, MAX_DURATION_US / 1_000_000) || duration === 0))
-    refuse('duration: seconds, more than 0 and at most 600')
-  if (playback !== undefined && !PLAYBACK_CYCLE.includes(playback as Playback))
-    refuse('playback: LOOP, ONCE or PING_PONG')
-  if (fps !== undefined && !within(fps, 1, 1000)) refuse('fps: the snapping rate, 1–1000 frames per second')
+    throwMotionInputError('duration: seconds, more than 0 and at most 600')
+  if (playback !== undefined && !PLAYBACK_MODES.includes(playback as Playback))
+    throwMotionInputError('playback: LOOP, ONCE or PING_PONG')
+  if (fps !== undefined && !within(fps, 1, 1000))
+    throwMotionInputError('fps: the snapping rate, 1–1000 frames per second')
   return {
     ...(duration !== undefined && { durationUs: Math.max(1, secondsToMicroseconds(duration as number)) }),
     ...(playback !== undefined && { playback: playback as Playback }),

@@ -1,10 +1,10 @@
 import { guidKey } from '../schema/guid.ts'
 import type { NodeChange, StyleIdForAnimation } from '../schema/index.ts'
-import { boundVariable } from '../variables/records.ts'
+import { variableIdOfBinding } from '../variables/records.ts'
 import { type Easing, easingFromData } from './easing.ts'
 import type { Playback } from './fields.ts'
-import type { PropValue } from './preset-tracks.ts'
-import { PRESET_DURATION_US, PRESET_EASING, presetDef, templateProps } from './presets.ts'
+import type { PresetPropValue } from './preset-tracks.ts'
+import { DEFAULT_PRESET_DURATION_US, DEFAULT_PRESET_EASING, findPreset, readPresetProps } from './presets.ts'
 import type { TimelineTrack } from './records.ts'
 
 /** The timeline of a top-level frame with all its animations, as panels, plugins and agents read it. */
@@ -13,7 +13,7 @@ export interface AnimationClip {
   id: string
   preset: string
   name: string
-  props: Record<string, PropValue>
+  props: Record<string, PresetPropValue>
   /** If the clip was added by an animation style: the style's key, and an id that all clips added with it share. */
   style?: { id: string; key: string }
   disabled: boolean
@@ -67,7 +67,10 @@ export interface TimelineModel {
 }
 
 /** Reads a clip from its record. `bindings` are the `styleIdsForAnimation` of the clip's layer. */
-export function clipOf(record: NodeChange, bindings: readonly StyleIdForAnimation[] = []): AnimationClip {
+export function readAnimationClip(
+  record: NodeChange,
+  bindings: readonly StyleIdForAnimation[] = [],
+): AnimationClip {
   const preset = record.backingAnimationPresetId?.assetRef?.key ?? ''
   const assignments = record.componentPropAssignments?.map(({ defID, value }) => ({
     defID: defID && guidKey(defID),
@@ -81,28 +84,28 @@ export function clipOf(record: NodeChange, bindings: readonly StyleIdForAnimatio
   const style = bindings.find(({ id }) => id && guidKey(id) === binding)?.animationStyleId
   const bound = record.parameterConsumptionMap?.entries?.find((one) => one.variableField === 'EASING_DATA')
   const variables = Object.entries({
-    delay: boundVariable(record.timelineOffsetVar),
-    duration: boundVariable(record.timelineDurationVar),
-    easing: boundVariable(bound?.variableData),
+    delay: variableIdOfBinding(record.timelineOffsetVar),
+    duration: variableIdOfBinding(record.timelineDurationVar),
+    easing: variableIdOfBinding(bound?.variableData),
   }).filter(([, id]) => id)
   return {
     id: record.guid ? guidKey(record.guid) : '',
     preset,
-    name: record.name ?? presetDef(preset)?.name ?? preset,
-    props: templateProps(preset, assignments),
+    name: record.name ?? findPreset(preset)?.name ?? preset,
+    props: readPresetProps(preset, assignments),
     ...(binding && {
       style: { id: binding, key: style?.guid ? guidKey(style.guid) : (style?.assetRef?.key ?? '') },
     }),
     disabled: record.visible === false,
     startUs: Number(record.timelineOffset ?? 0n),
-    durationUs: Math.max(1, Number(record.timelineDuration ?? PRESET_DURATION_US)),
-    easing: record.easingData ? easingFromData(record.easingData) : PRESET_EASING,
+    durationUs: Math.max(1, Number(record.timelineDuration ?? DEFAULT_PRESET_DURATION_US)),
+    easing: record.easingData ? easingFromData(record.easingData) : DEFAULT_PRESET_EASING,
     ...(variables.length > 0 && { variables: Object.fromEntries(variables) }),
   }
 }
 
 /** Returns the time from a layer's first keyframe or clip to the end of its last. Returns null if it isn't animated. */
-export function layerExtent({ tracks, clips }: Pick<TimelineLayer, 'tracks' | 'clips'>) {
+export function animationTimeRange({ tracks, clips }: Pick<TimelineLayer, 'tracks' | 'clips'>) {
   const times = [
     ...tracks.flatMap((track) => track.keyframes.map(({ timeUs }) => timeUs)),
     ...clips.flatMap(({ startUs, durationUs }) => [startUs, startUs + durationUs]),

@@ -1,11 +1,17 @@
 import type { TextElementDelayOrder } from '../schema/index.ts'
 import type { Easing } from './easing.ts'
-import { type Amount, animate, type PresetOutput, type TrackOperation, tween } from './tweens.ts'
+import {
+  createTrack,
+  createTween,
+  type PresetOutput,
+  type TrackOperation,
+  type TweenValue,
+} from './tweens.ts'
 
 /** Creates the tracks of each animation preset from its settings, its duration in seconds and its easing. */
 
-export type PropValue = number | string | boolean
-export type PresetProps = Readonly<Record<string, PropValue>>
+export type PresetPropValue = number | string | boolean
+export type PresetProps = Readonly<Record<string, PresetPropValue>>
 type CreatePresetTracks = (props: PresetProps, duration: number, easing: Easing) => PresetOutput
 
 const numberProp = (props: PresetProps, key: string, defaultValue: number): number => {
@@ -42,11 +48,13 @@ const createSimplePreset =
   (
     fields: readonly string[],
     mode: TrackOperation,
-    ends: (props: PresetProps) => readonly [Amount, Amount],
+    ends: (props: PresetProps) => readonly [TweenValue, TweenValue],
   ): CreatePresetTracks =>
   (props, duration, easing) => {
     const [from, to] = ends(props)
-    return { tracks: fields.map((field) => animate(field, tween({ mode, duration, from, to, easing }))) }
+    return {
+      tracks: fields.map((field) => createTrack(field, createTween({ mode, duration, from, to, easing }))),
+    }
   }
 
 export const PRESET_TRACKS: Readonly<Record<string, CreatePresetTracks>> = {
@@ -97,7 +105,7 @@ export const PRESET_TRACKS: Readonly<Record<string, CreatePresetTracks>> = {
   }),
   path: (props, duration, easing) => {
     const trim = (end: 'START' | 'END', from: number, to: number) =>
-      animate(`PATH_TRIM_${end}`, tween({ mode: 'SET', duration, from, to, easing }))
+      createTrack(`PATH_TRIM_${end}`, createTween({ mode: 'SET', duration, from, to, easing }))
     const type = textProp(props, 'type', 'draw')
     const segment = percentToFraction(numberProp(props, 'segment', 10))
     if (type === 'erase') return { tracks: [trim('START', 0, 1)] }
@@ -112,7 +120,7 @@ export const PRESET_TRACKS: Readonly<Record<string, CreatePresetTracks>> = {
     const by = textProp(props, 'revealBy', 'character')
     const easing: Easing = { type: 'HOLD' }
     return {
-      tracks: [animate('OPACITY', tween({ mode: 'SCALE', duration, from: 0, to: 1, easing }))],
+      tracks: [createTrack('OPACITY', createTween({ mode: 'SCALE', duration, from: 0, to: 1, easing }))],
       textStagger: {
         grouping: by === 'word' ? 'WORD' : by === 'line' ? 'LINE' : 'CHARACTER',
         order: 'LEFT_RIGHT',
@@ -123,9 +131,9 @@ export const PRESET_TRACKS: Readonly<Record<string, CreatePresetTracks>> = {
   },
   textStagger: (props, duration, easing) => {
     const leaves = textProp(props, 'animationDirection', 'in') === 'out'
-    const part = (field: string, mode: TrackOperation, away: Amount, home: Amount) => {
+    const part = (field: string, mode: TrackOperation, away: TweenValue, home: TweenValue) => {
       const [from, to] = leaves ? [home, away] : [away, home]
-      return animate(field, tween({ mode, duration, from, to, easing }))
+      return createTrack(field, createTween({ mode, duration, from, to, easing }))
     }
     const travel = offsetInDirection(
       textProp(props, 'positionDirection', 'top'),
@@ -150,7 +158,7 @@ export const PRESET_TRACKS: Readonly<Record<string, CreatePresetTracks>> = {
       ],
       textStagger: {
         grouping: grouping === 'WORD' || grouping === 'LINE' ? grouping : 'CHARACTER',
-        order: ORDERS.find((one) => one === order) ?? 'LEFT_RIGHT',
+        order: TEXT_ELEMENT_ORDERS.find((one) => one === order) ?? 'LEFT_RIGHT',
         overlap: Math.min(100, Math.max(0, numberProp(props, 'presetStaggerOverlap', 50))),
         clipContent: props.clipContent === true,
       },
@@ -158,7 +166,7 @@ export const PRESET_TRACKS: Readonly<Record<string, CreatePresetTracks>> = {
   },
 }
 
-export const ORDERS: readonly TextElementDelayOrder[] = [
+export const TEXT_ELEMENT_ORDERS: readonly TextElementDelayOrder[] = [
   'LEFT_RIGHT',
   'RIGHT_LEFT',
   'CENTER_OUT',

@@ -3,22 +3,22 @@ import { TR } from '../i18n/tr/index.ts'
 import { KEYFRAME_FIELDS } from './fields.ts'
 import {
   ANIMATION_PRESETS,
-  PRESET_EASING,
-  presetAllowed,
-  presetDef,
+  DEFAULT_PRESET_EASING,
+  findPreset,
+  isPresetAllowed,
   presetOutput,
   presetProps,
-  propId,
-  storedProps,
+  presetPropsToRecords,
+  readPresetProps,
+  storedPropId,
   TIMING_PROP_KEYS,
-  templateProps,
 } from './presets.ts'
-import { ANIMATION_STYLES, spanUs, styleTemplates, templateRuns } from './styles.ts'
-import { animate, tween } from './tweens.ts'
+import { ANIMATION_STYLES, builtinStylePresets, compileStylePresets, styleDurationUs } from './styles.ts'
+import { createTrack, createTween } from './tweens.ts'
 
 /** Returns the operation and the values with which a preset animates each field. */
 function built(key: string, props = {}) {
-  const { tracks } = presetOutput(key, presetProps(key, props), 500_000, PRESET_EASING)!
+  const { tracks } = presetOutput(key, presetProps(key, props), 500_000, DEFAULT_PRESET_EASING)!
   return tracks.map(({ field, operation, keyframes }) => [
     field.type === 'PROPERTY' && field.name,
     operation,
@@ -28,16 +28,18 @@ function built(key: string, props = {}) {
 
 test('successive tweens share a keyframe', () => {
   const part = { mode: 'SET', duration: 0.5, easing: { type: 'LINEAR' } } as const
-  const track = animate(
+  const track = createTrack(
     'OPACITY',
-    tween({ ...part, from: 0, to: 1 }),
-    tween({ ...part, timelinePosition: 0.5, from: 1, to: 0, enabled: false }),
+    createTween({ ...part, from: 0, to: 1 }),
+    createTween({ ...part, timelinePosition: 0.5, from: 1, to: 0, enabled: false }),
   )
   expect(track.keyframes.map(({ timeUs }) => timeUs)).toEqual([0, 500_000, 1_000_000])
   expect(track).not.toHaveProperty('enabled')
-  expect(animate('OPACITY')).toMatchObject({ operation: 'SET', keyframes: [] })
+  expect(createTrack('OPACITY')).toMatchObject({ operation: 'SET', keyframes: [] })
   for (const duration of [-1, Number.NaN])
-    expect(() => tween({ ...part, duration, from: 0, to: 1 })).toThrow('tween: duration must not be negative')
+    expect(() => createTween({ ...part, duration, from: 0, to: 1 })).toThrow(
+      'tween: duration must not be negative',
+    )
 })
 
 test('presets animate the right fields and values', () => {
@@ -61,37 +63,42 @@ test('presets animate the right fields and values', () => {
     ['SCALE_XY', 'SCALE', 1, 1.2],
     ['OPACITY', 'SCALE', 1, 0],
   ])
-  const reveal = presetOutput('text', { revealBy: 'word' }, 1000, PRESET_EASING)!
+  const reveal = presetOutput('text', { revealBy: 'word' }, 1000, DEFAULT_PRESET_EASING)!
   expect(reveal.textStagger).toMatchObject({ grouping: 'WORD', overlap: 0 })
   expect(reveal.tracks[0]!.keyframes[1]!.easing).toEqual({ type: 'HOLD' })
   expect(
-    presetOutput('textStagger', { presetStaggerOverlap: 250 }, 1000, PRESET_EASING)!.textStagger!.overlap,
+    presetOutput('textStagger', { presetStaggerOverlap: 250 }, 1000, DEFAULT_PRESET_EASING)!.textStagger!
+      .overlap,
   ).toBe(100)
-  expect(presetOutput('toString', {}, 1000, PRESET_EASING)).toBeNull()
+  expect(presetOutput('toString', {}, 1000, DEFAULT_PRESET_EASING)).toBeNull()
 })
 
 test('every setting has an id that never changes', () => {
   for (const { key, props } of ANIMATION_PRESETS) {
     const given = presetProps(key)
-    expect(templateProps(key, storedProps(given))).toEqual(given)
-    expect(props.filter((one) => !TIMING_PROP_KEYS.includes(one.key) && !propId(one.key))).toEqual([])
+    expect(readPresetProps(key, presetPropsToRecords(given))).toEqual(given)
+    expect(props.filter((one) => !TIMING_PROP_KEYS.includes(one.key) && !storedPropId(one.key))).toEqual([])
   }
   // documents contain these ids, so they must not change
-  expect([propId('type'), propId('segment'), propId('clipContent')]).toEqual(['0:1', '0:11', '0:26'])
+  expect([storedPropId('type'), storedPropId('segment'), storedPropId('clipContent')]).toEqual([
+    '0:1',
+    '0:11',
+    '0:26',
+  ])
 })
 
 test('a style starts all its presets at the same time', () => {
   for (const one of ANIMATION_STYLES) {
-    const templates = styleTemplates(one)
-    expect(templateRuns(templates)).toHaveLength(one.presets.length)
-    expect(spanUs(templates)).toBe(500_000)
+    const templates = builtinStylePresets(one)
+    expect(compileStylePresets(templates)).toHaveLength(one.presets.length)
+    expect(styleDurationUs(templates)).toBe(500_000)
   }
-  expect(spanUs([])).toBe(0)
+  expect(styleDurationUs([])).toBe(0)
   const shape = { type: 'ELLIPSE', strokes: true }
   expect([
-    presetAllowed(presetDef('text')!, [shape]),
-    presetAllowed(presetDef('path')!, [shape]),
-    presetAllowed(presetDef('path')!, [shape, { ...shape, strokes: false }]),
+    isPresetAllowed(findPreset('text')!, [shape]),
+    isPresetAllowed(findPreset('path')!, [shape]),
+    isPresetAllowed(findPreset('path')!, [shape, { ...shape, strokes: false }]),
   ]).toEqual([false, true, false])
 })
 

@@ -1,11 +1,11 @@
 import type { EngineComponentPropAssignment } from '../schema/index.ts'
 import type { Easing } from './easing.ts'
-import { PRESET_TRACKS, type PresetProps, type PropValue } from './preset-tracks.ts'
+import { PRESET_TRACKS, type PresetProps, type PresetPropValue } from './preset-tracks.ts'
 import type { PresetOutput } from './tweens.ts'
 
 /** Animation presets, which users add to layers as clips, and the settings of each. */
 
-export interface PropDef {
+export interface PresetPropDefinition {
   key: string
   label: string
   kind: 'number' | 'enum' | 'bool' | 'easing'
@@ -14,38 +14,42 @@ export interface PropDef {
   max?: number
   /** Pairs of a value and its label. */
   options?: readonly (readonly [string, string])[]
-  default: PropValue | Easing
+  default: PresetPropValue | Easing
 }
-export interface PresetDef {
+export interface PresetDefinition {
   key: string
   name: string
-  props: readonly PropDef[]
+  props: readonly PresetPropDefinition[]
   /** The preset is only for texts, or only for layers with strokes. */
   needs?: 'text' | 'strokes'
 }
 
-export const PRESET_EASING: Easing = Object.freeze({ type: 'EASE_OUT' })
-export const PRESET_DURATION_US = 500_000
+export const DEFAULT_PRESET_EASING: Easing = Object.freeze({ type: 'EASE_OUT' })
+export const DEFAULT_PRESET_DURATION_US = 500_000
 
 const numberPropDefinition = (
   key: string,
   label: string,
   value: number,
-  more?: Partial<PropDef>,
-): PropDef => ({
+  more?: Partial<PresetPropDefinition>,
+): PresetPropDefinition => ({
   key,
   label,
   kind: 'number',
   default: value,
   ...more,
 })
-const booleanPropDefinition = (key: string, label: string, value: boolean): PropDef => ({
+const booleanPropDefinition = (key: string, label: string, value: boolean): PresetPropDefinition => ({
   key,
   label,
   kind: 'bool',
   default: value,
 })
-const choicePropDefinition = (key: string, label: string, options: PropDef['options'] & {}): PropDef => ({
+const choicePropDefinition = (
+  key: string,
+  label: string,
+  options: PresetPropDefinition['options'] & {},
+): PresetPropDefinition => ({
   key,
   label,
   kind: 'enum',
@@ -56,10 +60,13 @@ const PERCENT = { unit: '%' } as const
 const PERCENT_0_TO_100 = { unit: '%', min: 0, max: 100 } as const
 const DEGREES = { unit: '°' } as const
 
-const TIMING_PROPS: readonly PropDef[] = [
+const TIMING_PROPS: readonly PresetPropDefinition[] = [
   numberPropDefinition('delay', 'Delay', 0, { unit: 's', min: 0 }),
-  numberPropDefinition('duration', 'Duration', PRESET_DURATION_US / 1_000_000, { unit: 's', min: 0.01 }),
-  { key: 'easing', label: 'Easing', kind: 'easing', default: PRESET_EASING },
+  numberPropDefinition('duration', 'Duration', DEFAULT_PRESET_DURATION_US / 1_000_000, {
+    unit: 's',
+    min: 0.01,
+  }),
+  { key: 'easing', label: 'Easing', kind: 'easing', default: DEFAULT_PRESET_EASING },
 ]
 export const TIMING_PROP_KEYS: readonly string[] = TIMING_PROPS.map(({ key }) => key)
 
@@ -77,8 +84,8 @@ export const DIRECTIONS = [
 const createPresetDefinition = (
   key: string,
   name: string,
-  props: readonly PropDef[],
-  needs?: PresetDef['needs'],
+  props: readonly PresetPropDefinition[],
+  needs?: PresetDefinition['needs'],
 ) => ({
   key,
   name,
@@ -86,7 +93,7 @@ const createPresetDefinition = (
   ...(needs && { needs }),
 })
 
-export const ANIMATION_PRESETS: readonly PresetDef[] = [
+export const ANIMATION_PRESETS: readonly PresetDefinition[] = [
   createPresetDefinition('opacity', 'Opacity', [
     choicePropDefinition('type', 'Type', [
       ['fadeIn', 'Fade in'],
@@ -218,13 +225,13 @@ export const ANIMATION_PRESETS: readonly PresetDef[] = [
   ),
 ]
 
-export const presetDef = (key: string): PresetDef | undefined =>
+export const findPreset = (key: string): PresetDefinition | undefined =>
   ANIMATION_PRESETS.find((one) => one.key === key)
 
 /** Returns a preset's default duration in microseconds. */
-export function presetDurationUs(definition: PresetDef): number {
+export function defaultPresetDurationUs(definition: PresetDefinition): number {
   const seconds = definition.props.find(({ key }) => key === 'duration')?.default
-  return typeof seconds === 'number' ? Math.round(seconds * 1_000_000) : PRESET_DURATION_US
+  return typeof seconds === 'number' ? Math.round(seconds * 1_000_000) : DEFAULT_PRESET_DURATION_US
 }
 
 /** The properties of a layer that determine which presets it can have. */
@@ -234,7 +241,7 @@ export interface PresetTarget {
   strokes: boolean
 }
 
-export const presetAllowed = ({ needs }: PresetDef, targets: readonly PresetTarget[]): boolean =>
+export const isPresetAllowed = ({ needs }: PresetDefinition, targets: readonly PresetTarget[]): boolean =>
   !needs || targets.every((target) => (needs === 'text' ? target.type === 'TEXT' : target.strokes))
 
 const isTimingProp = (key: string) => TIMING_PROP_KEYS.includes(key)
@@ -243,9 +250,9 @@ const isTimingProp = (key: string) => TIMING_PROP_KEYS.includes(key)
  * Returns a preset's default settings, overwritten by `props`. Delay, duration and easing aren't included, because the
  * clip has them.
  */
-export function presetProps(key: string, props: PresetProps = {}): Record<string, PropValue> {
-  const own = (presetDef(key)?.props ?? []).filter((one) => !isTimingProp(one.key))
-  return { ...Object.fromEntries(own.map((one) => [one.key, one.default as PropValue])), ...props }
+export function presetProps(key: string, props: PresetProps = {}): Record<string, PresetPropValue> {
+  const own = (findPreset(key)?.props ?? []).filter((one) => !isTimingProp(one.key))
+  return { ...Object.fromEntries(own.map((one) => [one.key, one.default as PresetPropValue])), ...props }
 }
 
 /** Returns the tracks that a preset creates. Returns null for unknown presets. */
@@ -291,14 +298,14 @@ const STORED_PROP_KEYS: readonly string[] = [
   'clipContent',
 ]
 
-export function propId(key: string): string | null {
+export function storedPropId(key: string): string | null {
   const place = STORED_PROP_KEYS.indexOf(key)
   return place < 0 ? null : `0:${place + 1}`
 }
 
-export function storedProps(props: PresetProps): EngineComponentPropAssignment[] {
+export function presetPropsToRecords(props: PresetProps): EngineComponentPropAssignment[] {
   return Object.entries(props).flatMap(([key, value]) => {
-    const defID = propId(key)
+    const defID = storedPropId(key)
     if (!defID) return []
     if (typeof value === 'number') return { defID, value: { floatValue: value } }
     if (typeof value === 'boolean') return { defID, value: { boolValue: value } }
@@ -310,14 +317,14 @@ export function storedProps(props: PresetProps): EngineComponentPropAssignment[]
  * Reads a preset's settings from a stored clip or an entry of a style. Settings that the preset doesn't have are
  * ignored.
  */
-export function templateProps(
+export function readPresetProps(
   key: string,
   assignments: readonly EngineComponentPropAssignment[] = [],
-): Record<string, PropValue> {
+): Record<string, PresetPropValue> {
   const values = new Map(assignments.map(({ defID, value }) => [defID, value]))
-  const props: Record<string, PropValue> = {}
-  for (const { key: prop } of presetDef(key)?.props ?? []) {
-    const value = values.get(propId(prop) ?? '')
+  const props: Record<string, PresetPropValue> = {}
+  for (const { key: prop } of findPreset(key)?.props ?? []) {
+    const value = values.get(storedPropId(prop) ?? '')
     const found = value?.floatValue ?? value?.boolValue ?? value?.textValue?.characters
     if (found !== undefined) props[prop] = found
   }

@@ -8,19 +8,19 @@ import type {
   TrackLoopMode,
   VariableField,
 } from '../schema/index.ts'
-import { boundVariable } from '../variables/records.ts'
+import { variableIdOfBinding } from '../variables/records.ts'
 import { DEFAULT_KEYFRAME_EASING, type Easing, easingFromData } from './easing.ts'
 import {
   EFFECT_KEYFRAME_FIELDS,
-  fieldKey,
   KEYFRAME_FIELDS,
   type KeyframeField,
   type KeyframeValue,
+  keyframeFieldKey,
+  keyframeFieldSpecOf,
+  keyframeValueTypeOf,
   type Playback,
-  specOf,
-  valueTypeOf,
 } from './fields.ts'
-import type { Key, Pair } from './tracks.ts'
+import type { TrackKeyframe, XY } from './tracks.ts'
 
 /** Reads animated fields, values and keyframes from a document's records, and converts them back. */
 
@@ -30,7 +30,9 @@ const FIELD_NAMES_BY_STORED_NAME = new Map(
 const COLLECTION_NAMES = { FILL_PAINTS: 'fills', STROKE_PAINTS: 'strokes', EFFECTS: 'effects' } as const
 
 /** Returns the field that a track animates. Returns null for sounds and properties that can't be animated. */
-export function fieldOf(location: NodeContentsKeyframeBindingLocation | undefined): KeyframeField | null {
+export function readKeyframeField(
+  location: NodeContentsKeyframeBindingLocation | undefined,
+): KeyframeField | null {
   if (!location) return null
   const { topLevelField = 'NODE_FIELD', parameterFieldValue: property, index = 0 } = location
   if (topLevelField === 'AUDIO_FILLS') return null
@@ -47,9 +49,9 @@ export function fieldOf(location: NodeContentsKeyframeBindingLocation | undefine
   return property && property !== 'MISSING' ? { ...item, propertyId: property } : item
 }
 
-export function locationOf(field: KeyframeField): NodeContentsKeyframeBindingLocation {
+export function keyframeFieldToRecord(field: KeyframeField): NodeContentsKeyframeBindingLocation {
   if (field.type === 'PROPERTY')
-    return { topLevelField: 'NODE_FIELD', parameterFieldValue: specOf(field)!.document }
+    return { topLevelField: 'NODE_FIELD', parameterFieldValue: keyframeFieldSpecOf(field)!.document }
   const { index } = field
   if (field.collection === 'effects')
     return {
@@ -68,7 +70,7 @@ export function locationOf(field: KeyframeField): NodeContentsKeyframeBindingLoc
 const RADIANS_PER_DEGREE = Math.PI / 180
 
 function storedValueFormatOf(field: KeyframeField) {
-  if (field.type === 'PROPERTY') return specOf(field)?.stored
+  if (field.type === 'PROPERTY') return keyframeFieldSpecOf(field)?.stored
   return field.collection !== 'effects' && field.opacity ? 'percent' : undefined
 }
 
@@ -76,8 +78,11 @@ function storedValueFormatOf(field: KeyframeField) {
  * Reads a keyframe's value. Returns null if it has the wrong type for the field. Such a value is kept in the document,
  * but not played.
  */
-export function valueOf(field: KeyframeField, data: KeyframeValueData | undefined): KeyframeValue | null {
-  const wanted = valueTypeOf(field)
+export function readKeyframeValue(
+  field: KeyframeField,
+  data: KeyframeValueData | undefined,
+): KeyframeValue | null {
+  const wanted = keyframeValueTypeOf(field)
   const { floatValue, vectorValue, colorValue } = data?.value ?? {}
   if (wanted === 'COLOR') {
     if (!colorValue) return null
@@ -94,7 +99,7 @@ export function valueOf(field: KeyframeField, data: KeyframeValueData | undefine
   return { type: 'FLOAT', value: Math.round((-floatValue / RADIANS_PER_DEGREE) * 1e5) / 1e5 + 0 }
 }
 
-export function dataOf(field: KeyframeField, value: KeyframeValue): KeyframeValueData {
+export function keyframeValueToRecord(field: KeyframeField, value: KeyframeValue): KeyframeValueData {
   if (value.type === 'COLOR') return { valueType: 'COLOR', value: { colorValue: value.value } }
   if (value.type === 'VECTOR') return { valueType: 'VECTOR', value: { vectorValue: value.value } }
   const stored = storedValueFormatOf(field)
@@ -102,7 +107,7 @@ export function dataOf(field: KeyframeField, value: KeyframeValue): KeyframeValu
   return { valueType: 'FLOAT', value: { floatValue: value.value * factor + 0 } }
 }
 
-export interface TimelineKeyframe extends Key {
+export interface TimelineKeyframe extends TrackKeyframe {
   id: string
   easing: Easing
   easingVariable?: string
@@ -119,10 +124,10 @@ export interface TimelineTrack {
 
 const guidText = (guid: GUID | undefined) => (guid ? guidKey(guid) : '')
 
-function readPathHandles({ motionPathBezierHandles: handles }: NodeChange): Key['pathHandles'] {
+function readPathHandles({ motionPathBezierHandles: handles }: NodeChange): TrackKeyframe['pathHandles'] {
   if (!handles) return undefined
   const { p1x = 0, p1y = 0, p2x = 0, p2y = 0 } = handles
-  const [into, out]: Pair[] = [
+  const [into, out]: XY[] = [
     [p1x, p1y],
     [p2x, p2y],
   ]
@@ -131,11 +136,11 @@ function readPathHandles({ motionPathBezierHandles: handles }: NodeChange): Key[
 }
 
 /** Reads a keyframe from its record. Returns null if its value has the wrong type for the field. */
-export function keyframeOf(field: KeyframeField, record: NodeChange): TimelineKeyframe | null {
-  const value = valueOf(field, record.keyframeValue)
+export function readKeyframe(field: KeyframeField, record: NodeChange): TimelineKeyframe | null {
+  const value = readKeyframeValue(field, record.keyframeValue)
   if (!value) return null
   const bound = record.parameterConsumptionMap?.entries?.find((one) => one.variableField === 'EASING_DATA')
-  const variable = boundVariable(bound?.variableData)
+  const variable = variableIdOfBinding(bound?.variableData)
   const handles = readPathHandles(record)
   return {
     id: guidText(record.guid),
@@ -148,16 +153,16 @@ export function keyframeOf(field: KeyframeField, record: NodeChange): TimelineKe
 }
 
 /** Reads a track from its record and those of its keyframes. */
-export function trackOf(record: NodeChange, keyframes: readonly NodeChange[]): TimelineTrack | null {
-  const field = fieldOf(record.keyframeBindingLocation)
+export function readTrack(record: NodeChange, keyframes: readonly NodeChange[]): TimelineTrack | null {
+  const field = readKeyframeField(record.keyframeBindingLocation)
   const loop = record.trackLoopMode
   if (!field) return null
   return {
     id: guidText(record.guid),
     field,
-    label: fieldLabel(field),
+    label: keyframeFieldLabel(field),
     ...(loop && loop !== 'NONE' && { loop }),
-    keyframes: keyframes.flatMap((one) => keyframeOf(field, one) ?? []).sort((a, b) => a.timeUs - b.timeUs),
+    keyframes: keyframes.flatMap((one) => readKeyframe(field, one) ?? []).sort((a, b) => a.timeUs - b.timeUs),
   }
 }
 
@@ -165,10 +170,10 @@ export function trackOf(record: NodeChange, keyframes: readonly NodeChange[]): T
  * Merges tracks for the same field. There are several if two users add the first keyframe of a field at the same time.
  * If both have a keyframe at the same position, the first track's is used.
  */
-export function joinedTracks(tracks: readonly TimelineTrack[]): TimelineTrack[] {
+export function mergeTracksByField(tracks: readonly TimelineTrack[]): TimelineTrack[] {
   const joined = new Map<string, TimelineTrack>()
   for (const track of tracks) {
-    const key = fieldKey(track.field)
+    const key = keyframeFieldKey(track.field)
     const first = joined.get(key)
     if (!first) {
       joined.set(key, track)
@@ -184,8 +189,10 @@ export function joinedTracks(tracks: readonly TimelineTrack[]): TimelineTrack[] 
 
 const ITEM_LABELS = { fills: 'Fill', strokes: 'Stroke', effects: 'Effect' } as const
 
-export function fieldLabel(field: KeyframeField): string {
-  return field.type === 'PROPERTY' ? (specOf(field)?.label ?? fieldKey(field)) : ITEM_LABELS[field.collection]
+export function keyframeFieldLabel(field: KeyframeField): string {
+  return field.type === 'PROPERTY'
+    ? (keyframeFieldSpecOf(field)?.label ?? keyframeFieldKey(field))
+    : ITEM_LABELS[field.collection]
 }
 
 // ---------------------------------------------------------------- the timeline itself
@@ -201,7 +208,7 @@ const DEFAULT_DURATION_US = 5_000_000
 export const MAX_DURATION_US = 600_000_000
 
 /** Reads the timeline of a top-level frame. What isn't stored gets default values. */
-export function timelineOf(design: NodeChange): Timeline {
+export function readTimeline(design: NodeChange): Timeline {
   const data = design.timelineDefinitions?.entries?.[0]?.data
   const { numerator = 60, denominator = 1 } = data?.keyframeSnappingFps ?? {}
   const rate = numerator / denominator
@@ -214,7 +221,7 @@ export function timelineOf(design: NodeChange): Timeline {
 }
 
 /** Converts a frame rate to a fraction. Film rates such as 29.97 have the denominator 1001. */
-export function frameRateOf(fps: number): FrameRate {
+export function frameRateToFraction(fps: number): FrameRate {
   const whole = Math.round(fps)
   if (Math.abs(fps - whole) < 1e-6) return { numerator: whole, denominator: 1 }
   if (Math.abs(fps - (whole * 1000) / 1001) < 0.005) return { numerator: whole * 1000, denominator: 1001 }

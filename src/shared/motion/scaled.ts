@@ -1,7 +1,7 @@
 import { guidKey, type NodeChange, parseGuid } from '../schema/index.ts'
-import { type KeyframeField, specOf } from './fields.ts'
-import { presetDef, propId } from './presets.ts'
-import { fieldOf } from './records.ts'
+import { type KeyframeField, keyframeFieldSpecOf } from './fields.ts'
+import { findPreset, storedPropId } from './presets.ts'
+import { readKeyframeField } from './records.ts'
 
 /** Adapts animations when a layer is scaled, so that their distances match its new size. */
 
@@ -9,7 +9,7 @@ const EFFECT_LENGTHS = /^(RADIUS|SPREAD|OFFSET_[XY]|START_RADIUS|NOISE_SIZE_[XY]
 
 const isLengthField = (field: KeyframeField): boolean =>
   field.type === 'PROPERTY'
-    ? specOf(field)?.length === true
+    ? keyframeFieldSpecOf(field)?.length === true
     : field.collection === 'effects' && EFFECT_LENGTHS.test(field.field ?? '')
 
 function scaleKeyframe(
@@ -17,7 +17,7 @@ function scaleKeyframe(
   track: NodeChange,
   by: number,
 ): Partial<NodeChange> {
-  const field = fieldOf(track.keyframeBindingLocation)
+  const field = readKeyframeField(track.keyframeBindingLocation)
   // a factor doesn't depend on the layer's size
   if (!field || !isLengthField(field) || track.keyframeOperation === 'SCALE') return {}
   const { floatValue, vectorValue } = keyframeValue?.value ?? {}
@@ -39,12 +39,12 @@ function scaleAnimationClip(
   { backingAnimationPresetId, componentPropAssignments: told = [] }: NodeChange,
   factor: number,
 ): Partial<NodeChange> {
-  const props = presetDef(backingAnimationPresetId?.assetRef?.key ?? '')?.props ?? []
+  const props = findPreset(backingAnimationPresetId?.assetRef?.key ?? '')?.props ?? []
   const lengths = props.filter(({ kind, unit }) => kind === 'number' && !unit)
   if (!lengths.length) return {}
   const values = new Map(told.map(({ defID, value }) => [defID && guidKey(defID), value?.floatValue]))
   const scaled = lengths.map(({ key, default: usual }) => {
-    const id = propId(key)!
+    const id = storedPropId(key)!
     return { id, value: { floatValue: (values.get(id) ?? (usual as number)) * factor } }
   })
   const others = told.filter(({ defID }) => !scaled.some(({ id }) => defID && guidKey(defID) === id))
@@ -60,7 +60,7 @@ function scaleAnimationClip(
  * Returns the changed fields of an animation record whose layer was scaled by the factor `factor`. `parentRecord` is the record
  * that contains it, such as a keyframe's track.
  */
-export function scaledMotion(
+export function scaleAnimationRecord(
   record: NodeChange,
   parentRecord: NodeChange | undefined,
   factor: number,
@@ -72,13 +72,13 @@ export function scaledMotion(
 /**
  * Whether the animation moves its layer within the parent. If the parent isn't scaled, such movements aren't either.
  */
-export function isTravel({
+export function isMovementInParent({
   type,
   guidPath,
   keyframeBindingLocation,
   backingAnimationPresetId,
 }: NodeChange): boolean {
   if (type === 'ANIMATION_PRESET_INSTANCE') return backingAnimationPresetId?.assetRef?.key === 'position'
-  const field = fieldOf(keyframeBindingLocation)
+  const field = readKeyframeField(keyframeBindingLocation)
   return !guidPath && field?.type === 'PROPERTY' && field.name.startsWith('TRANSLATION')
 }

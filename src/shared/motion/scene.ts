@@ -1,4 +1,4 @@
-import type { ShadowCast } from '../look/svg-filter.ts'
+import type { ShadowShape } from '../look/svg-filter.ts'
 import type { BlendMode, Effect, MaskType } from '../schema/index.ts'
 
 /**
@@ -6,7 +6,7 @@ import type { BlendMode, Effect, MaskType } from '../schema/index.ts'
  * d, e, f in this order, as in SVG.
  */
 
-export type Six = readonly [a: number, b: number, c: number, d: number, e: number, f: number]
+export type SvgMatrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number]
 export interface Rgba {
   r: number
   g: number
@@ -16,7 +16,7 @@ export interface Rgba {
 
 type Point = { x: number; y: number }
 /** Where a gradient's first and last stops are, in the layer's coordinates. */
-export interface GradientPlace {
+export interface GradientPosition {
   from: Point
   to: Point
   /** For radial gradients, where the last stop is on the other axis. */
@@ -27,10 +27,10 @@ export type ScenePaint =
   | ({
       type: 'GRADIENT_LINEAR' | 'GRADIENT_RADIAL'
       stops: { position: number; color: Rgba }[]
-    } & GradientPlace)
+    } & GradientPosition)
 
 /** Whether a gradient is linear or circular, not elliptical. */
-export function isRound({ from, to, side }: GradientPlace): boolean {
+export function isLinearOrCircular({ from, to, side }: GradientPosition): boolean {
   if (!side) return true
   const [x, y] = [to.x - from.x, to.y - from.y]
   const [u, v] = [side.x - from.x, side.y - from.y]
@@ -38,7 +38,7 @@ export function isRound({ from, to, side }: GradientPlace): boolean {
 }
 
 /** Path data that draws nothing. */
-export const NO_PATH = 'M0 0'
+export const EMPTY_PATH_TEXT = 'M0 0'
 
 export interface ScenePath {
   /** Path data in SVG's notation. */
@@ -64,9 +64,9 @@ export interface ScenePath {
 }
 
 /** The width and position of an image in the layer's coordinates. */
-export interface Placement {
+export interface ImagePlacement {
   width: number
-  transform: Six
+  transform: SvgMatrix
 }
 
 /** A shadow as a shape. `area` is blurred and then clipped by `clip`. */
@@ -83,29 +83,29 @@ interface FilledArea {
 }
 
 /** A layer's shadows and blurs, for formats that support them. */
-export interface SceneEffects extends ShadowCast {
+export interface SceneEffects extends ShadowShape {
   list: readonly Effect[]
   /** Whether all effects are shadows of the layer's outline. Its child layers don't cast any then. */
   isOutline: boolean
   /** The same shadows as shapes, if they end at the layer's outline. SVG filters would leave a light line there. */
   shadows?: readonly SceneShadow[]
   /** Position of an image of the layer with its effects and child layers. */
-  all: Placement
+  all: ImagePlacement
   /** Position of an image of the layer with its effects, but without strokes and child layers. */
-  own: Placement
+  own: ImagePlacement
 }
 /**
  * What an image of a layer contains: only its paints (`ink`), also its effects but no strokes (`own`), or everything
  * including child layers (`all`).
  */
-export type RasterPart = 'ink' | 'own' | 'all'
+export type LayerImageContent = 'ink' | 'own' | 'all'
 
 /** A layer without its animation, or a part of a text that is animated separately. */
 export interface MotionShape {
   node: string
   parent: string | null
   name: string
-  transform: Six
+  transform: SvgMatrix
   opacity: number
   width: number
   height: number
@@ -115,7 +115,7 @@ export interface MotionShape {
   mask?: MaskType
   paths: ScenePath[]
   /** Position of an image that replaces `paths` if they can't represent the layer. */
-  raster?: Placement
+  raster?: ImagePlacement
   /** Missing for normal blending. */
   blend?: BlendMode
   /** Whether blend modes inside the layer only affect its own content, not what is behind it. */
@@ -131,9 +131,9 @@ export interface MotionShape {
 export type Curve = readonly [x1: number, y1: number, x2: number, y2: number]
 
 /** A layer's values at one time of the animation. */
-export interface MotionSample {
+export interface SceneLayerSample {
   /** Transform in the parent's coordinates. */
-  t: Six
+  t: SvgMatrix
   /** Opacity. */
   o: number
   w: number
@@ -152,19 +152,19 @@ export interface MotionSample {
   /** Data of all paths, if any of them differs from the layer without animation. */
   paths?: readonly string[]
   /** Where each path's gradient is, if that has changed. Null for other paints. */
-  gradients?: readonly (GradientPlace | null)[]
+  gradients?: readonly (GradientPosition | null)[]
   clip?: string
   /** Only present if they differ from the layer without animation. */
   effects?: readonly Effect[]
 }
 
-export interface MotionSamples {
+export interface SceneSamples {
   times: readonly number[]
   /** Only layers that change. `rest` contains the values without animation. */
-  layers: { node: string; name: string; rest: MotionSample; samples: MotionSample[] }[]
+  layers: { node: string; name: string; rest: SceneLayerSample; samples: SceneLayerSample[] }[]
 }
 
-export const sixOf = ({
+export const toSvgMatrix = ({
   m00,
   m01,
   m02,
@@ -178,4 +178,4 @@ export const sixOf = ({
   m10: number
   m11: number
   m12: number
-}): Six => [m00, m10, m01, m11, m02, m12]
+}): SvgMatrix => [m00, m10, m01, m11, m02, m12]

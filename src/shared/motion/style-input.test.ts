@@ -1,17 +1,23 @@
 import { expect, test } from 'vitest'
-import { entryTemplate, presetOf, propsFromVuzir, timing, vuzirAnimationStyles } from './style-input.ts'
+import {
+  findPresetByStyleId,
+  parsePresetProps,
+  parseStyleEntry,
+  parseStyleTiming,
+  vuzirAnimationStyles,
+} from './style-input.ts'
 
 const none = () => null
-const stagger = (props: object) => propsFromVuzir(presetOf('TextStagger'), props)
+const stagger = (props: object) => parsePresetProps(findPresetByStyleId('TextStagger'), props)
 
 test('finds presets in any spelling', () => {
-  expect(['opacity', 'Opacity', 'OPACITY', 'textStagger'].map((id) => presetOf(id).key)).toEqual([
+  expect(['opacity', 'Opacity', 'OPACITY', 'textStagger'].map((id) => findPresetByStyleId(id).key)).toEqual([
     'opacity',
     'opacity',
     'opacity',
     'textStagger',
   ])
-  expect(() => presetOf('Blink')).toThrow('No animation style "Blink": ')
+  expect(() => findPresetByStyleId('Blink')).toThrow('No animation style "Blink": ')
   const [opacity] = vuzirAnimationStyles()
   expect(opacity!.props).toMatchObject({
     type: 'type // one of fadeIn | fadeOut | custom; default: fadeIn',
@@ -21,9 +27,9 @@ test('finds presets in any spelling', () => {
 })
 
 test('reads settings by the names that plugins use', () => {
-  const opacity = presetOf('Opacity')
-  expect(propsFromVuzir(opacity, { timing: 'out', delay: 3 })).toEqual({ type: 'fadeOut' })
-  expect(propsFromVuzir(opacity, { type: 'fadeIn', timing: 'out' })).toEqual({ type: 'fadeIn' })
+  const opacity = findPresetByStyleId('Opacity')
+  expect(parsePresetProps(opacity, { timing: 'out', delay: 3 })).toEqual({ type: 'fadeOut' })
+  expect(parsePresetProps(opacity, { type: 'fadeIn', timing: 'out' })).toEqual({ type: 'fadeIn' })
   const turned = { rotationEnabled: true, rotationDirection: 'COUNTERCLOCKWISE', rotationAmount: 90 }
   expect(stagger(turned)).toEqual({ rotation: true, rotationAmount: -90 })
   expect(stagger({ blurEnabled: true, blurVisible: false, direction: 'left' })).toEqual({
@@ -40,11 +46,11 @@ test('reads settings by the names that plugins use', () => {
 })
 
 test('adds the delay to the offset', () => {
-  expect(timing(none, { timelineOffset: 1, props: { delay: 0.5 } })).toEqual({ startUs: 1_500_000 })
-  expect(timing(none, {})).toEqual({})
-  expect(() => timing(none, { duration: 0 })).toThrow('duration: seconds, more than 0')
-  expect(() => timing(none, { timelineOffset: '1' })).toThrow('timelineOffset: seconds, 0 or more')
-  const entry = (styleId: string, props = {}) => entryTemplate(none, (id) => id === '5:1', styleId, props)
+  expect(parseStyleTiming(none, { timelineOffset: 1, props: { delay: 0.5 } })).toEqual({ startUs: 1_500_000 })
+  expect(parseStyleTiming(none, {})).toEqual({})
+  expect(() => parseStyleTiming(none, { duration: 0 })).toThrow('duration: seconds, more than 0')
+  expect(() => parseStyleTiming(none, { timelineOffset: '1' })).toThrow('timelineOffset: seconds, 0 or more')
+  const entry = (styleId: string, props = {}) => parseStyleEntry(none, (id) => id === '5:1', styleId, props)
   expect(entry('Scale', { delay: 0.2, amount: 50 })).toMatchObject({
     preset: 'scale',
     offsetUs: 200_000,

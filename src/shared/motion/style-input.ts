@@ -1,15 +1,20 @@
-import { type EasingRef, easingRefFrom, type FindVariable, refuse } from './input.ts'
-import type { PropValue } from './preset-tracks.ts'
+import {
+  type EasingOrVariable,
+  type FindVariable,
+  parseEasingOrVariable,
+  throwMotionInputError,
+} from './input.ts'
+import type { PresetPropValue } from './preset-tracks.ts'
 import {
   ANIMATION_PRESETS,
-  PRESET_EASING,
-  type PresetDef,
-  type PropDef,
-  presetDef,
-  presetDurationUs,
+  DEFAULT_PRESET_EASING,
+  defaultPresetDurationUs,
+  findPreset,
+  type PresetDefinition,
+  type PresetPropDefinition,
   TIMING_PROP_KEYS,
 } from './presets.ts'
-import type { StyleTemplate } from './styles.ts'
+import type { StylePreset } from './styles.ts'
 
 /**
  * Reads animation presets and their settings from plugins and agents, for which each preset is an animation style.
@@ -17,7 +22,7 @@ import type { StyleTemplate } from './styles.ts'
  */
 
 /** The style id that plugins use for each preset key. */
-export const STYLE_IDS: Readonly<Record<string, string>> = {
+export const STYLE_IDS_BY_PRESET: Readonly<Record<string, string>> = {
   opacity: 'Opacity',
   position: 'Position',
   rotation: 'Rotation',
@@ -30,24 +35,24 @@ export const STYLE_IDS: Readonly<Record<string, string>> = {
 }
 /** Preset keys by style id in lower case. */
 const PRESETS_BY_STYLE_ID: ReadonlyMap<string, string> = new Map(
-  Object.entries(STYLE_IDS).map(([key, id]) => [id.toLowerCase(), key]),
+  Object.entries(STYLE_IDS_BY_PRESET).map(([key, id]) => [id.toLowerCase(), key]),
 )
 /** The presets in the order in which plugins get them. */
-const PLUGIN_STYLES: readonly PresetDef[] = ANIMATION_PRESETS
+const PLUGIN_STYLES: readonly PresetDefinition[] = ANIMATION_PRESETS
 
-const styleIdOf = (definition: PresetDef) => STYLE_IDS[definition.key] ?? definition.key
+const styleIdOf = (definition: PresetDefinition) => STYLE_IDS_BY_PRESET[definition.key] ?? definition.key
 
-export function presetOf(styleId: unknown): PresetDef {
+export function findPresetByStyleId(styleId: unknown): PresetDefinition {
   const name = String(styleId)
-  const found = presetDef(PRESETS_BY_STYLE_ID.get(name.toLowerCase()) ?? name)
+  const found = findPreset(PRESETS_BY_STYLE_ID.get(name.toLowerCase()) ?? name)
   if (found) return found
   const ids = PLUGIN_STYLES.map(styleIdOf).join(', ')
-  refuse(
+  throwMotionInputError(
     `No animation style ${JSON.stringify(styleId)}: vuzir.motion.vuzirAnimationStyles() lists them (${ids})`,
   )
 }
 
-function describeProp({ key, kind, unit, options, default: absent }: PropDef): string {
+function describeProp({ key, kind, unit, options, default: absent }: PresetPropDefinition): string {
   const kinds = {
     enum: `one of ${options?.map(([value]) => value).join(' | ')}`,
     easing: 'an easing {type}',
@@ -57,7 +62,7 @@ function describeProp({ key, kind, unit, options, default: absent }: PropDef): s
   return `${key} // ${kinds[kind]}; default: ${typeof absent === 'object' ? JSON.stringify(absent) : absent}`
 }
 
-const PRESET_DESCRIPTIONS: Readonly<Record<NonNullable<PresetDef['needs']>, string>> = {
+const PRESET_DESCRIPTIONS: Readonly<Record<NonNullable<PresetDefinition['needs']>, string>> = {
   text: ": animates a text layer's characters, words, lines or paragraphs",
   strokes: ": animates a stroked layer's path trim",
 }
@@ -86,7 +91,7 @@ function convertStaggerProps(given: UnknownFields): UnknownFields {
   if (String(props.rotationDirection).toLowerCase() === 'counterclockwise')
     props.rotationAmount = -Math.abs(Number(props.rotationAmount ?? 180))
   if (props.blurEnabled === true && props.blurVisible !== false)
-    refuse("TextStagger's blur isn't built yet: leave blurEnabled off")
+    throwMotionInputError("TextStagger's blur isn't built yet: leave blurEnabled off")
   for (const gone of [
     'direction',
     'distance',
@@ -100,23 +105,28 @@ function convertStaggerProps(given: UnknownFields): UnknownFields {
 }
 
 /** Checks a preset's settings and returns them without the timing, which `timing` reads. */
-export function propsFromVuzir(definition: PresetDef, raw: unknown): Record<string, PropValue> {
+export function parsePresetProps(
+  definition: PresetDefinition,
+  raw: unknown,
+): Record<string, PresetPropValue> {
   const given: UnknownFields = typeof raw === 'object' && raw !== null ? { ...raw } : {}
   const { timing: way, ...props } = definition.key === 'textStagger' ? convertStaggerProps(given) : given
   if (definition.key === 'opacity' && props.type === undefined && (way === 'in' || way === 'out'))
     props.type = way === 'in' ? 'fadeIn' : 'fadeOut'
   const id = styleIdOf(definition)
   const own = definition.props.filter(({ key }) => !TIMING_PROP_KEYS.includes(key))
-  const found: Record<string, PropValue> = {}
+  const found: Record<string, PresetPropValue> = {}
   for (const [key, value] of Object.entries(props)) {
     if (TIMING_PROP_KEYS.includes(key)) continue
     const prop = own.find((one) => one.key === key)
-    if (!prop) refuse(`${id} has no prop ${key} (${own.map((one) => one.key).join(', ')})`)
+    if (!prop) throwMotionInputError(`${id} has no prop ${key} (${own.map((one) => one.key).join(', ')})`)
     const values = prop.options?.map(([each]) => each)
-    if (values && !values.includes(value as string)) refuse(`${id}.${key}: one of ${values.join(', ')}`)
-    if (prop.kind === 'number' && !Number.isFinite(value)) refuse(`${id}.${key}: a number`)
-    if (prop.kind === 'bool' && typeof value !== 'boolean') refuse(`${id}.${key}: true or false`)
-    found[key] = value as PropValue
+    if (values && !values.includes(value as string))
+      throwMotionInputError(`${id}.${key}: one of ${values.join(', ')}`)
+    if (prop.kind === 'number' && !Number.isFinite(value)) throwMotionInputError(`${id}.${key}: a number`)
+    if (prop.kind === 'bool' && typeof value !== 'boolean')
+      throwMotionInputError(`${id}.${key}: true or false`)
+    found[key] = value as PresetPropValue
   }
   return found
 }
@@ -129,25 +139,30 @@ export interface StyleConfig {
 export interface StyleTiming {
   startUs?: number
   durationUs?: number
-  easing?: EasingRef
+  easing?: EasingOrVariable
 }
 
 /** Reads the start, duration and easing of an animation. Returns only those that were given. */
-export function timing(findVariable: FindVariable, config: StyleConfig, inputPath = ''): StyleTiming {
+export function parseStyleTiming(
+  findVariable: FindVariable,
+  config: StyleConfig,
+  inputPath = '',
+): StyleTiming {
   const props = (config.props ?? {}) as UnknownFields
   const duration = props.duration ?? config.duration
   const { timelineOffset: offset } = config
   const { delay, easing } = props
   const atLeast0 = (value: unknown): value is number | undefined =>
     value === undefined || (Number.isFinite(value) && (value as number) >= 0)
-  if (!atLeast0(duration) || duration === 0) refuse(`${inputPath}duration: seconds, more than 0`)
-  if (!atLeast0(offset)) refuse(`${inputPath}timelineOffset: seconds, 0 or more`)
-  if (!atLeast0(delay)) refuse('props.delay: seconds, 0 or more')
+  if (!atLeast0(duration) || duration === 0)
+    throwMotionInputError(`${inputPath}duration: seconds, more than 0`)
+  if (!atLeast0(offset)) throwMotionInputError(`${inputPath}timelineOffset: seconds, 0 or more`)
+  if (!atLeast0(delay)) throwMotionInputError('props.delay: seconds, 0 or more')
   const toUs = (seconds: number) => Math.round(seconds * 1_000_000)
   return {
     ...((offset !== undefined || delay !== undefined) && { startUs: toUs((offset ?? 0) + (delay ?? 0)) }),
     ...(duration !== undefined && { durationUs: Math.max(1, toUs(duration)) }),
-    ...(easing != null && { easing: easingRefFrom(findVariable, easing, 'props.easing') }),
+    ...(easing != null && { easing: parseEasingOrVariable(findVariable, easing, 'props.easing') }),
   }
 }
 
@@ -155,26 +170,32 @@ export function timing(findVariable: FindVariable, config: StyleConfig, inputPat
  * Creates an entry for one of the file's own animation styles. These can't contain each other, so it rejects ids for
  * which `isCustomStyleId` returns true.
  */
-export function entryTemplate(
+export function parseStyleEntry(
   findVariable: FindVariable,
   isCustomStyleId: (id: string) => boolean,
   styleId: unknown,
   props: unknown,
-): StyleTemplate {
+): StylePreset {
   if (isCustomStyleId(String(styleId)))
-    refuse(
+    throwMotionInputError(
       "Custom styles do not nest: add a first-party definition's styleId (vuzir.motion.vuzirAnimationStyles())",
     )
-  const definition = presetOf(styleId)
-  const { startUs = 0, durationUs, easing = PRESET_EASING } = timing(findVariable, { props }, 'props.')
+  const definition = findPresetByStyleId(styleId)
+  const {
+    startUs = 0,
+    durationUs,
+    easing = DEFAULT_PRESET_EASING,
+  } = parseStyleTiming(findVariable, { props }, 'props.')
   if ('variable' in easing)
-    refuse("props.easing: an entry's Easing is a value (variables bind on the layers' animations)")
+    throwMotionInputError(
+      "props.easing: an entry's Easing is a value (variables bind on the layers' animations)",
+    )
   return {
     preset: definition.key,
     name: definition.name,
-    props: propsFromVuzir(definition, props),
+    props: parsePresetProps(definition, props),
     offsetUs: startUs,
-    durationUs: durationUs ?? presetDurationUs(definition),
+    durationUs: durationUs ?? defaultPresetDurationUs(definition),
     easing,
   }
 }

@@ -1,14 +1,14 @@
 import type { EngineComponentPropAssignment } from '../schema/index.ts'
 import type { Easing } from './easing.ts'
-import type { PresetProps, PropValue } from './preset-tracks.ts'
+import type { PresetProps, PresetPropValue } from './preset-tracks.ts'
 import {
-  PRESET_DURATION_US,
-  PRESET_EASING,
-  presetDef,
-  presetDurationUs,
+  DEFAULT_PRESET_DURATION_US,
+  DEFAULT_PRESET_EASING,
+  defaultPresetDurationUs,
+  findPreset,
   presetOutput,
   presetProps,
-  storedProps,
+  presetPropsToRecords,
 } from './presets.ts'
 import type { PresetOutput } from './tweens.ts'
 
@@ -58,11 +58,11 @@ export const ANIMATION_STYLES: readonly AnimationStyle[] = [
 ]
 
 /** A preset in an animation style, with its settings. */
-export interface StyleTemplate {
+export interface StylePreset {
   id?: string
   preset: string
   name: string
-  props: Record<string, PropValue>
+  props: Record<string, PresetPropValue>
   /** Start in microseconds, counted from the start of the style. */
   offsetUs: number
   durationUs: number
@@ -70,7 +70,7 @@ export interface StyleTemplate {
 }
 
 /** A preset of a style in the form that the engine needs to add it to layers. */
-export interface StyleRun {
+export interface CompiledStylePreset {
   preset: string
   name: string
   props: EngineComponentPropAssignment[]
@@ -81,27 +81,29 @@ export interface StyleRun {
 }
 
 /** Returns the presets of a built-in style. */
-export const styleTemplates = ({ presets }: AnimationStyle): StyleTemplate[] =>
+export const builtinStylePresets = ({ presets }: AnimationStyle): StylePreset[] =>
   presets.map(({ preset, offsetMs, props }) => {
-    const definition = presetDef(preset)
+    const definition = findPreset(preset)
     return {
       preset,
       name: definition?.name ?? preset,
       props: { ...props },
       offsetUs: offsetMs * 1000,
-      durationUs: definition ? presetDurationUs(definition) : PRESET_DURATION_US,
-      easing: PRESET_EASING,
+      durationUs: definition ? defaultPresetDurationUs(definition) : DEFAULT_PRESET_DURATION_US,
+      easing: DEFAULT_PRESET_EASING,
     }
   })
 
 /** Calculates the keyframes of each preset, and leaves out unknown presets. */
-export const templateRuns = (templates: readonly StyleTemplate[]): StyleRun[] =>
+export const compileStylePresets = (templates: readonly StylePreset[]): CompiledStylePreset[] =>
   templates.flatMap(({ preset, name, props: chosen, offsetUs, durationUs, easing }) => {
     const props = presetProps(preset, chosen)
     const output = presetOutput(preset, props, durationUs, easing)
-    return output ? [{ preset, name, props: storedProps(props), offsetUs, durationUs, easing, output }] : []
+    return output
+      ? [{ preset, name, props: presetPropsToRecords(props), offsetUs, durationUs, easing, output }]
+      : []
   })
 
 /** Returns the time from a style's start to the end of its last preset. */
-export const spanUs = (templates: readonly StyleTemplate[]): number =>
+export const styleDurationUs = (templates: readonly StylePreset[]): number =>
   templates.reduce((end, { offsetUs, durationUs }) => Math.max(end, offsetUs + durationUs), 0)

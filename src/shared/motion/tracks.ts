@@ -1,27 +1,27 @@
 import type { TrackLoopMode } from '../schema/index.ts'
-import { easingAt } from './curves.ts'
+import { evaluateEasing } from './curves.ts'
 import { DEFAULT_KEYFRAME_EASING, type Easing } from './easing.ts'
 import type { KeyframeValue } from './fields.ts'
 
 /** Calculates the value of a track at a time. Times are whole microseconds. */
 
-export type Pair = readonly [number, number]
+export type XY = readonly [number, number]
 
-export interface Key {
+export interface TrackKeyframe {
   timeUs: number
   value: KeyframeValue
   /** Easing between the previous keyframe and this one. */
   easing?: Easing
   /** Control points for movement along a curve, relative to the keyframe's position. */
-  pathHandles?: { in?: Pair; out?: Pair }
+  pathHandles?: { in?: XY; out?: XY }
 }
 
 /**
  * Returns a track's value at a time, or null if there are no keyframes. `keys` must be sorted by time. `defaultEasing` is the
  * easing for keyframes without their own.
  */
-export function trackValue(
-  keys: readonly Key[],
+export function trackValueAt(
+  keys: readonly TrackKeyframe[],
   timeUs: number,
   loop: TrackLoopMode = 'NONE',
   defaultEasing: Easing = DEFAULT_KEYFRAME_EASING,
@@ -34,7 +34,7 @@ export function trackValue(
   const [from, to] = [keys[i - 1], keys[i]!]
   if (!from) return to.value
   const progress = (time - from.timeUs) / Math.max(1, to.timeUs - from.timeUs)
-  return interpolateKeyframes(from, to, easingAt(to.easing ?? defaultEasing, progress))
+  return interpolateKeyframes(from, to, evaluateEasing(to.easing ?? defaultEasing, progress))
 }
 
 function timeInLoop(time: number, first: number, last: number, loop: TrackLoopMode): number {
@@ -45,7 +45,7 @@ function timeInLoop(time: number, first: number, last: number, loop: TrackLoopMo
   return first + (there > span ? 2 * span - there : there)
 }
 
-function interpolateKeyframes(from: Key, to: Key, eased: number): KeyframeValue {
+function interpolateKeyframes(from: TrackKeyframe, to: TrackKeyframe, eased: number): KeyframeValue {
   const [a, b] = [from.value, to.value]
   const mix = (x: number, y: number) => x + (y - x) * eased
   if (a.type === 'FLOAT' && b.type === 'FLOAT') return { type: 'FLOAT', value: mix(a.value, b.value) }
@@ -59,38 +59,40 @@ function interpolateKeyframes(from: Key, to: Key, eased: number): KeyframeValue 
         a: mix(a.value.a, b.value.a),
       },
     }
-  const [start, end] = [pairOf(a), pairOf(b)]
+  const [start, end] = [toXY(a), toXY(b)]
   // there is nothing between a colour and a number, so the value changes at the end
   if (!start || !end) return eased >= 1 ? b : a
   const [out, into] = [from.pathHandles?.out, to.pathHandles?.in]
   const [x, y] =
-    out || into ? pathPoint(start, out, into, end, eased) : [mix(start[0], end[0]), mix(start[1], end[1])]
+    out || into
+      ? pointAlongCurve(start, out, into, end, eased)
+      : [mix(start[0], end[0]), mix(start[1], end[1])]
   return { type: 'VECTOR', value: { x, y } }
 }
 
 /** Returns x and y of a value, or null for other types. A single number counts for both. */
-export function pairOf(value: KeyframeValue): Pair | null {
+export function toXY(value: KeyframeValue): XY | null {
   if (value.type === 'FLOAT') return [value.value, value.value]
   return value.type === 'VECTOR' ? [value.value.x, value.value.y] : null
 }
 
 const CURVE_SAMPLES = 64
-const NO_HANDLE: Pair = [0, 0]
+const NO_HANDLE: XY = [0, 0]
 
 /** Returns the point that is the fraction `progress` of the length along the curve from `start` to `end`. */
-export function pathPoint(
-  start: Pair,
-  startHandle: Pair = NO_HANDLE,
-  endHandle: Pair = NO_HANDLE,
-  end: Pair,
+export function pointAlongCurve(
+  start: XY,
+  startHandle: XY = NO_HANDLE,
+  endHandle: XY = NO_HANDLE,
+  end: XY,
   progress: number,
-): Pair {
+): XY {
   const along = (t: number, axis: 0 | 1) =>
     (1 - t) ** 3 * start[axis] +
     3 * (1 - t) ** 2 * t * (start[axis] + startHandle[axis]) +
     3 * (1 - t) * t ** 2 * (end[axis] + endHandle[axis]) +
     t ** 3 * end[axis]
-  const point = (t: number): Pair => [along(t, 0), along(t, 1)]
+  const point = (t: number): XY => [along(t, 0), along(t, 1)]
   const lengths = [0]
   let before = point(0)
   for (let i = 1; i <= CURVE_SAMPLES; i++) {

@@ -1,10 +1,10 @@
-import { moved, multiply, scaling, translation } from '../geometry/matrix.ts'
+import { multiply, scaling, translateMatrix, translation } from '../geometry/matrix.ts'
 import type { Matrix } from '../schema/index.ts'
 
 const DEGREES_PER_RADIAN = 180 / Math.PI
 
 /** How an animation changes a layer's transform. Angles are in degrees, and positive rotation is anticlockwise. */
-export interface Moves {
+export interface TransformChange {
   x: number
   y: number
   rotation: number
@@ -12,26 +12,43 @@ export interface Moves {
   scaleX: number
   scaleY: number
 }
-export const UNMOVED: Readonly<Moves> = { x: 0, y: 0, rotation: 0, skew: 0, scaleX: 1, scaleY: 1 }
+export const NO_TRANSFORM_CHANGE: Readonly<TransformChange> = {
+  x: 0,
+  y: 0,
+  rotation: 0,
+  skew: 0,
+  scaleX: 1,
+  scaleY: 1,
+}
 
 /**
  * Returns the matrix for these changes around `origin`, a point in the layer's coordinates. The layer's own transform
  * must be multiplied by it.
  */
-export function movesMatrix(moves: Moves, origin: { x: number; y: number }): Matrix {
+export function transformChangeToMatrix(moves: TransformChange, origin: { x: number; y: number }): Matrix {
   const turn = -moves.rotation / DEGREES_PER_RADIAN
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
   const turned = { m00: cos, m01: -sin, m02: 0, m10: sin, m11: cos, m12: 0 }
   const skewed = { m00: 1, m01: Math.tan(moves.skew / DEGREES_PER_RADIAN), m02: 0, m10: 0, m11: 1, m12: 0 }
   const shape = multiply(multiply(turned, skewed), scaling(moves.scaleX, moves.scaleY))
-  return multiply(moved(shape, origin.x + moves.x, origin.y + moves.y), translation(-origin.x, -origin.y))
+  return multiply(
+    translateMatrix(shape, origin.x + moves.x, origin.y + moves.y),
+    translation(-origin.x, -origin.y),
+  )
 }
 
 /**
  * Splits a matrix [a, b, c, d, e, f] into the values that animation formats use: position, clockwise rotation and skew
  * in degrees, and scale in percent.
  */
-export function decompose([a, b, c, d, e, f]: readonly [number, number, number, number, number, number]) {
+export function decomposeMatrix([a, b, c, d, e, f]: readonly [
+  number,
+  number,
+  number,
+  number,
+  number,
+  number,
+]) {
   const sx = Math.hypot(a, b) || 1e-9
   const sy = (a * d - b * c) / sx
   const shear = Math.abs(sy) > 1e-12 ? (a * c + b * d) / sx / sy : 0

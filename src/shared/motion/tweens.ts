@@ -35,7 +35,7 @@ export interface PresetOutput {
   textStagger?: TextStagger
 }
 
-export type Amount = number | { x: number; y: number }
+export type TweenValue = number | { x: number; y: number }
 
 export interface Tween {
   operation: TrackOperation
@@ -44,20 +44,20 @@ export interface Tween {
 }
 
 /** Creates the keyframes for a change between two values. Times are in seconds. */
-export function tween(options: {
+export function createTween(options: {
   mode: TrackOperation
   /** Start in seconds. */
   timelinePosition?: number
   duration: number
-  from: Amount
-  to: Amount
+  from: TweenValue
+  to: TweenValue
   easing?: Easing
   enabled?: boolean
 }): Tween {
   const { mode, timelinePosition = 0, duration, from, to, easing, enabled = true } = options
   if (!(duration >= 0)) throw new Error('tween: duration must not be negative')
   const start = Math.round(timelinePosition * 1_000_000)
-  const key = (timeUs: number, value: Amount): MotionKeyframe => ({
+  const key = (timeUs: number, value: TweenValue): MotionKeyframe => ({
     timeUs,
     value: typeof value === 'number' ? { type: 'FLOAT', value } : { type: 'VECTOR', value },
     ...(easing && { easing }),
@@ -70,7 +70,7 @@ export function tween(options: {
 }
 
 /** Combines tweens to a track for one field. */
-export function animate(field: string | KeyframeField, ...tweens: Tween[]): MotionTrack {
+export function createTrack(field: string | KeyframeField, ...tweens: Tween[]): MotionTrack {
   // if two tweens meet, keep the end of the first one, because its easing leads to that keyframe
   const keyframes = new Map<number, MotionKeyframe>()
   for (const one of tweens.flatMap((each) => each.keyframes))

@@ -80,7 +80,7 @@ const DESCRIPTIONS: Record<string, DescribeNotification> = {
 }
 
 /** Describes what happened. Returns an empty text for kinds that only newer versions know. */
-export const notificationAction = (item: NotificationItem): string =>
+export const describeNotification = (item: NotificationItem): string =>
   Object.hasOwn(DESCRIPTIONS, item.kind) ? DESCRIPTIONS[item.kind]!(item) : ''
 
 const COMMENT_KINDS = new Set(['comment', 'reply', 'mention', 'reaction'])
@@ -111,7 +111,7 @@ interface OrganizationLocation {
  * Returns the organization that the notification is about, and the team or folder in it, if the user has become a
  * member there.
  */
-export function organizationOf({
+export function joinedOrganizationOf({
   kind,
   state,
   threadId = '',
@@ -125,7 +125,7 @@ export function organizationOf({
 }
 
 /** Returns the texts for a desktop notification: who did something, and below that what they did and in which file. */
-export function desktopText(item: NotificationItem): { title: string; body: string } {
-  const action = notificationAction(item) || t('New notification')
+export function desktopNotificationText(item: NotificationItem): { title: string; body: string } {
+  const action = describeNotification(item) || t('New notification')
   return { title: item.actor?.name || 'Mirelo', body: [action, item.fileName].filter(Boolean).join(' · ') }
 }

@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from 'vitest'
 import { setLocale } from '../i18n/index.ts'
 import { notificationDate } from '../i18n/times.ts'
-import { intentFromLink } from '../shared-link.ts'
-import { notificationAction, notificationLink } from './actions.ts'
-import { cleanPrefs, DEFAULT_NOTIFICATION_PREFS, type NotificationItem } from './records.ts'
+import { parseOpenIntent } from '../shared-link.ts'
+import { describeNotification, notificationLink } from './actions.ts'
+import { completeNotificationPrefs, DEFAULT_NOTIFICATION_PREFS, type NotificationItem } from './records.ts'
 
 afterEach(() => setLocale('en'))
 
@@ -28,7 +28,7 @@ test.each([
   [item('seat_request', { role: 'dev' }), 'Asked for a Dev seat'],
   [item('constructor'), ''],
 ])('%j', (entry, line) => {
-  expect(notificationAction(entry)).toBe(line)
+  expect(describeNotification(entry)).toBe(line)
 })
 
 test('links to the comment thread, and to designs that are ready', () => {
@@ -37,7 +37,7 @@ test('links to the comment thread, and to designs that are ready', () => {
   )
   const ready = notificationLink(item('dev_ready', { fileKey: 'K', threadId: 'T' }))!
   expect(ready).toBe('quorix://open?key=K&m=dev&dev=ready')
-  expect(intentFromLink(ready)).toEqual({ mode: 'dev', devMode: 'ready' })
+  expect(parseOpenIntent(ready)).toEqual({ mode: 'dev', devMode: 'ready' })
   expect(notificationLink(item('org_invite'))).toBeNull()
 })
 
@@ -52,7 +52,9 @@ test('formats dates briefly in the user’s language', () => {
 })
 
 test('completes invalid preferences with the defaults', () => {
-  expect(cleanPrefs({ desktop: { comments: 'some' }, email: 4 })).toEqual(DEFAULT_NOTIFICATION_PREFS)
-  const mine = cleanPrefs({ desktop: { enabled: false, comments: 'none' }, devMode: 'none' })
+  expect(completeNotificationPrefs({ desktop: { comments: 'some' }, email: 4 })).toEqual(
+    DEFAULT_NOTIFICATION_PREFS,
+  )
+  const mine = completeNotificationPrefs({ desktop: { enabled: false, comments: 'none' }, devMode: 'none' })
   expect([mine.desktop, mine.devMode]).toEqual([{ enabled: false, comments: 'none' }, 'none'])
 })

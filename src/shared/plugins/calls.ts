@@ -1,5 +1,5 @@
-import { anything, flag, type Given, list, oneOf, optional, text } from '../calls/args.ts'
-import { type CallsOf, group, type } from '../calls/group.ts'
+import { type ArgumentValues, anything, flag, list, oneOf, optional, text } from '../calls/args.ts'
+import { type CallsOf, callGroup, typed } from '../calls/group.ts'
 import type { PluginBundle, PluginManifest } from './manifest.ts'
 
 /** A plugin in development that the user created or imported on this computer. */
@@ -29,7 +29,7 @@ const accessArguments = {
   devAllowedDomains: optional(list(text())),
   dev: flag(),
 }
-export type RunAccess = Given<typeof accessArguments>
+export type RunAccess = ArgumentValues<typeof accessArguments>
 export interface FetchAnswer {
   status: number
   statusText: string
@@ -42,29 +42,29 @@ const storageArguments = {
   key: optional(text()),
   value: optional(anything()),
 }
-export type StorageCall = Given<typeof storageArguments>
+export type StorageCall = ArgumentValues<typeof storageArguments>
 
 /** Functions of the main process that the editor calls for plugins. */
-export const pluginCalls = group('plugins', ['editor'], {
-  listDevelopment: { answers: type<DevelopmentPlugin[]>() },
-  importManifest: { answers: type<ImportAnswer>() },
+export const pluginCalls = callGroup('plugins', ['editor'], {
+  listDevelopment: { answers: typed<DevelopmentPlugin[]>() },
+  importManifest: { answers: typed<ImportAnswer>() },
   removeDevelopment: { takes: { id: text() } },
-  read: { takes: { id: text() }, answers: type<PluginBundle>() },
-  newPlugin: { takes: { name: text(), template: oneOf(...TEMPLATE_IDS) }, answers: type<ImportAnswer>() },
+  read: { takes: { id: text() }, answers: typed<PluginBundle>() },
+  newPlugin: { takes: { name: text(), template: oneOf(...TEMPLATE_IDS) }, answers: typed<ImportAnswer>() },
   beginRun: { takes: accessArguments },
   endRun: { takes: runArguments },
-  openUi: { takes: { ...accessArguments, html: text() }, answers: type<{ url: string }>() },
+  openUi: { takes: { ...accessArguments, html: text() }, answers: typed<{ url: string }>() },
   closeUi: { takes: runArguments },
   fetch: {
     takes: { ...runArguments, url: text(), init: optional(anything()) },
-    answers: type<FetchAnswer>(),
+    answers: typed<FetchAnswer>(),
   },
-  storage: { takes: storageArguments, answers: type<unknown>() },
+  storage: { takes: storageArguments, answers: typed<unknown>() },
   openConsole: {},
   /**
    * Sent when the files of a plugin in development have changed, or without an id when the list of these plugins has
    * changed.
    */
-  onChanged: { tells: type<{ id: string | null }>() },
+  onChanged: { tells: typed<{ id: string | null }>() },
 })
 export type PluginCalls = CallsOf<typeof pluginCalls>

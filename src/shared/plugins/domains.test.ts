@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { domainEntryError, domainsAllow, pluginUiCsp } from './domains.ts'
+import { findDomainEntryError, isUrlAllowed, pluginWindowCsp } from './domains.ts'
 
 test.each([
   ['https://example.com', 'https://example.com/anything?at=all', true],
@@ -24,7 +24,7 @@ test.each([
   ['*', 'file:///etc/passwd', false],
   ['none', 'https://example.com/', false],
 ])('a plugin with the domain %s may access %s: %s', (entry, address, allowed) => {
-  expect(domainsAllow([entry], address)).toBe(allowed)
+  expect(isUrlAllowed([entry], address)).toBe(allowed)
 })
 
 test.each([
@@ -36,11 +36,11 @@ test.each([
   ['https://*', 'url'],
   ['https://a.*.com', 'url'],
 ])('checks the entry %s (error: %s)', (entry, fault) => {
-  expect(domainEntryError(entry)).toBe(fault)
+  expect(findDomainEntryError(entry)).toBe(fault)
 })
 
 test('a plugin’s window can’t embed unencrypted pages', () => {
-  const policy = pluginUiCsp(['http://localhost:3000', 'https://example.com', 'wss://example.com'])
+  const policy = pluginWindowCsp(['http://localhost:3000', 'https://example.com', 'wss://example.com'])
   expect(policy).toContain('; frame-src https://example.com;')
   expect(policy).toMatch(/connect-src [^;]*http:\/\/localhost:3000/)
 })

@@ -59,7 +59,7 @@ function parseDomainRule(entry: unknown): DomainRule | null {
  * Returns what is wrong with an entry, or null if it is valid. Entries need a scheme so that people who review the
  * manifest know which one is meant.
  */
-export function domainEntryError(entry: unknown): 'scheme' | 'url' | null {
+export function findDomainEntryError(entry: unknown): 'scheme' | 'url' | null {
   if (!parseDomainRule(entry)) return 'url'
   return entry === '*' || (entry as string).includes('://') ? null : 'scheme'
 }
@@ -94,22 +94,22 @@ const findMatchingRules = (entries: readonly string[], address: string): DomainR
 }
 
 /** Whether a plugin with these entries may access the URL. */
-export const domainsAllow = (entries: readonly string[], address: string): boolean =>
+export const isUrlAllowed = (entries: readonly string[], address: string): boolean =>
   findMatchingRules(entries, address).length > 0
 
 /**
  * Whether an entry names the URL's host explicitly. This is required for the user's own network, because `*` only means
  * hosts on the internet.
  */
-export const domainsName = (entries: readonly string[], address: string): boolean =>
+export const isHostNamedExplicitly = (entries: readonly string[], address: string): boolean =>
   findMatchingRules(entries, address).some(({ host }) => !host.startsWith('*'))
 
 /** Returns the error message for a URL that a plugin isn't allowed to access. */
-export const refusedText = (address: string): string =>
+export const urlNotAllowedMessage = (address: string): string =>
   `Failed to fetch: ${address} isn't in the plugin's allowed domains (networkAccess in its manifest)`
 
 /** Returns the domains that a running plugin may access. Those in `devAllowed` only count during development. */
-export const effectiveDomains = (
+export const allowedDomainsForRun = (
   allowed: readonly string[],
   devAllowed: readonly string[],
   isDevelopment: boolean,
@@ -127,7 +127,7 @@ function cspSourcesOf(entries: readonly string[]): string[] {
 }
 
 /** Returns the content security policy for a plugin's window. */
-export function pluginUiCsp(entries: readonly string[]): string {
+export function pluginWindowCsp(entries: readonly string[]): string {
   const sources = cspSourcesOf(entries)
   const directives: Record<string, readonly string[]> = {
     'default-src': [],

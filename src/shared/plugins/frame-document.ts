@@ -33,7 +33,7 @@ const toScriptLiteral = (value: unknown) => JSON.stringify(value).replace(/</g, 
  * outer page then also controls where the inner page can navigate, including redirects. Messages to the editor have the
  * type `FromFrame`.
  */
-export function frameDocument(html: string): string {
+export function createPluginFrameHtml(html: string): string {
   const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? ''
   const page = doctype + INITIAL_SCRIPT + html.slice(doctype.length)
   return `<!doctype html>

@@ -1,5 +1,5 @@
 /** Messages from the frame that contains a plugin's page to the editor. */
-export type FromFrame =
+export type MessageFromPluginFrame =
   /**
    * A message from the plugin. The editor confirms each one with `taken`, and only a limited number can be unconfirmed.
    */
@@ -8,4 +8,4 @@ export type FromFrame =
   | { t: 'open'; url: string; again: boolean }
 
 /** Messages from the editor to the frame. */
-export type ToFrame = { t: 'message'; data: unknown } | { t: 'taken' }
+export type MessageToPluginFrame = { t: 'message'; data: unknown } | { t: 'taken' }

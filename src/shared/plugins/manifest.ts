@@ -1,5 +1,5 @@
 import { isObject } from '../json.ts'
-import { domainEntryError } from './domains.ts'
+import { findDomainEntryError } from './domains.ts'
 
 export interface PluginParameter {
   name: string
@@ -53,7 +53,7 @@ export interface PluginBundle {
   ui: Record<string, string>
 }
 
-export type ParsedManifest = { manifest: PluginManifest; warnings: string[] } | { errors: string[] }
+export type ManifestResult = { manifest: PluginManifest; warnings: string[] } | { errors: string[] }
 
 type Fields = Record<string, unknown>
 const isNonEmptyString = (value: unknown): value is string => typeof value === 'string' && value !== ''
@@ -144,7 +144,7 @@ function parseDomains(
     const entry = typeof element === 'string' ? element.trim() : String(element).slice(0, 200)
     const refuse = (reason: string) => errors.push(`Invalid value for ${field}. '${entry}' ${reason}`)
     const none = entry === 'none' && field === 'allowedDomains'
-    const fault = none ? null : domainEntryError(element)
+    const fault = none ? null : findDomainEntryError(element)
     if (accepted.includes(entry)) refuse('is duplicated.')
     else if (fault === 'scheme' && field === 'allowedDomains')
       refuse('must include a scheme, such as https://.')
@@ -190,7 +190,7 @@ function parseRecords<Item>(
  * Checks a manifest and reports all errors together. During development it needs no id, because `developmentId` creates
  * one.
  */
-export function parseManifest(raw: unknown, { development = false } = {}): ParsedManifest {
+export function parseManifest(raw: unknown, { development = false } = {}): ManifestResult {
   if (!isObject(raw)) return { errors: ['The manifest must be an object'] }
   const errors: string[] = []
   const warnings: string[] = []
@@ -233,16 +233,18 @@ export function parseManifest(raw: unknown, { development = false } = {}): Parse
 }
 
 /** Returns the editors of this application in which a plugin can run. */
-export function runnableIn({ editorType = ['vuzir'] }: Pick<PluginManifest, 'editorType'>): PluginEditor[] {
+export function supportedEditorsOf({
+  editorType = ['vuzir'],
+}: Pick<PluginManifest, 'editorType'>): PluginEditor[] {
   return editorType.filter((each) => EDITORS.includes(each))
 }
 
 /** Returns in English why a plugin can't run in this application, or null if it can. */
-export const notRunnableReason = (manifest: PluginManifest): string | null =>
-  runnableIn(manifest).length > 0 ? null : 'This plugin is made for another editor'
+export const reasonPluginCannotRun = (manifest: PluginManifest): string | null =>
+  supportedEditorsOf(manifest).length > 0 ? null : 'This plugin is made for another editor'
 
 /** Creates an id for a plugin in development from the path of its manifest. */
-export function developmentId(manifestPath: string): string {
+export function createDevelopmentId(manifestPath: string): string {
   const hash = (start: number, factor: number) => {
     let value = start
     for (let i = 0; i < manifestPath.length; i++)

@@ -1,11 +1,11 @@
 import type { PluginBundle, PluginManifest } from './manifest.ts'
 
 /** Format of the ids that the server gives to published plugins. */
-export const PLUGIN_ID = /^\d{18,19}$/
+export const PUBLISHED_PLUGIN_ID_PATTERN = /^\d{18,19}$/
 /** Format of a window's key, which becomes part of a file name. */
 const UI_KEY_PATTERN = /^[A-Za-z0-9_-]{1,64}$/
 /** Maximum size of a part. */
-export const MAX_PART_BYTES = 10 * 1024 * 1024
+export const MAX_PLUGIN_PART_BYTES = 10 * 1024 * 1024
 
 /** A text file of a published plugin. */
 export interface PluginPart {
@@ -16,14 +16,14 @@ export interface PluginPart {
 
 const uiPartName = (key: string) => (key === '' ? 'ui' : `ui:${key}`)
 /** Returns the key in the bundle's `ui` for a part, or null for the code. */
-export const uiKeyOf = (partName: string): string | null =>
+export const uiKeyOfPartName = (partName: string): string | null =>
   partName === 'code' ? null : partName.slice('ui:'.length)
 
 /**
  * Returns the names of the parts that a published plugin with this manifest has. Returns an error message if the
  * manifest is invalid.
  */
-export function partsOfManifest({ ui }: Pick<PluginManifest, 'ui'>): string[] | string {
+export function listPluginPartNames({ ui }: Pick<PluginManifest, 'ui'>): string[] | string {
   if (ui === undefined) return ['code']
   if (typeof ui === 'string') return ['code', 'ui']
   const keys = Object.keys(ui)
@@ -32,7 +32,7 @@ export function partsOfManifest({ ui }: Pick<PluginManifest, 'ui'>): string[] | 
 }
 
 /** Returns the parts in which a plugin is published, or an error message if the bundle is invalid. */
-export function bundleParts(bundle: unknown): PluginPart[] | string {
+export function splitBundleIntoParts(bundle: unknown): PluginPart[] | string {
   const { code, ui } = (bundle ?? {}) as Partial<PluginBundle>
   if (typeof code !== 'string') return 'a bundle is {manifest, code, ui}'
   const windows = Object.entries(typeof ui === 'object' && ui !== null ? ui : {})

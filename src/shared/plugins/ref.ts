@@ -1,7 +1,7 @@
 import type { PluginEditor } from './manifest.ts'
 
 /** What lists of saved and recent plugins store about each plugin. */
-export interface PluginRef {
+export interface PluginReference {
   id: string
   name: string
   kind: 'plugin' | 'widget'
@@ -13,7 +13,7 @@ const MAX_TEXT_LENGTH = 200
 const isNonEmptyString = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 /** Checks a stored or received reference. Returns an error message if it is invalid. */
-export function cleanRef(value: unknown): PluginRef | string {
+export function parsePluginReference(value: unknown): PluginReference | string {
   const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>
   const { id, kind, name } = given
   if (!isNonEmptyString(id) || id.length > MAX_TEXT_LENGTH)
@@ -31,7 +31,7 @@ export function cleanRef(value: unknown): PluginRef | string {
   }
 }
 
-function parsePluginSource(value: unknown): PluginRef['source'] | null {
+function parsePluginSource(value: unknown): PluginReference['source'] | null {
   const { type, path, orgId, version } = (value ?? {}) as Record<string, unknown>
   if (type === 'development') return isNonEmptyString(path) ? { type, path } : null
   const counted = Number.isSafeInteger(version) && (version as number) >= 0
@@ -41,37 +41,37 @@ function parsePluginSource(value: unknown): PluginRef['source'] | null {
 }
 
 /** Returns a key that doesn't depend on the plugin's version and name. */
-const pluginReferenceKey = ({ id, kind, source }: Pick<PluginRef, 'id' | 'kind' | 'source'>): string =>
+const pluginReferenceKey = ({ id, kind, source }: Pick<PluginReference, 'id' | 'kind' | 'source'>): string =>
   `${source.type}:${kind}:${id}`
-export const sameRef = (a: PluginRef, b: PluginRef): boolean =>
+export const isSamePlugin = (a: PluginReference, b: PluginReference): boolean =>
   pluginReferenceKey(a) === pluginReferenceKey(b)
 
 const MAX_RECENT_PLUGINS = 20
 
 export interface PersonalLists {
-  saved: readonly PluginRef[]
+  saved: readonly PluginReference[]
   /** Sorted from most to least recently used. */
-  recents: readonly PluginRef[]
+  recents: readonly PluginReference[]
 }
 
-export const refsIn = (value: unknown): PluginRef[] =>
-  (Array.isArray(value) ? value : []).map(cleanRef).filter((ref) => typeof ref !== 'string')
+export const parsePluginReferences = (value: unknown): PluginReference[] =>
+  (Array.isArray(value) ? value : []).map(parsePluginReference).filter((ref) => typeof ref !== 'string')
 
-const removePlugin = (list: readonly PluginRef[], ref: PluginRef) =>
-  list.filter((each) => !sameRef(each, ref))
+const removePlugin = (list: readonly PluginReference[], ref: PluginReference) =>
+  list.filter((each) => !isSamePlugin(each, ref))
 
 /**
  * Adds a plugin that has been started to the recent ones. Its saved entry is updated as well, because the plugin may
  * have a new name.
  */
-export const ran = ({ saved, recents }: PersonalLists, ref: PluginRef): PersonalLists => ({
-  saved: saved.map((each) => (sameRef(each, ref) ? ref : each)),
+export const addRecentPlugin = ({ saved, recents }: PersonalLists, ref: PluginReference): PersonalLists => ({
+  saved: saved.map((each) => (isSamePlugin(each, ref) ? ref : each)),
   recents: [ref, ...removePlugin(recents, ref)].slice(0, MAX_RECENT_PLUGINS),
 })
 
-export const withSaved = (
+export const setPluginSaved = (
   { saved, recents }: PersonalLists,
-  ref: PluginRef,
+  ref: PluginReference,
   isSaved: boolean,
 ): PersonalLists => ({
   saved: isSaved ? [...removePlugin(saved, ref), ref] : removePlugin(saved, ref),

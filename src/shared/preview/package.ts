@@ -1,4 +1,4 @@
-import type { Lacking } from '../export/pipeline.ts'
+import type { MissingContent } from '../export/pipeline.ts'
 import { isObject } from '../json.ts'
 
 /** Describes a preview, which is a read-only copy of a file that anyone with its link can open. */
@@ -30,7 +30,7 @@ export interface PreviewPackage {
   manifest: PreviewManifest
   doc: Uint8Array
   images: Map<string, Uint8Array>
-  lacking?: Lacking
+  lacking?: MissingContent
 }
 
 export interface PreviewOptions {
@@ -52,21 +52,21 @@ export interface PreviewRecord {
   url: string
   /** The account that published the preview and can delete it. Missing in older records. */
   account?: { id: string; email: string }
-  lacking?: Lacking
+  lacking?: MissingContent
 }
 
 export const PREVIEW_FORMAT = 'mirelo-preview-1'
-export const PREVIEW_SNAPSHOT = 'document.fig'
-export const PREVIEW_ID = /^[0-9A-Za-z]{22}$/
+export const PREVIEW_DOCUMENT_NAME = 'document.fig'
+export const PREVIEW_ID_PATTERN = /^[0-9A-Za-z]{22}$/
 /** If a preview is saved as an HTML file, the id of the element that contains the package. */
-export const INLINE_ID = 'mirelo-preview'
+export const EMBEDDED_PACKAGE_ELEMENT_ID = 'mirelo-preview'
 /** The text in the preview's HTML template that is replaced by the package. */
-export const INLINE_PLACE = '<!--preview-data-->'
+export const EMBEDDED_PACKAGE_PLACEHOLDER = '<!--preview-data-->'
 
 const MAX_PAGES = 1000
 const PAGE_ID_PATTERN = /^\d+:\d+$/
 
-export function validPreviewOptions(given: unknown): PreviewOptions {
+export function parsePreviewOptions(given: unknown): PreviewOptions {
   const { pageIds, inspect, export: exports, expiresInDays } = isObject(given) ? given : {}
   const pages = Array.isArray(pageIds)
     ? pageIds
@@ -84,7 +84,7 @@ export function validPreviewOptions(given: unknown): PreviewOptions {
 const isString = (value: unknown) => typeof value === 'string'
 
 /** Checks the manifest of a preview. Returns null if it is invalid. */
-export function readManifest(value: unknown): PreviewManifest | null {
+export function parsePreviewManifest(value: unknown): PreviewManifest | null {
   if (!isObject(value)) return null
   const { format, previewId, fileName, pages, images, expiresAt } = value
   const isPage = (page: unknown) =>

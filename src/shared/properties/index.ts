@@ -1,39 +1,49 @@
-export { LARGEST } from '../document/largest.ts'
+export { MAX_EXACT_NUMBER } from '../document/largest.ts'
 
-import { LAYOUTS } from './layouts.ts'
-import { LOOKS } from './looks.ts'
-import { PLACES } from './places.ts'
-import { type Layer, type LayerFields, type Property, Reject, type WriteContext } from './property.ts'
-
-export { LAYOUTS } from './layouts.ts'
-export { LOOKS, MITER_LIMIT_RANGE, PAINT_BLEND_MODES } from './looks.ts'
-export { PLACES } from './places.ts'
-export {
-  FLAG,
+import { LAYOUT_PROPERTIES } from './layouts.ts'
+import { APPEARANCE_PROPERTIES } from './looks.ts'
+import { POSITION_PROPERTIES } from './places.ts'
+import {
   type Layer,
   type LayerFields,
-  needEnum,
-  needNum,
-  needText,
-  type Property,
-  Reject,
-  reject,
+  type LayerProperty,
+  RejectedValueError,
   type WriteContext,
 } from './property.ts'
 
-export type Properties = Readonly<Record<string, Property>>
+export { LAYOUT_PROPERTIES } from './layouts.ts'
+export { APPEARANCE_PROPERTIES, MITER_LIMIT_RANGE, PAINT_BLEND_MODES } from './looks.ts'
+export { POSITION_PROPERTIES } from './places.ts'
+export {
+  BOOLEAN_SCHEMA,
+  type Layer,
+  type LayerFields,
+  type LayerProperty,
+  RejectedValueError,
+  rejectValue,
+  requireNumber,
+  requireOneOf,
+  requireString,
+  type WriteContext,
+} from './property.ts'
+
+export type PropertiesByName = Readonly<Record<string, LayerProperty>>
 
 /**
  * All layer properties by the names that plugins and agents use. They are written in this order: layouts come before
  * sizes, because the meaning of a size depends on the layout.
  */
-export const PROPERTIES: Properties = { ...LAYOUTS, ...LOOKS, ...PLACES }
+export const PROPERTIES: PropertiesByName = {
+  ...LAYOUT_PROPERTIES,
+  ...APPEARANCE_PROPERTIES,
+  ...POSITION_PROPERTIES,
+}
 
-const findProperty = (properties: Properties, name: string) =>
+const findProperty = (properties: PropertiesByName, name: string) =>
   Object.hasOwn(properties, name) ? properties[name] : undefined
 
 /** Returns the values of those named properties that apply to the layer. */
-export function readProps(
+export function readProperties(
   node: Layer,
   parent: Layer | null,
   names: readonly string[],
@@ -49,22 +59,22 @@ export function readProps(
   return values
 }
 
-export interface Converted {
+export interface ConvertedProperties {
   fields: LayerFields
   applied: string[]
   rejected: { property: string; reason: string }[]
 }
 
-export interface Converting {
+export interface ConvertOptions {
   creating?: boolean
   knowsText?: boolean
   /** Properties to ignore. They are neither written nor reported as unknown. */
   skip?: ReadonlySet<string>
-  properties?: Properties
+  properties?: PropertiesByName
 }
 
 /** Returns the name of the property that writes a field of the document. */
-export const propertyOf = (field: string, properties = PROPERTIES): string | undefined =>
+export const propertyNameOfField = (field: string, properties = PROPERTIES): string | undefined =>
   Object.keys(properties).find((name) => properties[name]!.fields[0] === field)
 
 /** The property that is meant by names from CSS and other web technologies. */
@@ -97,8 +107,8 @@ const PROPERTIES_BY_WEB_NAME: Readonly<Record<string, string>> = {
 }
 
 /** Suggests a property for an unknown name. */
-function suggestProperty(name: string, properties: Properties): string {
-  const writes = propertyOf(name, properties)
+function suggestProperty(name: string, properties: PropertiesByName): string {
+  const writes = propertyNameOfField(name, properties)
   if (writes) return ` (the document's ${name} is "${writes}")`
   const meant =
     Object.keys(properties).find((each) => each.toLowerCase() === name.toLowerCase()) ??
@@ -110,13 +120,13 @@ function suggestProperty(name: string, properties: Properties): string {
  * Converts property values to fields of the document. Invalid values are listed in `rejected`, and the others are still
  * applied.
  */
-export function fieldsOf(
+export function propertiesToFields(
   spec: Readonly<Record<string, unknown>>,
   node: Layer,
   parent: Layer | null,
-  { creating = false, knowsText, skip, properties = PROPERTIES }: Converting = {},
-): Converted {
-  const converted: Converted = { fields: {}, applied: [], rejected: [] }
+  { creating = false, knowsText, skip, properties = PROPERTIES }: ConvertOptions = {},
+): ConvertedProperties {
+  const converted: ConvertedProperties = { fields: {}, applied: [], rejected: [] }
   const refuse = (property: string, reason: string) => converted.rejected.push({ property, reason })
   for (const name of Object.keys(spec))
     if (!findProperty(properties, name) && !skip?.has(name))
@@ -142,7 +152,7 @@ export function fieldsOf(
       Object.assign(converted.fields, property.write(value, context))
       converted.applied.push(name)
     } catch (error) {
-      if (!(error instanceof Reject)) throw error
+      if (!(error instanceof RejectedValueError)) throw error
       refuse(name, error.message)
     }
   }

@@ -1,10 +1,20 @@
 import { effective } from '../document/absent.ts'
-import { isFlow } from '../document/kinds.ts'
-import { sessionOf, setTrackCount } from '../geometry/grid-tracks.ts'
-import { turnedSizing } from '../geometry/sizing.ts'
-import { flag, type Layer, needEnum, needNum, number, oneOf, type Property, reject } from './property.ts'
+import { isAutoLayoutMode } from '../document/kinds.ts'
+import { sessionForNewTracks, setTrackCount } from '../geometry/grid-tracks.ts'
+import { sizingForNewDirection } from '../geometry/sizing.ts'
+import {
+  booleanProperty,
+  enumProperty,
+  type Layer,
+  type LayerProperty,
+  numberProperty,
+  rejectValue,
+  requireNumber,
+  requireOneOf,
+} from './property.ts'
 
-const requireAutoLayout = ({ stackMode }: Layer) => (isFlow(stackMode) ? null : 'only for auto layout frames')
+const requireAutoLayout = ({ stackMode }: Layer) =>
+  isAutoLayoutMode(stackMode) ? null : 'only for auto layout frames'
 
 const HUG_CONTENT = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const LAYOUT_MODES = ['NONE', 'HORIZONTAL', 'VERTICAL', 'GRID'] as const
@@ -13,18 +23,18 @@ const LAYOUT_MODES = ['NONE', 'HORIZONTAL', 'VERTICAL', 'GRID'] as const
  * The type of a frame's layout. Existing frames keep their size when they get a layout. New frames adapt to their
  * content on sides without a given size.
  */
-const layoutModeProperty: Property = {
+const layoutModeProperty: LayerProperty = {
   fields: ['stackMode'],
   schema: { enum: LAYOUT_MODES },
   read: ({ stackMode }) => stackMode ?? 'NONE',
   write(value, { node, spec, creating }) {
-    const stackMode = needEnum(value, LAYOUT_MODES)
+    const stackMode = requireOneOf(value, LAYOUT_MODES)
     const old = node.stackMode ?? 'NONE'
     if (stackMode === 'GRID') {
-      if (node.isSlot) reject("a slot can't be a grid")
+      if (node.isSlot) rejectValue("a slot can't be a grid")
       if (old === 'GRID') return { stackMode }
       // plugins and agents place the layers themselves, so they aren't arranged automatically as for users
-      const session = sessionOf(node.guid)
+      const session = sessionForNewTracks(node.guid)
       const columns = setTrackCount(node, 'columns', 2, session).frame
       const rows = setTrackCount({ ...node, ...columns }, 'rows', 2, session).frame
       return {
@@ -39,7 +49,7 @@ const layoutModeProperty: Property = {
       }
     }
     if (stackMode === 'NONE') return { stackMode, stackWrap: 'NO_WRAP' }
-    if (old !== 'NONE') return { ...turnedSizing(node as never, stackMode), stackMode } as Layer
+    if (old !== 'NONE') return { ...sizingForNewDirection(node as never, stackMode), stackMode } as Layer
     const sizing = (side: 'width' | 'height') =>
       creating && typeof spec[side] !== 'number' ? HUG_CONTENT : 'FIXED'
     const [along, across] =
@@ -51,16 +61,16 @@ const layoutModeProperty: Property = {
 const sizingModeProperty = (
   name: 'stackPrimarySizing' | 'stackCounterSizing',
   defaultMode: string,
-): Property => ({
+): LayerProperty => ({
   fields: [name],
   on: requireAutoLayout,
   read: (node) => ((node[name] ?? defaultMode) === 'FIXED' ? 'FIXED' : 'AUTO'),
-  write: (value) => ({ [name]: needEnum(value, ['FIXED', 'AUTO']) === 'FIXED' ? 'FIXED' : HUG_CONTENT }),
+  write: (value) => ({ [name]: requireOneOf(value, ['FIXED', 'AUTO']) === 'FIXED' ? 'FIXED' : HUG_CONTENT }),
   schema: { enum: ['FIXED', 'AUTO'] },
 })
 
 /** Distance between the rows of a layout that wraps. By default it is the same as the distance between layers. */
-const counterSpacingProperty: Property = {
+const counterSpacingProperty: LayerProperty = {
   fields: ['stackCounterSpacing', 'stackSpacing', 'stackWrap'],
   read: (node) => (node.stackWrap === 'WRAP' ? effective(node, 'stackCounterSpacing') : 0),
   write(value, { node }) {
@@ -68,8 +78,8 @@ const counterSpacingProperty: Property = {
     // a negative distance can't be set here, but may result from the distance between layers
     if (value === effective(node, 'stackCounterSpacing')) return {}
     if (typeof value !== 'number' || value < 0)
-      reject('Expected a number greater than or equal to 0, or null')
-    return { stackCounterSpacing: needNum(value) }
+      rejectValue('Expected a number greater than or equal to 0, or null')
+    return { stackCounterSpacing: requireNumber(value) }
   },
 }
 
@@ -80,25 +90,25 @@ const counterSpacingProperty: Property = {
 const paddingProperty = (
   name: 'stackHorizontalPadding' | 'stackVerticalPadding',
   opposite: 'stackPaddingRight' | 'stackPaddingBottom',
-): Property => ({
-  ...number(name, [0]),
+): LayerProperty => ({
+  ...numberProperty(name, [0]),
   write: (value, { node }) => ({
     ...(node[opposite] === undefined && { [opposite]: effective(node, opposite) }),
-    [name]: needNum(value, 0),
+    [name]: requireNumber(value, 0),
   }),
 })
 
 const gridGapProperty = (name: 'gridRowGap' | 'gridColumnGap') =>
-  number(name, [0], ({ stackMode }) => (stackMode === 'GRID' ? null : 'only for grid layout frames'))
+  numberProperty(name, [0], ({ stackMode }) => (stackMode === 'GRID' ? null : 'only for grid layout frames'))
 
 const LAYOUT_ALIGNMENTS = ['INHERIT', 'STRETCH', 'MIN', 'CENTER', 'MAX'] as const
 
-export const LAYOUTS = {
+export const LAYOUT_PROPERTIES = {
   layoutMode: layoutModeProperty,
-  layoutWrap: oneOf('stackWrap', ['NO_WRAP', 'WRAP'], ({ stackMode }) =>
+  layoutWrap: enumProperty('stackWrap', ['NO_WRAP', 'WRAP'], ({ stackMode }) =>
     stackMode === 'HORIZONTAL' ? null : 'only for horizontal auto layout frames',
   ),
-  primaryAxisAlignItems: oneOf('stackPrimaryAlignItems', [
+  primaryAxisAlignItems: enumProperty('stackPrimaryAlignItems', [
     'MIN',
     'CENTER',
     'MAX',
@@ -106,34 +116,34 @@ export const LAYOUTS = {
     'SPACE_AROUND',
     'SPACE_EVENLY_CSS',
   ]),
-  counterAxisAlignItems: oneOf('stackCounterAlignItems', ['MIN', 'CENTER', 'MAX', 'BASELINE']),
-  counterAxisAlignContent: oneOf('stackCounterAlignContent', ['AUTO', 'SPACE_BETWEEN']),
+  counterAxisAlignItems: enumProperty('stackCounterAlignItems', ['MIN', 'CENTER', 'MAX', 'BASELINE']),
+  counterAxisAlignContent: enumProperty('stackCounterAlignContent', ['AUTO', 'SPACE_BETWEEN']),
   primaryAxisSizingMode: sizingModeProperty('stackPrimarySizing', HUG_CONTENT),
   counterAxisSizingMode: sizingModeProperty('stackCounterSizing', 'FIXED'),
-  itemSpacing: number('stackSpacing'),
+  itemSpacing: numberProperty('stackSpacing'),
   counterAxisSpacing: counterSpacingProperty,
-  itemReverseZIndex: flag('stackReverseZIndex'),
-  strokesIncludedInLayout: flag('bordersTakeSpace'),
+  itemReverseZIndex: booleanProperty('stackReverseZIndex'),
+  strokesIncludedInLayout: booleanProperty('bordersTakeSpace'),
   paddingLeft: paddingProperty('stackHorizontalPadding', 'stackPaddingRight'),
-  paddingRight: number('stackPaddingRight', [0]),
+  paddingRight: numberProperty('stackPaddingRight', [0]),
   paddingTop: paddingProperty('stackVerticalPadding', 'stackPaddingBottom'),
-  paddingBottom: number('stackPaddingBottom', [0]),
+  paddingBottom: numberProperty('stackPaddingBottom', [0]),
   gridRowGap: gridGapProperty('gridRowGap'),
   gridColumnGap: gridGapProperty('gridColumnGap'),
-  layoutPositioning: oneOf('stackPositioning', ['AUTO', 'ABSOLUTE'], (_node, parent) =>
-    isFlow(parent?.stackMode)
+  layoutPositioning: enumProperty('stackPositioning', ['AUTO', 'ABSOLUTE'], (_node, parent) =>
+    isAutoLayoutMode(parent?.stackMode)
       ? null
       : "Can only set layoutPositioning = ABSOLUTE if the parent node has layoutMode !== 'NONE'",
   ),
-  layoutGrow: number('stackChildPrimaryGrow', [0]),
+  layoutGrow: numberProperty('stackChildPrimaryGrow', [0]),
   layoutAlign: {
     fields: ['stackChildAlignSelf'],
     read: ({ stackChildAlignSelf }: Layer) =>
       (stackChildAlignSelf ?? 'AUTO') === 'AUTO' ? 'INHERIT' : stackChildAlignSelf,
     write(value: unknown) {
-      const align = needEnum(value, LAYOUT_ALIGNMENTS)
+      const align = requireOneOf(value, LAYOUT_ALIGNMENTS)
       return { stackChildAlignSelf: align === 'INHERIT' ? 'AUTO' : align }
     },
     schema: { enum: LAYOUT_ALIGNMENTS },
   },
-} satisfies Record<string, Property>
+} satisfies Record<string, LayerProperty>

@@ -1,23 +1,23 @@
-import { BLEND_MODES } from '../design/blend-modes.ts'
-import { borderOf, effective } from '../document/absent.ts'
+import { BLEND_MODE_MENU } from '../design/blend-modes.ts'
+import { effective, effectiveSideWeight } from '../document/absent.ts'
 import { isText } from '../document/kinds.ts'
 import type { BlendMode, ConstraintType } from '../schema/index.ts'
 import {
-  FLAG,
-  flag,
+  BOOLEAN_SCHEMA,
+  booleanProperty,
+  enumProperty,
   type Layer,
-  needEnum,
-  needFlag,
-  needNum,
-  number,
-  oneOf,
-  type Property,
-  reject,
-  text,
+  type LayerProperty,
+  numberProperty,
+  rejectValue,
+  requireBoolean,
+  requireNumber,
+  requireOneOf,
+  textProperty,
 } from './property.ts'
 
 /** Blend modes for paints. `BLEND_MODES` also contains the separators of the menu. */
-export const PAINT_BLEND_MODES = BLEND_MODES.filter((mode) => mode !== '-') as BlendMode[]
+export const PAINT_BLEND_MODES = BLEND_MODE_MENU.filter((mode) => mode !== '-') as BlendMode[]
 export const MITER_LIMIT_RANGE = [1, 1000] as const
 
 const requireText = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
@@ -27,7 +27,7 @@ const requireShape =
     type === wanted ? null : `only for ${name}`
 
 const CONSTRAINTS: readonly ConstraintType[] = ['MIN', 'CENTER', 'MAX', 'STRETCH', 'SCALE']
-const constraints: Property = {
+const constraints: LayerProperty = {
   fields: ['horizontalConstraint', 'verticalConstraint'],
   read: ({ horizontalConstraint = 'MIN', verticalConstraint = 'MIN' }) => ({
     horizontal: horizontalConstraint,
@@ -35,13 +35,13 @@ const constraints: Property = {
   }),
   write(value) {
     if (typeof value !== 'object' || value === null || Array.isArray(value))
-      return reject('{horizontal, vertical}')
+      return rejectValue('{horizontal, vertical}')
     const { horizontal, vertical, ...others } = value as Record<string, unknown>
     const extra = Object.keys(others)
-    if (extra.length > 0) reject(`unknown ${extra.join(', ')} (takes horizontal, vertical)`)
+    if (extra.length > 0) rejectValue(`unknown ${extra.join(', ')} (takes horizontal, vertical)`)
     return {
-      ...(horizontal !== undefined && { horizontalConstraint: needEnum(horizontal, CONSTRAINTS) }),
-      ...(vertical !== undefined && { verticalConstraint: needEnum(vertical, CONSTRAINTS) }),
+      ...(horizontal !== undefined && { horizontalConstraint: requireOneOf(horizontal, CONSTRAINTS) }),
+      ...(vertical !== undefined && { verticalConstraint: requireOneOf(vertical, CONSTRAINTS) }),
     }
   },
   schema: {
@@ -51,20 +51,20 @@ const constraints: Property = {
 }
 
 /** Whether a frame clips its content, which is the default. Groups never do. */
-const clipsContentProperty: Property = {
+const clipsContentProperty: LayerProperty = {
   fields: ['frameMaskDisabled', 'resizeToFit'],
   read: ({ frameMaskDisabled, resizeToFit }) => !frameMaskDisabled && !resizeToFit,
-  write: (value) => ({ frameMaskDisabled: !needFlag(value) }),
-  schema: FLAG,
+  write: (value) => ({ frameMaskDisabled: !requireBoolean(value) }),
+  schema: BOOLEAN_SCHEMA,
 }
 
-const dashPatternProperty: Property = {
+const dashPatternProperty: LayerProperty = {
   fields: ['dashPattern'],
   read: ({ dashPattern }) => dashPattern ?? [],
   write: (value) =>
     Array.isArray(value)
-      ? { dashPattern: value.map((length) => needNum(length, 0)) }
-      : reject('Expected an array of numbers'),
+      ? { dashPattern: value.map((length) => requireNumber(length, 0)) }
+      : rejectValue('Expected an array of numbers'),
   schema: { type: 'array', items: { type: 'number' } },
 }
 
@@ -80,13 +80,13 @@ const SIDE_WEIGHT_FIELDS = {
  */
 const sideWeightProperty = (
   name: (typeof SIDE_WEIGHT_FIELDS)[keyof typeof SIDE_WEIGHT_FIELDS],
-): Property => ({
+): LayerProperty => ({
   fields: [name, 'borderStrokeWeightsIndependent', 'strokeWeight'],
-  read: (node) => borderOf(node, name),
+  read: (node) => effectiveSideWeight(node, name),
   write(value, { node }) {
-    const weight = needNum(value, 0)
+    const weight = requireNumber(value, 0)
     // keep the common weight if nothing changes, because it may use a variable
-    if (weight === borderOf(node, name)) return {}
+    if (weight === effectiveSideWeight(node, name)) return {}
     const common = effective(node, 'strokeWeight')
     const all = node.borderStrokeWeightsIndependent
       ? {}
@@ -97,43 +97,47 @@ const sideWeightProperty = (
 
 /** The document uses `NONE` instead of `DISABLED`. */
 const TRUNCATIONS = ['DISABLED', 'ENDING'] as const
-const textTruncationProperty: Property = {
+const textTruncationProperty: LayerProperty = {
   fields: ['textTruncation'],
   on: requireText,
   read: ({ textTruncation }) => (textTruncation === 'ENDING' ? 'ENDING' : 'DISABLED'),
-  write: (value) => ({ textTruncation: needEnum(value, TRUNCATIONS) === 'ENDING' ? 'ENDING' : 'NONE' }),
+  write: (value) => ({ textTruncation: requireOneOf(value, TRUNCATIONS) === 'ENDING' ? 'ENDING' : 'NONE' }),
   schema: { enum: TRUNCATIONS },
 }
 
-export const LOOKS = {
-  name: text('name'),
-  visible: flag('visible'),
-  locked: flag('locked'),
-  opacity: number('opacity', [0, 1]),
-  blendMode: oneOf('blendMode', ['PASS_THROUGH', ...PAINT_BLEND_MODES]),
-  isMask: flag('mask'),
-  maskType: oneOf('maskType', ['ALPHA', 'OUTLINE', 'LUMINANCE']),
+export const APPEARANCE_PROPERTIES = {
+  name: textProperty('name'),
+  visible: booleanProperty('visible'),
+  locked: booleanProperty('locked'),
+  opacity: numberProperty('opacity', [0, 1]),
+  blendMode: enumProperty('blendMode', ['PASS_THROUGH', ...PAINT_BLEND_MODES]),
+  isMask: booleanProperty('mask'),
+  maskType: enumProperty('maskType', ['ALPHA', 'OUTLINE', 'LUMINANCE']),
   clipsContent: clipsContentProperty,
   constraints,
-  cornerSmoothing: number('cornerSmoothing', [0, 1]),
+  cornerSmoothing: numberProperty('cornerSmoothing', [0, 1]),
   strokeTopWeight: sideWeightProperty('borderTopWeight'),
   strokeRightWeight: sideWeightProperty('borderRightWeight'),
   strokeBottomWeight: sideWeightProperty('borderBottomWeight'),
   strokeLeftWeight: sideWeightProperty('borderLeftWeight'),
-  strokeAlign: oneOf('strokeAlign', ['CENTER', 'INSIDE', 'OUTSIDE']),
-  strokeJoin: oneOf('strokeJoin', ['MITER', 'ROUND', 'BEVEL']),
-  strokeMiterLimit: number('miterLimit', MITER_LIMIT_RANGE),
+  strokeAlign: enumProperty('strokeAlign', ['CENTER', 'INSIDE', 'OUTSIDE']),
+  strokeJoin: enumProperty('strokeJoin', ['MITER', 'ROUND', 'BEVEL']),
+  strokeMiterLimit: numberProperty('miterLimit', MITER_LIMIT_RANGE),
   dashPattern: dashPatternProperty,
-  pointCount: number('count', [3, 60], ({ type }) =>
+  pointCount: numberProperty('count', [3, 60], ({ type }) =>
     type === 'STAR' || type === 'REGULAR_POLYGON' ? null : 'only for polygons and stars',
   ),
-  innerRadius: number('starInnerScale', [0, 1], requireShape('STAR', 'stars')),
-  textAutoResize: oneOf('textAutoResize', ['NONE', 'HEIGHT', 'WIDTH_AND_HEIGHT'], requireText),
-  textAlignHorizontal: oneOf('textAlignHorizontal', ['LEFT', 'CENTER', 'RIGHT', 'JUSTIFIED'], requireText),
-  textAlignVertical: oneOf('textAlignVertical', ['TOP', 'CENTER', 'BOTTOM'], requireText),
-  paragraphIndent: number('paragraphIndent', [0], requireText),
-  paragraphSpacing: number('paragraphSpacing', [0], requireText),
-  listSpacing: number('listSpacing', [0], requireText),
-  maxLines: number('maxLines', [0], requireText),
+  innerRadius: numberProperty('starInnerScale', [0, 1], requireShape('STAR', 'stars')),
+  textAutoResize: enumProperty('textAutoResize', ['NONE', 'HEIGHT', 'WIDTH_AND_HEIGHT'], requireText),
+  textAlignHorizontal: enumProperty(
+    'textAlignHorizontal',
+    ['LEFT', 'CENTER', 'RIGHT', 'JUSTIFIED'],
+    requireText,
+  ),
+  textAlignVertical: enumProperty('textAlignVertical', ['TOP', 'CENTER', 'BOTTOM'], requireText),
+  paragraphIndent: numberProperty('paragraphIndent', [0], requireText),
+  paragraphSpacing: numberProperty('paragraphSpacing', [0], requireText),
+  listSpacing: numberProperty('listSpacing', [0], requireText),
+  maxLines: numberProperty('maxLines', [0], requireText),
   textTruncation: textTruncationProperty,
-} satisfies Record<string, Property>
+} satisfies Record<string, LayerProperty>

@@ -1,16 +1,16 @@
-import { isFlow, isText } from '../document/kinds.ts'
-import { huggingTracks } from '../geometry/grid-tracks.ts'
-import { IDENTITY, type Matrix, rotation, settleTurn } from '../geometry/matrix.ts'
-import { hugs, type Sizing, sizingChanges, sizingOf, withLimit } from '../geometry/sizing.ts'
-import { type Layer, needEnum, needNum, type Property, reject } from './property.ts'
+import { isAutoLayoutMode, isText } from '../document/kinds.ts'
+import { makeFlexibleTracksHug } from '../geometry/grid-tracks.ts'
+import { IDENTITY_MATRIX, type Matrix, rotation, roundRotation } from '../geometry/matrix.ts'
+import { changeSizeLimit, hugsContent, type Sizing, sizingChanges, sizingOf } from '../geometry/sizing.ts'
+import { type Layer, type LayerProperty, rejectValue, requireNumber, requireOneOf } from './property.ts'
 
 type Axis = 'x' | 'y'
-const transformOf = ({ transform }: Layer): Matrix => transform ?? IDENTITY
+const transformOf = ({ transform }: Layer): Matrix => transform ?? IDENTITY_MATRIX
 
-const positionProperty = (part: 'm02' | 'm12'): Property => ({
+const positionProperty = (part: 'm02' | 'm12'): LayerProperty => ({
   fields: ['transform'],
   read: (node) => transformOf(node)[part],
-  write: (value, { node }) => ({ transform: { ...transformOf(node), [part]: needNum(value) } }),
+  write: (value, { node }) => ({ transform: { ...transformOf(node), [part]: requireNumber(value) } }),
 })
 
 /** Returns a layer's rotation in degrees. Positive values are anticlockwise. */
@@ -19,7 +19,7 @@ const rotationDegreesOf = (node: Layer) => {
   return (Math.atan2(-m10, m00) * 180) / Math.PI + 0
 }
 /** Rotates a layer around its top left corner, so that x and y don't change. */
-const rotationProperty: Property = {
+const rotationProperty: LayerProperty = {
   fields: ['transform'],
   read: rotationDegreesOf,
   write(value, { node }) {
@@ -27,17 +27,17 @@ const rotationProperty: Property = {
     const { m00, m01, m02, m10, m11, m12 } = transformOf(node)
     // mirrored layers stay mirrored
     const side = m00 * m11 - m01 * m10 < 0 ? -1 : 1
-    const to = rotation((-needNum(value) * Math.PI) / 180)
-    return { transform: settleTurn({ ...to, m01: to.m01 * side, m11: to.m11 * side, m02, m12 }) }
+    const to = rotation((-requireNumber(value) * Math.PI) / 180)
+    return { transform: roundRotation({ ...to, m01: to.m01 * side, m11: to.m11 * side, m02, m12 }) }
   },
 }
 
 /** Width or height of a layer. A text whose size is set no longer adapts to its content in that direction. */
-const lengthProperty = (axis: Axis): Property => ({
+const lengthProperty = (axis: Axis): LayerProperty => ({
   fields: ['size'],
   read: ({ size }) => size?.[axis] ?? 0,
   write(value, { node, spec }) {
-    const length = needNum(value, axis === 'y' || node.type === 'LINE' ? 0 : 0.01)
+    const length = requireNumber(value, axis === 'y' || node.type === 'LINE' ? 0 : 0.01)
     const size = { x: node.size?.x ?? 0, y: node.size?.y ?? 0, [axis]: length }
     const said = spec.textAutoResize ?? spec[axis === 'x' ? 'layoutSizingHorizontal' : 'layoutSizingVertical']
     if (!isText(node.type) || said !== undefined) return { size }
@@ -65,47 +65,48 @@ const SIZING_FIELDS = [
 
 const SIZINGS = ['FIXED', 'HUG', 'FILL'] as const
 
-const sizingProperty = (axis: Axis): Property => ({
+const sizingProperty = (axis: Axis): LayerProperty => ({
   fields: SIZING_FIELDS,
   around: SIZING_FIELDS,
   read: (node, parent) => sizingOf(node as never, parent as never, axis),
   write(value, { node, parent }) {
-    const wanted = needEnum<Sizing>(value, SIZINGS)
-    if (wanted === 'FILL' && !isFlow(parent?.stackMode)) reject('FILL needs an auto layout parent')
-    if (wanted === 'FILL' && node.stackPositioning === 'ABSOLUTE') reject("an absolute layer can't fill")
-    if (wanted === 'HUG' && !isFlow(node.stackMode) && !isText(node.type))
-      reject('HUG needs an auto layout frame or a text')
+    const wanted = requireOneOf<Sizing>(value, SIZINGS)
+    if (wanted === 'FILL' && !isAutoLayoutMode(parent?.stackMode))
+      rejectValue('FILL needs an auto layout parent')
+    if (wanted === 'FILL' && node.stackPositioning === 'ABSOLUTE') rejectValue("an absolute layer can't fill")
+    if (wanted === 'HUG' && !isAutoLayoutMode(node.stackMode) && !isText(node.type))
+      rejectValue('HUG needs an auto layout frame or a text')
     // a frame that fills its parent may also store that it adapts to its content, which must not be lost
     if (node.stackMode !== 'GRID' && sizingOf(node as never, parent as never, axis) === wanted) return {}
     const { node: changes, parent: held } = sizingChanges(node as never, parent as never, axis, wanted)
     const fields = changes as Layer
     // if the parent adapts to this layer, the layer must still adapt to its own content, which would be cut off
     // otherwise
-    if (held && hugs(node as never, axis)) {
+    if (held && hugsContent(node as never, axis)) {
       const { stackPrimarySizing: _, stackCounterSizing: _own, textAutoResize: _text, ...filling } = fields
       return filling
     }
     if (wanted !== 'HUG' || node.stackMode !== 'GRID') return fields
-    return { ...fields, ...huggingTracks(node, axis === 'x' ? 'columns' : 'rows') }
+    return { ...fields, ...makeFlexibleTracksHug(node, axis === 'x' ? 'columns' : 'rows') }
   },
   schema: { enum: SIZINGS },
 })
 
-const sizeLimitProperty = (which: 'min' | 'max', axis: Axis): Property => {
+const sizeLimitProperty = (which: 'min' | 'max', axis: Axis): LayerProperty => {
   const name = which === 'min' ? 'minSize' : 'maxSize'
   return {
     fields: [name],
     read: (node) => node[name]?.value?.[axis] || null,
     write(value, { node }) {
-      const length = value === null ? null : needNum(value, 0)
+      const length = value === null ? null : requireNumber(value, 0)
       const isLeft = (length || null) === (node[name]?.value?.[axis] || null)
-      return isLeft ? {} : (withLimit(node as never, which, axis, length) as Layer)
+      return isLeft ? {} : (changeSizeLimit(node as never, which, axis, length) as Layer)
     },
     schema: { type: ['number', 'null'] },
   }
 }
 
-export const PLACES = {
+export const POSITION_PROPERTIES = {
   x: positionProperty('m02'),
   y: positionProperty('m12'),
   rotation: rotationProperty,
@@ -117,4 +118,4 @@ export const PLACES = {
   maxWidth: sizeLimitProperty('max', 'x'),
   minHeight: sizeLimitProperty('min', 'y'),
   maxHeight: sizeLimitProperty('max', 'y'),
-} satisfies Record<string, Property>
+} satisfies Record<string, LayerProperty>

@@ -1,15 +1,15 @@
-import { effective, FOLLOWS } from '../document/absent.ts'
-import { LARGEST } from '../document/largest.ts'
+import { effective, FALLBACK_FIELDS } from '../document/absent.ts'
+import { MAX_EXACT_NUMBER } from '../document/largest.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 
 export type Layer = EngineNodeChange
 export type LayerFields = Partial<Layer>
 
 /** Thrown if a property doesn't accept a value. The message contains the reason. */
-export class Reject extends Error {}
+export class RejectedValueError extends Error {}
 
-export function reject(reason: string): never {
-  throw new Reject(reason)
+export function rejectValue(reason: string): never {
+  throw new RejectedValueError(reason)
 }
 
 export interface WriteContext {
@@ -25,7 +25,7 @@ export interface WriteContext {
 }
 
 /** A layer property under the name that plugins and agents use, and how to read and write it in the document. */
-export interface Property {
+export interface LayerProperty {
   /** The layer's fields that `read` needs. */
   fields: readonly (keyof Layer)[]
   /** The parent's fields that `read` needs. */
@@ -38,33 +38,34 @@ export interface Property {
   schema?: object
 }
 
-export function needNum(value: unknown, min = -LARGEST, max = LARGEST): number {
-  if (typeof value !== 'number' || !Number.isFinite(value)) return reject('Expected a number')
-  if (value < min) reject(`Number must be greater than or equal to ${min}`)
-  if (value > max) reject(`Number must be less than or equal to ${max}`)
+export function requireNumber(value: unknown, min = -MAX_EXACT_NUMBER, max = MAX_EXACT_NUMBER): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return rejectValue('Expected a number')
+  if (value < min) rejectValue(`Number must be greater than or equal to ${min}`)
+  if (value > max) rejectValue(`Number must be less than or equal to ${max}`)
   return value
 }
 
-export function needEnum<Name extends string>(value: unknown, names: readonly Name[]): Name {
+export function requireOneOf<Name extends string>(value: unknown, names: readonly Name[]): Name {
   if (names.includes(value as Name)) return value as Name
-  return reject(
+  return rejectValue(
     `invalid enum value '${String(value)}', expected ${names.map((name) => `'${name}'`).join(' | ')}`,
   )
 }
 
-const needFlag = (value: unknown): boolean =>
-  typeof value === 'boolean' ? value : reject('Expected a boolean')
-const needText = (value: unknown): string => (typeof value === 'string' ? value : reject('Expected a string'))
+const requireBoolean = (value: unknown): boolean =>
+  typeof value === 'boolean' ? value : rejectValue('Expected a boolean')
+const requireString = (value: unknown): string =>
+  typeof value === 'string' ? value : rejectValue('Expected a string')
 
-export const FLAG = { type: 'boolean' }
+export const BOOLEAN_SCHEMA = { type: 'boolean' }
 const STRING_SCHEMA = { type: 'string' }
 
-type CheckApplicability = Property['on']
+type CheckApplicability = LayerProperty['on']
 type Field = keyof Layer
 
 /** Returns the field whose value is used if a layer has no value for `name`, if there is one. */
 const defaultValueFieldOf = (name: Field): Field[] =>
-  name in FOLLOWS ? [FOLLOWS[name as keyof typeof FOLLOWS]] : []
+  name in FALLBACK_FIELDS ? [FALLBACK_FIELDS[name as keyof typeof FALLBACK_FIELDS]] : []
 
 /**
  * Creates a property for a single field of the document. `none` is the value if neither the layer nor the document's
@@ -76,7 +77,7 @@ const createFieldProperty = <Value>(
   check: (value: unknown) => Value,
   on?: CheckApplicability,
   schema?: object,
-): Property => ({
+): LayerProperty => ({
   fields: [name, ...defaultValueFieldOf(name)],
   read: (node) => effective(node, name) ?? none,
   write: (value) => ({ [name]: check(value) }),
@@ -84,23 +85,23 @@ const createFieldProperty = <Value>(
   ...(on && { on }),
 })
 
-export const number = (
+export const numberProperty = (
   name: Field,
   range: readonly [min?: number, max?: number] = [],
   on?: CheckApplicability,
-) => createFieldProperty(name, 0, (value) => needNum(value, ...range), on)
-export const flag = (name: Field, on?: CheckApplicability) =>
-  createFieldProperty(name, false, needFlag, on, FLAG)
-export const text = (name: Field, on?: CheckApplicability) =>
-  createFieldProperty(name, '', needText, on, STRING_SCHEMA)
+) => createFieldProperty(name, 0, (value) => requireNumber(value, ...range), on)
+export const booleanProperty = (name: Field, on?: CheckApplicability) =>
+  createFieldProperty(name, false, requireBoolean, on, BOOLEAN_SCHEMA)
+export const textProperty = (name: Field, on?: CheckApplicability) =>
+  createFieldProperty(name, '', requireString, on, STRING_SCHEMA)
 /**
  * Creates a property with a fixed set of values. The first one is used if neither the layer nor the document's defaults
  * contain one.
  */
-export const oneOf = <Name extends string>(
+export const enumProperty = <Name extends string>(
   name: Field,
   names: readonly [Name, ...Name[]],
   on?: CheckApplicability,
-) => createFieldProperty(name, names[0], (value) => needEnum(value, names), on, { enum: names })
+) => createFieldProperty(name, names[0], (value) => requireOneOf(value, names), on, { enum: names })
 
-export { needFlag, needText }
+export { requireBoolean, requireString }

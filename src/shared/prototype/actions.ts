@@ -8,7 +8,7 @@ import { formatMediaTime } from './media-time.ts'
  * An entry of a menu, or '-' for a separator line. `label` is an English text to translate with `t`; `icon` names an
  * icon of the design system.
  */
-export type Choice<Value extends string = string> =
+export type MenuChoice<Value extends string = string> =
   '-' | { value: Value; label: string; icon: string; disabled?: boolean }
 
 const KINDS = {
@@ -38,8 +38,8 @@ export const actionLabel = (kind: ActionKind): string => KINDS[kind][0]
 export const actionIcon = (kind: ActionKind): string => KINDS[kind][1]
 
 const VIDEO_ACTIONS = ['VIDEO_PLAY', 'VIDEO_SOUND', 'VIDEO_SET_TIME', 'VIDEO_JUMP'] as const
-export type VideoKind = (typeof VIDEO_ACTIONS)[number]
-export const isVideoAction = (kind: ActionKind): kind is VideoKind =>
+export type VideoActionKind = (typeof VIDEO_ACTIONS)[number]
+export const isVideoAction = (kind: ActionKind): kind is VideoActionKind =>
   (VIDEO_ACTIONS as readonly ActionKind[]).includes(kind)
 
 const KINDS_WITH_DESTINATION: ReadonlySet<ActionKind> = new Set([
@@ -60,7 +60,7 @@ export interface ActionChoices {
   video: boolean
 }
 
-type ActionChoice = Choice<ActionKind | PendingKind>
+type ActionChoice = MenuChoice<ActionKind | PendingKind>
 
 const actionMenuEntry = (value: ActionKind): ActionChoice => ({
   value,
@@ -80,7 +80,7 @@ const closingMenuEntries = ({ video }: ActionChoices): ActionChoice[] => [
 ]
 
 /** Returns the menu for changing the kind of an existing action. */
-export const actionMenu = (choices: ActionChoices): ActionChoice[] => [
+export const actionKindMenu = (choices: ActionChoices): ActionChoice[] => [
   actionMenuEntry('NONE'),
   '-',
   actionMenuEntry('NAVIGATE'),
@@ -98,7 +98,7 @@ export const actionMenu = (choices: ActionChoices): ActionChoice[] => [
 ]
 
 /** Returns the menu for adding an action to an interaction. */
-export const addActionMenu = (choices: ActionChoices): ActionChoice[] => [
+export const newActionMenu = (choices: ActionChoices): ActionChoice[] => [
   actionMenuEntry('NAVIGATE'),
   ...(choices.changeTo ? [actionMenuEntry('CHANGE_TO')] : []),
   ...(['BACK', 'SCROLL_TO', 'URL'] as const).map(actionMenuEntry),
@@ -145,7 +145,10 @@ export function actionKind(action: ActionType | undefined): ActionKind {
 }
 
 /** Creates an action of the given kind. Keeps the values of `previous` that both kinds use, such as the destination. */
-export function actionOfKind(kind: ActionKind, previous: EnginePrototypeAction = {}): EnginePrototypeAction {
+export function createActionOfKind(
+  kind: ActionKind,
+  previous: EnginePrototypeAction = {},
+): EnginePrototypeAction {
   const { transitionNodeID, easingFunction } = previous
   const before = actionKind(previous)
   const transition: EnginePrototypeAction = {
@@ -197,16 +200,16 @@ export function actionOfKind(kind: ActionKind, previous: EnginePrototypeAction =
 }
 
 /** Returns the actions and, recursively, those in the branches of conditional actions. */
-export const allActions = <A extends { conditionalActions?: { actions?: A[] }[] }>(
+export const flattenActions = <A extends { conditionalActions?: { actions?: A[] }[] }>(
   actions: readonly A[] = [],
 ): A[] =>
   actions.flatMap((action) => [
     action,
-    ...(action.conditionalActions ?? []).flatMap((branch) => allActions(branch.actions)),
+    ...(action.conditionalActions ?? []).flatMap((branch) => flattenActions(branch.actions)),
   ])
 
 /** Replaces one action, which may also be in a branch of a conditional action. Removes it if `newAction` is null. */
-export const withChanged = <A extends { conditionalActions?: { actions?: A[] }[] }>(
+export const replaceAction = <A extends { conditionalActions?: { actions?: A[] }[] }>(
   actions: readonly A[] = [],
   oldAction: A,
   newAction: A | null,
@@ -216,25 +219,27 @@ export const withChanged = <A extends { conditionalActions?: { actions?: A[] }[]
     if (!action.conditionalActions) return [action]
     const conditionalActions = action.conditionalActions.map((branch) => ({
       ...branch,
-      actions: withChanged(branch.actions, oldAction, newAction),
+      actions: replaceAction(branch.actions, oldAction, newAction),
     }))
     return [{ ...action, conditionalActions }]
   })
 
 /** Whether a branch of a conditional action is its "else" branch: the last of several, without a condition. */
-export const isElse = (branches: readonly { condition?: object }[], index: number): boolean =>
+export const isElseBranch = (branches: readonly { condition?: object }[], index: number): boolean =>
   index > 0 && index === branches.length - 1 && !branches[index]!.condition
 
 // ---------------------------------------------------------------- videos
 
-const DEFAULT_VIDEO_ACTIONS: Readonly<Record<VideoKind, EnginePrototypeAction>> = {
+const DEFAULT_VIDEO_ACTIONS: Readonly<Record<VideoActionKind, EnginePrototypeAction>> = {
   VIDEO_PLAY: { mediaAction: 'PLAY' },
   VIDEO_SOUND: { mediaAction: 'MUTE' },
   VIDEO_SET_TIME: { mediaAction: 'SKIP_TO', mediaSkipToTime: 0 },
   VIDEO_JUMP: { mediaAction: 'SKIP_FORWARD', mediaSkipByAmount: 5 },
 }
 
-export const MEDIA_CHOICES: Readonly<Record<VideoKind, readonly { value: MediaAction; label: string }[]>> = {
+export const VIDEO_ACTION_CHOICES: Readonly<
+  Record<VideoActionKind, readonly { value: MediaAction; label: string }[]>
+> = {
   VIDEO_PLAY: [
     { value: 'PLAY', label: 'Play video' },
     { value: 'PAUSE', label: 'Pause video' },
@@ -252,17 +257,20 @@ export const MEDIA_CHOICES: Readonly<Record<VideoKind, readonly { value: MediaAc
   ],
 }
 
-const videoActionKind = (action: MediaAction = 'PLAY'): VideoKind =>
-  VIDEO_ACTIONS.find((kind) => MEDIA_CHOICES[kind].some(({ value }) => value === action)) ?? 'VIDEO_PLAY'
+const videoActionKind = (action: MediaAction = 'PLAY'): VideoActionKind =>
+  VIDEO_ACTIONS.find((kind) => VIDEO_ACTION_CHOICES[kind].some(({ value }) => value === action)) ??
+  'VIDEO_PLAY'
 
 /** Returns what a video action does, translated, for example "Jump forward 5s". */
-export function mediaChoiceLabel({
+export function videoActionLabel({
   mediaAction = 'PLAY',
   mediaSkipToTime = 0,
   mediaSkipByAmount = 0,
 }: EnginePrototypeAction): string {
   const kind = videoActionKind(mediaAction)
   if (kind === 'VIDEO_SET_TIME') return t('Set to {time}', { time: formatMediaTime(mediaSkipToTime) })
-  const label = t(MEDIA_CHOICES[kind].find(({ value }) => value === mediaAction)?.label ?? 'Play video')
+  const label = t(
+    VIDEO_ACTION_CHOICES[kind].find(({ value }) => value === mediaAction)?.label ?? 'Play video',
+  )
   return kind === 'VIDEO_JUMP' ? `${label} ${mediaSkipByAmount}s` : label
 }

@@ -45,10 +45,10 @@ export const DEVICE_PRESETS: readonly { header: string; items: readonly DevicePr
   { header: 'Watch', items: [['APPLE_WATCH', 'Apple Watch', 208, 248]] },
 ]
 
-export type DeviceModel = readonly [id: string, label: string]
+export type DeviceColor = readonly [id: string, label: string]
 
 /** Creates device colours from ids. For example, "BLACK_TITANIUM" gets the label "Black titanium". */
-const deviceColors = (...ids: string[]): DeviceModel[] =>
+const deviceColors = (...ids: string[]): DeviceColor[] =>
   ids.map((id) => [id, id.charAt(0) + id.slice(1).toLowerCase().replaceAll('_', ' ')])
 
 const IPHONE_16 = deviceColors('BLACK', 'WHITE', 'PINK', 'TEAL', 'ULTRAMARINE')
@@ -58,7 +58,7 @@ const IPAD_PRO = deviceColors('SPACE_BLACK', 'SILVER')
 const MACBOOK_PRO = deviceColors('SPACE_BLACK', 'SILVER')
 
 /** The available colours of each device. The first one is the default. */
-export const DEVICE_MODELS: Readonly<Record<string, readonly DeviceModel[]>> = {
+export const DEVICE_MODELS: Readonly<Record<string, readonly DeviceColor[]>> = {
   IPHONE_16,
   IPHONE_16_PLUS: IPHONE_16,
   IPHONE_16_PRO,
@@ -79,7 +79,9 @@ export const DEVICE_MODELS: Readonly<Record<string, readonly DeviceModel[]>> = {
 }
 
 /** Returns the device and colour for a stored identifier such as "IPHONE_16_PRO_BLACK_TITANIUM". */
-export function deviceOf(identifier: string | undefined): { preset: DevicePreset; model: string } | null {
+export function findDevicePreset(
+  identifier: string | undefined,
+): { preset: DevicePreset; model: string } | null {
   if (!identifier) return null
   let best: { preset: DevicePreset; model: string } | null = null
   for (const preset of DEVICE_PRESETS.flatMap(({ items }) => items)) {
@@ -97,9 +99,9 @@ export function deviceOf(identifier: string | undefined): { preset: DevicePreset
  * Returns the size of the device's screen in its current orientation. Null if the prototype has no device, so that its
  * own frames determine the size.
  */
-export function deviceSize(device: PrototypeDevice | null | undefined): Vector | null {
+export function deviceScreenSize(device: PrototypeDevice | null | undefined): Vector | null {
   if (device?.type !== 'PRESET' && device?.type !== 'CUSTOM') return null
-  const preset = deviceOf(device.presetIdentifier)?.preset
+  const preset = findDevicePreset(device.presetIdentifier)?.preset
   const size = device.size ?? (preset && { x: preset[2], y: preset[3] })
   if (!size) return null
   return device.rotation === 'CCW_90' ? { x: size.y, y: size.x } : size

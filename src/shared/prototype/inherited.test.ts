@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
 import type { InteractionType, PrototypeInteraction } from '../schema/index.ts'
-import { ownOf, replacesInherited, withInherited } from './inherited.ts'
+import {
+  interactionOverrides,
+  mergeInheritedInteractions,
+  replacesInheritedInteraction,
+} from './inherited.ts'
 
 const on = (localID: number, interactionType: InteractionType, isDeleted?: true): PrototypeInteraction => ({
   id: { sessionID: 1, localID },
@@ -23,22 +27,26 @@ test.each([
     [hover, own],
     [hover, on(3, 'DRAG'), own],
   ],
-])('%s', (_, theirs, mine, seen) => expect(withInherited(theirs, mine)).toEqual(seen))
+])('%s', (_, theirs, mine, seen) => expect(mergeInheritedInteractions(theirs, mine)).toEqual(seen))
 
 test("an instance's interaction replaces another one with the same trigger, but not itself", () => {
-  expect([own, click, hover].map((mine) => replacesInherited([click], mine))).toEqual([true, false, false])
+  expect([own, click, hover].map((mine) => replacesInheritedInteraction([click], mine))).toEqual([
+    true,
+    false,
+    false,
+  ])
 })
 
 test('stores only differences, and restores inherited interactions that are no longer replaced', () => {
   const theirs = [hover, click]
-  const added = ownOf(theirs, undefined, [hover, own])
+  const added = interactionOverrides(theirs, undefined, [hover, own])
   // The user saw the component's click interaction and deleted it.
   expect(added).toEqual([own, { ...click, isDeleted: true }])
-  expect(ownOf(theirs, undefined, theirs)).toBeUndefined()
-  const mine = ownOf(theirs, undefined, [...theirs, own])
+  expect(interactionOverrides(theirs, undefined, theirs)).toBeUndefined()
+  const mine = interactionOverrides(theirs, undefined, [...theirs, own])
   expect(mine).toEqual([own])
-  const shown = withInherited(theirs, mine)
+  const shown = mergeInheritedInteractions(theirs, mine)
   expect(shown).toEqual([hover, own])
   // Without the instance's own click interaction, the component's one applies again.
-  expect(withInherited(theirs, ownOf(shown, mine, [hover]))).toContainEqual(click)
+  expect(mergeInheritedInteractions(theirs, interactionOverrides(shown, mine, [hover]))).toContainEqual(click)
 })

@@ -6,7 +6,7 @@ import {
   guidKey,
   type PrototypeInteraction,
 } from '../schema/index.ts'
-import { triggerType } from './triggers.ts'
+import { currentTriggerType } from './triggers.ts'
 
 /** Interactions that an instance inherits from its component, combined with the instance's own changes. */
 
@@ -18,11 +18,11 @@ const idOf = ({ id }: { id?: GUID | GuidText }) => (typeof id === 'object' ? gui
 
 /** Whether two interactions have the same trigger, so that one user action would start both. */
 const haveSameTrigger = ({ event: a }: Interaction, { event: b }: Interaction) =>
-  triggerType(a) === triggerType(b) &&
+  currentTriggerType(a) === currentTriggerType(b) &&
   sameValue(a?.keyTrigger?.keyCodes, b?.keyTrigger?.keyCodes) &&
   a?.mediaHitTime === b?.mediaHitTime
 
-export const sameInteractionAs = (a: Interaction, b: Interaction): boolean =>
+export const isSameInteraction = (a: Interaction, b: Interaction): boolean =>
   idOf(a) === idOf(b) &&
   !a.isDeleted === !b.isDeleted &&
   sameValue(a.event, b.event) &&
@@ -32,7 +32,7 @@ export const sameInteractionAs = (a: Interaction, b: Interaction): boolean =>
  * Returns the component's interactions with the instance's changes applied. An interaction of the instance replaces one
  * with the same id, or one with the same trigger.
  */
-export function withInherited(inherited: List, own: List): PrototypeInteraction[] {
+export function mergeInheritedInteractions(inherited: List, own: List): PrototypeInteraction[] {
   // In older documents, an empty list means that the instance has no interactions at all.
   if (own?.length === 0) return []
   const known = new Map((own ?? []).map((each) => [idOf(each), each]))
@@ -52,20 +52,24 @@ export function withInherited(inherited: List, own: List): PrototypeInteraction[
 }
 
 /** Whether an instance's own interaction disables one of its component's, because both have the same trigger. */
-export const replacesInherited = (inherited: readonly Interaction[], own: Interaction): boolean =>
-  !inherited.some((each) => sameInteractionAs(each, own)) &&
+export const replacesInheritedInteraction = (inherited: readonly Interaction[], own: Interaction): boolean =>
+  !inherited.some((each) => isSameInteraction(each, own)) &&
   inherited.some((each) => !each.isDeleted && idOf(each) !== idOf(own) && haveSameTrigger(each, own))
 
 /**
  * Returns what an instance has to store after a user turned the list `shown` into `edited`: the interactions that were
  * changed or added, and the removed ones marked as deleted. Returns undefined if nothing differs from the component.
  */
-export function ownOf(shown: List, own: List, edited: List): PrototypeInteraction[] | undefined {
+export function interactionOverrides(
+  shown: List,
+  own: List,
+  edited: List,
+): PrototypeInteraction[] | undefined {
   const mine = new Set((own ?? []).map(idOf))
   const inherited = (shown ?? []).filter((each) => !mine.has(idOf(each)))
   const left = new Set((edited ?? []).map(idOf))
   const changed = (edited ?? []).filter(
-    (each) => !inherited.some((theirs) => sameInteractionAs(theirs, each)),
+    (each) => !inherited.some((theirs) => isSameInteraction(theirs, each)),
   )
   const lost = (shown ?? []).filter((each) => !left.has(idOf(each)))
   const list = [...changed, ...lost.map((each) => ({ ...each, isDeleted: true }))]

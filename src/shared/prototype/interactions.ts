@@ -5,10 +5,10 @@ import {
   type ActionKind,
   actionKind,
   actionLabel,
-  actionOfKind,
+  createActionOfKind,
   isVideoAction,
-  mediaChoiceLabel,
   takesDestination,
+  videoActionLabel,
 } from './actions.ts'
 import { keyTriggerLabel } from './key-triggers.ts'
 import { formatMediaTime } from './media-time.ts'
@@ -41,7 +41,7 @@ export function withLiveInteractions<I extends { isDeleted?: boolean }>(
  * Returns the current index of an interaction in the list of live ones, or -1. Interactions are found by id, as their
  * index changes when others are removed. Those without an id are assumed to have kept their `index`.
  */
-export const placeOf = (
+export const indexOfInteraction = (
   live: readonly { id?: GUID | GuidText }[],
   { id, index }: { id?: GuidText; index: number },
 ): number =>
@@ -51,7 +51,7 @@ export const newInteraction = (id: GuidText): EnginePrototypeInteraction => ({
   id,
   stateManagementVersion: 1,
   event: { interactionType: 'ON_CLICK' },
-  actions: [actionOfKind('NAVIGATE')],
+  actions: [createActionOfKind('NAVIGATE')],
 })
 
 /**
@@ -87,7 +87,7 @@ export function triggerShortLabel({ event }: EnginePrototypeInteraction): string
 }
 
 /** Returns the values in a variant's name: "Large, Hover" for "Size=Large, State=Hover". */
-export const variantValueText = (name: string): string =>
+export const variantValuesText = (name: string): string =>
   parseVariantName(name)
     ?.map(([, value]) => value)
     .join(', ') ?? name
@@ -103,7 +103,7 @@ export interface InteractionSummary {
 }
 
 /** Describes an interaction in one line of a list, by its trigger and its first action. */
-export function interactionSummary(
+export function summarizeInteraction(
   interaction: EnginePrototypeInteraction,
   nameOf: (id: GuidText) => string | null,
 ): InteractionSummary {
@@ -115,10 +115,10 @@ export function interactionSummary(
     if (first && takesDestination(kind)) {
       const name = first.transitionNodeID ? nameOf(first.transitionNodeID) : null
       if (name === null) return 'None'
-      return kind === 'CHANGE_TO' ? variantValueText(name) : name
+      return kind === 'CHANGE_TO' ? variantValuesText(name) : name
     }
     if (kind === 'URL') return first?.connectionURL?.replace(/^[a-z][a-z\d+.-]*:\/\//i, '') || 'None'
-    return first && isVideoAction(kind) ? mediaChoiceLabel(first) : actionLabel(kind)
+    return first && isVideoAction(kind) ? videoActionLabel(first) : actionLabel(kind)
   }
 }
 

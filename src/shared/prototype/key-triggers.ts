@@ -72,7 +72,7 @@ interface KeyPress {
 }
 
 /** Returns the key codes to store for a key press: the pressed modifiers, then the key itself. */
-export const keyTriggerOf = ({ keyCode, ctrlKey, altKey, shiftKey, metaKey }: KeyPress): number[] => [
+export const keyCodesOfPress = ({ keyCode, ctrlKey, altKey, shiftKey, metaKey }: KeyPress): number[] => [
   ...(ctrlKey && keyCode !== CONTROL ? [CONTROL] : []),
   ...(altKey && keyCode !== ALT ? [ALT] : []),
   ...(shiftKey && keyCode !== SHIFT ? [SHIFT] : []),

@@ -1,4 +1,4 @@
-import { isFrame, type Kind } from '../document/kinds.ts'
+import { isFrame, type LayerKind } from '../document/kinds.ts'
 import type { PrototypeDeviceType } from '../schema/index.ts'
 
 /** Determines which frames are the screens of a prototype, and at which scales they can be shown. */
@@ -7,14 +7,14 @@ import type { PrototypeDeviceType } from '../schema/index.ts'
  * Whether prototypes can navigate to a layer as a screen. It must be a frame or component directly on the page or in a
  * section.
  */
-export const isScreen = (layer: Kind, parentType: string | null | undefined): boolean =>
+export const isScreen = (layer: LayerKind, parentType: string | null | undefined): boolean =>
   isFrame(layer) && layer.isStateGroup !== true && (parentType === 'CANVAS' || parentType === 'SECTION')
 
-export type Scale = 'ACTUAL' | 'FIT' | 'FIT_WIDTH' | 'FILL' | 'RESPONSIVE'
+export type PresentationScale = 'ACTUAL' | 'FIT' | 'FIT_WIDTH' | 'FILL' | 'RESPONSIVE'
 
 interface Shown {
   /** A fixed order of the player's scales, which takes precedence unless a device is shown. */
-  scaleOrder?: readonly Scale[]
+  scaleOrder?: readonly PresentationScale[]
   /** Whether the prototype is shown inside a device. */
   device?: boolean
   deviceType?: PrototypeDeviceType
@@ -32,7 +32,7 @@ export function scaleOrder({
   deviceType,
   allWide,
   firstFrameWidth = 0,
-}: Shown): readonly Scale[] {
+}: Shown): readonly PresentationScale[] {
   if (scaleOrder?.length && !device) return scaleOrder
   if (deviceType === 'PRESENTATION' || allWide) return ['FILL', 'ACTUAL', 'FIT', 'FIT_WIDTH', 'RESPONSIVE']
   if (deviceType === 'CUSTOM') return ['FIT', 'FILL', 'ACTUAL', 'RESPONSIVE', 'FIT_WIDTH']

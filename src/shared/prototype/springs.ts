@@ -1,9 +1,9 @@
 import {
-  cubicBezierAt,
+  evaluateCubicBezier,
   SPRING_PRESETS,
   type Spring,
-  springNormalized,
-  springSettle,
+  springPositionAtProgress,
+  springSettlingTime,
 } from '../motion/curves.ts'
 import { BEZIER_PRESETS, type Easing, easingFromData, isSpringEasing } from '../motion/easing.ts'
 import type { EasingType } from '../schema/index.ts'
@@ -14,7 +14,7 @@ import type { EasingType } from '../schema/index.ts'
  */
 
 /** The physical parameters of a spring. */
-export type SpringNumbers = readonly [mass: number, stiffness: number, damping: number]
+export type SpringParameters = readonly [mass: number, stiffness: number, damping: number]
 type Numbers = readonly number[]
 
 /** An easing as stored in a prototype's action. */
@@ -24,7 +24,7 @@ export interface StoredEasing {
 }
 
 const easingTypeOf = (easingType: EasingType | undefined) => easingFromData(easingType && { easingType }).type
-const springFromParameters = ([mass, stiffness, damping]: SpringNumbers): Spring => ({
+const springFromParameters = ([mass, stiffness, damping]: SpringParameters): Spring => ({
   mass,
   stiffness,
   damping,
@@ -32,8 +32,8 @@ const springFromParameters = ([mass, stiffness, damping]: SpringNumbers): Spring
 
 export const isSpringType = (type: EasingType | undefined): boolean => isSpringEasing(easingTypeOf(type))
 
-export function springOf(type: EasingType, numbers: Numbers = []): SpringNumbers {
-  const [mass, stiffness, damping] = numbers as SpringNumbers
+export function springOf(type: EasingType, numbers: Numbers = []): SpringParameters {
+  const [mass, stiffness, damping] = numbers as SpringParameters
   const swings =
     mass > 0 && stiffness > 0 && damping >= 0 && [mass, stiffness, damping].every(Number.isFinite)
   if (type !== 'SPRING' && swings) return [mass, stiffness, damping]
@@ -42,10 +42,11 @@ export function springOf(type: EasingType, numbers: Numbers = []): SpringNumbers
 }
 
 /** Returns the time in seconds until a spring comes to rest. */
-export const springSettleTime = (spring: SpringNumbers): number => springSettle(springFromParameters(spring))
+export const springSettleTime = (spring: SpringParameters): number =>
+  springSettlingTime(springFromParameters(spring))
 
 /** Returns a spring's damping ratio. At 0 it oscillates forever; from 1 on it doesn't overshoot its target. */
-const dampingRatio = ([mass, stiffness, damping]: SpringNumbers) =>
+const dampingRatio = ([mass, stiffness, damping]: SpringParameters) =>
   damping / (2 * Math.sqrt(stiffness * mass))
 
 const SMALLEST_RATIO = 0.01
@@ -53,7 +54,7 @@ const SHORTEST = 0.001
 const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
 
 /** Returns a spring with the same damping ratio and mass for another duration. */
-export function springWithEditorDuration(spring: SpringNumbers, seconds: number): SpringNumbers {
+export function changeSpringDuration(spring: SpringParameters, seconds: number): SpringParameters {
   const [mass] = spring
   const ratio = Math.max(SMALLEST_RATIO, dampingRatio(spring))
   const exact = 6 / (Math.max(SHORTEST, seconds) * ratio)
@@ -63,7 +64,7 @@ export function springWithEditorDuration(spring: SpringNumbers, seconds: number)
 }
 
 /** Returns the curve to show in the curve editor. Null for preset easings, which have no numbers of their own. */
-export function prototypeCurve(type: EasingType, numbers: Numbers = []): Easing | null {
+export function easingForCurveEditor(type: EasingType, numbers: Numbers = []): Easing | null {
   if (type === 'CUSTOM_CUBIC') {
     const [x1 = 0, y1 = 0, x2 = 0.58, y2 = 1] = numbers
     return { type: 'CUSTOM_CUBIC_BEZIER', easingFunctionCubicBezier: { x1, y1, x2, y2 } }
@@ -74,7 +75,7 @@ export function prototypeCurve(type: EasingType, numbers: Numbers = []): Easing 
 }
 
 /** Converts the curve editor's result to the numbers to store. A spring keeps its mass and stiffness. */
-export function easingFunctionOfCurve(curve: Easing, current: Numbers = []): number[] {
+export function easingFunctionFromCurveEditor(curve: Easing, current: Numbers = []): number[] {
   const bezier = curve.easingFunctionCubicBezier
   if (curve.type === 'CUSTOM_CUBIC_BEZIER' && bezier) return [bezier.x1, bezier.y1, bezier.x2, bezier.y2]
   const [mass, stiffness] = springOf('CUSTOM_SPRING', current)
@@ -87,16 +88,16 @@ export function easingFunctionOfCurve(curve: Easing, current: Numbers = []): num
  * Returns the eased progress of a transition for a linear progress from 0 to 1. Springs are stretched to end exactly
  * with the transition.
  */
-export function transitionProgress(
+export function easeTransitionProgress(
   { easingType, easingFunction = [] }: StoredEasing,
   progress: number,
 ): number {
   if (easingType && isSpringType(easingType))
-    return springNormalized(springFromParameters(springOf(easingType, easingFunction)), progress)
+    return springPositionAtProgress(springFromParameters(springOf(easingType, easingFunction)), progress)
   if (easingType === 'CUSTOM_CUBIC') {
     const [x1 = 0, y1 = 0, x2 = 0.58, y2 = 1] = easingFunction
-    return cubicBezierAt([x1, y1, x2, y2], progress)
+    return evaluateCubicBezier([x1, y1, x2, y2], progress)
   }
   const type = easingType === 'IN_CUBIC' ? 'EASE_IN' : easingTypeOf(easingType)
-  return cubicBezierAt(BEZIER_PRESETS[type] ?? BEZIER_PRESETS.EASE_OUT!, progress)
+  return evaluateCubicBezier(BEZIER_PRESETS[type] ?? BEZIER_PRESETS.EASE_OUT!, progress)
 }

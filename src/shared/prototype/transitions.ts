@@ -14,10 +14,10 @@ const ANIMATIONS = [
   { value: 'SLIDE_OUT', label: 'Slide out' },
 ] as const
 
-export type Animation = (typeof ANIMATIONS)[number]['value']
-export type Direction = 'LEFT' | 'RIGHT' | 'UP' | 'DOWN'
+export type TransitionAnimation = (typeof ANIMATIONS)[number]['value']
+export type TransitionDirection = 'LEFT' | 'RIGHT' | 'UP' | 'DOWN'
 
-const PLAIN: Readonly<Partial<Record<Animation, TransitionType>>> = {
+const PLAIN: Readonly<Partial<Record<TransitionAnimation, TransitionType>>> = {
   INSTANT: 'INSTANT_TRANSITION',
   DISSOLVE: 'DISSOLVE',
   SMART_ANIMATE: 'SMART_ANIMATE',
@@ -28,25 +28,28 @@ const PREFIXES = [
   ['SLIDE_IN', 'SLIDE_FROM_'],
   ['MOVE_OUT', 'MOVE_OUT_TO_'],
   ['SLIDE_OUT', 'SLIDE_OUT_TO_'],
-] as const satisfies readonly (readonly [Animation, string])[]
+] as const satisfies readonly (readonly [TransitionAnimation, string])[]
 
 /**
  * Maps the direction of movement, which users choose, to the edge of the screen in the stored name. Screens that move
  * left come from the right.
  */
 const SIDES = { LEFT: 'RIGHT', RIGHT: 'LEFT', UP: 'BOTTOM', DOWN: 'TOP' } as const satisfies Record<
-  Direction,
+  TransitionDirection,
   string
 >
 
-export function transitionOf(animation: Animation, direction: Direction = 'LEFT'): TransitionType {
+export function transitionTypeOf(
+  animation: TransitionAnimation,
+  direction: TransitionDirection = 'LEFT',
+): TransitionType {
   const prefix = PREFIXES.find(([each]) => each === animation)?.[1]
   return prefix ? `${prefix}${SIDES[direction]}` : (PLAIN[animation] ?? 'INSTANT_TRANSITION')
 }
 
-export function animationOf(type: TransitionType | undefined): {
-  animation: Animation
-  direction: Direction
+export function animationAndDirectionOf(type: TransitionType | undefined): {
+  animation: TransitionAnimation
+  direction: TransitionDirection
 } {
   const found = PREFIXES.find(([, prefix]) => type?.startsWith(prefix))
   if (found) {
@@ -60,20 +63,20 @@ export function animationOf(type: TransitionType | undefined): {
   return { animation: smart ? 'SMART_ANIMATE' : 'INSTANT', direction: 'LEFT' }
 }
 
-const ALLOWED: Readonly<Partial<Record<ActionKind, readonly Animation[]>>> = {
+const ALLOWED: Readonly<Partial<Record<ActionKind, readonly TransitionAnimation[]>>> = {
   OVERLAY: ['INSTANT', 'DISSOLVE', 'MOVE_IN'],
   SWAP: ['INSTANT', 'DISSOLVE', 'SMART_ANIMATE', 'MOVE_IN'],
   CHANGE_TO: ['INSTANT', 'DISSOLVE', 'SMART_ANIMATE'],
 }
 
 export interface AnimationChoice {
-  value: Animation
+  value: TransitionAnimation
   label: string
   disabled?: boolean
 }
 
 /** Returns all animations. Those that the action or trigger doesn't support are disabled. */
-export const animationsFor = (actionKind: ActionKind, trigger: InteractionType): AnimationChoice[] =>
+export const listAnimations = (actionKind: ActionKind, trigger: InteractionType): AnimationChoice[] =>
   ANIMATIONS.map((choice) => {
     const { value } = choice
     // While dragging, the animation has to follow the pointer. These two don't move anything.

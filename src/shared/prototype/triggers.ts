@@ -1,10 +1,10 @@
 import type { EnginePrototypeEvent, EnginePrototypeInteraction, InteractionType } from '../schema/index.ts'
-import { allActions, type Choice } from './actions.ts'
+import { flattenActions, type MenuChoice } from './actions.ts'
 
 /** The triggers of interactions: their names and menus, and which of them a layer can have at the same time. */
 
 /** Delay in seconds if none is stored. */
-export const DEFAULT_TIMEOUT = 0.8
+export const DEFAULT_DELAY_SECONDS = 0.8
 
 const TRIGGERS: Readonly<Record<InteractionType, readonly [label: string, icon: string]>> = {
   NONE: ['None', '24.minus.small'],
@@ -35,8 +35,8 @@ const MEDIA = ['ON_MEDIA_HIT', 'ON_MEDIA_END'] as const
 export function triggerMenu(
   hasVideo: boolean,
   disabled: ReadonlySet<InteractionType> = new Set(),
-): Choice<InteractionType>[] {
-  const entry = (value: InteractionType): Choice<InteractionType> => ({
+): MenuChoice<InteractionType>[] {
+  const entry = (value: InteractionType): MenuChoice<InteractionType> => ({
     value,
     label: triggerLabel(value),
     icon: triggerIcon(value),
@@ -54,36 +54,38 @@ export function triggerMenu(
  * Returns the trigger's type. Types from older documents are converted to their current equivalent, and a missing type
  * means a click.
  */
-export function triggerType(event: { interactionType?: InteractionType } | undefined): InteractionType {
+export function currentTriggerType(
+  event: { interactionType?: InteractionType } | undefined,
+): InteractionType {
   const type = event?.interactionType ?? 'ON_CLICK'
   if (type === 'MOUSE_IN') return 'MOUSE_ENTER'
   return type === 'MOUSE_OUT' ? 'MOUSE_LEAVE' : type
 }
 
-export const takesDelay = (type: InteractionType): boolean =>
-  (MOUSE as readonly string[]).includes(triggerType({ interactionType: type }))
+export const isMouseTrigger = (type: InteractionType): boolean =>
+  (MOUSE as readonly string[]).includes(currentTriggerType({ interactionType: type }))
 
 /** Returns the delay in seconds between the mouse event and the interaction. */
 export const mouseDelayOf = (event: { interactionDuration?: number } | undefined): number =>
   Math.max(0, event?.interactionDuration ?? 0)
 
 /** Returns the event with another mouse delay. A delay of 0 seconds removes the fields. */
-export function withMouseDelay(event: EnginePrototypeEvent, seconds: number): EnginePrototypeEvent {
+export function setMouseDelay(event: EnginePrototypeEvent, seconds: number): EnginePrototypeEvent {
   const { interactionMaintained: _, interactionDuration: __, ...rest } = event
   return seconds > 0 ? { ...rest, interactionMaintained: true, interactionDuration: seconds } : rest
 }
 
-export const timeoutOf = (event: { transitionTimeout?: number } | undefined): number =>
-  event?.transitionTimeout || DEFAULT_TIMEOUT
+export const delaySeconds = (event: { transitionTimeout?: number } | undefined): number =>
+  event?.transitionTimeout || DEFAULT_DELAY_SECONDS
 
 /**
  * Returns a text that identifies when a trigger fires. Two triggers of a layer with the same text would fire at the
  * same time.
  */
-export function triggerIdentity(event: EnginePrototypeEvent | undefined): string {
-  const type = triggerType(event)
-  if (takesDelay(type)) return `${type}:${mouseDelayOf(event) > 0}`
-  if (type === 'AFTER_TIMEOUT') return `${type}:${timeoutOf(event)}`
+export function triggerKey(event: EnginePrototypeEvent | undefined): string {
+  const type = currentTriggerType(event)
+  if (isMouseTrigger(type)) return `${type}:${mouseDelayOf(event) > 0}`
+  if (type === 'AFTER_TIMEOUT') return `${type}:${delaySeconds(event)}`
   if (type !== 'ON_KEY_DOWN') return type
   const { triggerDevice = 'KEYBOARD', keyCodes = [] } = event?.keyTrigger ?? {}
   return `${type}:${triggerDevice}:${[...keyCodes].sort((a, b) => a - b).join(',')}`
@@ -98,19 +100,19 @@ const OPENS_PAGES: ReadonlySet<InteractionType> = new Set(['ON_CLICK', 'MOUSE_UP
 /**
  * Returns the triggers that an interaction can't change to, because of its actions or the layer's other interactions.
  */
-export function disabledTriggers(
+export function unavailableTriggers(
   interaction: EnginePrototypeInteraction,
   liveInteractions: readonly EnginePrototypeInteraction[],
 ): Set<InteractionType> {
   const { id, event } = interaction
   const others = liveInteractions.filter((other) => other !== interaction && (!id || other.id !== id))
-  const taken = new Set(others.map((other) => triggerIdentity(other.event)))
+  const taken = new Set(others.map((other) => triggerKey(other.event)))
   const actions = interaction.actions ?? []
-  const kinds = new Set(allActions(actions).map(({ connectionType }) => connectionType))
+  const kinds = new Set(flattenActions(actions).map(({ connectionType }) => connectionType))
   const disabled = new Set(
     CANDIDATES.filter(
       (type) =>
-        (!REPEATABLE.has(type) && taken.has(triggerIdentity({ ...event, interactionType: type }))) ||
+        (!REPEATABLE.has(type) && taken.has(triggerKey({ ...event, interactionType: type }))) ||
         (kinds.has('URL') && !OPENS_PAGES.has(type)),
     ),
   )
@@ -124,16 +126,16 @@ export function disabledTriggers(
 }
 
 /** Changes the trigger of an interaction. Settings that only the old trigger uses are removed. */
-export function withTrigger(
+export function changeTrigger(
   interaction: EnginePrototypeInteraction,
   type: InteractionType,
 ): EnginePrototypeInteraction {
   const old = interaction.event ?? {}
   const { transitionTimeout: _, transitionTimeoutVar, keyTrigger, mediaHitTime, ...rest } = old
-  const delay = takesDelay(type) && takesDelay(triggerType(old)) ? mouseDelayOf(old) : 0
-  const event = withMouseDelay({ ...rest, interactionType: type }, delay)
+  const delay = isMouseTrigger(type) && isMouseTrigger(currentTriggerType(old)) ? mouseDelayOf(old) : 0
+  const event = setMouseDelay({ ...rest, interactionType: type }, delay)
   if (type === 'AFTER_TIMEOUT') {
-    event.transitionTimeout = timeoutOf(old)
+    event.transitionTimeout = delaySeconds(old)
     if (transitionTimeoutVar) event.transitionTimeoutVar = transitionTimeoutVar
   }
   if (type === 'ON_KEY_DOWN' && keyTrigger) event.keyTrigger = keyTrigger

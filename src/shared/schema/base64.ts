@@ -21,7 +21,7 @@ const CHARACTER_PAIRS = Uint16Array.from(
 )
 
 /** Returns base64 text as ASCII bytes. When writing files, this avoids copying and encoding a long string. */
-export function base64Bytes(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
+export function bytesToBase64Ascii(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   const text = new Uint8Array(Math.ceil(bytes.length / 3) * 4)
   const pairs = new Uint16Array(text.buffer)
   const whole = bytes.length - (bytes.length % 3)

@@ -1,4 +1,4 @@
-import { decodeText, encodeText, endOfText } from './text.ts'
+import { decodeText, encodeText, findEndOfText } from './text.ts'
 
 /**
  * Thrown for bytes that aren't a valid record: they are cut off, contain impossible lengths, or are nested too deeply.
@@ -20,7 +20,7 @@ export class DecodeError extends Error {
  * Thrown for data with so many records that it would fill the memory. Compressed, such data can be only a few
  * kilobytes.
  */
-export class OverfullError extends DecodeError {
+export class TooManyRecordsError extends DecodeError {
   override name = 'OverfullError'
 }
 
@@ -68,7 +68,7 @@ export class ByteBuffer {
    * Creates a buffer for untrusted data. Reading throws an `OverfullError` if the data contains far more records than
    * real documents.
    */
-  static fromElsewhere(data: Uint8Array): ByteBuffer {
+  static fromUntrusted(data: Uint8Array): ByteBuffer {
     const buffer = new ByteBuffer(data)
     buffer.isBounded = true
     return buffer
@@ -158,7 +158,7 @@ export class ByteBuffer {
   }
 
   readString(): string {
-    const end = endOfText(this.data, this.position)
+    const end = findEndOfText(this.data, this.position)
     if (end < 0 || end >= this.length) this.fail('Unexpected end of text')
     const text = decodeText(this.data, this.position, end)
     this.position = end + 1
@@ -182,7 +182,7 @@ export class ByteBuffer {
     if (count * minElementSize > this.length - this.position) this.fail('List longer than the data')
     this.listed += count
     if (this.isBounded && (count > MAX_LIST_LENGTH || this.listed > MAX_LISTED_ELEMENTS)) {
-      throw new OverfullError('Too many records', this.position)
+      throw new TooManyRecordsError('Too many records', this.position)
     }
     return count
   }

@@ -87,10 +87,10 @@ export function writeSorted(b: ByteBuffer, record: object, places: FieldPlaces, 
  */
 export function holdAnyNumber(record: object) {
   for (const name in record) (record as Record<string, unknown>)[name] = 0
-  seen = record
+  latestSample = record
 }
 /** The latest sample. It is exported so that the changes in `holdAnyNumber` aren't optimised away. */
-export let seen: unknown
+export let latestSample: unknown
 
 /** Number of objects that V8 creates before it fixes the amount of memory for further objects of a constructor. */
 const WATCHED = 16

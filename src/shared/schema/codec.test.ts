@@ -12,10 +12,10 @@ import {
   type Message,
   MODEL,
   type NodeChange,
-  OverfullError,
   SCHEMA_BINARY,
   SchemaCodec,
   SchemaModel,
+  TooManyRecordsError,
 } from './index.ts'
 
 /** Encodes a record from field ids and raw values. */
@@ -103,7 +103,7 @@ describe('codec', () => {
     )
     expect(() => codec.encodeNodeChange({ type: 4 as never })).toThrow('Invalid value 4 for enum "NodeType"')
     for (const [id, record] of [
-      [1 + Math.max(...MODEL.def('NodeChange').byId.keys()), 'NodeChange'],
+      [1 + Math.max(...MODEL.definition('NodeChange').byId.keys()), 'NodeChange'],
       [70_000, 'NodeChange'],
     ] as const) {
       const caught = catchError(() => codec.decodeNodeChange(bytes((b) => b.writeUint(id))))
@@ -136,7 +136,7 @@ describe('codec', () => {
       b.writeUint(2 ** 20 + 1)
       b.writeBytes(new Uint8Array(2 ** 20 + 2))
     })
-    expect(() => decodeMessage(ByteBuffer.fromElsewhere(layers))).toThrow(OverfullError)
+    expect(() => decodeMessage(ByteBuffer.fromUntrusted(layers))).toThrow(TooManyRecordsError)
 
     const definition = (name: string, fields: string[]): BinaryDefinition => ({
       name,
@@ -217,8 +217,8 @@ function catchError(run: () => unknown): unknown {
 it('the sample document contains every type of record', () => {
   const used = new Set<string>()
   const sample = JSON.stringify(everyRecord(), (_, v) => (typeof v === 'bigint' ? `${v}` : v))
-  for (const name of MODEL.reach('Message')) {
-    const { kind, fields } = MODEL.def(name)
+  for (const name of MODEL.reachableDefinitions('Message')) {
+    const { kind, fields } = MODEL.definition(name)
     if (kind !== 'ENUM') for (const field of fields) if (!sample.includes(`"${field.name}"`)) used.add(name)
   }
   expect([...used]).toEqual([])

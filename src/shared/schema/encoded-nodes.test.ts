@@ -3,10 +3,10 @@ import { expect, test } from 'vitest'
 import { everyRecord } from '../../../scripts/every-record.ts'
 import { generateDocument } from '../../../scripts/generate-document.ts'
 import { decodeMessage, EncodedNodes, encodeMessage, type Message, type NodeChange } from './index.ts'
-import { nodeIndexer } from './node-rows.ts'
+import { createNodeIndexer } from './node-rows.ts'
 
 const [MASK, BLUR, NAMES_A_NODE] = [1, 2, 4]
-const indexOf = nodeIndexer((_owner, field, value) => {
+const indexOf = createNodeIndexer((_owner, field, value) => {
   if (value) return value === 'BACKGROUND_BLUR' ? BLUR : 0
   return (field.name === 'mask' ? MASK : 0) | (field.type === 'GUID' ? NAMES_A_NODE : 0)
 })
@@ -83,5 +83,5 @@ test('finds the requested fields and values at any depth', () => {
     [{ symbolData: { symbolOverrides: [{ guidPath: { guids: [id] }, mask: true }] } }, NAMES_A_NODE | MASK],
   ]
   const nodes = index(encodeMessage(withIds({ nodeChanges: cases.map(([node]) => node) })))!
-  expect(cases.map((_, i) => nodes.found(i))).toEqual(cases.map(([, found]) => found))
+  expect(cases.map((_, i) => nodes.foundBits(i))).toEqual(cases.map(([, found]) => found))
 })

@@ -1,6 +1,6 @@
 import { ByteBuffer } from './buffer.ts'
 import { decodeNodeChange } from './codec.generated.ts'
-import { isDigit, type NodeIndex, NodeRows, POSITION, START, WIDTH } from './node-rows.ts'
+import { isDigit, type NodeIndex, NodeRows, POSITION_COLUMN, ROW_LENGTH, START_COLUMN } from './node-rows.ts'
 import type * as T from './types.generated.ts'
 
 const ZERO = 48
@@ -25,14 +25,14 @@ export class EncodedNodes extends NodeRows {
   }
 
   position(index: number): string | undefined {
-    const start = this.rows[index * WIDTH + POSITION]
+    const start = this.rows[index * ROW_LENGTH + POSITION_COLUMN]
     if (start === 0) return undefined
     this.#buffer.position = start
     return this.#buffer.readString()
   }
 
   /** Finds the nodes whose name is `prefix` followed by an integer, such as "Frame 12". */
-  numbered(prefix: string): { index: number; number: number }[] {
+  findNumberedNames(prefix: string): { index: number; number: number }[] {
     const { data } = this.#buffer
     const wanted = new TextEncoder().encode(prefix)
     const all = this.#numbered
@@ -51,7 +51,7 @@ export class EncodedNodes extends NodeRows {
 
   /** Decodes a node, with the same result as `decodeMessage`. Returns a new object each time. */
   decode(index: number): T.NodeChange {
-    this.#buffer.position = this.rows[index * WIDTH + START]
+    this.#buffer.position = this.rows[index * ROW_LENGTH + START_COLUMN]
     return decodeNodeChange(this.#buffer)
   }
 }

@@ -45,9 +45,10 @@ function isAlikeInBothForms(model: SchemaModel, type: string): boolean {
   if (answer === undefined) {
     const differs = (field: ModelField) =>
       field.type === 'int64' || field.type === 'uint64' || (field.type === 'byte' && field.isArray)
-    const reached = [...model.reach(type)]
+    const reached = [...model.reachableDefinitions(type)]
     answer =
-      reached.length > 0 && !reached.some((name) => name === 'GUID' || model.def(name).fields.some(differs))
+      reached.length > 0 &&
+      !reached.some((name) => name === 'GUID' || model.definition(name).fields.some(differs))
     answers.set(type, answer)
   }
   return answer
@@ -57,11 +58,11 @@ function isAlikeInBothForms(model: SchemaModel, type: string): boolean {
  * Converts a value to the schema's form. Returns undefined if the value doesn't match its type in the schema. Throws if
  * a GUID is invalid.
  */
-export function toKiwiValue(model: SchemaModel, type: string, isArray: boolean, value: unknown): unknown {
+export function toStoredValue(model: SchemaModel, type: string, isArray: boolean, value: unknown): unknown {
   if (value == null) return undefined
   if (isArray) {
     if (type === 'byte') return toByteArray(value)
-    return Array.isArray(value) ? convertList(toKiwiValue, model, type, value) : undefined
+    return Array.isArray(value) ? convertList(toStoredValue, model, type, value) : undefined
   }
   if (type === 'int64' || type === 'uint64') {
     if (typeof value !== 'number') return value
@@ -73,7 +74,7 @@ export function toKiwiValue(model: SchemaModel, type: string, isArray: boolean, 
     const { sessionID, localID } = value as GUID
     return { sessionID, localID }
   }
-  return convertRecord(toKiwiValue, model, type, value)
+  return convertRecord(toStoredValue, model, type, value)
 }
 
 function toByteArray(value: unknown): Uint8Array | undefined {
@@ -96,7 +97,7 @@ function convertList(convert: Convert, model: SchemaModel, type: string, list: u
 
 function convertRecord(convert: Convert, model: SchemaModel, type: string, value: unknown): unknown {
   if (!model.has(type)) return undefined
-  const { kind, byName } = model.def(type)
+  const { kind, byName } = model.definition(type)
   if (kind === 'ENUM') return value
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined
   const result: Record<string, unknown> = {}
@@ -115,10 +116,10 @@ function convertRecord(convert: Convert, model: SchemaModel, type: string, value
 for (const names of ['x y', 'r g b a', 'm00 m01 m02 m10 m11 m12'])
   holdAnyNumber(Object.fromEntries(names.split(' ').map((name) => [name, ''])))
 
-export const nodeToKiwi = (node: EngineNodeChange, model: SchemaModel = MODEL): NodeChange =>
-  toKiwiValue(model, 'NodeChange', false, node) as NodeChange
+export const nodeToStoredForm = (node: EngineNodeChange, model: SchemaModel = MODEL): NodeChange =>
+  toStoredValue(model, 'NodeChange', false, node) as NodeChange
 
-export const nodeToEngine = (node: NodeChange, model: SchemaModel = MODEL): EngineNodeChange =>
+export const nodeToEngineForm = (node: NodeChange, model: SchemaModel = MODEL): EngineNodeChange =>
   toEngineValue(model, 'NodeChange', false, node) as EngineNodeChange
 
 /** Converts a message to the schema's form. Nodes without a GUID are left out. */
@@ -128,7 +129,7 @@ export function messageToKiwi(engineMessage: Partial<EngineMessage>, model: Sche
     sessionID: engineMessage.sessionID ?? 0,
     ackID: 0,
     nodeChanges: (engineMessage.nodeChanges ?? [])
-      .map((node) => nodeToKiwi(node, model))
+      .map((node) => nodeToStoredForm(node, model))
       .filter((node) => node?.guid),
     blobs: (engineMessage.blobs ?? []).map((text) => ({ bytes: base64ToBytes(text) })),
   }
@@ -142,7 +143,7 @@ export function messageToEngine(storedMessage: Message, model: SchemaModel = MOD
     sessionID: storedMessage.sessionID ?? 0,
     nodeChanges: (storedMessage.nodeChanges ?? [])
       .filter((node) => node.guid)
-      .map((node) => nodeToEngine(node, model)),
+      .map((node) => nodeToEngineForm(node, model)),
   }
   if (storedMessage.blobs?.length)
     message.blobs = storedMessage.blobs.map(({ bytes }) => (bytes ? bytesToBase64(bytes) : ''))

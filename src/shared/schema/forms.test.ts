@@ -12,14 +12,14 @@ import {
   MODEL,
   messageToEngine,
   messageToKiwi,
-  nodeToKiwi,
+  nodeToStoredForm,
   parseGuid,
   readBinarySchema,
   SCHEMA_BINARY,
   SchemaModel,
-  sessionIdFor,
+  sessionIdOfDevice,
   splitSessionId,
-  toKiwiValue,
+  toStoredValue,
   writeBinarySchema,
 } from './index.ts'
 
@@ -68,9 +68,9 @@ describe('GUIDs', () => {
   })
 
   it('splits session ids by device and never allocates an id twice', () => {
-    expect(splitSessionId(sessionIdFor(4095, 1048575))).toEqual({ deviceOrdinal: 4095, n: 1048575 })
-    expect(() => sessionIdFor(4096, 1)).toThrow('device ordinal out of range: 4096')
-    expect(() => sessionIdFor(1, 1048576)).toThrow('session counter out of range: 1048576')
+    expect(splitSessionId(sessionIdOfDevice(4095, 1048575))).toEqual({ deviceOrdinal: 4095, n: 1048575 })
+    expect(() => sessionIdOfDevice(4096, 1)).toThrow('device ordinal out of range: 4096')
+    expect(() => sessionIdOfDevice(1, 1048576)).toThrow('session counter out of range: 1048576')
     const ids = new GuidAllocator(7, ['7:1', '7:2', '7:4', '8:3'].map(parseGuid))
     expect([ids.next(), ids.next()].map(guidKey)).toEqual(['7:3', '7:5'])
   })
@@ -85,7 +85,7 @@ describe('engine form', () => {
   })
 
   it('drops invalid values and accepts hashes as text', () => {
-    const node = nodeToKiwi({
+    const node = nodeToStoredForm({
       guid: '1:2',
       name: 'a',
       nonsense: 1,
@@ -94,8 +94,8 @@ describe('engine form', () => {
       timelineDuration: Number.NaN,
     } as never)
     expect(node).toEqual({ guid: { sessionID: 1, localID: 2 }, name: 'a', timelineOffset: 12n })
-    expect(toKiwiValue(MODEL, 'byte', true, '0aff')).toEqual(new Uint8Array([10, 255]))
-    expect(toKiwiValue(MODEL, 'byte', true, '0af')).toBeUndefined()
+    expect(toStoredValue(MODEL, 'byte', true, '0aff')).toEqual(new Uint8Array([10, 255]))
+    expect(toStoredValue(MODEL, 'byte', true, '0af')).toBeUndefined()
     expect(messageToKiwi({})).toEqual({
       type: 'NODE_CHANGES',
       sessionID: 0,
@@ -114,25 +114,25 @@ describe('schema model', () => {
     expect(schema).toHaveLength(287)
     expect(schema.slice(0, 2).map(({ name }) => name)).toEqual(['MessageType', 'NodePhase'])
     for (const { name, kind, fields } of schema) {
-      const own = MODEL.def(name)
+      const own = MODEL.definition(name)
       expect([own.kind, ...[...own.byId.values()].map((f) => [f.name, f.type, f.isArray, f.value])]).toEqual([
         kind,
         ...fields.map((f) => [f.name, f.type, f.isArray, f.value]),
       ])
     }
-    const { fields, byId, byName } = MODEL.def('NodeChange')
+    const { fields, byId, byName } = MODEL.definition('NodeChange')
     expect(fields.map(({ value }) => value)).not.toContain(17)
     expect(byId.get(17)).toMatchObject({ deprecated: true })
     expect(byName.has(byId.get(17)!.name)).toBe(false)
-    expect(() => MODEL.def('Nothing')).toThrow('schema has no definition Nothing')
+    expect(() => MODEL.definition('Nothing')).toThrow('schema has no definition Nothing')
   })
 
   it('knows which definitions can contain others, also in schemas from files', () => {
     const foreign = new SchemaModel(readBinarySchema(SCHEMA_BINARY))
-    expect([...foreign.blobOwners()].sort()).toEqual([...MODEL.blobOwners()].sort())
-    expect(MODEL.blobOwners()).toBe(MODEL.blobOwners())
+    expect([...foreign.definitionsWithBlobs()].sort()).toEqual([...MODEL.definitionsWithBlobs()].sort())
+    expect(MODEL.definitionsWithBlobs()).toBe(MODEL.definitionsWithBlobs())
     expect(MODEL.canContain('Paint', new Set(['Image']))).toBe(true)
     expect(MODEL.canContain('Matrix', new Set(['Image']))).toBe(false)
-    expect(MODEL.reach('Nothing').size).toBe(0)
+    expect(MODEL.reachableDefinitions('Nothing').size).toBe(0)
   })
 })

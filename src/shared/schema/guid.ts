@@ -9,7 +9,7 @@ const SESSION_BITS = 20
 export const RESERVED_SESSION_LIMIT = 2 ** SESSION_BITS
 const MAX_DEVICE_ORDINAL = 4095
 /** As part of a GUID, this number means that there is no node. */
-export const NONE_ID = 4294967295
+export const NO_NODE_ID = 4294967295
 
 export const DOCUMENT_GUID: GUID = { sessionID: 0, localID: 0 }
 export const FIRST_PAGE_GUID: GUID = { sessionID: 0, localID: 1 }
@@ -25,7 +25,7 @@ export function parseGuid(text: GuidText): GUID {
   const match = /^(\d+)[:-](\d+)$/.exec(text)
   if (!match) throw new Error(`not a GUID: ${JSON.stringify(text)}`)
   const guid = { sessionID: Number(match[1]), localID: Number(match[2]) }
-  if (guid.sessionID > NONE_ID || guid.localID > NONE_ID) throw new Error(`GUID out of range: ${text}`)
+  if (guid.sessionID > NO_NODE_ID || guid.localID > NO_NODE_ID) throw new Error(`GUID out of range: ${text}`)
   return guid
 }
 
@@ -37,7 +37,7 @@ export const splitSessionId = (sessionID: number) => ({
 })
 
 /** Returns the id of a device's n-th session on a file. */
-export function sessionIdFor(deviceOrdinal: number, sessionNumber: number): number {
+export function sessionIdOfDevice(deviceOrdinal: number, sessionNumber: number): number {
   if (!Number.isInteger(deviceOrdinal) || deviceOrdinal < 1 || deviceOrdinal > MAX_DEVICE_ORDINAL) {
     throw new Error(`device ordinal out of range: ${deviceOrdinal}`)
   }
@@ -61,7 +61,7 @@ export class GuidAllocator {
 
   next(): GUID {
     while (this.used.has(this.cursor)) this.cursor++
-    if (this.cursor >= NONE_ID) throw new Error(`session ${this.sessionID} is out of localIDs`)
+    if (this.cursor >= NO_NODE_ID) throw new Error(`session ${this.sessionID} is out of localIDs`)
     this.used.add(this.cursor)
     return { sessionID: this.sessionID, localID: this.cursor++ }
   }

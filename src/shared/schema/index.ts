@@ -1,6 +1,6 @@
 export { base64ToBytes, bytesToBase64 } from './base64.ts'
 export * from './binary-schema.ts'
-export { ByteBuffer, DecodeError, OverfullError } from './buffer.ts'
+export { ByteBuffer, DecodeError, TooManyRecordsError } from './buffer.ts'
 export * as codec from './codec.generated.ts'
 export { decodeMessage, encodeMessage } from './codec.generated.ts'
 export { EncodeError } from './codec-errors.ts'

@@ -5,7 +5,7 @@ import {
   NATIVE_TYPES,
 } from './binary-schema.ts'
 import { SCHEMA_TEXTS } from './tables.generated.ts'
-import { BLOB_FIELDS, DEPRECATED_FIELDS } from './tables.ts'
+import { BLOB_FIELDS, DEPRECATED_FIELD_IDS } from './tables.ts'
 
 export interface ModelField {
   name: string
@@ -50,13 +50,13 @@ export class SchemaModel {
   }
 
   /** Returns a definition of the schema. It is only built on first use, because a starting page needs few of them. */
-  def(name: string): ModelDefinition {
+  definition(name: string): ModelDefinition {
     let definition = this.definitions.get(name)
-    if (!definition) this.definitions.set(name, (definition = this.define(name)))
+    if (!definition) this.definitions.set(name, (definition = this.createDefinition(name)))
     return definition
   }
 
-  private define(name: string): ModelDefinition {
+  private createDefinition(name: string): ModelDefinition {
     const found = this.schema.get(name)
     if (!found) throw new Error(`schema has no definition ${name}`)
     const { kind } = found
@@ -93,7 +93,7 @@ export class SchemaModel {
   }
 
   /** Returns the names of all definitions that a value can contain at any depth, including its own. */
-  reach(name: string): ReadonlySet<string> {
+  reachableDefinitions(name: string): ReadonlySet<string> {
     const known = this.reached.get(name)
     if (known) return known
     const found = new Set<string>()
@@ -101,7 +101,8 @@ export class SchemaModel {
     for (let next = open.pop(); next !== undefined; next = open.pop()) {
       if (!this.has(next) || found.has(next)) continue
       found.add(next)
-      for (const { type } of this.def(next).fields) if (type && !NATIVE_TYPES.has(type)) open.push(type)
+      for (const { type } of this.definition(next).fields)
+        if (type && !NATIVE_TYPES.has(type)) open.push(type)
     }
     this.reached.set(name, found)
     return found
@@ -118,7 +119,7 @@ export class SchemaModel {
     let answer = answers.get(type)
     if (answer === undefined) {
       answer = false
-      for (const name of this.reach(type)) answer ||= targets.has(name)
+      for (const name of this.reachableDefinitions(type)) answer ||= targets.has(name)
       answers.set(type, answer)
     }
     return answer
@@ -128,12 +129,12 @@ export class SchemaModel {
    * Returns the fields of a definition that can contain a value of one of the target types. A search for such values
    * can skip all other fields.
    */
-  fieldsToward(name: string, targets: ReadonlySet<string>): ReadonlyMap<string, ModelField> {
+  fieldsThatCanContain(name: string, targets: ReadonlySet<string>): ReadonlyMap<string, ModelField> {
     let known = this.roads.get(targets)
     if (!known) this.roads.set(targets, (known = new Map()))
     let fields = known.get(name)
     if (!fields) {
-      const holding = this.def(name).fields.filter((f) => f.type && this.canContain(f.type, targets))
+      const holding = this.definition(name).fields.filter((f) => f.type && this.canContain(f.type, targets))
       known.set(name, (fields = new Map(holding.map((f) => [f.name, f]))))
     }
     return fields
@@ -143,7 +144,7 @@ export class SchemaModel {
    * Returns the names of the definitions that have a blob field. Always returns the same set, which makes it suitable
    * for the caches of `canContain` and `fieldsToward`.
    */
-  blobOwners(): ReadonlySet<string> {
+  definitionsWithBlobs(): ReadonlySet<string> {
     this.owners ??= new Set([...this.blobFields].map((key) => key.slice(0, key.indexOf('.'))))
     return this.owners
   }
@@ -187,12 +188,12 @@ class OwnDefinition implements BinaryDefinition {
 /** The definitions of the application's current schema. */
 export const MODEL = new SchemaModel(
   Object.entries(SCHEMA_TEXTS).map(([name, text]) => new OwnDefinition(name, text)),
-  DEPRECATED_FIELDS,
+  DEPRECATED_FIELD_IDS,
   BLOB_FIELDS.map(({ message, field }) => `${message}.${field}`),
 )
 
 /** Returns the name of a node's field by its id. Returns undefined if the id is unknown or the field is deprecated. */
 export function nodeFieldName(id: number, model: SchemaModel = MODEL): string | undefined {
-  const field = model.def('NodeChange').byId.get(id)
+  const field = model.definition('NodeChange').byId.get(id)
   return field && !field.deprecated ? field.name : undefined
 }

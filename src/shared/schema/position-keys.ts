@@ -8,7 +8,7 @@ const ABOVE_EVERY_DIGIT = 95
 export type KeyBias = 'LOW' | 'MID' | 'HIGH'
 
 /** Compares the position keys of two siblings, for sorting. Siblings with equal keys are ordered by GUID. */
-export const compareKeys = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
+export const comparePositionKeys = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
 /**
  * Returns a key between two others. Use "" for `lo` to get a key before all others, and null for `upper` to get one after

@@ -22,7 +22,7 @@ interface Known {
  * The application doesn't: JavaScript engines treat frozen objects as another type, and discard code that was compiled
  * for one type when they meet the other.
  */
-export const shared = { frozen: false }
+export const sharedValues = { frozen: false }
 
 /**
  * Reads a value that is often repeated in documents, such as a list of fills. If the same bytes occurred before in this
@@ -36,7 +36,7 @@ export function readRepeated<T>(b: ByteBuffer, read: (b: ByteBuffer) => T): T {
   const slot = cacheSlotOf(data, start)
   const known = slots[slot]
   if (known !== undefined && known.read === read && hasSameBytes(data, known, start, b.length)) {
-    if (shared.frozen && !known.isFrozen) {
+    if (sharedValues.frozen && !known.isFrozen) {
       freezeDeep(known.value)
       known.isFrozen = true
     }
@@ -60,7 +60,7 @@ export function readKnownGuid(b: ByteBuffer): GUID {
   const known = recent[slot]
   if (known !== undefined && known.localID === localID && known.sessionID === sessionID) {
     // Freezing takes longer than reading, so the second half of the array records which GUIDs are already frozen.
-    if (shared.frozen && recent[slot + RECENT_GUIDS] !== known)
+    if (sharedValues.frozen && recent[slot + RECENT_GUIDS] !== known)
       recent[slot + RECENT_GUIDS] = Object.freeze(known)
     return known
   }

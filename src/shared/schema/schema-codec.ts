@@ -55,7 +55,7 @@ export class SchemaCodec {
 
   /** Decodes a record. The result has the field names of this codec's schema. */
   decode(def: string, bytes: Uint8Array | ByteBuffer): Values {
-    return this.reader(def)(bytes instanceof ByteBuffer ? bytes : new ByteBuffer(bytes)) as Values
+    return this.readerOf(def)(bytes instanceof ByteBuffer ? bytes : new ByteBuffer(bytes)) as Values
   }
 
   encode(def: string, value: object): Uint8Array {
@@ -64,10 +64,10 @@ export class SchemaCodec {
     return b.toBytes()
   }
 
-  private reader(type: string): Reader {
+  private readerOf(type: string): Reader {
     const known = READERS[type] ?? this.readers.get(type)
     if (known) return known
-    const definition = this.model.def(type)
+    const definition = this.model.definition(type)
     let read: Reader | undefined
     // Definitions can refer to each other in cycles. This function stands in for the reader until it exists.
     this.readers.set(type, (b) => read!(b))
@@ -79,7 +79,7 @@ export class SchemaCodec {
   private makeReader({ name, kind, byId, enumNames, fields }: ModelDefinition): Reader {
     if (kind === 'ENUM') return (b) => enumNames.get(b.readUint())
     if (kind === 'STRUCT') {
-      const { bytes, records } = this.substanceOf(name)
+      const { bytes, records } = this.minimumSizeOf(name)
       // A struct that takes no bytes can't contain any data.
       if (bytes === 0) return () => ({})
       if (records > bytes * MOST_RECORDS) return (b) => b.fail('Records without a size')
@@ -108,9 +108,9 @@ export class SchemaCodec {
 
   private fieldReader({ type, isArray }: ModelField): Reader {
     if (isArray && type === 'byte') return (b) => b.readBytes()
-    const read = this.reader(type!)
+    const read = this.readerOf(type!)
     if (!isArray) return read
-    const hasSize = this.substanceOf(type!).bytes > 0
+    const hasSize = this.minimumSizeOf(type!).bytes > 0
     return (b) => {
       const count = b.readCount(1)
       // If elements take no bytes, a list could claim any number of them.
@@ -126,14 +126,14 @@ export class SchemaCodec {
     }
   }
 
-  private substanceOf(type: string): MinimumSize {
+  private minimumSizeOf(type: string): MinimumSize {
     const known = READERS[type] ? PLAIN : this.substances.get(type)
     if (known) return known
-    const { kind, fields } = this.model.def(type)
+    const { kind, fields } = this.model.definition(type)
     const substance = { bytes: 1, records: kind === 'ENUM' ? 0 : 1 }
     this.substances.set(type, substance)
     if (kind !== 'STRUCT') return substance
-    const parts = fields.map((field) => (field.isArray ? PLAIN : this.substanceOf(field.type!)))
+    const parts = fields.map((field) => (field.isArray ? PLAIN : this.minimumSizeOf(field.type!)))
     substance.bytes = parts.reduce((sum, part) => sum + part.bytes, 0)
     substance.records = parts.reduce((sum, part) => sum + part.records, 1)
     return substance
@@ -144,7 +144,7 @@ export class SchemaCodec {
     if (known) return known
     let write: Writer | undefined
     this.writers.set(type, (b, value) => write!(b, value))
-    write = this.makeWriter(this.model.def(type))
+    write = this.makeWriter(this.model.definition(type))
     this.writers.set(type, write)
     return write
   }

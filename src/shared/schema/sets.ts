@@ -117,7 +117,7 @@ const LAYER: NodeField[] = ['opacity', 'blendMode']
 const FILL: NodeField[] = ['fillPaints', 'styleIdForFill']
 const EFFECT: NodeField[] = ['effects', 'styleIdForEffect']
 /** Fields of a simple stroke, which has the same weight everywhere. */
-export const PLAIN_LINE_FIELDS = [
+export const SIMPLE_STROKE_FIELDS = [
   'strokeWeight',
   'strokeAlign',
   'strokeCap',
@@ -127,8 +127,8 @@ export const PLAIN_LINE_FIELDS = [
 ] as const satisfies readonly NodeField[]
 
 /** Fields that determine how a stroke is drawn, except for its paints. */
-export const STROKE_LINE_FIELDS = [
-  ...PLAIN_LINE_FIELDS,
+export const STROKE_FIELDS = [
+  ...SIMPLE_STROKE_FIELDS,
   'borderTopWeight',
   'borderRightWeight',
   'borderBottomWeight',
@@ -153,7 +153,7 @@ export const CORNER_FIELDS = [
 ] as const satisfies readonly NodeField[]
 
 /** Fields that can have different values for each character of a text. */
-export const LETTER_FIELDS = [
+export const CHARACTER_FIELDS = [
   'fontName',
   'fontSize',
   'fontVariations',
@@ -178,7 +178,7 @@ export const LETTER_FIELDS = [
 
 /** Fields that are controlled by a text style. */
 export const TEXT_STYLE_FIELDS = [
-  ...LETTER_FIELDS,
+  ...CHARACTER_FIELDS,
   'paragraphSpacing',
   'paragraphIndent',
   'listSpacing',
@@ -191,7 +191,7 @@ export const SHAPE_PROPERTIES: readonly NodeField[] = [
   ...FILL,
   'strokePaints',
   'styleIdForStrokeFill',
-  ...STROKE_LINE_FIELDS,
+  ...STROKE_FIELDS,
   ...EFFECT,
   ...CORNER_FIELDS,
 ]
@@ -199,11 +199,11 @@ export const SHAPE_PROPERTIES: readonly NodeField[] = [
  * Fields that have no effect on a group. They aren't stored on groups, because they would become visible when a group
  * is turned into a frame.
  */
-export const NOT_OF_GROUPS: readonly NodeField[] = [
+export const FIELDS_WITHOUT_EFFECT_ON_GROUPS: readonly NodeField[] = [
   ...FILL,
   'strokePaints',
   'styleIdForStrokeFill',
-  ...STROKE_LINE_FIELDS,
+  ...STROKE_FIELDS,
   ...CORNER_FIELDS,
 ]
 /** Fields that "Copy properties" takes from texts, in addition to `SHAPE_PROPERTIES`. */
@@ -216,7 +216,7 @@ export const TEXT_PROPERTIES: readonly NodeField[] = [
 ]
 
 /** Fields that contain lengths of a layer's strokes and corners. */
-export const OUTLINE_LENGTHS = [
+export const STROKE_AND_CORNER_LENGTHS = [
   'strokeWeight',
   'borderTopWeight',
   'borderRightWeight',
@@ -240,7 +240,7 @@ export const SPACING_FIELDS = [
 ] as const satisfies readonly NodeField[]
 
 /** Fields of a frame that control the auto layout of its children. */
-export const FLOW_FIELDS = [
+export const AUTO_LAYOUT_FIELDS = [
   'stackMode',
   ...SPACING_FIELDS,
   'stackPrimarySizing',

@@ -5,13 +5,13 @@ import type { ModelDefinition, ModelField, SchemaModel } from './model.ts'
  * Thrown for bytes that the skimmer can't validate. They are damaged or just unusual, which only the decoder can tell.
  * Bytes that the skimmer accepts can always be decoded.
  */
-export class Unskimmable extends Error {}
+export class UnskimmableError extends Error {}
 
 /**
  * Selects what to look for in the data. Returns the bits to set in `Skimmer.found` when a field occurs, or when an
  * enumeration has the given value. Returns 0 for everything else.
  */
-export type Lookout = (owner: ModelDefinition, field: ModelField, value?: string) => number
+export type SearchedBits = (owner: ModelDefinition, field: ModelField, value?: string) => number
 
 // The schema is compiled into steps, one for each field. These constants are the kinds of steps, stored in the low 4
 // bits of a step. The number in its higher bits depends on the kind.
@@ -55,10 +55,10 @@ const MAX_DEPTH = 256
 export class SkimPlan {
   readonly steps: Int32Array
   /** The bits that each step sets in `Skimmer.found`. */
-  readonly marks: Int32Array
+  readonly foundBitsOfSteps: Int32Array
   readonly #starts = new Map<string, number>()
 
-  constructor(model: SchemaModel, root: string, lookout: Lookout) {
+  constructor(model: SchemaModel, root: string, lookout: SearchedBits) {
     const steps: number[] = []
     const marks: number[] = []
     /** Adds `size` empty steps and returns the index of the first one. The size is stored in front of it. */
@@ -93,7 +93,7 @@ export class SkimPlan {
     }
     const one = (owner: ModelDefinition, field: ModelField): number => {
       if (!model.has(field.type!)) return NATIVE[field.type!]
-      const def = model.def(field.type!)
+      const def = model.definition(field.type!)
       if (def.kind === 'MESSAGE') return MESSAGE | (record(def) << KIND_BITS)
       if (def.kind === 'STRUCT') {
         const floats = def.fields.every((f) => f.type === 'float' && !f.isArray)
@@ -105,13 +105,13 @@ export class SkimPlan {
       for (const { name, value } of watched) marks[start + value] = lookout(owner, field, name)
       return CHOICE | (start << KIND_BITS)
     }
-    record(model.def(root))
+    record(model.definition(root))
     this.steps = Int32Array.from(steps)
-    this.marks = Int32Array.from(marks)
+    this.foundBitsOfSteps = Int32Array.from(marks)
   }
 
   /** Returns the index at which the steps for a record's fields start. */
-  startOf(name: string): number {
+  firstStepOf(name: string): number {
     return this.#starts.get(name)!
   }
 }
@@ -123,7 +123,7 @@ export class SkimPlan {
 export class Skimmer {
   position = 0
   /** The bits of all fields that were skipped since this was last set to 0. */
-  found = 0
+  foundBits = 0
   readonly #steps: Int32Array
   readonly #marks: Int32Array
 
@@ -132,10 +132,10 @@ export class Skimmer {
     readonly data: Uint8Array,
   ) {
     this.#steps = plan.steps
-    this.#marks = plan.marks
+    this.#marks = plan.foundBitsOfSteps
   }
 
-  uint(): number {
+  readUint(): number {
     // Most integers are ids and small counts that take one byte.
     const first = this.data[this.position]
     if (!(first < 128)) return this.#readLongUint()
@@ -151,13 +151,13 @@ export class Skimmer {
       value |= (byte & 127) << shift
       if (byte < 128) return value >>> 0
     }
-    throw new Unskimmable()
+    throw new UnskimmableError()
   }
 
   /** Reads the number of elements in a list, each of which takes at least one byte. */
   count(): number {
-    const count = this.uint()
-    if (count > this.data.length - this.position) throw new Unskimmable()
+    const count = this.readUint()
+    if (count > this.data.length - this.position) throw new UnskimmableError()
     return count
   }
 
@@ -170,13 +170,13 @@ export class Skimmer {
 
   /** Skips the value of a message's field, and adds the field's bits to `found`. */
   field(firstStep: number, fieldId: number, depth: number) {
-    if (fieldId >= this.#steps[firstStep - 1]) throw new Unskimmable()
+    if (fieldId >= this.#steps[firstStep - 1]) throw new UnskimmableError()
     const step = this.#steps[firstStep + fieldId]
     const marks = this.#marks[firstStep + fieldId]
     if (marks !== 0) {
       const kind = step & KIND
       // The value false and empty lists mean the same as an absent field.
-      if (this.data[this.position] !== 0 || (kind !== BYTE && kind !== LIST)) this.found |= marks
+      if (this.data[this.position] !== 0 || (kind !== BYTE && kind !== LIST)) this.foundBits |= marks
     }
     this.#value(step, depth)
   }
@@ -189,7 +189,7 @@ export class Skimmer {
       let at = this.position
       for (let left = step >> KIND_BITS; left > 0; left--) at += data[at] === 0 ? 1 : 4
       this.position = at
-    } else if (kind === UINT) this.uint()
+    } else if (kind === UINT) this.readUint()
     else if (kind === BYTE) this.position++
     else this.#skipOtherValue(step, depth)
   }
@@ -203,11 +203,11 @@ export class Skimmer {
         return
       case MESSAGE:
         if (depth > MAX_DEPTH) break
-        for (let id = this.uint(); id !== 0; id = this.uint()) this.field(number, id, depth + 1)
+        for (let id = this.readUint(); id !== 0; id = this.readUint()) this.field(number, id, depth + 1)
         return
       case STRUCT:
         for (let at = number; this.#steps[at] !== NOTHING; at++) {
-          this.found |= this.#marks[at]
+          this.foundBits |= this.#marks[at]
           this.#value(this.#steps[at], depth + 1)
         }
         return
@@ -220,8 +220,8 @@ export class Skimmer {
         return
       }
       case CHOICE: {
-        const value = this.uint()
-        if (value < this.#steps[number - 1]) this.found |= this.#marks[number + value]
+        const value = this.readUint()
+        if (value < this.#steps[number - 1]) this.foundBits |= this.#marks[number + value]
         return
       }
       case UINT64: {
@@ -232,6 +232,6 @@ export class Skimmer {
         return
       }
     }
-    throw new Unskimmable()
+    throw new UnskimmableError()
   }
 }

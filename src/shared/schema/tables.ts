@@ -18,22 +18,22 @@ export const DOCUMENT_FORMAT_VERSION = 1
 /** The current schema, encoded as a binary schema. */
 export const SCHEMA_BINARY: Uint8Array = base64ToBytes(SCHEMA_BASE64)
 
-export const FIELD_FLAGS = { DERIVED: 1, OURS: 64 } as const
+export const FieldFlags = { DERIVED: 1, OURS: 64 } as const
 
 /** Returns the flags of a field, for example of "fillGeometry" in "NodeChange". Returns 0 if it has none. */
 export const fieldFlags = (def: string, field: string): number => flags.get(`${def}.${field}`) ?? 0
 
-const flags = new Map<string, number>(DERIVED_FIELDS.map((name) => [name, FIELD_FLAGS.DERIVED]))
-for (const name of OUR_FIELDS) flags.set(name, (flags.get(name) ?? 0) | FIELD_FLAGS.OURS)
+const flags = new Map<string, number>(DERIVED_FIELDS.map((name) => [name, FieldFlags.DERIVED]))
+for (const name of OUR_FIELDS) flags.set(name, (flags.get(name) ?? 0) | FieldFlags.OURS)
 
-export const IDENTITY: Matrix = Object.freeze({ m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 })
+export const IDENTITY_MATRIX: Matrix = Object.freeze({ m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 })
 
 /** The values that absent fields stand for. Fields that aren't listed have no default. */
 export const DEFAULTS = {
   NodeChange: {
     visible: true,
     opacity: 1,
-    transform: IDENTITY,
+    transform: IDENTITY_MATRIX,
     miterLimit: 4,
     stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
     stackChildAlignSelf: 'AUTO',
@@ -45,7 +45,7 @@ export const DEFAULTS = {
     isSymbolPublishable: true,
     backgroundOpacity: 1,
   },
-  Paint: { opacity: 1, visible: true, blendMode: 'NORMAL', transform: IDENTITY, scale: 1 },
+  Paint: { opacity: 1, visible: true, blendMode: 'NORMAL', transform: IDENTITY_MATRIX, scale: 1 },
   Effect: { visible: true, blendMode: 'NORMAL' },
   LayoutGrid: { visible: true },
   ExportSettings: { constraint: { type: 'CONTENT_SCALE', value: 1 } },
@@ -68,7 +68,7 @@ export const BLOB_FIELDS = [
 ] as const
 
 /** The ids of deprecated fields, by the name of their definition. */
-export const DEPRECATED_FIELDS: Readonly<Record<string, readonly number[]>> = Object.fromEntries(
+export const DEPRECATED_FIELD_IDS: Readonly<Record<string, readonly number[]>> = Object.fromEntries(
   Object.entries(RETIRED_RANGES).map(([name, ranges]) => [
     name,
     ranges.flatMap(([first, last]) => Array.from({ length: last - first + 1 }, (_, i) => first + i)),

@@ -10,7 +10,7 @@ const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
 const encoder = new TextEncoder()
 
 /** Returns the position of the 0 byte that ends a text, or -1. */
-export function endOfText(data: Uint8Array, start: number): number {
+export function findEndOfText(data: Uint8Array, start: number): number {
   const near = Math.min(start + SHORT, data.length)
   for (let at = start; at < near; at++) if (data[at] === 0) return at
   return data.indexOf(0, near)

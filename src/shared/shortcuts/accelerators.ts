@@ -25,7 +25,7 @@ const CODE = /^(F\d{1,2}|Space|Tab|Backspace|Delete|Insert|Home|End|PageUp|PageD
 const CODE_OF_NAME = new Map(Object.entries(NAMED_CODES).map(([code, name]) => [name, code]))
 
 /** Converts a menu's accelerator, such as "CmdOrCtrl+Shift+T", to a shortcut. */
-export function acceleratorCombo(accelerator: string, isMac: boolean): KeyCombo {
+export function acceleratorToCombo(accelerator: string, isMac: boolean): KeyCombo {
   const parts = accelerator.split('+')
   const name = parts.pop()!
   const combo: KeyCombo = {

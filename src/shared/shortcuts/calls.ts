@@ -1,5 +1,5 @@
-import { anything, as, flag, list, optional, text, valuesByName } from '../calls/args.ts'
-import { group, type } from '../calls/group.ts'
+import { anything, flag, list, optional, text, typedAs, valuesByName } from '../calls/args.ts'
+import { callGroup, typed } from '../calls/group.ts'
 
 export interface KeyCombo {
   code: string
@@ -17,14 +17,14 @@ export interface ShortcutSettings {
   layoutPicked: boolean
 }
 
-const settings = { answers: type<ShortcutSettings>() }
+const settings = { answers: typed<ShortcutSettings>() }
 
-export const shortcutCalls = group('shortcuts', ['editor'], {
+export const shortcutCalls = callGroup('shortcuts', ['editor'], {
   get: settings,
   /** Changes the given settings. Omitted ones keep their values. */
   set: {
     takes: {
-      bindings: optional(as<Record<string, KeyCombo[]>>(valuesByName(list(anything())))),
+      bindings: optional(typedAs<Record<string, KeyCombo[]>>(valuesByName(list(anything())))),
       used: optional(list(text())),
       layout: optional(text()),
       layoutPicked: optional(flag()),
@@ -36,5 +36,5 @@ export const shortcutCalls = group('shortcuts', ['editor'], {
    * keyboards with the same characters as a US keyboard.
    */
   keyboard: { takes: { layout: optional(text()) }, note: true },
-  onChanged: { tells: type<ShortcutSettings>() },
+  onChanged: { tells: typed<ShortcutSettings>() },
 })

@@ -1,8 +1,8 @@
-import { keys } from '../design/keys.ts'
+import { formatShortcut } from '../design/keys.ts'
 import type { KeyCombo } from './combos.ts'
 
 /** Labels of keys by key code, for keys whose printed character isn't known. */
-export const KEY_LABEL: Readonly<Record<string, string>> = {
+export const KEY_LABELS: Readonly<Record<string, string>> = {
   ArrowUp: 'up',
   ArrowDown: 'down',
   ArrowLeft: 'left',
@@ -38,7 +38,10 @@ export function comboLabel(
   printedCharacterOf: (code: string) => string | undefined,
 ): string {
   const held = (['ctrl', 'alt', 'shift', 'mod'] as const).filter((name) => (combo.shown ?? combo)[name])
-  return keys([...held, combo.shown?.key ?? keyText(combo, isMac, printedCharacterOf(combo.code))], isMac)
+  return formatShortcut(
+    [...held, combo.shown?.key ?? keyText(combo, isMac, printedCharacterOf(combo.code))],
+    isMac,
+  )
 }
 
 function keyText(
@@ -50,5 +53,5 @@ function keyText(
   // The capital of "ß" has two letters. Such characters are shown in lower case.
   if (printedCharacter)
     return printedCharacter.toUpperCase().length === 1 ? printedCharacter.toUpperCase() : printedCharacter
-  return KEY_LABEL[code] ?? code.replace(/^(Key|Digit)/, '')
+  return KEY_LABELS[code] ?? code.replace(/^(Key|Digit)/, '')
 }

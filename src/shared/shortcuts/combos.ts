@@ -1,7 +1,7 @@
 import { IS_MAC } from '../design/keys.ts'
 import type { KeyCombo as PlainCombo } from './calls.ts'
-import { IDENTITY_LAYOUTS, layoutMap, typedCharacters } from './layouts.ts'
-import { TABLE, type TableContext, type TableKeys, tableBindings } from './table.ts'
+import { layoutMap, typedCharacters, US_LIKE_LAYOUTS } from './layouts.ts'
+import { activeTableShortcuts, SHORTCUT_TABLE, type TableContext, type TableKeys } from './table.ts'
 
 /**
  * A shortcut. Its key code refers to a US keyboard: "KeyZ" stands for the key labelled Z, wherever that is on the
@@ -16,11 +16,11 @@ export interface KeyCombo extends PlainCombo {
 
 const FLAGS = ['mod', 'ctrl', 'alt', 'shift'] as const
 
-export const sameCombo = (a: PlainCombo, b: PlainCombo): boolean =>
+export const isSameCombo = (a: PlainCombo, b: PlainCombo): boolean =>
   a.code === b.code && FLAGS.every((flag) => !a[flag] === !b[flag])
 
 /** Returns only the fields of a shortcut that settings store. */
-export function plain(combo: PlainCombo): PlainCombo {
+export function withoutDisplayFields(combo: PlainCombo): PlainCombo {
   const kept: PlainCombo = { code: combo.code }
   for (const flag of FLAGS) if (combo[flag]) kept[flag] = true
   return kept
@@ -51,7 +51,7 @@ const US_KEYS: ReadonlyMap<string, { code: string; shift?: true }> = new Map([
   ['?', { code: 'Slash', shift: true }],
 ])
 /** Layouts with these characters on the same keys as a US keyboard. */
-const LAYOUTS_WITH_US_PUNCTUATION = [...IDENTITY_LAYOUTS, 'en-gb-mac', 'en-gb-pc', 'ko', 'ja']
+const LAYOUTS_WITH_US_PUNCTUATION = [...US_LIKE_LAYOUTS, 'en-gb-mac', 'en-gb-pc', 'ko', 'ja']
 
 interface Place {
   code: string
@@ -127,16 +127,19 @@ const TABLE_ACTIONS: ReadonlyMap<string, string> = new Map([
 const SUPPORTED_MODES = ['VECTOR']
 
 /** Returns a command's default shortcuts, or undefined if the table doesn't list the command. */
-export function vuzirKeys(commandId: string, context: Omit<TableContext, 'flags'>): KeyCombo[] | undefined {
+export function defaultCombosOf(
+  commandId: string,
+  context: Omit<TableContext, 'flags'>,
+): KeyCombo[] | undefined {
   const { layout, mac, editor } = context
   const action = TABLE_ACTIONS.get(commandId) ?? commandId
-  if (!Object.hasOwn(TABLE, action)) return undefined
+  if (!Object.hasOwn(SHORTCUT_TABLE, action)) return undefined
   const combos: KeyCombo[] = []
-  for (const binding of tableBindings(action, { ...context, flags: [] })) {
+  for (const binding of activeTableShortcuts(action, { ...context, flags: [] })) {
     const { only, except, display } = binding
     if (only.length > 0 && !(editor === 'dev_handoff' && only.includes('DEV_HANDOFF'))) continue
     const combo = comboOfTableKeys(binding, layout, mac)
-    if (!combo || combos.some((other) => sameCombo(other, combo))) continue
+    if (!combo || combos.some((other) => isSameCombo(other, combo))) continue
     if (display) {
       const { code: _, ...held } = comboOfTableKeys({ ...display, key: 'A' }, layout, mac) ?? { code: '' }
       combo.shown = { key: display.key, ...held }
@@ -159,7 +162,7 @@ interface Press {
 }
 
 /** Returns the shortcut for a key press, or undefined if only a modifier key was pressed. */
-export function comboOfPress(event: Press, code = event.code, mac = IS_MAC): KeyCombo | undefined {
+export function comboOfKeyPress(event: Press, code = event.code, mac = IS_MAC): KeyCombo | undefined {
   if (!code || /^(Meta|Control|Alt|Shift|CapsLock|Fn|OS)(Left|Right)?$/.test(code)) return undefined
   const combo: KeyCombo = { code }
   if (mac ? event.metaKey : event.ctrlKey) combo.mod = true

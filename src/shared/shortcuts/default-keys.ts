@@ -45,7 +45,7 @@ const zoomShortcuts = (number: number): Keys[] => {
   ]
 }
 
-export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
+export const DEFAULT_SHORTCUTS: Readonly<Record<string, TableEntry[]>> = {
   // edit
   'edit.cut': always('Mod+X'),
   'edit.copy': always('Mod+C'),

@@ -1,18 +1,18 @@
 import { expect, test } from 'vitest'
 import {
-  CHARACTER_ROWS,
-  detectLayout,
-  drawnKeyboard,
-  IDENTITY_LAYOUTS,
-  LAYOUTS,
+  ANSI_KEY_ROWS,
+  detectKeyboardLayout,
+  KEYBOARD_LAYOUT_DEFS,
+  keyboardRowsToDraw,
   layoutMap,
   typedCharacters,
   US_LEGENDS,
+  US_LIKE_LAYOUTS,
 } from './layouts.ts'
 
 const moves = (id: string) =>
   Object.fromEntries(
-    [...CHARACTER_ROWS.flat(), 'IntlBackslash']
+    [...ANSI_KEY_ROWS.flat(), 'IntlBackslash']
       .map((code) => [code, layoutMap(id).toBinding(code)])
       .filter(([code, binding]) => code !== binding),
   )
@@ -60,7 +60,7 @@ test.each([
 })
 
 test('maps each key of a layout to a different US key, and back to the same key', () => {
-  for (const { id } of LAYOUTS) {
+  for (const { id } of KEYBOARD_LAYOUT_DEFS) {
     const map = layoutMap(id)
     // A Turkish keyboard has two keys that type an "i".
     const typed = [...typedCharacters(id)].filter(
@@ -71,7 +71,7 @@ test('maps each key of a layout to a different US key, and back to the same key'
     expect(new Set(placed.map(([, binding]) => binding)).size).toBe(placed.length)
     for (const [code, binding] of placed) expect(map.toPhysical(binding!)).toBe(code)
   }
-  for (const id of IDENTITY_LAYOUTS)
+  for (const id of US_LIKE_LAYOUTS)
     for (const [code, legend] of US_LEGENDS) expect(layoutMap(id).label(code)).toBe(legend)
 })
 
@@ -96,25 +96,25 @@ test('labels keys with their printed characters', () => {
 })
 
 test("detects the layout of the system's keyboard by the characters that its keys type", () => {
-  expect(detectLayout(typedCharacters('us'))).toBeUndefined()
-  expect(detectLayout(typedCharacters('en-gb-mac'))).toBeUndefined()
-  expect(detectLayout(typedCharacters('fi'))).toBe('sv')
-  expect(detectLayout(typedCharacters('de'))).toBe('de')
+  expect(detectKeyboardLayout(typedCharacters('us'))).toBeUndefined()
+  expect(detectKeyboardLayout(typedCharacters('en-gb-mac'))).toBeUndefined()
+  expect(detectKeyboardLayout(typedCharacters('fi'))).toBe('sv')
+  expect(detectKeyboardLayout(typedCharacters('de'))).toBe('de')
   const lacking = typedCharacters('de')
   for (const code of ['KeyA', 'KeyB']) lacking.delete(code)
-  expect(detectLayout(lacking)).toBe('de')
+  expect(detectKeyboardLayout(lacking)).toBe('de')
   lacking.delete('KeyC')
-  expect(detectLayout(lacking)).toBeUndefined()
-  expect(detectLayout(typedCharacters('fr-pc'))).toBe('fr-pc')
+  expect(detectKeyboardLayout(lacking)).toBeUndefined()
+  expect(detectKeyboardLayout(typedCharacters('fr-pc'))).toBe('fr-pc')
   // Equal letters are enough to detect a layout, even if all other characters differ.
   const withOthers = (id: string) =>
     new Map([...typedCharacters(id)].map(([code, key]) => [code, /[a-z]/.test(key) ? key : 'ě']))
-  expect(detectLayout(withOthers('de'))).toBe('de')
-  expect(detectLayout(withOthers('us'))).toBeUndefined()
+  expect(detectKeyboardLayout(withOthers('de'))).toBe('de')
+  expect(detectKeyboardLayout(withOthers('us'))).toBeUndefined()
 })
 
 test.each(['us', 'tr-f'])('draws the rows of %s equally long', (id) => {
   const gap = 5
-  const rows = drawnKeyboard(id).map((row) => row.reduce((sum, { width }) => sum + width + gap, -gap))
+  const rows = keyboardRowsToDraw(id).map((row) => row.reduce((sum, { width }) => sum + width + gap, -gap))
   expect(Math.max(...rows) - Math.min(...rows)).toBeLessThan(6)
 })

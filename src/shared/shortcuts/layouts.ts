@@ -30,7 +30,7 @@ const layout = (id: string, rows: readonly string[], more: Partial<LayoutDef> = 
 })
 
 /** The supported keyboard layouts. If several match the system's keyboard equally well, the first one is chosen. */
-export const LAYOUTS = [
+export const KEYBOARD_LAYOUT_DEFS = [
   layout('generic', US_ROWS),
   layout('us', US_ROWS),
   layout('zh', US_ROWS),
@@ -149,13 +149,13 @@ export const LAYOUTS = [
 ] as const satisfies readonly LayoutDef[]
 
 /** Layouts that are equal to a US keyboard. */
-export const IDENTITY_LAYOUTS: readonly string[] = ['generic', 'us', 'zh']
+export const US_LIKE_LAYOUTS: readonly string[] = ['generic', 'us', 'zh']
 
 const digits = [1, 2, 3, 4, 5, 6, 7, 8, 9, 0].map((n) => `Digit${n}`)
 const letters = (text: string) => [...text].map((letter) => `Key${letter}`)
 
 /** Codes of the keys that type a character, by row. This is the ANSI arrangement, which US keyboards have. */
-export const CHARACTER_ROWS: readonly (readonly string[])[] = [
+export const ANSI_KEY_ROWS: readonly (readonly string[])[] = [
   ['Backquote', ...digits, 'Minus', 'Equal'],
   [...letters('QWERTYUIOP'), 'BracketLeft', 'BracketRight', 'Backslash'],
   [...letters('ASDFGHJKL'), 'Semicolon', 'Quote'],
@@ -166,20 +166,21 @@ export const CHARACTER_ROWS: readonly (readonly string[])[] = [
  * Shift key.
  */
 const ISO_KEY_ROWS: readonly (readonly string[])[] = [
-  CHARACTER_ROWS[0]!,
-  CHARACTER_ROWS[1]!.slice(0, 12),
-  [...CHARACTER_ROWS[2]!, 'Backslash'],
-  ['IntlBackslash', ...CHARACTER_ROWS[3]!],
+  ANSI_KEY_ROWS[0]!,
+  ANSI_KEY_ROWS[1]!.slice(0, 12),
+  [...ANSI_KEY_ROWS[2]!, 'Backslash'],
+  ['IntlBackslash', ...ANSI_KEY_ROWS[3]!],
 ]
 
 /** Returns the definition of a layout. Unknown layouts are treated as "generic". */
-const findLayout = (id: string): LayoutDef => LAYOUTS.find((def) => def.id === id) ?? LAYOUTS[0]
+const findLayout = (id: string): LayoutDef =>
+  KEYBOARD_LAYOUT_DEFS.find((def) => def.id === id) ?? KEYBOARD_LAYOUT_DEFS[0]
 const isIso = (id: string): boolean => findLayout(id).iso
 
 /** Returns the printed character of each key, by key code. */
 function printedCharacters(layoutId: string): Map<string, string> {
   const { rows, iso } = findLayout(layoutId)
-  const codes = iso ? ISO_KEY_ROWS : CHARACTER_ROWS
+  const codes = iso ? ISO_KEY_ROWS : ANSI_KEY_ROWS
   return new Map(
     rows.flatMap((row, r) => row.split(' ').map((legend, i): [string, string] => [codes[r]![i]!, legend])),
   )
@@ -265,9 +266,9 @@ const MOST_MISSES = 2
  * Returns the layout of a system's keyboard, based on the characters that its keys type. Returns undefined for a US
  * keyboard and for unknown ones.
  */
-export function detectLayout(charactersByKey: ReadonlyMap<string, string>): string | undefined {
+export function detectKeyboardLayout(charactersByKey: ReadonlyMap<string, string>): string | undefined {
   let best: { id: string; misses: number } | undefined
-  for (const { id, latin, locale } of LAYOUTS as readonly LayoutDef[]) {
+  for (const { id, latin, locale } of KEYBOARD_LAYOUT_DEFS as readonly LayoutDef[]) {
     if (!latin || id === 'us' || id === 'zh') continue
     let misses = 0
     for (const [code, character] of typedCharacters(id)) {
@@ -284,7 +285,7 @@ export function detectLayout(charactersByKey: ReadonlyMap<string, string>): stri
       ([code, character]) => !/^[a-z]$/.test(character) || charactersByKey.get(code) === character,
     )
   if (hasLettersOf('us')) return undefined
-  return LAYOUTS.find(({ id, latin }) => latin && hasLettersOf(id))?.id
+  return KEYBOARD_LAYOUT_DEFS.find(({ id, latin }) => latin && hasLettersOf(id))?.id
 }
 
 export interface DrawnKey {
@@ -303,10 +304,10 @@ const key = (code: string, legend: string | undefined, width: number): DrawnKey 
 const KEY = 26
 
 /** Returns the keyboard as rows of keys, as the shortcuts panel draws it. */
-export function drawnKeyboard(layoutId: string): DrawnKey[][] {
+export function keyboardRowsToDraw(layoutId: string): DrawnKey[][] {
   const iso = isIso(layoutId)
   const printed = printedCharacters(layoutId)
-  const [first, second, third, fourth] = (iso ? ISO_KEY_ROWS : CHARACTER_ROWS).map((row) =>
+  const [first, second, third, fourth] = (iso ? ISO_KEY_ROWS : ANSI_KEY_ROWS).map((row) =>
     row.map((code) => key(code, printed.get(code), KEY)),
   ) as [DrawnKey[], DrawnKey[], DrawnKey[], DrawnKey[]]
   const enter = iso ? 39 : 45

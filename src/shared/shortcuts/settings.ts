@@ -1,8 +1,8 @@
 import type { KeyCombo, ShortcutSettings } from './calls.ts'
-import { LAYOUTS } from './layouts.ts'
+import { KEYBOARD_LAYOUT_DEFS } from './layouts.ts'
 
 /** The keyboard layouts that users can choose from. */
-export const KEYBOARD_LAYOUTS: readonly string[] = LAYOUTS.map(({ id }) => id)
+export const KEYBOARD_LAYOUTS: readonly string[] = KEYBOARD_LAYOUT_DEFS.map(({ id }) => id)
 const isKeyboardLayout = (value: unknown): value is string => KEYBOARD_LAYOUTS.includes(value as string)
 
 function readCombo(value: unknown): KeyCombo | null {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { acceleratorLabel, pressed } from '../accelerator.ts'
-import { acceleratorCombo, comboToAccelerator } from './accelerators.ts'
-import { plain, vuzirKeys } from './combos.ts'
-import { DEFAULT_KEYS } from './default-keys.ts'
-import { LAYOUTS, layoutMap, typedCharacters } from './layouts.ts'
+import { acceleratorLabel, findPressedAccelerator } from '../accelerator.ts'
+import { acceleratorToCombo, comboToAccelerator } from './accelerators.ts'
+import { defaultCombosOf, withoutDisplayFields } from './combos.ts'
+import { DEFAULT_SHORTCUTS } from './default-keys.ts'
+import { KEYBOARD_LAYOUT_DEFS, layoutMap, typedCharacters } from './layouts.ts'
 import { sanitizeShortcutSettings } from './settings.ts'
 import { parseTableKeys } from './table.ts'
 
@@ -26,22 +26,22 @@ test.each([
 })
 
 test('default shortcuts depend on the system', () => {
-  const first = (id: string, mac: boolean) => comboToAccelerator(vuzirKeys(id, context(mac))![0]!)
+  const first = (id: string, mac: boolean) => comboToAccelerator(defaultCombosOf(id, context(mac))![0]!)
   expect([first('edit.redo', true), first('edit.redo', false), first('edit.undo', false)]).toEqual([
     'Shift+CmdOrCtrl+Z',
     'CmdOrCtrl+Y',
     'CmdOrCtrl+Z',
   ])
-  expect(vuzirKeys('constructor', context(true))).toBeUndefined()
+  expect(defaultCombosOf('constructor', context(true))).toBeUndefined()
 })
 
 test('no two commands have the same default shortcut, with one exception that asks the user', () => {
   for (const mac of [true, false]) {
-    for (const { id: layout } of LAYOUTS) {
+    for (const { id: layout } of KEYBOARD_LAYOUT_DEFS) {
       const owner = new Map<string, string>()
-      for (const id of [...Object.keys(DEFAULT_KEYS), 'edit.undo', 'edit.redo', 'tool.image']) {
-        for (const combo of vuzirKeys(id, { ...context(mac), layout })!) {
-          const key = JSON.stringify(plain(combo))
+      for (const id of [...Object.keys(DEFAULT_SHORTCUTS), 'edit.undo', 'edit.redo', 'tool.image']) {
+        for (const combo of defaultCombosOf(id, { ...context(mac), layout })!) {
+          const key = JSON.stringify(withoutDisplayFields(combo))
           const other = owner.get(key)
           if (`${other} ${id}` !== 'text.create-link tool.actions')
             expect(`${layout} ${key} ${other}`).toMatch(/undefined$/)
@@ -52,12 +52,12 @@ test('no two commands have the same default shortcut, with one exception that as
   }
 })
 
-test.each(LAYOUTS.map(({ id }) => id))(
+test.each(KEYBOARD_LAYOUT_DEFS.map(({ id }) => id))(
   '%s has a key for each character of the default shortcuts',
   (layout) => {
     const places = [...typedCharacters(layout).keys()].map((code) => layoutMap(layout).toBinding(code))
-    const signs = Object.keys(DEFAULT_KEYS)
-      .flatMap((id) => vuzirKeys(id, { ...context(false), layout })!.map(({ code }) => code))
+    const signs = Object.keys(DEFAULT_SHORTCUTS)
+      .flatMap((id) => defaultCombosOf(id, { ...context(false), layout })!.map(({ code }) => code))
       .filter((code) =>
         /^(Backquote|Backslash|Bracket|Comma|Equal|Intl|Minus|Period|Quote|Semicolon|Slash)/.test(code),
       )
@@ -66,7 +66,7 @@ test.each(LAYOUTS.map(({ id }) => id))(
 )
 
 test('punctuation in shortcuts uses the key with that character on every layout', () => {
-  const keyOf = (id: string, layout: string) => vuzirKeys(id, { ...context(false), layout })![0]!.code
+  const keyOf = (id: string, layout: string) => defaultCombosOf(id, { ...context(false), layout })![0]!.code
   // A German keyboard has a key for "-". It has none for "[", which stays next to P.
   expect([keyOf('view.zoom-out', 'de'), keyOf('object.send-to-back', 'de')]).toEqual(['Minus', 'BracketLeft'])
 })
@@ -76,7 +76,7 @@ test.each([
   ['Ctrl+Tab', { code: 'Tab', mod: true }],
   ['CmdOrCtrl+Alt+Plus', { code: 'Equal', mod: true, alt: true }],
 ])('reads the menu key %s', (accelerator, combo) => {
-  expect(acceleratorCombo(accelerator, false)).toEqual(combo)
+  expect(acceleratorToCombo(accelerator, false)).toEqual(combo)
 })
 
 test.each([
@@ -123,14 +123,14 @@ test.each([
   ['CmdOrCtrl+Plus', press('+', 'Equal', 'cs'), true],
   ['Ctrl+Shift+Tab', press('Tab', 'Tab', 'cs'), true],
 ])('%s is pressed by %j: %s', (accelerator, key, is) => {
-  expect(pressed([accelerator], key, false)).toBe(is ? accelerator : null)
+  expect(findPressedAccelerator([accelerator], key, false)).toBe(is ? accelerator : null)
 })
 
 test('matches punctuation by the typed character, not by the position of the key', () => {
   const keys = ['CmdOrCtrl+/', 'CmdOrCtrl+]', 'CmdOrCtrl+-', 'CmdOrCtrl+Plus']
-  expect(pressed(keys, press('-', 'Slash', 'c'), false)).toBe('CmdOrCtrl+-')
-  expect(pressed(keys, press('+', 'BracketRight', 'c'), false)).toBe('CmdOrCtrl+Plus')
-  expect(pressed(keys, press('=', 'Equal', 'c'), false)).toBe('CmdOrCtrl+Plus')
+  expect(findPressedAccelerator(keys, press('-', 'Slash', 'c'), false)).toBe('CmdOrCtrl+-')
+  expect(findPressedAccelerator(keys, press('+', 'BracketRight', 'c'), false)).toBe('CmdOrCtrl+Plus')
+  expect(findPressedAccelerator(keys, press('=', 'Equal', 'c'), false)).toBe('CmdOrCtrl+Plus')
 })
 
 test('menus show shortcuts in the notation of the system', () => {

@@ -1,4 +1,4 @@
-import { DEFAULT_KEYS } from './default-keys.ts'
+import { DEFAULT_SHORTCUTS } from './default-keys.ts'
 
 type Shortcut = string | [keys: string, ...conditions: (string | { display: string })[]]
 export interface TableEntry {
@@ -10,8 +10,8 @@ export interface TableEntry {
 }
 
 /** The default shortcuts of all actions, with the conditions under which they apply. */
-export const TABLE: Readonly<Record<string, TableEntry[]>> = {
-  ...DEFAULT_KEYS,
+export const SHORTCUT_TABLE: Readonly<Record<string, TableEntry[]>> = {
+  ...DEFAULT_SHORTCUTS,
   redo: [
     {
       editModes: ['GLOBAL'],
@@ -82,8 +82,8 @@ export interface TableBinding extends TableKeys {
 
 const MODIFIERS = { Meta: 'meta', Control: 'control', Alt: 'alt', Shift: 'shift' } as const
 
-export function holds(condition: string, context: TableContext): boolean {
-  if (condition.startsWith('!')) return !holds(condition.slice(1), context)
+export function isConditionMet(condition: string, context: TableContext): boolean {
+  if (condition.startsWith('!')) return !isConditionMet(condition.slice(1), context)
   if (condition === 'mac') return context.mac
   if (condition === 'desktop') return context.desktop
   if (EDITORS.includes(condition)) return condition === context.editor
@@ -105,15 +105,15 @@ export function parseTableKeys(text: string): TableKeys {
   }
 }
 
-export function tableBindings(action: string, context: TableContext): TableBinding[] {
-  const entries = Object.hasOwn(TABLE, action) ? TABLE[action]! : []
+export function activeTableShortcuts(action: string, context: TableContext): TableBinding[] {
+  const entries = Object.hasOwn(SHORTCUT_TABLE, action) ? SHORTCUT_TABLE[action]! : []
   return entries.flatMap(({ editModes, shortcuts }) => {
     const except = editModes.filter((mode) => mode.startsWith('!')).map((mode) => mode.slice(1))
     const only = editModes.filter((mode) => !mode.startsWith('!') && mode !== 'GLOBAL')
     return shortcuts.flatMap((shortcut) => {
       const [keys, ...conditions] = typeof shortcut === 'string' ? [shortcut] : shortcut
       if (typeof keys !== 'string') return []
-      if (!conditions.every((one) => typeof one !== 'string' || holds(one, context))) return []
+      if (!conditions.every((one) => typeof one !== 'string' || isConditionMet(one, context))) return []
       const shown = conditions.findLast((one) => typeof one !== 'string') as { display: string } | undefined
       const display = shown && { display: parseTableKeys(shown.display) }
       return [{ ...parseTableKeys(keys), ...display, except, only }]

@@ -1,8 +1,8 @@
 import type { Matrix } from '../geometry/matrix.ts'
 import { groupBy } from '../group-by.ts'
-import { ACROSS, type Along, DOWN } from './along.ts'
+import { type AxisProperties, HORIZONTAL, VERTICAL } from './along.ts'
 import type { Insets } from './catalogue.ts'
-import { photoBlocks, stepInBlock } from './photo-blocks.ts'
+import { findPhotoGroups, placePhotoInGroup } from './photo-blocks.ts'
 
 /** Adapts the layers of a social media post to a format of another size. */
 
@@ -10,7 +10,7 @@ import { photoBlocks, stepInBlock } from './photo-blocks.ts'
  * Fraction of the post's width or height from which a layer counts as covering it. Such layers are stretched with the
  * post.
  */
-export const COVER = 0.9
+export const MIN_COVERING_FRACTION = 0.9
 /**
  * Largest distance between the centres of a layer and of its post at which the layer stays centred. A fraction of the
  * post's length.
@@ -35,7 +35,7 @@ export interface LayerBox {
   isPhoto?: boolean
 }
 /** A layer's scale factor and position in the new format. */
-export interface AdaptStep {
+export interface AdaptedLayer {
   id: string
   scale: number
   x: number
@@ -54,7 +54,12 @@ interface Size {
  * Returns a layer's new distance from an edge of the post, when it was `oldDistance` before. The bands are the strips along that
  * edge that the platform covers with its own controls, in the old and in the new format. `scale` is the scale factor.
  */
-export function fromEdge(oldDistance: number, oldBand: number, newBand: number, scale: number): number {
+export function scaleDistanceFromEdge(
+  oldDistance: number,
+  oldBand: number,
+  newBand: number,
+  scale: number,
+): number {
   if (oldDistance >= oldBand) return newBand + (oldDistance - oldBand) * scale
   if (newBand >= oldBand) return newBand
   return oldBand > 0 ? (oldDistance / oldBand) * newBand : oldDistance * scale
@@ -101,8 +106,8 @@ function positionAlongAxis(
     Math.abs(off) <= CENTERED * from
       ? (to - newSize) / 2 + off * scale
       : oldPosition <= end
-        ? fromEdge(oldPosition, old[0], now[0], scale)
-        : to - fromEdge(end, old[1], now[1], scale) - newSize
+        ? scaleDistanceFromEdge(oldPosition, old[0], now[0], scale)
+        : to - scaleDistanceFromEdge(end, old[1], now[1], scale) - newSize
   // If the layer was clear of the platform's controls, it stays clear of them. Otherwise, if it was completely inside
   // the post, it stays inside.
   for (const [before, after] of [
@@ -126,9 +131,9 @@ function positionWithAlignedLayers(
   layers: readonly LayerBox[],
   { at, size }: { at: number; size: number },
   axis: Axis,
-  [start, length]: Along,
+  [start, length]: AxisProperties,
 ): number {
-  const free = layers.filter((each) => each[length] < COVER * axis.from)
+  const free = layers.filter((each) => each[length] < MIN_COVERING_FRACTION * axis.from)
   const lined = (edge: (each: LayerBox) => number, own: number) =>
     Math.max(
       size,
@@ -152,7 +157,7 @@ function positionAlignedWithWidePhoto(
 ): number | null {
   const length = size * scale
   for (const { x, w } of layers) {
-    if (w < COVER * from || touchesStart(x) || touchesEnd(x, w, from)) continue
+    if (w < MIN_COVERING_FRACTION * from || touchesStart(x) || touchesEnd(x, w, from)) continue
     const end = x + w
     const isStart = Math.abs(x - at) <= TOUCH_TOLERANCE
     if (!isStart && Math.abs(end - at - size) > TOUCH_TOLERANCE) continue
@@ -166,11 +171,11 @@ function positionAlignedWithWidePhoto(
  * Moves the caption of a photo together with the photo. The caption stays at the same edge or in the middle of the
  * photo.
  */
-function placeCaptionOfPhoto(captionBox: LayerBox, photo: LayerBox, photoStep: AdaptStep): AdaptStep {
+function placeCaptionOfPhoto(captionBox: LayerBox, photo: LayerBox, photoStep: AdaptedLayer): AdaptedLayer {
   const { scale } = photoStep
   const { w = photo.w * scale, h = photo.h * scale } = photoStep
   // A caption as wide as its photo keeps the photo's width.
-  const isWide = photoStep.w !== undefined && captionBox.w >= COVER * photo.w
+  const isWide = photoStep.w !== undefined && captionBox.w >= MIN_COVERING_FRACTION * photo.w
   const size = { w: captionBox.w * (isWide ? w / photo.w : scale), h: captionBox.h * scale }
   const none = [0, 0] as const
   const left = positionAlongAxis(captionBox.x - photo.x, captionBox.w, size.w, {
@@ -196,7 +201,7 @@ export function planAdapt(
   newSize: Size,
   oldSafeArea: Insets,
   newSafeArea: Insets,
-): AdaptStep[] {
+): AdaptedLayer[] {
   // In a format of the same size nothing has to move, unless the platform covers other parts of the post.
   const sides = ['top', 'right', 'bottom', 'left'] as const
   if (
@@ -222,17 +227,18 @@ export function planAdapt(
     now: [newSafeArea.top, newSafeArea.bottom],
     scale,
   }
-  const blocks = photoBlocks(layers)
+  const blocks = findPhotoGroups(layers)
   const inBlocks = new Set(blocks.flatMap(({ members, names }) => [...members, ...names.map(({ at }) => at)]))
   const boxes = [...layers.filter((_, at) => !inBlocks.has(at)), ...blocks]
-  const stepOf = ({ id, x, y, w, h }: LayerBox): AdaptStep => {
-    const isWide = w >= COVER * oldSize.w
-    if (isWide && h >= COVER * oldSize.h) return { id, scale: 1, x: x * sx, y: y * sy, w: w * sx, h: h * sy }
-    const top = positionWithAlignedLayers(boxes, { at: y, size: h }, down, DOWN)
+  const stepOf = ({ id, x, y, w, h }: LayerBox): AdaptedLayer => {
+    const isWide = w >= MIN_COVERING_FRACTION * oldSize.w
+    if (isWide && h >= MIN_COVERING_FRACTION * oldSize.h)
+      return { id, scale: 1, x: x * sx, y: y * sy, w: w * sx, h: h * sy }
+    const top = positionWithAlignedLayers(boxes, { at: y, size: h }, down, VERTICAL)
     if (isWide) return { id, scale, x: x * sx, y: top, w: w * sx, h: h * scale }
     const left =
       positionAlignedWithWidePhoto(boxes, { at: x, size: w }, across) ??
-      positionWithAlignedLayers(boxes, { at: x, size: w }, across, ACROSS)
+      positionWithAlignedLayers(boxes, { at: x, size: w }, across, HORIZONTAL)
     // A column that reaches from the top edge to the bottom edge still does in the new format.
     if (touchesStart(y) && touchesEnd(y, h, oldSize.h))
       return { id, scale, x: left, y: y * sy, w: w * scale, h: h * sy }
@@ -241,7 +247,7 @@ export function planAdapt(
   const steps = layers.map(stepOf)
   for (const block of blocks) {
     const step = stepOf(block)
-    for (const at of block.members) steps[at] = stepInBlock(block, step, layers[at]!)
+    for (const at of block.members) steps[at] = placePhotoInGroup(block, step, layers[at]!)
     for (const { at, photo } of block.names)
       steps[at] = placeCaptionOfPhoto(layers[at]!, layers[photo]!, steps[photo]!)
   }
@@ -250,14 +256,14 @@ export function planAdapt(
     for (const [ground, on] of grounds)
       if (ground >= 0) {
         const pair = [on, ground, moved.has(ground)] as const
-        keepLayersOnBackground(layers, steps, pair, across, ACROSS)
-        keepLayersOnBackground(layers, steps, pair, down, DOWN)
+        keepLayersOnBackground(layers, steps, pair, across, HORIZONTAL)
+        keepLayersOnBackground(layers, steps, pair, down, VERTICAL)
       }
   }
   // Photos in a row or column move together. The texts on each photo keep their position on it.
   stayOn(inBlocks)
-  separateLayers(layers, steps, down, DOWN)
-  separateLayers(layers, steps, across, ACROSS)
+  separateLayers(layers, steps, down, VERTICAL)
+  separateLayers(layers, steps, across, HORIZONTAL)
   stayOn()
   for (const ground of grounds.keys())
     if (ground >= 0) extendPhotoUnderText(layers, steps, ground, grounds, down)
@@ -270,7 +276,7 @@ export function planAdapt(
  */
 function extendPhotoUnderText(
   layers: readonly LayerBox[],
-  steps: readonly AdaptStep[],
+  steps: readonly AdaptedLayer[],
   photoIndex: number,
   layersByBackground: ReadonlyMap<number, readonly number[]>,
   { from, to, old, now, scale }: Axis,
@@ -284,7 +290,7 @@ function extendPhotoUnderText(
   const isReadable = (at: number) => within(layers[at]!.y, layers[at]!.h, old, from)
   const safe = [...on].filter(isReadable)
   const others = [...layers.keys()].filter(
-    (at) => at !== photoIndex && !on.has(at) && layers[at]!.h < COVER * from,
+    (at) => at !== photoIndex && !on.has(at) && layers[at]!.h < MIN_COVERING_FRACTION * from,
   )
   const apart = KEPT_DISTANCE * to
   let by = 0
@@ -307,7 +313,11 @@ function extendPhotoUnderText(
 /** Returns the index of the photo or shape behind a layer, or -1. Backgrounds of the whole post don't count. */
 const indexOfBackground = (layers: readonly LayerBox[], at: number, from: Size): number =>
   layers.findLastIndex((ground, under) => {
-    if (under >= at || (ground.w >= COVER * from.w && ground.h >= COVER * from.h)) return false
+    if (
+      under >= at ||
+      (ground.w >= MIN_COVERING_FRACTION * from.w && ground.h >= MIN_COVERING_FRACTION * from.h)
+    )
+      return false
     const { x, y, w, h } = layers[at]!
     const [right, bottom] = [x + w - ground.x - ground.w, y + h - ground.y - ground.h]
     return (
@@ -324,10 +334,10 @@ const indexOfBackground = (layers: readonly LayerBox[], at: number, from: Size):
  */
 function keepLayersOnBackground(
   layers: readonly LayerBox[],
-  steps: readonly AdaptStep[],
+  steps: readonly AdaptedLayer[],
   [on, under, isMoved]: readonly [on: readonly number[], under: number, isMoved: boolean],
   { from, to, old, now, scale }: Axis,
-  along: Along,
+  along: AxisProperties,
 ): void {
   const [start, length] = along
   const [ground, base] = [layers[under]!, steps[under]!]
@@ -367,13 +377,13 @@ function keepLayersOnBackground(
  */
 function separateLayers(
   layers: readonly LayerBox[],
-  steps: AdaptStep[],
+  steps: AdaptedLayer[],
   { from, to, now, scale }: Axis,
-  [start, length, beside, breadth]: Along,
+  [start, length, beside, breadth]: AxisProperties,
 ): void {
   const stands = layers
     .map((box, at) => ({ box, step: steps[at]!, size: steps[at]![length] ?? box[length] * scale }))
-    .filter(({ box }) => box[length] < COVER * from)
+    .filter(({ box }) => box[length] < MIN_COVERING_FRACTION * from)
     .sort((a, b) => a.box[start] - b.box[start])
   type Standing = (typeof stands)[number]
   const isFixed = ({ box }: Standing) => touchesStart(box[start]) || touchesEnd(box[start], box[length], from)
@@ -422,7 +432,11 @@ function separateLayers(
 }
 
 /** Returns the axis-aligned bounds of a layer in its parent's coordinates. */
-export function boxOf({ m00, m01, m02, m10, m11, m12 }: Matrix, w: number, h: number): Omit<LayerBox, 'id'> {
+export function boundsInParent(
+  { m00, m01, m02, m10, m11, m12 }: Matrix,
+  w: number,
+  h: number,
+): Omit<LayerBox, 'id'> {
   const xs = [0, w * m00, h * m01, w * m00 + h * m01]
   const ys = [0, w * m10, h * m11, w * m10 + h * m11]
   const [x, y] = [Math.min(...xs), Math.min(...ys)]

@@ -1,4 +1,4 @@
-import { cutGraphemes } from '../text-rules.ts'
+import { splitGraphemes } from '../text-rules.ts'
 import type { CaptionLimits } from './catalogue.ts'
 
 /** Matches hashtags such as "#design". The "#" must not follow a letter, a digit, "&" or "/". */
@@ -6,10 +6,10 @@ const HASHTAG = /(?<![\p{L}\p{M}\p{N}_&/])#([\p{L}\p{M}\p{N}_]+)/gu
 /** Matches mentions such as "@ada.l". A dot at the end belongs to the sentence. */
 export const MENTION = /(?<![\p{L}\p{M}\p{N}_])@([\p{L}\p{N}_.]*[\p{L}\p{N}_])/gu
 
-export function captionCount(text: string, unit: CaptionLimits['unit']): number {
+export function countCaptionLength(text: string, unit: CaptionLimits['unit']): number {
   if (unit === 'utf16') return text.length
   let count = 0
-  for (const _ of cutGraphemes(text)) count++
+  for (const _ of splitGraphemes(text)) count++
   return count
 }
 
@@ -31,7 +31,7 @@ export const parseMentions = (text: string): string[] => [
 ]
 
 /** Converts hashtags that a user typed or pasted to the form in which posts store them: one word each, without "#". */
-export const cleanHashtags = (texts: readonly string[]): string[] =>
+export const normalizeHashtags = (texts: readonly string[]): string[] =>
   removeDuplicateTags(
     texts
       .flatMap((text) => text.split(/[\s#,]+/))
@@ -39,7 +39,7 @@ export const cleanHashtags = (texts: readonly string[]): string[] =>
       .filter(Boolean),
   )
 
-export function publishedText(caption: string, hashtags: readonly string[]): string {
+export function joinCaptionAndHashtags(caption: string, hashtags: readonly string[]): string {
   const tags = hashtags.map((tag) => `#${tag}`).join(' ')
   if (!tags) return caption
   return caption ? `${caption}\n\n${tags}` : tags
@@ -67,15 +67,15 @@ const counted = (count: number, max: number | null = null): Counted => ({
   over: max !== null && count > max,
 })
 
-export function captionReport(
+export function checkCaption(
   caption: string,
   hashtags: readonly string[],
   format: { caption: CaptionLimits } | null,
 ): CaptionReport {
   const limits: CaptionLimits = format?.caption ?? { max: 0, unit: 'grapheme' }
   const { max, unit, fold = null } = limits
-  const text = publishedText(caption, hashtags)
-  const count = captionCount(text, unit)
+  const text = joinCaptionAndHashtags(caption, hashtags)
+  const count = countCaptionLength(text, unit)
   return {
     count,
     max,

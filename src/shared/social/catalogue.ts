@@ -15,7 +15,7 @@ export const PLATFORM_NAMES: Readonly<Record<Platform, string>> = {
   youtube: 'YouTube',
 }
 /** Platforms that are listed before all others. */
-export const FIRST_PLATFORMS: readonly Platform[] = ['instagram', 'linkedin']
+export const PREFERRED_PLATFORMS: readonly Platform[] = ['instagram', 'linkedin']
 /** The formats of new posts if none are requested. */
 export const SOCIAL_DEFAULT_FORMATS: readonly string[] = ['instagram.post', 'instagram.story']
 
@@ -119,7 +119,7 @@ const facebook = (row: Omit<Row, 'caption'> & Partial<Row>): FormatEntry =>
     unverified: ['caption', ...(row.unverified ?? [])],
   })
 
-export const ENTRIES: readonly FormatEntry[] = [
+export const FORMAT_ENTRIES: readonly FormatEntry[] = [
   instagram({ id: 'instagram.post', name: 'Instagram post', width: 1080, height: 1350, kind: 'image' }),
   instagram({
     id: 'instagram.square',

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import {
-  brandForPage,
   type ConvertNode,
-  conversionCounts,
-  conversionPlan,
-  defaultChoices,
-  findConvertible,
-  formatsFitting,
-  readConversion,
+  countConvertedDesigns,
+  defaultConvertChoices,
+  findBrandForPage,
+  findConvertibleFrames,
+  findSuitableFormats,
+  planConversion,
+  readConversionPlan,
   suggestFormat,
 } from './convert.ts'
 
@@ -23,7 +23,7 @@ const node = (width: number, height: number, more: Partial<ConvertNode> = {}): C
   ...more,
 })
 const find = (...nodes: ConvertNode[]) =>
-  findConvertible({
+  findConvertibleFrames({
     pages: [
       { id: 'p', name: 'Ada posts', nodes },
       { id: 'c', name: 'KAPAK', nodes: [node(1080, 1080)] },
@@ -41,7 +41,7 @@ test('suggests the format with the same size, or one with a similar aspect ratio
   expect(suggestFormat(540.2, 960)).toMatchObject({ width: 1080, height: 1920 })
   expect(suggestFormat(108, 192)).toBeNull()
   expect(suggestFormat(0, 100)).toBeNull()
-  expect(formatsFitting(1080, 1350)[0]).toMatchObject({ width: 1080, height: 1350 })
+  expect(findSuitableFormats(1080, 1350)[0]).toMatchObject({ width: 1080, height: 1350 })
 })
 
 test('finds designs and their containers on each page, and lists pages without any', () => {
@@ -65,15 +65,17 @@ test('finds designs and their containers on each page, and lists pages without a
     [holder.id, 'container', 4, true],
     [half.id, 'post', 1, false],
   ])
-  const choices = defaultChoices(found)
-  expect(conversionCounts(found, choices)).toEqual({ designs: 5, skipped: 1 })
+  const choices = defaultConvertChoices(found)
+  expect(countConvertedDesigns(found, choices)).toEqual({ designs: 5, skipped: 1 })
   choices.set(post.id, { checked: false, formatId: 'instagram.post' })
-  const plan = conversionPlan(found, choices, { allPages: ['p', 'c', 't'] })
+  const plan = planConversion(found, choices, { allPages: ['p', 'c', 't'] })
   expect(plan.removePages).toEqual(['c', 't'])
   expect(plan.pages[0]!.posts.map(({ id }) => id)).toEqual(
     [odd[0]!, ...five.toReversed()].map(({ id }) => id),
   )
-  expect(readConversion(JSON.parse(JSON.stringify(plan)))).toEqual(plan)
-  expect(readConversion({ v: 2, pages: [] })).toBeNull()
-  expect(brandForPage('Ada Kids 2027', [{ name: 'Ada' }, { name: 'Ada Kids' }])).toEqual({ name: 'Ada Kids' })
+  expect(readConversionPlan(JSON.parse(JSON.stringify(plan)))).toEqual(plan)
+  expect(readConversionPlan({ v: 2, pages: [] })).toBeNull()
+  expect(findBrandForPage('Ada Kids 2027', [{ name: 'Ada' }, { name: 'Ada Kids' }])).toEqual({
+    name: 'Ada Kids',
+  })
 })

@@ -74,7 +74,7 @@ export function suggestFormat(width: number, height: number): SocialFormat | nul
 }
 
 /** Returns the formats that suit a frame of this size. Formats with exactly this size come first. */
-export function formatsFitting(width: number, height: number): SocialFormat[] {
+export function findSuitableFormats(width: number, height: number): SocialFormat[] {
   const [w, h] = [Math.round(width), Math.round(height)]
   if (!(w > 0 && h > 0)) return []
   const found = SOCIAL_FORMATS.filter((format) => isFormatSuitable(format, w, h))
@@ -130,7 +130,7 @@ function createConvertRow(node: ConvertNode): ConvertRow | null {
 }
 
 /** Returns the brand whose name is the page's name or the beginning of it. Null if there is none. */
-export function brandForPage<B extends { name: string }>(name: string, brands: readonly B[]): B | null {
+export function findBrandForPage<B extends { name: string }>(name: string, brands: readonly B[]): B | null {
   const page = searchKey(name).trim()
   const found = brands.filter((brand) => {
     const own = searchKey(brand.name).trim()
@@ -140,14 +140,14 @@ export function brandForPage<B extends { name: string }>(name: string, brands: r
   return found.sort((a, b) => b.name.length - a.name.length)[0] ?? null
 }
 
-export function findConvertible({ pages, thumbnailPageId, brands }: ConvertInput): ConvertCandidates {
+export function findConvertibleFrames({ pages, thumbnailPageId, brands }: ConvertInput): ConvertCandidates {
   const found: ConvertPage[] = []
   const leftOut: ConvertCandidates['leftOut'][number][] = []
   for (const { id: pageId, name: pageName, nodes } of pages) {
     const isCover = pageId === thumbnailPageId || COVER_NAMES.includes(searchKey(pageName).trim())
     const rows = isCover ? [] : readingOrder(nodes).flatMap((node) => createConvertRow(node) ?? [])
     if (rows.some(({ suggested }) => suggested))
-      found.push({ pageId, pageName, brand: brandForPage(pageName, brands), rows })
+      found.push({ pageId, pageName, brand: findBrandForPage(pageName, brands), rows })
     else leftOut.push({ pageId, pageName, reason: isCover ? 'thumbnail' : 'no-designs' })
   }
   return { pages: found, leftOut }
@@ -157,7 +157,7 @@ export function findConvertible({ pages, thumbnailPageId, brands }: ConvertInput
 
 const rowsOf = ({ pages }: ConvertCandidates) => pages.flatMap(({ rows }) => rows)
 
-export const defaultChoices = (found: ConvertCandidates): Map<string, ConvertChoice> =>
+export const defaultConvertChoices = (found: ConvertCandidates): Map<string, ConvertChoice> =>
   new Map(
     rowsOf(found).map(({ id, suggested }) => [id, { checked: suggested !== null, formatId: suggested }]),
   )
@@ -167,7 +167,7 @@ const chosenFormat = (choices: ConvertChoices, id: string): string | null => {
   return choice?.checked ? choice.formatId : null
 }
 
-export function conversionCounts(found: ConvertCandidates, choices: ConvertChoices) {
+export function countConvertedDesigns(found: ConvertCandidates, choices: ConvertChoices) {
   const counts = { designs: 0, skipped: 0 }
   for (const { id, count } of rowsOf(found))
     counts[chosenFormat(choices, id) ? 'designs' : 'skipped'] += count
@@ -186,7 +186,7 @@ export interface ConversionPlan {
   removePages: string[]
 }
 
-export function conversionPlan(
+export function planConversion(
   found: ConvertCandidates,
   choices: ConvertChoices,
   { allPages = [] }: { allPages?: readonly string[] } = {},
@@ -220,7 +220,7 @@ const texts = (value: unknown): string[] =>
 const records = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : [])
 
 /** Reads a conversion plan that is stored in a file. Returns null if the value isn't a plan. */
-export function readConversion(value: unknown): ConversionPlan | null {
+export function readConversionPlan(value: unknown): ConversionPlan | null {
   if (!isObject(value) || value.v !== 1 || !Array.isArray(value.pages)) return null
   const pages = records(value.pages).flatMap(({ pageId, brandId, unwrap, posts }) =>
     typeof pageId === 'string'

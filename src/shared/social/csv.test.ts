@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { registerCatalogue, setLocale } from '../i18n/index.ts'
 import { TR } from '../i18n/tr/index.ts'
-import { type CsvRead, csvText, parseCsv, pastedCell, pastedGrid, readCsvPosts } from './csv.ts'
+import { type CsvRead, csvText, parseCsv, parsePastedCells, pastedCell, readCsvPosts } from './csv.ts'
 
 test.each<[string, string, string[][]]>([
   [
@@ -99,7 +99,7 @@ test.each<[string, string[][] | null]>([
   ],
   ['a\nb\n', [['a'], ['b']]],
 ])('pasting %j', (text, grid) => {
-  expect(pastedGrid(text)).toEqual(grid)
+  expect(parsePastedCells(text)).toEqual(grid)
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import type { Brand, Product } from '../brands/records.ts'
 import { t } from '../i18n/index.ts'
 import { searchKey } from '../store/browse.ts'
-import { cleanHashtags } from './captions.ts'
+import { normalizeHashtags } from './captions.ts'
 import { ROLE_LABEL, TEXT_ROLES, type TextRole } from './slots.ts'
 
 /** Reads social media posts from the rows of a spreadsheet. */
@@ -9,8 +9,8 @@ import { ROLE_LABEL, TEXT_ROLES, type TextRole } from './slots.ts'
 const CSV_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt', 'product', 'brand'] as const
 export type CsvColumn = (typeof CSV_COLUMNS)[number]
 /** Columns of the table of posts into which users can paste cells. */
-export const CELL_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt'] as const
-export type CellColumn = (typeof CELL_COLUMNS)[number]
+export const PASTABLE_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt'] as const
+export type CellColumn = (typeof PASTABLE_COLUMNS)[number]
 /** Names of the columns as users see them, in English. */
 export const COLUMN_LABEL: Readonly<Record<CsvColumn, string>> = {
   headline: ROLE_LABEL.headline,
@@ -167,7 +167,7 @@ export function readCsvPosts(given: string): { error: string } | CsvRead {
     return {
       values: Object.fromEntries(roles.map((role) => [role, cell(role)])),
       caption: cell('caption'),
-      hashtags: cleanHashtags(cell('hashtags').split(/[\s,]+/)),
+      hashtags: normalizeHashtags(cell('hashtags').split(/[\s,]+/)),
       altText: cell('alt'),
       product: cell('product'),
       brand: cell('brand'),
@@ -194,7 +194,7 @@ export interface CsvMatch {
  * Returns the brand and the product that a row names. `fallbackBrandId` is the id of the brand for rows that don't name an
  * existing one.
  */
-export function matchRow(
+export function findBrandAndProduct(
   { brand: brandName, product: productName }: Pick<CsvPost, 'brand' | 'product'>,
   brands: readonly Brand[],
   fallbackBrandId: string | null,
@@ -213,7 +213,7 @@ export function matchRow(
 /**
  * Splits text that was copied from several cells of a spreadsheet into rows of cells. Returns null for any other text.
  */
-export function pastedGrid(text: string): string[][] | null {
+export function parsePastedCells(text: string): string[][] | null {
   const rows = parseCsv(text.replace(/(?:\r\n|[\r\n])$/, ''), '\t')
   // Text with line breaks is a single value, unless it looks like a column of cells.
   return text.includes('\t') || (rows.length > 1 && looksLikeCopiedColumn(text)) ? rows : null

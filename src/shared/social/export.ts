@@ -1,7 +1,7 @@
 import type { AnimatedSettings } from '../export/animated/settings.ts'
 import type { Platform, VideoLimits } from './catalogue.ts'
 import { SOCIAL_FORMATS, type SocialFormat } from './formats.ts'
-import { fillIn } from './problems.ts'
+import { fillTemplate } from './problems.ts'
 
 /** Settings for exporting posts: the files that each platform accepts, and their names. */
 
@@ -50,35 +50,36 @@ export const SOCIAL_EXPORT_PRESETS: readonly ExportPreset[] = [...SOCIAL_FORMATS
 /** Id that stands for the preset chosen by `autoPreset`, which depends on the post. */
 export const AUTO_PRESET = 'auto'
 
-export const kindOf = (preset: ExportPreset): 'still' | 'animated' => (preset.still ? 'still' : 'animated')
-export const presetById = (id: string): ExportPreset | null =>
+export const exportKindOf = (preset: ExportPreset): 'still' | 'animated' =>
+  preset.still ? 'still' : 'animated'
+export const findExportPreset = (id: string): ExportPreset | null =>
   SOCIAL_EXPORT_PRESETS.find((preset) => preset.id === id) ?? null
 
-export function autoPreset(formatId: string, isAnimated: boolean): ExportPreset {
+export function chooseExportPreset(formatId: string, isAnimated: boolean): ExportPreset {
   const kind = isAnimated ? 'animated' : 'still'
   const own = SOCIAL_EXPORT_PRESETS.find(
-    (preset) => preset.formatIds.includes(formatId) && kindOf(preset) === kind,
+    (preset) => preset.formatIds.includes(formatId) && exportKindOf(preset) === kind,
   )
-  return own ?? (presetById(isAnimated ? 'mp4' : 'jpeg') as ExportPreset)
+  return own ?? (findExportPreset(isAnimated ? 'mp4' : 'jpeg') as ExportPreset)
 }
 
 /**
  * Returns the presets that a post can be exported with. Those that match the post (still or animated) come first,
  * starting with those made for its format.
  */
-export function presetsFor(formatId: string, isAnimated: boolean): ExportPreset[] {
+export function listExportPresets(formatId: string, isAnimated: boolean): ExportPreset[] {
   const own = SOCIAL_EXPORT_PRESETS.filter(({ formatIds }) => formatIds.includes(formatId))
   const wanted = isAnimated ? 'animated' : 'still'
-  const offered = [...own, ...ALL].filter((preset) => isAnimated || kindOf(preset) === 'still')
+  const offered = [...own, ...ALL].filter((preset) => isAnimated || exportKindOf(preset) === 'still')
   return [
-    ...offered.filter((preset) => kindOf(preset) === wanted),
-    ...offered.filter((preset) => kindOf(preset) !== wanted),
+    ...offered.filter((preset) => exportKindOf(preset) === wanted),
+    ...offered.filter((preset) => exportKindOf(preset) !== wanted),
   ]
 }
 
 // ---------------------------------------------------------------- limits
 
-export const MB = 1_048_576
+export const BYTES_PER_MEGABYTE = 1_048_576
 
 interface Megabytes {
   image?: number
@@ -97,7 +98,7 @@ const BY_PLATFORM: Partial<Record<Platform, Megabytes>> = {
 /**
  * Returns the platform's limit for the size of the exported file, in megabytes. Null if the platform doesn't state one.
  */
-export function limitMB(preset: ExportPreset, format: SocialFormat | null): number | null {
+export function maxFileSizeMB(preset: ExportPreset, format: SocialFormat | null): number | null {
   const limits = format && BY_PLATFORM[format.platform]
   if (!limits) return null
   return (preset.still ? (preset.still.format === 'PDF' ? limits.pdf : limits.image) : limits.video) ?? null
@@ -109,11 +110,11 @@ export function limitMB(preset: ExportPreset, format: SocialFormat | null): numb
  */
 export const JPEG_STEPS = [0.92, 0.85, 0.75, 0.65, 0.5] as const
 
-export const lengthOutside = (seconds: number, { minSec, maxSec }: VideoLimits): boolean =>
+export const isVideoLengthInvalid = (seconds: number, { minSec, maxSec }: VideoLimits): boolean =>
   seconds < minSec || seconds > maxSec
 
 /** Parses a percentage such as "85" or "85 %" into a number up to 1. Returns null for any other text. */
-export function qualityIn(text: string): number | null {
+export function parsePercentage(text: string): number | null {
   const [, digits] = /^\s*%?\s*(\d{1,3})\s*%?\s*$/.exec(text) ?? []
   const share = Number(digits)
   return digits && share >= 1 && share <= 100 ? share / 100 : null
@@ -150,7 +151,7 @@ export function slideFileName(
 }
 
 /** Returns the name for an archive of posts: their campaign if they all have the same, or else the name of the file. */
-export function zipName(campaigns: readonly (string | null)[], fileName: string): string {
+export function archiveNameOfPosts(campaigns: readonly (string | null)[], fileName: string): string {
   const [first] = campaigns
   return replaceSlashes((first && campaigns.every((each) => each === first) && first) || fileName) || 'Posts'
 }
@@ -161,13 +162,13 @@ export function zipName(campaigns: readonly (string | null)[], fileName: string)
  * Formats a duration, for example as "3 s", "1.5 s" or "2 min". `seconds` and `minutes` are the translated texts, with
  * {n} for the number.
  */
-export function secondsLabel(
+export function formatDuration(
   durationSeconds: number,
   formatNumber: (value: number) => string,
   { seconds, minutes }: { seconds: string; minutes: string },
 ): string {
   const whole = durationSeconds >= 120 && durationSeconds % 60 === 0
-  return fillIn(whole ? minutes : seconds, {
+  return fillTemplate(whole ? minutes : seconds, {
     n: formatNumber(whole ? durationSeconds / 60 : Math.round(durationSeconds * 10) / 10),
   })
 }

@@ -1,4 +1,4 @@
-import { ENTRIES, FIRST_PLATFORMS, type FormatEntry } from './catalogue.ts'
+import { FORMAT_ENTRIES, type FormatEntry, PREFERRED_PLATFORMS } from './catalogue.ts'
 
 export interface SocialFormat extends FormatEntry {
   /** "first" for the formats of the platforms that are listed first. */
@@ -16,19 +16,19 @@ export interface HasFormats {
   formats: readonly BrandFormat[]
 }
 
-export const SOCIAL_FORMATS: readonly SocialFormat[] = ENTRIES.map((entry) => ({
+export const SOCIAL_FORMATS: readonly SocialFormat[] = FORMAT_ENTRIES.map((entry) => ({
   ...entry,
-  tier: FIRST_PLATFORMS.includes(entry.platform) ? 'first' : 'catalogue',
+  tier: PREFERRED_PLATFORMS.includes(entry.platform) ? 'first' : 'catalogue',
 }))
 const BY_ID = new Map(SOCIAL_FORMATS.map((format) => [format.id, format]))
 /** The position of each format in the catalogue, by id. */
 const RANK = new Map(SOCIAL_FORMATS.map(({ id }, at) => [id, at]))
 
-export const formatById = (id: string | null | undefined): SocialFormat | null => BY_ID.get(id ?? '') ?? null
-export const formatsFor = (platform: string): SocialFormat[] =>
+export const findFormat = (id: string | null | undefined): SocialFormat | null => BY_ID.get(id ?? '') ?? null
+export const formatsOfPlatform = (platform: string): SocialFormat[] =>
   SOCIAL_FORMATS.filter((format) => format.platform === platform)
 /** Returns a number for sorting formats in the order of the catalogue. Formats that aren't part of it come last. */
-export const formatRank = (id: string): number => RANK.get(id) ?? SOCIAL_FORMATS.length
+export const formatSortIndex = (id: string): number => RANK.get(id) ?? SOCIAL_FORMATS.length
 
 export const brandFormatId = (brandId: string, formatId: string): string => `brand:${brandId}:${formatId}`
 
@@ -46,7 +46,7 @@ export function resolveFormat(
   brands?: readonly HasFormats[] | null,
 ): SocialFormat | BrandFormat | null {
   const own = parseBrandFormatId(id)
-  if (!own) return formatById(id)
+  if (!own) return findFormat(id)
   const brand = brands?.find((each) => each.id === own.brandId)
   return brand?.formats.find((each) => each.id === own.formatId) ?? null
 }
@@ -57,7 +57,7 @@ export function resolveFormat(
  */
 export function nearestFormat(width: number, height: number, platform?: string): SocialFormat | null {
   if (!(width > 0 && height > 0)) return null
-  const pool = platform ? formatsFor(platform) : SOCIAL_FORMATS
+  const pool = platform ? formatsOfPlatform(platform) : SOCIAL_FORMATS
   const same = pool.find((format) => format.width === width && format.height === height)
   if (same) return same
   const score = (format: SocialFormat) =>
@@ -72,8 +72,12 @@ export function nearestFormat(width: number, height: number, platform?: string):
  * Returns the format that determines which controls a platform shows over a post. For a format that a brand defines,
  * this is a story format of the same size, if one exists.
  */
-export function shownFormat(formatId: string, width: number, height: number): SocialFormat | null {
-  if (!parseBrandFormatId(formatId)) return formatById(formatId)
+export function formatWithPlatformControls(
+  formatId: string,
+  width: number,
+  height: number,
+): SocialFormat | null {
+  if (!parseBrandFormatId(formatId)) return findFormat(formatId)
   const isThis = (format: SocialFormat) =>
     format.kind === 'story' && format.width === width && format.height === height
   return SOCIAL_FORMATS.find(isThis) ?? null

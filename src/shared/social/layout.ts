@@ -100,7 +100,7 @@ const groupSlidesOfCarousels = (posts: readonly BoardItem[]): BoardItem[] =>
  * Computes the sections and grids of a board and the positions of its posts. The result only depends on the arguments,
  * so every window that shows the board gets the same positions.
  */
-export function boardLayout(
+export function layOutBoard(
   items: readonly BoardItem[],
   { platformOf, platforms, rank }: BoardOrder,
   origin: Point = { x: 0, y: 0 },

@@ -1,14 +1,14 @@
 import { PLATFORM_NAMES, PLATFORMS, type Platform } from './catalogue.ts'
-import { formatById, formatRank } from './formats.ts'
+import { findFormat, formatSortIndex } from './formats.ts'
 import type { BoardOrder } from './layout.ts'
 
 /** Stands for the platform of formats that brands define. Their section comes after those of all platforms. */
 const OTHER_SIZES = 'other'
 
-export const SOCIAL_ORDER: BoardOrder = {
-  platformOf: (formatId) => formatById(formatId)?.platform ?? OTHER_SIZES,
+export const BOARD_ORDER: BoardOrder = {
+  platformOf: (formatId) => findFormat(formatId)?.platform ?? OTHER_SIZES,
   platforms: PLATFORMS,
-  rank: formatRank,
+  rank: formatSortIndex,
 }
 
 export const platformName = (platform: string): string | null =>

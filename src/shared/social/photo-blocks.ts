@@ -1,5 +1,5 @@
-import type { AdaptStep, LayerBox } from './adapt.ts'
-import { ACROSS, type Along, DOWN } from './along.ts'
+import type { AdaptedLayer, LayerBox } from './adapt.ts'
+import { type AxisProperties, HORIZONTAL, VERTICAL } from './along.ts'
 
 /**
  * Finds neighbouring photos in a post that belong together, such as "before" and "after". Each group of them is called
@@ -52,7 +52,7 @@ function boundsOfBoth(a: LayerBox, b: LayerBox): LayerBox {
 /** Finds the texts that belong to the photos of a block. Several texts in succession can belong to the same photo. */
 function findCaptions(layers: readonly LayerBox[], photoIndexes: readonly number[]): PhotoCaption[] {
   const names = new Map<number, number>()
-  const take = (boxes: readonly LayerBox[], [start, length, beside, breadth]: Along) => {
+  const take = (boxes: readonly LayerBox[], [start, length, beside, breadth]: AxisProperties) => {
     const behind = [...boxes.entries()].sort(([, a], [, b]) => a[start] - b[start])
     for (const photo of photoIndexes) {
       const own = boxes[photo]!
@@ -71,16 +71,16 @@ function findCaptions(layers: readonly LayerBox[], photoIndexes: readonly number
       }
     }
   }
-  take(layers, DOWN)
-  take(layers, ACROSS)
+  take(layers, VERTICAL)
+  take(layers, HORIZONTAL)
   // Texts can also be to the left of a column's photos.
   const mirrored = layers.map((each) => ({ ...each, x: -each.x - each.w }))
-  take(mirrored, ACROSS)
+  take(mirrored, HORIZONTAL)
   return [...names].map(([at, photo]) => ({ at, photo }))
 }
 
 /** Returns the groups of two or more photos that belong together, with their texts. */
-export function photoBlocks(layers: readonly LayerBox[]): PhotoGroup[] {
+export function findPhotoGroups(layers: readonly LayerBox[]): PhotoGroup[] {
   let blocks = layers.flatMap((layer, at) => (layer.isPhoto ? [{ ...layer, members: [at] }] : []))
   const pair = () => {
     for (const a of blocks) for (const b of blocks) if (a !== b && isNextPhoto(a, b)) return [a, b] as const
@@ -101,7 +101,11 @@ export function photoBlocks(layers: readonly LayerBox[]): PhotoGroup[] {
 }
 
 /** Returns the new position and size of a photo when its whole block moves to the position in `groupStep`. */
-export function stepInBlock(group: LayerBox, groupStep: AdaptStep, { id, x, y, w, h }: LayerBox): AdaptStep {
+export function placePhotoInGroup(
+  group: LayerBox,
+  groupStep: AdaptedLayer,
+  { id, x, y, w, h }: LayerBox,
+): AdaptedLayer {
   const across = groupStep.w === undefined ? groupStep.scale : groupStep.w / group.w
   const down = groupStep.h === undefined ? groupStep.scale : groupStep.h / group.h
   return {

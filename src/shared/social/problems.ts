@@ -1,7 +1,7 @@
 import type { PostProblem, ProblemBox } from './records.ts'
 
 /** Messages of the automatic checks of posts, in English. `params` contains the values for the names in braces. */
-export const PROBLEM_TEXT = {
+export const PROBLEM_TEXTS = {
   captionCount: 'The caption has {count} characters; {format} takes {max}',
   captionHashtags: 'There are {count} hashtags; {format} takes {max}',
   captionMentions: 'There are {count} mentions; {format} takes {max}',
@@ -14,7 +14,7 @@ export const PROBLEM_TEXT = {
   videoFps: 'The video has {fps} frames a second; {format} takes {min} to {max}',
   contrast: '“{name}” is hard to read: its contrast is {ratio}:1, and should be {min}:1',
 } as const
-export type ProblemText = keyof typeof PROBLEM_TEXT
+export type ProblemText = keyof typeof PROBLEM_TEXTS
 
 /** The kinds of automatic checks, with their titles in lists of problems. */
 export const CHECK_TITLE = {
@@ -35,7 +35,7 @@ const CHECK_FIX: Readonly<Record<CheckKind, string>> = {
   logo: 'relayout',
 }
 
-export const fillIn = (template: string, params: Readonly<Record<string, string>>): string =>
+export const fillTemplate = (template: string, params: Readonly<Record<string, string>>): string =>
   template.replace(/\{(\w+)\}/g, (all, name: string) => (Object.hasOwn(params, name) ? params[name]! : all))
 
 export interface ProblemMessage {
@@ -44,7 +44,7 @@ export interface ProblemMessage {
 }
 
 /** Creates a problem that an automatic check found. Its id stays the same as long as the same thing is wrong. */
-export function problem(
+export function createProblem(
   kind: CheckKind,
   subject: string,
   { key, params = {} }: ProblemMessage,
@@ -53,7 +53,7 @@ export function problem(
   return {
     id: `check:${kind}:${subject}`,
     kind,
-    detail: fillIn(PROBLEM_TEXT[key], params),
+    detail: fillTemplate(PROBLEM_TEXTS[key], params),
     fix: CHECK_FIX[kind],
     source: 'check',
     ...(box && {
@@ -69,7 +69,7 @@ export function problem(
 }
 
 /** Extracts the kind and the subject from a problem's id. Returns null for problems that no automatic check found. */
-export function problemAbout(id: string): { kind: CheckKind; about: string } | null {
+export function parseProblemId(id: string): { kind: CheckKind; about: string } | null {
   const [, kind = '', about = ''] = /^check:([a-z-]+):(.*)$/s.exec(id) ?? []
   return Object.hasOwn(CHECK_TITLE, kind) ? { kind: kind as CheckKind, about } : null
 }

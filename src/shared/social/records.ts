@@ -107,7 +107,7 @@ function readProblemBox(value: unknown): ProblemBox | null {
   return { x: left, y: top, width: wide, height: high }
 }
 
-export function problemsIn(value: unknown): PostProblem[] {
+export function readProblems(value: unknown): PostProblem[] {
   if (!Array.isArray(value)) return []
   return value
     .filter((each): each is Fields => isRecord(each) && typeof each.id === 'string')
@@ -156,7 +156,7 @@ export function normalizePost(value: unknown): PostData | null {
     hashtags: texts(value.hashtags),
     altText: text(value.altText),
     status: POST_STATUSES.find((each) => each === status) ?? 'draft',
-    problems: problemsIn(value.problems),
+    problems: readProblems(value.problems),
     ignored: texts(value.ignored).slice(-MOST_PROBLEMS),
     exportedAt: numberOrNull(value.exportedAt),
     scheduledAt: numberOrNull(value.scheduledAt),
@@ -195,12 +195,12 @@ const isOurs = ({ pluginID, key }: PluginData, name: SocialKey) =>
   pluginID === SOCIAL_PLUGIN_ID && key === SOCIAL_KEYS[name]
 
 /** Returns the stored JSON text of one of our entries in a layer's plugin data, or null. */
-export const socialText = (pluginData: Entries, name: SocialKey): string | null =>
+export const readSocialText = (pluginData: Entries, name: SocialKey): string | null =>
   pluginData?.find((entry) => isOurs(entry, name))?.value ?? null
 
 /** Returns the stored record under a key. Returns null if it is missing or can't be parsed. */
-export function readSocial(pluginData: Entries, name: SocialKey): unknown {
-  const value = socialText(pluginData, name)
+export function readSocialRecord(pluginData: Entries, name: SocialKey): unknown {
+  const value = readSocialText(pluginData, name)
   if (!value) return null
   try {
     return JSON.parse(value)
@@ -213,7 +213,7 @@ export function readSocial(pluginData: Entries, name: SocialKey): unknown {
  * Returns the plugin data with a new record under a key, or without the key if `record` is null. The data of other
  * plugins is kept.
  */
-export function withSocial(pluginData: Entries, name: SocialKey, record: unknown): PluginData[] {
+export function setSocialRecord(pluginData: Entries, name: SocialKey, record: unknown): PluginData[] {
   const kept = [...(pluginData ?? [])]
   const own = { pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS[name], value: JSON.stringify(record) }
   const at = kept.findIndex((entry) => isOurs(entry, name))
@@ -222,35 +222,38 @@ export function withSocial(pluginData: Entries, name: SocialKey, record: unknown
 }
 
 /** Whether an automatic check found the problem. */
-export const isFinding = ({ source }: Pick<PostProblem, 'source'>) => source === 'check'
+export const isFromAutomaticCheck = ({ source }: Pick<PostProblem, 'source'>) => source === 'check'
 
 /**
  * Reads a post with all its problems: first those that users or agents reported, then those that the automatic checks
  * found.
  */
-export function postIn(pluginData: Entries): PostData | null {
-  const post = normalizePost(readSocial(pluginData, 'post'))
+export function readPostWithProblems(pluginData: Entries): PostData | null {
+  const post = normalizePost(readSocialRecord(pluginData, 'post'))
   if (!post) return null
-  const found = problemsIn(readSocial(pluginData, 'checks'))
-  return { ...post, problems: [...post.problems.filter((each) => !isFinding(each)), ...found] }
+  const found = readProblems(readSocialRecord(pluginData, 'checks'))
+  return { ...post, problems: [...post.problems.filter((each) => !isFromAutomaticCheck(each)), ...found] }
 }
 
 /** Returns a text that identifies a problem. When its description changes, it counts as a new problem. */
-export const saidBy = ({ id, detail }: PostProblem): string => `${id} ${detail}`
+export const problemKey = ({ id, detail }: PostProblem): string => `${id} ${detail}`
 
-export function withFindings(pluginData: Entries, problems: readonly PostProblem[]): PluginData[] {
-  const found = problems.filter(isFinding)
-  return withSocial(pluginData, 'checks', found.length ? found : null)
+export function setCheckResults(pluginData: Entries, problems: readonly PostProblem[]): PluginData[] {
+  const found = problems.filter(isFromAutomaticCheck)
+  return setSocialRecord(pluginData, 'checks', found.length ? found : null)
 }
 
-export const withPost = (pluginData: Entries, post: PostData): PluginData[] =>
-  withFindings(
-    withSocial(pluginData, 'post', { ...post, problems: post.problems.filter((each) => !isFinding(each)) }),
+export const setPostData = (pluginData: Entries, post: PostData): PluginData[] =>
+  setCheckResults(
+    setSocialRecord(pluginData, 'post', {
+      ...post,
+      problems: post.problems.filter((each) => !isFromAutomaticCheck(each)),
+    }),
     post.problems,
   )
 
-export function campaignsIn(pluginData: Entries): Campaign[] {
-  const list = readSocial(pluginData, 'campaigns')
+export function readSocialCampaigns(pluginData: Entries): Campaign[] {
+  const list = readSocialRecord(pluginData, 'campaigns')
   if (!Array.isArray(list)) return []
   return list
     .filter((each): each is Fields => isRecord(each) && typeof each.id === 'string')
@@ -266,4 +269,5 @@ export function campaignsIn(pluginData: Entries): Campaign[] {
  * Returns the id of the brand that the user chose for the page. An empty text means no brand; null means that nothing
  * was chosen yet.
  */
-export const pageBrandIn = (pluginData: Entries): string | null => textOrNull(readSocial(pluginData, 'brand'))
+export const readPageBrandId = (pluginData: Entries): string | null =>
+  textOrNull(readSocialRecord(pluginData, 'brand'))

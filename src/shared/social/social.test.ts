@@ -1,37 +1,37 @@
 import { expect, test } from 'vitest'
 import {
   BOARD,
+  BOARD_ORDER,
   type BoardItem,
-  boardLayout,
-  captionCount,
-  captionReport,
-  cleanHashtags,
-  formatById,
-  fromEdge,
+  checkCaption,
+  countCaptionLength,
+  createProblem,
+  findFormat,
+  joinCaptionAndHashtags,
+  layOutBoard,
   nearestFormat,
+  normalizeHashtags,
   normalizePost,
   parseBrandFormatId,
   parseHashtags,
   parseMentions,
+  parsePercentage,
   planAdapt,
   postFileName,
-  postIn,
   postRecord,
-  problem,
-  publishedText,
-  qualityIn,
   readingOrder,
+  readPostWithProblems,
   SOCIAL_FORMATS,
-  SOCIAL_ORDER,
   safeAreaOf,
-  withPost,
+  scaleDistanceFromEdge,
+  setPostData,
 } from './index.ts'
 
 test('the catalogue has unique ids and contains the formats that other code relies on', () => {
   expect(new Set(SOCIAL_FORMATS.map(({ id }) => id)).size).toBe(SOCIAL_FORMATS.length)
   for (const id of ['instagram.post', 'instagram.story', 'instagram.reel', 'linkedin.landscape'])
-    expect(formatById(id)?.tier).toBe('first')
-  expect(formatById('instagram.post')).toMatchObject({ aspect: '4:5', width: 1080, height: 1350 })
+    expect(findFormat(id)?.tier).toBe('first')
+  expect(findFormat('instagram.post')).toMatchObject({ aspect: '4:5', width: 1080, height: 1350 })
   expect(nearestFormat(2160, 2160, 'instagram')?.id).toBe('instagram.square')
   expect(nearestFormat(0, 10)).toBeNull()
   expect(parseBrandFormatId('brand:b1:a:b')).toEqual({ brandId: 'b1', formatId: 'a:b' })
@@ -46,15 +46,15 @@ test.each([
 
 test('counts characters like the platform does', () => {
   expect(parseMentions('Hi @Ada.L. and @ada.l, not a@b or @...')).toEqual(['ada.l'])
-  expect(captionCount('👨‍👩‍👧🇹🇷ğ', 'grapheme')).toBe(3)
-  expect(captionCount('👨‍👩‍👧', 'utf16')).toBe(8)
-  expect(publishedText('Merhaba', ['yaz', 'deniz'])).toBe('Merhaba\n\n#yaz #deniz')
-  expect(cleanHashtags(['#Yaz sale', ' yaz', 'a-b', '#'])).toEqual(['Yaz', 'sale', 'ab'])
-  const instagram = formatById('instagram.post')
-  expect(captionReport('x'.repeat(2200), [], instagram)).toMatchObject({ count: 2200, over: false })
-  expect(captionReport('x'.repeat(2196), ['ab'], instagram)).toMatchObject({ count: 2201, over: true })
-  expect(captionReport('#a #b', ['A'], instagram).hashtags).toEqual({ count: 2, max: 30, over: false })
-  expect(captionReport('any', [], null)).toMatchObject({ max: 0, over: false })
+  expect(countCaptionLength('👨‍👩‍👧🇹🇷ğ', 'grapheme')).toBe(3)
+  expect(countCaptionLength('👨‍👩‍👧', 'utf16')).toBe(8)
+  expect(joinCaptionAndHashtags('Merhaba', ['yaz', 'deniz'])).toBe('Merhaba\n\n#yaz #deniz')
+  expect(normalizeHashtags(['#Yaz sale', ' yaz', 'a-b', '#'])).toEqual(['Yaz', 'sale', 'ab'])
+  const instagram = findFormat('instagram.post')
+  expect(checkCaption('x'.repeat(2200), [], instagram)).toMatchObject({ count: 2200, over: false })
+  expect(checkCaption('x'.repeat(2196), ['ab'], instagram)).toMatchObject({ count: 2201, over: true })
+  expect(checkCaption('#a #b', ['A'], instagram).hashtags).toEqual({ count: 2, max: 30, over: false })
+  expect(checkCaption('any', [], null)).toMatchObject({ max: 0, over: false })
 })
 
 test('sanitizes posts from files, and stores the results of checks separately', () => {
@@ -72,14 +72,17 @@ test('sanitizes posts from files, and stores the results of checks separately', 
   expect(read?.problems[0]?.detail).toHaveLength(500)
 
   const noted = { id: 'n', kind: 'label', detail: 'Blurred', fix: 'blur', source: 'review' }
-  const found = problem('contrast', '1:2', { key: 'contrast', params: { name: 'T', ratio: '2', min: '3' } })
+  const found = createProblem('contrast', '1:2', {
+    key: 'contrast',
+    params: { name: 'T', ratio: '2', min: '3' },
+  })
   const other = { pluginID: 'other', key: 'post', value: 'kept' }
-  const entries = withPost([other], { ...postRecord('x.post'), problems: [found, noted] })
+  const entries = setPostData([other], { ...postRecord('x.post'), problems: [found, noted] })
   expect(entries[0]).toBe(other)
   expect(entries.map(({ key }) => key)).toEqual(['post', 'post', 'checks'])
   expect(entries[1]?.value).not.toContain('check:')
-  expect(postIn(entries)?.problems).toEqual([noted, found])
-  expect(withPost(entries, postRecord('x.post'))).toHaveLength(2)
+  expect(readPostWithProblems(entries)?.problems).toEqual([noted, found])
+  expect(setPostData(entries, postRecord('x.post'))).toHaveLength(2)
 })
 
 /** Returns a random number generator that gives the same numbers each time. */
@@ -102,9 +105,9 @@ test('reads the posts of a board in the same order after it was laid out', () =>
       width: 200 + next(1200),
       height: 100 + next(2500),
     }))
-    const first = boardLayout(posts, SOCIAL_ORDER)
+    const first = layOutBoard(posts, BOARD_ORDER)
     const placed = posts.map((post) => ({ ...post, ...first.places.get(post.id) }))
-    expect([...boardLayout(placed.reverse(), SOCIAL_ORDER).places].sort()).toEqual([...first.places].sort())
+    expect([...layOutBoard(placed.reverse(), BOARD_ORDER).places].sort()).toEqual([...first.places].sort())
   }
 })
 
@@ -118,7 +121,7 @@ test('grids have a free cell for the next post', () => {
       x: (i % 3) * 1160,
       y: Math.floor(i / 3) * 1160,
     }))
-  const gridOf = (count: number) => boardLayout(posts(count), SOCIAL_ORDER).sections[0]!.grids[0]!
+  const gridOf = (count: number) => layOutBoard(posts(count), BOARD_ORDER).sections[0]!.grids[0]!
   const [full, more] = [gridOf(3), gridOf(4)]
   expect(full.next).toEqual({ x: full.x, y: full.y + 1080 + BOARD.gap })
   expect(full.frame.height).toBe(2 * 1080 + BOARD.gap + 2 * BOARD.pad)
@@ -145,8 +148,8 @@ test("computes safe areas from the platform's controls, the crop in its grid and
 })
 
 test('adapts a post to another format: stretches the background, keeps the logo at its edge and texts in the safe area', () => {
-  expect(fromEdge(-10, 0, 50, 0.5)).toBe(50)
-  expect(fromEdge(30, 60, 20, 0.5)).toBe(10)
+  expect(scaleDistanceFromEdge(-10, 0, 50, 0.5)).toBe(50)
+  expect(scaleDistanceFromEdge(30, 60, 20, 0.5)).toBe(10)
   const [from, to] = [
     { w: 1080, h: 1080 },
     { w: 1080, h: 1920 },
@@ -203,7 +206,7 @@ test('a photo at an edge stays there in another format, and texts below each oth
 })
 
 test('texts next to a photo stay there and aligned in every format', () => {
-  for (const from of [formatById('x.post')!, formatById('linkedin.video')!])
+  for (const from of [findFormat('x.post')!, findFormat('linkedin.video')!])
     for (const photoLeft of [0, 0.55]) {
       const [W, H] = [from.width, from.height]
       const left = (photoLeft ? 0.06 : 0.5) * W
@@ -370,7 +373,7 @@ test.each([
   ['101', null],
   ['8.5', null],
   ['high', null],
-])('a quality typed as %j', (text, share) => expect(qualityIn(text)).toBe(share))
+])('a quality typed as %j', (text, share) => expect(parsePercentage(text)).toBe(share))
 
 test("a slash in a name doesn't create a folder", () =>
   expect(postFileName('A/B', '../x', 'X post', 'jpg')).toBe('A-B - ..-x - X post.jpg'))

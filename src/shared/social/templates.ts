@@ -2,9 +2,9 @@ import { parseVariantName } from '../components/variants.ts'
 import { isObject } from '../json.ts'
 import type { PluginData } from '../schema/index.ts'
 import { PLATFORMS, type Platform } from './catalogue.ts'
-import { formatById } from './formats.ts'
-import { readSocial } from './records.ts'
-import { type SlotData, slotIn } from './slots.ts'
+import { findFormat } from './formats.ts'
+import { readSocialRecord } from './records.ts'
+import { readSlot, type SlotData } from './slots.ts'
 
 /**
  * A design for posts in several formats. It is stored in a component, or in a component set with one variant for each
@@ -32,7 +32,7 @@ const LONGEST = 200
  * Reads a template from a stored record, which may come from an untrusted library. Returns null if the record isn't a
  * template.
  */
-export function templateIn(value: unknown): SocialTemplate | null {
+export function readTemplate(value: unknown): SocialTemplate | null {
   if (!isObject(value) || !isObject(value.formats)) return null
   const formats = Object.entries(value.formats)
     .filter((entry): entry is [string, string] => typeof entry[1] === 'string')
@@ -53,10 +53,10 @@ export function templateIn(value: unknown): SocialTemplate | null {
  * Returns the id of the format that a variant is made for. Returns null if the template doesn't contain the variant's
  * value.
  */
-export const formatOfVariant = ({ formats }: SocialTemplate, variantValue: string): string | null =>
+export const findFormatOfVariant = ({ formats }: SocialTemplate, variantValue: string): string | null =>
   Object.hasOwn(formats, variantValue) ? (formats[variantValue] ?? null) : null
 
-export const formatValue = (variantName: string): string =>
+export const formatPropertyValue = (variantName: string): string =>
   parseVariantName(variantName)?.find(([property]) => property === FORMAT_PROPERTY)?.[1] ?? ''
 
 export interface TemplateVariant {
@@ -65,7 +65,7 @@ export interface TemplateVariant {
 }
 
 /** Returns the variant for a format. Without one, returns the variant with the given value, or else the first. */
-export function pickVariant(
+export function chooseVariant(
   variants: readonly TemplateVariant[],
   template: SocialTemplate,
   formatId?: string | null,
@@ -84,7 +84,7 @@ interface WithData {
 export function templateSlotsIn(nodes: readonly WithData[]): SlotData[] {
   const slots = new Map<string, SlotData>()
   for (const { pluginData } of nodes) {
-    const slot = slotIn(readSocial(pluginData, 'slot'))
+    const slot = readSlot(readSocialRecord(pluginData, 'slot'))
     if (slot) slots.set(`${slot.role} ${slot.property}`, slot)
   }
   return [...slots.values()]
@@ -97,16 +97,16 @@ export interface TemplateFilter {
 }
 
 /** Returns the id of a format that the template has for a platform, or null if it has none. */
-export const formatOn = ({ formats }: SocialTemplate, platform: string): string | null =>
-  Object.values(formats).find((id) => formatById(id)?.platform === platform) ?? null
+export const findFormatForPlatform = ({ formats }: SocialTemplate, platform: string): string | null =>
+  Object.values(formats).find((id) => findFormat(id)?.platform === platform) ?? null
 
-export function templateMatches(
+export function matchesTemplateFilter(
   template: SocialTemplate,
   { platform, formatId, animated }: TemplateFilter,
 ): boolean {
   const formats = Object.values(template.formats)
   const isFor = (wanted: string) =>
-    template.platforms.some((each) => each === wanted) || formatOn(template, wanted) !== null
+    template.platforms.some((each) => each === wanted) || findFormatForPlatform(template, wanted) !== null
   if (platform && !isFor(platform)) return false
   if (formatId && !formats.includes(formatId)) return false
   return animated == null || animated === template.animated

@@ -1,20 +1,20 @@
 import { exp, pow } from './exact.ts'
-import { type Mono, SR } from './pcm.ts'
+import { type ChannelSamples, SAMPLE_RATE } from './pcm.ts'
 
 /**
  * A point on a curve: its time in seconds, its value, and the shape of the curve from the previous point. With a shape
  * below 1, the value changes quickly first, above 1 slowly first.
  */
-export type Point = readonly [time: number, value: number, shape?: number]
+export type CurvePoint = readonly [time: number, value: number, shape?: number]
 
 /** Returns a curve through the points, with a value for each sample. */
-export function curve(length: number, points: readonly Point[]): Mono {
+export function createCurve(length: number, points: readonly CurvePoint[]): ChannelSamples {
   const out = new Float32Array(length)
   let [from, to] = points
   if (!from) return out
   const start = from[0]
   for (let i = 0, next = 1; i < length; i++) {
-    const t = i / SR
+    const t = i / SAMPLE_RATE
     while (to && t > to[0]) {
       from = to
       to = points[++next]
@@ -26,7 +26,7 @@ export function curve(length: number, points: readonly Point[]): Mono {
 }
 
 /** Returns values that change from `from` to `to` over the whole length. */
-export function sweep(length: number, from: number, to: number, shape = 1): Mono {
+export function createSweep(length: number, from: number, to: number, shape = 1): ChannelSamples {
   const out = new Float32Array(length)
   for (let i = 0; i < length; i++) out[i] = from + (to - from) * pow(length > 1 ? i / (length - 1) : 0, shape)
   return out
@@ -38,10 +38,10 @@ const LN1000 = 6.907755278982137
 /**
  * Returns the volume of a hit over time. It rises within `attack` seconds, then falls by 60 dB within `decay` seconds.
  */
-export function hitEnv(length: number, attack: number, decay: number): Mono {
+export function hitEnvelope(length: number, attack: number, decay: number): ChannelSamples {
   const out = new Float32Array(length)
-  const rise = Math.max(1, Math.round(attack * SR))
-  const fall = exp(-LN1000 / Math.max(0.0001, decay) / SR)
+  const rise = Math.max(1, Math.round(attack * SAMPLE_RATE))
+  const fall = exp(-LN1000 / Math.max(0.0001, decay) / SAMPLE_RATE)
   let level = 1
   for (let i = 0; i < length; i++) {
     if (i < rise) out[i] = i / rise
@@ -53,10 +53,16 @@ export function hitEnv(length: number, attack: number, decay: number): Mono {
   return out
 }
 
-export function adsr(length: number, attack: number, decay: number, sustain: number, release: number): Mono {
-  const end = length / SR
+export function adsrEnvelope(
+  length: number,
+  attack: number,
+  decay: number,
+  sustain: number,
+  release: number,
+): ChannelSamples {
+  const end = length / SAMPLE_RATE
   const held = end - Math.min(release, 0.9 * end)
-  return curve(length, [
+  return createCurve(length, [
     [0, 0],
     [Math.min(attack, held), 1],
     [Math.min(attack + decay, held), sustain],

@@ -8,7 +8,7 @@ const TURN = 6.283185307179586
 const LN2 = 0.6931471805599453
 
 /** Returns the sine of an angle in turns. 1 is a full turn. */
-export function sinTurn(turns: number): number {
+export function sinOfTurns(turns: number): number {
   let x = turns - Math.floor(turns + 0.5)
   if (x > 0.25) x = 0.5 - x
   else if (x < -0.25) x = -0.5 - x
@@ -20,7 +20,7 @@ export function sinTurn(turns: number): number {
   return x * (1 - z * (1 / 6 - z * (1 / 120 - z * (1 / 5040 - z * sum))))
 }
 
-export const tanTurn = (turns: number): number => sinTurn(turns) / sinTurn(turns + 0.25)
+export const tanOfTurns = (turns: number): number => sinOfTurns(turns) / sinOfTurns(turns + 0.25)
 
 /** All powers of 2 that a number can represent, starting with 2^-1074. */
 const POWERS = new Float64Array(2098)

@@ -1,22 +1,22 @@
-import { exp2, tanh, tanTurn } from './exact.ts'
-import { at, clamp, type Mono, type Param, SR } from './pcm.ts'
+import { exp2, tanh, tanOfTurns } from './exact.ts'
+import { type ChannelSamples, clamp, parameterAt, SAMPLE_RATE, type SoundParameter } from './pcm.ts'
 
 /**
  * Applies a state-variable filter with a cutoff frequency that can change over time. The filter adapts to it every
  * eighth sample, which is inaudible and saves computing a tangent for each.
  */
-export function svf(
-  input: Mono,
+export function applyFilter(
+  input: ChannelSamples,
   mode: 'lowpass' | 'bandpass' | 'highpass' | 'notch',
-  cutoff: Param,
+  cutoff: SoundParameter,
   resonance = 0.707,
-): Mono {
+): ChannelSamples {
   const out = new Float32Array(input.length)
   const k = 1 / Math.max(0.05, resonance)
   let [a1, a2, a3, ic1, ic2] = [0, 0, 0, 0, 0]
   for (let i = 0; i < input.length; i++) {
     if (i % 8 === 0) {
-      const g = tanTurn(clamp(at(cutoff, i), 10, 0.45 * SR) / SR / 2)
+      const g = tanOfTurns(clamp(parameterAt(cutoff, i), 10, 0.45 * SAMPLE_RATE) / SAMPLE_RATE / 2)
       a1 = 1 / (1 + g * (g + k))
       a2 = g * a1
       a3 = g * a2
@@ -40,7 +40,7 @@ export function svf(
 }
 
 /** Adds saturation, which makes quiet parts louder and keeps the maximum volume. */
-export function drive(signal: Mono, amount: number): Mono {
+export function saturate(signal: ChannelSamples, amount: number): ChannelSamples {
   if (!(amount > 0)) return signal
   const gain = 1 + 6 * amount
   const full = tanh(gain)
@@ -52,7 +52,11 @@ export function drive(signal: Mono, amount: number): Mono {
  * Lowers the quality like an old sampler: reduces the resolution to `bits`, and repeats one sample for the length of
  * `repeatedSamples` samples.
  */
-export function crush(signal: Mono, bits: number, repeatedSamples: number): Mono {
+export function reduceResolution(
+  signal: ChannelSamples,
+  bits: number,
+  repeatedSamples: number,
+): ChannelSamples {
   const steps = exp2(Math.max(1, bits) - 1)
   const each = Math.max(1, Math.round(repeatedSamples))
   let held = 0

@@ -1,7 +1,7 @@
 /** Measures how people perceive a sound, for tests. */
-import { lengthOf, type Pcm, SR } from './pcm.ts'
+import { lengthInSamples, type Pcm, SAMPLE_RATE } from './pcm.ts'
 
-export interface Heard {
+export interface PerceivedSound {
   /** Centre of the sound's spectrum in Hz. */
   hz: number
   /** Loudness of the loudest 400 ms in dB. */
@@ -12,12 +12,12 @@ export interface Heard {
   turn: number
 }
 
-export function hear(pcm: Pcm): Heard {
-  const size = lengthOf(pcm) > SR / 2 ? 2048 : 256
+export function measurePerceivedSound(pcm: Pcm): PerceivedSound {
+  const size = lengthInSamples(pcm) > SAMPLE_RATE / 2 ? 2048 : 256
   const [left, right] = pcm.channels
   const hop = size / 2
   const frames: { power: number; pitch: number }[] = []
-  for (let start = -hop; start < lengthOf(pcm); start += hop) {
+  for (let start = -hop; start < lengthInSamples(pcm); start += hop) {
     const re = Float64Array.from({ length: size }, (_, i) => {
       const window = 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / size)
       return ((left![start + i] ?? 0) + (right![start + i] ?? 0)) * 0.5 * window
@@ -26,7 +26,7 @@ export function hear(pcm: Pcm): Heard {
     fourierTransform(re, im)
     let [power, pitch] = [0, 0]
     for (let bin = 1; bin < size / 2; bin++) {
-      const hz = (bin * SR) / size
+      const hz = (bin * SAMPLE_RATE) / size
       const part = (re[bin]! ** 2 + im[bin]! ** 2) * earWeight(hz) ** 2
       power += part
       pitch += part * Math.log2(hz)
@@ -42,14 +42,14 @@ export function hear(pcm: Pcm): Heard {
   const centre = (part: typeof frames) => sum(part).pitch / sum(part).power
   const [first, last] = [reaches(0.02), reaches(0.98) + 1]
   const third = Math.ceil((last - first) / 3)
-  const length = Math.min(frames.length, Math.ceil((0.4 * SR) / hop))
+  const length = Math.min(frames.length, Math.ceil((0.4 * SAMPLE_RATE) / hop))
   let loudest = 0
   for (let from = 0; from + length <= frames.length; from++)
     loudest = Math.max(loudest, sum(frames.slice(from, from + length)).power / length)
   return {
     hz: 2 ** centre(frames),
     db: 10 * Math.log10(loudest),
-    half: (reaches(0.5) * hop) / SR,
+    half: (reaches(0.5) * hop) / SAMPLE_RATE,
     turn: centre(frames.slice(last - third, last)) - centre(frames.slice(first, first + third)),
   }
 }

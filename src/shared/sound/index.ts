@@ -3,8 +3,8 @@
  * worker.
  */
 export {
-  FAMILY,
-  FAMILY_DB,
+  DEFAULT_FAMILY_VOLUME_DB,
+  FAMILY_OF_SOUND,
   type Family,
   MOODS,
   MOTIFS,
@@ -16,19 +16,19 @@ export { analyzeMix, type MixClip, type MixReport } from './mix.ts'
 export type { Pcm } from './pcm.ts'
 export {
   type AudioRow,
-  bedFor,
   type ClipPlan,
-  cueSounds,
-  freeRow,
-  newRowName,
+  findFreeRow,
+  fitMusicToTimeline,
   type Placement,
   planClip,
-  repeated,
+  repeatClip,
+  soundsForCue,
+  unusedRowName,
 } from './place.ts'
 export { SOUND_PRESETS } from './presets.ts'
 export { RecipeError, resolveRecipe, type SoundRecipe } from './recipe.ts'
 export { type RenderedSound, renderSound } from './render.ts'
-export type { Cue } from './score/cues.ts'
-export { type MotionScore, scoreMotion } from './score/index.ts'
+export type { SoundCue } from './score/cues.ts'
+export { analyzeMotionForSound, type MotionScore } from './score/index.ts'
 export * from './score/timeline.ts'
 export { decodeWav, encodeWav } from './wav.ts'

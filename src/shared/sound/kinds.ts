@@ -43,7 +43,7 @@ export const MOTIFS = ['up', 'down', 'success', 'error', 'alert', 'coin', 'messa
 export type Motif = (typeof MOTIFS)[number]
 
 /** Default volume of clips by family of sounds, in dBFS. */
-export const FAMILY_DB = {
+export const DEFAULT_FAMILY_VOLUME_DB = {
   ui: -10,
   move: -9,
   build: -10,
@@ -55,7 +55,7 @@ export const FAMILY_DB = {
   beat: -14,
   music: -18,
 } as const
-export type Family = keyof typeof FAMILY_DB
+export type Family = keyof typeof DEFAULT_FAMILY_VOLUME_DB
 
 interface Kind {
   family: Family
@@ -74,7 +74,7 @@ const kind = (family: Family, duration: number, reverb = 0, delay = 0): Kind => 
   reverb,
 })
 
-export const KINDS: Readonly<Record<SoundType, Kind>> = {
+export const SOUND_TYPE_DEFAULTS: Readonly<Record<SoundType, Kind>> = {
   click: kind('ui', 0.03),
   tap: kind('ui', 0.08),
   pop: kind('ui', 0.11),
@@ -100,6 +100,6 @@ export const KINDS: Readonly<Record<SoundType, Kind>> = {
   stack: kind('hit', 2),
 }
 
-export const FAMILY = Object.fromEntries(SOUND_TYPES.map((type) => [type, KINDS[type].family])) as Readonly<
-  Record<SoundType, Family>
->
+export const FAMILY_OF_SOUND = Object.fromEntries(
+  SOUND_TYPES.map((type) => [type, SOUND_TYPE_DEFAULTS[type].family]),
+) as Readonly<Record<SoundType, Family>>

@@ -1,11 +1,19 @@
 import { describe, expect, it } from 'vitest'
 import { analyzeMix, type MixClip } from './mix.ts'
-import { type Pcm, SR } from './pcm.ts'
-import { bedFor, type ClipPlan, cueSounds, freeRow, newRowName, planClip, repeated } from './place.ts'
+import { type Pcm, SAMPLE_RATE } from './pcm.ts'
+import {
+  type ClipPlan,
+  findFreeRow,
+  fitMusicToTimeline,
+  planClip,
+  repeatClip,
+  soundsForCue,
+  unusedRowName,
+} from './place.ts'
 import { renderSound } from './render.ts'
-import type { Cue } from './score/cues.ts'
+import type { SoundCue } from './score/cues.ts'
 
-const tone = (seconds: number, level = 1, sampleRate = SR): Pcm => {
+const tone = (seconds: number, level = 1, sampleRate = SAMPLE_RATE): Pcm => {
   const channel = new Float32Array(Math.round(seconds * sampleRate)).fill(level)
   return { sampleRate, channels: [channel, channel] }
 }
@@ -80,7 +88,7 @@ describe('placing sounds on the timeline', () => {
   })
 
   it('plays each suggested sound at its time, to within a frame', () => {
-    const cue = (t: number, sound: Cue['sound'], times?: number[]): Cue => ({
+    const cue = (t: number, sound: SoundCue['sound'], times?: number[]): SoundCue => ({
       t,
       sound,
       align: 'sync',
@@ -94,34 +102,37 @@ describe('placing sounds on the timeline', () => {
       cue(6, 'tick', [6, 6.2]),
       cue(7, 'typing', [7, 7.1]),
     ]
-    const placed = cues.flatMap(cueSounds).map(({ recipe, at }) => {
+    const placed = cues.flatMap(soundsForCue).map(({ recipe, at }) => {
       const sound = renderSound(recipe)
       const { offset, trim } = planClip(sound, { at })
       const [left = new Float32Array()] = sound.pcm.channels
       // Other sounds can follow a hit, so only its beginning is searched for the loudest moment. A whoosh is searched
       // completely.
-      const heard = left.subarray(trim * SR, recipe.type === 'whoosh' ? undefined : (trim + 0.09) * SR)
+      const heard = left.subarray(
+        trim * SAMPLE_RATE,
+        recipe.type === 'whoosh' ? undefined : (trim + 0.09) * SAMPLE_RATE,
+      )
       const peak = heard.reduce((best, x, i) => (Math.abs(x) > Math.abs(heard[best]!) ? i : best), 0)
-      return { at, late: offset + peak / SR - at }
+      return { at, late: offset + peak / SAMPLE_RATE - at }
     })
     expect(placed.map(({ at }) => at)).toEqual([1, 3, 5, 6, 6.2, 7])
     for (const { at, late } of placed) expect(Math.abs(late), `${at} s`).toBeLessThan(1 / 30)
   })
 
   it('background music covers timelines of any length', () => {
-    expect(bedFor({ type: 'music' }, 30, 'ONCE')).toMatchObject({
+    expect(fitMusicToTimeline({ type: 'music' }, 30, 'ONCE')).toMatchObject({
       times: 1,
       recipe: { duration: 30, loop: false },
     })
-    expect(bedFor({ type: 'music' }, 30, 'LOOP').recipe.loop).toBe(true)
-    expect(bedFor({ preset: 'music.calm', duration: 5 }, 30, 'LOOP').recipe).toEqual({
+    expect(fitMusicToTimeline({ type: 'music' }, 30, 'LOOP').recipe.loop).toBe(true)
+    expect(fitMusicToTimeline({ preset: 'music.calm', duration: 5 }, 30, 'LOOP').recipe).toEqual({
       preset: 'music.calm',
       duration: 5,
     })
-    const long = bedFor({ type: 'music' }, 600, 'ONCE')
+    const long = fitMusicToTimeline({ type: 'music' }, 600, 'ONCE')
     expect(long).toMatchObject({ times: 5, recipe: { duration: 120, loop: true } })
     const plan = { offset: 0, length: 120 } as ClipPlan
-    expect(repeated(plan, 5).map(({ offset }) => offset)).toEqual([0, 120, 240, 360, 480])
+    expect(repeatClip(plan, 5).map(({ offset }) => offset)).toEqual([0, 120, 240, 360, 480])
   })
 
   it('allows clips in a row to touch', () => {
@@ -129,9 +140,9 @@ describe('placing sounds on the timeline', () => {
       { id: '1', name: 'Effects', spans: [[0, 2] as const] },
       { id: '2', name: 'Effects 2', spans: [] },
     ]
-    const at = (offset: number) => freeRow(rows, { row: 'Effects', offset, length: 1 } as ClipPlan)?.id
+    const at = (offset: number) => findFreeRow(rows, { row: 'Effects', offset, length: 1 } as ClipPlan)?.id
     expect([at(2), at(1.5)]).toEqual(['1', '2'])
-    expect(freeRow(rows, { row: 'Music', offset: 0, length: 1 } as ClipPlan)).toBeNull()
-    expect([newRowName(rows, 'Effects'), newRowName(rows, 'Music')]).toEqual(['Effects 3', 'Music'])
+    expect(findFreeRow(rows, { row: 'Music', offset: 0, length: 1 } as ClipPlan)).toBeNull()
+    expect([unusedRowName(rows, 'Effects'), unusedRowName(rows, 'Music')]).toEqual(['Effects 3', 'Music'])
   })
 })

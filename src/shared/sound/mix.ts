@@ -1,5 +1,5 @@
 /** Analyses the audio mix of a timeline: its volume, overlapping effects, and what to improve. */
-import { gainToDb, type Mono, type Pcm, SR } from './pcm.ts'
+import { type ChannelSamples, gainToDb, type Pcm, SAMPLE_RATE } from './pcm.ts'
 
 export interface MixClip {
   id: string
@@ -37,7 +37,7 @@ const SILENCE_DB = -120
  * Converts a volume factor to dB, rounded to tenths. Silence is -120 dB instead of minus infinity, which the report
  * can't contain.
  */
-export const levelDb = (gain: number): number =>
+export const gainToRoundedDb = (gain: number): number =>
   gain > 0 ? Math.max(SILENCE_DB, Math.round(gainToDb(gain) * 10) / 10) : SILENCE_DB
 
 const thousandths = (seconds: number) => Math.round(seconds * 1000) / 1000
@@ -58,19 +58,19 @@ export function analyzeMix(clips: readonly MixClip[], duration: number): MixRepo
     flams: findBlurredEffects(effects),
     busy: findBusySeconds(effects, duration),
     balance: {
-      bedRmsDb: levels.bed === null ? null : levelDb(levels.bed),
+      bedRmsDb: levels.bed === null ? null : gainToRoundedDb(levels.bed),
       sfxPeakDb: peakDbOfEffects(effects),
     },
     notHeard: names(audible.filter(({ pcm }) => !pcm)),
   }
   return {
     duration: thousandths(duration),
-    peakDb: levelDb(levels.peak),
-    rmsDb: levelDb(levels.rms),
+    peakDb: gainToRoundedDb(levels.peak),
+    rmsDb: gainToRoundedDb(levels.rms),
     seconds: levels.seconds.map(({ t, peak, rms }) => ({
       t,
-      peakDb: levelDb(peak),
-      rmsDb: levelDb(rms),
+      peakDb: gainToRoundedDb(peak),
+      rmsDb: gainToRoundedDb(rms),
       clips: names(audible.filter((clip) => clip.offset < t + 1 && clip.offset + clip.duration > t)),
     })),
     beds: names(beds),
@@ -84,17 +84,24 @@ export function analyzeMix(clips: readonly MixClip[], duration: number): MixRepo
  * megabytes.
  */
 function measureLevels(audible: readonly MixClip[], backgroundSounds: readonly MixClip[], duration: number) {
-  const frames = Math.max(1, Math.ceil(duration * SR))
-  const left = new Float32Array(SR)
-  const right = new Float32Array(SR)
-  const under = new Float32Array(SR)
+  const frames = Math.max(1, Math.ceil(duration * SAMPLE_RATE))
+  const left = new Float32Array(SAMPLE_RATE)
+  const right = new Float32Array(SAMPLE_RATE)
+  const under = new Float32Array(SAMPLE_RATE)
   const seconds: { t: number; peak: number; rms: number }[] = []
   let [peak, energy, bedEnergy, bedFrames] = [0, 0, 0, 0]
-  for (let t = 0; t * SR < frames; t++) {
-    const length = Math.min(SR, frames - t * SR)
+  for (let t = 0; t * SAMPLE_RATE < frames; t++) {
+    const length = Math.min(SAMPLE_RATE, frames - t * SAMPLE_RATE)
     for (const buffer of [left, right, under]) buffer.fill(0)
     for (const clip of audible)
-      mixClipSection(clip, t * SR, length, left, right, backgroundSounds.includes(clip) ? under : null)
+      mixClipSection(
+        clip,
+        t * SAMPLE_RATE,
+        length,
+        left,
+        right,
+        backgroundSounds.includes(clip) ? under : null,
+      )
     let [loudest, sum] = [0, 0]
     for (let i = 0; i < length; i++) {
       const [l, r, b] = [left[i]!, right[i]!, under[i]!]
@@ -118,17 +125,17 @@ function mixClipSection(
   clip: MixClip,
   from: number,
   length: number,
-  left: Mono,
-  right: Mono,
-  under: Mono | null,
+  left: ChannelSamples,
+  right: ChannelSamples,
+  under: ChannelSamples | null,
 ) {
   if (!clip.pcm) return
   const { sampleRate, channels } = clip.pcm
   const [toLeft, toRight = toLeft] = channels
   if (!toLeft || !toRight) return
-  const start = Math.round(clip.offset * SR)
-  const end = Math.min(from + length - start, Math.round(clip.duration * SR))
-  const step = sampleRate / SR
+  const start = Math.round(clip.offset * SAMPLE_RATE)
+  const end = Math.min(from + length - start, Math.round(clip.duration * SAMPLE_RATE))
+  const step = sampleRate / SAMPLE_RATE
   for (let j = Math.max(0, from - start); j < end; j++) {
     const source = Math.floor(clip.trimStart * sampleRate + j * step)
     if (source >= toLeft.length) return
@@ -188,7 +195,7 @@ function peakDbOfEffects(effects: readonly MixClip[]): number | null {
       for (let i = from; i < Math.min(channel.length, from + count); i++)
         loudest = Math.max(loudest ?? 0, Math.abs(channel[i]!) * gain)
   }
-  return loudest === null ? null : levelDb(loudest)
+  return loudest === null ? null : gainToRoundedDb(loudest)
 }
 
 type Findings = Pick<MixReport, 'clipping' | 'pileUps' | 'flams' | 'busy' | 'balance' | 'notHeard'>

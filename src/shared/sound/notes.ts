@@ -31,7 +31,7 @@ const semitones = (accidental: string) => (accidental === '' ? 0 : /[#♯]/.test
 const pitchClass = (letter: string) => NOTE_INDEX[letter.toUpperCase()] ?? 0
 
 /** Returns the MIDI number of a note such as "Eb" or "C#5". Returns NaN for any other text. */
-export function midiOf(note: unknown): number {
+export function midiNumberOf(note: unknown): number {
   if (typeof note === 'number') return note
   const found = typeof note === 'string' && NOTE.exec(note.trim())
   if (!found) return Number.NaN
@@ -39,10 +39,10 @@ export function midiOf(note: unknown): number {
   return pitchClass(letter) + semitones(accidental) + 12 * (Number(octave) + 1)
 }
 
-export const hzOf = (midi: number): number => 440 * exp2((midi - 69) / 12)
+export const midiToFrequency = (midi: number): number => 440 * exp2((midi - 69) / 12)
 
 /** Parses a musical key such as "F# minor", "am" or "C dorian". Any other text gives C in the fallback mode. */
-export function keyOf(text: unknown, fallbackMode: ModeName = 'major'): MusicalKey {
+export function parseMusicalKey(text: unknown, fallbackMode: ModeName = 'major'): MusicalKey {
   const found = typeof text === 'string' && KEY.exec(text.trim())
   if (!found) return { root: 0, mode: fallbackMode, scale: MODES[fallbackMode] }
   const [, letter = '', accidental = '', word = ''] = found

@@ -1,6 +1,6 @@
-import { sinTurn } from './exact.ts'
-import { at, type Mono, type Param, SR } from './pcm.ts'
-import type { Rng } from './rng.ts'
+import { sinOfTurns } from './exact.ts'
+import { type ChannelSamples, parameterAt, SAMPLE_RATE, type SoundParameter } from './pcm.ts'
+import type { RandomGenerator } from './rng.ts'
 
 export type Wave = 'sine' | 'saw' | 'square' | 'triangle'
 
@@ -26,13 +26,18 @@ function squareAt(phase: number, step: number): number {
 }
 
 /** Generates a periodic waveform. `phase` is the starting point as a fraction of a cycle. */
-export function osc(wave: Wave, frequency: Param, length: number, phase = 0): Mono {
+export function generateWave(
+  wave: Wave,
+  frequency: SoundParameter,
+  length: number,
+  phase = 0,
+): ChannelSamples {
   const out = new Float32Array(length)
   let p = phase - Math.floor(phase)
   let triangle = 0
   for (let i = 0; i < length; i++) {
-    const step = Math.min(0.5, Math.max(0, at(frequency, i)) / SR)
-    if (wave === 'sine') out[i] = sinTurn(p)
+    const step = Math.min(0.5, Math.max(0, parameterAt(frequency, i)) / SAMPLE_RATE)
+    if (wave === 'sine') out[i] = sinOfTurns(p)
     else if (wave === 'saw') out[i] = 2 * p - 1 - smoothJump(p, step)
     else if (wave === 'square') out[i] = squareAt(p, step)
     else {
@@ -49,14 +54,19 @@ export function osc(wave: Wave, frequency: Param, length: number, phase = 0): Mo
  * Generates a tone by frequency modulation, for bells and metallic sounds. `ratio` is the modulating frequency relative
  * to the tone's frequency, and `index` the strength of the modulation in radians.
  */
-export function fm(frequency: Param, ratio: number, index: Param, length: number): Mono {
+export function generateFmTone(
+  frequency: SoundParameter,
+  ratio: number,
+  index: SoundParameter,
+  length: number,
+): ChannelSamples {
   const out = new Float32Array(length)
   const radian = 1 / (2 * Math.PI)
   let carrier = 0
   let modulator = 0
   for (let i = 0; i < length; i++) {
-    out[i] = sinTurn(carrier + sinTurn(modulator) * at(index, i) * radian)
-    const step = at(frequency, i) / SR
+    out[i] = sinOfTurns(carrier + sinOfTurns(modulator) * parameterAt(index, i) * radian)
+    const step = parameterAt(frequency, i) / SAMPLE_RATE
     carrier += step
     carrier -= Math.floor(carrier)
     modulator += step * ratio
@@ -65,24 +75,28 @@ export function fm(frequency: Param, ratio: number, index: Param, length: number
   return out
 }
 
-export function noise(length: number, rng: Rng, color: 'white' | 'pink' | 'brown' = 'white'): Mono {
+export function generateNoise(
+  length: number,
+  rng: RandomGenerator,
+  color: 'white' | 'pink' | 'brown' = 'white',
+): ChannelSamples {
   const out = new Float32Array(length)
-  if (color === 'white') for (let i = 0; i < length; i++) out[i] = rng.bi()
+  if (color === 'white') for (let i = 0; i < length; i++) out[i] = rng.nextSigned()
   else if (color === 'pink') fillPinkNoise(out, rng)
   else {
     let s = 0
     for (let i = 0; i < length; i++) {
-      s = (s + 0.02 * rng.bi()) / 1.02
+      s = (s + 0.02 * rng.nextSigned()) / 1.02
       out[i] = 3.5 * s
     }
   }
   return out
 }
 
-function fillPinkNoise(out: Mono, rng: Rng) {
+function fillPinkNoise(out: ChannelSamples, rng: RandomGenerator) {
   let [b0, b1, b2, b3, b4, b5, b6] = [0, 0, 0, 0, 0, 0, 0]
   for (let i = 0; i < out.length; i++) {
-    const w = rng.bi()
+    const w = rng.nextSigned()
     b0 = 0.99886 * b0 + 0.0555179 * w
     b1 = 0.99332 * b1 + 0.0750759 * w
     b2 = 0.969 * b2 + 0.153852 * w

@@ -1,22 +1,31 @@
 import { describe, expect, it } from 'vitest'
-import { curve } from './envelopes.ts'
-import { exp2, log2, sinTurn, tanh } from './exact.ts'
-import { svf } from './filters.ts'
-import { keyOf, midiOf } from './notes.ts'
-import { noise, osc } from './oscillators.ts'
-import { fade, type Mono, normalize, type Pcm, panInto, SR, stereo, trimTail } from './pcm.ts'
-import { Rng } from './rng.ts'
-import { delay } from './space.ts'
+import { createCurve } from './envelopes.ts'
+import { exp2, log2, sinOfTurns, tanh } from './exact.ts'
+import { applyFilter } from './filters.ts'
+import { midiNumberOf, parseMusicalKey } from './notes.ts'
+import { generateNoise, generateWave } from './oscillators.ts'
+import {
+  type ChannelSamples,
+  createStereoPcm,
+  fadeInAndOut,
+  mixInPanned,
+  normalizePeak,
+  type Pcm,
+  SAMPLE_RATE,
+  trimSilentEnd,
+} from './pcm.ts'
+import { RandomGenerator } from './rng.ts'
+import { addEcho } from './space.ts'
 import { decodeWav, encodeWav } from './wav.ts'
 
 const sound = (left: number[], right = left): Pcm => ({
-  sampleRate: SR,
+  sampleRate: SAMPLE_RATE,
   channels: [Float32Array.from(left), Float32Array.from(right)],
 })
 
 it('mathematical functions are as precise as the built-in ones', () => {
   for (let x = -9; x < 9; x += 0.0371) {
-    expect(sinTurn(x)).toBeCloseTo(Math.sin(2 * Math.PI * x), 10)
+    expect(sinOfTurns(x)).toBeCloseTo(Math.sin(2 * Math.PI * x), 10)
     expect(exp2(x) / 2 ** x).toBeCloseTo(1, 14)
     expect(log2(exp2(x))).toBeCloseTo(x, 13)
     expect(tanh(x)).toBeCloseTo(Math.tanh(x), 13)
@@ -24,7 +33,7 @@ it('mathematical functions are as precise as the built-in ones', () => {
 })
 
 it('generates the same random numbers for the same seed', () => {
-  const first = (seed: number) => new Rng(seed).next()
+  const first = (seed: number) => new RandomGenerator(seed).next()
   expect(first(0)).toBe(first(2654435769))
   expect(first(2 ** 32 + 5)).toBe(first(5))
   expect(first(-1)).toBe(first(2 ** 32 - 1))
@@ -41,7 +50,7 @@ it.each([
   ['H2', Number.NaN],
   ['C10', Number.NaN],
   ['440', Number.NaN],
-])('reads the note %s', (note, midi) => expect(midiOf(note)).toBe(midi))
+])('reads the note %s', (note, midi) => expect(midiNumberOf(note)).toBe(midi))
 
 it.each([
   ['A minor', 9, 'minor'],
@@ -52,39 +61,41 @@ it.each([
   ['CM', 0, 'minor'],
   ['C blues', 0, 'lydian'],
   ['', 0, 'lydian'],
-])('reads the key %s', (text, root, mode) => expect(keyOf(text, 'lydian')).toMatchObject({ root, mode }))
+])('reads the key %s', (text, root, mode) =>
+  expect(parseMusicalKey(text, 'lydian')).toMatchObject({ root, mode }),
+)
 
 describe('tools', () => {
   it('a curve jumps between two points with the same time, and is 0 without points', () => {
-    const jump = curve(4, [
+    const jump = createCurve(4, [
       [0, 1],
-      [2 / SR, 1],
-      [2 / SR, 5],
+      [2 / SAMPLE_RATE, 1],
+      [2 / SAMPLE_RATE, 5],
     ])
     expect([...jump]).toEqual([1, 1, 1, 5])
-    expect([...curve(2, [])]).toEqual([0, 0])
+    expect([...createCurve(2, [])]).toEqual([0, 0])
   })
 
   it('limits the frequencies of filters and oscillators to what the sample rate allows', () => {
-    const hiss = noise(256, new Rng(1))
-    expect(svf(hiss, 'lowpass', 5)).toEqual(svf(hiss, 'lowpass', 10))
-    expect(svf(hiss, 'lowpass', 1e6)).toEqual(svf(hiss, 'lowpass', 0.45 * SR))
-    expect([...osc('saw', -5, 3, 0.25)]).toEqual([-0.5, -0.5, -0.5])
+    const hiss = generateNoise(256, new RandomGenerator(1))
+    expect(applyFilter(hiss, 'lowpass', 5)).toEqual(applyFilter(hiss, 'lowpass', 10))
+    expect(applyFilter(hiss, 'lowpass', 1e6)).toEqual(applyFilter(hiss, 'lowpass', 0.45 * SAMPLE_RATE))
+    expect([...generateWave('saw', -5, 3, 0.25)]).toEqual([-0.5, -0.5, -0.5])
   })
 
   it('panning keeps the loudness, and works beyond the ends of a sound', () => {
-    const source: Mono = Float32Array.from([1, 1, 1])
+    const source: ChannelSamples = Float32Array.from([1, 1, 1])
     const rounded = ({ channels }: Pcm) =>
       channels.map((each) => [...each].map((x) => Math.round(x * 1000) / 1000))
-    expect(rounded(panInto(stereo(2), source, 0, -2))).toEqual([
+    expect(rounded(mixInPanned(createStereoPcm(2), source, 0, -2))).toEqual([
       [1, 0],
       [1, 0],
     ])
-    expect(rounded(panInto(stereo(2), source, -1, 1))).toEqual([
+    expect(rounded(mixInPanned(createStereoPcm(2), source, -1, 1))).toEqual([
       [0, 1.414],
       [0, 0],
     ])
-    expect(rounded(panInto(stereo(2), source, 0, 9))).toEqual([
+    expect(rounded(mixInPanned(createStereoPcm(2), source, 0, 9))).toEqual([
       [0, 0],
       [0, 0],
     ])
@@ -92,14 +103,14 @@ describe('tools', () => {
 
   it('echoes the left channel, without allocating memory for inaudible delays', () => {
     const right = sound([0, 0, 0, 0], [1, 0, 0, 0])
-    expect(delay(right, 1 / SR, 0.5, 1)).toEqual(sound([0, 0, 0, 0], [1, 0, 0, 0]))
-    expect(delay(sound([1, 0, 0]), 1e12, 0.5, 1)).toEqual(sound([1, 0, 0]))
+    expect(addEcho(right, 1 / SAMPLE_RATE, 0.5, 1)).toEqual(sound([0, 0, 0, 0], [1, 0, 0, 0]))
+    expect(addEcho(sound([1, 0, 0]), 1e12, 0.5, 1)).toEqual(sound([1, 0, 0]))
   })
 
   it("doesn't amplify silence, and limits fades to the length of the sound", () => {
     const silence = sound([0, 0, 0])
-    expect(trimTail(normalize(silence))).toBe(silence)
-    expect(fade(sound([1, 1, 1, 1]), 0, 9)).toEqual(sound([0.75, 0.5, 0.25, 0]))
+    expect(trimSilentEnd(normalizePeak(silence))).toBe(silence)
+    expect(fadeInAndOut(sound([1, 1, 1, 1]), 0, 9)).toEqual(sound([0.75, 0.5, 0.25, 0]))
   })
 })
 
@@ -110,7 +121,7 @@ describe('files', () => {
     const bytes = bytesOf([1, 1.5, -1, 0.5, -0.5])
     const left = [0, 1, 2, 3, 4].map((frame) => new DataView(bytes.buffer).getInt16(44 + frame * 4, true))
     expect(left).toEqual([32767, 32767, -32768, 16384, -16384])
-    expect(decodeWav(bytes)).toMatchObject({ sampleRate: SR, channels: [{ 2: -1, 4: -0.5 }, {}] })
+    expect(decodeWav(bytes)).toMatchObject({ sampleRate: SAMPLE_RATE, channels: [{ 2: -1, 4: -0.5 }, {}] })
     const one = bytesOf([0])
     expect([one.length, one[4], one[40]]).toEqual([48, 40, 4])
   })

@@ -1,22 +1,23 @@
-import { exp2, log2, pow, sinTurn } from './exact.ts'
+import { exp2, log2, pow, sinOfTurns } from './exact.ts'
 
 /** Sample rate of all generated sounds, in samples per second. Video and audio devices commonly use this rate. */
-export const SR = 48_000
+export const SAMPLE_RATE = 48_000
 
 /** The samples of one channel. The maximum volume is ±1, but values may exceed it while a sound is being generated. */
-export type Mono = Float32Array<ArrayBuffer>
+export type ChannelSamples = Float32Array<ArrayBuffer>
 
 export interface Pcm {
   sampleRate: number
   /** The channels, which have the same length. */
-  channels: Mono[]
+  channels: ChannelSamples[]
 }
 
 /** A parameter of a sound: one number for the whole sound, or a number for each sample. */
-export type Param = number | ArrayLike<number>
-export const at = (param: Param, index: number): number => (typeof param === 'number' ? param : param[index]!)
+export type SoundParameter = number | ArrayLike<number>
+export const parameterAt = (param: SoundParameter, index: number): number =>
+  typeof param === 'number' ? param : param[index]!
 
-export const samples = (seconds: number): number => Math.max(0, Math.round(seconds * SR))
+export const sampleCount = (seconds: number): number => Math.max(0, Math.round(seconds * SAMPLE_RATE))
 
 const LOG2_10 = 3.321928094887362
 export const dbToGain = (db: number): number => exp2((db / 20) * LOG2_10)
@@ -31,19 +32,24 @@ export const isNumber = (value: unknown): value is number =>
 export const clamp01 = (value: unknown, fallback: number): number =>
   isNumber(value) ? clamp(value, 0, 1) : fallback
 
-export const stereo = (length: number): Pcm => ({
-  sampleRate: SR,
+export const createStereoPcm = (length: number): Pcm => ({
+  sampleRate: SAMPLE_RATE,
   channels: [new Float32Array(length), new Float32Array(length)],
 })
 
-export const lengthOf = (pcm: Pcm): number => pcm.channels[0]?.length ?? 0
+export const lengthInSamples = (pcm: Pcm): number => pcm.channels[0]?.length ?? 0
 
-export function mul(signal: Mono, gain: Param): Mono {
-  for (let i = 0; i < signal.length; i++) signal[i]! *= at(gain, i)
+export function multiplySamples(signal: ChannelSamples, gain: SoundParameter): ChannelSamples {
+  for (let i = 0; i < signal.length; i++) signal[i]! *= parameterAt(gain, i)
   return signal
 }
 
-export function add(target: Mono, source: Mono, offset = 0, gain = 1): Mono {
+export function addSamples(
+  target: ChannelSamples,
+  source: ChannelSamples,
+  offset = 0,
+  gain = 1,
+): ChannelSamples {
   const end = Math.min(source.length, target.length - offset)
   for (let i = Math.max(0, -offset); i < end; i++) target[i + offset]! += source[i]! * gain
   return target
@@ -56,15 +62,21 @@ export function add(target: Mono, source: Mono, offset = 0, gain = 1): Mono {
 function gainsForPan(pan: number): [left: number, right: number] {
   // From left to centre is an eighth of a turn.
   const turns = (clamp(pan, -1, 1) + 1) / 8
-  return [sinTurn(turns + 0.25) * Math.SQRT2, sinTurn(turns) * Math.SQRT2]
+  return [sinOfTurns(turns + 0.25) * Math.SQRT2, sinOfTurns(turns) * Math.SQRT2]
 }
 
-export function panInto(target: Pcm, source: Mono, pan: Param = 0, offset = 0, gain = 1): Pcm {
-  const [left, right] = target.channels as [Mono, Mono]
+export function mixInPanned(
+  target: Pcm,
+  source: ChannelSamples,
+  pan: SoundParameter = 0,
+  offset = 0,
+  gain = 1,
+): Pcm {
+  const [left, right] = target.channels as [ChannelSamples, ChannelSamples]
   if (typeof pan === 'number') {
     const [toLeft, toRight] = gainsForPan(pan)
-    add(left, source, offset, toLeft * gain)
-    add(right, source, offset, toRight * gain)
+    addSamples(left, source, offset, toLeft * gain)
+    addSamples(right, source, offset, toRight * gain)
     return target
   }
   const end = Math.min(source.length, left.length - offset)
@@ -76,9 +88,9 @@ export function panInto(target: Pcm, source: Mono, pan: Param = 0, offset = 0, g
   return target
 }
 
-export function mixInto(target: Pcm, source: Pcm, offset = 0, gain = 1): Pcm {
+export function mixInPcm(target: Pcm, source: Pcm, offset = 0, gain = 1): Pcm {
   for (const [index, channel] of target.channels.entries())
-    add(channel, source.channels[index]!, offset, gain)
+    addSamples(channel, source.channels[index]!, offset, gain)
   return target
 }
 
@@ -92,14 +104,16 @@ function resizePcm(pcm: Pcm, length: number): Pcm {
 }
 
 /** Adds silence to the end of a sound. */
-export const pad = (pcm: Pcm, seconds: number): Pcm => resizePcm(pcm, lengthOf(pcm) + samples(seconds))
+export const addSilence = (pcm: Pcm, seconds: number): Pcm =>
+  resizePcm(pcm, lengthInSamples(pcm) + sampleCount(seconds))
 /** Shortens a sound to the given number of samples. */
-export const cut = (pcm: Pcm, length: number): Pcm => resizePcm(pcm, Math.min(length, lengthOf(pcm)))
+export const shortenPcm = (pcm: Pcm, length: number): Pcm =>
+  resizePcm(pcm, Math.min(length, lengthInSamples(pcm)))
 
-export function fade(pcm: Pcm, fadeIn: number, fadeOut: number): Pcm {
-  const length = lengthOf(pcm)
-  const rise = Math.min(length, samples(fadeIn))
-  const fall = Math.min(length, samples(fadeOut))
+export function fadeInAndOut(pcm: Pcm, fadeIn: number, fadeOut: number): Pcm {
+  const length = lengthInSamples(pcm)
+  const rise = Math.min(length, sampleCount(fadeIn))
+  const fall = Math.min(length, sampleCount(fadeOut))
   for (const channel of pcm.channels) {
     for (let i = 0; i < rise; i++) channel[i]! *= i / rise
     for (let i = 0; i < fall; i++) channel[length - 1 - i]! *= i / fall
@@ -108,8 +122,8 @@ export function fade(pcm: Pcm, fadeIn: number, fadeOut: number): Pcm {
 }
 
 /** Removes frequencies that are too low to be heard. They would only reduce the volume available for the rest. */
-export function dcBlock(pcm: Pcm): Pcm {
-  const keep = 1 - (2 * Math.PI * 20) / SR
+export function removeInaudibleLows(pcm: Pcm): Pcm {
+  const keep = 1 - (2 * Math.PI * 20) / SAMPLE_RATE
   for (const channel of pcm.channels) {
     let before = 0
     let out = 0
@@ -130,23 +144,23 @@ export function peakOf(pcm: Pcm): number {
   return peak
 }
 
-export function normalize(pcm: Pcm, peakDb = -1): Pcm {
+export function normalizePeak(pcm: Pcm, peakDb = -1): Pcm {
   const peak = peakOf(pcm)
   if (peak < 1e-9) return pcm
   const gain = dbToGain(peakDb) / peak
-  for (const channel of pcm.channels) mul(channel, gain)
+  for (const channel of pcm.channels) multiplySamples(channel, gain)
   return pcm
 }
 
 /**
  * Removes silence at the end of a sound, from 10 ms after the last audible sample. At least `minSeconds` seconds are kept.
  */
-export function trimTail(pcm: Pcm, minSeconds = 0): Pcm {
-  const length = lengthOf(pcm)
+export function trimSilentEnd(pcm: Pcm, minSeconds = 0): Pcm {
+  const length = lengthInSamples(pcm)
   const threshold = peakOf(pcm) * dbToGain(-70)
-  const shortest = samples(minSeconds)
+  const shortest = sampleCount(minSeconds)
   let end = length
   while (end > shortest && pcm.channels.every((channel) => Math.abs(channel[end - 1]!) < threshold)) end--
   if (end === length) return pcm
-  return fade(cut(pcm, end + samples(0.01)), 0, 0.01)
+  return fadeInAndOut(shortenPcm(pcm, end + sampleCount(0.01)), 0, 0.01)
 }

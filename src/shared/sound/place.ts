@@ -1,9 +1,9 @@
 /** Plans where generated sounds go on a timeline: their time, row and volume. */
-import { FAMILY_DB, type Family } from './kinds.ts'
-import { clamp, dbToGain, isNumber, lengthOf } from './pcm.ts'
-import { LONGEST, resolveRecipe, type SoundRecipe } from './recipe.ts'
+import { DEFAULT_FAMILY_VOLUME_DB, type Family } from './kinds.ts'
+import { clamp, dbToGain, isNumber, lengthInSamples } from './pcm.ts'
+import { MAX_DURATION, resolveRecipe, type SoundRecipe } from './recipe.ts'
 import type { RenderedSound } from './render.ts'
-import type { Cue } from './score/cues.ts'
+import type { SoundCue } from './score/cues.ts'
 
 export interface Placement {
   /** Time on the timeline in seconds. */
@@ -34,10 +34,10 @@ export function planClip(sound: RenderedSound, { at, align, volumeDb, name }: Pl
   const trim = Math.max(0, -start)
   return {
     offset: Math.max(0, start),
-    length: Math.max(0, lengthOf(sound.pcm) / sound.pcm.sampleRate - trim),
+    length: Math.max(0, lengthInSamples(sound.pcm) / sound.pcm.sampleRate - trim),
     row: ROWS[sound.family] ?? 'Effects',
     name: name || sound.label,
-    volume: clamp(dbToGain(isNumber(volumeDb) ? volumeDb : FAMILY_DB[sound.family]), 0, 1),
+    volume: clamp(dbToGain(isNumber(volumeDb) ? volumeDb : DEFAULT_FAMILY_VOLUME_DB[sound.family]), 0, 1),
     trim,
   }
 }
@@ -46,7 +46,7 @@ export function planClip(sound: RenderedSound, { at, align, volumeDb, name }: Pl
  * Returns the sounds for a suggested cue, with their times. A text that is typed gets a single sound with many key
  * strokes. Layers that appear one after another get a tick each.
  */
-export function cueSounds({ t, sound, times }: Cue): { recipe: SoundRecipe; at: number }[] {
+export function soundsForCue({ t, sound, times }: SoundCue): { recipe: SoundRecipe; at: number }[] {
   if (!times) return [{ recipe: { type: sound }, at: t }]
   if (sound === 'typing') return [{ recipe: { type: sound, times: times.map((time) => time - t) }, at: t }]
   return times.map((at, index) => ({ recipe: { type: sound, seed: index + 1 }, at }))
@@ -56,14 +56,14 @@ export function cueSounds({ t, sound, times }: Cue): { recipe: SoundRecipe; at: 
  * Returns the recipe for background music that fills the timeline, unless the recipe has its own duration. If the
  * timeline is longer than a sound may be, the recipe gives a shorter loop to play `times` times.
  */
-export function bedFor(
+export function fitMusicToTimeline(
   recipe: SoundRecipe,
   timelineSeconds: number,
   playback: string,
 ): { recipe: SoundRecipe; times: number } {
   const { type, duration, loop } = resolveRecipe(recipe)
   if (type !== 'music' || duration != null || !(timelineSeconds > 0)) return { recipe, times: 1 }
-  const times = Math.ceil(timelineSeconds / LONGEST)
+  const times = Math.ceil(timelineSeconds / MAX_DURATION)
   return {
     recipe: {
       ...recipe,
@@ -75,7 +75,7 @@ export function bedFor(
 }
 
 /** Returns several clips with the same sound, each starting where the previous one ends. */
-export const repeated = (plan: ClipPlan, times: number): ClipPlan[] =>
+export const repeatClip = (plan: ClipPlan, times: number): ClipPlan[] =>
   Array.from({ length: times }, (_, index) => ({ ...plan, offset: plan.offset + index * plan.length }))
 
 export interface AudioRow {
@@ -91,14 +91,14 @@ const TOUCH = 1e-6
  * Returns the first row with the clip's row name that is free during the clip. Clips may touch each other. Numbers at
  * the end of names are ignored, so "Effects 2" is searched for a clip in "Effects" too.
  */
-export function freeRow(rows: readonly AudioRow[], { row, offset, length }: ClipPlan): AudioRow | null {
+export function findFreeRow(rows: readonly AudioRow[], { row, offset, length }: ClipPlan): AudioRow | null {
   const free = ([start, end]: readonly [number, number]) =>
     start >= offset + length - TOUCH || end <= offset + TOUCH
   return rows.find(({ name, spans }) => baseName(name) === row && spans.every(free)) ?? null
 }
 
 /** Returns the first unused name in the series "Effects", "Effects 2", "Effects 3". */
-export function newRowName(rows: readonly { name: string }[], name: string): string {
+export function unusedRowName(rows: readonly { name: string }[], name: string): string {
   const taken = new Set(rows.map((row) => row.name))
   for (let count = 1; ; count++) {
     const next = count === 1 ? name : `${name} ${count}`

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { type Heard, hear } from './fixture-hearing.ts'
-import { lengthOf, peakOf, SR } from './pcm.ts'
+import { measurePerceivedSound, type PerceivedSound } from './fixture-hearing.ts'
+import { lengthInSamples, peakOf, SAMPLE_RATE } from './pcm.ts'
 import { SOUND_PRESETS } from './presets.ts'
 import { renderSound } from './render.ts'
 
@@ -86,7 +86,13 @@ const DULLER = [
 it('all presets sound like their names suggest', () => {
   const sounds = Object.entries(SOUND_PRESETS).map(([preset, { type }]) => {
     const { pcm, sync } = renderSound(type === 'music' ? { preset, duration: 6 } : { preset })
-    return { preset, pcm, sync, heard: hear(pcm), seconds: lengthOf(pcm) / SR }
+    return {
+      preset,
+      pcm,
+      sync,
+      heard: measurePerceivedSound(pcm),
+      seconds: lengthInSamples(pcm) / SAMPLE_RATE,
+    }
   })
   expect(sounds).toHaveLength(60)
   const heard = new Map(sounds.map((sound) => [sound.preset, sound.heard]))
@@ -106,7 +112,7 @@ it('all presets sound like their names suggest', () => {
     const pitches = names.map((name) => heard.get(name)!.hz)
     expect(pitches, names.join(' > ')).toEqual([...pitches].sort((a, b) => b - a))
   }
-  const like = (test: (sound: { heard: Heard; sync: number; seconds: number }) => boolean) =>
+  const like = (test: (sound: { heard: PerceivedSound; sync: number; seconds: number }) => boolean) =>
     sounds.filter(test).map(({ preset }) => preset)
   // Sounds that build up have most of their energy before the sync point. Hits have it right after the start.
   expect(like(({ heard, sync }) => sync > 0.9 && heard.half < sync && heard.half > 0.75 * sync)).toEqual([

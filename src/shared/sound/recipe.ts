@@ -1,10 +1,10 @@
 import { MOODS, MOTIFS, type Mood, type Motif, SOUND_TYPES, type SoundType } from './kinds.ts'
-import { hzOf, midiOf } from './notes.ts'
+import { midiNumberOf, midiToFrequency } from './notes.ts'
 import { isNumber } from './pcm.ts'
 import { SOUND_PRESETS } from './presets.ts'
 
 /** Maximum duration of a sound in seconds, not including its echo. */
-export const LONGEST = 120
+export const MAX_DURATION = 120
 /** Minimum duration in seconds. A shorter sound might not have a single sample. */
 const MIN_DURATION = 0.001
 
@@ -81,11 +81,12 @@ export function resolveRecipe(recipe: SoundRecipe): ResolvedRecipe {
 
   const resolved = { ...preset, ...removeEmptyFields(recipe), type }
   const { duration, mood, motif, pitch } = resolved
-  if (duration != null && !(isNumber(duration) && duration >= MIN_DURATION && duration <= LONGEST))
-    throw new RecipeError(`duration: seconds, ${MIN_DURATION} to ${LONGEST}`)
+  if (duration != null && !(isNumber(duration) && duration >= MIN_DURATION && duration <= MAX_DURATION))
+    throw new RecipeError(`duration: seconds, ${MIN_DURATION} to ${MAX_DURATION}`)
   if (mood != null && !MOODS.includes(mood)) throw new RecipeError(`mood: one of ${MOODS.join(', ')}`)
   if (motif != null && !MOTIFS.includes(motif)) throw new RecipeError(`motif: one of ${MOTIFS.join(', ')}`)
-  if (pitch != null && !Number.isFinite(pitchHz(pitch))) throw new RecipeError('pitch: Hz or a note ("C5")')
+  if (pitch != null && !Number.isFinite(pitchToFrequency(pitch)))
+    throw new RecipeError('pitch: Hz or a note ("C5")')
   return resolved
 }
 
@@ -93,11 +94,11 @@ export function resolveRecipe(recipe: SoundRecipe): ResolvedRecipe {
 const removeEmptyFields = (recipe: SoundRecipe): SoundRecipe =>
   Object.fromEntries(Object.entries(recipe).filter(([, value]) => value != null))
 
-export const pitchHz = (pitch: number | string): number =>
-  typeof pitch === 'number' ? pitch : hzOf(midiOf(pitch))
+export const pitchToFrequency = (pitch: number | string): number =>
+  typeof pitch === 'number' ? pitch : midiToFrequency(midiNumberOf(pitch))
 
 /** Returns a short name for users, such as "Whoosh long" or "Music calm". */
-export function labelOf(recipe: SoundRecipe, type: SoundType): string {
+export function soundLabelOf(recipe: SoundRecipe, type: SoundType): string {
   const words = (recipe.preset ?? (type === 'music' && recipe.mood ? `music ${recipe.mood}` : type)).replace(
     /[.-]/g,
     ' ',

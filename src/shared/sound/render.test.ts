@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
-import { lengthOf, type Pcm, SR } from './pcm.ts'
+import { lengthInSamples, type Pcm, SAMPLE_RATE } from './pcm.ts'
 import { SOUND_PRESETS } from './presets.ts'
 import { resolveRecipe, type SoundRecipe } from './recipe.ts'
 import { renderSound } from './render.ts'
-import { degreesOf } from './voices/pads.ts'
+import { parseProgression } from './voices/pads.ts'
 
-const seconds = (pcm: Pcm) => lengthOf(pcm) / SR
+const seconds = (pcm: Pcm) => lengthInSamples(pcm) / SAMPLE_RATE
 const asked = (recipe: object) => renderSound(recipe as SoundRecipe)
 
 it.each<[object, string]>([
@@ -78,7 +78,7 @@ describe('background sounds', () => {
     ['beat.breakbeat', 3],
   ])('closes the loop of %s without a seam', (preset, duration) => {
     const { pcm } = renderSound({ preset, duration, loop: true })
-    expect(lengthOf(pcm)).toBe(Math.round(duration * SR))
+    expect(lengthInSamples(pcm)).toBe(Math.round(duration * SAMPLE_RATE))
     for (const channel of pcm.channels) {
       // Where the loop starts again, the waveform is as smooth as anywhere else.
       const bends = channel.map((x, i) => {
@@ -91,9 +91,9 @@ describe('background sounds', () => {
   })
 
   it('reads progressions as numbers or roman numerals', () => {
-    expect(degreesOf([1, 5, 6, 4], [2])).toEqual([0, 4, 5, 3])
-    expect(degreesOf(['I', 'V7', 'vi', 'IV'], [2])).toEqual([0, 4, 5, 3])
-    expect(degreesOf([0, 8, 'x'], [2])).toEqual([2])
-    expect(degreesOf(Array(40).fill(1), [2])).toHaveLength(32)
+    expect(parseProgression([1, 5, 6, 4], [2])).toEqual([0, 4, 5, 3])
+    expect(parseProgression(['I', 'V7', 'vi', 'IV'], [2])).toEqual([0, 4, 5, 3])
+    expect(parseProgression([0, 8, 'x'], [2])).toEqual([2])
+    expect(parseProgression(Array(40).fill(1), [2])).toHaveLength(32)
   })
 })

@@ -1,42 +1,49 @@
-import { FAMILY, type Family, KINDS, type Mood, SOUND_TYPES, type SoundType } from './kinds.ts'
-import { keyOf } from './notes.ts'
 import {
+  FAMILY_OF_SOUND,
+  type Family,
+  type Mood,
+  SOUND_TYPE_DEFAULTS,
+  SOUND_TYPES,
+  type SoundType,
+} from './kinds.ts'
+import { parseMusicalKey } from './notes.ts'
+import {
+  addSilence,
   clamp01,
-  cut,
+  createStereoPcm,
   dbToGain,
-  dcBlock,
-  fade,
+  fadeInAndOut,
   isNumber,
-  lengthOf,
-  mixInto,
-  normalize,
+  lengthInSamples,
+  mixInPcm,
+  normalizePeak,
   type Pcm,
-  pad,
-  SR,
-  samples,
-  stereo,
-  trimTail,
+  removeInaudibleLows,
+  SAMPLE_RATE,
+  sampleCount,
+  shortenPcm,
+  trimSilentEnd,
 } from './pcm.ts'
 import {
-  LONGEST,
-  labelOf,
+  MAX_DURATION,
   RecipeError,
   type ResolvedRecipe,
   resolveRecipe,
   type SoundLayer,
   type SoundRecipe,
+  soundLabelOf,
 } from './recipe.ts'
-import { Rng } from './rng.ts'
-import { delay, reverb } from './space.ts'
-import { delaySeconds } from './tempo.ts'
-import { beat } from './voices/drums.ts'
-import { glitch } from './voices/glitch.ts'
-import { chime, shimmer } from './voices/magic.ts'
+import { RandomGenerator } from './rng.ts'
+import { addEcho, addReverb } from './space.ts'
+import { parseDelaySeconds } from './tempo.ts'
+import { generateBeat } from './voices/drums.ts'
+import { generateGlitch } from './voices/glitch.ts'
+import { generateChime, generateShimmer } from './voices/magic.ts'
 import { MOOD_STYLE } from './voices/moods.ts'
-import { downlifter, impact, riser, whoosh } from './voices/moves.ts'
-import { music } from './voices/music.ts'
-import { drone, padSound } from './voices/pads.ts'
-import { click, popSound, tap, tick, typing } from './voices/touches.ts'
+import { generateDownlifter, generateImpact, generateRiser, generateWhoosh } from './voices/moves.ts'
+import { generateMusic } from './voices/music.ts'
+import { generateDrone, generatePad } from './voices/pads.ts'
+import { generateClick, generatePop, generateTap, generateTick, generateTyping } from './voices/touches.ts'
 import type { VoiceContext, VoiceOutput } from './voices/voice.ts'
 
 export interface RenderedSound {
@@ -51,28 +58,28 @@ export interface RenderedSound {
 }
 
 const VOICES: Readonly<Record<SoundType, (context: VoiceContext) => VoiceOutput>> = {
-  click,
-  tap,
-  pop: popSound,
-  tick,
-  typing,
-  whoosh: (context) => whoosh(context, 0.55, false),
-  swoosh: (context) => whoosh(context, 0.4, true),
-  riser,
-  downlifter,
-  impact: (context) => impact(context, 'impact'),
-  thud: (context) => impact(context, 'thud'),
-  boom: (context) => impact(context, 'boom'),
-  shimmer: (context) => shimmer(context, false),
-  sparkle: (context) => shimmer(context, true),
-  chime: (context) => chime(context, context.r.motif ?? 'up'),
-  notification: (context) => chime(context, context.r.motif ?? 'message'),
-  glitch,
-  pad: (context) => padSound(context, 'pad'),
-  swell: (context) => padSound(context, 'swell'),
-  drone,
-  beat,
-  music: (context) => music(context, context.r.mood ?? 'uplifting'),
+  click: generateClick,
+  tap: generateTap,
+  pop: generatePop,
+  tick: generateTick,
+  typing: generateTyping,
+  whoosh: (context) => generateWhoosh(context, 0.55, false),
+  swoosh: (context) => generateWhoosh(context, 0.4, true),
+  riser: generateRiser,
+  downlifter: generateDownlifter,
+  impact: (context) => generateImpact(context, 'impact'),
+  thud: (context) => generateImpact(context, 'thud'),
+  boom: (context) => generateImpact(context, 'boom'),
+  shimmer: (context) => generateShimmer(context, false),
+  sparkle: (context) => generateShimmer(context, true),
+  chime: (context) => generateChime(context, context.r.motif ?? 'up'),
+  notification: (context) => generateChime(context, context.r.motif ?? 'message'),
+  glitch: generateGlitch,
+  pad: (context) => generatePad(context, 'pad'),
+  swell: (context) => generatePad(context, 'swell'),
+  drone: generateDrone,
+  beat: generateBeat,
+  music: (context) => generateMusic(context, context.r.mood ?? 'uplifting'),
   stack: renderLayers,
 }
 
@@ -85,14 +92,15 @@ export function renderSound(recipe: SoundRecipe): RenderedSound {
   const voice = VOICES[r.type](context)
   let { pcm } = voice
   if (r.type !== 'stack' && !voice.exact) pcm = addEchoAndReverb(pcm, context)
-  pcm = normalize(finishEnd(dcBlock(pcm), context, voice))
-  const sync = isNumber(r.syncAt) && r.syncAt >= 0 ? Math.min(r.syncAt, lengthOf(pcm) / SR) : voice.sync
+  pcm = normalizePeak(finishEnd(removeInaudibleLows(pcm), context, voice))
+  const sync =
+    isNumber(r.syncAt) && r.syncAt >= 0 ? Math.min(r.syncAt, lengthInSamples(pcm) / SAMPLE_RATE) : voice.sync
   return {
     pcm,
     sync,
     type: r.type,
-    family: FAMILY[r.type],
-    label: labelOf(recipe, r.type),
+    family: FAMILY_OF_SOUND[r.type],
+    label: soundLabelOf(recipe, r.type),
     duration: context.d,
   }
 }
@@ -100,17 +108,17 @@ export function renderSound(recipe: SoundRecipe): RenderedSound {
 function createVoiceContext(recipe: ResolvedRecipe): VoiceContext {
   const seed = isNumber(recipe.seed) ? Math.floor(recipe.seed) : 1
   const mood = recipe.mood ?? 'uplifting'
-  const d = recipe.duration ?? KINDS[recipe.type].duration
+  const d = recipe.duration ?? SOUND_TYPE_DEFAULTS[recipe.type].duration
   const bpm = isNumber(recipe.bpm) && recipe.bpm >= 40 && recipe.bpm <= 220 ? recipe.bpm : null
   // Beats without a duration consist of whole bars, so their tempo needs no adjustment.
   const closes = recipe.loop && (recipe.type === 'music' || recipe.duration != null)
   return {
     r: recipe,
-    rng: new Rng(seed * 2654435761 + SOUND_TYPES.indexOf(recipe.type) * 97),
+    rng: new RandomGenerator(seed * 2654435761 + SOUND_TYPES.indexOf(recipe.type) * 97),
     d,
     b: clamp01(recipe.brightness, 0.5),
     i: clamp01(recipe.intensity, 0.6),
-    key: keyOf(recipe.key, MINOR.includes(mood) ? 'minor' : 'major'),
+    key: parseMusicalKey(recipe.key, MINOR.includes(mood) ? 'minor' : 'major'),
     bpm: bpm ?? (closes ? tempoForLoop(MOOD_STYLE[mood].bpm, d) : MOOD_STYLE[mood].bpm),
   }
 }
@@ -124,23 +132,27 @@ function tempoForLoop(bpm: number, seconds: number): number {
 }
 
 function addEchoAndReverb(pcm: Pcm, { r, bpm }: VoiceContext): Pcm {
-  const echo = clamp01(r.delay, KINDS[r.type].delay)
-  const room = clamp01(r.reverb, KINDS[r.type].reverb)
+  const echo = clamp01(r.delay, SOUND_TYPE_DEFAULTS[r.type].delay)
+  const room = clamp01(r.reverb, SOUND_TYPE_DEFAULTS[r.type].reverb)
   if (echo === 0 && room === 0) return pcm
   const tail = room * 3 + echo * 1.5
-  const longer = pad(pcm, tail)
-  delay(longer, delaySeconds(r.delayTime, bpm, 0.16), 0.35 + 0.3 * echo, 0.6 * echo)
-  reverb(longer, 0.5 * room, r.type === 'boom' || r.type === 'impact' ? 0.9 : 0.7, 0.4)
+  const longer = addSilence(pcm, tail)
+  addEcho(longer, parseDelaySeconds(r.delayTime, bpm, 0.16), 0.35 + 0.3 * echo, 0.6 * echo)
+  addReverb(longer, 0.5 * room, r.type === 'boom' || r.type === 'impact' ? 0.9 : 0.7, 0.4)
   // With little reverb, the added silence is shorter than the reverb. Fading out avoids a click at the end.
-  return fade(longer, 0, tail / 2)
+  return fadeInAndOut(longer, 0, tail / 2)
 }
 
 function finishEnd(pcm: Pcm, { r, d }: VoiceContext, { exact, sync }: VoiceOutput): Pcm {
-  if (!exact) return trimTail(pcm, sync + 0.01)
-  const length = samples(d)
+  if (!exact) return trimSilentEnd(pcm, sync + 0.01)
+  const length = sampleCount(d)
   if (r.loop) return wrapLoop(pcm, length)
-  if (r.type === 'music') return fade(cut(pcm, length), 0, 0.005)
-  return fade(cut(pcm, length), isNumber(r.fadeIn) ? r.fadeIn : 0, isNumber(r.fadeOut) ? r.fadeOut : 0.02)
+  if (r.type === 'music') return fadeInAndOut(shortenPcm(pcm, length), 0, 0.005)
+  return fadeInAndOut(
+    shortenPcm(pcm, length),
+    isNumber(r.fadeIn) ? r.fadeIn : 0,
+    isNumber(r.fadeOut) ? r.fadeOut : 0.02,
+  )
 }
 
 /**
@@ -148,9 +160,9 @@ function finishEnd(pcm: Pcm, { r, d }: VoiceContext, { exact, sync }: VoiceOutpu
  * repeats.
  */
 function wrapLoop(pcm: Pcm, length: number): Pcm {
-  fade(pcm, 0, 0.05)
-  const loop = cut(pcm, length)
-  for (let start = length; start < lengthOf(pcm); start += length) mixInto(loop, pcm, -start)
+  fadeInAndOut(pcm, 0, 0.05)
+  const loop = shortenPcm(pcm, length)
+  for (let start = length; start < lengthInSamples(pcm); start += length) mixInPcm(loop, pcm, -start)
   return loop
 }
 
@@ -163,20 +175,20 @@ function renderLayers({ r }: VoiceContext): VoiceOutput {
   if (layers.length === 0)
     throw new RecipeError('stack: layers — sounds to layer, each {type | preset, …, at (s), gainDb}')
   const seed = isNumber(r.seed) ? r.seed : 1
-  let pcm = stereo(0)
+  let pcm = createStereoPcm(0)
   let sync = 0
   for (const [index, given] of layers.entries()) {
     const layer: SoundLayer = given ?? {}
     if (resolveRecipe(layer).type === 'stack') throw new RecipeError("stack: layers can't be stacks")
     const start = isNumber(layer.at) && layer.at >= 0 ? layer.at : 0
-    if (start > LONGEST) throw new RecipeError(`at: seconds, at most ${LONGEST}`)
+    if (start > MAX_DURATION) throw new RecipeError(`at: seconds, at most ${MAX_DURATION}`)
     const sound = renderSound({ ...layer, seed: layer.seed ?? seed * 31 + index })
-    const offset = samples(start)
-    const more = offset + lengthOf(sound.pcm) - lengthOf(pcm)
-    if (offset + lengthOf(sound.pcm) > samples(LONGEST + LONGEST_TAIL))
-      throw new RecipeError(`at: layers within ${LONGEST} seconds`)
-    if (more > 0) pcm = pad(pcm, more / SR)
-    mixInto(pcm, sound.pcm, offset, isNumber(layer.gainDb) ? dbToGain(Math.min(0, layer.gainDb)) : 1)
+    const offset = sampleCount(start)
+    const more = offset + lengthInSamples(sound.pcm) - lengthInSamples(pcm)
+    if (offset + lengthInSamples(sound.pcm) > sampleCount(MAX_DURATION + LONGEST_TAIL))
+      throw new RecipeError(`at: layers within ${MAX_DURATION} seconds`)
+    if (more > 0) pcm = addSilence(pcm, more / SAMPLE_RATE)
+    mixInPcm(pcm, sound.pcm, offset, isNumber(layer.gainDb) ? dbToGain(Math.min(0, layer.gainDb)) : 1)
     if (index === 0) sync = start + sound.sync
   }
   return { pcm, sync }

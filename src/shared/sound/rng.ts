@@ -2,7 +2,7 @@
  * Generates random numbers for a sound. The sequence only depends on the seed, so changing the order of calls changes
  * the sound.
  */
-export class Rng {
+export class RandomGenerator {
   private state: number
 
   constructor(seed: number) {
@@ -19,11 +19,11 @@ export class Rng {
   }
 
   /** Returns a number from -1 to 1, excluding 1. */
-  bi(): number {
+  nextSigned(): number {
     return 2 * this.next() - 1
   }
 
-  range(from: number, to: number): number {
+  nextBetween(from: number, to: number): number {
     return from + (to - from) * this.next()
   }
 

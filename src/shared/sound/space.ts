@@ -2,14 +2,14 @@
  * Adds echo and reverb. The sound doesn't get longer, so callers that want to hear the end of the echo must add silence
  * first.
  */
-import { clamp, type Mono, type Pcm, SR, samples } from './pcm.ts'
+import { type ChannelSamples, clamp, type Pcm, SAMPLE_RATE, sampleCount } from './pcm.ts'
 
 /** Adds echoes that alternate between the left and right side. Each one is duller than the one before. */
-export function delay(pcm: Pcm, delaySeconds: number, feedback: number, mix: number): Pcm {
+export function addEcho(pcm: Pcm, delaySeconds: number, feedback: number, mix: number): Pcm {
   if (!(mix > 0)) return pcm
-  const [left, right] = pcm.channels as [Mono, Mono]
+  const [left, right] = pcm.channels as [ChannelSamples, ChannelSamples]
   // An echo that comes after the end of the sound is never heard.
-  const line = clamp(samples(delaySeconds), 1, Math.max(1, left.length))
+  const line = clamp(sampleCount(delaySeconds), 1, Math.max(1, left.length))
   const fromLeft = new Float32Array(line)
   const fromRight = new Float32Array(line)
   const back = clamp(feedback, 0, 0.9)
@@ -32,9 +32,9 @@ const ALLPASSES = [556, 441, 341, 225] as const
 /** Added to the delays of the right channel, so that the two sides sound different. */
 const SPREAD = 23
 
-export function reverb(pcm: Pcm, mix: number, size = 0.7, damp = 0.4): Pcm {
+export function addReverb(pcm: Pcm, mix: number, size = 0.7, damp = 0.4): Pcm {
   if (!(mix > 0)) return pcm
-  const [left, right] = pcm.channels as [Mono, Mono]
+  const [left, right] = pcm.channels as [ChannelSamples, ChannelSamples]
   const input = new Float32Array(left.length)
   for (let i = 0; i < input.length; i++) input[i] = (left[i]! + right[i]!) * 0.015
   const room = 0.7 + 0.28 * clamp(size, 0, 1)
@@ -51,9 +51,15 @@ export function reverb(pcm: Pcm, mix: number, size = 0.7, damp = 0.4): Pcm {
   return pcm
 }
 
-const scaled = (length: number) => Math.round((length * SR) / 44_100)
+const scaled = (length: number) => Math.round((length * SAMPLE_RATE) / 44_100)
 
-function applyCombFilter(input: Mono, wet: Mono, length: number, room: number, damping: number) {
+function applyCombFilter(
+  input: ChannelSamples,
+  wet: ChannelSamples,
+  length: number,
+  room: number,
+  damping: number,
+) {
   const line = new Float32Array(length)
   let state = 0
   for (let i = 0, j = 0; i < input.length; i++) {
@@ -65,7 +71,7 @@ function applyCombFilter(input: Mono, wet: Mono, length: number, room: number, d
   }
 }
 
-function applyAllpassFilter(wet: Mono, length: number) {
+function applyAllpassFilter(wet: ChannelSamples, length: number) {
   const line = new Float32Array(length)
   for (let i = 0, j = 0; i < wet.length; i++) {
     const before = line[j]!

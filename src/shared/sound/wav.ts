@@ -1,4 +1,4 @@
-import { clamp, type Mono, type Pcm } from './pcm.ts'
+import { type ChannelSamples, clamp, type Pcm } from './pcm.ts'
 
 const HEADER = 44
 
@@ -61,7 +61,7 @@ function readSamples(
 ): Pcm {
   const frame = 2 * channels
   const frames = Math.floor(Math.min(size, view.byteLength - start) / frame)
-  const read = (channel: number): Mono => {
+  const read = (channel: number): ChannelSamples => {
     const out = new Float32Array(frames)
     for (let i = 0; i < frames; i++) out[i] = view.getInt16(start + i * frame + 2 * channel, true) / 32_768
     return out

@@ -68,7 +68,7 @@ const RESUBSCRIBE_DELAY_MS = 2000
 const MAX_STALE_RETRIES = 6
 
 /** The edit sessions and file subscriptions of one client. They continue when the store process is restarted. */
-export class ClientFiles {
+export class FileSessions {
   #calls: StoreCalls
   #sessions = new Map<string, EditSession>()
   #subscriptions = new Map<string, Subscription>()
@@ -99,7 +99,7 @@ export class ClientFiles {
 
   constructor(calls: StoreCalls) {
     this.#calls = calls
-    const own: Pick<ClientFiles['api'], Exclude<SpecialMethod, 'unsubscribe' | 'reattach'>> = {
+    const own: Pick<FileSessions['api'], Exclude<SpecialMethod, 'unsubscribe' | 'reattach'>> = {
       open: (fileKey, options) => this.#openFile(fileKey, options),
       close: (fileKey, sessionID) => this.#closeFile(fileKey, sessionID),
       append: (fileKey, batch) => this.#append(fileKey, batch),
@@ -113,14 +113,14 @@ export class ClientFiles {
         else if (session?.retry !== undefined) this.#resendBatchesWhenOpen(fileKey, session)
       },
     }
-    this.api = own as ClientFiles['api']
+    this.api = own as FileSessions['api']
   }
 
   /**
    * Restores all sessions after the store was restarted: first their unacknowledged changes are sent again, then the
    * subscriptions are renewed.
    */
-  async synchronise(isCurrent: () => boolean): Promise<void> {
+  async restoreSessions(isCurrent: () => boolean): Promise<void> {
     for (const [fileKey, session] of [...this.#sessions]) {
       session.away = true
       await this.#takeBack(fileKey, session, isCurrent)
@@ -152,7 +152,7 @@ export class ClientFiles {
     this.#resendBatches(fileKey, session)
   }
 
-  deliver(change: FileChange): void {
+  deliverChange(change: FileChange): void {
     const subscription = this.#subscriptions.get(change.fileKey)
     if (!subscription || change.seq <= subscription.last) return
     if (subscription.early) return void subscription.early.push(change)
@@ -168,7 +168,7 @@ export class ClientFiles {
     }
   }
 
-  takeSnapshot({ ahead, bytes }: SnapshotAhead): void {
+  receiveSnapshot({ ahead, bytes }: SnapshotAhead): void {
     const opening = this.#openings.get(ahead)
     if (!opening) return
     opening.snapshot = this.#calls.inflateRaw?.(bytes)
@@ -179,7 +179,7 @@ export class ClientFiles {
   /**
    * Notifies the listeners of every file with unsaved changes that the store can't be reached. The changes are kept.
    */
-  tellUnsaved(error: StoreError): void {
+  notifyUnsavedFiles(error: StoreError): void {
     for (const [fileKey, session] of this.#sessions) {
       if (session.unacked.size > 0) this.#notifyRejection(fileKey, session, error)
     }
@@ -385,7 +385,7 @@ export class ClientFiles {
       const backlog = (await call('files.subscribe', [fileKey, subscription.last])) as FileChange[]
       // from now on, changes are delivered at once, unless a newer attempt to subscribe still collects them
       stopHolding()
-      for (const change of [...backlog, ...early]) this.deliver(change)
+      for (const change of [...backlog, ...early]) this.deliverChange(change)
     } catch (error) {
       stopHolding()
       const head = isStoreError(error) && error.code === 'stale' ? headSeqIn(error.detail) : null

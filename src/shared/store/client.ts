@@ -1,4 +1,4 @@
-import { ClientFiles } from './client-files.ts'
+import { FileSessions } from './client-files.ts'
 import { Emitter } from './emitter.ts'
 import { deserializeError, StoreError } from './errors.ts'
 import {
@@ -37,7 +37,7 @@ type WatchMethods<E, Name extends string = 'watch'> = {
 }
 /** Methods of some repositories that the client implements itself. */
 interface ClientMethods {
-  files: ClientFiles['api']
+  files: FileSessions['api']
   blobs: { url(sha1: string): string }
   multiplayer: WatchMethods<SessionEvent, 'watchSession'> & WatchMethods<UploadEvent, 'watchUploads'>
 }
@@ -82,11 +82,11 @@ export class StoreClient {
   #lost = false
   #patience: ReturnType<typeof setTimeout> | undefined
   #streams = new Map<StoreTopic, Emitter<unknown>>()
-  #files: ClientFiles
+  #files: FileSessions
 
   constructor(options: StoreClientOptions = {}) {
     this.#options = options
-    this.#files = new ClientFiles({
+    this.#files = new FileSessions({
       call: (m, ...a) => this.#call(m, a),
       send: (m, a) => this.#sendPromise(m, a),
       whenOpen: (go, fail) => this.#whenOpen(go, fail),
@@ -197,8 +197,8 @@ export class StoreClient {
       else call.reject(deserializeError(response.e))
     } else if (t === 'evt') {
       const { topic, d } = message as { topic: StoreTopic; d: unknown }
-      if (topic === 'file.changes') this.#files.deliver(d as FileChange)
-      else if (topic === 'file.snapshot') this.#files.takeSnapshot(d as SnapshotAhead)
+      if (topic === 'file.changes') this.#files.deliverChange(d as FileChange)
+      else if (topic === 'file.snapshot') this.#files.receiveSnapshot(d as SnapshotAhead)
       else this.#streams.get(topic)?.emit(d)
     }
   }
@@ -228,7 +228,7 @@ export class StoreClient {
     // that it has already saved, so these requests fail.
     for (const call of calls) if (call.m === 'files.append') call.reject(notConnectedError())
     const current = () => transport === this.#transport && !this.#lost && !this.#closed
-    await this.#files.synchronise(current)
+    await this.#files.restoreSessions(current)
     if (!current()) {
       for (const call of resend) this.#pending.set(this.#nextId++, call)
       return
@@ -254,7 +254,7 @@ export class StoreClient {
         call.reject(error)
       }
       for (const waiting of this.#waiting.splice(0)) waiting.fail(error)
-      this.#files.tellUnsaved(error)
+      this.#files.notifyUnsavedFiles(error)
     }, this.#options.patienceMs ?? DEFAULT_WAIT_MS)
     if (typeof this.#patience === 'object') this.#patience.unref?.()
   }

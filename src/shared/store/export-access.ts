@@ -1,19 +1,19 @@
 import { t } from '../i18n/index.ts'
 import { isStoreError, StoreError } from './errors.ts'
 import type { StoreRepositories } from './families.ts'
-import type { Together } from './multiplayer.ts'
+import type { SharedFileState } from './multiplayer.ts'
 
 type ExportAccessStore = Pick<StoreRepositories, 'workspace' | 'multiplayer'>
 
 /**
  * Whether the user may not open a file or may only view it without copying, according to the service's last response.
  */
-export const isKept = ({ blocked, locked, prototypeOnly, canExport }: Together): boolean =>
+export const isExportForbidden = ({ blocked, locked, prototypeOnly, canExport }: SharedFileState): boolean =>
   Boolean(blocked || locked || prototypeOnly) || canExport === false
 
 /** Throws an error if the user may not export the file. The store calls this before any content leaves a file. */
-export async function requireExport(store: ExportAccessStore, fileKey: string): Promise<void> {
-  if (!(await loadExportAllowed(store, fileKey)))
+export async function requireExportAccess(store: ExportAccessStore, fileKey: string): Promise<void> {
+  if (!(await canExportFile(store, fileKey)))
     throw new StoreError('forbidden', t('The owner of this file doesn’t allow viewers to copy or export it.'))
 }
 
@@ -22,7 +22,7 @@ export async function requireExport(store: ExportAccessStore, fileKey: string): 
  * decides this. `onShared` is called then, because the request takes longer, and it fails if the answer isn't
  * available.
  */
-export async function loadExportAllowed(
+export async function canExportFile(
   { workspace, multiplayer }: ExportAccessStore,
   fileKey: string,
   onShared?: () => void,

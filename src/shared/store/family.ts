@@ -2,13 +2,13 @@
  * Marks requests that can be repeated without harm: those that only read, and those with the same result when repeated.
  * Clients send them again if the store is restarted before it responds.
  */
-export const AGAIN = 'again'
+export const REPEATABLE = 'again'
 /**
  * Marks requests that must not be repeated. `files.append` is one of them, but has its own rule: the store recognises
  * batches of changes by their numbers.
  */
-export const ONCE = 'once'
-type Repeatability = typeof AGAIN | typeof ONCE
+export const NOT_REPEATABLE = 'once'
+type Repeatability = typeof REPEATABLE | typeof NOT_REPEATABLE
 
 export interface Family<Repository = unknown, Event = unknown> {
   methods: Readonly<Record<string, Repeatability>>

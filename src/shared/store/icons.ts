@@ -1,4 +1,4 @@
-import { sniffImage } from '../media/sniff.ts'
+import { detectImageType } from '../media/sniff.ts'
 
 export const ICON_MAX_BYTES = 1_048_576
 /** The width and height of icons in pixels. Images are cropped to a square around their centre. */
@@ -8,7 +8,7 @@ export const ICON_URL = /^\/icons\/[A-Za-z0-9_-]{1,64}\/[0-9a-f]{40}$/
 export const THUMBNAIL_URL = /^\/files\/[A-Za-z0-9_-]{1,64}\/thumbnail(\?v=\d{1,16})?$/
 
 export function sniffMime(bytes: Uint8Array, fallback?: string): string {
-  return sniffImage(bytes) ?? (fallback || 'application/octet-stream')
+  return detectImageType(bytes) ?? (fallback || 'application/octet-stream')
 }
 
 /** How many bytes are converted at a time. Passing all of them as arguments of one call would overflow the stack. */

@@ -167,7 +167,7 @@ export interface LibraryHistory {
  * Returns a function that finds the entry for one state of an asset. It searches the versions in their order and
  * returns the first match.
  */
-export function entryFinder(versions: readonly LibraryVersion[]) {
+export function createAssetFinder(versions: readonly LibraryVersion[]) {
   const read = new Map<LibraryVersion, Map<string, LibraryAsset>>()
   return (key: string, versionHash: string): { asset: LibraryAsset; manifest: LibraryVersion } | null => {
     const pair = assetVersionKey({ key, versionHash })
@@ -189,7 +189,7 @@ const isOfferedToUsers = (asset: AssetDescription) => asset.dependencyOnly !== t
 const assetVersionKey = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
 const invalidRequest = (message: string) => new StoreError('invalid', message)
 
-export function libraryCounts(assets: readonly AssetDescription[]): LibraryCounts {
+export function countLibraryAssets(assets: readonly AssetDescription[]): LibraryCounts {
   const count = (...kinds: AssetKind[]) =>
     assets.filter((asset) => isOfferedToUsers(asset) && kinds.includes(asset.kind)).length
   return {
@@ -223,7 +223,7 @@ const assetsByKey = (manifest: LibraryVersion | null) =>
   new Map((manifest?.assets ?? []).map((asset) => [asset.key, asset]))
 
 /** Compares the assets to be published with the previous version of the library. */
-export function previewAgainst(
+export function comparePublishedAssets(
   previous: LibraryVersion | null,
   assets: readonly PublishAsset[],
   movedOut: readonly LibraryRedirect[],
@@ -251,7 +251,7 @@ export function previewAgainst(
  * Sets each asset's `userFacingVersion`: the new version number if its content has changed, otherwise the number that
  * it already has.
  */
-export function stampUserFacingVersions(
+export function setUserFacingVersions(
   assets: readonly LibraryAsset[],
   previous: LibraryVersion | null,
   version: number,
@@ -265,7 +265,7 @@ export function stampUserFacingVersions(
 }
 
 /** Returns the assets of a library that were moved to other libraries. The destination records each move. */
-export function movedOutOf(libraries: Iterable<LibraryRecord>, library: string): LibraryRedirect[] {
+export function redirectsFromLibrary(libraries: Iterable<LibraryRecord>, library: string): LibraryRedirect[] {
   return [...libraries].flatMap((record) =>
     record.movedIn.filter((redirect) => redirect.fromLibraryFileKey === library),
   )
@@ -275,7 +275,7 @@ export function movedOutOf(libraries: Iterable<LibraryRecord>, library: string):
  * Returns the moves to record when assets are published. Copied assets and moves that were already recorded aren't
  * included.
  */
-export function movesOf(
+export function newRedirects(
   moves: readonly AssetMove[] | undefined,
   library: string,
   version: number,
@@ -305,7 +305,7 @@ export function movesOf(
  * Compares the assets that a file has copied with the latest version of the library. `publishedIn` contains the version
  * numbers under which the copied states were published.
  */
-export function diffAgainst(
+export function compareWithLibrary(
   latest: LibraryVersion | null,
   latestVersion: number,
   copiedAssets: readonly AssetVersion[],
@@ -358,7 +358,7 @@ function isLatestContent(
  * Does the same as `diffAgainst`, but looks up the version numbers itself and also returns the publishes that brought
  * the changes.
  */
-export async function diffWithHistory(
+export async function compareWithLibraryHistory(
   latest: LibraryVersion | null,
   latestVersion: number,
   copiedAssets: readonly AssetVersion[],
@@ -373,12 +373,12 @@ export async function diffWithHistory(
     const old = await history.entry(held.key, held.versionHash)
     if (old?.userFacingVersion) used.set(assetVersionKey(held), old.userFacingVersion)
   }
-  const diff = diffAgainst(latest, latestVersion, copiedAssets, movedOut, used)
+  const diff = compareWithLibrary(latest, latestVersion, copiedAssets, movedOut, used)
   return { ...diff, publishes: await loadPublishesWith(diff.updated, latest, history) }
 }
 
 /** Returns the number of the version in which an asset's content was first published. */
-export function publishOf(asset: LibraryAsset, fallback: number): number {
+export function versionWithContent(asset: LibraryAsset, fallback: number): number {
   return /^\d+$/.test(asset.userFacingVersion ?? '') ? Number(asset.userFacingVersion) : fallback
 }
 
@@ -388,7 +388,7 @@ async function loadPublishesWith(
   latest: LibraryVersion | null,
   history: LibraryHistory,
 ): Promise<PublishSummary[]> {
-  const numbers = new Set(updated.map((asset) => publishOf(asset, latest?.version ?? 0)))
+  const numbers = new Set(updated.map((asset) => versionWithContent(asset, latest?.version ?? 0)))
   const found = await Promise.all(
     [...numbers].map((number) => (number === latest?.version ? latest : history.version(number))),
   )

@@ -13,13 +13,13 @@ import type { RestAnswerGiven, RestJobRequest } from './rest.ts'
 import type { UploadRecord } from './transfers.ts'
 
 /** Why an organisation's access rules don't let the user open a file. */
-export interface Block {
+export interface AccessRejection {
   code: string
   gate?: unknown
 }
 
 /** The state of a file that several people may work on. */
-export interface Together {
+export interface SharedFileState {
   shared: boolean
   key: string | null
   role: RoomRole | null
@@ -41,7 +41,7 @@ export interface Together {
   me: number | null
   policy: RoomPolicy | null
   ice: IceServer[]
-  blocked: Block | null
+  blocked: AccessRejection | null
   /** How many people have asked to be allowed to edit, as far as this device knows. */
   requests: number
   /** Whether the link's password was changed and the user has to enter the new one. */
@@ -59,28 +59,28 @@ export interface Together {
  * Whether the user has only permission to view the file. Editors who can't edit at the moment, because there are too
  * many, don't count.
  */
-export const onlyViews = ({ role, limited }: Together): boolean => role === 'viewer' && !limited
+export const hasViewerRole = ({ role, limited }: SharedFileState): boolean => role === 'viewer' && !limited
 
 /** The progress of downloading a shared file. */
-export type Opening =
+export type DownloadState =
   { received: number; total: number | null; reading?: true } | { done: true } | { error: string }
 
-export type ReplacedWhy = 'too-old' | 'parted' | 'read-only' | 'too-large'
+export type ReplacementReason = 'too-old' | 'parted' | 'read-only' | 'too-large'
 
 /** An event about a shared file. */
 export interface MultiplayerEvent {
   fileKey: string
-  state: Together
+  state: SharedFileState
   message?: FromRoom
   /**
    * Set if only other people's cursors and similar information changed. Pages in which other files are open don't
    * receive such events.
    */
   isPresence?: true
-  opening?: Opening
+  opening?: DownloadState
   /** The key of the file that replaces this one. */
   replacedBy?: string
-  replacedWhy?: ReplacedWhy
+  replacedWhy?: ReplacementReason
   /** Set if the file isn't available at the service any more. */
   isOver?: true
   /** Set if another program has requested the file through the REST API, and an editor must open it. */
@@ -89,7 +89,7 @@ export interface MultiplayerEvent {
   restJob?: RestJobRequest
 }
 
-export interface SessionGiven {
+export interface SignedInSession {
   server: string
   token: string
   userId?: string
@@ -99,7 +99,7 @@ export interface SessionGiven {
 /**
  * A session that ended although the user didn't log out. `userId` is missing if it isn't known whose session it was.
  */
-export interface SessionLost {
+export interface EndedSession {
   userId?: string
   /** Whether the account was deleted, so the user can't log in again. */
   isDeleted?: boolean
@@ -115,15 +115,15 @@ export type LinkPatch = Body<'PATCH /files/:key/link'>
 /** Requests for sharing files and working on them together. */
 export interface MultiplayerRepository {
   /** Sets the session of the signed-in user. Null means that the user has logged out. */
-  setSession(session: SessionGiven | SessionLost | null): Promise<{ signedIn: boolean }>
+  setSession(session: SignedInSession | EndedSession | null): Promise<{ signedIn: boolean }>
   /**
    * Returns the ids of all accounts that have files on this device. Files that can't be opened any more don't count.
    */
   owners(): Promise<string[]>
   status(): Promise<{ signedIn: boolean }>
-  fileState(fileKey: string): Promise<Together>
+  fileState(fileKey: string): Promise<SharedFileState>
   /** Uploads a file so that it can be shared. Does nothing if the service already has it. */
-  share(fileKey: string, content: { snapshot: Uint8Array; headSeq: number }): Promise<Together>
+  share(fileKey: string, content: { snapshot: Uint8Array; headSeq: number }): Promise<SharedFileState>
   /** Lists the files that other people have shared with the user. */
   listRemote(): Promise<SharedFile[]>
   /**
@@ -142,7 +142,7 @@ export interface MultiplayerRepository {
    * once, and null afterwards.
    */
   takeOpenIntent(fileKey: string): Promise<OpenIntent | null>
-  unlockFile(fileKey: string, password?: string): Promise<Together>
+  unlockFile(fileKey: string, password?: string): Promise<SharedFileState>
   setLinkPassword(fileKey: string, password: string | null): Promise<void>
   transferOwnership(fileKey: string, email: string): Promise<FileMember[]>
   signal(fileKey: string, to: number, data: unknown): Promise<unknown>

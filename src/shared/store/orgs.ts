@@ -54,7 +54,7 @@ export interface NewOrgFile {
   editorType?: EditorType
 }
 /** A file that was just created: the key of its local copy, and its data at the service. */
-export interface MadeOrgFile {
+export interface CreatedOrgFile {
   fileKey: string
   file: OrgFile
 }
@@ -71,7 +71,7 @@ export interface OrgTrash {
 }
 
 /** A part of a list that is sorted by the last change, newest first: `count` files after the first `from`. */
-export interface FilesPart {
+export interface FileRange {
   from: number
   count: number
 }
@@ -90,12 +90,12 @@ export interface OrgsRepository {
   trashedDrafts(orgId: string): Promise<OrgFile[]>
   /** Lists the deleted folders and files of all teams that the user may restore. */
   trashed(orgId: string): Promise<OrgTrash>
-  createDraft(orgId: string, input?: NewOrgFile): Promise<MadeOrgFile>
+  createDraft(orgId: string, input?: NewOrgFile): Promise<CreatedOrgFile>
   /**
    * Lists all files that the user can see, or a part of them. The first part is available before the service has sent
    * the whole list.
    */
-  files(orgId: string, part?: FilesPart): Promise<OrgFile[]>
+  files(orgId: string, part?: FileRange): Promise<OrgFile[]>
   search(orgId: string, text: string): Promise<OrgSearch>
   requestSeat(orgId: string, seat: AskedSeat, note?: string): Promise<SeatRequest>
   groups(orgId: string): Promise<OrgGroup[]>
@@ -183,7 +183,7 @@ export interface ProjectsRepository {
   setMember(projectId: string, principal: string, role: MemberRole): Promise<OrgMember[]>
   removeMember(projectId: string, principal: string): Promise<OrgMember[]>
   files(projectId: string): Promise<OrgFile[]>
-  createFile(projectId: string, input?: NewOrgFile): Promise<MadeOrgFile>
+  createFile(projectId: string, input?: NewOrgFile): Promise<CreatedOrgFile>
   /** Moves files, which are identified by their keys at the service. Without a folder, they are moved to the drafts. */
   moveFiles(keys: string[], to: { projectId: string | null }): Promise<void>
   /** Moves a file that exists only on this device into a folder. */

@@ -6,13 +6,13 @@ import type {
   PrivatePlugin,
 } from '../cloud/orgs/shelf-records.ts'
 import type { PluginBundle } from '../plugins/manifest.ts'
-import type { PersonalLists, PluginRef } from '../plugins/ref.ts'
+import type { PersonalLists, PluginReference } from '../plugins/ref.ts'
 
 /** The plugins that the user has saved, and those that were used recently. */
 export interface PersonalPluginsRepository {
   local(): Promise<PersonalLists>
-  setSaved(ref: PluginRef, saved: boolean): Promise<void>
-  ranRecently(ref: PluginRef): Promise<void>
+  setSaved(ref: PluginReference, saved: boolean): Promise<void>
+  ranRecently(ref: PluginReference): Promise<void>
 }
 
 /** Whether a plugin may run in a file, and if not, why. */
@@ -35,7 +35,7 @@ export interface OrgPluginsRepository {
   removePrivate(pluginId: string): Promise<void>
   /** Lists the plugins that admins have approved for all members. */
   approved(orgId: string, kind: ExtensionKind): Promise<PluginApproval[]>
-  allowed(fileKey: string, ref: PluginRef): Promise<PluginPermission>
+  allowed(fileKey: string, ref: PluginReference): Promise<PluginPermission>
   request(orgId: string, wish: PluginWish): Promise<PluginRequest>
   admin(
     orgId: string,

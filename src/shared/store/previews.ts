@@ -1,4 +1,4 @@
-import type { Lacking } from '../export/pipeline.ts'
+import type { MissingContent } from '../export/pipeline.ts'
 import type { PreviewOptions, PreviewRecord } from '../preview/package.ts'
 
 export interface PreviewContent {
@@ -21,5 +21,5 @@ export interface PreviewsRepository {
     fileKey: string,
     content: PreviewContent,
     path: string,
-  ): Promise<{ path: string; bytes: number; images: number; lacking?: Lacking }>
+  ): Promise<{ path: string; bytes: number; images: number; lacking?: MissingContent }>
 }

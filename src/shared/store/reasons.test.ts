@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from 'vitest'
 import { registerCatalogue, setLocale } from '../i18n/index.ts'
 import { TR } from '../i18n/tr/index.ts'
-import { tooLarge } from '../interchange/index.ts'
+import { fileTooLargeError } from '../interchange/index.ts'
 import { StoreError } from './errors.ts'
-import { failureText } from './reasons.ts'
+import { errorMessageForUsers } from './reasons.ts'
 
 afterEach(() => setLocale('en'))
 
@@ -15,9 +15,9 @@ test('translates error messages about damaged files for users', () => {
     new StoreError('io', 'EIO: i/o error, read'),
     new StoreError('conflict', 'The file changed meanwhile'),
     new StoreError('not-found', "Couldn't read /home/ada/a.fig: ENOENT: no such file or directory"),
-    tooLarge(),
+    fileTooLargeError(),
   ]
-  expect(failures.map(failureText)).toEqual([
+  expect(failures.map(errorMessageForUsers)).toEqual([
     'This file is damaged',
     'This file is damaged',
     "This isn't a .fig file",
@@ -28,8 +28,8 @@ test('translates error messages about damaged files for users', () => {
   ])
   registerCatalogue('tr', TR)
   setLocale('tr')
-  expect(failures.map(failureText)).not.toContain(undefined)
-  expect(failureText(failures[0])).toBe('Bu dosya hasarlı')
-  expect(failureText(failures.at(-1))).toBe('Bu dosya içe aktarılamayacak kadar büyük')
-  expect([failureText(null), failureText({ message: '' })]).toEqual([undefined, undefined])
+  expect(failures.map(errorMessageForUsers)).not.toContain(undefined)
+  expect(errorMessageForUsers(failures[0])).toBe('Bu dosya hasarlı')
+  expect(errorMessageForUsers(failures.at(-1))).toBe('Bu dosya içe aktarılamayacak kadar büyük')
+  expect([errorMessageForUsers(null), errorMessageForUsers({ message: '' })]).toEqual([undefined, undefined])
 })

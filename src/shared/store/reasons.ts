@@ -15,7 +15,7 @@ const SYSTEM_ERROR_MESSAGES: Readonly<Record<string, string>> = {
  * Returns a message that users understand instead of a system error such as "ENOENT: no such file or directory, open
  * …".
  */
-export const plainReason = (message: string): string =>
+export const explainSystemError = (message: string): string =>
   SYSTEM_ERROR_MESSAGES[/^([A-Z]+): /.exec(message)?.[1] ?? ''] ?? message
 
 /** Messages for errors about a file's contents. The messages in these errors are written for developers. */
@@ -25,7 +25,7 @@ const FILE_CONTENT_MESSAGES: Record<string, string> = {
 }
 
 /** Returns the message that is shown to users for an error, or undefined if the error contains none. */
-export function failureText(error: unknown): string | undefined {
+export function errorMessageForUsers(error: unknown): string | undefined {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
   const known =
     typeof code === 'string' && Object.hasOwn(FILE_CONTENT_MESSAGES, code)
@@ -34,5 +34,5 @@ export function failureText(error: unknown): string | undefined {
   if (known) return t(known)
   // the message continues with the path and the system error, which users needn't see
   if (String(message).startsWith("Couldn't read ")) return t("This file couldn't be read")
-  return typeof message === 'string' && message ? t(plainReason(message)) : undefined
+  return typeof message === 'string' && message ? t(explainSystemError(message)) : undefined
 }

@@ -158,11 +158,11 @@ export function libraryKeyOfFile(meta: Pick<FileMeta, 'fileKey' | 'space'>): str
  * Returns the organisation whose rules apply to a file. For a branch, pass its main file, which decides this. `mainFile` is
  * null if that file isn't on this device.
  */
-export function spaceOf(
+export function organisationSpaceOf(
   { space, invitedTo }: Pick<FileMeta, 'space' | 'invitedTo'>,
   mainFile: Pick<FileMeta, 'space' | 'invitedTo'> | null = null,
 ): FileSpace | null {
-  const ofMain = mainFile && spaceOf(mainFile)
+  const ofMain = mainFile && organisationSpaceOf(mainFile)
   return ofMain ?? space ?? (invitedTo ? { ...invitedTo, teamId: null, projectId: null } : null)
 }
 
@@ -170,7 +170,7 @@ export function spaceOf(
  * Whether an organisation counts which library assets a file uses. Branches aren't counted, since they would count
  * their main file twice.
  */
-export const reportsUsage = ({ space, branch }: Pick<FileMeta, 'space' | 'branch'>): boolean =>
+export const countsLibraryUsage = ({ space, branch }: Pick<FileMeta, 'space' | 'branch'>): boolean =>
   Boolean(space) && !branch
 
 export const LIBRARY_EDITOR_TYPES = ['design', 'vidudo', 'slides', 'buzz'] as const

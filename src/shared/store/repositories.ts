@@ -35,9 +35,9 @@ import type {
   WorkspacePrefs,
   WorkspaceRecord,
 } from './records.ts'
-import type { PlainDocument, Turned } from './turned.ts'
+import type { ConversionCounts, PlainDocument } from './turned.ts'
 
-export interface OrgPlace {
+export interface OrgFolderLocation {
   orgId: string
   projectId: string | null
 }
@@ -78,7 +78,7 @@ export interface FilesRepository {
     bytes: Uint8Array,
     name: string,
     folderId?: string | null,
-    org?: OrgPlace | null,
+    org?: OrgFolderLocation | null,
   ): Promise<FileMeta>
   exportLocalCopy(
     fileKey: string,
@@ -99,22 +99,22 @@ export interface FilesRepository {
   /** Returns how many images of the file aren't on this device yet. */
   missingImages(fileKey: string): Promise<number>
   /** Returns the file as a `.fig` file. Only available in a browser, where the store runs in the page. */
-  exportFigBytes(fileKey: string): Promise<{ bytes: Uint8Array } & Aged>
+  exportFigBytes(fileKey: string): Promise<{ bytes: Uint8Array } & CopyAge>
 }
 
 /** Describes a copy of a shared file that was made while the service couldn't be reached. */
-export interface Aged {
+export interface CopyAge {
   /** When this device last had everybody's changes, in milliseconds since 1970. Null if that isn't known. */
   seenAt?: number | null
 }
 
-export interface LocalCopyOutcome extends Aged {
+export interface LocalCopyOutcome extends CopyAge {
   /** The size of the file in bytes. */
   bytes: number
   images: number
   /** The number of images that weren't available and are missing in the file. */
   missing: number
-  turned: Turned
+  turned: ConversionCounts
 }
 
 export interface ItemSelection {
@@ -134,7 +134,7 @@ export interface WorkspaceRepository {
   duplicateFile(
     fileKey: string,
     options?: { name?: string; editorType?: EditorType },
-  ): Promise<FileMeta & Aged>
+  ): Promise<FileMeta & CopyAge>
   renameFile(fileKey: string, name: string): Promise<FileMeta>
   moveFiles(fileKeys: string[], folderId: string | null): Promise<void>
   setEditorType(fileKey: string, editorType: EditorType): Promise<FileMeta>

@@ -15,7 +15,7 @@ export interface PortLike {
   on?(type: string, listener: (payload?: unknown) => void): unknown
 }
 
-export const CLOSE = '\u0000close'
+export const CLOSE_MESSAGE = '\u0000close'
 
 /**
  * Creates a connection over a message port. In browsers, closing a port doesn't notify the other end, so `close` first
@@ -37,7 +37,7 @@ export function portTransport(port: PortLike): StoreTransport {
     listen(onMessage, onClose) {
       onClosed = onClose
       const take = (message: unknown) => {
-        if (message !== CLOSE) return onMessage(message)
+        if (message !== CLOSE_MESSAGE) return onMessage(message)
         port.close()
         end()
       }
@@ -53,7 +53,7 @@ export function portTransport(port: PortLike): StoreTransport {
     close() {
       if (closed) return
       try {
-        port.postMessage(CLOSE)
+        port.postMessage(CLOSE_MESSAGE)
       } finally {
         port.close()
         end()
@@ -66,14 +66,14 @@ export function portTransport(port: PortLike): StoreTransport {
  * A connection that transfers messages: a `SocketLine`, or the connection between the main process and the store
  * process.
  */
-export interface Line {
+export interface MessageConnection {
   post(message: unknown): void
   listen(run: (message: unknown) => void): unknown
   onClose?(run: () => void): unknown
   close(): void
 }
 
-export function lineTransport(line: Line): StoreTransport {
+export function connectionTransport(line: MessageConnection): StoreTransport {
   let closed = false
   line.onClose?.(() => {
     closed = true

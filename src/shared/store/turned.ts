@@ -2,7 +2,7 @@
  * How many parts of a document were converted to something that looks the same, because other programs don't support
  * them.
  */
-export interface Turned {
+export interface ConversionCounts {
   /** Strokes drawn with a brush, which are converted to outlines. */
   brushes: number
   /** Texts on paths, which are converted to outlines. */
@@ -10,10 +10,10 @@ export interface Turned {
   /** Grids with columns or rows of a certain size, which are converted to layers at fixed positions. */
   grids: number
 }
-export const NOTHING_TURNED: Turned = { brushes: 0, paths: 0, grids: 0 }
+export const NOTHING_CONVERTED: ConversionCounts = { brushes: 0, paths: 0, grids: 0 }
 
 /** A document that an editor has converted for other programs. `document` is null if nothing had to be converted. */
 export interface PlainDocument {
   document: Uint8Array | null
-  turned: Turned
+  turned: ConversionCounts
 }

@@ -1,8 +1,8 @@
-import { isFrame, isText, isUnpainted, type Kind } from '../document/kinds.ts'
+import { hasNoOwnPaint, isFrame, isText, type LayerKind } from '../document/kinds.ts'
 import { t } from '../i18n/index.ts'
-import { defaultEffect } from '../look/effects.ts'
-import { defaultGuide } from '../look/guides.ts'
-import { GREY } from '../look/new-layers.ts'
+import { createDefaultEffect } from '../look/effects.ts'
+import { createDefaultGuide } from '../look/guides.ts'
+import { GREY_FILL } from '../look/new-layers.ts'
 import { type NodeChange, TEXT_STYLE_FIELDS } from '../schema/index.ts'
 import { type Id, idText } from '../variables/values.ts'
 
@@ -42,7 +42,7 @@ export const STYLE_NODE_TYPE: Readonly<Record<StyleKind, 'TEXT' | 'ROUNDED_RECTA
 }
 
 /** The fields of a layer that a style in each slot sets. */
-export const SLOT_FIELDS: Readonly<Record<StyleSlot, readonly (keyof NodeChange)[]>> = {
+export const FIELDS_BY_STYLE_SLOT: Readonly<Record<StyleSlot, readonly (keyof NodeChange)[]>> = {
   fill: ['fillPaints'],
   stroke: ['strokePaints'],
   text: TEXT_STYLE_FIELDS,
@@ -60,7 +60,7 @@ export function styleIdOf(node: { [K in StyleField]?: unknown }, slot: StyleSlot
 }
 
 /** Whether a style in this slot has any effect on a layer of this kind. */
-export function takesStyle(kind: Kind, slot: StyleSlot): boolean {
+export function canHaveStyle(kind: LayerKind, slot: StyleSlot): boolean {
   switch (slot) {
     case 'text':
       return isText(kind.type)
@@ -69,12 +69,12 @@ export function takesStyle(kind: Kind, slot: StyleSlot): boolean {
     case 'effect':
       return kind.type !== 'SECTION'
     default:
-      return !isUnpainted(kind)
+      return !hasNoOwnPaint(kind)
   }
 }
 
 /** Returns the fields that a layer gets from a style. */
-export function styleContent(style: Fields, slot: StyleSlot): Fields {
+export function layerFieldsFromStyle(style: Fields, slot: StyleSlot): Fields {
   switch (slot) {
     case 'fill':
       return { fillPaints: style.fillPaints ?? [] }
@@ -90,18 +90,18 @@ export function styleContent(style: Fields, slot: StyleSlot): Fields {
 }
 
 /** Returns the fields of a new style. They are copied from a layer if it has any for this kind of style. */
-export function styleFieldsFrom(kind: StyleKind, node?: Fields | null): Fields {
+export function newStyleFields(kind: StyleKind, node?: Fields | null): Fields {
   switch (kind) {
     case 'FILL': {
       if (node?.fillPaints?.length) return { fillPaints: node.fillPaints }
-      return { fillPaints: [GREY] }
+      return { fillPaints: [GREY_FILL] }
     }
     case 'EFFECT':
       if (node?.effects?.length) return { effects: node.effects }
-      return { effects: [defaultEffect()] as Fields['effects'] }
+      return { effects: [createDefaultEffect()] as Fields['effects'] }
     case 'GRID':
       if (node?.layoutGrids?.length) return { layoutGrids: node.layoutGrids }
-      return { layoutGrids: [defaultGuide()] as Fields['layoutGrids'] }
+      return { layoutGrids: [createDefaultGuide()] as Fields['layoutGrids'] }
     case 'TEXT':
       return {
         fontName: { family: 'Inter', style: 'Regular', postscript: '' },

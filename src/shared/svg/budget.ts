@@ -26,21 +26,21 @@ export const LIMITS = {
 type LimitName = 'characters' | 'elements' | 'work' | 'shapes' | 'layers' | 'segments' | 'dashes'
 
 /** Stops an import that exceeds a limit. Importing only a part would be mistaken for the whole drawing. */
-export class TooLarge extends Error {}
+export class TooLargeError extends Error {}
 
-export class Budget {
+export class ImportBudget {
   readonly #left: Record<LimitName, number> = { ...LIMITS }
   #depth = 0
 
   /** Subtracts an amount from what is left of a limit. Throws `TooLarge` if nothing is left. */
   spend(limit: LimitName, amount = 1): void {
     this.#left[limit] -= amount
-    if (this.#left[limit] < 0) throw new TooLarge(limit)
+    if (this.#left[limit] < 0) throw new TooLargeError(limit)
   }
 
   /** Calls a function for the next nesting level. Throws `TooLarge` if there are too many levels. */
-  deeper<T>(run: () => T): T {
-    if (this.#depth >= LIMITS.depth) throw new TooLarge('depth')
+  runNested<T>(run: () => T): T {
+    if (this.#depth >= LIMITS.depth) throw new TooLargeError('depth')
     this.#depth++
     try {
       return run()

@@ -10,7 +10,7 @@ export interface CssRule {
 }
 
 /** Parses a list of declarations. `!important` is ignored. */
-export function parseDecls(text: string): Declarations {
+export function parseDeclarations(text: string): Declarations {
   const decls: Declarations = new Map()
   for (const part of text.split(';')) {
     const colon = part.indexOf(':')
@@ -34,7 +34,7 @@ export function parseCss(text: string, order: { n: number }): CssRule[] {
   for (const block of withoutAtRules(withoutComments(text)).split('}').slice(0, -1)) {
     const open = block.indexOf('{')
     if (open < 0) continue
-    const decls = parseDecls(block.slice(open + 1))
+    const decls = parseDeclarations(block.slice(open + 1))
     // a statement such as `@import` ends at its semicolon and doesn't belong to the next selector
     const selectors = block.slice(block.lastIndexOf(';', open) + 1, open)
     for (const written of selectors.split(',')) {

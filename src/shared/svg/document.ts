@@ -1,7 +1,7 @@
 import type { Matrix } from '../geometry/matrix.ts'
-import type { Budget } from './budget.ts'
-import { type CssRule, type Declarations, parseCss, parseDecls } from './css.ts'
-import { num, parseTransform, parseViewBox, printScale, type Size } from './values.ts'
+import type { ImportBudget } from './budget.ts'
+import { type CssRule, type Declarations, parseCss, parseDeclarations } from './css.ts'
+import { parseLength, parseTransform, parseViewBox, printScale, type Size } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
 /** Attributes that are also CSS properties, so style sheets can override them. */
@@ -18,7 +18,7 @@ const RULE_WORK = 20
 const MAX_NAME_LENGTH = 200
 
 /** Options for reading an SVG file. */
-export interface Reading {
+export interface ReadOptions {
   /** Whether the colours are imported into a document with the Display P3 colour profile. */
   wide?: boolean
   /**
@@ -33,7 +33,7 @@ export class SvgDocument {
   /** The width and height of the drawing, in units of layers. */
   readonly size: Size
   /** Whether the view box is scaled to this size. */
-  readonly isFitted: boolean
+  readonly isViewBoxScaled: boolean
   /**
    * The factor for a drawing whose size is given in centimetres, inches or similar units. It is applied before the view
    * box is scaled.
@@ -43,7 +43,7 @@ export class SvgDocument {
   readonly asShown: boolean
   #viewport: Size
   /** Whether any fill or stroke had to be simplified, because layers can't represent it. */
-  isChanged = false
+  hasSimplifiedPaint = false
   readonly #byId = new Map<string, XmlElement>()
   /**
    * Style rules by their selector's id, first class or tag name. So only few rules have to be checked for each element.
@@ -52,8 +52,8 @@ export class SvgDocument {
 
   constructor(
     readonly root: XmlElement,
-    readonly budget: Budget,
-    { wide = false, asShown = false }: Reading = {},
+    readonly budget: ImportBudget,
+    { wide = false, asShown = false }: ReadOptions = {},
   ) {
     this.wide = wide
     this.asShown = asShown
@@ -62,10 +62,13 @@ export class SvgDocument {
     // if only the width or the height is given, the other follows from the proportions of the view box
     const [width, height] =
       asShown && w > 0
-        ? [num(across, (num(down, h) * w) / h), num(down, (num(across, w) * h) / w)]
-        : [num(across, w), num(down, h)]
-    this.isFitted = (across !== undefined && down !== undefined) || (asShown && w > 0)
-    this.scale = this.isFitted ? printScale(across, down) : 1
+        ? [
+            parseLength(across, (parseLength(down, h) * w) / h),
+            parseLength(down, (parseLength(across, w) * h) / w),
+          ]
+        : [parseLength(across, w), parseLength(down, h)]
+    this.isViewBoxScaled = (across !== undefined && down !== undefined) || (asShown && w > 0)
+    this.scale = this.isViewBoxScaled ? printScale(across, down) : 1
     this.size = { width: width * this.scale, height: height * this.scale }
     this.#viewport = w > 0 ? { width: w, height: h } : { width, height }
     const order = { n: 0 }
@@ -84,7 +87,7 @@ export class SvgDocument {
   }
 
   /** Calls `read` for a part of the drawing whose percentages refer to another size. */
-  within<T>(viewport: Size, read: () => T): T {
+  withViewport<T>(viewport: Size, read: () => T): T {
     const around = this.#viewport
     this.#viewport = viewport
     try {
@@ -111,12 +114,12 @@ export class SvgDocument {
   }
 
   /** Returns the element to which another one refers, for example the symbol that a `use` element shows. */
-  linked({ attrs }: XmlElement): XmlElement | undefined {
+  referencedElement({ attrs }: XmlElement): XmlElement | undefined {
     return this.byId((attrs.get('href') ?? attrs.get('xlink:href'))?.replace(/^#/, ''))
   }
 
   /** Counts that an element's attributes are read again. */
-  charge(element: XmlElement): void {
+  countAttributes(element: XmlElement): void {
     this.budget.spend('work', ELEMENT_WORK)
     for (const [name, value] of element.attrs) {
       // the data of embedded images isn't read
@@ -129,13 +132,13 @@ export class SvgDocument {
    * Returns an element's own properties. Style sheets override its attributes, and its `style` attribute overrides
    * both.
    */
-  declared(element: XmlElement): Declarations {
+  propertiesOf(element: XmlElement): Declarations {
     const own: Declarations = new Map()
-    this.charge(element)
+    this.countAttributes(element)
     for (const [name, value] of element.attrs)
       if (PRESENTATION_ATTRIBUTES.has(name)) own.set(name, value.trim())
     const sources = this.#matchingRules(element).map(({ decls }) => decls)
-    for (const decls of [...sources, parseDecls(element.attrs.get('style') ?? '')])
+    for (const decls of [...sources, parseDeclarations(element.attrs.get('style') ?? '')])
       for (const [property, value] of decls) {
         this.budget.spend('work', RULE_WORK + value.length)
         own.set(property, value)
@@ -163,7 +166,7 @@ export class SvgDocument {
 }
 
 /** Returns the name that an element has in the file, in a form that is valid for layers. */
-export const nameOf = ({ attrs }: XmlElement): string | undefined =>
+export const layerNameOf = ({ attrs }: XmlElement): string | undefined =>
   (attrs.get('data-name') || attrs.get('id'))?.slice(0, MAX_NAME_LENGTH).replace(/[\0-\x1f]/g, ' ') ||
   undefined
 

@@ -1,9 +1,9 @@
-import { apply, type Box, type Matrix, type Point } from '../geometry/matrix.ts'
-import { meets, type PathSegment, type Subpath } from '../look/network-blob.ts'
-import { cubicAt, cubicTurns, KAPPA } from '../look/path.ts'
+import { type Box, type Matrix, type Point, transformPoint } from '../geometry/matrix.ts'
+import { isSamePoint, type PathSegment, type Subpath } from '../look/network-blob.ts'
+import { cubicTurns, evaluateCubic, QUARTER_CIRCLE_HANDLE } from '../look/path.ts'
 import { LIMITS } from './budget.ts'
 import { parsePathData } from './path-data.ts'
-import { diagonal, num, numbers, type Size } from './values.ts'
+import { diagonalReference, parseLength, parseNumbers, type Size } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
 /** The shape that an element draws, in the element's own coordinates. */
@@ -15,9 +15,9 @@ export interface Geometry {
 }
 
 /** Returns the shape of an element, or null if it has none, for example because its size is 0. */
-export function rawGeometry({ name, attrs }: XmlElement, viewport: Size): Geometry | null {
-  const across = (attribute: string) => num(attrs.get(attribute), 0, viewport.width)
-  const down = (attribute: string) => num(attrs.get(attribute), 0, viewport.height)
+export function parseGeometry({ name, attrs }: XmlElement, viewport: Size): Geometry | null {
+  const across = (attribute: string) => parseLength(attrs.get(attribute), 0, viewport.width)
+  const down = (attribute: string) => parseLength(attrs.get(attribute), 0, viewport.height)
   const ellipse = (rx: number, ry: number) =>
     rx > 0 && ry > 0 ? { paths: [ellipsePath(across('cx'), down('cy'), rx, ry)], ellipse: true } : null
   switch (name) {
@@ -27,13 +27,13 @@ export function rawGeometry({ name, attrs }: XmlElement, viewport: Size): Geomet
       const [w, h] = [across('width'), down('height')]
       if (!(w > 0 && h > 0)) return null
       // if one radius is missing or "auto", it is the same as the other
-      const rx = Math.max(0, num(attrs.get('rx'), down('ry'), viewport.width))
-      const ry = Math.max(0, num(attrs.get('ry'), rx, viewport.height))
+      const rx = Math.max(0, parseLength(attrs.get('rx'), down('ry'), viewport.width))
+      const ry = Math.max(0, parseLength(attrs.get('ry'), rx, viewport.height))
       const radii = { x: Math.min(rx, w / 2), y: Math.min(ry, h / 2) }
       return { paths: [rectPath(across('x'), down('y'), w, h, radii.x, radii.y)], radii }
     }
     case 'circle': {
-      const r = num(attrs.get('r'), 0, diagonal(viewport))
+      const r = parseLength(attrs.get('r'), 0, diagonalReference(viewport))
       return ellipse(r, r)
     }
     case 'ellipse':
@@ -42,7 +42,7 @@ export function rawGeometry({ name, attrs }: XmlElement, viewport: Size): Geomet
       return { paths: [polyline([across('x1'), down('y1'), across('x2'), down('y2')], false)] }
     case 'polyline':
     case 'polygon': {
-      const values = numbers(attrs.get('points')).slice(0, (LIMITS.segments + 2) * 2)
+      const values = parseNumbers(attrs.get('points')).slice(0, (LIMITS.segments + 2) * 2)
       return values.length < 4 ? null : { paths: [polyline(values, name === 'polygon')] }
     }
     default:
@@ -55,7 +55,7 @@ function polyline(values: readonly number[], closed: boolean): Subpath {
     x: values[i * 2],
     y: values[i * 2 + 1],
   }))
-  if (closed && points.length > 2 && meets(points[0], points[points.length - 1])) points.pop()
+  if (closed && points.length > 2 && isSamePoint(points[0], points[points.length - 1])) points.pop()
   return { start: points[0], segs: points.slice(1).map((p) => ({ p })), closed }
 }
 
@@ -64,7 +64,10 @@ function polyline(values: readonly number[], closed: boolean): Subpath {
  * towards.
  */
 const quarterEllipse = (from: Point, corner: Point, p: Point): PathSegment => {
-  const towards = ({ x, y }: Point) => ({ x: x + (corner.x - x) * KAPPA, y: y + (corner.y - y) * KAPPA })
+  const towards = ({ x, y }: Point) => ({
+    x: x + (corner.x - x) * QUARTER_CIRCLE_HANDLE,
+    y: y + (corner.y - y) * QUARTER_CIRCLE_HANDLE,
+  })
   return { c1: towards(from), c2: towards(p), p }
 }
 
@@ -98,8 +101,8 @@ export function rectPath(x: number, y: number, w: number, h: number, rx = 0, ry 
   return { start: at(x + rx, y), segs, closed: true }
 }
 
-export function transformed(paths: readonly Subpath[], m: Matrix): Subpath[] {
-  const at = ({ x, y }: Point) => apply(m, x, y)
+export function transformPaths(paths: readonly Subpath[], m: Matrix): Subpath[] {
+  const at = ({ x, y }: Point) => transformPoint(m, x, y)
   return paths.map(({ start, segs, closed }) => ({
     start: at(start),
     segs: segs.map(({ c1, c2, p }) => (c1 && c2 ? { c1: at(c1), c2: at(c2), p: at(p) } : { p: at(p) })),
@@ -117,7 +120,7 @@ const cubicExtremaParameters = (p0: Point, p1: Point, p2: Point, p3: Point): num
  * Returns the exact bounding box of the curves. It is computed in double precision, since maps contain small shapes at
  * very large coordinates.
  */
-export function bounds(paths: readonly Subpath[]): Box | null {
+export function boundsOfPaths(paths: readonly Subpath[]): Box | null {
   if (paths.length === 0) return null
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
   const take = (x: number, y: number) => {
@@ -132,7 +135,7 @@ export function bounds(paths: readonly Subpath[]): Box | null {
     for (const { c1, c2, p } of segs) {
       if (c1 && c2)
         for (const t of cubicExtremaParameters(from, c1, c2, p))
-          take(cubicAt(from.x, c1.x, c2.x, p.x, t), cubicAt(from.y, c1.y, c2.y, p.y, t))
+          take(evaluateCubic(from.x, c1.x, c2.x, p.x, t), evaluateCubic(from.y, c1.y, c2.y, p.y, t))
       take(p.x, p.y)
       from = p
     }
@@ -150,7 +153,7 @@ const pointsOf = ({ start, segs }: Subpath): Point[] => [
  * Reverses a shape if necessary, so that it is drawn clockwise. Overlapping shapes with the same direction never leave
  * a hole.
  */
-export function clockwise(paths: Subpath[]): Subpath[] {
+export function makeClockwise(paths: Subpath[]): Subpath[] {
   let area = 0
   for (const points of paths.map(pointsOf))
     for (const [i, { x, y }] of points.entries()) {
@@ -169,7 +172,7 @@ function reverseSubpath({ start, segs, closed }: Subpath): Subpath {
 /** Whether a fill would be visible in a subpath. It isn't if all points are on one line. */
 export function hasArea(subpath: Subpath): boolean {
   const [start, ...others] = pointsOf(subpath)
-  const next = others.find((point) => !meets(point, start))
+  const next = others.find((point) => !isSamePoint(point, start))
   if (!next) return false
   const [dx, dy] = [next.x - start.x, next.y - start.y]
   return others.some(
@@ -178,7 +181,7 @@ export function hasArea(subpath: Subpath): boolean {
 }
 
 /** Returns the length of the lines through all points, including control points. The path itself is never longer. */
-export function roughLength(paths: readonly Subpath[]): number {
+export function maxPathLength(paths: readonly Subpath[]): number {
   let length = 0
   for (const points of paths.map(pointsOf))
     for (let i = 1; i < points.length; i++)

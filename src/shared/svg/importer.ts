@@ -1,28 +1,28 @@
 import {
-  fromUnitBox,
-  IDENTITY,
+  IDENTITY_MATRIX,
   type Matrix,
   multiply,
   type Point,
   scaling,
   translation,
+  unitSquareToBox,
 } from '../geometry/matrix.ts'
 import type { Subpath } from '../look/network-blob.ts'
 import type { Declarations } from './css.ts'
-import { nameOf, type SvgDocument, transformOf } from './document.ts'
-import { bounds, clockwise, transformed } from './geometry.ts'
-import { group, type ShapeItem, type SvgItem } from './items.ts'
+import { layerNameOf, type SvgDocument, transformOf } from './document.ts'
+import { boundsOfPaths, makeClockwise, transformPaths } from './geometry.ts'
+import { groupItems, type ShapeItem, type SvgItem } from './items.ts'
 import { motifOf, repeated } from './repeats.ts'
-import { geometryOf, maskShape, shape } from './shapes.ts'
-import { INITIAL_STYLE, type Style, styleOf } from './style.ts'
+import { convertShape, countedGeometry, createMask } from './shapes.ts'
+import { computeStyle, INITIAL_STYLE, type Style } from './style.ts'
 import {
-  num,
+  fitViewBoxMatrix,
+  parseFraction,
+  parseLength,
   parseReference,
   parseTransform,
   parseViewBox,
   type Size,
-  share,
-  viewBoxMatrix,
 } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
@@ -52,7 +52,7 @@ const IMPORTED_ELEMENTS = new Set(
 )
 
 /** Converts the elements of an SVG file to layers. All transforms are applied to the layers' geometry. */
-export class Importer {
+export class SvgImporter {
   /** The number of texts and images that were left out. */
   readonly skipped: Skipped = { text: 0, images: 0 }
   #useDepth = 0
@@ -60,12 +60,16 @@ export class Importer {
   constructor(private readonly document: SvgDocument) {}
 
   run(): SvgItem[] {
-    const { root, size, viewport, isFitted, scale } = this.document
-    const matrix = isFitted
+    const { root, size, viewport, isViewBoxScaled, scale } = this.document
+    const matrix = isViewBoxScaled
       ? fitViewBox(root, () => [size.width, size.height], scaling(scale, scale))
-      : IDENTITY
-    const items = this.#children(root, matrix, styleOf(this.document.declared(root), INITIAL_STYLE, viewport))
-    if (this.document.isChanged) this.skipped.looks = true
+      : IDENTITY_MATRIX
+    const items = this.#children(
+      root,
+      matrix,
+      computeStyle(this.document.propertiesOf(root), INITIAL_STYLE, viewport),
+    )
+    if (this.document.hasSimplifiedPaint) this.skipped.looks = true
     return items
   }
 
@@ -109,7 +113,7 @@ export class Importer {
   #offsetsOf(motifs: readonly XmlElement[], matrix: Matrix): Point[] {
     const { document } = this
     const [first] = motifs as [XmlElement]
-    const { m00, m01, m10, m11 } = multiply(matrix, transformOf(first, document.declared(first)))
+    const { m00, m01, m10, m11 } = multiply(matrix, transformOf(first, document.propertiesOf(first)))
     const start = this.#placement(first)
     return motifs.map((motif) => {
       document.budget.spend('work', 20)
@@ -124,20 +128,20 @@ export class Importer {
     document.budget.spend('work', 20)
     if (!IMPORTED_ELEMENTS.has(element.name) || element.attrs.get('data-vuzir-skip-parse') === 'true')
       return []
-    const declared = document.declared(element)
+    const declared = document.propertiesOf(element)
     if (declared.get('display') === 'none') return []
     if (element.name === 'text' || element.name === 'image') {
       this.skipped[element.name === 'text' ? 'text' : 'images']++
       return []
     }
     const matrix = multiply(multiply(parentMatrix, transformOf(element, declared)), this.#placement(element))
-    const style = styleOf(declared, parentStyle, document.viewport)
-    const items = document.budget.deeper(() =>
-      this.#content(element, matrix, style, share(declared.get('opacity'))),
+    const style = computeStyle(declared, parentStyle, document.viewport)
+    const items = document.budget.runNested(() =>
+      this.#content(element, matrix, style, parseFraction(declared.get('opacity'))),
     )
     if (items.length > 0 && this.#hasUnsupportedEffects(declared)) this.skipped.looks = true
     const mask = items.length > 0 && this.#createClipMask(element, declared, matrix)
-    return mask ? group([mask, ...items], 'Clip path group', 1) : items
+    return mask ? groupItems([mask, ...items], 'Clip path group', 1) : items
   }
 
   #hasUnsupportedEffects(declared: Declarations): boolean {
@@ -152,9 +156,9 @@ export class Importer {
   /** Returns the transform with which a `use` element or a nested `svg` element places its contents. */
   #placement(element: XmlElement): Matrix {
     const { name, attrs } = element
-    if (name !== 'use' && name !== 'svg') return IDENTITY
+    if (name !== 'use' && name !== 'svg') return IDENTITY_MATRIX
     const { width, height } = this.document.viewport
-    const moved = translation(num(attrs.get('x'), 0, width), num(attrs.get('y'), 0, height))
+    const moved = translation(parseLength(attrs.get('x'), 0, width), parseLength(attrs.get('y'), 0, height))
     return name === 'svg' ? multiply(moved, this.#viewBoxTransform(element, element)) : moved
   }
 
@@ -172,8 +176,8 @@ export class Importer {
       // if the drawing itself has no size, the size of this element's view box is used
       const around = viewport[name] || own[name]
       return asShown
-        ? num(sizedBy.attrs.get(name) ?? content.attrs.get(name), around, around)
-        : num(sizedBy.attrs.get(name), own[name], around)
+        ? parseLength(sizedBy.attrs.get(name) ?? content.attrs.get(name), around, around)
+        : parseLength(sizedBy.attrs.get(name), own[name], around)
     }
     return [side('width'), side('height')]
   }
@@ -185,7 +189,7 @@ export class Importer {
     if (!document.asShown) return read()
     const viewBox = parseViewBox(content.attrs.get('viewBox'))
     const [width, height] = viewBox?.slice(2) ?? this.#sizeOf(content, sizedBy, document.viewport)
-    return document.within({ width, height }, read)
+    return document.withViewport({ width, height }, read)
   }
 
   #content(element: XmlElement, matrix: Matrix, style: Style, opacity: number): SvgItem[] {
@@ -193,20 +197,24 @@ export class Importer {
       case 'g':
       case 'a':
       case 'switch':
-        return group(this.#children(element, matrix, style), nameOf(element), opacity)
+        return groupItems(this.#children(element, matrix, style), layerNameOf(element), opacity)
       case 'svg':
-        return group(this.#convertInnerDrawing(element, element, matrix, style), nameOf(element), opacity)
+        return groupItems(
+          this.#convertInnerDrawing(element, element, matrix, style),
+          layerNameOf(element),
+          opacity,
+        )
       case 'use':
         return this.#follow(element, (target) =>
           this.#convertReferenced(element, target, matrix, style, opacity),
         )
       default:
-        return shape(this.document, element, matrix, style, opacity)
+        return convertShape(this.document, element, matrix, style, opacity)
     }
   }
 
   #follow<T>(use: XmlElement, read: (target: XmlElement) => T[]): T[] {
-    const target = this.document.linked(use)
+    const target = this.document.referencedElement(use)
     if (!target || this.#useDepth > MAX_REFERENCE_DEPTH) return []
     this.#useDepth++
     try {
@@ -225,34 +233,34 @@ export class Importer {
   ): SvgItem[] {
     if (target.name === 'symbol') {
       // in icon sprites, the symbol itself says how its paths are painted
-      const own = styleOf(this.document.declared(target), style, this.document.viewport)
+      const own = computeStyle(this.document.propertiesOf(target), style, this.document.viewport)
       const items = this.#convertInnerDrawing(
         target,
         use,
         multiply(matrix, this.#viewBoxTransform(target, use)),
         own,
       )
-      return group(items, nameOf(use) ?? nameOf(target), opacity)
+      return groupItems(items, layerNameOf(use) ?? layerNameOf(target), opacity)
     }
     const items = this.#convertElement(target, matrix, style)
-    return opacity < 1 ? group(items, nameOf(use), opacity, true) : items
+    return opacity < 1 ? groupItems(items, layerNameOf(use), opacity, true) : items
   }
 
   #createClipMask(element: XmlElement, declared: Declarations, matrix: Matrix): ShapeItem | null {
     const { document } = this
     const clip = document.byId(parseReference(declared.get('clip-path') ?? '')?.id)
     if (clip?.name !== 'clipPath') return null
-    document.charge(clip)
+    document.countAttributes(clip)
     let place = multiply(matrix, parseTransform(clip.attrs.get('transform')))
     if (clip.attrs.get('clipPathUnits') === 'objectBoundingBox') {
-      const box = bounds(geometryOf(document, element)?.paths ?? [])
+      const box = boundsOfPaths(countedGeometry(document, element)?.paths ?? [])
       if (!box) return null
-      place = multiply(place, fromUnitBox(box))
+      place = multiply(place, unitSquareToBox(box))
     }
     const parts = clip.children.flatMap((child) => this.#clipPathsOf(child, place))
-    const paths = parts.flatMap((part) => clockwise(part.paths))
-    return maskShape(
-      nameOf(clip) ?? 'Clip path',
+    const paths = parts.flatMap((part) => makeClockwise(part.paths))
+    return createMask(
+      layerNameOf(clip) ?? 'Clip path',
       paths,
       parts.some((part) => part.evenOdd),
     )
@@ -260,15 +268,15 @@ export class Importer {
 
   #clipPathsOf(element: XmlElement, parentMatrix: Matrix): { paths: Subpath[]; evenOdd: boolean }[] {
     const { document } = this
-    const declared = document.declared(element)
+    const declared = document.propertiesOf(element)
     if (declared.get('display') === 'none') return []
     const matrix = multiply(multiply(parentMatrix, transformOf(element, declared)), this.#placement(element))
-    const inner = (child: XmlElement) => document.budget.deeper(() => this.#clipPathsOf(child, matrix))
+    const inner = (child: XmlElement) => document.budget.runNested(() => this.#clipPathsOf(child, matrix))
     if (element.name === 'use') return this.#follow(element, inner)
     if (element.name === 'g') return element.children.flatMap(inner)
-    const geometry = geometryOf(document, element)
+    const geometry = countedGeometry(document, element)
     const evenOdd = declared.get('clip-rule') === 'evenodd'
-    return geometry ? [{ paths: transformed(geometry.paths, matrix), evenOdd }] : []
+    return geometry ? [{ paths: transformPaths(geometry.paths, matrix), evenOdd }] : []
   }
 }
 
@@ -279,9 +287,9 @@ export class Importer {
 function fitViewBox(
   { attrs }: XmlElement,
   sizeFor: (w: number, h: number) => [width: number, height: number],
-  fallback = IDENTITY,
+  fallback = IDENTITY_MATRIX,
 ): Matrix {
   const viewBox = parseViewBox(attrs.get('viewBox'))
   if (!viewBox) return fallback
-  return viewBoxMatrix(viewBox, ...sizeFor(viewBox[2], viewBox[3]), attrs.get('preserveAspectRatio'))
+  return fitViewBoxMatrix(viewBox, ...sizeFor(viewBox[2], viewBox[3]), attrs.get('preserveAspectRatio'))
 }

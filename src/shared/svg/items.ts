@@ -39,7 +39,7 @@ export interface ShapeItem {
  * Groups layers. A group without a name that has only one child is omitted, unless it is `always`. The child is
  * returned instead.
  */
-export function group(
+export function groupItems(
   children: SvgItem[],
   name: string | undefined,
   opacity: number,

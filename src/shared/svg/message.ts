@@ -1,15 +1,15 @@
 import { type Point, translation } from '../geometry/matrix.ts'
-import { gradientBox } from '../look/gradient.ts'
-import { networkBlob } from '../look/network-blob.ts'
+import { gradientBounds } from '../look/gradient.ts'
+import { encodePathsAsNetwork } from '../look/network-blob.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../schema/index.ts'
-import { Budget, TooLarge } from './budget.ts'
-import { type Reading, SvgDocument } from './document.ts'
-import { Importer, type Skipped } from './importer.ts'
-import { type GroupItem, group, type ShapeItem, type SvgItem } from './items.ts'
-import { isStorable, toPaint } from './paints.ts'
+import { ImportBudget, TooLargeError } from './budget.ts'
+import { type ReadOptions, SvgDocument } from './document.ts'
+import { type Skipped, SvgImporter } from './importer.ts'
+import { type GroupItem, groupItems, type ShapeItem, type SvgItem } from './items.ts'
+import { isSinglePrecisionNumber, toLayerPaint } from './paints.ts'
 import { parseXml } from './xml.ts'
 
-export interface SvgOptions extends Pick<Reading, 'asShown'> {
+export interface SvgOptions extends Pick<ReadOptions, 'asShown'> {
   /** Whether all layers are put into a frame with the size of the drawing. */
   frame?: boolean
   /** The colour profile of the document into which the layers are inserted. */
@@ -44,34 +44,34 @@ export function svgToMessage(
 ): SvgImport {
   const nothing = { message: null, skipped: { text: 0, images: 0 }, layers: 0 }
   try {
-    const budget = new Budget()
+    const budget = new ImportBudget()
     const root = parseXml(text, budget)
     if (root?.name !== 'svg') return nothing
     const document = new SvgDocument(root, budget, {
       wide: options.colorProfile === 'DISPLAY_P3',
       asShown: options.asShown,
     })
-    const importer = new Importer(document)
+    const importer = new SvgImporter(document)
     const items = importer.run()
-    const [top] = options.frame ? wrapInFrame(items, document) : group(items, undefined, 1)
+    const [top] = options.frame ? wrapInFrame(items, document) : groupItems(items, undefined, 1)
     const message = top ? createMessage(top, origin, budget) : null
     return { message, skipped: importer.skipped, layers: message?.nodeChanges.length ?? 0 }
   } catch (error) {
-    if (error instanceof TooLarge) return { ...nothing, tooLarge: true }
+    if (error instanceof TooLargeError) return { ...nothing, tooLarge: true }
     throw error
   }
 }
 
 function wrapInFrame(items: SvgItem[], { size }: SvgDocument): SvgItem[] {
-  const sized = [size.width, size.height].every((side) => side > 0 && isStorable(side))
-  return group(items, 'svg', 1).map((all) => ({
+  const sized = [size.width, size.height].every((side) => side > 0 && isSinglePrecisionNumber(side))
+  return groupItems(items, 'svg', 1).map((all) => ({
     ...all,
     frame: true,
     box: sized ? { x: 0, y: 0, ...size } : all.box,
   }))
 }
 
-function createMessage(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
+function createMessage(top: SvgItem, origin: Point, budget: ImportBudget): EngineMessage {
   const nodeChanges: EngineNodeChange[] = []
   const blobs: string[] = []
   // all layers inside the drawing's frame are scaled when it is resized
@@ -124,12 +124,13 @@ const groupFields = ({ frame }: GroupItem): Fields => ({
 function shapeFields(item: ShapeItem, blobs: string[]): Fields {
   const { type, box, fills, strokes, cornerRadius, backgroundBlur } = item
   const strokeWeight = strokes.length > 0 ? item.strokeWidth : 1
-  const over = gradientBox({ x: box.width, y: box.height }, strokeWeight)
+  const over = gradientBounds({ x: box.width, y: box.height }, strokeWeight)
   const paints = (list: ShapeItem['fills']) =>
     list.map((paint) =>
-      toPaint(paint, { ...over, x: box.x + over.x, y: box.y + over.y }),
+      toLayerPaint(paint, { ...over, x: box.x + over.x, y: box.y + over.y }),
     ) as Fields['fillPaints']
-  const network = () => networkBlob(item.paths, box, fills.length > 0 && strokes.length === 0, item.evenOdd)
+  const network = () =>
+    encodePathsAsNetwork(item.paths, box, fills.length > 0 && strokes.length === 0, item.evenOdd)
   return {
     type,
     fillPaints: paints(fills),

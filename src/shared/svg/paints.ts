@@ -1,19 +1,26 @@
 import type { Rgba } from '../design/color.ts'
 import {
-  apply,
   type Box,
-  fromUnitBox,
-  IDENTITY,
+  IDENTITY_MATRIX,
   invert,
   type Matrix,
   multiply,
   type Point,
+  transformPoint,
+  unitSquareToBox,
 } from '../geometry/matrix.ts'
 import type { ColorStop, Paint } from '../schema/index.ts'
-import { LIMITS, TooLarge } from './budget.ts'
+import { LIMITS, TooLargeError } from './budget.ts'
 import type { SvgDocument } from './document.ts'
 import { isCurrentColor } from './style.ts'
-import { diagonal, num, parseColor, parseReference, parseTransform, share } from './values.ts'
+import {
+  diagonalReference,
+  parseColor,
+  parseFraction,
+  parseLength,
+  parseReference,
+  parseTransform,
+} from './values.ts'
 import type { XmlElement } from './xml.ts'
 
 export type SvgPaint =
@@ -25,7 +32,7 @@ export type SvgPaint =
   | { kind: 'vuzir'; paint: Paint }
 
 /** The shape to which a fill or stroke is applied. */
-export interface Painted {
+export interface PaintedShape {
   /** The colour that `currentColor` means. */
   color: string
   /** The transform from the shape's own coordinates to those of the outermost element. */
@@ -35,23 +42,23 @@ export interface Painted {
 }
 
 /** Converts the value of a `fill` or `stroke` property. Returns null if nothing is painted. */
-export function paint(
+export function parsePaint(
   document: SvgDocument,
   value: string,
   opacity: number,
-  shape: Painted,
+  shape: PaintedShape,
 ): SvgPaint | null {
   const reference = parseReference(value)
   const referred = reference && parseGradient(document, reference.id, opacity, shape)
   if (referred) return referred
   const text = (reference ? reference.rest : value).trim()
   const color = parseColor(isCurrentColor(text) ? shape.color : text, document.wide)
-  return color && color.a > 0 ? solid(color, opacity) : null
+  return color && color.a > 0 ? solidPaint(color, opacity) : null
 }
 
 export const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 }
 
-export const solid = (color: Rgba, opacity: number): SvgPaint => ({
+export const solidPaint = (color: Rgba, opacity: number): SvgPaint => ({
   kind: 'solid',
   color: { ...color, a: 1 },
   opacity: opacity * color.a,
@@ -63,7 +70,7 @@ function parseGradient(
   document: SvgDocument,
   id: string | null,
   opacity: number,
-  shape: Painted,
+  shape: PaintedShape,
 ): SvgPaint | null {
   const element = document.byId(id)
   if (element?.name !== 'linearGradient' && element?.name !== 'radialGradient') return null
@@ -71,9 +78,9 @@ function parseGradient(
   for (
     let next: XmlElement | undefined = element;
     next && chain.length <= MAX_GRADIENT_REFERENCES;
-    next = document.linked(next)
+    next = document.referencedElement(next)
   ) {
-    document.charge(next)
+    document.countAttributes(next)
     document.budget.spend('work', next.children.length)
     chain.push(next)
   }
@@ -81,39 +88,42 @@ function parseGradient(
   const stops = parseColorStops(document, chain)
   const last = stops.at(-1)
   if (!last) return null
-  if (stops.length === 1) return solid(last.color, opacity)
+  if (stops.length === 1) return solidPaint(last.color, opacity)
 
   const inUserSpace = gradAttr('gradientUnits') === 'userSpaceOnUse'
   if (!inUserSpace && !(shape.box.width > 0 && shape.box.height > 0)) return null
   const whole = inUserSpace ? document.viewport : { width: 1, height: 1 }
-  const length = (name: string, part: number, of: number) => num(gradAttr(name), part * of, of)
+  const length = (name: string, part: number, of: number) => parseLength(gradAttr(name), part * of, of)
   const toRoot = multiply(
-    multiply(shape.matrix, inUserSpace ? IDENTITY : fromUnitBox(shape.box)),
+    multiply(shape.matrix, inUserSpace ? IDENTITY_MATRIX : unitSquareToBox(shape.box)),
     parseTransform(gradAttr('gradientTransform')),
   )
   const repeats = /^(?:reflect|repeat)$/.test(gradAttr('spreadMethod') ?? '')
   if (element.name === 'radialGradient') {
     const [x, y] = [length('cx', 0.5, whole.width), length('cy', 0.5, whole.height)]
-    const r = length('r', 0.5, diagonal(whole))
-    const A = multiply(toRoot, fromUnitBox({ x: x - r, y: y - r, width: r * 2, height: r * 2 }))
+    const r = length('r', 0.5, diagonalReference(whole))
+    const A = multiply(toRoot, unitSquareToBox({ x: x - r, y: y - r, width: r * 2, height: r * 2 }))
     if (!(r > 0)) return null
-    const focus = [num(gradAttr('fx'), x, whole.width) - x, num(gradAttr('fy'), y, whole.height) - y]
+    const focus = [
+      parseLength(gradAttr('fx'), x, whole.width) - x,
+      parseLength(gradAttr('fy'), y, whole.height) - y,
+    ]
     const isBeyond = ({ x, y }: Point) => Math.hypot(x - 0.5, y - 0.5) > 0.5 + TOLERANCE
     if (Math.hypot(...focus) > r * TOLERANCE || (repeats && cornersInGradient(A, shape).some(isBeyond)))
-      document.isChanged = true
+      document.hasSimplifiedPaint = true
     return { kind: 'radial', stops, opacity, A }
   }
   const from = { x: length('x1', 0, whole.width), y: length('y1', 0, whole.height) }
   const to = { x: length('x2', 1, whole.width), y: length('y2', 0, whole.height) }
-  const [p, q] = [apply(toRoot, from.x, from.y), apply(toRoot, to.x, to.y)]
-  if (Math.hypot(q.x - p.x, q.y - p.y) < 1e-9) return solid(last.color, opacity)
+  const [p, q] = [transformPoint(toRoot, from.x, from.y), transformPoint(toRoot, to.x, to.y)]
+  if (Math.hypot(q.x - p.x, q.y - p.y) < 1e-9) return solidPaint(last.color, opacity)
   // In SVG, lines of equal colour are at right angles to the gradient before it is transformed. Afterwards the angle
   // may be different.
   const [dx, dy] = [to.x - from.x, to.y - from.y]
   const own = { m00: dx, m01: -dy, m02: from.x + dy / 2, m10: dy, m11: dx, m12: from.y - dx / 2 }
   const A = multiply(toRoot, own)
   const isBeyond = ({ x }: Point) => x < -TOLERANCE || x > 1 + TOLERANCE
-  if (repeats && cornersInGradient(A, shape).some(isBeyond)) document.isChanged = true
+  if (repeats && cornersInGradient(A, shape).some(isBeyond)) document.hasSimplifiedPaint = true
   return { kind: 'linear', stops, opacity, A }
 }
 
@@ -121,22 +131,22 @@ function parseGradient(
 const TOLERANCE = 0.01
 
 /** Returns the corners of a shape's box in the unit square of its gradient. */
-function cornersInGradient(A: Matrix, { matrix, box }: Painted): Point[] {
-  const inGradient = multiply(invert(A), multiply(matrix, fromUnitBox(box)))
-  return [0, 1].flatMap((x) => [0, 1].map((y) => apply(inGradient, x, y)))
+function cornersInGradient(A: Matrix, { matrix, box }: PaintedShape): Point[] {
+  const inGradient = multiply(invert(A), multiply(matrix, unitSquareToBox(box)))
+  return [0, 1].flatMap((x) => [0, 1].map((y) => transformPoint(inGradient, x, y)))
 }
 
 /** Returns the colour stops. A gradient without any uses those of the gradient to which it refers. */
 function parseColorStops(document: SvgDocument, chain: readonly XmlElement[]): ColorStop[] {
   const lists = chain.map(({ children }) => children.filter(({ name }) => name === 'stop'))
   const stops = lists.find((list) => list.length > 0) ?? []
-  if (stops.length > LIMITS.stops) throw new TooLarge('stops')
+  if (stops.length > LIMITS.stops) throw new TooLargeError('stops')
   let position = 0
   return stops.map((stop) => {
-    const declared = document.declared(stop)
+    const declared = document.propertiesOf(stop)
     const color = parseColor(declared.get('stop-color') ?? '', document.wide) ?? BLACK
-    position = Math.max(position, share(stop.attrs.get('offset'), 0))
-    return { color: { ...color, a: color.a * share(declared.get('stop-opacity')) }, position }
+    position = Math.max(position, parseFraction(stop.attrs.get('offset'), 0))
+    return { color: { ...color, a: color.a * parseFraction(declared.get('stop-opacity')) }, position }
   })
 }
 
@@ -144,15 +154,15 @@ function parseColorStops(document: SvgDocument, chain: readonly XmlElement[]): C
  * Converts a fill or stroke to the paint of a layer. `box` is the area of the layer's gradients, in the coordinates of
  * the outermost element.
  */
-export function toPaint(from: SvgPaint, box: Box): Paint {
+export function toLayerPaint(from: SvgPaint, box: Box): Paint {
   if (from.kind === 'vuzir') return from.paint
   const common = { opacity: from.opacity, visible: true, blendMode: 'NORMAL' } as const
   if (from.kind === 'solid') return { type: 'SOLID', color: from.color, ...common }
-  const transform = multiply(invert(from.A), fromUnitBox(box))
+  const transform = multiply(invert(from.A), unitSquareToBox(box))
   return {
     type: from.kind === 'linear' ? 'GRADIENT_LINEAR' : 'GRADIENT_RADIAL',
     stops: from.stops,
-    transform: Object.values(transform).every(isStorable) ? transform : IDENTITY,
+    transform: Object.values(transform).every(isSinglePrecisionNumber) ? transform : IDENTITY_MATRIX,
     ...common,
   }
 }
@@ -161,5 +171,5 @@ export function toPaint(from: SvgPaint, box: Box): Paint {
  * Whether a document can store the number. Documents use single precision (32 bits), so very large numbers become
  * infinite.
  */
-export const isStorable = (value: unknown): value is number =>
+export const isSinglePrecisionNumber = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(Math.fround(value))

@@ -11,7 +11,7 @@ const NEXT_NUMBER = new RegExp(NUMBER, 'y')
  * Splits path data into command letters and numbers. The two flags of an arc needn't be separated from what follows:
  * `0110` can mean 0, 1 and 10.
  */
-export function* pathTokens(text: string): Generator<string | number, undefined> {
+export function* splitPathData(text: string): Generator<string | number, undefined> {
   /** How many numbers have followed the letter of an arc, or -1 for other commands. */
   let ofArc = -1
   for (let at = 0; at < text.length; ) {
@@ -38,7 +38,7 @@ export function* pathTokens(text: string): Generator<string | number, undefined>
 /** Parses path data. A command that lacks a number is skipped. Reading stops after `maxCommands` commands. */
 export function parsePathData(text: string, maxCommands = Infinity): Subpath[] {
   // read one at a time, so that data which exceeds the limit is rejected long before its end
-  const tokens = pathTokens(text)
+  const tokens = splitPathData(text)
   const next = () => tokens.next().value
   const path = new PathBuilder()
   let command = 'Z'
@@ -56,7 +56,7 @@ export function parsePathData(text: string, maxCommands = Infinity): Subpath[] {
       values.push(token)
     if (kind === 'Z') token = next()
     else if (values.length === ARGUMENT_COUNTS[kind]) {
-      path.draw(kind, values, command !== kind)
+      path.addCommand(kind, values, command !== kind)
       count++
       if (kind === 'M') command = command === 'M' ? 'L' : 'l'
     }
@@ -92,7 +92,7 @@ class PathBuilder {
     this.#control = null
   }
 
-  draw(kind: string, values: readonly number[], relative: boolean): void {
+  addCommand(kind: string, values: readonly number[], relative: boolean): void {
     const from = this.#at
     const base = relative ? from : ORIGIN
     const point = (i: number): Point => ({ x: base.x + values[i], y: base.y + values[i + 1] })

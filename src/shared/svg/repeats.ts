@@ -1,7 +1,7 @@
 import { type Box, type Point, translation, unionBoxes } from '../geometry/matrix.ts'
-import type { Budget } from './budget.ts'
+import type { ImportBudget } from './budget.ts'
 import type { SvgDocument } from './document.ts'
-import { bounds, transformed } from './geometry.ts'
+import { boundsOfPaths, transformPaths } from './geometry.ts'
 import type { ShapeItem, SvgItem } from './items.ts'
 import type { SvgPaint } from './paints.ts'
 import type { XmlElement } from './xml.ts'
@@ -12,7 +12,7 @@ const PLACING = new Set(['href', 'xlink:href', 'x', 'y'])
 /** Returns the motif that a reference repeats when it is part of a pattern fill that this application exported. */
 export function motifOf(document: SvgDocument, element: XmlElement): XmlElement | undefined {
   if (element.name !== 'use') return
-  const target = document.linked(element)
+  const target = document.referencedElement(element)
   const isMotif =
     target?.attrs.has('data-vuzir-motif') && [...element.attrs.keys()].every((key) => PLACING.has(key))
   return isMotif ? target : undefined
@@ -25,7 +25,7 @@ export function motifOf(document: SvgDocument, element: XmlElement): XmlElement 
 export function repeated(
   items: readonly SvgItem[],
   moves: readonly Point[],
-  budget: Budget,
+  budget: ImportBudget,
 ): SvgItem[] | null {
   const shapes = items.flatMap(shapesIn)
   const isPlain = shapes.every(
@@ -40,8 +40,8 @@ export function repeated(
       return { ...item, children, box: unionBoxes(children.map(({ box }) => box)) ?? item.box }
     }
     for (const { segs } of item.paths) budget.spend('segments', (segs.length + 1) * moves.length)
-    const paths = moves.flatMap(({ x, y }) => transformed(item.paths, translation(x, y)))
-    return { ...item, type: 'VECTOR', cornerRadius: undefined, paths, box: bounds(paths) ?? item.box }
+    const paths = moves.flatMap(({ x, y }) => transformPaths(item.paths, translation(x, y)))
+    return { ...item, type: 'VECTOR', cornerRadius: undefined, paths, box: boundsOfPaths(paths) ?? item.box }
   }
   return items.map(repeat)
 }

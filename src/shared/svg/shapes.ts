@@ -1,12 +1,19 @@
 import type { Box, Matrix } from '../geometry/matrix.ts'
-import { meets, type Subpath } from '../look/network-blob.ts'
-import { nameOf, type SvgDocument } from './document.ts'
-import { bounds, type Geometry, hasArea, rawGeometry, roughLength, transformed } from './geometry.ts'
-import { group, type ShapeItem, type SvgItem } from './items.ts'
-import { BLACK, paint, solid } from './paints.ts'
+import { isSamePoint, type Subpath } from '../look/network-blob.ts'
+import { layerNameOf, type SvgDocument } from './document.ts'
+import {
+  boundsOfPaths,
+  type Geometry,
+  hasArea,
+  maxPathLength,
+  parseGeometry,
+  transformPaths,
+} from './geometry.ts'
+import { groupItems, type ShapeItem, type SvgItem } from './items.ts'
+import { BLACK, parsePaint, solidPaint } from './paints.ts'
 import type { Style } from './style.ts'
-import { num, numbers } from './values.ts'
-import { vuzirPaint } from './vuzir-paint.ts'
+import { parseLength, parseNumbers } from './values.ts'
+import { parseVuzirPaint } from './vuzir-paint.ts'
 import type { XmlElement } from './xml.ts'
 
 /**
@@ -24,14 +31,14 @@ const MAX_DASHES_PER_PATH = 100_000
 const LAYER_NAMES = { VECTOR: 'Vector', ROUNDED_RECTANGLE: 'Rectangle', ELLIPSE: 'Ellipse' } as const
 
 /** Returns the shape that an element draws, and counts its segments towards the limits of the import. */
-export function geometryOf(document: SvgDocument, element: XmlElement): Geometry | null {
-  const geometry = rawGeometry(element, document.viewport)
+export function countedGeometry(document: SvgDocument, element: XmlElement): Geometry | null {
+  const geometry = parseGeometry(element, document.viewport)
   for (const { segs } of geometry?.paths ?? []) document.budget.spend('segments', segs.length + 1)
   return geometry
 }
 
 /** Converts an element that is a shape to a layer. Returns an empty list if it draws nothing. */
-export function shape(
+export function convertShape(
   document: SvgDocument,
   element: XmlElement,
   matrix: Matrix,
@@ -39,10 +46,10 @@ export function shape(
   opacity: number,
 ): SvgItem[] {
   if (style.visibility === 'hidden' || style.visibility === 'collapse') return []
-  const geometry = geometryOf(document, element)
-  const own = geometry && bounds(geometry.paths)
+  const geometry = countedGeometry(document, element)
+  const own = geometry && boundsOfPaths(geometry.paths)
   if (!geometry || !own) return []
-  const paths = transformed(geometry.paths, matrix)
+  const paths = transformPaths(geometry.paths, matrix)
   const box = storableBounds(paths)
   if (!box) return []
   document.budget.spend('shapes')
@@ -53,15 +60,15 @@ export function shape(
   )
   const painted = { color: style.color, matrix, box: own }
   const paints = (value: string, alpha: number, extra: string) =>
-    [paint(document, value, alpha, painted), vuzirPaint(element.attrs.get(extra))].filter(
+    [parsePaint(document, value, alpha, painted), parseVuzirPaint(element.attrs.get(extra))].filter(
       (each) => each !== null,
     )
   const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
-  const blur = Math.min(MAX_BLUR_RADIUS, num(element.attrs.get('data-vuzir-bg-blur-radius'), 0))
+  const blur = Math.min(MAX_BLUR_RADIUS, parseLength(element.attrs.get('data-vuzir-bg-blur-radius'), 0))
   const kind = layerTypeOf(geometry, matrix)
   return splitOpenPath({
     kind: 'shape',
-    name: nameOf(element) ?? LAYER_NAMES[kind.type],
+    name: layerNameOf(element) ?? LAYER_NAMES[kind.type],
     ...kind,
     opacity,
     box,
@@ -80,10 +87,10 @@ export function shape(
 }
 
 /** Returns a layer that masks others with these paths, or null if there are none. */
-export function maskShape(name: string, paths: Subpath[], evenOdd: boolean): ShapeItem | null {
+export function createMask(name: string, paths: Subpath[], evenOdd: boolean): ShapeItem | null {
   const box = storableBounds(paths)
   const line = { strokeWidth: 1, cap: 'NONE', join: 'MITER', miter: 4 } as const
-  const look = { fills: [solid(BLACK, 1)], strokes: [], dash: [], opacity: 1, ...line }
+  const look = { fills: [solidPaint(BLACK, 1)], strokes: [], dash: [], opacity: 1, ...line }
   return box && { kind: 'shape', type: 'VECTOR', name, box, paths, evenOdd, mask: true, ...look }
 }
 
@@ -93,7 +100,7 @@ function storableBounds(paths: readonly Subpath[]): Box | null {
     !point || Math.abs(point.x) + Math.abs(point.y) < MAX_COORDINATE
   const sound = ({ start, segs }: Subpath) =>
     near(start) && segs.every(({ c1, c2, p }) => near(c1) && near(c2) && near(p))
-  return paths.every(sound) ? bounds(paths) : null
+  return paths.every(sound) ? boundsOfPaths(paths) : null
 }
 
 /**
@@ -113,12 +120,12 @@ function dashPatternOf(
   scale: number,
   paths: readonly Subpath[],
 ): number[] {
-  const given = numbers(style.dash).map((length) =>
+  const given = parseNumbers(style.dash).map((length) =>
     Math.min(MAX_COORDINATE, Math.max(0, length * scale || 0)),
   )
   const sum = given.reduce((total, length) => total + length, 0)
   if (sum === 0) return []
-  const whole = roughLength(paths)
+  const whole = maxPathLength(paths)
   const count = Math.max(1, whole / sum) * given.length
   if (count > MAX_DASHES_PER_PATH) return []
   document.budget.spend('dashes', count)
@@ -130,7 +137,7 @@ function dashPatternOf(
   if (first === 0 && gap >= whole) return lengths
   if (first > 0 || style.cap === 'butt') return begun
   // a dash without length would be visible as a dot if it has round ends
-  document.isChanged = true
+  document.hasSimplifiedPaint = true
   return lengths
 }
 
@@ -154,7 +161,7 @@ function splitOpenPath(item: ShapeItem): SvgItem[] {
   if (item.fills.length === 0 || item.strokes.length === 0) return [item]
   const paths = item.paths.map((path) => {
     const end = path.segs.at(-1)?.p
-    return end && meets(end, path.start) && hasArea(path) ? { ...path, closed: true } : path
+    return end && isSamePoint(end, path.start) && hasArea(path) ? { ...path, closed: true } : path
   })
   if (!paths.some((path) => !path.closed && hasArea(path))) return [{ ...item, paths }]
   const part = { ...item, paths, opacity: 1 }
@@ -162,5 +169,5 @@ function splitOpenPath(item: ShapeItem): SvgItem[] {
     { ...part, name: 'Fill', strokes: [] },
     { ...part, name: 'Stroke', fills: [], backgroundBlur: undefined },
   ]
-  return group(both, item.name, item.opacity)
+  return groupItems(both, item.name, item.opacity)
 }

@@ -1,4 +1,4 @@
-import { declarationEnd } from './xml.ts'
+import { findDeclarationEnd } from './xml.ts'
 
 /** How many characters at the beginning of a text are searched for the `svg` element. */
 const SEARCHED_CHARACTERS = 8192
@@ -8,7 +8,7 @@ export function isSvgText(text: string): boolean {
   let head = text.slice(0, SEARCHED_CHARACTERS).trimStart()
   while (head.startsWith('<?') || head.startsWith('<!')) {
     const mark = head.startsWith('<?') ? '?>' : head.startsWith('<!--') ? '-->' : '>'
-    const end = mark === '>' ? declarationEnd(head, 0) : head.indexOf(mark, 2)
+    const end = mark === '>' ? findDeclarationEnd(head, 0) : head.indexOf(mark, 2)
     if (end < 0) return false
     head = head.slice(end + mark.length).trimStart()
   }

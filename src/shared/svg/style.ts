@@ -1,5 +1,5 @@
 import type { Declarations } from './css.ts'
-import { diagonal, num, parseColor, type Size, share } from './values.ts'
+import { diagonalReference, parseColor, parseFraction, parseLength, type Size } from './values.ts'
 
 /** The properties that an element's children inherit. */
 export interface Style {
@@ -34,7 +34,7 @@ export const INITIAL_STYLE: Style = {
   visibility: 'visible',
 }
 
-export function styleOf(declared: Declarations, parent: Style, viewport: Size): Style {
+export function computeStyle(declared: Declarations, parent: Style, viewport: Size): Style {
   const text = (property: string) => {
     const value = declared.get(property)
     return value === 'inherit' ? undefined : value
@@ -51,18 +51,20 @@ export function styleOf(declared: Declarations, parent: Style, viewport: Size): 
   const color = resolveCssVariable(text('color'))
   return {
     fill: paint('fill') ?? parent.fill,
-    fillOpacity: number('fill-opacity', share) ?? parent.fillOpacity,
+    fillOpacity: number('fill-opacity', parseFraction) ?? parent.fillOpacity,
     fillRule: text('fill-rule') ?? parent.fillRule,
     stroke: paint('stroke') ?? parent.stroke,
-    strokeOpacity: number('stroke-opacity', share) ?? parent.strokeOpacity,
+    strokeOpacity: number('stroke-opacity', parseFraction) ?? parent.strokeOpacity,
     strokeWidth:
-      number('stroke-width', (value) => Math.max(0, num(value, 1, diagonal(viewport)))) ?? parent.strokeWidth,
+      number('stroke-width', (value) => Math.max(0, parseLength(value, 1, diagonalReference(viewport)))) ??
+      parent.strokeWidth,
     cap: text('stroke-linecap') ?? parent.cap,
     join: text('stroke-linejoin') ?? parent.join,
-    miter: number('stroke-miterlimit', (value) => num(value, 4)) ?? parent.miter,
+    miter: number('stroke-miterlimit', (value) => parseLength(value, 4)) ?? parent.miter,
     dash: text('stroke-dasharray') ?? parent.dash,
     dashOffset:
-      number('stroke-dashoffset', (value) => num(value, 0, diagonal(viewport))) ?? parent.dashOffset,
+      number('stroke-dashoffset', (value) => parseLength(value, 0, diagonalReference(viewport))) ??
+      parent.dashOffset,
     // icon sets contain color="currentColor", which means the inherited colour
     color: color === undefined || isCurrentColor(color) ? parent.color : color,
     visibility: text('visibility') ?? parent.visibility,

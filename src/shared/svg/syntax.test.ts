@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest'
-import { apply } from '../geometry/matrix.ts'
+import { transformPoint } from '../geometry/matrix.ts'
 import { parseCss } from './css.ts'
-import { parsePathData, pathTokens } from './path-data.ts'
+import { parsePathData, splitPathData } from './path-data.ts'
 import { isSvgText } from './sniff.ts'
-import { num, parseColor, parseTransform } from './values.ts'
+import { parseColor, parseLength, parseTransform } from './values.ts'
 import { parseXml, type XmlElement } from './xml.ts'
 
 describe('markup', () => {
@@ -41,15 +41,15 @@ it.each([
   ['translate(10), wobble(3) scale (2)', [1, 1], [12, 2]],
   ['matrix(2 0 0 2) Scale(3) scale(4', [1, 1], [1, 1]],
 ])('transform %s', (text, [x, y], expected) => {
-  const point = apply(parseTransform(text), x, y)
+  const point = transformPoint(parseTransform(text), x, y)
   expect([point.x, point.y]).toEqual(expected.map((value) => expect.closeTo(value)))
 })
 
 it('reads lengths, and always returns a valid number', () => {
-  expect(['2in', '3pt', '50%', '1e1', '1e999', 'auto', '4 5'].map((text) => num(text, -1, 10))).toEqual([
-    192, 4, 5, 10, -1, -1, -1,
-  ])
-  expect(num('50%', 7)).toBe(7)
+  expect(
+    ['2in', '3pt', '50%', '1e1', '1e999', 'auto', '4 5'].map((text) => parseLength(text, -1, 10)),
+  ).toEqual([192, 4, 5, 10, -1, -1, -1])
+  expect(parseLength('50%', 7)).toBe(7)
 })
 
 it.each([
@@ -66,7 +66,7 @@ it.each([
 
 describe('path data', () => {
   it('splits numbers and flags without spaces between them', () => {
-    expect([...pathTokens('M0.5.5-1e2a10 10 0 0110 10')]).toEqual([
+    expect([...splitPathData('M0.5.5-1e2a10 10 0 0110 10')]).toEqual([
       'M',
       0.5,
       0.5,

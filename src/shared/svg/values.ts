@@ -1,6 +1,6 @@
 import type { Rgba } from '../design/color.ts'
-import { cssArgs, namedColor, parseCssColor } from '../design/parse-color.ts'
-import { IDENTITY, type Matrix, multiply, rotation, scaling, translation } from '../geometry/matrix.ts'
+import { findNamedColor, parseCssColor, parseCssFunction } from '../design/parse-color.ts'
+import { IDENTITY_MATRIX, type Matrix, multiply, rotation, scaling, translation } from '../geometry/matrix.ts'
 
 /** Parses the values of SVG attributes: numbers, lengths, transforms, colours and references. */
 
@@ -13,7 +13,8 @@ const ALL_NUMBERS = new RegExp(NUMBER, 'g')
 const FIRST_NUMBER = new RegExp(NUMBER, 'y')
 
 /** Returns all numbers in a text, regardless of the characters between them. */
-export const numbers = (text: string | undefined): number[] => text?.match(ALL_NUMBERS)?.map(Number) ?? []
+export const parseNumbers = (text: string | undefined): number[] =>
+  text?.match(ALL_NUMBERS)?.map(Number) ?? []
 
 const PIXELS_PER = new Map(
   Object.entries({
@@ -33,7 +34,7 @@ const PIXELS_PER = new Map(
  * Converts a length to pixels. A percentage is relative to `reference` and invalid without it. Returns `fallback` for
  * invalid values.
  */
-export function num(text: string | undefined, fallback: number, reference = Number.NaN): number {
+export function parseLength(text: string | undefined, fallback: number, reference = Number.NaN): number {
   const plain = text?.trim() ?? ''
   FIRST_NUMBER.lastIndex = 0
   const [digits] = FIRST_NUMBER.exec(plain) ?? []
@@ -61,8 +62,8 @@ export const printScale = (width: string | undefined, height: string | undefined
  * Parses an opacity or the position of a colour stop, which can be a number or a percentage. The result is between 0
  * and 1.
  */
-export const share = (text: string | undefined, fallback = 1): number =>
-  Math.min(1, Math.max(0, num(text, fallback, 1)))
+export const parseFraction = (text: string | undefined, fallback = 1): number =>
+  Math.min(1, Math.max(0, parseLength(text, fallback, 1)))
 
 export interface Size {
   width: number
@@ -70,29 +71,29 @@ export interface Size {
 }
 
 /** Returns the length to which percentages refer if a value is neither horizontal nor vertical, such as a radius. */
-export const diagonal = ({ width, height }: Size): number => Math.hypot(width, height) / Math.SQRT2
+export const diagonalReference = ({ width, height }: Size): number => Math.hypot(width, height) / Math.SQRT2
 
 export const radians = (degrees: number): number => (degrees * Math.PI) / 180
 
 const TRANSFORMS: Record<string, (values: number[]) => Matrix> = {
   matrix: ([m00, m10, m01, m11, m02, m12]) =>
-    m12 === undefined ? IDENTITY : { m00, m01, m02, m10, m11, m12 },
+    m12 === undefined ? IDENTITY_MATRIX : { m00, m01, m02, m10, m11, m12 },
   translate: ([x = 0, y = 0]) => translation(x, y),
   scale: ([x = 1, y = x]) => scaling(x, y),
   rotate: ([angle = 0, x, y]) =>
     y === undefined ? rotation(radians(angle)) : rotation(radians(angle), x, y),
-  skewX: ([angle = 0]) => ({ ...IDENTITY, m01: Math.tan(radians(angle)) }),
-  skewY: ([angle = 0]) => ({ ...IDENTITY, m10: Math.tan(radians(angle)) }),
+  skewX: ([angle = 0]) => ({ ...IDENTITY_MATRIX, m01: Math.tan(radians(angle)) }),
+  skewY: ([angle = 0]) => ({ ...IDENTITY_MATRIX, m10: Math.tan(radians(angle)) }),
 }
 const TRANSFORM_NAMES = Object.keys(TRANSFORMS)
 
 export function parseTransform(text: string | undefined): Matrix {
-  let product: Matrix = IDENTITY
+  let product: Matrix = IDENTITY_MATRIX
   for (const call of text?.split(')').slice(0, -1) ?? []) {
     const open = call.indexOf('(')
     const head = call.slice(0, Math.max(0, open)).trimEnd()
     const name = TRANSFORM_NAMES.find((each) => head.endsWith(each))
-    if (name) product = multiply(product, TRANSFORMS[name](numbers(call.slice(open))))
+    if (name) product = multiply(product, TRANSFORMS[name](parseNumbers(call.slice(open))))
   }
   return product
 }
@@ -101,12 +102,12 @@ export type ViewBox = readonly [x: number, y: number, width: number, height: num
 
 /** Parses a view box. Returns null if it is invalid or has no area. */
 export function parseViewBox(text: string | undefined): ViewBox | null {
-  const [x, y, width, height, more] = numbers(text)
+  const [x, y, width, height, more] = parseNumbers(text)
   return width > 0 && height > 0 && more === undefined ? [x, y, width, height] : null
 }
 
 /** Returns the transform that fits a view box into a size. */
-export function viewBoxMatrix(
+export function fitViewBoxMatrix(
   [x, y, w, h]: ViewBox,
   width: number,
   height: number,
@@ -133,9 +134,10 @@ const HEX = /^#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/
 export function parseColor(text: string, isDisplayP3 = false): Rgba | null {
   const plain = text.trim().toLowerCase()
   if (plain.length > MAX_COLOR_LENGTH) return null
-  if (isDisplayP3 && cssArgs(plain, /color/, 4)) return parseCssColor(plain.replace('display-p3', 'srgb'))
+  if (isDisplayP3 && parseCssFunction(plain, /color/, 4))
+    return parseCssColor(plain.replace('display-p3', 'srgb'))
   // `parseCssColor` also accepts hexadecimal digits without "#", so a word such as "bad" would be a colour
-  const spelled = plain === 'transparent' || HEX.test(plain) || plain.endsWith(')') || namedColor(plain)
+  const spelled = plain === 'transparent' || HEX.test(plain) || plain.endsWith(')') || findNamedColor(plain)
   return spelled ? parseCssColor(plain) : null
 }
 

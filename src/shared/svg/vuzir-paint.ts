@@ -1,25 +1,26 @@
-import { BLEND_MODES } from '../design/blend-modes.ts'
+import { BLEND_MODE_MENU } from '../design/blend-modes.ts'
 import { clamp01 } from '../design/color.ts'
 import type { BlendMode, ColorStop, Matrix } from '../schema/index.ts'
 import { LIMITS } from './budget.ts'
-import { isStorable, type SvgPaint } from './paints.ts'
+import { isSinglePrecisionNumber, type SvgPaint } from './paints.ts'
 
 const TYPES = ['GRADIENT_ANGULAR', 'GRADIENT_DIAMOND', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL'] as const
 
 const fieldsOf = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
-const fractionOf = (value: unknown, fallback: number) => (isStorable(value) ? clamp01(value) : fallback)
+const fractionOf = (value: unknown, fallback: number) =>
+  isSinglePrecisionNumber(value) ? clamp01(value) : fallback
 
 /**
  * Reads a gradient that SVG can't represent from JSON, which an export has stored in an attribute. Files can come from
  * anywhere, so the paint is built only from checked values.
  */
-export function vuzirPaint(json: string | undefined): SvgPaint | null {
+export function parseVuzirPaint(json: string | undefined): SvgPaint | null {
   const given = fieldsOf(json && parseJson(json))
   const type = TYPES.find((each) => each === given.type)
   const transform = matrixOf(given.transform)
   if (!type || !transform || !Array.isArray(given.stops) || given.stops.length > LIMITS.stops) return null
-  const blendMode = BLEND_MODES.find((mode) => mode !== '-' && mode === given.blendMode) ?? 'NORMAL'
+  const blendMode = BLEND_MODE_MENU.find((mode) => mode !== '-' && mode === given.blendMode) ?? 'NORMAL'
   return {
     kind: 'vuzir',
     paint: {
@@ -44,7 +45,7 @@ function parseJson(json: string): unknown {
 function matrixOf(value: unknown): Matrix | null {
   const { m00, m01, m02, m10, m11, m12 } = fieldsOf(value)
   const matrix = { m00, m01, m02, m10, m11, m12 }
-  return Object.values(matrix).every(isStorable) ? (matrix as Matrix) : null
+  return Object.values(matrix).every(isSinglePrecisionNumber) ? (matrix as Matrix) : null
 }
 
 function colorStopOf(value: unknown): ColorStop {

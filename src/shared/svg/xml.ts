@@ -1,4 +1,4 @@
-import { Budget } from './budget.ts'
+import { ImportBudget } from './budget.ts'
 
 export interface XmlElement {
   /** The name without its namespace prefix. */
@@ -17,7 +17,7 @@ const IMAGE_DATA = /data:image\/[^"'<&]*/g
  * Parses an SVG file. Returns its `svg` element, or the first element if there is none. Invalid parts are skipped, and
  * nothing is loaded from elsewhere. An error is thrown only if a limit is exceeded.
  */
-export function parseXml(text: string, budget = new Budget()): XmlElement | null {
+export function parseXml(text: string, budget = new ImportBudget()): XmlElement | null {
   let read = text.length
   for (const [picture] of text.matchAll(IMAGE_DATA)) read -= picture.length
   budget.spend('characters', read)
@@ -29,19 +29,21 @@ const BUILT_IN_ENTITIES = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', q
 const REFERENCE = /&(#x[0-9a-fA-F]+|#\d+|[A-Za-z_][\w.-]*);/g
 
 /** Replaces character references and entities. The inserted text isn't searched again, so entities can't multiply. */
-export function decode(text: string, entities: { get(name: string): string | undefined }): string {
+export function decodeEntities(text: string, entities: { get(name: string): string | undefined }): string {
   if (!text.includes('&')) return text
   return text.replace(REFERENCE, (whole, body: string) => {
     if (body[0] !== '#') return BUILT_IN_ENTITIES.get(body) ?? entities.get(body) ?? whole
-    return characterOf(body[1] === 'x' ? Number.parseInt(body.slice(2), 16) : Number(body.slice(1))) ?? whole
+    return (
+      characterForCode(body[1] === 'x' ? Number.parseInt(body.slice(2), 16) : Number(body.slice(1))) ?? whole
+    )
   })
 }
 
-export const characterOf = (code: number): string | null =>
+export const characterForCode = (code: number): string | null =>
   code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : null
 
 /** Returns where a document type declaration ends: at the first `>` outside square brackets. */
-export function declarationEnd(text: string, from: number): number {
+export function findDeclarationEnd(text: string, from: number): number {
   let depth = 0
   for (let at = from; at < text.length; at++) {
     if (text[at] === '[') depth++
@@ -94,14 +96,14 @@ class XmlReader {
 
   constructor(
     private readonly text: string,
-    private readonly budget: Budget,
+    private readonly budget: ImportBudget,
   ) {}
 
   read(): XmlElement {
     const { text } = this
     for (let at = 0; at < text.length; ) {
       const start = this.#find('<', at)
-      this.#top.text += decode(text.slice(at, start), this.#entities)
+      this.#top.text += decodeEntities(text.slice(at, start), this.#entities)
       at = start < text.length ? this.#readMarkup(start) : start
     }
     return this.#document
@@ -127,7 +129,7 @@ class XmlReader {
     }
     if (text[at + 1] === '?') return this.#find('?>', at + 2) + 2
     if (text[at + 1] === '!') {
-      const end = declarationEnd(text, at)
+      const end = findDeclarationEnd(text, at)
       this.#readEntities(text.slice(at + 2, end))
       return end + 1
     }
@@ -180,7 +182,7 @@ class XmlReader {
       at = skipMatching(SPACE, tag, at + 1)
       const quoted = readQuoted(tag, at)
       if (!quoted) continue
-      if (to > from) made.attrs.set(tag.slice(from, to), decode(quoted.value, this.#entities))
+      if (to > from) made.attrs.set(tag.slice(from, to), decodeEntities(quoted.value, this.#entities))
       at = quoted.end
     }
     this.#top.children.push(made)

@@ -3,7 +3,7 @@ const RIGHT_TO_LEFT =
   /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}\p{Script=Adlam}\u200f\u061c]/u
 
 /** Returns the writing direction of a paragraph, which its first letter determines. Null if it contains no letter. */
-export function directionIn(paragraph: string): 'LTR' | 'RTL' | null {
+export function directionOfParagraph(paragraph: string): 'LTR' | 'RTL' | null {
   const letter = STRONG_LETTER.exec(paragraph)?.[0]
   return letter ? (RIGHT_TO_LEFT.test(letter) ? 'RTL' : 'LTR') : null
 }
@@ -20,5 +20,5 @@ interface TextWithDirection {
 export function directionOfText({ characters = '', lines }: TextWithDirection = {}): 'LTR' | 'RTL' {
   const set = lines?.[0]?.directionalityIntent
   if (set === 'LTR' || set === 'RTL') return set
-  return directionIn(characters.split('\n', 1)[0]!) ?? 'LTR'
+  return directionOfParagraph(characters.split('\n', 1)[0]!) ?? 'LTR'
 }

@@ -1,16 +1,16 @@
 // Merges texts by the rules of former builds. Changes made under these rules are still stored in journals and at the
 // service, and are marked accordingly. If they were merged by the present rule, the text would differ on clients that
 // have merged them before.
-import { matches } from './letters-stayed.ts'
-import { isSame, merge } from './merge-text.ts'
-import { asLetters } from './prices.ts'
-import { difference, replaceText, type StyledText } from './text-data.ts'
+import { alignTexts } from './letters-stayed.ts'
+import { isSame, mergeWithDetails } from './merge-text.ts'
+import { withoutFolding } from './prices.ts'
+import { findDifference, replaceTextRange, type StyledText } from './text-data.ts'
 
 /**
  * Returns the function that merges a change by the rule under which it was made. `texts` contains its mark. Undefined
  * if the present rule applies.
  */
-export function formerMerger(
+export function formerMergeFor(
   texts: readonly { key?: string }[],
   isRepeat: boolean,
 ): typeof mergeByFormerRule | undefined {
@@ -28,9 +28,9 @@ function mergeByFormerRule<T extends StyledText>(base: T, now: T, next: T): T {
   const behind = addedAfterNumber(was, own)
   // A point after a price without further text doesn't end a sentence: the user is about to type the cents.
   const signs = is === now.characters ? is : /\D*$/.exec(is)![0]
-  if (behind) return signs.includes(behind) ? now : replaceText(now, to, to, behind)
+  if (behind) return signs.includes(behind) ? now : replaceTextRange(now, to, to, behind)
   // if `next` only deleted the number, the other person's number stays
-  return /\d/.test(own) ? mergeCharacters(base, replaceText(now, from, to, was), next) : now
+  return /\d/.test(own) ? mergeCharacters(base, replaceTextRange(now, from, to, was), next) : now
 }
 
 function mergeRepeatedByFormerRule<T extends StyledText>(base: T, now: T, next: T): T {
@@ -42,7 +42,7 @@ function mergeRepeatedByFormerRule<T extends StyledText>(base: T, now: T, next: 
 }
 
 const mergeCharacters = <T extends StyledText>(base: T, now: T, next: T): T =>
-  merge(base, now, next, asLetters).text
+  mergeWithDetails(base, now, next, withoutFolding).text
 
 /**
  * A number that both people have changed. It `was` in the base text, `is` in `now` at [from, to), and is `own` in
@@ -60,7 +60,7 @@ function findNumberConflict(base: StyledText, now: StyledText, next: StyledText)
   const [old = '', here = '', there = ''] = [base, now, next].map(({ characters }) => characters)
   const change = changedNumber(old, there)
   if (!change) return null
-  const stayed = matches(old, here)
+  const stayed = alignTexts(old, here)
   const from = change.from > 0 ? stayed[change.from - 1]! + 1 : 0
   const to = change.to < old.length ? stayed[change.to]! : here.length
   if ((change.from > 0 && from === 0) || to < from) return null
@@ -93,7 +93,7 @@ const addedAfterNumber = (was: string, is: string): string =>
 
 /** Returns the complete number that was changed in a text. Null if something else was changed. */
 function changedNumber(old: string, now: string): { from: number; to: number; text: string } | null {
-  let { from, to, end } = difference(old, now)
+  let { from, to, end } = findDifference(old, now)
   while (isPartOfPrice(old, from - 1)) from--
   for (; isPartOfPrice(old, to); to++) end++
   const text = now.slice(from, end)

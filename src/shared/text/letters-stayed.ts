@@ -1,4 +1,4 @@
-import { difference, isHigh } from './text-data.ts'
+import { findDifference, isHighSurrogate } from './text-data.ts'
 
 /** How many characters before a position must be the same to recognise it in a changed text. */
 const MIN_MATCHING_CHARACTERS = 3
@@ -8,14 +8,14 @@ const MAX_COMPARED_CHARACTERS = 16
 const SEARCH_DISTANCE = 64
 
 /** Returns a function that converts positions in a text to positions in a later version of it. */
-export function placesIn(old: string, now: string): (at: number) => number {
-  const { from, to, end } = difference(old, now)
+export function positionMapper(old: string, now: string): (at: number) => number {
+  const { from, to, end } = findDifference(old, now)
   let stayed: Int32Array | undefined
   return (at) => {
     if (at <= from) return at
     if (at >= to) return at + end - to
-    stayed ??= matches(old, now)
-    return placeIn(old, now, at, stayed)
+    stayed ??= alignTexts(old, now)
+    return mapPosition(old, now, at, stayed)
   }
 }
 
@@ -24,11 +24,11 @@ export function placesIn(old: string, now: string): (at: number) => number {
  * others have rewritten the text around it, the position is found by the characters before it. `typed` is the character
  * to insert, if it is a single one. After equal characters, it may also be inserted in front of them.
  */
-export function placeIn(
+export function mapPosition(
   old: string,
   now: string,
   at: number,
-  newIndices = matches(old, now),
+  newIndices = alignTexts(old, now),
   typed = '',
 ): number {
   let before = at - 1
@@ -68,15 +68,15 @@ const MAX_TABLE_CELLS = 1_000_000
 const UNIQUE_PIECE_LENGTH = 12
 
 /** Returns for each character of a text its index in a later version of the text, or -1 if it was deleted. */
-export function matches(old: string, now: string): Int32Array {
+export function alignTexts(old: string, now: string): Int32Array {
   const found = new Int32Array(old.length).fill(-1)
-  const { from, to, end } = difference(old, now)
+  const { from, to, end } = findDifference(old, now)
   for (let i = 0; i < from; i++) found[i] = i
   for (let i = to; i < old.length; i++) found[i] = i - to + end
   alignRange(old, now, from, to, from, end, found)
   // both halves of a surrogate pair must stay together
   for (let i = from; i < to && i + 1 < old.length; i++)
-    if (isHigh(old.charCodeAt(i)) && (found[i]! < 0 || found[i + 1] !== found[i]! + 1))
+    if (isHighSurrogate(old.charCodeAt(i)) && (found[i]! < 0 || found[i + 1] !== found[i]! + 1))
       found[i] = found[i + 1] = -1
   return found
 }

@@ -1,19 +1,20 @@
-import { matches, placeIn } from './letters-stayed.ts'
-import { type Folded, foldPrices } from './prices.ts'
-import { countParagraphs, difference, fitLines, type StyledText } from './text-data.ts'
+import { alignTexts, mapPosition } from './letters-stayed.ts'
+import { type FoldedText, foldPrices } from './prices.ts'
+import { countParagraphs, findDifference, fitParagraphSettings, type StyledText } from './text-data.ts'
 
 /**
  * Merges two people's changes of one text. `base` is the text before both changes, `now` contains one person's changes
  * and `next` the other's. The characters of both are kept. A price or a number counts as one character: if both changed
  * it, the one in `next` replaces the other. The result is the same on every client.
  */
-export const mergeText = <T extends StyledText>(base: T, now: T, next: T): T => merge(base, now, next).text
+export const mergeText = <T extends StyledText>(base: T, now: T, next: T): T =>
+  mergeWithDetails(base, now, next).text
 
 /**
  * Merges a change that was sent again and may have been applied already. Characters that are already in their place
  * aren't inserted twice.
  */
-export function mergeRepeated<T extends StyledText>(base: T, now: T, next: T): T {
+export function mergeResentText<T extends StyledText>(base: T, now: T, next: T): T {
   const without = mergeText(next, now, base)
   const isThere =
     without.characters !== now.characters && mergeText(base, without, next).characters === now.characters
@@ -24,9 +25,9 @@ export function mergeRepeated<T extends StyledText>(base: T, now: T, next: T): T
  * Merges two changes only if they concern different parts of the text. Otherwise returns null, for example if both
  * people have rewritten a headline: each would find the other's words among their own.
  */
-export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | null {
+export function mergeSeparateChanges<T extends StyledText>(base: T, now: T, next: T): T | null {
   const from = base.characters ?? ''
-  const [a, b] = [now, next].map(({ characters = '' }) => difference(from, characters))
+  const [a, b] = [now, next].map(({ characters = '' }) => findDifference(from, characters))
   const isApart =
     now.characters === base.characters ||
     next.characters === base.characters ||
@@ -60,13 +61,18 @@ interface Merged<T> {
  * Merges two people's changes of a text, see `mergeText`. `foldTexts` decides what is treated as one character, by default
  * prices.
  */
-export function merge<T extends StyledText>(base: T, now: T, next: T, foldTexts = foldPrices): Merged<T> {
+export function mergeWithDetails<T extends StyledText>(
+  base: T,
+  now: T,
+  next: T,
+  foldTexts = foldPrices,
+): Merged<T> {
   if (isSame(base, now) || isSame(now, next)) return { text: next, isPriceReplaced: false }
   if (isSame(base, next)) return { text: now, isPriceReplaced: false }
   const folded = foldTexts([base, now, next].map(({ characters = '' }) => characters))
-  const [from, here, there] = folded as [Folded, Folded, Folded]
+  const [from, here, there] = folded as [FoldedText, FoldedText, FoldedText]
   const [toHere, toThere] = [alignFolded(from, here), alignFolded(from, there)]
-  const typed = difference(from.text, there.text)
+  const typed = findDifference(from.text, there.text)
   const isTyped = typed.from === typed.to
   const runs: MergedRun[] = []
   let isReplaced = false
@@ -107,7 +113,7 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, foldTexts 
   if (isTyped) {
     // `next` only inserted characters in one place, so that place is searched in the whole current text
     const twin = typed.end - typed.from === 1 ? there.text[typed.from] : ''
-    const place = placeIn(from.text, here.text, typed.from, toHere, twin)
+    const place = mapPosition(from.text, here.text, typed.from, toHere, twin)
     insertRun(runs, place, { by: 'next', at: typed.from, count: typed.end - typed.from })
   }
   const left = withoutReplacedPrices(runs, here, there)
@@ -139,8 +145,8 @@ function insertRun(runs: MergedRun[], index: number, inserted: MergedRun) {
  * Returns for each character of a text its index in a later version of the text. A price that was replaced gets the
  * index of the new price.
  */
-function alignFolded(old: Folded, now: Folded): Int32Array {
-  const stayed = matches(old.text, now.text)
+function alignFolded(old: FoldedText, now: FoldedText): Int32Array {
+  const stayed = alignTexts(old.text, now.text)
   let [free, end] = [0, 0]
   for (let i = 0; i < stayed.length; i++) {
     if (stayed[i]! >= 0) {
@@ -158,10 +164,10 @@ function alignFolded(old: Folded, now: Folded): Int32Array {
 /** Removes prices that `now` has inserted where `next` has inserted one too. Returns null if there are none. */
 function withoutReplacedPrices(
   runs: readonly MergedRun[],
-  here: Folded,
-  there: Folded,
+  here: FoldedText,
+  there: FoldedText,
 ): readonly MergedRun[] | null {
-  const hasPrice = (by: MergedRun['by'], { isPrice }: Folded) =>
+  const hasPrice = (by: MergedRun['by'], { isPrice }: FoldedText) =>
     runs.some((run) => {
       if (run.by !== by) return false
       for (let i = 0; i < run.count; i++) if (isPrice(run.at + i)) return true
@@ -195,7 +201,7 @@ const NO_STYLE = { lineType: 'PLAIN', indentationLevel: 0 }
 function stylesOf({ characters: text = '', characterStyleIDs: ids, styleOverrideTable, lines }: StyledText) {
   const styles = new Map<number | undefined, object>()
   for (const entry of styleOverrideTable ?? []) styles.set(entry.styleID, entry)
-  const settings = fitLines<object>(lines?.length ? lines : [NO_STYLE], countParagraphs(text))
+  const settings = fitParagraphSettings<object>(lines?.length ? lines : [NO_STYLE], countParagraphs(text))
   /** The settings of each paragraph except the first, by the index of the line feed before it. */
   const paragraphs = new Map<number, object>()
   let count = 0
@@ -213,7 +219,7 @@ function stylesOf({ characters: text = '', characterStyleIDs: ids, styleOverride
 /** Builds the merged text from its runs, with the styles of its characters and the settings of its paragraphs. */
 function buildMergedText<T extends StyledText>(
   texts: readonly [base: T, now: T, next: T],
-  folded: readonly [Folded, Folded, Folded],
+  folded: readonly [FoldedText, FoldedText, FoldedText],
   [toHere, toThere]: readonly [Int32Array, Int32Array],
   runs: readonly MergedRun[],
 ): T {

@@ -15,12 +15,13 @@ const UNFINISHED_PRICE = new RegExp(`(?:\\p{Sc}|\\d[.,:'’]?)${SPACE_PATTERN}?(
 const MAX_UNFINISHED_PRICE = 16
 
 /** Whether a text ends in such a way that the user may be typing a price. */
-export const endsInPrice = (text: string): boolean => UNFINISHED_PRICE.test(text.slice(-MAX_UNFINISHED_PRICE))
+export const mayEndInPrice = (text: string): boolean =>
+  UNFINISHED_PRICE.test(text.slice(-MAX_UNFINISHED_PRICE))
 
-export const isOnePrice = (text: string): boolean => text.replace(PRICE, '') === '' && text !== ''
+export const isSinglePrice = (text: string): boolean => text.replace(PRICE, '') === '' && text !== ''
 
 /** A text in which each price was replaced by a single character. */
-export interface Folded {
+export interface FoldedText {
   text: string
   /** For each character its index in the original text, followed by the length of that text. */
   starts: ArrayLike<number>
@@ -37,8 +38,8 @@ const PRICE_CHARACTER = /[\d\p{Sc}]/u
  * Replaces each price by a single character, the same for equal prices. It uses only characters that none of the texts
  * contains, which has to be checked, since icon fonts may use any of them.
  */
-export function foldPrices(texts: readonly string[]): Folded[] {
-  if (!texts.some((text) => PRICE_CHARACTER.test(text))) return asLetters(texts)
+export function foldPrices(texts: readonly string[]): FoldedText[] {
+  if (!texts.some((text) => PRICE_CHARACTER.test(text))) return withoutFolding(texts)
   const letters = new Map<string, string>()
   const prices = new Set<string>()
   let code = 0xe000
@@ -84,7 +85,7 @@ function indicesUpTo(length: number): Int32Array {
 }
 
 /** Returns texts in the form of `foldPrices`, but without replacing prices. */
-export const asLetters = (texts: readonly string[]): Folded[] =>
+export const withoutFolding = (texts: readonly string[]): FoldedText[] =>
   texts.map((text) => ({
     text,
     starts: indicesUpTo(text.length + 1),

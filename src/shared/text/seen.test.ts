@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { asSeen } from './seen.ts'
+import { withVisibleStyle } from './seen.ts'
 
 const bold = { family: 'Inter', style: 'Bold', postscript: '' }
 const own = { type: 'TEXT', fontSize: 12, styleIdForText: { guid: '6:2' } } as const
@@ -13,12 +13,12 @@ const text = (characters: string, characterStyleIDs: number[], ...styles: object
 })
 
 test('ignores a property of the layer that none of the text’s characters shows', () => {
-  const all = asSeen(
+  const all = withVisibleStyle(
     text('New\nhats', [1, 1, 1, 0, 2, 2, 2, 2], { fontSize: 48 }, { fontSize: 20, fontName: bold }),
   )
   expect(all).toMatchObject({ fontSize: 48, styleIdForText: undefined })
   // only some characters are bold, so the layer's own font is visible on the others
   expect(all).not.toHaveProperty('fontName')
   const some = text('New hats', [1, 1, 1, 0, 0, 0, 0, 0], { fontSize: 48 })
-  expect(asSeen(some)).toBe(some)
+  expect(withVisibleStyle(some)).toBe(some)
 })

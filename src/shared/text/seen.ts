@@ -1,4 +1,4 @@
-import { SLOT_FIELDS, STYLE_SLOT } from '../styles/styles.ts'
+import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT } from '../styles/styles.ts'
 
 interface TextLayer {
   readonly textData?: {
@@ -30,7 +30,7 @@ function visibleStyles({ textData }: TextLayer): Run[] | null {
  * Returns a text layer with the properties that are visible. If all characters have their own size, font or colour, the
  * layer's is visible nowhere, so it is replaced by that of the first character. Other layers are returned unchanged.
  */
-export function asSeen<Node extends TextLayer>(node: Node): Node {
+export function withVisibleStyle<Node extends TextLayer>(node: Node): Node {
   const runs = visibleStyles(node)
   const [first] = runs ?? []
   if (!runs || !first) return node
@@ -41,13 +41,13 @@ export function asSeen<Node extends TextLayer>(node: Node): Node {
   // characters with their own properties don't follow a style of the whole text
   for (const slot of ['text', 'fill'] as const) {
     const { field } = STYLE_SLOT[slot]
-    if (SLOT_FIELDS[slot].some((each) => each in seen)) seen[field] ??= undefined
+    if (FIELDS_BY_STYLE_SLOT[slot].some((each) => each in seen)) seen[field] ??= undefined
   }
   return { ...node, ...seen }
 }
 
 /** Returns a copy of a text layer for each style that its characters have, in the order of the text. */
-export function looksOf<Node extends TextLayer>(node: Node): Node[] {
+export function layersByStyle<Node extends TextLayer>(node: Node): Node[] {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = node.textData ?? {}
   if (!table.length) return [node]
   const used = new Set<number>()

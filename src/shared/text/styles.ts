@@ -1,4 +1,4 @@
-import { styleWeight } from '../fonts/match.ts'
+import { parseStyleName } from '../fonts/match.ts'
 
 /** The properties that several texts, or parts of one, have in common. */
 export interface StyleSummary {
@@ -20,7 +20,7 @@ const equal = (a: unknown, b: unknown): boolean => {
  * Combines several summaries. The values are those of the first one. Fields that differ or are missing in any of them
  * are marked as mixed.
  */
-export function mergeRangeStyles(summaries: readonly StyleSummary[]): StyleSummary {
+export function mergeStyleSummaries(summaries: readonly StyleSummary[]): StyleSummary {
   const [first, ...others] = summaries
   const values = { ...first?.values }
   const mixed = new Set(first?.mixed)
@@ -46,19 +46,19 @@ const STYLE_NAMES: readonly [weight: number, name: string][] = [
   [900, 'Black'],
 ]
 /** The names of font styles by weight, from 100 to 900 as in CSS. */
-export const STYLE_NAME_BY_WEIGHT: ReadonlyMap<number, string> = new Map(STYLE_NAMES)
+export const FONT_STYLE_NAME_BY_WEIGHT: ReadonlyMap<number, string> = new Map(STYLE_NAMES)
 
 /**
  * Returns the style of a font family with this weight and slant. If the family has none, returns the usual name of such
  * a style.
  */
-export function styleFor(weight: number, italic: boolean, available: readonly string[] = []): string {
+export function fontStyleFor(weight: number, italic: boolean, available: readonly string[] = []): string {
   const own = available.find((style) => {
-    const look = styleWeight(style)
+    const look = parseStyleName(style)
     return look.weight === weight && look.italic === italic
   })
   if (own) return own
-  const name = STYLE_NAME_BY_WEIGHT.get(weight) ?? 'Regular'
+  const name = FONT_STYLE_NAME_BY_WEIGHT.get(weight) ?? 'Regular'
   if (!italic) return name
   return name === 'Regular' ? 'Italic' : `${name} Italic`
 }

@@ -1,16 +1,16 @@
 // Merges a text when a user undoes or redoes their own change after others have edited the text too. `base` is the text
 // right after the user's change, `now` includes the others' edits, and `next` is the text to restore.
-import { matches } from './letters-stayed.ts'
-import { merge } from './merge-text.ts'
-import { type Folded, foldPrices } from './prices.ts'
-import { difference, isHigh, type StyledText } from './text-data.ts'
+import { alignTexts } from './letters-stayed.ts'
+import { mergeWithDetails } from './merge-text.ts'
+import { type FoldedText, foldPrices } from './prices.ts'
+import { findDifference, isHighSurrogate, type StyledText } from './text-data.ts'
 
 /**
  * Whether restoring the text would mix words so that they make no sense: others have changed the same words, or words
  * would return right where others have written new ones. With `isRedo`, for redo, words may return next to new ones.
  */
-export function isTakenApart(base: StyledText, now: StyledText, next: StyledText, isRedo = false): boolean {
-  if (merge(base, now, next).isPriceReplaced) return true
+export function wouldMixWords(base: StyledText, now: StyledText, next: StyledText, isRedo = false): boolean {
+  if (mergeWithDetails(base, now, next).isPriceReplaced) return true
   return !separateChanges(
     [base, now, next].map(({ characters = '' }) => characters),
     isRedo,
@@ -18,8 +18,8 @@ export function isTakenApart(base: StyledText, now: StyledText, next: StyledText
 }
 
 /** Restores `next` in the current text and keeps the others' edits. Use it only if `isTakenApart` returns false. */
-export const mergeUndone = <T extends StyledText>(base: T, now: T, next: T): T =>
-  merge(base, now, next, numberCharacters).text
+export const mergeUndoneText = <T extends StyledText>(base: T, now: T, next: T): T =>
+  mergeWithDetails(base, now, next, numberCharacters).text
 
 /** A change of a text: the characters in [from, to) were replaced by `text`. */
 interface Change {
@@ -79,14 +79,14 @@ function shiftBack(base: string, change: Change, by: number): Change | null {
     if (letter === undefined || letter !== changedCharacters(base, { from, to, text }).at(-1)) return null
     if (text) text = letter + text.slice(0, -1)
   }
-  return isHigh(base.charCodeAt(from - 1)) ? null : { from, to, text }
+  return isHighSurrogate(base.charCodeAt(from - 1)) ? null : { from, to, text }
 }
 
 /** Returns the inserted characters, or the deleted ones if none were inserted. */
 const changedCharacters = (base: string, { from, to, text }: Change) => text || base.slice(from, to)
 
 function singleChange(old: string, now: string, at: number): Change {
-  const { from, to, end } = difference(old, now)
+  const { from, to, end } = findDifference(old, now)
   return { from: at + from, to: at + to, text: now.slice(from, end) }
 }
 
@@ -104,7 +104,7 @@ function wordChanges(old: string, now: string): Change[] {
       .join(''),
   )
   const changes: Change[] = []
-  const stayed = matches(before!, after!)
+  const stayed = alignTexts(before!, after!)
   let [at, i, j] = [0, 0, 0]
   for (let next = 0; next <= left!.length; next++) {
     const to = next < left!.length ? stayed[next]! : right!.length
@@ -127,7 +127,7 @@ const MAX_NUMBERED_CHARACTERS = 0xd800
  * Gives each kept or inserted character a code of its own. So characters that neither change touches are recognised,
  * even if the text contains the same character several times.
  */
-function numberCharacters(texts: readonly string[]): Folded[] {
+function numberCharacters(texts: readonly string[]): FoldedText[] {
   const folded = foldPrices(texts)
   const [base = '', ...others] = folded.map(({ text }) => text)
   const changes = separateChanges([base, ...others], true)

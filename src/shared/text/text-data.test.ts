@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import {
-  fitted,
-  replaceText,
+  fitStyleLists,
+  removeStyleFields,
+  replaceTextRange,
   type StyledText,
   setCharacters,
-  styleRange,
-  withoutFields,
+  styleTextRange,
 } from './text-data.ts'
 
 const text = (characters: string, ids: number[] = [], lines?: StyledText['lines']): StyledText => ({
@@ -25,7 +25,7 @@ test.each([
   ['everything', text('abc', [2, 2, 2]), 0, 3, 'xy', [2, 2]],
   ['everything in the own style', text('abc', [0, 2, 2]), 0, 3, 'xy', []],
 ])('replacing %s', (_, data, from, to, insert, ids) => {
-  expect(replaceText(data, from, to, insert).characterStyleIDs).toEqual(ids)
+  expect(replaceTextRange(data, from, to, insert).characterStyleIDs).toEqual(ids)
 })
 
 test('paragraphs keep their settings', () => {
@@ -33,7 +33,7 @@ test('paragraphs keep their settings', () => {
   const plain = { lineType: 'PLAIN' }
   const list = text('a\nb\nc', [], [bullet, bullet, plain])
   expect(setCharacters(list, 'b\nc').lines).toEqual([bullet, plain])
-  expect(replaceText(list, 3, 3, '\nnew').lines).toEqual([bullet, bullet, bullet, plain])
+  expect(replaceTextRange(list, 3, 3, '\nnew').lines).toEqual([bullet, bullet, bullet, plain])
   expect(setCharacters(list, 'ab\nc').lines).toEqual([bullet, plain])
   expect(setCharacters(text('a\nb', [], [bullet]), 'a\nb\nc').lines).toEqual([bullet, bullet, bullet])
 })
@@ -45,22 +45,22 @@ test('a change never splits a surrogate pair', () => {
 
 test('equal styles share an entry, and unused ones are removed', () => {
   const layer = { fontSize: 16 }
-  const once = styleRange(text('abcdef'), layer, 0, 2, { fontSize: 20 })
-  const twice = styleRange(once, layer, 4, 6, { fontSize: 20 })
+  const once = styleTextRange(text('abcdef'), layer, 0, 2, { fontSize: 20 })
+  const twice = styleTextRange(once, layer, 4, 6, { fontSize: 20 })
   expect(twice.characterStyleIDs).toEqual([1, 1, 0, 0, 1, 1])
   expect(twice.styleOverrideTable).toEqual([{ styleID: 1, fontSize: 20 }])
-  const mixed = styleRange(twice, layer, 1, 5, { textCase: 'UPPER' })
+  const mixed = styleTextRange(twice, layer, 1, 5, { textCase: 'UPPER' })
   expect(mixed.characterStyleIDs).toEqual([1, 2, 3, 3, 2, 1])
-  expect(styleRange(twice, layer, 0, 6, { fontSize: 16 })).toMatchObject({
+  expect(styleTextRange(twice, layer, 0, 6, { fontSize: 16 })).toMatchObject({
     characterStyleIDs: [],
     styleOverrideTable: [],
   })
-  expect(withoutFields(mixed, ['fontSize']).characterStyleIDs).toEqual([0, 3, 3, 3, 3, 0])
+  expect(removeStyleFields(mixed, ['fontSize']).characterStyleIDs).toEqual([0, 3, 3, 3, 3, 0])
 })
 
 test('shortens lists to the length of the text, and repeats the last settings for paragraphs without any', () => {
   const bullet = { lineType: 'UNORDERED_LIST' }
-  expect(fitted({ characters: 'a\nb', characterStyleIDs: [0, 0, 0, 4, 4], lines: [bullet] })).toEqual({
+  expect(fitStyleLists({ characters: 'a\nb', characterStyleIDs: [0, 0, 0, 4, 4], lines: [bullet] })).toEqual({
     characters: 'a\nb',
     characterStyleIDs: [],
     lines: [bullet, bullet],

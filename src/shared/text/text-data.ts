@@ -29,7 +29,7 @@ export interface StyledText<
  * Returns the style id for characters that replace a range. It is that of the first replaced character, or else that of
  * the character before them. At the beginning of a paragraph, it is that of the character after them.
  */
-export function styleOfNew(
+export function styleIdForInsertion(
   { characters = '', characterStyleIDs: ids }: StyledText,
   from: number,
   to: number,
@@ -42,7 +42,7 @@ export function styleOfNew(
  * If all characters of a text have the same style, returns the layer with the properties of that style, since the
  * layer's own aren't visible. Otherwise returns the same layer.
  */
-export function inOneStyle<Node extends object>(node: Node): Node {
+export function withUniformStyle<Node extends object>(node: Node): Node {
   const { textData = {} } = node as { textData?: StyledText }
   const { characters, characterStyleIDs: ids, styleOverrideTable: table } = textData
   const id = ids?.[0]
@@ -55,14 +55,14 @@ export function inOneStyle<Node extends object>(node: Node): Node {
  * Replaces a range of characters. Paragraphs keep their settings, and a new paragraph gets those of the one in which it
  * was created.
  */
-export function replaceText<T extends StyledText>(data: T, from: number, to: number, insert: string): T {
+export function replaceTextRange<T extends StyledText>(data: T, from: number, to: number, insert: string): T {
   const old = data.characters ?? ''
   const characters = old.slice(0, from) + insert + old.slice(to)
   const next: T = { ...data, characters }
   const ids = data.characterStyleIDs
   if (ids?.length) {
     const idAt = (i: number) => ids[i] ?? 0
-    const own = styleOfNew(data, from, to)
+    const own = styleIdForInsertion(data, from, to)
     const all = Array.from({ length: characters.length }, (_, i) =>
       i < from ? idAt(i) : i < from + insert.length ? own : idAt(i - insert.length + to - from),
     )
@@ -77,37 +77,37 @@ export function replaceText<T extends StyledText>(data: T, from: number, to: num
  * Replaces the whole text. All characters get the style of the first one, and each paragraph the settings of the old
  * paragraph at its position.
  */
-export function renewText<T extends StyledText>(data: T, characters: string): T {
+export function replaceWholeText<T extends StyledText>(data: T, characters: string): T {
   const first = data.characterStyleIDs?.[0] ?? 0
   const ids = first === 0 ? [] : Array.from({ length: characters.length }, () => first)
   const next: T = { ...data, characters, characterStyleIDs: ids }
   if (data.styleOverrideTable) next.styleOverrideTable = usedStyleEntries(data.styleOverrideTable, ids)
-  return fitted(next)
+  return fitStyleLists(next)
 }
 
 /**
  * Shortens lists that are longer than the text which they describe, and gives settings to paragraphs that lack them.
  */
-export function fitted<T extends StyledText>(data: T): T {
+export function fitStyleLists<T extends StyledText>(data: T): T {
   const characters = data.characters ?? ''
   const { characterStyleIDs: ids, lines } = data
   const count = countParagraphs(characters)
   const next: T = { ...data }
   if (ids && ids.length > characters.length) next.characterStyleIDs = ids.slice(0, characters.length)
   if (next.characterStyleIDs?.every((id) => id === 0)) next.characterStyleIDs = []
-  if (lines?.length && lines.length !== count) next.lines = fitLines(lines, count)
+  if (lines?.length && lines.length !== count) next.lines = fitParagraphSettings(lines, count)
   return next
 }
 
 /** Changes a text to these characters by replacing only the part that differs. */
 export function setCharacters<T extends StyledText>(data: T, characters: string): T {
   const old = data.characters ?? ''
-  const { from, to, end } = difference(old, characters)
-  return replaceText(data, from, to, characters.slice(from, end))
+  const { from, to, end } = findDifference(old, characters)
+  return replaceTextRange(data, from, to, characters.slice(from, end))
 }
 
 /** Returns the part in which two texts differ: [from, to) in the old text became [from, end) in the new one. */
-export function difference(old: string, now: string): { from: number; to: number; end: number } {
+export function findDifference(old: string, now: string): { from: number; to: number; end: number } {
   const most = Math.min(old.length, now.length)
   let from = 0
   while (
@@ -117,7 +117,7 @@ export function difference(old: string, now: string): { from: number; to: number
     from += CHARACTERS_PER_COMPARISON
   while (from < most && old[from] === now[from]) from++
   // never split a surrogate pair
-  if (from > 0 && isHigh(old.charCodeAt(from - 1))) from--
+  if (from > 0 && isHighSurrogate(old.charCodeAt(from - 1))) from--
   let tail = 0
   const last = (text: string) =>
     text.slice(text.length - tail - CHARACTERS_PER_COMPARISON, text.length - tail)
@@ -131,7 +131,7 @@ export function difference(old: string, now: string): { from: number; to: number
 /** How many characters are compared at a time. This is many times faster than comparing them one by one. */
 const CHARACTERS_PER_COMPARISON = 512
 
-export const isHigh = (unit: number) => unit >= 0xd800 && unit < 0xdc00
+export const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit < 0xdc00
 const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit < 0xe000
 
 export const countParagraphs = (characters: string): number => {
@@ -141,7 +141,7 @@ export const countParagraphs = (characters: string): number => {
 }
 
 /** Returns one entry for each paragraph. Missing ones are copied from the last. */
-export function fitLines<L extends ParagraphSettings>(lines: readonly L[], count: number): L[] {
+export function fitParagraphSettings<L extends ParagraphSettings>(lines: readonly L[], count: number): L[] {
   const last = lines[lines.length - 1]
   return Array.from({ length: count }, (_, i) => lines[i] ?? continueParagraph(last))
 }
@@ -156,7 +156,7 @@ function replaceParagraphSettings<L extends ParagraphSettings>(
   to: number,
   insert: string,
 ): L[] {
-  const all = fitLines(lines, countParagraphs(old))
+  const all = fitParagraphSettings(lines, countParagraphs(old))
   const first = countParagraphs(old.slice(0, from)) - 1
   const last = first + countParagraphs(old.slice(from, to)) - 1
   // if a whole paragraph is deleted with its line feed, the next one keeps its own settings
@@ -176,21 +176,21 @@ function usedStyleEntries<E extends StyleEntry>(table: readonly E[], ids: readon
  * Sets style properties for a range of characters. `undefined` removes a property. Equal styles share an entry, and
  * values equal to the layer's own as well as unused entries are removed.
  */
-export function styleRange<E extends StyleEntry, T extends StyledText<E>>(
+export function styleTextRange<E extends StyleEntry, T extends StyledText<E>>(
   data: T,
   layer: Readonly<Record<string, unknown>>,
   from: number,
   to: number,
   fields: Readonly<Record<string, unknown>>,
 ): T {
-  return styleLetters<E, T>(data, layer, from, to, () => fields)
+  return styleCharacters<E, T>(data, layer, from, to, () => fields)
 }
 
 /**
  * Does the same as `styleRange`, but with separate properties for each character. If `fieldsAt` returns the same object
  * for several characters, it is processed only once.
  */
-export function styleLetters<E extends StyleEntry, T extends StyledText<E>>(
+export function styleCharacters<E extends StyleEntry, T extends StyledText<E>>(
   data: T,
   layer: Readonly<Record<string, unknown>>,
   from: number,
@@ -253,11 +253,11 @@ function isSameValue(a: unknown, b: unknown): boolean {
 }
 
 /** Removes properties from all styles in a text, since the layer itself has them now. */
-export function withoutFields<E extends StyleEntry, T extends StyledText<E>>(
+export function removeStyleFields<E extends StyleEntry, T extends StyledText<E>>(
   data: T,
   fields: readonly string[],
 ): T {
   if (!data.styleOverrideTable?.length) return data
   const cleared = Object.fromEntries(fields.map((field) => [field, undefined]))
-  return styleRange<E, T>(data, {}, 0, (data.characters ?? '').length, cleared)
+  return styleTextRange<E, T>(data, {}, 0, (data.characters ?? '').length, cleared)
 }

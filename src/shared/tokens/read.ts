@@ -1,9 +1,9 @@
 import { clamp01, hexDigitsToRgba, hslToRgb } from '../design/color.ts'
 import { isObject } from '../json.ts'
 import type { Color } from '../schema/index.ts'
-import { cleanName } from '../variables/names.ts'
+import { cleanVariableName } from '../variables/names.ts'
 import type { Literal, VarType } from '../variables/values.ts'
-import { ALIAS, KIND, MODE_NAME, member, ROOT, SCOPES } from './form.ts'
+import { ALIAS, KIND, MODE_NAME, ownProperty, ROOT_TOKEN, SCOPES } from './form.ts'
 
 /** Reads design token files, also those of other programs. Tokens that can't be read are left out and listed. */
 
@@ -55,19 +55,19 @@ export function parseTokens(text: string): ParsedTokenFile {
     else unread.add(name)
   }
   const walk = (group: Record<string, unknown>, path: string, inherited: string | null) => {
-    const type = stringOrUndefined(member(group, '$type')) ?? inherited
+    const type = stringOrUndefined(ownProperty(group, '$type')) ?? inherited
     for (const [key, value] of Object.entries(group)) {
       if (!isObject(value)) continue
       const isToken = Object.hasOwn(value, '$value')
-      if (key === ROOT && isToken) read(path, value, type)
+      if (key === ROOT_TOKEN && isToken) read(path, value, type)
       if (key.startsWith('$')) continue
-      const name = cleanName(`${path}/${key}`)
+      const name = cleanVariableName(`${path}/${key}`)
       if (isToken) read(name, value, type)
       else walk(value, name, type)
     }
   }
   walk(root, '', null)
-  const modeName = stringOrUndefined(member(member(root, '$extensions'), MODE_NAME)) ?? null
+  const modeName = stringOrUndefined(ownProperty(ownProperty(root, '$extensions'), MODE_NAME)) ?? null
   return {
     modeName,
     tokens: [...tokens.values()],
@@ -98,26 +98,26 @@ function parseToken(
   token: Record<string, unknown>,
   inherited: string | null,
 ): ParsedToken | null {
-  const named = stringOrUndefined(member(token, '$type')) ?? inherited
-  const extensions = member(token, '$extensions')
-  const type = tokenTypeOf(named, member(extensions, KIND))
+  const named = stringOrUndefined(ownProperty(token, '$type')) ?? inherited
+  const extensions = ownProperty(token, '$extensions')
+  const type = tokenTypeOf(named, ownProperty(extensions, KIND))
   if (!type) return null
-  const json = member(token, '$value')
-  const listed = member(extensions, SCOPES)
+  const json = ownProperty(token, '$value')
+  const listed = ownProperty(extensions, SCOPES)
   const scopes = Array.isArray(listed) ? listed.filter((each) => typeof each === 'string') : null
   const reference = typeof json === 'string' && /^\{([^{}]+)\}$/.exec(json.trim())?.[1]
   if (reference) {
-    const target = reference.replace(`.${ROOT}`, '').replaceAll('.', '/')
+    const target = reference.replace(`.${ROOT_TOKEN}`, '').replaceAll('.', '/')
     return { name, type, scopes, value: { kind: 'reference', name: target } }
   }
   const literal = parseLiteral(type, named!, json)
-  const alias = member(extensions, ALIAS)
+  const alias = ownProperty(extensions, ALIAS)
   if (isObject(alias)) {
     const target = {
-      id: stringOrUndefined(member(alias, 'targetVariableId')),
-      name: stringOrUndefined(member(alias, 'targetVariableName')),
-      collectionId: stringOrUndefined(member(alias, 'targetVariableSetId')),
-      collection: stringOrUndefined(member(alias, 'targetVariableSetName')),
+      id: stringOrUndefined(ownProperty(alias, 'targetVariableId')),
+      name: stringOrUndefined(ownProperty(alias, 'targetVariableName')),
+      collectionId: stringOrUndefined(ownProperty(alias, 'targetVariableSetId')),
+      collection: stringOrUndefined(ownProperty(alias, 'targetVariableSetName')),
     }
     return { name, type, scopes, value: { kind: 'alias', target, fallback: literal } }
   }
@@ -147,8 +147,8 @@ function parseAmount(named: string, json: unknown): number | null {
   const fits = (unit: unknown) =>
     named === 'dimension' ? unit === 'px' : named === 'duration' ? unit === 's' : true
   if (isObject(json)) {
-    const value = member(json, 'value')
-    return typeof value === 'number' && fits(member(json, 'unit')) ? value : null
+    const value = ownProperty(json, 'value')
+    return typeof value === 'number' && fits(ownProperty(json, 'unit')) ? value : null
   }
   const [, number, unit] = /^(-?(?:\d+|\d*\.\d+))(px|s)?$/.exec(stringOrUndefined(json)?.trim() ?? '') ?? []
   return number !== undefined && fits(unit) ? Number(number) : null
@@ -162,22 +162,22 @@ export function parseColor(value: unknown): Color | null {
     return digits ? hexDigitsToRgba(digits) : null
   }
   if (!isObject(value)) return null
-  const given = member(value, 'alpha')
+  const given = ownProperty(value, 'alpha')
   const a = typeof given === 'number' ? clamp01(given) : 1
-  const list = member(value, 'components')
+  const list = ownProperty(value, 'components')
   const components = Array.isArray(list) ? list.map((each) => (typeof each === 'number' ? each : 0)) : []
-  const space = member(value, 'colorSpace')
+  const space = ownProperty(value, 'colorSpace')
   if (components.length >= 3 && (space === 'srgb' || space === 'hsl')) {
     const [x, y, z] = components as [number, number, number]
     const { r, g, b } = space === 'srgb' ? { r: x, g: y, b: z } : hslToRgb({ h: x, s: y / 100, l: z / 100 })
     return { r: clamp01(r), g: clamp01(g), b: clamp01(b), a }
   }
-  const hex = parseColor(stringOrUndefined(member(value, 'hex')))
+  const hex = parseColor(stringOrUndefined(ownProperty(value, 'hex')))
   return hex && { ...hex, a }
 }
 
 /** Parses a colour that a user typed, such as "#fff" or "a1b2c3 50%". */
-export function parseColorText(text: string, alpha = 1): Color | null {
+export function parseTypedColor(text: string, alpha = 1): Color | null {
   const [, digits, percent] = /^\s*#?([0-9a-f]{3}|[0-9a-f]{6})(?:\s*(\d{1,3})\s*%)?\s*$/i.exec(text) ?? []
   const color = digits && hexDigitsToRgba(digits)
   if (!color) return null

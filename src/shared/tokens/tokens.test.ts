@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readCollection, readVariable } from '../variables/records.ts'
-import { type Literal, toData, type VariableValue, type VarType } from '../variables/values.ts'
-import { exportMode, parseColor, parseColorText, parseTokens } from './index.ts'
+import { type Literal, toVariableData, type VariableValue, type VarType } from '../variables/values.ts'
+import { exportModeAsTokens, parseColor, parseTokens, parseTypedColor } from './index.ts'
 
 const collection = readCollection({
   guid: '1:1',
@@ -18,7 +18,7 @@ const variable = (id: string, name: string, type: VarType, value: VariableValue 
       entries: [
         {
           modeID: '1:2',
-          variableData: toData(
+          variableData: toVariableData(
             type,
             typeof value === 'object' && 'kind' in value ? value : { kind: 'literal', value },
           ),
@@ -28,7 +28,7 @@ const variable = (id: string, name: string, type: VarType, value: VariableValue 
   })
 
 const written = (...variables: ReturnType<typeof variable>[]) =>
-  exportMode(
+  exportModeAsTokens(
     collection,
     variables,
     '1:2',
@@ -113,8 +113,8 @@ test('reads colours from files and from typed text', () => {
   )
   expect(parseColor({ colorSpace: 'display-p3', components: [1, 0, 0] })).toBeNull()
   expect(parseColor({ colorSpace: 'hsl', components: [360, 100, 50], alpha: 7 })).toEqual(red(1))
-  expect(parseColorText(' #f00 ', 0.3)).toEqual(red(0.3))
-  expect(parseColorText('ff0000 50 %')).toEqual(red(0.5))
-  expect(parseColorText('f00150%')).toEqual(red(1))
-  expect(parseColorText('#f008')).toBeNull()
+  expect(parseTypedColor(' #f00 ', 0.3)).toEqual(red(0.3))
+  expect(parseTypedColor('ff0000 50 %')).toEqual(red(0.5))
+  expect(parseTypedColor('f00150%')).toEqual(red(1))
+  expect(parseTypedColor('#f008')).toBeNull()
 })

@@ -1,7 +1,7 @@
-import { bezierOf, isEasing } from '../motion/easing.ts'
+import { bezierControlPointsOf, isEasing } from '../motion/easing.ts'
 import type { Color } from '../schema/index.ts'
 import type { CollectionRecord, VariableRecord } from '../variables/records.ts'
-import { type Literal, type Lookup, type VarType, valueIn } from '../variables/values.ts'
+import { type Literal, type VariableLookup, type VarType, valueInMode } from '../variables/values.ts'
 import {
   ALIAS,
   CODE_SYNTAX,
@@ -9,9 +9,9 @@ import {
   ID,
   KIND,
   MODE_NAME,
-  ROOT,
+  ROOT_TOKEN,
   SCOPES,
-  segmentsOf,
+  splitVariableName,
   vuzirCollectionId,
   vuzirVariableId,
 } from './form.ts'
@@ -47,7 +47,7 @@ function literalToJson(type: VarType, value: Literal): unknown {
     case 'TIMING':
       return { value: typeof value === 'number' ? numberOrZero(value) : 0, unit: 'ms' }
     case 'EASING':
-      return (isEasing(value) && bezierOf(value)) || [0, 0, 1, 1]
+      return (isEasing(value) && bezierControlPointsOf(value)) || [0, 0, 1, 1]
     default:
       return numberOrZero(value)
   }
@@ -66,7 +66,7 @@ const objectWithoutPrototype = (): Record<string, unknown> => Object.create(null
 const hasReservedName = (path: readonly string[]) => path.some((part) => part.startsWith('$'))
 
 const variablePath = (name: string): string[] => {
-  const path = segmentsOf(name)
+  const path = splitVariableName(name)
   return path.length ? path : [name]
 }
 
@@ -83,7 +83,7 @@ function tokenPathFinder(variables: readonly VariableRecord[]): (name: string) =
   }
   return (name) => {
     const path = variablePath(name)
-    return groups.has(path.join('/')) ? [...path, ROOT] : path
+    return groups.has(path.join('/')) ? [...path, ROOT_TOKEN] : path
   }
 }
 
@@ -94,7 +94,7 @@ function insertToken(root: Record<string, unknown>, path: readonly string[], tok
   at[path.at(-1)!] ??= token
 }
 
-type AnyLookup = Lookup<VariableRecord, CollectionRecord>
+type AnyLookup = VariableLookup<VariableRecord, CollectionRecord>
 
 export interface TokenFile {
   text: string
@@ -106,7 +106,7 @@ export interface TokenFile {
  * Writes one mode of a collection, which may extend another collection. `resolve` returns the value of a variable in a
  * mode.
  */
-export function exportMode(
+export function exportModeAsTokens(
   collection: CollectionRecord,
   variables: readonly VariableRecord[],
   mode: string,
@@ -124,7 +124,7 @@ export function exportMode(
       left.push(name)
       continue
     }
-    const value = valueIn(variable, mode, collection)
+    const value = valueInMode(variable, mode, collection)
     const extensions: Record<string, unknown> = {
       [ID]: vuzirVariableId(id),
       [SCOPES]: scopes ?? ['ALL_SCOPES'],

@@ -4,7 +4,7 @@ import type { VariableField } from '../schema/index.ts'
  * The properties of a layer that can be bound to variables. The values are the names under which the bindings are
  * stored.
  */
-export const BINDABLE = {
+export const BINDABLE_PROPERTIES = {
   width: 'WIDTH',
   height: 'HEIGHT',
   minWidth: 'MIN_WIDTH',

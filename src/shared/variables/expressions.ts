@@ -1,11 +1,11 @@
 import type { Expression, VariableData } from '../schema/index.ts'
-import { fromData, idText, type Literal } from './values.ts'
+import { idText, type Literal, parseVariableData } from './values.ts'
 
 /**
  * Provides the values of the names in an expression. They depend on the layer that uses it, or on the state of a
  * running prototype.
  */
-export interface Environment {
+export interface ExpressionScope {
   variable(id: string, mode?: string): Literal | null
   /** Returns the id of the document's copy of a library variable, by the variable's key. */
   copyOf?(key: string): string | null
@@ -14,7 +14,7 @@ export interface Environment {
 }
 
 /** How deeply expressions can be nested. Deeper ones count as invalid. */
-export const MAX_DEPTH = 64
+export const MAX_EXPRESSION_DEPTH = 64
 /**
  * The maximum length of a computed text. A prototype that repeatedly joins a text to itself would otherwise fill the
  * memory.
@@ -22,23 +22,27 @@ export const MAX_DEPTH = 64
 const MAX_TEXT_LENGTH = 100_000
 
 /** Computes a value. Returns null if it is invalid or unavailable, and never throws an error. */
-export function evaluate(data: VariableData | undefined, environment: Environment, depth = 0): unknown {
-  if (!data?.value || depth > MAX_DEPTH) return null
+export function evaluateExpression(
+  data: VariableData | undefined,
+  environment: ExpressionScope,
+  depth = 0,
+): unknown {
+  if (!data?.value || depth > MAX_EXPRESSION_DEPTH) return null
   const { alias, expressionValue, propRefValue, fontStyleValue, textDataValue, symbolIdValue } = data.value
   if (expressionValue) return applyFunction(expressionValue, environment, depth)
   if (propRefValue) return environment.property?.(idText(propRefValue.defId) ?? '') ?? null
   if (alias) return environment.variable(variableIdOf(alias, environment) ?? '')
   if (fontStyleValue)
-    return evaluate(fontStyleValue.asString ?? fontStyleValue.asFloat, environment, depth + 1)
+    return evaluateExpression(fontStyleValue.asString ?? fontStyleValue.asFloat, environment, depth + 1)
   if (textDataValue) return textDataValue.characters ?? ''
   if (symbolIdValue) return idText(symbolIdValue.guid)
-  const value = fromData(data)
+  const value = parseVariableData(data)
   return value?.kind === 'literal' ? value.value : null
 }
 
 const variableIdOf = (
   alias: { guid?: unknown; assetRef?: { key?: string } },
-  at: Environment,
+  at: ExpressionScope,
 ): string | null =>
   idText(alias.guid) ?? (alias.assetRef?.key ? (at.copyOf?.(alias.assetRef.key) ?? null) : null)
 
@@ -51,10 +55,10 @@ const TOLERANCE = 1e-6
 
 function applyFunction(
   { expressionFunction, expressionArguments = [] }: Expression,
-  at: Environment,
+  at: ExpressionScope,
   depth: number,
 ): unknown {
-  const value = (i: number) => evaluate(expressionArguments[i], at, depth + 1)
+  const value = (i: number) => evaluateExpression(expressionArguments[i], at, depth + 1)
   const numbers = (fn: (a: number, b: number) => number) => calculate(value(0), value(1), fn)
   const order = (fn: (sign: number) => boolean) => {
     const [a, b] = [value(0), value(1)]
@@ -121,12 +125,12 @@ function calculate(a: unknown, b: unknown, fn: (a: number, b: number) => number)
 }
 
 function joinTexts(values: readonly unknown[]): string | null {
-  const texts = values.map(text)
+  const texts = values.map(valueToText)
   return texts.reduce((sum, { length }) => sum + length, 0) > MAX_TEXT_LENGTH ? null : texts.join('')
 }
 
 /** Converts a value to text. Numbers are rounded to two decimals. */
-export function text(value: unknown): string {
+export function valueToText(value: unknown): string {
   if (typeof value === 'number') return String(Math.round(value * 100) / 100)
   return typeof value === 'string' || typeof value === 'boolean' ? String(value) : ''
 }

@@ -22,7 +22,7 @@ const spec = (type: VarType, scope: VariableScope | null, label: string, also?: 
  * The properties of layers that can be bound to variables in a panel. Colours aren't included, since they are bound in
  * fills, strokes and effects.
  */
-export const BIND_TYPE: Readonly<Partial<Record<VariableField, BindSpec>>> = {
+export const BINDING_SPECS: Readonly<Partial<Record<VariableField, BindSpec>>> = {
   CORNER_RADIUS: spec('FLOAT', 'CORNER_RADIUS', 'Corner radius'),
   RECTANGLE_TOP_LEFT_CORNER_RADIUS: spec('FLOAT', 'CORNER_RADIUS', 'Top left corner radius'),
   RECTANGLE_TOP_RIGHT_CORNER_RADIUS: spec('FLOAT', 'CORNER_RADIUS', 'Top right corner radius'),
@@ -64,7 +64,7 @@ export const BIND_TYPE: Readonly<Partial<Record<VariableField, BindSpec>>> = {
 }
 
 /** The fields of a layer's record that each bindable property sets. */
-export const FIELDS_OF: Readonly<Partial<Record<VariableField, readonly (keyof NodeChange)[]>>> = {
+export const FIELDS_BY_PROPERTY: Readonly<Partial<Record<VariableField, readonly (keyof NodeChange)[]>>> = {
   CORNER_RADIUS: [
     'cornerRadius',
     'rectangleTopLeftCornerRadius',
@@ -121,7 +121,7 @@ export const FIELDS_OF: Readonly<Partial<Record<VariableField, readonly (keyof N
 }
 
 /** Whether a variable with these scopes can be offered for a property that requires `scope`. */
-export function scopeAllows(scopes: readonly string[] | null, scope: string | null): boolean {
+export function isScopeAllowed(scopes: readonly string[] | null, scope: string | null): boolean {
   if (scope === null || scopes === null || scopes.includes('ALL_SCOPES') || scopes.includes(scope))
     return true
   // a scope includes the narrower ones below it
@@ -154,7 +154,7 @@ const NUMBER_FIELDS: Readonly<Partial<Record<VariableField, [field: keyof NodeCh
 }
 
 /** Returns the record fields for the value of a bound variable, or null if the value has the wrong type. */
-export function resolvedFields(field: string, value: unknown, node: Fields): Fields | null {
+export function fieldsForBoundValue(field: string, value: unknown, node: Fields): Fields | null {
   const amount = NUMBER_FIELDS[field as VariableField]
   if (amount) return isNumber(value) ? { [amount[0]]: Math.max(amount[1], value) } : null
   switch (field) {
@@ -246,7 +246,7 @@ export function bindingWarning(field: string, value: unknown, node: Fields): str
  * Returns the changes that are needed before a gap can be bound to a variable. Frames that distribute their children
  * over the available space have no fixed gap, so their alignment is changed.
  */
-export function gapUnpacking<I>(
+export function changesForGapBinding<I>(
   nodes: readonly (Pick<Fields, 'stackPrimaryAlignItems' | 'stackCounterAlignContent'> & { guid?: I })[],
   bound: readonly string[],
 ): { guid: I; fields: Fields }[] {

@@ -1,5 +1,5 @@
 import { t } from '../i18n/index.ts'
-import { EASING_LABELS, easingNumbers, isEasing } from '../motion/easing.ts'
+import { EASING_LABELS, formatCustomEasing, isEasing } from '../motion/easing.ts'
 import type { Color } from '../schema/index.ts'
 import type { VarType } from './values.ts'
 
@@ -7,7 +7,7 @@ import type { VarType } from './values.ts'
 const roundHalfUp = (value: number, digits = 0) => Math.floor(value * 10 ** digits + 0.5) / 10 ** digits
 
 /** Returns a variable's value as text for lists and input fields. */
-export function formatLiteral(type: VarType, value: unknown): string {
+export function formatVariableValue(type: VarType, value: unknown): string {
   if (value === null || value === undefined) return ''
   switch (type) {
     case 'COLOR': {
@@ -32,7 +32,7 @@ export function formatLiteral(type: VarType, value: unknown): string {
       return `${roundHalfUp(value as number)}ms`
     case 'EASING': {
       if (!isEasing(value)) return ''
-      const numbers = easingNumbers(value)
+      const numbers = formatCustomEasing(value)
       return t(EASING_LABELS[value.type]) + (numbers ? ` (${numbers})` : '')
     }
   }

@@ -12,12 +12,12 @@ export function splitName(name: string): { group: string; leaf: string } {
 const MAX_LISTED_LEVELS = 50
 
 /** Returns the group under which lists show a variable. */
-export const listedGroup = (name: string) => splitName(name).group.split('/', MAX_LISTED_LEVELS).join('/')
+export const groupInLists = (name: string) => splitName(name).group.split('/', MAX_LISTED_LEVELS).join('/')
 
-export const inGroup = (group: string, leaf: string) => (group ? `${group}/${leaf}` : leaf)
+export const joinGroupName = (group: string, leaf: string) => (group ? `${group}/${leaf}` : leaf)
 
 /** Removes empty parts and surrounding spaces from a name. Returns an empty text if nothing is left. */
-export function cleanName(name: string): string {
+export function cleanVariableName(name: string): string {
   return name
     .split('/')
     .map((part) => part.trim())
@@ -26,7 +26,7 @@ export function cleanName(name: string): string {
 }
 
 /** Returns `base` if this name is free. Otherwise adds the number after the highest that is used. */
-export function nextName(base: string, taken: Iterable<string>): string {
+export function nextFreeName(base: string, taken: Iterable<string>): string {
   const names = new Set(taken)
   if (!names.has(base)) return base
   let highest = 1
@@ -39,7 +39,7 @@ export function nextName(base: string, taken: Iterable<string>): string {
 }
 
 /** Removes the number at the end of a name, so that copies continue the numbering of the original. */
-export const stripNumber = (name: string) => name.replace(/ \d+$/, '')
+export const withoutTrailingNumber = (name: string) => name.replace(/ \d+$/, '')
 
 export interface NameGroup {
   /** The full path of the group. */
@@ -51,13 +51,13 @@ export interface NameGroup {
   children: NameGroup[]
 }
 
-export function groupTree(names: Iterable<string>): NameGroup[] {
+export function buildGroupTree(names: Iterable<string>): NameGroup[] {
   const top: NameGroup[] = []
   for (const name of names) {
     let level = top
     let path = ''
     for (const part of name.split('/').slice(0, -1)) {
-      path = inGroup(path, part)
+      path = joinGroupName(path, part)
       let group = level.find((each) => each.name === part)
       if (!group) level.push((group = { path, name: part, count: 0, children: [] }))
       group.count++
@@ -68,9 +68,9 @@ export function groupTree(names: Iterable<string>): NameGroup[] {
 }
 
 /** Sorts variables as the table shows them: first those directly in a group, then its nested groups. */
-export function tableOrder<V extends { name: string }>(
+export function sortByGroup<V extends { name: string }>(
   variables: readonly V[],
-  pathOf = ({ name }: V) => listedGroup(name),
+  pathOf = ({ name }: V) => groupInLists(name),
 ): V[] {
   interface Group {
     own: V[]
@@ -93,6 +93,6 @@ export function tableOrder<V extends { name: string }>(
 }
 
 /** Returns a variable's name after its group `from` was renamed to `to`. Null if the variable isn't in that group. */
-export function renameGroupIn(name: string, from: string, to: string): string | null {
-  return name.startsWith(`${from}/`) ? inGroup(to, name.slice(from.length + 1)) : null
+export function nameAfterGroupRename(name: string, from: string, to: string): string | null {
+  return name.startsWith(`${from}/`) ? joinGroupName(to, name.slice(from.length + 1)) : null
 }

@@ -6,7 +6,7 @@ const FIRST_CHARACTER_CODE = 32
 const BASE = 95
 
 /** Returns a key in the middle between two others. `b` is null at the end of the list. */
-export function positionBetween(a: string, b: string | null): string {
+export function sortKeyBetween(a: string, b: string | null): string {
   const n = Math.max(a.length, b?.length ?? 0) + 1
   const digits = new Array<number>(n).fill(0)
   let carry = 0
@@ -30,5 +30,5 @@ const digitOf = (key: string, i: number) =>
   i < key.length ? Math.min(BASE - 1, Math.max(0, key.charCodeAt(i) - FIRST_CHARACTER_CODE)) : 0
 
 /** Compares items by their sort keys. Items with the same key keep their order. */
-export const byPosition = (a: { sortPosition: string }, b: { sortPosition: string }) =>
+export const compareSortKeys = (a: { sortPosition: string }, b: { sortPosition: string }) =>
   a.sortPosition < b.sortPosition ? -1 : a.sortPosition > b.sortPosition ? 1 : 0

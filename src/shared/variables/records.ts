@@ -8,10 +8,10 @@ import type {
 import {
   aliasData,
   type CollectionLike,
-  fromData,
   idText,
   isVarType,
   type ModeRecord,
+  parseVariableData,
   type VariableLike,
   type VariableValue,
 } from './values.ts'
@@ -69,7 +69,7 @@ export const isHiddenName = (name: string) => name.startsWith('_') || name.start
  * Sorts the modes of a collection. If two people add modes at the same moment, these can have the same position. They
  * are then sorted by id, so that everybody has the same first mode, which is the default.
  */
-export const orderedModes = (stored: readonly VariableSetMode[] = []): VariableSetMode[] =>
+export const sortModes = (stored: readonly VariableSetMode[] = []): VariableSetMode[] =>
   [...stored].sort((a, b) => {
     const [left, right] = [a.sortPosition ?? '', b.sortPosition ?? '']
     if (left !== right) return left < right ? -1 : 1
@@ -81,7 +81,7 @@ export const orderedModes = (stored: readonly VariableSetMode[] = []): VariableS
 export function readCollection<N extends CollectionNode>(node: N): CollectionRecord<N> {
   const stored = (node.variableSetModes ?? []) as readonly VariableSetMode[]
   const parent = stored.map((mode) => idText(mode.parentVariableSetId?.guid)).find(Boolean) ?? null
-  const modes = orderedModes(stored).map((mode): ModeRecord => {
+  const modes = sortModes(stored).map((mode): ModeRecord => {
     const parentMode = parent && idText(mode.parentModeId)
     return {
       id: idText(mode.id) ?? '',
@@ -109,7 +109,7 @@ export function readValues(stored: { entries?: readonly unknown[] } | undefined)
   const values = new Map<string, VariableValue>()
   for (const entry of (stored?.entries ?? []) as NonNullable<VariableDataValues['entries']>) {
     const mode = idText(entry.modeID)
-    const value = fromData(entry.variableData)
+    const value = parseVariableData(entry.variableData)
     if (mode && value) values.set(mode, value)
   }
   return values
@@ -146,7 +146,7 @@ const storedBindings = (node: LayerWithBindings) =>
  * Returns the id of the variable in a binding. Null if the layer is bound to a component property or an expression
  * instead.
  */
-export function boundVariable(data: VariableData | undefined): string | null {
+export function variableIdOfBinding(data: VariableData | undefined): string | null {
   const { alias, expressionValue, fontStyleValue } = data?.value ?? {}
   if (alias) return idText(alias.guid)
   if (expressionValue?.expressionFunction === 'IS_TRUTHY')
@@ -158,10 +158,10 @@ export function boundVariable(data: VariableData | undefined): string | null {
 }
 
 /** Returns the ids of the variables that a layer is bound to, by property. */
-export function variableBindings(node: LayerWithBindings): Map<string, string> {
+export function boundVariableIds(node: LayerWithBindings): Map<string, string> {
   const found = new Map<string, string>()
   for (const { variableField, variableData } of storedBindings(node)) {
-    const id = boundVariable(variableData)
+    const id = variableIdOfBinding(variableData)
     if (variableField && id) found.set(variableField, id)
   }
   return found
@@ -197,8 +197,8 @@ export function withVariableBinding(
 }
 
 /** Returns the id of the variable that sets the colour of a paint or an effect. */
-export const paintVariable = (paint: { colorVar?: unknown } | undefined): string | null =>
-  boundVariable(paint?.colorVar as VariableData | undefined)
+export const colorVariableId = (paint: { colorVar?: unknown } | undefined): string | null =>
+  variableIdOfBinding(paint?.colorVar as VariableData | undefined)
 
 // ---------------------------------------------------------------- variable modes that users choose for layers
 
@@ -212,7 +212,7 @@ const storedModeChoices = (node: LayerWithModes) =>
 const chosenCollection = (entry: VariableModeBySetMapEntry): string | null =>
   idText(entry.variableSetExtensionID?.guid) ?? idText(entry.variableSetID?.guid)
 
-export function explicitModes(node: LayerWithModes): Map<string, string> {
+export function chosenModes(node: LayerWithModes): Map<string, string> {
   const found = new Map<string, string>()
   for (const entry of storedModeChoices(node)) {
     const [collection, mode] = [chosenCollection(entry), idText(entry.variableModeID)]
@@ -225,7 +225,7 @@ export function explicitModes(node: LayerWithModes): Map<string, string> {
  * Returns a layer's chosen modes after choosing one for a collection. Null removes the choice. `base` is the collection
  * that this one extends: only the latest choice for either of them is kept.
  */
-export function withExplicitMode(
+export function withChosenMode(
   node: LayerWithModes,
   collection: string,
   mode: string | null,

@@ -1,34 +1,40 @@
 import { expect, test } from 'vitest'
 import type { VariableData } from '../schema/index.ts'
-import { evaluate } from './expressions.ts'
-import { bindingWarning, resolvedFields, scopeAllows } from './fields.ts'
-import { formatLiteral } from './format.ts'
-import { groupTree, nextName, tableOrder } from './names.ts'
-import { positionBetween } from './positions.ts'
-import { orderedModes } from './records.ts'
+import { evaluateExpression } from './expressions.ts'
+import { bindingWarning, fieldsForBoundValue, isScopeAllowed } from './fields.ts'
+import { formatVariableValue } from './format.ts'
+import { buildGroupTree, nextFreeName, sortByGroup } from './names.ts'
+import { sortKeyBetween } from './positions.ts'
+import { sortModes } from './records.ts'
 import { toggleScope } from './scopes.ts'
-import { aliasMakesCycle, type Lookup, resolveVariable, toData, type VariableValue } from './values.ts'
+import {
+  resolveVariable,
+  toVariableData,
+  type VariableLookup,
+  type VariableValue,
+  wouldCreateAliasCycle,
+} from './values.ts'
 
 test('numbers new names after the highest number in use', () => {
-  expect(nextName('Collection', [])).toBe('Collection')
-  expect(nextName('Collection', ['Collection'])).toBe('Collection 2')
-  expect(nextName('Collection', ['Collection', 'Collection 7', 'Collection 9b'])).toBe('Collection 8')
+  expect(nextFreeName('Collection', [])).toBe('Collection')
+  expect(nextFreeName('Collection', ['Collection'])).toBe('Collection 2')
+  expect(nextFreeName('Collection', ['Collection', 'Collection 7', 'Collection 9b'])).toBe('Collection 8')
 })
 
 test('derives groups from names, and lists a group’s own variables first', () => {
-  expect(groupTree(['a/b/x', 'a/y', 'z'])).toEqual([
+  expect(buildGroupTree(['a/b/x', 'a/y', 'z'])).toEqual([
     { path: 'a', name: 'a', count: 2, children: [{ path: 'a/b', name: 'b', count: 1, children: [] }] },
   ])
-  const listed = tableOrder(['b/1', 'a', 'b/c/2', 'b/3'].map((name) => ({ name })))
+  const listed = sortByGroup(['b/1', 'a', 'b/c/2', 'b/3'].map((name) => ({ name })))
   expect(listed.map(({ name }) => name)).toEqual(['a', 'b/1', 'b/3', 'b/c/2'])
   // a file from elsewhere may contain any number of nested groups
-  expect(tableOrder([{ name: 'a/'.repeat(20_000) }, { name: 'b' }])).toHaveLength(2)
+  expect(sortByGroup([{ name: 'a/'.repeat(20_000) }, { name: 'b' }])).toHaveLength(2)
 })
 
 test('there is always another key between two sort keys', () => {
   let [low, high]: [string, string | null] = ['', null]
   for (let i = 0; i < 200; i++) {
-    const key = positionBetween(low, high)
+    const key = sortKeyBetween(low, high)
     expect(key > low && (high === null || key < high), `${i}: ${low} < ${key} < ${high}`).toBe(true)
     if (i % 3) low = key
     else high = key
@@ -37,7 +43,7 @@ test('there is always another key between two sort keys', () => {
 
 test('modes with the same position have the same order for everybody', () => {
   const mode = (localID: number, sortPosition?: string) => ({ id: { sessionID: 1, localID }, sortPosition })
-  const order = (...modes: ReturnType<typeof mode>[]) => orderedModes(modes).map(({ id }) => id!.localID)
+  const order = (...modes: ReturnType<typeof mode>[]) => sortModes(modes).map(({ id }) => id!.localID)
   expect(order(mode(2, '!'), mode(3, '"'), mode(1, '!'))).toEqual([1, 2, 3])
   expect(order(mode(1, '!'), mode(2, '!'), mode(3, '"'))).toEqual([1, 2, 3])
   expect(order(mode(2), mode(1))).toEqual([2, 1])
@@ -54,21 +60,21 @@ test('checkboxes for scopes keep a group and its parts consistent', () => {
   expect(toggleScope('COLOR', ['FRAME_FILL_COLOR', 'SHAPE_FILL_COLOR'], 'TEXT_FILL_COLOR', true)).toEqual([
     'FILL_COLOR',
   ])
-  expect(scopeAllows(['FILL_COLOR'], 'TEXT_FILL_COLOR')).toBe(true)
-  expect(scopeAllows(['TEXT_FILL_COLOR'], 'FILL_COLOR')).toBe(false)
+  expect(isScopeAllowed(['FILL_COLOR'], 'TEXT_FILL_COLOR')).toBe(true)
+  expect(isScopeAllowed(['TEXT_FILL_COLOR'], 'FILL_COLOR')).toBe(false)
 })
 
 test('sets fields only from values of the right type', () => {
-  expect(resolvedFields('TEXT_DATA', 5, {})).toBe(null)
-  expect(resolvedFields('TEXT_DATA', '', {})).toEqual({ textData: { characters: '' } })
-  expect(resolvedFields('FONT_FAMILY', '', {})).toBe(null)
-  expect(resolvedFields('OPACITY', 140, {})).toEqual({ opacity: 1 })
+  expect(fieldsForBoundValue('TEXT_DATA', 5, {})).toBe(null)
+  expect(fieldsForBoundValue('TEXT_DATA', '', {})).toEqual({ textData: { characters: '' } })
+  expect(fieldsForBoundValue('FONT_FAMILY', '', {})).toBe(null)
+  expect(fieldsForBoundValue('OPACITY', 140, {})).toEqual({ opacity: 1 })
   const least = { minSize: { value: { x: 10, y: 0 } } }
   expect(bindingWarning('WIDTH', 0, least)).toBe('Must be greater than 0')
   expect(bindingWarning('WIDTH', 5, least)).toBe('Less than the min width')
   expect(bindingWarning('HEIGHT', 5, least)).toBe(null)
-  expect(formatLiteral('COLOR', { r: 1, g: 0.5, b: 0, a: 0.5 })).toBe('FF8000 50%')
-  expect(formatLiteral('COLOR', { r: 1, g: 0.5, b: 0, a: 0.996 })).toBe('FF8000')
+  expect(formatVariableValue('COLOR', { r: 1, g: 0.5, b: 0, a: 0.5 })).toBe('FF8000 50%')
+  expect(formatVariableValue('COLOR', { r: 1, g: 0.5, b: 0, a: 0.996 })).toBe('FF8000')
 })
 
 test('follows aliases to their value, and stops at cycles', () => {
@@ -82,13 +88,13 @@ test('follows aliases to their value, and stops at cycles', () => {
   }
   const lookup = lookupOf(aliases)
   expect(['a', 'x', 'gone'].map((id) => resolveVariable(id, lookup))).toEqual([7, null, null])
-  expect(aliasMakesCycle('c', 'a', lookup)).toBe(true)
-  expect(aliasMakesCycle('a', 'a', lookup)).toBe(true)
-  expect(aliasMakesCycle('a', 'c', lookup)).toBe(false)
-  expect(toData('FLOAT', { kind: 'literal', value: 7 })).toMatchObject({ value: { floatValue: 7 } })
+  expect(wouldCreateAliasCycle('c', 'a', lookup)).toBe(true)
+  expect(wouldCreateAliasCycle('a', 'a', lookup)).toBe(true)
+  expect(wouldCreateAliasCycle('a', 'c', lookup)).toBe(false)
+  expect(toVariableData('FLOAT', { kind: 'literal', value: 7 })).toMatchObject({ value: { floatValue: 7 } })
 })
 
-function lookupOf(values: Record<string, VariableValue>): Lookup {
+function lookupOf(values: Record<string, VariableValue>): VariableLookup {
   return {
     variable: (id) => {
       const value = values[id]
@@ -101,8 +107,8 @@ function lookupOf(values: Record<string, VariableValue>): Lookup {
 test('finds the document’s copy of a variable by its key in the library', () => {
   const alias = { dataType: 'ALIAS', value: { alias: { assetRef: { key: 'count' } } } } as const
   const variable = (id: string) => (id === '1:2' ? 3 : null)
-  expect(evaluate(alias, { variable, copyOf: (key) => (key === 'count' ? '1:2' : null) })).toBe(3)
-  expect(evaluate(alias, { variable })).toBeNull()
+  expect(evaluateExpression(alias, { variable, copyOf: (key) => (key === 'count' ? '1:2' : null) })).toBe(3)
+  expect(evaluateExpression(alias, { variable })).toBeNull()
 })
 
 test('evaluates long sums in linear time, and limits the length of texts', () => {
@@ -114,9 +120,9 @@ test('evaluates long sums in linear time, and limits the length of texts', () =>
     value: { expressionValue: { expressionFunction: 'ADD', expressionArguments } },
   })
   const sum = Array.from({ length: 15 }).reduce<VariableData>((left) => add(left, alias), alias)
-  expect([evaluate(sum, at), asked]).toEqual([16, 16])
+  expect([evaluateExpression(sum, at), asked]).toEqual([16, 16])
   let text = 'x'
-  const doubled = () => evaluate(add(alias, alias), { variable: () => text })
+  const doubled = () => evaluateExpression(add(alias, alias), { variable: () => text })
   for (let next = doubled(); next !== null; next = doubled()) text = next as string
   expect(text.length).toBe(2 ** 16)
 })

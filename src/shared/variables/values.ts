@@ -19,7 +19,7 @@ const DEFAULT_TIMING_MS = 300
 export const MAX_ALIAS_DEPTH = 32
 /** How many collections can extend each other in a row. */
 export const MAX_EXTENSIONS = 16
-export const LIMITS = { modes: 50, modeName: 64, variables: 5000 } as const
+export const VARIABLE_LIMITS = { modes: 50, modeName: 64, variables: 5000 } as const
 
 /** The names for new variables of each type. */
 export const VAR_TYPE_LABEL: Readonly<Record<VarType, string>> = {
@@ -33,7 +33,7 @@ export const VAR_TYPE_LABEL: Readonly<Record<VarType, string>> = {
 
 /** An id. Records contain ids as text in pages, and as numbers in the engine. */
 export type Id = string | { sessionID: number; localID: number }
-export type Loose<T> = { [K in keyof T]?: unknown }
+export type LooseRecord<T> = { [K in keyof T]?: unknown }
 
 /** Returns an id as text, or null if there is none. */
 export function idText(id: unknown): string | null {
@@ -70,7 +70,7 @@ export function aliasData(type: string, id: string): VariableData {
   } as unknown as VariableData
 }
 
-export function toData(type: VarType, value: VariableValue): VariableData {
+export function toVariableData(type: VarType, value: VariableValue): VariableData {
   if (value.kind === 'alias') return aliasData(type, value.id)
   const literal = value.value
   switch (type) {
@@ -100,7 +100,7 @@ function finiteNumber(value: unknown): number {
   return Number.isFinite(n) ? n : 0
 }
 
-export function fromData(data: Loose<VariableData> | null | undefined): VariableValue | null {
+export function parseVariableData(data: LooseRecord<VariableData> | null | undefined): VariableValue | null {
   const value = data?.value as VariableData['value']
   if (!value) return null
   const alias = data!.dataType === 'ALIAS' && idText(value.alias?.guid)
@@ -151,7 +151,7 @@ export interface VariableLike {
  * Returns a variable's value in a mode. `modeCollection` is the collection to which the mode belongs: the variable's own, or
  * one that extends it.
  */
-export function valueIn(
+export function valueInMode(
   variable: VariableLike,
   mode: string,
   modeCollection: CollectionLike | undefined,
@@ -172,7 +172,10 @@ export function valueIn(
   )
 }
 
-export interface Lookup<V extends VariableLike = VariableLike, C extends CollectionLike = CollectionLike> {
+export interface VariableLookup<
+  V extends VariableLike = VariableLike,
+  C extends CollectionLike = CollectionLike,
+> {
   variable(id: string): V | undefined
   collection(id: string): C | undefined
 }
@@ -183,7 +186,7 @@ export interface Lookup<V extends VariableLike = VariableLike, C extends Collect
  */
 export function resolveVariable(
   id: string,
-  lookup: Lookup,
+  lookup: VariableLookup,
   modeOf?: (collection: string) => string | undefined,
 ): Literal | null {
   const seen = new Set<string>()
@@ -194,7 +197,7 @@ export function resolveVariable(
     const variable = lookup.variable(at)
     if (!variable) return null
     const collection = lookup.collection(variable.collection)
-    const value = valueIn(
+    const value = valueInMode(
       variable,
       modeOf?.(variable.collection) ?? collection?.defaultMode ?? '',
       collection,
@@ -206,7 +209,7 @@ export function resolveVariable(
 }
 
 /** Whether an alias from one variable to another would create a cycle, in any mode. */
-export function aliasMakesCycle(from: string, to: string, lookup: Lookup): boolean {
+export function wouldCreateAliasCycle(from: string, to: string, lookup: VariableLookup): boolean {
   const seen = new Set<string>()
   const open = [to]
   for (let id = open.pop(); id !== undefined; id = open.pop()) {
@@ -220,14 +223,17 @@ export function aliasMakesCycle(from: string, to: string, lookup: Lookup): boole
 }
 
 /** Returns a variable's values with the one for this mode replaced. */
-export function withValue(
-  values: Loose<VariableDataValues> | undefined,
+export function withValueInMode(
+  values: LooseRecord<VariableDataValues> | undefined,
   type: VarType,
   mode: string,
   value: VariableValue,
 ): VariableDataValues {
   const entries = (values?.entries as VariableDataValues['entries']) ?? []
-  const entry = { modeID: mode, variableData: toData(type, value) } as unknown as (typeof entries)[number]
+  const entry = {
+    modeID: mode,
+    variableData: toVariableData(type, value),
+  } as unknown as (typeof entries)[number]
   const at = entries.findIndex((each) => idText(each.modeID) === mode)
   return { entries: at < 0 ? [...entries, entry] : entries.with(at, entry) }
 }

@@ -1,5 +1,5 @@
 import { list, number, text } from '../calls/args.ts'
-import { group, type } from '../calls/group.ts'
+import { callGroup, typed } from '../calls/group.ts'
 
 export interface VuzirUser {
   handle: string
@@ -29,19 +29,19 @@ export interface VuzirImages {
 
 export type VuzirProgress = (done: number, total: number) => void
 
-const status = { answers: type<VuzirStatus>() }
+const status = { answers: typed<VuzirStatus>() }
 
 /** Requests to the service from which the user has copied layers. It provides the images of these layers. */
-export const vuzirCalls = group('vuzir', ['editor', 'home'], {
+export const vuzirCalls = callGroup('vuzir', ['editor', 'home'], {
   status,
   /** Saves the access token. Fails if it can't be stored securely on this device. */
-  connect: { takes: { token: text() }, answers: type<VuzirOutcome<VuzirStatus>>() },
+  connect: { takes: { token: text() }, answers: typed<VuzirOutcome<VuzirStatus>>() },
   disconnect: status,
   images: {
     from: ['editor'],
     /** `job` identifies the request in progress events. */
     takes: { job: number(), fileKey: text(), hashes: list(text()) },
-    answers: type<VuzirOutcome<VuzirImages>>(),
+    answers: typed<VuzirOutcome<VuzirImages>>(),
   },
-  onProgress: { from: ['editor'], tells: type<{ job: number; done: number; total: number }>() },
+  onProgress: { from: ['editor'], tells: typed<{ job: number; done: number; total: number }>() },
 })

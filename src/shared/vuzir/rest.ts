@@ -16,7 +16,7 @@ const TOKEN_HEADER = 'X-Vuzir-Token'
 /** The maximum size of one image in bytes. */
 const MAX_VUZIR_IMAGE_BYTES = 64 * 2 ** 20
 /** The maximum number of images for one paste. */
-export const MAX_HASHES = 2000
+export const MAX_IMAGES_PER_PASTE = 2000
 
 /** How long a request may take, in milliseconds. */
 const REQUEST_TIMEOUT_MS = 20_000
@@ -76,7 +76,7 @@ async function requestJson<Value>(
 }
 
 /** Returns the owner of a token. Null if the token only allows reading files. */
-export async function vuzirMe(
+export async function loadVuzirUser(
   service: VuzirService,
   token: string,
   signal?: AbortSignal,

@@ -1,5 +1,5 @@
 import { isObject } from '../../shared/json.ts'
-import { DAY, utcDay } from '../../shared/library-usage/weeks.ts'
+import { DAY, formatUtcDay } from '../../shared/library-usage/weeks.ts'
 import type { Taken } from '../analytics/queue.ts'
 import type { Log } from '../log.ts'
 import { type AiFiles, readRecord } from './files.ts'
@@ -126,7 +126,7 @@ export class AiReports {
    */
   async #takeUnsentRows(uid: string | null | undefined): Promise<KeptRow[]> {
     const all = await this.#load()
-    const first = utcDay(this.host.now() - KEPT_DAYS * DAY)
+    const first = formatUtcDay(this.host.now() - KEPT_DAYS * DAY)
     this.#rows = all.filter(({ day }) => day >= first)
     if (this.#rows.length < all.length) await this.#save()
     return uid ? this.#rows.filter((row) => row.uid === uid && row.credits !== row.sent) : []

@@ -1,4 +1,4 @@
-import { utcDay } from '../../shared/library-usage/weeks.ts'
+import { formatUtcDay } from '../../shared/library-usage/weeks.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import type { AiRepository, FileMeta, FileSpace } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
@@ -52,7 +52,7 @@ export function aiService(host: AiServiceHost): {
         if (orgId && stored.credits > 0)
           await reports.add({
             orgId,
-            day: utcDay(stored.at),
+            day: formatUtcDay(stored.at),
             credits: stored.credits,
             editorType: (fileKey && host.getMeta(fileKey)?.editorType) || 'design',
           })

@@ -1,9 +1,9 @@
 import {
+  findSkillProblem,
+  formatSkillFile,
   isSkillName,
   parseSkillFile,
   type SkillRecord,
-  skillFileText,
-  skillProblem,
 } from '../../shared/ai/skills.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
@@ -44,7 +44,7 @@ export function cleanSkill(given: unknown): CleanSkill {
     description: trimmedText(given.description),
     instructions: trimmedText(given.instructions),
   }
-  const problem = skillProblem(draft)
+  const problem = findSkillProblem(draft)
   if (problem) throw invalid(problem)
   return {
     ...draft,
@@ -110,7 +110,7 @@ export class Skills {
       createdAt: before?.createdAt ?? now,
       updatedAt: now,
     }
-    await this.files.write(`skills/${id}.md`, skillFileText(draft))
+    await this.files.write(`skills/${id}.md`, formatSkillFile(draft))
     await this.#changeIndex((index) => {
       index.skills[id] = known
     })

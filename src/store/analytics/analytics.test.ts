@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { MOST_OF_A_ROW, type UsageRow } from '../../shared/library-usage/usage.ts'
+import { MAX_ROW_COUNT, type UsageRow } from '../../shared/library-usage/usage.ts'
 import { DAY } from '../../shared/library-usage/weeks.ts'
 import type { NodeChange } from '../../shared/schema/index.ts'
 import type { FileMeta } from '../../shared/store/index.ts'
@@ -116,7 +116,7 @@ test('queues only events that an organisation counts', async () => {
   ])
   own.record('nothing')
   await own.flush()
-  expect(state.sent.map(({ rows }) => counts(rows))).toEqual([[`2026-03-10 insert ${MOST_OF_A_ROW}`]])
+  expect(state.sent.map(({ rows }) => counts(rows))).toEqual([[`2026-03-10 insert ${MAX_ROW_COUNT}`]])
 })
 
 test('never sends one account’s rows while another is signed in', async () => {

@@ -3,13 +3,13 @@ import {
   isAssetType,
   isUsageAction,
   type LibraryUsageEvent,
-  MOST_OF_A_ROW,
+  MAX_ROW_COUNT,
   USAGE_BATCH_ROWS,
   type UsageRow,
   usageRowKey,
 } from '../../shared/library-usage/usage.ts'
-import { utcDay } from '../../shared/library-usage/weeks.ts'
-import { type FileMeta, isLocalLibraryKey, reportsUsage } from '../../shared/store/records.ts'
+import { formatUtcDay } from '../../shared/library-usage/weeks.ts'
+import { countsLibraryUsage, type FileMeta, isLocalLibraryKey } from '../../shared/store/records.ts'
 import type { Time } from '../cloud/link-host.ts'
 import type { Log } from '../log.ts'
 
@@ -110,9 +110,9 @@ export class AnalyticsQueue {
     if (!isNamed || isLocalLibraryKey(libraryKey) || !(count >= 1)) return null
     if (!isAssetType(assetType) || !isUsageAction(action)) return null
     const meta = this.host.getMeta(fileKey!)
-    if (!meta?.space || !reportsUsage(meta)) return null
+    if (!meta?.space || !countsLibraryUsage(meta)) return null
     const now = this.host.now()
-    const day = utcDay(isValidTime(at) ? at : now)
+    const day = formatUtcDay(isValidTime(at) ? at : now)
     if (day < firstUsageDay(now)) return null
     return {
       day,
@@ -121,7 +121,7 @@ export class AnalyticsQueue {
       asset: assetKey!,
       type: assetType,
       action,
-      count: Math.min(count, MOST_OF_A_ROW),
+      count: Math.min(count, MAX_ROW_COUNT),
     }
   }
 
@@ -220,7 +220,7 @@ const isValidTime = (at: unknown): at is number => typeof at === 'number' && Mat
 function addRows(rows: Map<string, UsageRow>, added: Iterable<UsageRow>) {
   for (const row of added) {
     const key = usageRowKey(row)
-    const count = Math.min((rows.get(key)?.count ?? 0) + row.count, MOST_OF_A_ROW)
+    const count = Math.min((rows.get(key)?.count ?? 0) + row.count, MAX_ROW_COUNT)
     rows.set(key, { ...row, count })
   }
 }

@@ -1,8 +1,8 @@
-import { usageSnapshot } from '../../shared/library-usage/census.ts'
+import { createUsageSnapshot } from '../../shared/library-usage/census.ts'
 import type { UsageSnapshot } from '../../shared/library-usage/usage.ts'
-import { utcDay } from '../../shared/library-usage/weeks.ts'
+import { formatUtcDay } from '../../shared/library-usage/weeks.ts'
 import type { NodeChange } from '../../shared/schema/index.ts'
-import { type FileMeta, reportsUsage } from '../../shared/store/records.ts'
+import { countsLibraryUsage, type FileMeta } from '../../shared/store/records.ts'
 import type { Time } from '../cloud/link-host.ts'
 import type { Log } from '../log.ts'
 import type { KeptRecord } from './queue.ts'
@@ -50,7 +50,7 @@ export class UsageReporter {
 
   #reportKeyOf(fileKey: string) {
     const meta = this.host.getMeta(fileKey)
-    return meta?.space && reportsUsage(meta) ? meta.space.key : null
+    return meta?.space && countsLibraryUsage(meta) ? meta.space.key : null
   }
 
   touched(fileKey: string): void {
@@ -82,11 +82,11 @@ export class UsageReporter {
     const key = this.#reportKeyOf(fileKey)
     if (!key || !host.signedIn()) return
     const last = reportedFiles(await host.record.read())[fileKey]
-    const day = utcDay(host.now())
+    const day = formatUtcDay(host.now())
     if (last?.day === day) return
     const headSeq = await host.headSeq(fileKey)
     if (last?.headSeq === headSeq) return
-    const snapshot = usageSnapshot(await host.nodes(fileKey))
+    const snapshot = createUsageSnapshot(await host.nodes(fileKey))
     if (last?.hash !== snapshot.hash) await host.send(key, snapshot)
     await host.record.change((record) => {
       const there = Object.entries(reportedFiles(record)).filter(([each]) => host.getMeta(each))

@@ -1,5 +1,5 @@
 import type { NodeTable } from '../../shared/document/index.ts'
-import type { MergedTable } from '../../shared/merge/index.ts'
+import type { MergedDocument } from '../../shared/merge/index.ts'
 import {
   decodeMessage,
   guidKey,
@@ -62,7 +62,7 @@ export function takeMarks(table: NodeTable): Marks {
 }
 
 /** Adds marks to `batch`, the change that turns a document into the merged one. */
-export function withMarks(batch: Message, merged: MergedTable, marks: Marks): Message {
+export function withMarks(batch: Message, merged: MergedDocument, marks: Marks): Message {
   const root = merged.get(ROOT)
   if (!root) return batch
   const own = [...marks].map(([key, value]) => ({ pluginID: OWNER, key, value }))

@@ -1,9 +1,9 @@
 import type { NodeTable } from '../../shared/document/index.ts'
 import {
-  ABSENT,
   type MergeConflict,
   type MergeDirection,
   type MergeResult,
+  MISSING_VALUE,
 } from '../../shared/merge/index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import type {
@@ -16,7 +16,7 @@ import type {
 import { openedVersion } from '../versions.ts'
 
 const toConflictValue = (value: unknown): ConflictValue =>
-  value === ABSENT || value === undefined ? null : { value }
+  value === MISSING_VALUE || value === undefined ? null : { value }
 
 const conflictForPages = (conflict: MergeConflict): PreviewConflict => ({
   ...conflict,

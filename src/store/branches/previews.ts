@@ -4,7 +4,7 @@ import {
   type MergeDirection,
   MergeInvalidError,
   type MergeResolutions,
-  mergeTables,
+  mergeDocuments,
 } from '../../shared/merge/index.ts'
 import { type MergePreview, type OpenedFile, StoreError } from '../../shared/store/index.ts'
 import { newFileKey } from '../workspace/rules.ts'
@@ -80,7 +80,7 @@ export class Previews {
   #run({ tables, direction, versions }: CachedPreview, resolutions: MergeResolutions) {
     const libraryVersion = (...copy: [string, string, string]) => versions.get(copyId(...copy))
     try {
-      return mergeTables({ ...tables, direction, resolutions }, { libraryVersion })
+      return mergeDocuments({ ...tables, direction, resolutions }, { libraryVersion })
     } catch (error) {
       if (!(error instanceof MergeInvalidError)) throw error
       throw new StoreError('invalid', error.message, { guids: error.guids })

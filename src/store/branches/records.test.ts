@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { answered, closed, requested, withdrawn } from '../../shared/branches/reviews.ts'
+import { closed, recordVerdict, requested, withdrawVerdict } from '../../shared/branches/reviews.ts'
 import type { BranchReview } from '../../shared/store/index.ts'
 import { checkResolutions } from './checks.ts'
 import { archived, listed, merged, newBranch, restored, unmerged, updated, versionTexts } from './records.ts'
@@ -16,7 +16,7 @@ const branch = newBranch({
 const asks = (review: BranchReview | null, reviewerIds: unknown[], description?: string) =>
   requested(review, { reviewerIds, description }, { user, now: 20, newId: () => 'r' })
 const says = (review: BranchReview, id: string | null, verdict: string, now = 30) =>
-  answered(review, { verdict, comment: ' fine ' }, { user: { id, name: null }, now })
+  recordVerdict(review, { verdict, comment: ' fine ' }, { user: { id, name: null }, now })
 
 describe('a branch', () => {
   it('can be merged, and is active again when the merge is undone', () => {
@@ -87,8 +87,11 @@ describe('a review', () => {
     const asked = asks(null, ['a', 'b'])
     const both = says(says(asked, 'a', 'approved'), 'b', 'changes-suggested', 40)
     expect([both.state, says(both, 'a', 'approved', 50).state]).toEqual(['changes-suggested', 'approved'])
-    const left = withdrawn(both, { id: 'b', name: null })
-    expect([left.state, withdrawn(left, { id: 'a', name: null }).state]).toEqual(['approved', 'in-review'])
+    const left = withdrawVerdict(both, { id: 'b', name: null })
+    expect([left.state, withdrawVerdict(left, { id: 'a', name: null }).state]).toEqual([
+      'approved',
+      'in-review',
+    ])
     expect(says(asked, null, 'approved').reviewers.at(-1)).toMatchObject({
       userId: 'local',
       comment: 'fine',

@@ -1,4 +1,4 @@
-import { closed, isOpen, type Person } from '../../shared/branches/reviews.ts'
+import { closed, isOpenReview, type Person } from '../../shared/branches/reviews.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { type BranchRecord, type BranchTab, StoreError } from '../../shared/store/index.ts'
 import { invalid } from '../workspace/rules.ts'
@@ -93,7 +93,7 @@ export const merged = (
   mergedAt: now,
   mergedBy: user.id,
   archivedAt: record.archivedAt ?? now,
-  review: isOpen(record.review) ? closed(record.review) : record.review,
+  review: isOpenReview(record.review) ? closed(record.review) : record.review,
 })
 
 /**

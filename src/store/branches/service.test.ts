@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { diff } from '../../shared/merge/index.ts'
-import { change, id, removal, smallDocument } from '../../shared/merge/testing.ts'
+import { compareDocuments } from '../../shared/merge/index.ts'
+import { applyNodeChanges, createRemovals, createSmallDocument, id } from '../../shared/merge/testing.ts'
 import type { BranchEvent } from '../../shared/store/index.ts'
 import { takeMarks } from './marks.ts'
 import { publishedVersionOf } from './published.ts'
@@ -14,13 +14,15 @@ const kindsOf = (host: MemoryHost, fileKey: string) => host.file(fileKey).versio
 /** Creates a branch that deleted a frame and changed a button, while the same frame was renamed in the main file. */
 async function parted() {
   const host = new MemoryHost()
-  const mainKey = host.addFile(smallDocument())
+  const mainKey = host.addFile(createSmallDocument())
   const service = new BranchService(host)
   const events: BranchEvent[] = []
   service.onEvent((event) => events.push(event))
   const { branchFileKey: key } = await service.create(mainKey, ' Try ')
-  host.edit(key, (table) => change(table, ...removal(...FRAME), { guid: id('1:1'), opacity: 0.5 }))
-  host.edit(mainKey, (table) => change(table, { guid: id('1:10'), name: 'Moved' }))
+  host.edit(key, (table) =>
+    applyNodeChanges(table, ...createRemovals(...FRAME), { guid: id('1:1'), opacity: 0.5 }),
+  )
+  host.edit(mainKey, (table) => applyNodeChanges(table, { guid: id('1:10'), name: 'Moved' }))
   return { host, service, mainKey, key, events }
 }
 
@@ -35,7 +37,7 @@ it('merges a branch when every conflict is resolved, and again after undoing the
   })
 
   const picks = { [unresolved[0]]: 'main' }
-  host.edit(mainKey, (table) => change(table, { guid: id('1:20'), name: 'Later' }))
+  host.edit(mainKey, (table) => applyNodeChanges(table, { guid: id('1:20'), name: 'Later' }))
   const late = service.merge(key, { previewId, resolutions: picks })
   await expect(late).rejects.toMatchObject({ code: 'stale' })
   expect(kindsOf(host, mainKey)).toEqual(['branch'])
@@ -91,7 +93,7 @@ it('updates a branch from the main file, which later merges are compared with', 
   await service.merge(key, { previewId: next.previewId })
   const [main, branch] = [mainKey, key].map((fileKey) => host.file(fileKey).table.clone())
   for (const table of [main, branch]) takeMarks(table)
-  expect(diff(main, branch).deltas.size).toBe(0)
+  expect(compareDocuments(main, branch).deltas.size).toBe(0)
 })
 
 it('is either merged or unchanged wherever a merge is interrupted', async () => {
@@ -108,7 +110,7 @@ it('is either merged or unchanged wherever a merge is interrupted', async () => 
     )
     host.dies = Number.POSITIVE_INFINITY
     const reopened = new BranchService(host)
-    const isMerged = diff(before, host.file(mainKey).table).deltas.size > 0
+    const isMerged = compareDocuments(before, host.file(mainKey).table).deltas.size > 0
     expect((await reopened.get(key)).status, `step ${step}`).toBe(isMerged ? 'merged' : 'active')
     if (isMerged) await reopened.undoMerge(key)
     else await reopened.preview(key, 'merge')
@@ -122,7 +124,7 @@ it('is either merged or unchanged wherever a merge is interrupted', async () => 
 it('leaves no hidden file behind when a branch can’t be created', async () => {
   for (let step = 1, done = false; !done; step++) {
     const host = new MemoryHost()
-    const mainKey = host.addFile(smallDocument())
+    const mainKey = host.addFile(createSmallDocument())
     host.dies = step
     done = await new BranchService(host).create(mainKey, 'Try').then(
       () => true,

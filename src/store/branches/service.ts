@@ -1,4 +1,4 @@
-import { answered, closed, requested, withdrawn } from '../../shared/branches/reviews.ts'
+import { closed, recordVerdict, requested, withdrawVerdict } from '../../shared/branches/reviews.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
   type BranchEvent,
@@ -265,9 +265,9 @@ export class BranchService {
     })
   }
 
-  answerReview(branchFileKey: string, input?: Parameters<typeof answered>[1]): Promise<BranchReview> {
+  answerReview(branchFileKey: string, input?: Parameters<typeof recordVerdict>[1]): Promise<BranchReview> {
     const person = { user: this.host.user(), now: this.host.now() }
-    const own = (record: StoredBranch) => answered(record.review, input, person)
+    const own = (record: StoredBranch) => recordVerdict(record.review, input, person)
     return this.#review(branchFileKey, own, (remote, record) => {
       own(record)
       return remote.answerReview(record, String(input?.verdict), String(input?.comment ?? '').trim())
@@ -275,7 +275,7 @@ export class BranchService {
   }
 
   withdrawReview(branchFileKey: string): Promise<BranchReview> {
-    const own = ({ review }: StoredBranch) => withdrawn(review, this.host.user())
+    const own = ({ review }: StoredBranch) => withdrawVerdict(review, this.host.user())
     return this.#review(branchFileKey, own, (remote, record) => remote.withdrawReview(record))
   }
 

@@ -1,16 +1,16 @@
 import {
   type Brand,
   type BrandImage,
-  brandIn,
   defaultFormats,
+  findBrandImage,
+  IMAGE_ROLES,
   isBrandId,
   MAX_IMAGES,
   PICTURE_EXTENSION,
   type Product,
-  pictureOf,
-  ROLES,
+  parseBrand,
 } from '../../shared/brands/records.ts'
-import { best, byName, nameScore } from '../../shared/brands/search.ts'
+import { compareByName, scoreNameMatch, sortByScore } from '../../shared/brands/search.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { bytesToBase64 } from '../../shared/schema/index.ts'
@@ -56,8 +56,8 @@ export class BrandsService {
     const { files, log } = this.#host
     const brands = new Map<string, Brand>()
     for (const id of (await files.folders()).filter(isBrandId)) {
-      const isSound = (value: unknown) => brandIn(value, id) !== null
-      const brand = brandIn(await files.load(id, isSound).catch(() => null), id)
+      const isSound = (value: unknown) => parseBrand(value, id) !== null
+      const brand = parseBrand(await files.load(id, isSound).catch(() => null), id)
       if (brand) brands.set(id, brand)
       else log('warn', `brands: ${id}/brand.json can't be read`)
     }
@@ -168,8 +168,8 @@ export class BrandsService {
   async #addImage(given: Parameters<BrandsRepository['addImage']>[0]): Promise<BrandImage> {
     const input = objectOrEmpty(given)
     const brand = await this.#getBrand(input.brandId)
-    const role = ROLES.find((each) => each === input.role)
-    if (!role) throw invalid(`A picture's role is one of ${ROLES.join(', ')}`)
+    const role = IMAGE_ROLES.find((each) => each === input.role)
+    if (!role) throw invalid(`A picture's role is one of ${IMAGE_ROLES.join(', ')}`)
     const product = brand.products.find(({ id }) => id === input.productId)
     if (input.productId && !product) throw missingProductError()
     const ofProduct = role === 'packshot' || role === 'label'
@@ -182,7 +182,7 @@ export class BrandsService {
     const list = product?.images ?? brand.logos
     if (list.length >= MAX_IMAGES) throw invalid(t('At most {n} pictures here', { n: MAX_IMAGES }))
     const image: BrandImage = {
-      id: freshId((id) => pictureOf(brand, id) !== null),
+      id: freshId((id) => findBrandImage(brand, id) !== null),
       role,
       name: cut(input.name, 120) || `${role}.${PICTURE_EXTENSION[picture.mime]}`,
       mime: picture.mime,
@@ -207,7 +207,7 @@ export class BrandsService {
 
   repository(): BrandsRepository {
     const inTurn = <T>(task: () => Promise<T>) => this.#queue.run(task)
-    const listed = async () => structuredClone([...(await this.#brands()).values()]).sort(byName)
+    const listed = async () => structuredClone([...(await this.#brands()).values()]).sort(compareByName)
     return {
       list: () => inTurn(listed),
       get: (id) => inTurn(async () => structuredClone((await this.#brands()).get(id) ?? null)),
@@ -215,9 +215,12 @@ export class BrandsService {
         inTurn(async () => {
           const query = cut(given, 500)
           const brands = await listed()
-          const score = ({ name }: { name: string }) => nameScore(name, query)
+          const score = ({ name }: { name: string }) => scoreNameMatch(name, query)
           const products = brands.flatMap((brand) => brand.products)
-          return { brands: best(brands, score, byName), products: best(products, score, byName) }
+          return {
+            brands: sortByScore(brands, score, compareByName),
+            products: sortByScore(products, score, compareByName),
+          }
         }),
       saveBrand: (input) => inTurn(() => this.#saveBrand(input)),
       removeBrand: (id) => inTurn(() => this.#removeBrand(id)),
@@ -234,7 +237,7 @@ export class BrandsService {
       removeImage: (brandId, imageId) =>
         inTurn(async () => {
           const brand = await this.#getBrand(brandId)
-          const gone = pictureOf(brand, imageId)
+          const gone = findBrandImage(brand, imageId)
           if (!gone) return
           const without = (list: readonly BrandImage[]) => list.filter((each) => each !== gone)
           const products = brand.products.map((each) => ({ ...each, images: without(each.images) }))
@@ -243,7 +246,7 @@ export class BrandsService {
         }),
       image: (brandId, imageId) =>
         inTurn(async () => {
-          const image = pictureOf(await this.#getBrand(brandId), imageId)
+          const image = findBrandImage(await this.#getBrand(brandId), imageId)
           if (!image) throw notFoundError(t("That picture isn't in the library"))
           const bytes = await this.#host.files.picture(brandId, imageFileName(image))
           if (!bytes) throw notFoundError(t("That picture's file is missing"))

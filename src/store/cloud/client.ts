@@ -1,4 +1,4 @@
-import { isPage, saidIn } from '../../shared/cloud/answers.ts'
+import { isHtmlResponse, parseResponseBody } from '../../shared/cloud/answers.ts'
 import { INBOX_PATH } from '../../shared/cloud/room.ts'
 import type { Answer, Body, Params, Query, RouteName } from '../../shared/cloud/routes.ts'
 import { getLocale, t } from '../../shared/i18n/index.ts'
@@ -147,7 +147,7 @@ export class CloudClient {
   call<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
     return this.#runAbortable(async (way) => {
       const answer = await this.#ask(way, route, sent)
-      return ((await saidIn(answer).catch(throwUnreachable)) ?? {}) as Answer<R>
+      return ((await parseResponseBody(answer).catch(throwUnreachable)) ?? {}) as Answer<R>
     })
   }
 
@@ -211,7 +211,7 @@ export class CloudClient {
       return throwUnreachable(error)
     })
     if (answer.ok) {
-      if (isPage(answer)) throw unreachable()
+      if (isHtmlResponse(answer)) throw unreachable()
       if (bytes && !isCounted) onSent?.(bytes.length)
       if (this.#isServiceUnreachable) {
         this.#isServiceUnreachable = false

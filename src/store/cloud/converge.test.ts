@@ -1,8 +1,13 @@
 import { expect, test } from 'vitest'
 import { HEARTBEAT_TEXT } from '../../shared/cloud/room.ts'
-import { diffTables, NodeTable, newDocumentMessage, STILL } from '../../shared/document/index.ts'
 import {
-  IDENTITY,
+  diffTables,
+  MOVES_NOTHING_ON_PAGE,
+  NodeTable,
+  newDocumentMessage,
+} from '../../shared/document/index.ts'
+import {
+  IDENTITY_MATRIX,
   invert,
   type Matrix,
   multiply,
@@ -18,7 +23,7 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { replaceText } from '../../shared/text/text-data.ts'
+import { replaceTextRange } from '../../shared/text/text-data.ts'
 import { type Disk, idle, newDisk, openCopy, type Road, Room, SlowTime, seeded } from './fixture.ts'
 
 // Two or three simulated people randomly change, move, delete and restore the same few layers, sometimes offline. In
@@ -188,7 +193,7 @@ async function faultsAfter(seed: number): Promise<string[]> {
       typed.set(guidKey(guid!), (typed.get(guidKey(guid!)) ?? '') + letter)
       const at = Math.floor(where * (data!.characters!.length + 1))
       return {
-        nodeChanges: [{ guid, textData: replaceText(data!, at, at, letter) }],
+        nodeChanges: [{ guid, textData: replaceTextRange(data!, at, at, letter) }],
         itemChanges: [{ guid, field: 'textData', keys: [''], texts: [{ key: '', data: data! }] }],
       }
     }
@@ -268,7 +273,7 @@ const PLACED: Message = {
 
 /** Returns a layer's transform relative to its page. */
 function onPage(table: NodeTable, guid: GUID): Matrix {
-  const { transform = IDENTITY, parentIndex } = table.get(guid) ?? {}
+  const { transform = IDENTITY_MATRIX, parentIndex } = table.get(guid) ?? {}
   return parentIndex ? multiply(onPage(table, parentIndex.guid!), transform) : transform
 }
 
@@ -301,7 +306,7 @@ async function misplacedAfter(seed: number): Promise<string[]> {
       const guid = id(4 + index + 3 * Math.floor(which * 2))
       const layer = person.layers.find((each) => guidKey(each.guid!) === guidKey(guid))
       if (!layer) return {}
-      const place = multiply(translation(x, y), where < 0.3 ? rotation(where * 9) : IDENTITY)
+      const place = multiply(translation(x, y), where < 0.3 ? rotation(where * 9) : IDENTITY_MATRIX)
       places.set(guidKey(guid), place)
       const parent = what < 0.1 ? one(frames(), where)?.guid : undefined
       const { transform, parentIndex } = into(parent ?? layer.parentIndex!.guid!, place)
@@ -319,7 +324,7 @@ async function misplacedAfter(seed: number): Promise<string[]> {
       const frame = into(layer.parentIndex!.guid!, translation(x, y))
       const inner = multiply(translation(-x, -y), onPage(person.table, layer.guid!))
       return {
-        ackID: STILL,
+        ackID: MOVES_NOTHING_ON_PAGE,
         nodeChanges: [
           { guid, phase: 'CREATED', type: 'FRAME', ...frame },
           { guid: layer.guid, parentIndex: { guid, position: '!' }, transform: inner },
@@ -336,13 +341,13 @@ async function misplacedAfter(seed: number): Promise<string[]> {
         guid,
         ...into(frame.parentIndex!.guid!, onPage(person.table, guid!)),
       }))
-      return { ackID: STILL, nodeChanges: [...out, { guid: frame.guid, phase: 'REMOVED' }] }
+      return { ackID: MOVES_NOTHING_ON_PAGE, nodeChanges: [...out, { guid: frame.guid, phase: 'REMOVED' }] }
     }
     const nest = (): Message => {
       const [layer, parent] = [one(person.layers)!, one(frames(), where)]
       if (!parent || person.below(layer).includes(parent)) return {}
       return {
-        ackID: STILL,
+        ackID: MOVES_NOTHING_ON_PAGE,
         nodeChanges: [{ guid: layer.guid, ...into(parent.guid!, onPage(person.table, layer.guid!)) }],
       }
     }
@@ -395,7 +400,7 @@ test('a layer stays where it was last dropped, although two people remove its fr
     transform: place,
   })
   const takeAway = (place: Matrix): Message => ({
-    ackID: STILL,
+    ackID: MOVES_NOTHING_ON_PAGE,
     nodeChanges: [onto(place), { guid: frame, phase: 'REMOVED' }],
   })
   await ben.write(() => takeAway(translation(204, 44)))
@@ -407,7 +412,7 @@ test('a layer stays where it was last dropped, although two people remove its fr
   )
   const framed = { guid: layer, parentIndex: { guid: around, position: '!' }, transform: translation(4, 4) }
   const anew = made(100, FIRST_PAGE_GUID, { type: 'FRAME', transform: translation(200, 40) })
-  await ben.write(() => ({ ackID: STILL, nodeChanges: [anew, framed] }))
+  await ben.write(() => ({ ackID: MOVES_NOTHING_ON_PAGE, nodeChanges: [anew, framed] }))
   // Ada receives and sends more messages than Ben, as with a faster connection
   for (const each of [ada, ben, ada, ada, ada, ada]) {
     await idle()
@@ -437,7 +442,7 @@ test.each<[string, Message, Message[], Matrix]>([
     [
       ...back(4),
       {
-        ackID: STILL,
+        ackID: MOVES_NOTHING_ON_PAGE,
         nodeChanges: [shape(4, FIRST_PAGE_GUID, 204, 44), { guid: id(2), phase: 'REMOVED' }],
       },
     ],
@@ -449,7 +454,7 @@ test.each<[string, Message, Message[], Matrix]>([
     [
       ...back(4, 2),
       {
-        ackID: STILL,
+        ackID: MOVES_NOTHING_ON_PAGE,
         nodeChanges: [shape(8, FIRST_PAGE_GUID, 308, 48), { guid: id(3), phase: 'REMOVED' }],
       },
     ],

@@ -1,7 +1,7 @@
 import { COUNTS, LONGEST_FILE_NAME } from '../../shared/cloud/limits.ts'
 import type { FileLabel } from '../../shared/cloud/room.ts'
 import { type FileMeta, isStoreError } from '../../shared/store/index.ts'
-import { clip } from '../../shared/text/clip.ts'
+import { truncateText } from '../../shared/text/clip.ts'
 import { parseHlc } from '../clock.ts'
 import type { PersonalHost } from '../hosts/personal.ts'
 import { SerialQueues } from '../queue.ts'
@@ -110,7 +110,7 @@ export class FileLabels {
     const meta = host.getMeta(fileKey)
     const key = meta && this.#serviceKeyOf(meta)
     if (!key) return
-    const name = clip(meta.name, LONGEST_FILE_NAME)
+    const name = truncateText(meta.name, LONGEST_FILE_NAME)
     // remember what is sent before sending it, since the program may end before the service responds
     const sent = this.#unconfirmedNames(meta) ?? []
     if (!sent.includes(name)) await this.#saveSentNames(fileKey, () => [...sent, name])

@@ -1,9 +1,9 @@
 import { SHA1 } from '../../shared/cloud/keys.ts'
 import type { RoomRole } from '../../shared/cloud/room.ts'
-import type { KeptTexts } from '../../shared/document/index.ts'
+import type { StoredTexts } from '../../shared/document/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { GuidText } from '../../shared/schema/index.ts'
-import type { Block } from '../../shared/store/index.ts'
+import type { AccessRejection } from '../../shared/store/index.ts'
 import type { KeptPlaces } from '../live/merge.ts'
 
 /**
@@ -52,7 +52,7 @@ export interface LinkRecord {
    */
   invited?: boolean
   /** Why the file is closed to the user, for example by an organisation's rule. */
-  closed?: Block
+  closed?: AccessRejection
   /** Set if the link has a new password that the user must enter. */
   locked?: true
   /** Set for a branch that was opened by its own link. It never becomes one of the user's drafts. */
@@ -86,7 +86,7 @@ export interface LinkRecord {
    * Texts that others have changed while changes of this device were unacknowledged, as the service has them after the
    * change `since`. The local document contains both.
    */
-  texts: KeptTexts
+  texts: StoredTexts
   /**
    * Changes by others that move the same layers as unacknowledged changes of this device. Only positions and parents
    * are stored.
@@ -164,6 +164,6 @@ const isImageId = (id: unknown) => typeof id === 'string' && SHA1.test(id)
 const isKeptText = (text: unknown) => text === null || typeof text === 'string'
 const isKeptPlace = (each: unknown) =>
   Array.isArray(each) && Number.isInteger(each[0]) && typeof each[1] === 'string'
-const readTexts = (value: unknown): KeptTexts =>
-  isObject(value) && Object.values(value).every(isKeptText) ? (value as KeptTexts) : {}
+const readTexts = (value: unknown): StoredTexts =>
+  isObject(value) && Object.values(value).every(isKeptText) ? (value as StoredTexts) : {}
 const integerOrZero = (value: unknown): number => (Number.isInteger(value) ? (value as number) : 0)

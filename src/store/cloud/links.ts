@@ -1,7 +1,7 @@
-import { newRoomKey } from '../../shared/cloud/keys.ts'
+import { generateRoomKey } from '../../shared/cloud/keys.ts'
 import type { FromRoom, IceServer, RoomPolicy } from '../../shared/cloud/room.ts'
-import { isKept } from '../../shared/store/export-access.ts'
-import { type Block, isStoreError, type Together } from '../../shared/store/index.ts'
+import { isExportForbidden } from '../../shared/store/export-access.ts'
+import { type AccessRejection, isStoreError, type SharedFileState } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { CloudClient, type CloudClientParts, type CloudSession, type SessionEnd } from './client.ts'
 import type { LinkEnd, LinkHost, Time } from './link-host.ts'
@@ -63,7 +63,7 @@ export interface CloudLinksHost {
   connect: LinkHost['connect']
   time: Time
   log: Log
-  changed(fileKey: string, state: Together, isPresence?: true): void
+  changed(fileKey: string, state: SharedFileState, isPresence?: true): void
   hear(fileKey: string, message: FromRoom): void
   /**
    * Called when a file's connection has ended for good. The file is then already closed or unlinked if the user has
@@ -89,7 +89,7 @@ export interface CloudLinksHost {
   /** Called after the first successful request since the service was unreachable. */
   serviceBack?(): void
   /** Called when an organisation's rules refuse a request or the connection of a file. */
-  refused?(refusal: Block & { fileKey: string | null }): void
+  refused?(refusal: AccessRejection & { fileKey: string | null }): void
 }
 
 /**
@@ -136,7 +136,7 @@ export class CloudLinks {
    * Files that the service doesn't open for the user, with the reason. It is null if only a password is missing. Such
    * files are tried again only from time to time.
    */
-  readonly #closed = new Map<string, Block | null>()
+  readonly #closed = new Map<string, AccessRejection | null>()
   /**
    * Files that the user may no longer edit although they have unsent changes. They stay editable until a separate copy
    * has taken over the changes.
@@ -288,7 +288,7 @@ export class CloudLinks {
    * key.
    */
   newRoomKey(fileKey: string): string {
-    return newRoomKey(fileKey, (bytes) => crypto.getRandomValues(bytes))
+    return generateRoomKey(fileKey, (bytes) => crypto.getRandomValues(bytes))
   }
 
   /** Saves all links. Needed after other code has changed a file's record. */
@@ -496,7 +496,7 @@ export class CloudLinks {
    * the file, it becomes a draft of the user. Any other copy closes, even if it is open in an editor. `closed` is the
    * reason, or null if a password would open the file again.
    */
-  async lose(fileKey: string, closed: Block | null = { code: 'unshared' }): Promise<void> {
+  async lose(fileKey: string, closed: AccessRejection | null = { code: 'unshared' }): Promise<void> {
     const record = this.record(fileKey)
     if (!record) return
     const before = this.#accessLossTasks.get(fileKey)
@@ -513,12 +513,12 @@ export class CloudLinks {
     }
   }
 
-  async #closeOrKeepCopy(fileKey: string, closed: Block | null): Promise<void> {
+  async #closeOrKeepCopy(fileKey: string, closed: AccessRejection | null): Promise<void> {
     const record = this.record(fileKey)!
     const holdsWork = () => this.holdsWork(fileKey).catch(() => true)
     // the owner didn't allow copies; the user's own files always stay
     const isKeptByOthers =
-      record.role !== 'owner' && (record.viewersCanCopy === false || isKept(this.state(fileKey)))
+      record.role !== 'owner' && (record.viewersCanCopy === false || isExportForbidden(this.state(fileKey)))
     const closes = isKeptByOthers || this.host.closesWithAccess?.(fileKey) === true
     // with any more specific reason, the service knows the file
     const mayBeUnknown = closed?.code === 'unshared' && !isKeptByOthers && !this.isGuest
@@ -574,7 +574,7 @@ export class CloudLinks {
     this.#saveClosedState(fileKey, { locked: undefined })
   }
 
-  #close(fileKey: string, closed: Block | null): void {
+  #close(fileKey: string, closed: AccessRejection | null): void {
     this.#dropConnection(fileKey)
     this.#closed.set(fileKey, closed)
     this.#retryLater()
@@ -611,13 +611,13 @@ export class CloudLinks {
   }
 
   /** Handles that the service refuses a file to the user, either for good or until the reason has passed. */
-  async refuse(fileKey: string, closed: Block): Promise<void> {
+  async refuse(fileKey: string, closed: AccessRejection): Promise<void> {
     if (PERMANENT_REASONS.has(closed.code)) await this.lose(fileKey, closed)
     else this.block(fileKey, closed)
   }
 
   /** Closes a file without unlinking it, for example because of an organisation's rule. */
-  block(fileKey: string, closed: Block): void {
+  block(fileKey: string, closed: AccessRejection): void {
     this.#close(fileKey, closed)
     // don't save this reason: on another network or after a logout, the file opens again
     if (closed.code === 'network_restricted') this.tell(fileKey)
@@ -802,7 +802,7 @@ export class CloudLinks {
     this.host.changed(fileKey, this.state(fileKey), isPresence)
   }
 
-  state(fileKey: string): Together {
+  state(fileKey: string): SharedFileState {
     const record = this.#heard(fileKey)
     const link = this.live(fileKey)
     // While unsent changes are moved to a separate copy, the user can go on editing, so that no typed character gets

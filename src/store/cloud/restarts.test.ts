@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { encodeChangeUp } from '../../shared/cloud/room.ts'
 import {
   changedItems,
+  MOVES_NOTHING_ON_PAGE,
   NodeTable,
   newDocumentMessage,
-  STILL,
   textsBefore,
 } from '../../shared/document/index.ts'
-import { IDENTITY } from '../../shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX } from '../../shared/geometry/matrix.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -16,8 +16,8 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { nameOf } from '../../shared/text/clip.ts'
-import { replaceText } from '../../shared/text/text-data.ts'
+import { layerNameFromText } from '../../shared/text/clip.ts'
+import { replaceTextRange } from '../../shared/text/text-data.ts'
 import { type Disk, idle, newDisk, openCopy, type Road, Room, SlowTime, seeded } from './fixture.ts'
 import { type LinkRecord, readLinkRecord } from './link-record.ts'
 
@@ -54,8 +54,8 @@ const textsOf = (table: NodeTable): NodeChange[] => [
 /** Returns the change that an editor would send to the store when a user types. */
 function typed(table: NodeTable, isLayer: boolean, from: number, to: number, letters: string): Message {
   const [layer, shown] = textsOf(table) as [NodeChange, NodeChange]
-  const textData = replaceText((isLayer ? layer : shown).textData!, from, to, letters)
-  const name = nameOf(textData.characters!)
+  const textData = replaceTextRange((isLayer ? layer : shown).textData!, from, to, letters)
+  const name = layerNameFromText(textData.characters!)
   if (isLayer) {
     const texts = textsBefore('textData', layer.textData, [''])
     return {
@@ -214,7 +214,7 @@ test('people whose programs end while they type in the same text have the same t
     // A layer is named after the beginning of its text. Long texts aren't checked, since a user may have renamed the
     // layer without having the latest beginning.
     const isMisnamed = ({ name, words }: { name?: string; words: string }) =>
-      words && words.length < 40 && name !== nameOf(words)
+      words && words.length < 40 && name !== layerNameFromText(words)
     if (texts.flat().some(isMisnamed)) misnamed.push(seed)
   }
   expect({ different, misnamed }).toEqual({ different: [], misnamed: [] })
@@ -285,7 +285,7 @@ test('a text for which many changes were combined is corrected although the conn
 })
 
 test('a layer that was wrapped in a frame is where a colleague moved it, even after a restart', async () => {
-  const place = (x: number, y: number) => ({ transform: { ...IDENTITY, m02: x, m12: y } })
+  const place = (x: number, y: number) => ({ transform: { ...IDENTITY_MATRIX, m02: x, m12: y } })
   const size = { x: 500, y: 500 }
   const [FRAME, SHAPE, NEW] = [
     { sessionID: 1, localID: 1 },
@@ -330,11 +330,11 @@ test('a layer that was wrapped in a frame is where a colleague moved it, even af
   await pass()
   const framing = [made(NEW, FIRST_PAGE_GUID, { type: 'FRAME', size, ...place(810, 10) })]
   await copy.edit({
-    ackID: STILL,
+    ackID: MOVES_NOTHING_ON_PAGE,
     nodeChanges: [...framing, { guid: SHAPE, ...inside(NEW), ...place(0, 0) }],
   })
   const taken = { guid: SHAPE, ...inside(FIRST_PAGE_GUID), ...place(810, 10) }
-  theirs(1, { ackID: STILL, nodeChanges: [{ guid: FRAME, phase: 'REMOVED' }, taken] })
+  theirs(1, { ackID: MOVES_NOTHING_ON_PAGE, nodeChanges: [{ guid: FRAME, phase: 'REMOVED' }, taken] })
   await pass(false)
   copy.link.stop()
   disk = { ...disk, record: readLinkRecord(JSON.parse(JSON.stringify(disk.record)), String)! }

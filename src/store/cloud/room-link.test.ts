@@ -8,7 +8,12 @@ import {
   HEARTBEAT_TEXT,
   PROTOCOL_VERSION,
 } from '../../shared/cloud/room.ts'
-import { diffTables, NodeTable, newDocumentMessage, STILL } from '../../shared/document/index.ts'
+import {
+  diffTables,
+  MOVES_NOTHING_ON_PAGE,
+  NodeTable,
+  newDocumentMessage,
+} from '../../shared/document/index.ts'
 import { translation } from '../../shared/geometry/matrix.ts'
 import {
   DOCUMENT_GUID,
@@ -582,14 +587,14 @@ test('a layer stays where it was dropped although a colleague changed the layer 
   const draw: Message = { nodeChanges: [{ guid: made, phase: 'CREATED', type: 'ELLIPSE', ...at(frame, 50) }] }
   const move: Message = { nodeChanges: [{ guid: shape, transform: translation(90, 0) }] }
   const wrap: Message = {
-    ackID: STILL,
+    ackID: MOVES_NOTHING_ON_PAGE,
     nodeChanges: [
       { guid: around, phase: 'CREATED', type: 'FRAME', ...at(frame, 7) },
       { guid: shape, ...at(around, 3) },
     ],
   }
   const unframe: Message = {
-    ackID: STILL,
+    ackID: MOVES_NOTHING_ON_PAGE,
     nodeChanges: [{ guid: shape, ...at(page, 310) }, ...remove(frame).nodeChanges!],
   }
   const takeOut: Message = { nodeChanges: [{ guid: shape, ...at(page, 500) }] }

@@ -5,9 +5,9 @@ import {
   decodeChangeDown,
   encodeChangeUp,
   type FromRoom,
-  frameMark,
+  frameFingerprint,
   HEARTBEAT_REPLY,
-  isLooking,
+  hasFileOpen,
   PROTOCOL_VERSION,
   ROOM_TIMES,
   type RoomPeer,
@@ -487,7 +487,7 @@ export class RoomLink {
         const next = peer && { ...peer, presence: message.data }
         if (next) this.peers.set(message.sessionID, next)
         // whether a user has the file open is also shown in other places, so notify all pages at once
-        if (next && isLooking(next) !== isLooking(peer)) break
+        if (next && hasFileOpen(next) !== hasFileOpen(peer)) break
         // the service sends a message for each person's pointer: collect them and notify the pages once
         this.#telling ??= host.time.after(
           Math.min(MAX_PRESENCE_DELAY, this.peers.size * PRESENCE_DELAY_PER_PEER),
@@ -667,7 +667,7 @@ export class RoomLink {
       const entry = this.#merge.gathered()
       const last = taken.findLast(({ known }) => known === null)
       if (!entry || !last) return entry ? [entry] : []
-      return [{ ...entry, batchSeq: last.change.seq, label: frameMark(last.change) }]
+      return [{ ...entry, batchSeq: last.change.seq, label: frameFingerprint(last.change) }]
     })
     if (this.#stopped) return arrived.length
     this.#lastKnownEntry = Math.max(this.#lastKnownEntry, head)
@@ -685,7 +685,7 @@ export class RoomLink {
     const { seq } = change
     const { record } = this.host
     if (seq <= record.since) return
-    const mark = frameMark(change)
+    const mark = frameFingerprint(change)
     const known = this.#ownEntryOf(change)
     const echo = known === null ? null : this.#merge.echo(known, seq)
     if (known === null) {
@@ -722,7 +722,7 @@ export class RoomLink {
     // Update `since` before `acked`. After a crash, a record with only the new `acked` would make the service deliver
     // the change again, to be merged a second time.
     record.since = change.seq
-    record.last = { seq: change.seq, mark: frameMark(change) }
+    record.last = { seq: change.seq, mark: frameFingerprint(change) }
     this.#raiseAcknowledged()
     this.#storeMergeState()
     await this.host.save(false)

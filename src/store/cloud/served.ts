@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import { requireExport } from '../../shared/store/export-access.ts'
+import { requireExportAccess } from '../../shared/store/export-access.ts'
 import { type ItemSelection, StoreError, type StoreRepositories } from '../../shared/store/index.ts'
 import { orgLibrariesRepository } from '../libraries/org/repository.ts'
 import { routedLibraries } from '../libraries/router.ts'
@@ -56,7 +56,7 @@ export function servedWithCloud(
   /** Checks whether the user may copy or export a file, and makes sure that its document is on this device. */
   const requireCopyAllowed = async (fileKey: string) => {
     await requireDocument(fileKey)
-    await requireExport({ workspace, multiplayer }, fileKey)
+    await requireExportAccess({ workspace, multiplayer }, fileKey)
   }
   /**
    * Prepares a file for being copied or exported in its current state, with the latest changes of others. If the
@@ -65,7 +65,7 @@ export function servedWithCloud(
   const prepareCurrentCopy = async (fileKey: string) => {
     await requireDocument(fileKey)
     const aged = await cloud.visits.catchUp(fileKey)
-    await requireExport({ workspace, multiplayer }, fileKey)
+    await requireExportAccess({ workspace, multiplayer }, fileKey)
     return aged
   }
   /**

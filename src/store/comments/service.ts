@@ -1,11 +1,11 @@
 import { COUNTS } from '../../shared/cloud/limits.ts'
 import {
+  cleanAnchor,
   cleanAttachments,
   cleanEmoji,
+  cleanFormattedText,
   cleanMentions,
   cleanMessage,
-  cleanMeta,
-  validAnchor,
 } from '../../shared/comments/clean.ts'
 import {
   type CommentAnchor,
@@ -220,9 +220,9 @@ export class CommentsService {
     const attachments = cleanAttachments(given.attachments)
     const message = cleanMessage(given.message, attachments.length > 0)
     const mentions = cleanMentions(given.mentions)
-    const messageMeta = cleanMeta(given.messageMeta, message)
+    const messageMeta = cleanFormattedText(given.messageMeta, message)
     const threadId = typeof given.threadId === 'string' && given.threadId ? given.threadId : null
-    const anchor = threadId ? null : validAnchor(given.anchor)
+    const anchor = threadId ? null : cleanAnchor(given.anchor)
     if (!threadId && !anchor) throw new StoreError('invalid', t('A new comment needs its place'))
     const place = threadId ? { threadId } : { anchor: anchor as CommentAnchor }
     const said = JSON.stringify([fileKey, place, message, messageMeta])
@@ -258,7 +258,7 @@ export class CommentsService {
     meta?: unknown,
   ): Promise<CommentsState> {
     // Whether the text may be empty is checked later: it may be if the comment has attachments.
-    const messageMeta = cleanMeta(meta, cleanMessage(message, true))
+    const messageMeta = cleanFormattedText(meta, cleanMessage(message, true))
     const called = cleanMentions(mentions)
     return this.#write(fileKey, {
       ids: [id],
@@ -316,7 +316,7 @@ export class CommentsService {
   }
 
   async move(fileKey: string, id: string, anchorInput: unknown): Promise<CommentsState> {
-    const anchor = validAnchor(anchorInput)
+    const anchor = cleanAnchor(anchorInput)
     if (!anchor) throw new StoreError('invalid', 'anchor')
     return this.#write(fileKey, {
       ids: [id],

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { listMappings, removeMapping, setMapping } from '../../shared/dev/hand-off/mappings.ts'
-import { cleanReport } from '../../shared/dev/hand-off/reports.ts'
+import { removeMapping, setMapping, sortMappings } from '../../shared/dev/hand-off/mappings.ts'
+import { validateStatusReport } from '../../shared/dev/hand-off/reports.ts'
 import {
   addResource,
   editResource,
-  isResource,
+  isDevResource,
   listResources,
   removeResource,
 } from '../../shared/dev/hand-off/resources.ts'
@@ -48,7 +48,7 @@ test('links of a layer are checked, changed and listed', () => {
 })
 
 test('a record keeps unknown fields, and a damaged one isn’t read as empty', () => {
-  const read = (text: string | null) => readList(text, 'devResources', isResource)
+  const read = (text: string | null) => readList(text, 'devResources', isDevResource)
   expect(read(null).entries).toEqual([])
   const [own] = withLinks(1)
   const text = JSON.stringify({ v: 1, devResources: [{ later: 1 }, own], more: 2 })
@@ -76,7 +76,7 @@ test('a component has one mapping for each label', () => {
     ['React', 'New', 'tsx'],
   ])
   expect(list[0]).toMatchObject({ imports: ['import a'], nestable: true, origin: 'ui', template: null })
-  expect(listMappings(removeMapping(list, '1:2', 'React'))).toHaveLength(1)
+  expect(sortMappings(removeMapping(list, '1:2', 'React'))).toHaveLength(1)
   expect(code(() => removeMapping(list, '1:3', 'React'))).toBe('not-found')
 })
 
@@ -88,7 +88,7 @@ test('a status report is cleaned, and an invalid one is rejected', () => {
     kind: 'changed_done',
     changeMessage: ' ',
   }
-  expect(cleanReport(report)).toEqual({
+  expect(validateStatusReport(report)).toEqual({
     nodeId: '1:2',
     nodeName: 'A B',
     status: 'COMPLETED',
@@ -100,5 +100,5 @@ test('a status report is cleaned, and an invalid one is rejected', () => {
     { ...report, kind: 'toString' },
     { ...report, nodeId: 'x' },
   ])
-    expect(code(() => cleanReport(wrong))).toBe('invalid')
+    expect(code(() => validateStatusReport(wrong))).toBe('invalid')
 })

@@ -1,11 +1,11 @@
 import { isRoomKey } from '../../shared/cloud/keys.ts'
-import { cleanNodeId, cleanNodeIds } from '../../shared/dev/hand-off/clean.ts'
-import { isMapping, listMappings, removeMapping, setMapping } from '../../shared/dev/hand-off/mappings.ts'
-import { cleanReport } from '../../shared/dev/hand-off/reports.ts'
+import { validateNodeId, validateNodeIds } from '../../shared/dev/hand-off/clean.ts'
+import { isMapping, removeMapping, setMapping, sortMappings } from '../../shared/dev/hand-off/mappings.ts'
+import { validateStatusReport } from '../../shared/dev/hand-off/reports.ts'
 import {
   addResource,
   editResource,
-  isResource,
+  isDevResource,
   listResources,
   removeResource,
 } from '../../shared/dev/hand-off/resources.ts'
@@ -105,7 +105,7 @@ export class DevModeService {
   async #shared(roomKey: string, fileKey: string | null) {
     const records = sharedRecords(this.#cloud, roomKey)
     if (fileKey !== null && !this.#uploadedFiles.has(`${fileKey} ${roomKey}`)) {
-      await this.#uploadLocalRecords('resources', isResource, fileKey, roomKey, records.addLink)
+      await this.#uploadLocalRecords('resources', isDevResource, fileKey, roomKey, records.addLink)
       await this.#uploadLocalRecords('mappings', isMapping, fileKey, roomKey, records.setMapping)
       this.#uploadedFiles.add(`${fileKey} ${roomKey}`)
     }
@@ -202,20 +202,20 @@ export class DevModeService {
     }
     return {
       devResources: async (asked, nodeIds) => {
-        const ids = cleanNodeIds(nodeIds)
+        const ids = validateNodeIds(nodeIds)
         if (ids?.length === 0) return []
         const { fileKey, room } = this.#locationOf(asked)
         if (room) return (await this.#shared(room, fileKey)).links(ids)
-        const { entries } = await this.#read('resources', isResource, fileKey!)
+        const { entries } = await this.#read('resources', isDevResource, fileKey!)
         return listResources(entries, ids).map((entry) => ({ ...entry, fileKey: fileKey! }))
       },
       addDevResource: (asked, input) =>
         change(
           'resources',
           asked,
-          (records) => records.addLink({ ...input, nodeId: cleanNodeId(input.nodeId) }),
+          (records) => records.addLink({ ...input, nodeId: validateNodeId(input.nodeId) }),
           (home) =>
-            this.#changeLocalList('resources', isResource, home, (entries) => {
+            this.#changeLocalList('resources', isDevResource, home, (entries) => {
               const { list, added } = addResource(entries, home, input, this.#writer())
               return { list, answer: added }
             }),
@@ -226,7 +226,7 @@ export class DevModeService {
           asked,
           (records) => records.editLink(id, patch),
           (home) =>
-            this.#changeLocalList('resources', isResource, home, (entries) => {
+            this.#changeLocalList('resources', isDevResource, home, (entries) => {
               const { list, edited } = editResource(entries, id, patch, this.#writer())
               return { list, answer: edited }
             }),
@@ -237,7 +237,7 @@ export class DevModeService {
           asked,
           (records) => nothing(records.removeLink(id)),
           (home) =>
-            this.#changeLocalList('resources', isResource, home, (entries) => ({
+            this.#changeLocalList('resources', isDevResource, home, (entries) => ({
               list: removeResource(entries, id),
               answer: undefined,
             })),
@@ -246,7 +246,7 @@ export class DevModeService {
         const { fileKey, room } = this.#locationOf(asked)
         if (room) return (await this.#shared(room, fileKey)).mappings()
         const { entries } = await this.#read('mappings', isMapping, fileKey!)
-        return listMappings(entries).map((entry) => ({ ...entry, fileKey: fileKey! }))
+        return sortMappings(entries).map((entry) => ({ ...entry, fileKey: fileKey! }))
       },
       setCodeConnect: (asked, input) =>
         change(
@@ -263,15 +263,15 @@ export class DevModeService {
         change(
           'codeConnect',
           asked,
-          (records) => nothing(records.removeMapping(cleanNodeId(nodeId), String(label))),
+          (records) => nothing(records.removeMapping(validateNodeId(nodeId), String(label))),
           (home) =>
             this.#changeLocalList('mappings', isMapping, home, (entries) => ({
-              list: removeMapping(entries, cleanNodeId(nodeId), String(label)),
+              list: removeMapping(entries, validateNodeId(nodeId), String(label)),
               answer: undefined,
             })),
         ),
       reportStatus: async (asked, report) => {
-        const clean = cleanReport(report)
+        const clean = validateStatusReport(report)
         await own(asked)?.reportStatus(clean)
       },
       // Without effect if the file isn't shared, because nobody else follows it then.

@@ -1,6 +1,6 @@
 import type { CodeConnectMapping } from '../../shared/dev/connect/mapping.ts'
-import { cleanMapping } from '../../shared/dev/hand-off/mappings.ts'
-import { cleanUrl, listResources } from '../../shared/dev/hand-off/resources.ts'
+import { validateMapping } from '../../shared/dev/hand-off/mappings.ts'
+import { listResources, validateLinkUrl } from '../../shared/dev/hand-off/resources.ts'
 import type { DevResourceRecord } from '../../shared/dev/resource.ts'
 import { isObject } from '../../shared/json.ts'
 import type { PrototypeMember } from '../../shared/store/index.ts'
@@ -54,18 +54,21 @@ export function sharedRecords(cloud: DevModeCloud, roomKey: string) {
     },
     async addLink(input: { nodeId: string; name?: unknown; url: unknown }) {
       const name = typeof input.name === 'string' ? input.name : ''
-      const body = { nodeId: input.nodeId, name, url: cleanUrl(input.url) }
+      const body = { nodeId: input.nodeId, name, url: validateLinkUrl(input.url) }
       return (await call('POST', 'dev-resources', body)).devResource as DevResourceRecord
     },
     async editLink(id: string, { name, url }: { name?: unknown; url?: unknown }) {
-      const body = { ...(name !== undefined && { name }), ...(url !== undefined && { url: cleanUrl(url) }) }
+      const body = {
+        ...(name !== undefined && { name }),
+        ...(url !== undefined && { url: validateLinkUrl(url) }),
+      }
       return (await call('PATCH', `dev-resources/${encodePathPart(id)}`, body))
         .devResource as DevResourceRecord
     },
     removeLink: (id: string) => call('DELETE', `dev-resources/${encodePathPart(id)}`),
     mappings: () => list<CodeConnectMapping>('code-connect', 'mappings'),
     setMapping: async (mapping: unknown) =>
-      (await call('PUT', 'code-connect', cleanMapping(mapping))).mapping as CodeConnectMapping,
+      (await call('PUT', 'code-connect', validateMapping(mapping))).mapping as CodeConnectMapping,
     removeMapping: (nodeId: string, label: string) =>
       call('DELETE', `code-connect/${encodePathPart(nodeId)}?label=${encodePathPart(label)}`),
     reportStatus: (report: unknown) => call('POST', 'dev-status', report),

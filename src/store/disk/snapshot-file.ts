@@ -3,7 +3,7 @@ import { deflateRawSync, inflateRaw, inflateRawSync } from 'node:zlib'
 import {
   checkPrelude,
   decompressChunk,
-  figContainer,
+  encodeOwnCanvas,
   isZstd,
   readCanvasChunks,
 } from '../../shared/container/index.ts'
@@ -54,7 +54,7 @@ const CODECS = {
 
 /** Encodes a document in the file format that snapshots, versions and library assets share. */
 export const encodeSnapshot = (message: Uint8Array): Uint8Array =>
-  figContainer(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, CODECS)
+  encodeOwnCanvas(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, CODECS)
 
 export interface SnapshotContent {
   schema: Uint8Array

@@ -2,7 +2,7 @@ import { randomBytes, randomInt } from 'node:crypto'
 import { realpath, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
-import { type FolderPlace, isSamePlace } from '../../shared/folder-place.ts'
+import { type FolderIdentity, isSameFolder } from '../../shared/folder-place.ts'
 import { readJsonOrNull, writeJsonAtomic } from './atomic.ts'
 
 /**
@@ -17,7 +17,7 @@ export interface Place {
   countFrom: number
 }
 
-interface KnownLocation extends FolderPlace {
+interface KnownLocation extends FolderIdentity {
   id: string
 }
 
@@ -33,7 +33,7 @@ export async function placeOf(folder: string, tmpDir: string): Promise<Place> {
   const known = Array.isArray(saved?.places) ? saved.places : []
   const { ino, birthtimeMs: born } = await stat(folder)
   const here = { computer: hostname(), path: await realpath(folder), ino, born }
-  const same = known.find((place) => isSamePlace(place, here))
+  const same = known.find((place) => isSameFolder(place, here))
   const id = same?.id ?? (known.length ? randomBytes(18).toString('base64url') : '')
   if (!same || same.path !== here.path)
     await writeJsonAtomic(tmpDir, path, {

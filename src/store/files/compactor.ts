@@ -1,5 +1,5 @@
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
-import { type PreparedFigImport, tooLarge } from '../../shared/interchange/index.ts'
+import { fileTooLargeError, type PreparedFigImport } from '../../shared/interchange/index.ts'
 import { deserializeError, type SerializedError, serializeError } from '../../shared/store/index.ts'
 import { type Interchange, interchange } from '../interchange.ts'
 import { SerialQueue } from '../queue.ts'
@@ -128,11 +128,13 @@ export function workerCompactor(
     prepareImport: (fig, options) =>
       queue.run(async () => {
         clearTimeout(rest)
-        const late = setTimeout(() => void imports.end(tooLarge()), importMs)
+        const late = setTimeout(() => void imports.end(fileTooLargeError()), importMs)
         try {
           return await imports.ask<PreparedFigImport>({ fig, options })
         } catch (error) {
-          throw (error as { code?: unknown }).code === 'ERR_WORKER_OUT_OF_MEMORY' ? tooLarge() : error
+          throw (error as { code?: unknown }).code === 'ERR_WORKER_OUT_OF_MEMORY'
+            ? fileTooLargeError()
+            : error
         } finally {
           clearTimeout(late)
           rest = setTimeout(() => void imports.end(), IDLE_THREAD_MS).unref()

@@ -4,7 +4,7 @@ import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { type FileUi, StoreError } from '../../shared/store/index.ts'
-import { mergeUi } from '../../shared/store/ui.ts'
+import { mergeFileUi } from '../../shared/store/ui.ts'
 import { CHATS_FOLDER } from '../chats/disk.ts'
 import { skipUsedSessions } from '../counters.ts'
 import type { DiskUsage } from '../details.ts'
@@ -72,7 +72,7 @@ export class FileExtras {
     const actor = this.#actor(fileKey)
     const path = join(actor.dir, 'ui.json')
     await actor.queue.run(async () => {
-      const next = mergeUi(await readJsonOrNull<FileUi>(path), patch)
+      const next = mergeFileUi(await readJsonOrNull<FileUi>(path), patch)
       await writeJsonAtomic(this.store.parts.dirs.tmp, path, next)
     })
   }

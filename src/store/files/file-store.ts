@@ -6,7 +6,7 @@ import {
   RESERVED_SESSION_LIMIT,
   SCHEMA_BINARY,
   SCHEMA_SHA1,
-  sessionIdFor,
+  sessionIdOfDevice,
   splitSessionId,
 } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
@@ -290,7 +290,7 @@ export class FileStore {
     if (ordinal === this.parts.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
     // Save the counter before a layer uses the number.
     await this.saveState(actor, head)
-    return sessionIdFor(ordinal, n)
+    return sessionIdOfDevice(ordinal, n)
   }
 
   /** Returns the session numbers that the cloud service has reserved for this device in a file. */

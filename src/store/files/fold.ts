@@ -4,7 +4,7 @@ import {
   decodeOlderMessage,
   messageImageHashes,
   NodeTable,
-  withOwnRecord,
+  restoreDocumentRoot,
   withoutDerived,
 } from '../../shared/document/index.ts'
 import {
@@ -164,9 +164,9 @@ const countAnomalies = ({ missing, invalidClears, badBlobRefs }: ApplyReport) =>
 
 /** Creates a table from a snapshot without copying its nodes. They keep their `phase`, which doesn't matter here. */
 function tableWithoutCopying(document: Message): NodeTable {
-  const { nodeChanges = [], blobs = [], derivedDataVersion = 0 } = withOwnRecord(document)
+  const { nodeChanges = [], blobs = [], derivedDataVersion = 0 } = restoreDocumentRoot(document)
   const table = new NodeTable()
-  table.blobs = BlobPool.of(blobs.map(({ bytes }) => bytes ?? new Uint8Array()))
+  table.blobs = BlobPool.fromItems(blobs.map(({ bytes }) => bytes ?? new Uint8Array()))
   table.derivedDataVersion = derivedDataVersion
   for (const node of nodeChanges) {
     table.nodes.set(guidKey(node.guid!), derivedDataVersion ? node : withoutDerived(node))
@@ -179,7 +179,7 @@ function tableWithoutCopying(document: Message): NodeTable {
  * twice. The table can't be used afterwards.
  */
 function messageWithoutCopying(table: NodeTable): Message {
-  const dense = table.denseBlobs()
+  const dense = table.createMessageBlobs()
   const nodeChanges: NodeChange[] = []
   for (const node of table.snapshotNodes({ keepDerived: true }, dense)) {
     node.phase = 'CREATED'

@@ -1,12 +1,18 @@
-import { cycleFrom, mainOf, type NodeTable, pastOf, type Structure } from '../../shared/document/index.ts'
-import { isShownPage } from '../../shared/document/kinds.ts'
 import {
-  compareKeys,
+  collectRemovedNodes,
+  findCycleFrom,
+  type LayerTree,
+  mainComponentOf,
+  type NodeTable,
+} from '../../shared/document/index.ts'
+import { isVisiblePage } from '../../shared/document/kinds.ts'
+import {
+  comparePositionKeys,
   DOCUMENT_GUID,
   type GUID,
   type GuidText,
   guidKey,
-  IDENTITY,
+  IDENTITY_MATRIX,
   type Message,
   type NodeChange,
   type NodeType,
@@ -23,7 +29,7 @@ const SPACING = 100
  * place. Otherwise the text or the layers in the frame would be lost too.
  */
 export function acrossGap(start: Message, earlier: readonly Message[], later: readonly Message[]): NodeTable {
-  const { before: table, removed } = pastOf(start, [...earlier, {}])
+  const { before: table, removed } = collectRemovedNodes(start, [...earlier, {}])
   const page = findPage(table, later)
   if (!page) {
     for (const message of later) table.apply(message)
@@ -51,7 +57,7 @@ export function acrossGap(start: Message, earlier: readonly Message[], later: re
     }
     known.add(key)
     standIns.add(key)
-    const transform = { ...IDENTITY, m02: x, m12: top }
+    const transform = { ...IDENTITY_MATRIX, m02: x, m12: top }
     x += SPACING
     table.nodes.set(key, {
       guid,
@@ -65,7 +71,7 @@ export function acrossGap(start: Message, earlier: readonly Message[], later: re
     for (const { guid, phase } of nodeChanges) if (guid && phase) known.add(guidKey(guid))
     for (const change of nodeChanges) {
       const { guid, phase, parentIndex, textData } = change
-      const main = mainOf(change)
+      const main = mainComponentOf(change)
       if (parentIndex) need(parentIndex.guid, 'FRAME')
       if (main) need(parseGuid(main), 'SYMBOL')
       if (guid && !phase && (textData || removed.has(guidKey(guid)))) need(guid, 'TEXT')
@@ -75,7 +81,7 @@ export function acrossGap(start: Message, earlier: readonly Message[], later: re
   for (const message of later) table.apply(message)
   for (const key of standIns) completePlaceholder(table, key)
   for (const [key, instance] of [...table.nodes]) {
-    const main = mainOf(instance)
+    const main = mainComponentOf(instance)
     const shown = main && table.nodes.get(main)
     // An instance shows this frame, so a lost change has turned it into a component.
     if (shown && shown.type === 'FRAME') table.nodes.set(main, { ...shown, type: 'SYMBOL' })
@@ -99,15 +105,15 @@ function findPage(table: NodeTable, changes: readonly Message[]): GUID | undefin
       const seen = new Set<NodeChange>()
       let at = table.get((parentIndex?.guid ?? guid)!)
       for (; at && !seen.has(at); at = at.parentIndex && table.get(at.parentIndex.guid)) {
-        if (isShownPage(at)) return at.guid
+        if (isVisiblePage(at)) return at.guid
         seen.add(at)
       }
     }
   }
   const position = (node: NodeChange) => node.parentIndex?.position ?? ''
   return [...table.nodes.values()]
-    .filter(isShownPage)
-    .sort((a, b) => compareKeys(position(a), position(b)))[0]?.guid
+    .filter(isVisiblePage)
+    .sort((a, b) => comparePositionKeys(position(a), position(b)))[0]?.guid
 }
 
 const childrenOf = (table: NodeTable, parent: GuidText) =>
@@ -145,13 +151,13 @@ function completePlaceholder(table: NodeTable, key: GuidText) {
  * prevented this is lost.
  */
 function moveLostToPage(table: NodeTable, known: ReadonlySet<GuidText>, page: GUID) {
-  const structure: Structure = new Map()
+  const structure: LayerTree = new Map()
   for (const [key, { parentIndex }] of table.nodes) structure.set(key, (parentIndex as ParentIndex) ?? null)
   for (const [key, place] of structure) {
     if (!place || key === guidKey(DOCUMENT_GUID)) continue
     const parent = guidKey(place.guid)
     const isLoose = !structure.has(parent) && known.has(parent)
-    if (!isLoose && !cycleFrom(structure, key)?.includes(key)) continue
+    if (!isLoose && !findCycleFrom(structure, key)?.includes(key)) continue
     const { parentIndex } = topmostIn(page)
     structure.set(key, parentIndex)
     table.nodes.set(key, { ...table.nodes.get(key)!, parentIndex })

@@ -1,7 +1,7 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NodeTable } from '../../shared/document/index.ts'
-import { least } from '../../shared/extremes.ts'
+import { minOf } from '../../shared/extremes.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import {
   type SnapshotAnswer,
@@ -320,7 +320,7 @@ export class Snapshots {
     head: Head,
     skippedSeqs: readonly number[],
   ): Promise<Iterable<Message> | null> {
-    const first = least(skippedSeqs)
+    const first = minOf(skippedSeqs)
     const start = [...pastOf(head.state.head), head.state.head].findLast(
       ({ snapshotSeq }) => snapshotSeq < first,
     )

@@ -3,7 +3,9 @@ import { decodeMessage } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
   type AssetVersion,
-  diffWithHistory,
+  comparePublishedAssets,
+  compareWithLibraryHistory,
+  countLibraryAssets,
   type FileMeta,
   isAssetKey,
   isLocalLibraryKey,
@@ -13,16 +15,14 @@ import {
   type LibraryEvent,
   type LibraryRecord,
   type LibraryVersion,
-  libraryCounts,
-  movedOutOf,
-  movesOf,
+  newRedirects,
   PAYLOAD_MISSING,
   type PublishAsset,
   type PublishPreview,
   type PublishRequest,
-  previewAgainst,
+  redirectsFromLibrary,
   StoreError,
-  stampUserFacingVersions,
+  setUserFacingVersions,
   toLibraryAsset,
   validatePublishAssets,
   withDependencies,
@@ -155,7 +155,11 @@ export class LocalLibraries implements LibrariesRepository {
   async previewPublish(key: string, assets: PublishAsset[]): Promise<PublishPreview> {
     this.parts.workspace.getMeta(key)
     validatePublishAssets(assets)
-    return previewAgainst(await this.#latest(key), assets, movedOutOf(this.records.values(), key))
+    return comparePublishedAssets(
+      await this.#latest(key),
+      assets,
+      redirectsFromLibrary(this.records.values(), key),
+    )
   }
 
   async publish(request: PublishRequest): Promise<LibraryVersion> {
@@ -207,7 +211,11 @@ export class LocalLibraries implements LibrariesRepository {
     const { shelf, workspace, hlc, log } = this.parts
     const key = request.libraryFileKey
     const previous = await this.#latest(key)
-    const preview = previewAgainst(previous, request.assets, movedOutOf(this.records.values(), key))
+    const preview = comparePublishedAssets(
+      previous,
+      request.assets,
+      redirectsFromLibrary(this.records.values(), key),
+    )
     const publishedAt = workspace.clock.now()
     const entries: LibraryAsset[] = []
     for (let at = 0; at < request.assets.length; at += MAX_PARALLEL_ASSETS) {
@@ -223,7 +231,7 @@ export class LocalLibraries implements LibrariesRepository {
 
     const old = this.records.get(key)
     const version = (old?.latestVersion ?? 0) + 1
-    const moves = movesOf(request.moves, key, version, publishedAt, old?.movedIn)
+    const moves = newRedirects(request.moves, key, version, publishedAt, old?.movedIn)
     const keys = (assets: LibraryAsset[]) => assets.map((asset) => asset.key)
     const manifest: LibraryVersion = {
       libraryFileKey: key,
@@ -236,7 +244,7 @@ export class LocalLibraries implements LibrariesRepository {
         removed: keys(preview.removed),
         moved: [...preview.moved, ...moves],
       },
-      assets: stampUserFacingVersions(entries, previous, version),
+      assets: setUserFacingVersions(entries, previous, version),
     }
     await shelf.writeVersion(manifest)
     const stamped = ['status', 'latestVersion', 'lastPublishedAt', 'counts']
@@ -249,7 +257,7 @@ export class LocalLibraries implements LibrariesRepository {
       latestVersion: version,
       firstPublishedAt: old?.firstPublishedAt ?? publishedAt,
       lastPublishedAt: publishedAt,
-      counts: libraryCounts(manifest.assets),
+      counts: countLibraryAssets(manifest.assets),
       movedIn: [...(old?.movedIn ?? []), ...moves],
       _clk: { ...old?._clk, ...Object.fromEntries(stamped.map((name) => [name, stamp])) },
     })
@@ -406,8 +414,8 @@ export class LocalLibraries implements LibrariesRepository {
     const record = this.records.get(library)
     const latestVersion = record?.latestVersion ?? 0
     if (!this.isPublished(library)) return { latestVersion, updated: [], removed: [], moved: [] }
-    const movedOut = movedOutOf(this.records.values(), library)
-    return diffWithHistory(await this.#latest(library), latestVersion, have ?? [], movedOut, {
+    const movedOut = redirectsFromLibrary(this.records.values(), library)
+    return compareWithLibraryHistory(await this.#latest(library), latestVersion, have ?? [], movedOut, {
       entry: async (key, versionHash) => (await this.findEntry(library, key, versionHash))?.asset ?? null,
       version: async (number) => (await this.#pastVersions.at(library, number))?.manifest ?? null,
     })

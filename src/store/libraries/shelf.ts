@@ -5,11 +5,11 @@ import { messageImageHashes } from '../../shared/document/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import {
   type AssetVersion,
+  countLibraryAssets,
   isLocalLibraryKey,
   isStoreError,
   type LibraryRecord,
   type LibraryVersion,
-  libraryCounts,
 } from '../../shared/store/index.ts'
 import { atomicWrite, ensureDir, readJsonOrNull, unlessMissing, writeJsonAtomic } from '../disk/atomic.ts'
 import { currentMessageBytes, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
@@ -69,7 +69,7 @@ export class DiskShelf implements LibraryShelf {
       latestVersion: last.version,
       firstPublishedAt: versions[0]!.publishedAt,
       lastPublishedAt: last.publishedAt,
-      counts: libraryCounts(last.assets),
+      counts: countLibraryAssets(last.assets),
       movedIn: versions.flatMap(({ changes }) =>
         changes.moved.filter((each) => each.toLibraryFileKey === key),
       ),

@@ -4,17 +4,17 @@
 import { ChangedMap } from '../../shared/changed-map.ts'
 import {
   applyStructure,
-  cycleFrom,
+  choosePageForLostLayers,
+  collectPlacedAndRemoved,
+  findCycleFrom,
+  findOrphans,
   firstPage,
-  KEPT,
-  orphansIn,
-  pageForLost,
+  KEEPS_PAGE_POSITIONS,
+  type LayerTree,
   repairStructure,
-  type Structure,
-  structureTouched,
 } from '../../shared/document/index.ts'
 import {
-  compareKeys,
+  comparePositionKeys,
   DOCUMENT_GUID,
   type GuidText,
   guidKey,
@@ -35,8 +35,8 @@ export function settleCrossing(crossing: Crossing) {
   for (const each of theirs) applyStructure(ordered, each)
   const tree = new ChangedMap(ordered)
   for (const each of mine) applyStructure(tree, each)
-  const touched = structureTouched(mine)
-  let ancestry: Structure | undefined
+  const touched = collectPlacedAndRemoved(mine)
+  let ancestry: LayerTree | undefined
   const repair = repairStructure({
     local: tree,
     room: ordered,
@@ -59,7 +59,7 @@ export function settleCrossing(crossing: Crossing) {
     ackID,
     nodeChanges: [...corrections.keys()].filter((change) => corrections.get(change) === ackID),
   }))
-  if (made.length > 0) messages.unshift({ ackID: KEPT, nodeChanges: made })
+  if (made.length > 0) messages.unshift({ ackID: KEEPS_PAGE_POSITIONS, nodeChanges: made })
   for (const each of messages) applyStructure(tree, each)
   // The parents in `repair.reasserts` are from before these corrections, so they are left out for corrected layers.
   const put = new Set([...corrections.keys()].map(({ guid }) => guidKey(guid!)))
@@ -79,29 +79,32 @@ type LostLayer = [GuidText, ParentIndex]
  * Returns the layers that this client's changes leave in a deleted parent or inside themselves, if the service has no
  * valid parent for them either.
  */
-function findLostLayers(tree: Structure, ownChanges: ReturnType<typeof structureTouched>): LostLayer[] {
+function findLostLayers(
+  tree: LayerTree,
+  ownChanges: ReturnType<typeof collectPlacedAndRemoved>,
+): LostLayer[] {
   const open = new ChangedMap(tree)
   const inThemselves = new Set<GuidText>()
   for (const key of ownChanges.placed) {
-    if (!cycleFrom(open, key)?.includes(key)) continue
+    if (!findCycleFrom(open, key)?.includes(key)) continue
     open.set(key, null)
     inThemselves.add(key)
   }
-  const loose = new Map(orphansIn(tree, ownChanges))
+  const loose = new Map(findOrphans(tree, ownChanges))
   if (inThemselves.size === 0) return [...loose]
   return [...tree].filter((each): each is LostLayer => inThemselves.has(each[0]) || loose.has(each[0]))
 }
 
 /** Returns the pages that users see, in their order. */
-const pagesIn = (tree: Structure): GuidText[] =>
+const pagesIn = (tree: LayerTree): GuidText[] =>
   [...tree]
     .filter(([key, place]) => isDocumentRoot(place) && key !== HIDDEN_PAGE)
-    .sort(([, a], [, b]) => compareKeys(a!.position ?? '', b!.position ?? ''))
+    .sort(([, a], [, b]) => comparePositionKeys(a!.position ?? '', b!.position ?? ''))
     .map(([key]) => key)
 
 /** Moves layers to the first page. Needed if it isn't known any more what contained their deleted parent. */
-function moveToFirstPage(tree: Structure, loose: readonly LostLayer[]): NodeChange[] {
-  const page = loose.length > 0 && pageForLost(pagesIn(tree))
+function moveToFirstPage(tree: LayerTree, loose: readonly LostLayer[]): NodeChange[] {
+  const page = loose.length > 0 && choosePageForLostLayers(pagesIn(tree))
   if (!page) return []
   return loose.map(([key, { position }]) => ({
     guid: parseGuid(key),

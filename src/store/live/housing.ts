@@ -2,15 +2,15 @@
 // the records then give some layers positions that no user intended, until a client that knows both sides corrects
 // them. The functions here find the intended positions, so that nothing else is computed from the wrong ones.
 import {
-  hasMoved,
-  isNear,
-  isRepeat,
-  notePlacings,
-  Places,
-  type Placings,
-  placeAsSeen,
-  STILL,
-  sourceOf,
+  addPositions,
+  hasMovedOnPage,
+  isRepeatedChange,
+  isSameTransform,
+  type LayerPositions,
+  MOVES_NOTHING_ON_PAGE,
+  originalChangeNumber,
+  PositionView,
+  transformKeepingPosition,
 } from '../../shared/document/index.ts'
 import {
   type GuidText,
@@ -23,9 +23,9 @@ import {
 /** The positions that changes give to layers. */
 export interface Housing {
   /** The positions that users intended. */
-  places: Placings
+  places: LayerPositions
   /** The positions in the records, for layers where these are wrong until a client corrects them. */
-  misplaced: Placings
+  misplaced: LayerPositions
 }
 
 /**
@@ -70,22 +70,28 @@ type IntendedByLayer = Map<GuidText, IntendedPosition>
 export function meantIn(room: Housing & { moves: Moves }, message: Message): IntendedByLayer {
   const meant: IntendedByLayer = new Map()
   if (!message.nodeChanges?.some(({ phase, parentIndex }) => !phase && parentIndex)) return meant
-  const given = notePlacings(new Map(), message)
-  const [before, after] = [new Places(room.places), new Places(room.places, given)]
+  const given = addPositions(new Map(), message)
+  const [before, after] = [new PositionView(room.places), new PositionView(room.places, given)]
   const isMisread = createMisreadTest(room, message, given)
   const isUnaware = (key: GuidText) => {
     const move = room.moves.get(key)
     if (!move) return false
-    if (isRepeat(message)) return sourceOf(message, 0) < move.frame
-    return message.ackID === STILL && wasMovedSince(move, after.onPage(key), before.onPage(key))
+    if (isRepeatedChange(message)) return originalChangeNumber(message, 0) < move.frame
+    return (
+      message.ackID === MOVES_NOTHING_ON_PAGE &&
+      wasMovedSince(move, after.pageTransformOf(key), before.pageTransformOf(key))
+    )
   }
   for (const [key, { phase, parentIndex, transform }] of given) {
     const { parentIndex: home, phase: last } = room.places.get(key) ?? {}
     // Deleted layers are skipped. `places` still contains their last position.
     if (phase || !parentIndex || !home || last === 'REMOVED') continue
-    if (guidKey(home.guid) !== guidKey(parentIndex.guid) && after.isInItself(key)) {
+    if (guidKey(home.guid) !== guidKey(parentIndex.guid) && after.isOwnAncestor(key)) {
       // an earlier move put the new parent into this layer, so the sender will take this move back
-      const [place, record] = [before.at(key)?.transform, new Places(room.places, room.misplaced).at(key)]
+      const [place, record] = [
+        before.at(key)?.transform,
+        new PositionView(room.places, room.misplaced).at(key),
+      ]
       const parents = { kept: home, stored: parentIndex }
       meant.set(key, { place, stored: transform ?? record?.transform, parents, isMisread: false })
       given.set(key, { ...given.get(key), parentIndex: home, transform: place })
@@ -96,9 +102,9 @@ export function meantIn(room: Housing & { moves: Moves }, message: Message): Int
     // another client had moved it to a different parent.
     const isUntold = !transform && guidKey(home.guid) !== guidKey(parentIndex.guid)
     const isLeft = isShown || isUntold || (!!transform && isUnaware(key))
-    const place = isLeft && !after.isInFlow(key) && placeAsSeen(before, after, key)
+    const place = isLeft && !after.isInFlow(key) && transformKeepingPosition(before, after, key)
     if (!place) continue
-    const stored = transform ?? new Places(room.places, room.misplaced).at(key)?.transform
+    const stored = transform ?? new PositionView(room.places, room.misplaced).at(key)?.transform
     meant.set(key, { place, stored, isMisread: isShown })
     given.set(key, { ...given.get(key), transform: place })
   }
@@ -112,13 +118,13 @@ export function meantIn(room: Housing & { moves: Moves }, message: Message): Int
 function createMisreadTest(
   { places, misplaced }: Housing,
   message: Message,
-  given: Placings,
+  given: LayerPositions,
 ): (key: GuidText) => boolean {
-  if (misplaced.size === 0 || message.ackID !== STILL) return () => false
+  if (misplaced.size === 0 || message.ackID !== MOVES_NOTHING_ON_PAGE) return () => false
   const said = new Map(given)
-  const [shown, left] = [new Places(places, misplaced), new Places(places, misplaced, said)]
-  const [before, after] = [new Places(places), new Places(places, said)]
-  return (key) => !hasMoved(shown, left, key) && hasMoved(before, after, key)
+  const [shown, left] = [new PositionView(places, misplaced), new PositionView(places, misplaced, said)]
+  const [before, after] = [new PositionView(places), new PositionView(places, said)]
+  return (key) => !hasMovedOnPage(shown, left, key) && hasMovedOnPage(before, after, key)
 }
 
 /**
@@ -126,7 +132,7 @@ function createMisreadTest(
  * the position is still valid.
  */
 const wasMovedSince = ({ place: put }: Move, said?: Matrix, now?: Matrix): boolean =>
-  !!put && !!said && !!now && !isNear(said, now) && !isNear(said, put)
+  !!put && !!said && !!now && !isSameTransform(said, now) && !isSameTransform(said, put)
 
 /**
  * Adds the positions in a message to `places`, replacing wrong ones by the intended positions in `meant`. `misplaced`
@@ -140,7 +146,7 @@ export function noteMeant({ places, misplaced }: Housing, message: Message, mean
     if (phase || transform) misplaced.delete(key)
     else if (parentIndex) misplaced.set(key, { transform: last.transform })
   }
-  notePlacings(places, message)
+  addPositions(places, message)
   for (const [key, { place, stored, parents }] of meant) {
     misplaced.set(key, { transform: stored, ...(parents && { parentIndex: parents.stored }) })
     places.set(key, {

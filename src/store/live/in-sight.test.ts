@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { KEPT, laidBy, newDocumentMessage, repeatOf, STILL } from '../../shared/document/index.ts'
+import {
+  ackIdForRepeat,
+  computedFieldsEntry,
+  KEEPS_PAGE_POSITIONS,
+  MOVES_NOTHING_ON_PAGE,
+  newDocumentMessage,
+} from '../../shared/document/index.ts'
 import { translation } from '../../shared/geometry/matrix.ts'
 import {
   decodeMessage,
@@ -22,7 +28,7 @@ const change = (layer: number, fields: NodeChange): NodeChange => ({ guid: id(la
 const made = (layer: number, fields: NodeChange): NodeChange =>
   change(layer, { phase: 'CREATED', type: 'FRAME', size: { x: 50, y: 50 }, ...fields })
 const moving = (...nodeChanges: NodeChange[]): Message => ({ nodeChanges })
-const still = (...nodeChanges: NodeChange[]): Message => ({ ackID: STILL, nodeChanges })
+const still = (...nodeChanges: NodeChange[]): Message => ({ ackID: MOVES_NOTHING_ON_PAGE, nodeChanges })
 
 const START: Message = {
   nodeChanges: [
@@ -115,7 +121,7 @@ test.each<[string, Case]>([
     {
       before: [10, 30, 50].map((x) => moving(change(LAYER, at(x, 20)))),
       mine: [moving(change(LAYER, into(FRAME, '#')))],
-      theirs: { ...framed(10), ackID: repeatOf(2) },
+      theirs: { ...framed(10), ackID: ackIdForRepeat(2) },
       answer: { ...into(FRAME, '#'), ...at(50, 20) },
     },
   ],
@@ -126,7 +132,7 @@ test.each<[string, Case]>([
         still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
         moving(change(FRAME, into(PAGE, '#'))),
       ],
-      mine: [{ ackID: KEPT, nodeChanges: [change(FRAME, { ...into(NEW), ...at(400, 0) })] }],
+      mine: [{ ackID: KEEPS_PAGE_POSITIONS, nodeChanges: [change(FRAME, { ...into(NEW), ...at(400, 0) })] }],
       theirs: still(change(LAYER, { ...into(PAGE, '$'), ...at(410, 10) })),
       answer: { ...into(PAGE, '$'), ...at(810, 10) },
     },
@@ -139,7 +145,7 @@ test.each<[string, Case]>([
         moving(change(FRAME, into(PAGE, '#'))),
       ],
       mine: [still(change(LAYER, { ...into(PAGE, '$'), ...at(410, 10) }))],
-      theirs: { ackID: KEPT, nodeChanges: [change(FRAME, { ...into(NEW), ...at(400, 0) })] },
+      theirs: { ackID: KEEPS_PAGE_POSITIONS, nodeChanges: [change(FRAME, { ...into(NEW), ...at(400, 0) })] },
       answer: { ...into(PAGE, '$'), ...at(810, 10) },
     },
   ],
@@ -165,7 +171,7 @@ test.each<[string, Case]>([
       mine: [
         moving(change(LAYER, at(30, 20))),
         moving(change(FRAME, into(NEW, '#'))),
-        { ackID: KEPT, nodeChanges: [change(LAYER, { ...into(PAGE, '$'), ...at(830, 20) })] },
+        { ackID: KEEPS_PAGE_POSITIONS, nodeChanges: [change(LAYER, { ...into(PAGE, '$'), ...at(830, 20) })] },
       ],
       theirs: still(
         made(FRAME, { ...into(PAGE), ...at(800, 0), size: { x: 300, y: 300 } }),
@@ -183,7 +189,7 @@ test.each<[string, Case]>([
         moving(change(NEW, { ...into(FRAME), ...at(-400, 0) })),
       ],
       mine: [
-        { ackID: KEPT, nodeChanges: [change(NEW, { ...into(PAGE), ...at(400, 0) })] },
+        { ackID: KEEPS_PAGE_POSITIONS, nodeChanges: [change(NEW, { ...into(PAGE), ...at(400, 0) })] },
         still(change(LAYER, { ...into(PAGE, '$'), ...at(810, 10) })),
       ],
       theirs: moving(change(LAYER, at(30, 20))),
@@ -250,7 +256,7 @@ test('the example in the comment of `inSight` is true', () => {
     ),
     {
       nodeChanges: [change(card, wide(240)), change(photo, wide(220))],
-      itemChanges: [laidBy(id(photo), { fields: ['size'] })],
+      itemChanges: [computedFieldsEntry(id(photo), { fields: ['size'] })],
     },
   ]
   const ada = [moving(change(badge, at(30, 0))), moving(change(photo, wide(150)))]

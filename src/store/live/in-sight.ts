@@ -1,29 +1,29 @@
 // Corrects the parents, positions and sizes of layers that two sides changed at once. What a user chose wins over what
 // only followed from the choice, such as a size computed by layout, no matter which change the service ordered last.
 import {
-  hasMoved,
-  isNear,
-  isRepeat,
-  KEPT,
-  notePlacings,
-  Places,
-  type Placing,
-  type Placings,
-  placeAsSeen,
-  repeatOf,
-  type Structure,
+  ackIdForRepeat,
+  addPositions,
+  hasMovedOnPage,
+  isRepeatedChange,
+  isSameTransform,
+  KEEPS_PAGE_POSITIONS,
+  type LayerPosition,
+  type LayerPositions,
+  type LayerTree,
+  originalChangeNumber,
+  PositionView,
   sameValue,
-  sourceOf,
-  unfitted,
+  transformKeepingPosition,
+  withoutOriginShifts,
 } from '../../shared/document/index.ts'
-import { isDesign, isFlow, isGroup, isMotion } from '../../shared/document/kinds.ts'
+import { isAnimationNode, isAutoLayoutMode, isDesign, isGroup } from '../../shared/document/kinds.ts'
 import {
-  IDENTITY,
+  boundsOfLayer,
+  boxesOverlap,
+  IDENTITY_MATRIX,
   invert,
-  moved as movedBy,
+  translateMatrix as movedBy,
   multiply,
-  overlaps,
-  placedBox,
   translation,
 } from '../../shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../shared/geometry/sizing.ts'
@@ -57,7 +57,7 @@ export interface Crossing {
  * Returns the layers for which both sides' changes can't simply be combined. Typically one side moved or resized the
  * layer, while the other gave it another parent or only layout changed it.
  */
-export function crossingKeys(places: Mine, theirs: Placings): GuidText[] {
+export function crossingKeys(places: Mine, theirs: LayerPositions): GuidText[] {
   const { all, meant } = places
   const isMet = (key: GuidText) => {
     const [mine, other] = [ownPlacingOf(key, places), theirs.get(key)]
@@ -74,7 +74,7 @@ export function crossingKeys(places: Mine, theirs: Placings): GuidText[] {
     return here && there && (isPlaced(mine) !== isPlaced(other) || !!mine.fit || !!other.fit)
   }
   /** Whether a layer was put into a group whose origin the other side moved. */
-  const isIn = (groups: Placings, { parentIndex }: Placing) =>
+  const isIn = (groups: LayerPositions, { parentIndex }: LayerPosition) =>
     !!parentIndex && !!groups.get(guidKey(parentIndex.guid))?.fit
   const found = [...(all.size < theirs.size ? all : theirs).keys()].filter(isMet)
   for (const [side, other] of [
@@ -91,7 +91,7 @@ type ParentIndex = NodeChange['parentIndex']
  * Returns what this client's changes say about a layer's position and size. Sizes that this client only repeated don't
  * count, because other clients may have chosen another one since.
  */
-function ownPlacingOf(key: GuidText, { all, own }: Mine, before?: Placing): Placing | undefined {
+function ownPlacingOf(key: GuidText, { all, own }: Mine, before?: LayerPosition): LayerPosition | undefined {
   const placing = all.get(key)
   if (!placing?.size) return placing
   const { size = before?.size ?? placing.size, isSizeLaid = true } = own.get(key) ?? {}
@@ -100,16 +100,16 @@ function ownPlacingOf(key: GuidText, { all, own }: Mine, before?: Placing): Plac
 
 /** One side's changes to where layers lie. */
 interface Side {
-  placings: Placings
+  placings: LayerPositions
   /** `placings` as if these changes hadn't moved the origin of any group. */
-  unfitted: Placings
+  unfitted: LayerPositions
   /** The document with only this side's changes. */
-  places: Places
+  places: PositionView
 }
 
 /** Returns the positions that messages give to layers. */
-const collectPlacings = (messages: readonly Message[]): Placings =>
-  messages.reduce(notePlacings, new Map() as Placings)
+const collectPlacings = (messages: readonly Message[]): LayerPositions =>
+  messages.reduce(addPositions, new Map() as LayerPositions)
 const parentKeyOf = (parentIndex: ParentIndex): GuidText | undefined =>
   parentIndex && guidKey(parentIndex.guid)
 
@@ -117,7 +117,7 @@ const parentKeyOf = (parentIndex: ParentIndex): GuidText | undefined =>
 interface Comparison {
   crossing: Crossing
   /** The document's tree after both sides' changes. `chooseParents` moves layers in it. */
-  tree: Structure
+  tree: LayerTree
   /** The layers whose parent, position or size may need a correction. */
   keys: ReadonlySet<GuidText>
   /** New parents for layers whose parent is deleted or that are inside themselves. */
@@ -129,13 +129,13 @@ interface Comparison {
   /** The document without either side's changes. */
   before: Side
   /** The records of all clients after both sides' changes and the corrections. */
-  ordered: Places
+  ordered: PositionView
   /** The corrections in `ordered`. */
-  corrected: Placings
+  corrected: LayerPositions
   /** The positions that users should see in the end. */
-  now: Places
+  now: PositionView
   /** The parents and positions in `now` that the steps have chosen. */
-  chosen: Placings
+  chosen: LayerPositions
   /** Groups whose origin one side moved, and the layers in them. */
   inside: ReadonlySet<GuidText>
   /** The layers that this client moved last. */
@@ -143,7 +143,7 @@ interface Comparison {
   /** The layers that other clients moved last, with the number of the change that did. */
   movedThere: ReadonlyMap<GuidText, number>
   /** Layers whose records are wrong after the other clients' changes, until a client corrects them. */
-  misplacedThere: Placings
+  misplacedThere: LayerPositions
   answer: ReturnType<typeof createAnswerRule>
 }
 
@@ -163,7 +163,7 @@ interface Comparison {
  */
 export function inSight(
   found: readonly NodeChange[],
-  tree: Structure,
+  tree: LayerTree,
   crossing: Crossing,
 ): Map<NodeChange, number> {
   const both = compareSides(found, tree, crossing)
@@ -178,18 +178,18 @@ export function inSight(
     if (!position && !size) continue
     corrections.set(key, { ...(position ?? { guid: parseGuid(key) }), ...(size && { size }) })
     const repeated = both.answer(key)
-    if (repeated) ackIDs.set(key, repeatOf(repeated))
-    else if (!position) ackIDs.set(key, repeatOf(crossing.frame))
-    else if (!isMovedHere(both, key)) ackIDs.set(key, repeatOf(lastMoveThere(both, key)))
+    if (repeated) ackIDs.set(key, ackIdForRepeat(repeated))
+    else if (!position) ackIDs.set(key, ackIdForRepeat(crossing.frame))
+    else if (!isMovedHere(both, key)) ackIDs.set(key, ackIdForRepeat(lastMoveThere(both, key)))
   }
-  return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEPT]))
+  return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEEPS_PAGE_POSITIONS]))
 }
 
 /**
  * Prepares the changes of this client and others for the steps of `inSight`. Returns null if no layer needs a
  * correction.
  */
-function compareSides(found: readonly NodeChange[], tree: Structure, crossing: Crossing): Comparison | null {
+function compareSides(found: readonly NodeChange[], tree: LayerTree, crossing: Crossing): Comparison | null {
   const { room, theirs, frame, mine, places } = crossing
   const housed = housedBy(room, theirs)
   // If records are wrong at the moment, this client's changes may have been computed from wrong positions, too.
@@ -203,13 +203,13 @@ function compareSides(found: readonly NodeChange[], tree: Structure, crossing: C
   if (keys.size === 0) return null
   // Positions in a group are relative to its origin. Where that moved, all layers in the group are compared.
   if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
-  const sideOf = (placings: Placings): Side => {
-    const own = inside.size > 0 ? unfitted(room.places, placings, inside) : placings
-    return { placings, unfitted: own, places: new Places(room.places, own) }
+  const sideOf = (placings: LayerPositions): Side => {
+    const own = inside.size > 0 ? withoutOriginShifts(room.places, placings, inside) : placings
+    return { placings, unfitted: own, places: new PositionView(room.places, own) }
   }
   const [there, here] = [sideOf(others), sideOf(all)]
   const corrected = collectPlacings([{ nodeChanges: [...found] }])
-  const chosen: Placings = new Map(corrected)
+  const chosen: LayerPositions = new Map(corrected)
   return {
     crossing,
     tree,
@@ -217,10 +217,10 @@ function compareSides(found: readonly NodeChange[], tree: Structure, crossing: C
     treeCorrections: new Map(found.map((change) => [guidKey(change.guid!), change])),
     here,
     there,
-    before: { placings: new Map(), unfitted: new Map(), places: new Places(room.places) },
-    ordered: new Places(room.places, room.misplaced, others, housed.misplaced, places.all, corrected),
+    before: { placings: new Map(), unfitted: new Map(), places: new PositionView(room.places) },
+    ordered: new PositionView(room.places, room.misplaced, others, housed.misplaced, places.all, corrected),
     corrected,
-    now: new Places(room.places, there.unfitted, here.unfitted, chosen),
+    now: new PositionView(room.places, there.unfitted, here.unfitted, chosen),
     chosen,
     inside,
     movedHere: movedHere(room, others, mine, keys),
@@ -233,19 +233,19 @@ function compareSides(found: readonly NodeChange[], tree: Structure, crossing: C
 /** Returns the parent that each layer should have. Outer layers come first. */
 function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
   const { crossing, tree, treeCorrections, here, there, ordered, now } = both
-  const isNew = !crossing.theirs.some(isRepeat)
+  const isNew = !crossing.theirs.some(isRepeatedChange)
   const parents = new Map<GuidText, ParentIndex>()
   let isSorted = true
   for (const key of sortByDepth(both.keys, now)) {
     const placing = ordered.at(key)
     if (!placing || !ordered.has(key)) continue
     const isCorrected = treeCorrections.has(key)
-    if (isCorrected && isMotion(placing.type)) {
+    if (isCorrected && isAnimationNode(placing.type)) {
       // Keyframes are deleted with the layer that they animate, instead of being moved to another parent.
       for (const each of withDescendants(tree, key)) {
         const removal: NodeChange = { guid: parseGuid(each), phase: 'REMOVED' }
         treeCorrections.set(each, removal)
-        notePlacings(both.corrected, { nodeChanges: [removal] })
+        addPositions(both.corrected, { nodeChanges: [removal] })
       }
       continue
     }
@@ -269,7 +269,7 @@ function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
     }
     parents.set(key, parentIndex)
     if (parentIndex === placing.parentIndex) continue
-    notePlacings(both.chosen, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
+    addPositions(both.chosen, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
     isSorted = false
   }
   return isSorted ? parents : new Map(sortByDepth(parents.keys(), now).map((key) => [key, parents.get(key)]))
@@ -290,7 +290,7 @@ function choosePositions(
     const placing = ordered.at(key)!
     const change: NodeChange = { guid: parseGuid(key), parentIndex }
     const place = positionInParent(key, parentIndex, now, crossing.room, lastMover(both, key), [here, there])
-    if (place) notePlacings(both.chosen, { nodeChanges: [{ ...change, transform: place }] })
+    if (place) addPositions(both.chosen, { nodeChanges: [{ ...change, transform: place }] })
     const isCorrected = treeCorrections.has(key)
     if (!isCorrected && both.answer(key) === null) continue
     // Users don't see the origin of a group on a page, so it stays. Positions in the group are relative to it.
@@ -303,12 +303,12 @@ function choosePositions(
     const transform = keepsOrigin
       ? placing.transform
       : place && storedPosition(both, place, key, parentIndex, groupOffsets)
-    const isSame = !transform || (!!placing.transform && isNear(placing.transform, transform))
+    const isSame = !transform || (!!placing.transform && isSameTransform(placing.transform, transform))
     const isMisread = both.movedHere.misread.has(key) && isMovedHere(both, key)
     if (!isCorrected && !isMisread && isSame && sameValue(parentIndex, placing.parentIndex)) continue
     // The parent is always sent with the position, which is relative to it.
     const correction = { ...change, ...(transform && { transform }) }
-    notePlacings(both.corrected, { nodeChanges: [correction] })
+    addPositions(both.corrected, { nodeChanges: [correction] })
     corrections.set(key, correction)
   }
   return corrections
@@ -373,8 +373,8 @@ function storedPosition(
   if (!group || !inside.has(group)) return result
   let offset = groupOffsets.get(group)
   if (!offset) {
-    const [wanted, stored] = [now, ordered].map((places) => places.onPage(group))
-    offset = wanted && stored ? multiply(invert(stored), wanted) : IDENTITY
+    const [wanted, stored] = [now, ordered].map((places) => places.pageTransformOf(group))
+    offset = wanted && stored ? multiply(invert(stored), wanted) : IDENTITY_MATRIX
     groupOffsets.set(group, offset)
   }
   return multiply(offset, result)
@@ -385,14 +385,14 @@ function storedPosition(
  * while another client deleted and restored it, the position is computed. Without one, the layer would keep a position
  * that is relative to another parent.
  */
-function withMissingPositions(room: RoomTree, others: Placings, mine: Placings): Placings {
+function withMissingPositions(room: RoomTree, others: LayerPositions, mine: LayerPositions): LayerPositions {
   let result = mine
-  const [there, now] = [new Places(room.places, others), new Places(room.places, others, mine)]
+  const [there, now] = [new PositionView(room.places, others), new PositionView(room.places, others, mine)]
   for (const [key, { phase }] of others) {
     const placing = phase === 'CREATED' && mine.get(key)
     if (!placing || placing.phase || !placing.parentIndex || placing.transform) continue
     if (result === mine) result = new Map(mine)
-    result.set(key, { ...placing, transform: placeAsSeen(there, now, key) })
+    result.set(key, { ...placing, transform: transformKeepingPosition(there, now, key) })
   }
   return result
 }
@@ -401,22 +401,27 @@ function withMissingPositions(room: RoomTree, others: Placings, mine: Placings):
  * Returns the layers in `misread` that are inside something to which the `other` side gives another parent. `misread`
  * are layers whose positions one side computed from wrong records.
  */
-function findMisreadLayers(room: RoomTree, misread: ReadonlySet<GuidText>, side: Placings, other: Placings) {
-  const homes = [new Places(room.places), new Places(room.places, side)]
+function findMisreadLayers(
+  room: RoomTree,
+  misread: ReadonlySet<GuidText>,
+  side: LayerPositions,
+  other: LayerPositions,
+) {
+  const homes = [new PositionView(room.places), new PositionView(room.places, side)]
   const isPut = (key: GuidText) => !!other.get(key)?.parentIndex
-  return [...misread].filter((key) => homes.some((places) => places.around(key).some(isPut)))
+  return [...misread].filter((key) => homes.some((places) => places.ancestorsOf(key).some(isPut)))
 }
 
 /** Whether messages repeat a later move of a layer than the last one that the service is known to have. */
 const isLaterMoveRepeated = (key: GuidText, { moves }: RoomTree, messages: readonly Message[]): boolean =>
   messages.some(
     (each) =>
-      isRepeat(each) &&
-      sourceOf(each, 0) > (moves.get(key)?.frame ?? 0) &&
+      isRepeatedChange(each) &&
+      originalChangeNumber(each, 0) > (moves.get(key)?.frame ?? 0) &&
       each.nodeChanges?.some(({ guid, transform }) => transform && guidKey(guid!) === key),
   )
 
-const isCorrection = (message: Message) => isRepeat(message) || message.ackID === KEPT
+const isCorrection = (message: Message) => isRepeatedChange(message) || message.ackID === KEEPS_PAGE_POSITIONS
 
 /**
  * Prevents clients from correcting each other's corrections forever. If other clients' messages only contain
@@ -428,12 +433,12 @@ const isCorrection = (message: Message) => isRepeat(message) || message.ackID ==
  */
 function createAnswerRule({ theirs, frame, mine, places }: Crossing): (key: GuidText) => number | null {
   if (theirs.length === 0 || !theirs.every(isCorrection)) return () => 0
-  const source = Math.max(...theirs.map((each) => sourceOf(each, frame)))
+  const source = Math.max(...theirs.map((each) => originalChangeNumber(each, frame)))
   /** By layer, the latest change that this client's own corrections repeat. */
   const told = new Map<GuidText, number>()
   for (const message of mine) {
     if (!isCorrection(message)) continue
-    const from = sourceOf(message, Number.POSITIVE_INFINITY)
+    const from = originalChangeNumber(message, Number.POSITIVE_INFINITY)
     for (const { guid } of message.nodeChanges ?? [])
       told.set(guidKey(guid!), Math.max(told.get(guidKey(guid!)) ?? 0, from))
   }
@@ -448,13 +453,14 @@ function createAnswerRule({ theirs, frame, mine, places }: Crossing): (key: Guid
  * later. This client's parent wins if the user moved the layer there, or if the others only reordered the layer among
  * its siblings or moved it out of a parent that they deleted.
  */
-function isTheirParentKept(key: GuidText, { room, places }: Crossing, others: Placings): boolean {
+function isTheirParentKept(key: GuidText, { room, places }: Crossing, others: LayerPositions): boolean {
   const [own, other, home] = [
     places.own.get(key),
     others.get(key)!,
     parentKeyOf(room.tree.get(key) ?? undefined),
   ]
-  const isReordered = ({ parentIndex, transform }: Placing) => !transform && parentKeyOf(parentIndex) === home
+  const isReordered = ({ parentIndex, transform }: LayerPosition) =>
+    !transform && parentKeyOf(parentIndex) === home
   if (!own?.parentIndex) return true
   if (isReordered(other) || (home && others.get(home)?.phase === 'REMOVED')) return false
   return !places.meant.get(key)?.parentIndex || isReordered(own)
@@ -468,17 +474,18 @@ function parentIfCutOff(
   key: GuidText,
   parentIndex: ParentIndex,
   { places }: Side,
-  now: Places,
+  now: PositionView,
   room: RoomTree,
 ): ParentIndex | null {
   const parent = parentKeyOf(parentIndex)
   const { size, parentIndex: home } = places.at(key) ?? {}
   if (!parent || !home || !size || room.tree.has(parent) || parentKeyOf(home) === parent) return null
   const around = now.at(parent)
-  const [place, space] = [places.onPage(key), now.onPage(parent)]
-  if (!around?.size || !isDesign(around) || isFlow(around.stackMode) || !place || !space) return null
-  const box = placedBox(multiply(invert(space), place), size)
-  return overlaps(box, { x: 0, y: 0, width: around.size.x, height: around.size.y }) ? null : home
+  const [place, space] = [places.pageTransformOf(key), now.pageTransformOf(parent)]
+  if (!around?.size || !isDesign(around) || isAutoLayoutMode(around.stackMode) || !place || !space)
+    return null
+  const box = boundsOfLayer(multiply(invert(space), place), size)
+  return boxesOverlap(box, { x: 0, y: 0, width: around.size.x, height: around.size.y }) ? null : home
 }
 
 /**
@@ -488,12 +495,12 @@ function parentIfCutOff(
 function positionInParent(
   key: GuidText,
   parentIndex: ParentIndex,
-  now: Places,
+  now: PositionView,
   room: RoomTree,
   mover: Side | null,
   [here, there]: readonly [Side, Side],
 ): Matrix | undefined {
-  if (mover && mover !== here && mover !== there) return placeAsSeen(mover.places, now, key)
+  if (mover && mover !== here && mover !== there) return transformKeepingPosition(mover.places, now, key)
   const [byMine, byTheirs] = [here, there].map((side) => distanceMovedByLayout(key, side, room))
   const isThere =
     mover === there ||
@@ -506,9 +513,9 @@ function positionInParent(
   const isSaid = ({ places }: Side) => {
     const placing = places.at(key)
     const isFree = !places.isInFlow(key) || parentKeyOf(placing?.parentIndex) === parentKeyOf(parentIndex)
-    return !!placing?.transform && isFree && !places.isInItself(key)
+    return !!placing?.transform && isFree && !places.isOwnAncestor(key)
   }
-  const place = placeAsSeen((isSaid(first) || !isSaid(second) ? first : second).places, now, key)
+  const place = transformKeepingPosition((isSaid(first) || !isSaid(second) ? first : second).places, now, key)
   // On the other side, layout moved the layer because of its constraints. Add that distance.
   const by = mover && (mover === here ? byTheirs : byMine)
   return place && by ? movedBy(place, by.x, by.y) : place
@@ -530,7 +537,7 @@ function distanceMovedByLayout(
   const by = { x: after.m02 - before.m02, y: after.m12 - before.m12 }
   if (Math.hypot(by.x, by.y) <= 0.01) return null
   // Layers directly on a page have no constraints.
-  const around = places.around(key).find((each) => !isGroup(places.at(each) ?? {}))
+  const around = places.ancestorsOf(key).find((each) => !isGroup(places.at(each) ?? {}))
   return around && isPage(places.at(around)) ? null : by
 }
 
@@ -541,9 +548,9 @@ function distanceMovedByLayout(
 function chosenSizeOf(
   key: GuidText,
   parentIndex: ParentIndex,
-  ordered: Places,
+  ordered: PositionView,
   room: RoomTree,
-  sides: readonly (Placing | undefined)[],
+  sides: readonly (LayerPosition | undefined)[],
 ): Vector | null {
   const laid = sides.find((side) => side?.isSizeLaid)
   const given = sides.find((side) => side && !side.isSizeLaid)
@@ -557,7 +564,7 @@ function chosenSizeOf(
     if (!isFree || isGroup(around ?? {}) || parentKeyOf(given.parentIndex) !== parentKeyOf(parentIndex))
       return null
   } else if (!given.size) return null
-  else if (isFree && !isFlow(placing.stackMode) && placing.type !== 'TEXT') {
+  else if (isFree && !isAutoLayoutMode(placing.stackMode) && placing.type !== 'TEXT') {
     // A layer that stretches with its parent also grows by what layout computed. Auto layout frames and texts are laid
     // out again anyway.
     const grown = { x: x + laid.size!.x - before.size.x, y: y + laid.size!.y - before.size.y }
@@ -568,15 +575,15 @@ function chosenSizeOf(
   return Math.hypot(now.x - x, now.y - y) > 0.01 ? { x, y } : null
 }
 
-const isPage = (placing: Placing | undefined): boolean => placing?.type === 'CANVAS'
+const isPage = (placing: LayerPosition | undefined): boolean => placing?.type === 'CANVAS'
 
 /** Whether a layer is a group directly on a page. */
-export const isOnPage = (placing: Placing | undefined, places: Places): boolean =>
+export const isOnPage = (placing: LayerPosition | undefined, places: PositionView): boolean =>
   !!placing?.parentIndex && isGroup(placing) && isPage(places.at(guidKey(placing.parentIndex.guid)))
 
 /** Sorts layers so that parents come before the layers in them. */
-function sortByDepth(keys: Iterable<GuidText>, places: Places): GuidText[] {
-  const depths = new Map([...keys].map((key) => [key, places.around(key).length]))
+function sortByDepth(keys: Iterable<GuidText>, places: PositionView): GuidText[] {
+  const depths = new Map([...keys].map((key) => [key, places.ancestorsOf(key).length]))
   return [...depths.keys()].sort((a, b) => depths.get(a)! - depths.get(b)!)
 }
 
@@ -584,9 +591,9 @@ function sortByDepth(keys: Iterable<GuidText>, places: Places): GuidText[] {
  * Returns one side's changes, with a correct `fit` for groups directly on a page: how far the group's origin has moved
  * from where the service has it. The sender may not have known all earlier moves.
  */
-function withOriginsAtService(room: RoomTree, side: Placings): Placings {
+function withOriginsAtService(room: RoomTree, side: LayerPositions): LayerPositions {
   let result = side
-  const places = new Places(room.places)
+  const places = new PositionView(room.places)
   for (const [key, placing] of side) {
     const before = placing.fit && room.places.get(key)
     if (!before?.transform || !isOnPage(before, places) || isPlaced(placing) || placing.phase) continue
@@ -600,7 +607,11 @@ function withOriginsAtService(room: RoomTree, side: Placings): Placings {
 }
 
 /** Returns the groups whose origin one side's changes moved, and the layers directly in them. */
-function layersInMovedGroups(room: RoomTree, tree: Structure, sides: readonly Placings[]): Set<GuidText> {
+function layersInMovedGroups(
+  room: RoomTree,
+  tree: LayerTree,
+  sides: readonly LayerPositions[],
+): Set<GuidText> {
   const groups = new Set<GuidText>()
   for (const side of sides)
     for (const [key, { fit }] of side)
@@ -622,38 +633,38 @@ function layersInMovedGroups(room: RoomTree, tree: Structure, sides: readonly Pl
  */
 export function movedHere(
   room: RoomTree,
-  others: Placings,
+  others: LayerPositions,
   mine: readonly Message[],
   keys: ReadonlySet<GuidText>,
 ) {
   const [moved, kept, misread] = [new Set<GuidText>(), new Set<GuidText>(), new Set<GuidText>()]
   const wrong = new Set<GuidText>()
-  const made: Placings = new Map()
-  const [before, start] = [new Places(room.places, made), new Places(room.places)]
+  const made: LayerPositions = new Map()
+  const [before, start] = [new PositionView(room.places, made), new PositionView(room.places)]
   for (const message of mine) {
-    const given = notePlacings(new Map(), message)
-    const after = new Places(room.places, made, given)
-    const read = new Places(room.places, others, made, given)
+    const given = addPositions(new Map(), message)
+    const after = new PositionView(room.places, made, given)
+    const read = new PositionView(room.places, others, made, given)
     const placed = [...given].flatMap(([key, placing]) =>
       (isPlaced(placing) || wrong.has(key)) && placing.phase !== 'REMOVED' && keys.has(key)
         ? {
             key,
             // A restored layer wasn't moved.
             isMoved: before.has(key)
-              ? !message.ackID && (isPutInside(given, after, key) || hasMoved(before, after, key))
+              ? !message.ackID && (isPutInside(given, after, key) || hasMovedOnPage(before, after, key))
               : !start.at(key),
-            isWrong: !!others.get(key)?.parentIndex && hasMoved(after, read, key),
+            isWrong: !!others.get(key)?.parentIndex && hasMovedOnPage(after, read, key),
           }
         : [],
     )
-    notePlacings(made, message)
+    addPositions(made, message)
     for (const { key, isMoved, isWrong } of placed) {
       // A repeated change contains the position that another client chose, so this client isn't the last to have moved
       // the layer.
-      if (isRepeat(message)) {
-        if (sourceOf(message, 0) > 0) for (const each of [moved, kept]) each.delete(key)
-      } else if (message.ackID === KEPT || isMoved) {
-        if (message.ackID === KEPT) kept.add(key)
+      if (isRepeatedChange(message)) {
+        if (originalChangeNumber(message, 0) > 0) for (const each of [moved, kept]) each.delete(key)
+      } else if (message.ackID === KEEPS_PAGE_POSITIONS || isMoved) {
+        if (message.ackID === KEEPS_PAGE_POSITIONS) kept.add(key)
         else moved.add(key)
         misread.delete(key)
         if (isWrong) wrong.add(key)
@@ -665,7 +676,7 @@ export function movedHere(
 }
 
 /** Returns a node and all nodes inside it, innermost first. */
-function withDescendants(tree: Structure, top: GuidText): GuidText[] {
+function withDescendants(tree: LayerTree, top: GuidText): GuidText[] {
   const found = new Set([top])
   for (let size = 0; size < found.size; ) {
     size = found.size

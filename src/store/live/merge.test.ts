@@ -1,13 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { RandomEditor } from '../../../cloud/testing/edits.ts'
 import {
-  AGAIN,
+  ackIdForRepeat,
   changedItems,
   diffTables,
-  KEPT,
+  KEEPS_PAGE_POSITIONS,
   NodeTable,
   newDocumentMessage,
-  repeatOf,
+  REPEATS_CHANGE,
   sameValue,
   textsBefore,
 } from '../../shared/document/index.ts'
@@ -22,7 +22,7 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { replaceText } from '../../shared/text/text-data.ts'
+import { replaceTextRange } from '../../shared/text/text-data.ts'
 import { messagesOf } from '../batches.ts'
 import { seeded } from '../cloud/fixture.ts'
 import { Merge } from './merge.ts'
@@ -319,7 +319,7 @@ test.each([3, 4, 11])(
       typed[index] += letter
       const last = Math.max(...[...letters[index]!].map((own) => before.characters!.lastIndexOf(own)))
       const at = last < 0 ? [3, 9, 9][index]! : last + 1
-      const textData = replaceText(before, at, at, letter)
+      const textData = replaceTextRange(before, at, at, letter)
       const texts = textsBefore('textData', before, [''])
       copy.write([
         encodeMessage({
@@ -439,7 +439,7 @@ test('unacknowledged characters aren’t doubled after a restart', async () => {
     const texts = textsBefore('textData', before, [''])
     copy.write([
       encodeMessage({
-        nodeChanges: [{ guid, textData: replaceText(before, 1, 1, letter) }],
+        nodeChanges: [{ guid, textData: replaceTextRange(before, 1, 1, letter) }],
         itemChanges: [{ guid, field: 'textData', keys: [''], texts }],
       }),
     ])
@@ -584,7 +584,7 @@ test('a frame that was deleted and restored offline keeps a colleague’s change
   const type = (copy: Copy, at: number, letter: string) => {
     const before = copy.table.get(text)!.textData!
     write(copy, {
-      nodeChanges: [{ guid: text, textData: replaceText(before, at, at, letter) }],
+      nodeChanges: [{ guid: text, textData: replaceTextRange(before, at, at, letter) }],
       itemChanges: [{ guid: text, field: 'textData', keys: [''], texts: [{ key: '', data: before }] }],
     })
   }
@@ -675,7 +675,7 @@ test('repeated typing isn’t doubled in a text that two users deleted and resto
   const hear = (message: Message) => copy.hear({ from: colleague, seq: 1, message: encodeMessage(message) })
   const repeat = (characters: string) =>
     hear({
-      ackID: AGAIN,
+      ackID: REPEATS_CHANGE,
       nodeChanges: [{ guid, textData: { characters } }],
       itemChanges: [
         { guid, field: 'textData', keys: [''], texts: [{ key: '', data: { characters: 'Sale' } }] },
@@ -702,11 +702,11 @@ test('repeated typing is kept in a text that a colleague restored and this clien
   }
   const [copy, colleague] = [new Copy(1), new Copy(2)]
   const hear = (message: Message) => copy.hear({ from: colleague, seq: 1, message: encodeMessage(message) })
-  await hear({ ...made, ackID: KEPT })
+  await hear({ ...made, ackID: KEEPS_PAGE_POSITIONS })
   for (const each of [{ nodeChanges: [{ guid, phase: 'REMOVED' as const }] }, made])
     copy.write([encodeMessage(each)])
   await hear({
-    ackID: repeatOf(1),
+    ackID: ackIdForRepeat(1),
     nodeChanges: [{ guid, textData: { characters: 'Sale!' } }],
     itemChanges: [{ guid, field: 'textData', keys: [''], texts: [{ key: '', data }] }],
   })
@@ -724,9 +724,9 @@ test('the newest repeated change wins if the layer was deleted and restored agai
   const hear = (message: Message) => copy.hear({ from: colleague, seq: 1, message: encodeMessage(message) })
   for (const each of [made, gone, made]) await hear(each)
   for (const each of [gone, made]) copy.write([encodeMessage(each)])
-  await hear({ ackID: repeatOf(1), nodeChanges: [{ guid, opacity: 0.2 }] })
+  await hear({ ackID: ackIdForRepeat(1), nodeChanges: [{ guid, opacity: 0.2 }] })
   for (const each of copy.outbox.slice(0, 2)) await copy.hear(each)
-  await hear({ ackID: repeatOf(2), nodeChanges: [{ guid, opacity: 0.3 }] })
+  await hear({ ackID: ackIdForRepeat(2), nodeChanges: [{ guid, opacity: 0.3 }] })
   // At the service, this client's repeated change comes after the colleague's.
   const last = decodeMessage(copy.outbox.at(-1)!.message).nodeChanges![0]
   for (const each of [copy.table.get(guid), last]) expect(each!.opacity).toBeCloseTo(0.3)
@@ -746,11 +746,11 @@ test('the newest repeated change wins if two users deleted the layer and one of 
   write(gone, made(0.3))
   for (const each of [gone, made(0.1)]) await hear(each)
   for (const each of copy.outbox.splice(0)) await copy.hear(each)
-  await hear({ ackID: repeatOf(1), nodeChanges: [{ guid, opacity: 0.2 }] })
+  await hear({ ackID: ackIdForRepeat(1), nodeChanges: [{ guid, opacity: 0.2 }] })
   write(gone, made(0.2))
-  await hear({ ackID: repeatOf(2), nodeChanges: [{ guid, opacity: 0.3 }] })
+  await hear({ ackID: ackIdForRepeat(2), nodeChanges: [{ guid, opacity: 0.3 }] })
   // Another client repeats an older change, which must not replace the newer value.
-  await hear({ ackID: repeatOf(1), nodeChanges: [{ guid, opacity: 0.2 }] })
+  await hear({ ackID: ackIdForRepeat(1), nodeChanges: [{ guid, opacity: 0.2 }] })
   const room = NodeTable.fromMessage(newDocumentMessage())
   for (const { message } of copy.outbox) room.apply(decodeMessage(message))
   for (const { table } of [copy, { table: room }]) expect(table.get(guid)!.opacity).toBeCloseTo(0.3)
@@ -809,8 +809,8 @@ test('no typing is lost or doubled in a text that is moved out of a frame while 
   expect(ada.table.get(text)).toMatchObject(whole)
   // The client that deleted the text restores it without the characters it didn't know, and then repeats these changes.
   await hear(encodeMessage({ nodeChanges: made }))
-  await hear(typed('old', 'not old', repeatOf(1)))
-  await hear(typed('not old', '>not old', repeatOf(2)))
+  await hear(typed('old', 'not old', ackIdForRepeat(1)))
+  await hear(typed('not old', '>not old', ackIdForRepeat(2)))
   expect(ada.table.get(text)).toMatchObject(whole)
 })
 

@@ -3,37 +3,37 @@
 // both sides conflict, only the client with the unacknowledged change knows both sides. So it alone sends a correction,
 // which all others receive like any other change.
 import {
-  fieldsOfChange,
-  forMade,
-  forMadeHere,
-  isLaid,
-  isRepeat,
-  KEPT,
-  type KeptTexts,
-  keepMains,
-  laidIn,
-  type MadeLayers,
-  madeIn,
-  mainsIn,
-  mayType,
+  ackIdForRepeat,
+  addOverwrittenValues,
+  addPositions,
+  changedFieldNames,
+  collectChangedFields,
+  collectPlacedAndRemoved,
+  collectReplacementLayers,
+  componentsInMessage,
+  computedFieldsByLayer,
+  isComputedFieldsEntry,
+  isRepeatedChange,
+  KEEPS_PAGE_POSITIONS,
+  type LayerPositions,
+  type LayerTree,
+  MOVES_NOTHING_ON_PAGE,
+  mayChangeText,
   NodeTable,
-  notePlacings,
-  OrderedTexts,
-  Places,
-  type Placings,
-  placeAsSeen,
-  repeatOf,
-  STILL,
-  type Structure,
-  sourceOf,
-  structureTouched,
-  type TextPlace,
+  originalChangeNumber,
+  PendingTexts,
+  PositionView,
+  type ReplacementLayers,
+  reapplyPendingToRecreated,
+  redirectEdits,
+  redirectEditsOnDetacher,
+  removePendingFields,
+  restoreUsedComponents,
+  type StoredTexts,
+  type TextLocation,
   type Touched,
   textAt,
-  touchedBy,
-  withOverruled,
-  withoutPending,
-  withPendingOnRemade,
+  transformKeepingPosition,
 } from '../../shared/document/index.ts'
 import {
   base64ToBytes,
@@ -197,7 +197,7 @@ export class Merge {
    */
   readonly #createdByBoth = new Set<GuidText>()
   /** The texts that this client and others edit at the same time. */
-  readonly #texts = new OrderedTexts(true)
+  readonly #texts = new PendingTexts(true)
   /** Sizes and positions in the text changes collected by `gather`, by layer. */
   readonly #layout = new Map<GuidText, NodeChange>()
   /** The fields and layers in `#layout` that only layout changed, as `allLaidBy` lists them. */
@@ -209,7 +209,7 @@ export class Merge {
   ) {}
 
   /** Restores what was saved before a restart: the values of `texts`, `restoredByOthers` and `places`. */
-  begin(kept: KeptTexts, returned: readonly GuidText[] = [], places: KeptPlaces = []): void {
+  begin(kept: StoredTexts, returned: readonly GuidText[] = [], places: KeptPlaces = []): void {
     for (const key of returned) for (const keys of [this.#removed, this.#restoredByOthers]) keys.add(key)
     this.#texts.read(kept, this.waiting.typed())
     try {
@@ -264,8 +264,8 @@ export class Merge {
   }
 
   /** The texts as the service has them, to be saved with the number of the last received change. */
-  get texts(): KeptTexts {
-    return this.#texts.written()
+  get texts(): StoredTexts {
+    return this.#texts.toStored()
   }
 
   /**
@@ -294,7 +294,7 @@ export class Merge {
 
   /** Whether other clients changed the same words of a text as unacknowledged changes. */
   clashes(): boolean {
-    return this.#texts.clashes(this.waiting.typed())
+    return this.#texts.hasConflictingWords(this.waiting.typed())
   }
 
   /** Handles a received change that the journal already contains. */
@@ -310,7 +310,7 @@ export class Merge {
    * journal only contains the merged text.
    */
   async learn(frame: Message, readRoom: ReadRoom): Promise<boolean> {
-    const places = this.#texts.unknown(frame, this.waiting.typed())
+    const places = this.#texts.findUnknownTexts(frame, this.waiting.typed())
     if (places.length > 0) await this.#learn(places, readRoom)
     return places.length > 0
   }
@@ -361,7 +361,7 @@ export class Merge {
       decoded = without(decoded, keysOf(back))
       frame = encodeMessage(decoded)
     }
-    const mains = mainsIn(decoded)
+    const mains = componentsInMessage(decoded)
     const touched = this.#fieldsToLeaveOut(decoded)
     const places = placesOf(decoded)
     const mending = places && canCorrect ? await this.#correctPositions(readRoom, places, seq) : null
@@ -378,7 +378,7 @@ export class Merge {
     if (back) corrections.unshift(encodeMessage(back))
     const left = this.#kept(frame, touched, corrections)
     const { removed } = this.waiting.treeTouched()
-    const kept = left && this.#texts.together(left, decoded, typed, removed)
+    const kept = left && this.#texts.mergeWithPending(left, decoded, typed, removed)
     const entries: Entry[] = corrections.map((message) => ({ kind: 'merge', message }))
     const remote = mending?.reasserts.length ? addChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
@@ -388,7 +388,7 @@ export class Merge {
     return [
       ...entries,
       ...this.#redirectToDetached(frame, decoded),
-      ...redirectToNewLayers(typed, madeIn(decoded)),
+      ...redirectToNewLayers(typed, collectReplacementLayers(decoded)),
     ]
   }
 
@@ -398,19 +398,19 @@ export class Merge {
    */
   canGather(frame: Message): boolean {
     const { waiting } = this
-    if (waiting.isOfLayers || !this.#texts.canGather(frame) || !layoutOfTextChange(frame)) return false
+    if (waiting.isOfLayers || !this.#texts.canCollect(frame) || !layoutOfTextChange(frame)) return false
     const places = placesOf(frame)
-    return !places || crossingKeys(waiting.placings(), notePlacings(new Map(), places)).length === 0
+    return !places || crossingKeys(waiting.placings(), addPositions(new Map(), places)).length === 0
   }
 
   /**
    * Returns the texts that at least `least` of these changes edit without changing anything else, if it isn't known yet
    * how these texts are in the room.
    */
-  unknownTexts(frames: readonly Message[], least: number): TextPlace[] {
-    const found = new Map<string, TextPlace[]>()
+  unknownTexts(frames: readonly Message[], least: number): TextLocation[] {
+    const found = new Map<string, TextLocation[]>()
     for (const frame of frames)
-      for (const place of layoutOfTextChange(frame) ? this.#texts.unknown(frame, [frame]) : []) {
+      for (const place of layoutOfTextChange(frame) ? this.#texts.findUnknownTexts(frame, [frame]) : []) {
         const key = guidKey(place.guid)
         found.set(key, [...(found.get(key) ?? []), place])
       }
@@ -418,18 +418,18 @@ export class Merge {
   }
 
   /** Reads texts from the room's document. */
-  async learnTexts(places: readonly TextPlace[], readRoom: ReadRoom): Promise<void> {
+  async learnTexts(places: readonly TextLocation[], readRoom: ReadRoom): Promise<void> {
     await this.#learn(places, readRoom)
   }
 
   /** Merges a change for which `canGather` returned true. `gathered` later returns one result for all of them. */
   gather(frame: Message, number = 0): void {
-    this.#texts.gather(frame)
+    this.#texts.collect(frame)
     for (const change of layoutOfTextChange(frame)!) {
       const key = guidKey(change.guid!)
       this.#layout.set(key, { ...this.#layout.get(key), ...change })
     }
-    for (const { keys = [] } of frame.itemChanges?.filter(isLaid) ?? [])
+    for (const { keys = [] } of frame.itemChanges?.filter(isComputedFieldsEntry) ?? [])
       for (const key of keys) this.#laid.add(key)
     const places = this.waiting.size > 0 && placesOf(frame)
     if (!places) return
@@ -439,7 +439,7 @@ export class Merge {
 
   /** Whether `gathered` has to correct a text, even if `gather` wasn't called since. */
   get isUnsettled(): boolean {
-    return this.#texts.isUnsettled(this.waiting.typed())
+    return this.#texts.needsCorrection(this.waiting.typed())
   }
 
   /**
@@ -448,13 +448,13 @@ export class Merge {
    */
   gathered(): Entry | null {
     const touched = this.waiting.touched()
-    const joined = this.#texts.joined(this.waiting.typed()).map(({ message, named }) => {
+    const joined = this.#texts.takeMergedTexts(this.waiting.typed()).map(({ message, named }) => {
       // This client has renamed the layer too, and its name is kept. Undo must restore the name that the other client
       // chose.
       const isRenamed = named && touched.get(guidKey(message.nodeChanges![0]!.guid!))?.has('name')
       if (!isRenamed) return message
       return decodeMessage(
-        withOverruled(encodeMessage(message), encodeMessage(named), () => this.waiting.firsts())!,
+        addOverwrittenValues(encodeMessage(message), encodeMessage(named), () => this.waiting.firsts())!,
       )
     })
     const layout = this.#layout.size > 0 && {
@@ -500,7 +500,7 @@ export class Merge {
     const [echoed, waiting] = [this.waiting.echoedParts(), this.waiting.parts()].map((parts) =>
       parts.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
-    const texts = this.#texts.corrections(this.waiting.typed())
+    const texts = this.#texts.serviceTextMessages(this.waiting.typed())
     return bringBackTaken([...room, ...echoed], [frame, ...texts], waiting)
   }
 
@@ -510,15 +510,15 @@ export class Merge {
    */
   #redirectToDetached(frame: Uint8Array, theirs: Message): Entry[] {
     const made = this.waiting.made()
-    if (made.size === 0 || isRepeat(theirs) || !mayType(theirs)) return []
+    if (made.size === 0 || isRepeatedChange(theirs) || !mayChangeText(theirs)) return []
     const { own } = this.waiting.given()
-    const left = withoutPending(frame, own)
+    const left = removePendingFields(frame, own)
     const touched = this.waiting.touched()
     // If undo has restored the instance, `#again` repeats the edit there.
     const isDetached = (key: GuidText) => !touched.get(key)?.has('*')
-    const found = left ? forMadeHere(decodeMessage(left), made, isDetached) : []
+    const found = left ? redirectEditsOnDetacher(decodeMessage(left), made, isDetached) : []
     return found.flatMap((each) => {
-      const message = withoutPending(encodeMessage(each), own)
+      const message = removePendingFields(encodeMessage(each), own)
       return message ? { kind: 'merge', message } : []
     })
   }
@@ -550,7 +550,7 @@ export class Merge {
    */
   #again(
     theirs: Message,
-    tree: Structure | undefined,
+    tree: LayerTree | undefined,
     number: number,
     moved: ReadonlySet<GuidText>,
   ): Uint8Array | undefined {
@@ -558,26 +558,27 @@ export class Merge {
     const keyOf = ({ guid }: Pick<NodeChange, 'guid'>) => (guid ? guidKey(guid) : '')
     const isBack = (key: GuidText) => !!touched.get(key)?.has('*')
     const { own, again } = this.waiting.given()
-    const source = sourceOf(theirs, number)
+    const source = originalChangeNumber(theirs, number)
     /** Returns the fields of a layer that this client already repeats from the same change or a newer one. */
     const newer = (key: GuidText) =>
       [...(again.get(key) ?? [])].flatMap(([field, from]) =>
-        isRepeat(theirs) && from >= source ? field : [],
+        isRepeatedChange(theirs) && from >= source ? field : [],
       )
     // If both sides have restored a layer, its text already contains the characters that others repeat.
-    const takesLetters = (key: GuidText) => isBack(key) && (!isRepeat(theirs) || this.#removed.has(key))
+    const takesLetters = (key: GuidText) =>
+      isBack(key) && (!isRepeatedChange(theirs) || this.#removed.has(key))
     const changed = theirs.nodeChanges?.filter(
       (change) => !change.phase && (isBack(keyOf(change)) || again.has(keyOf(change))),
     )
     if (!changed?.length) return undefined
     const { removed } = this.waiting.treeTouched()
-    const laid = laidIn(theirs)
-    const given: Placings = new Map()
+    const laid = computedFieldsByLayer(theirs)
+    const given: LayerPositions = new Map()
     const [room, { all }] = [this.#room?.places, this.waiting.placings()]
     // Their positions are collected separately: the layer may be deleted at the service at the moment, and
     // `notePlacings` ignores changes to deleted layers.
-    const [there, here, now] = [[notePlacings(new Map(), theirs)], [all], [all, given]].map(
-      (sides) => new Places(room ?? new Map(), ...sides),
+    const [there, here, now] = [[addPositions(new Map(), theirs)], [all], [all, given]].map(
+      (sides) => new PositionView(room ?? new Map(), ...sides),
     )
     const rest: Touched = new Map()
     const changes = changed.flatMap((change) => {
@@ -596,29 +597,34 @@ export class Merge {
         const isInto = parentIndex && !settled.has('parentIndex') && tree && fits(tree, met)
         if (isInto) {
           next.parentIndex = parentIndex
-          notePlacings(given, { nodeChanges: [{ guid: met.guid, parentIndex }] })
+          addPositions(given, { nodeChanges: [{ guid: met.guid, parentIndex }] })
         }
         const isLaid = laid.get(key)?.fields.includes('transform') && own.get(key)?.has('transform')
         // Whether this client's position is kept. A change without a `transform` only reorders the layer among its
         // siblings.
-        const isOurs = moved.has(key) || theirs.ackID === STILL || isLaid || !transform
+        const isOurs = moved.has(key) || theirs.ackID === MOVES_NOTHING_ON_PAGE || isLaid || !transform
         // The layer may have another parent on this client, so its position must be converted.
-        const place = room ? placeAsSeen((isOurs ? here : there)!, now!, key) : transform
+        const place = room ? transformKeepingPosition((isOurs ? here : there)!, now!, key) : transform
         // The origin of a group on a page stays where the service has it, because the layers in the group are
         // positioned relative to it.
         const isFit = !!laid.get(key)?.fit && isOnPage(now!.at(key), now!)
         if (place && !isFit && (isInto || !isOurs)) next.transform = place
         if (room) settled.delete('transform')
       }
-      return fieldsOfChange(next).length > 0 ? [next] : []
+      return changedFieldNames(next).length > 0 ? [next] : []
     })
     if (changes.length === 0) return undefined
     const keys = new Set(changes.map(keyOf))
     const itemChanges = theirs.itemChanges
       ?.filter((each) => keys.has(keyOf(each)))
       .map((each) => (takesLetters(keyOf(each)) ? each : withoutLetters(each)))
-    const message = encodeMessage({ ...theirs, ackID: repeatOf(source), nodeChanges: changes, itemChanges })
-    return withoutPending(message, rest)
+    const message = encodeMessage({
+      ...theirs,
+      ackID: ackIdForRepeat(source),
+      nodeChanges: changes,
+      itemChanges,
+    })
+    return removePendingFields(message, rest)
   }
 
   /**
@@ -651,8 +657,8 @@ export class Merge {
     const own = this.waiting.partsOf(seq).map(({ message }) => decodeMessage(message))
     const readBoth = async () => [...((await readRoom([...missed.map((each) => each.seq), seq])) ?? [])]
     const isTaken = mayTakeOut(
-      structureTouched(own),
-      own.reduce((all, each) => touchedBy(each, all), new Map() as Touched),
+      collectPlacedAndRemoved(own),
+      own.reduce((all, each) => collectChangedFields(each, all), new Map() as Touched),
       known,
     )
     const back = isTaken ? bringBackTaken(await readBoth(), known, own) : null
@@ -672,17 +678,17 @@ export class Merge {
           places,
         })
       : null
-    const mains = messages.map(mainsIn)
+    const mains = messages.map(componentsInMessage)
     const met = { shown: mains.flatMap(({ shown }) => shown), ended: mains.flatMap(({ ended }) => ended) }
     const corrections = mending?.corrections ?? []
     if (back) corrections.unshift(encodeMessage(back))
     corrections.push(...(await this.#keepUsedComponents(met, [], readRoom, corrections)))
     const [made, detached] = [own, messages].map((each) =>
-      each.reduce((all, message) => madeIn(message, all), new Map() as MadeLayers),
-    ) as [MadeLayers, MadeLayers]
+      each.reduce((all, message) => collectReplacementLayers(message, all), new Map() as ReplacementLayers),
+    ) as [ReplacementLayers, ReplacementLayers]
     return [
       ...entriesOfCorrections({ corrections, reasserts: mending?.reasserts ?? [] }),
-      ...redirectToNewLayers(messages, made, forMadeHere),
+      ...redirectToNewLayers(messages, made, redirectEditsOnDetacher),
       ...redirectToNewLayers(own, detached),
     ]
   }
@@ -690,7 +696,7 @@ export class Merge {
   /**
    * Reads texts from the journal as they would be without unacknowledged changes, which is how the service has them.
    */
-  async #learn(places: readonly TextPlace[], readRoom: ReadRoom) {
+  async #learn(places: readonly TextLocation[], readRoom: ReadRoom) {
     const keys = new Set(places.map(({ guid }) => guidKey(guid)))
     const messages = await readRoom(this.waiting.seqs())
     const echoed = this.waiting.echoedParts().map(({ message }) => decodeMessage(message))
@@ -702,7 +708,7 @@ export class Merge {
     for (const place of places) {
       const { guid, field, key, base } = place
       const record = table.get(guid)
-      this.#texts.know(place, record ? textAt(field, record[field as keyof NodeChange], key) : base)
+      this.#texts.setServiceText(place, record ? textAt(field, record[field as keyof NodeChange], key) : base)
     }
   }
 
@@ -713,11 +719,11 @@ export class Merge {
   #kept(frame: Uint8Array, touched: Touched, corrections: readonly Uint8Array[]): Uint8Array | undefined {
     const waiting = () => [...this.waiting.parts().map(({ message }) => message), ...corrections]
     if (corrections.length > 0) touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
-    for (const correction of corrections) touchedBy(decodeMessage(correction), touched)
-    const left = withoutPending(frame, touched)
+    for (const correction of corrections) collectChangedFields(decodeMessage(correction), touched)
+    const left = removePendingFields(frame, touched)
     const rehoused = new Set(corrections.flatMap((each) => [...layersWithNewParent(decodeMessage(each))]))
-    const kept = withOverruled(left, frame, () => this.waiting.firsts(), rehoused)
-    return kept && withPendingOnRemade(kept, touched, waiting)
+    const kept = addOverwrittenValues(left, frame, () => this.waiting.firsts(), rehoused)
+    return kept && reapplyPendingToRecreated(kept, touched, waiting)
   }
 
   /**
@@ -778,7 +784,7 @@ export class Merge {
 
   /** Returns corrections that keep a component if one side deletes it while the other side adds an instance of it. */
   async #keepUsedComponents(
-    theirs: ReturnType<typeof mainsIn>,
+    theirs: ReturnType<typeof componentsInMessage>,
     frames: readonly Message[],
     readRoom: ReadRoom,
     corrections: readonly Uint8Array[],
@@ -796,8 +802,8 @@ export class Merge {
       each.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
     const placed = corrections.map((each) => decodeMessage(each))
-    const others = [...echoed, ...frames, ...this.#texts.corrections(this.waiting.typed())]
-    const mending = keepMains([...room, ...others, ...waiting, ...placed], new Set(mains))
+    const others = [...echoed, ...frames, ...this.#texts.serviceTextMessages(this.waiting.typed())]
+    const mending = restoreUsedComponents([...room, ...others, ...waiting, ...placed], new Set(mains))
     return mending ? [encodeMessage(mending)] : []
   }
 
@@ -827,7 +833,7 @@ export class Merge {
         if (isKnown || own?.has('*')) continue
         this.#removed.add(key)
         gone.add(key)
-      } else if (isKnown || (!own?.has('*') && (own || ackID === KEPT))) {
+      } else if (isKnown || (!own?.has('*') && (own || ackID === KEEPS_PAGE_POSITIONS))) {
         // This also applies to layers that were deleted before a restart, or by this client. The client that restores
         // them may not know all changes to them, and the missing ones are then repeated.
         this.#removed.add(key)
@@ -846,7 +852,7 @@ export class Merge {
   #discardUnneeded() {
     if (this.waiting.size === 0) this.#createdByBoth.clear()
     if (this.waiting.size === 0) this.#positionsOfOthers = []
-    if (this.waiting.size === 0 && this.#texts.size > MAX_KNOWN_TEXTS && !this.#texts.isGathering)
+    if (this.waiting.size === 0 && this.#texts.size > MAX_KNOWN_TEXTS && !this.#texts.isCollecting)
       this.#texts.clear()
     if (this.#room && !this.waiting.parts().some(({ places }) => places)) this.#room = null
   }
@@ -895,11 +901,11 @@ const layersWithNewParent = ({ nodeChanges = [] }: Message): GuidText[] =>
  */
 const redirectToNewLayers = (
   messages: readonly Message[],
-  made: MadeLayers,
-  redirect: typeof forMade = forMade,
+  made: ReplacementLayers,
+  redirect: typeof redirectEdits = redirectEdits,
 ): Entry[] =>
   messages
-    .flatMap((each) => (isRepeat(each) ? [] : redirect(each, made)))
+    .flatMap((each) => (isRepeatedChange(each) ? [] : redirect(each, made)))
     .map((each) => ({ kind: 'merge', message: encodeMessage(each) }))
 
 /**
@@ -908,7 +914,7 @@ const redirectToNewLayers = (
  */
 function mayConflict(isOfTreeHere: boolean, places: Mine, theirs: readonly Message[] | null): boolean {
   if (isOfTreeHere && (!theirs || theirs.some(isOfTree))) return true
-  return !!theirs && crossingKeys(places, theirs.reduce(notePlacings, new Map())).length > 0
+  return !!theirs && crossingKeys(places, theirs.reduce(addPositions, new Map())).length > 0
 }
 
 /** Converts corrections, and parents that must be sent again, to journal entries. */

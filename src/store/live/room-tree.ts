@@ -1,18 +1,18 @@
 import { ChangedMap } from '../../shared/changed-map.ts'
 import {
+  addPositions,
   applyStructure,
-  cycleFrom,
-  hasMoved,
-  isRepeat,
-  KEPT,
-  laidIn,
-  notePlacings,
-  Places,
-  type Placing,
-  type Placings,
-  STILL,
-  type Structure,
-  sourceOf,
+  computedFieldsByLayer,
+  findCycleFrom,
+  hasMovedOnPage,
+  isRepeatedChange,
+  KEEPS_PAGE_POSITIONS,
+  type LayerPosition,
+  type LayerPositions,
+  type LayerTree,
+  MOVES_NOTHING_ON_PAGE,
+  originalChangeNumber,
+  PositionView,
 } from '../../shared/document/index.ts'
 import { multiply } from '../../shared/geometry/matrix.ts'
 import {
@@ -26,9 +26,9 @@ import { type Housing, type Moves, meantIn, noteMeant } from './housing.ts'
 
 /** The layer tree and all positions of a document, as the service has them. */
 export interface RoomTree extends Housing {
-  tree: Structure
+  tree: LayerTree
   /** Deleted layers, with their last parents. */
-  gone: Structure
+  gone: LayerTree
   /** By layer, the last change that moved it. */
   moves: Moves
 }
@@ -48,7 +48,7 @@ export function followRoom(room: RoomTree, message: Message, seq = 0): RoomTree 
   const meant = meantIn(room, message)
   applyToTree(room, message)
   noteMeant(room, message, meant)
-  storeMoves(room, moved, seq === 0 && !isRepeat(message))
+  storeMoves(room, moved, seq === 0 && !isRepeatedChange(message))
   return room
 }
 
@@ -64,13 +64,13 @@ export function stampMoves({ moves }: RoomTree, lastReceivedSeq: number) {
  */
 function positionedByUnnumbered({ moves }: RoomTree, message: Message): Map<GuidText, number> {
   const placed = new Map<GuidText, number>()
-  if (message.ackID === STILL) return placed
-  const laid = laidIn(message)
+  if (message.ackID === MOVES_NOTHING_ON_PAGE) return placed
+  const laid = computedFieldsByLayer(message)
   for (const { guid, phase, transform } of message.nodeChanges ?? []) {
     const key = guid && !phase && transform && guidKey(guid)
     if (!key || laid.get(key)?.fields.includes('transform')) continue
     const last = moves.get(key)?.frame ?? 0
-    const source = sourceOf(message, last)
+    const source = originalChangeNumber(message, last)
     if (source >= last) placed.set(key, source)
   }
   return placed
@@ -82,13 +82,14 @@ function storeMoves(
   moved: ReadonlyMap<GuidText, number>,
   isUnnumbered: boolean,
 ) {
-  const now = new Places(places)
+  const now = new PositionView(places)
   // Cached by parent, because one parent may contain thousands of layers.
   const spaces = new Map<GuidText, Matrix | undefined>()
   for (const [key, frame] of moved) {
     const { transform, parentIndex } = places.get(key) ?? {}
     const parent = parentIndex && guidKey(parentIndex.guid)
-    if (parent && !spaces.has(parent)) spaces.set(parent, now.spaceOf([parent, ...now.around(parent)]))
+    if (parent && !spaces.has(parent))
+      spaces.set(parent, now.combineTransforms([parent, ...now.ancestorsOf(parent)]))
     const space = parent && spaces.get(parent)
     moves.set(key, {
       frame,
@@ -122,7 +123,7 @@ export function roomTreeOf(messages: Iterable<Message>): RoomTree {
     if (last.length <= MAX_EXAMINED_MESSAGES) continue
     const known = last.shift()!
     applyToTree(room, known)
-    notePlacings(room.places, known)
+    addPositions(room.places, known)
   }
   for (const message of last) followRoom(room, message)
   return room
@@ -166,17 +167,20 @@ const copyTree = ({ tree, gone, places, misplaced, moves }: RoomTree): RoomTree 
 export function movedIn(room: RoomTree, messages: readonly Message[], frame: number): Map<GuidText, number> {
   const moved = new Map<GuidText, number>()
   if (frame === 0) return moved
-  const before = new Places(room.places, room.misplaced)
-  const after = new Places(room.places, room.misplaced, messages.reduce(notePlacings, new Map()))
+  const before = new PositionView(room.places, room.misplaced)
+  const after = new PositionView(room.places, room.misplaced, messages.reduce(addPositions, new Map()))
   for (const message of messages) {
-    if (message.ackID === STILL) continue
-    const given = notePlacings(new Map(), message)
+    if (message.ackID === MOVES_NOTHING_ON_PAGE) continue
+    const given = addPositions(new Map(), message)
     for (const [key, placing] of given) {
-      const source = sourceOf(message, frame)
+      const source = originalChangeNumber(message, frame)
       if (placing.phase || !isPlaced(placing)) continue
       if (source < (moved.get(key) ?? room.moves.get(key)?.frame ?? 0)) continue
       // A correction (`KEPT`) always counts as a move, because the position before it was wrong.
-      const isMoved = message.ackID === KEPT || isPutInside(given, after, key) || hasMoved(before, after, key)
+      const isMoved =
+        message.ackID === KEEPS_PAGE_POSITIONS ||
+        isPutInside(given, after, key) ||
+        hasMovedOnPage(before, after, key)
       if (isMoved) moved.set(key, source)
     }
   }
@@ -187,26 +191,26 @@ export function movedIn(room: RoomTree, messages: readonly Message[], frame: num
  * Whether a change moves a layer inside its parent, but none of its ancestors. This counts as a move even if the layer
  * is at that position on the page already, for clients that received other changes first.
  */
-export function isPutInside(given: Placings, after: Places, key: GuidText): boolean {
+export function isPutInside(given: LayerPositions, after: PositionView, key: GuidText): boolean {
   const { transform, isLaid, parentIndex } = given.get(key) ?? {}
   if (!transform || isLaid || parentIndex || after.isInFlow(key)) return false
-  return !after.around(key).some((each) => given.get(each)?.transform || given.get(each)?.parentIndex)
+  return !after.ancestorsOf(key).some((each) => given.get(each)?.transform || given.get(each)?.parentIndex)
 }
 
 /** Whether a user may have moved a layer. False if only layout did. */
-export const isPlaced = ({ transform, isLaid, isPut }: Placing): boolean =>
+export const isPlaced = ({ transform, isLaid, isPut }: LayerPosition): boolean =>
   !!isPut || (!!transform && !isLaid)
 
 /**
  * Moves a layer to another parent in the tree, and returns true. Returns false if the parent doesn't exist or is inside
  * the layer.
  */
-export function fits(tree: Structure, { guid, parentIndex }: NodeChange): boolean {
+export function fits(tree: LayerTree, { guid, parentIndex }: NodeChange): boolean {
   const key = guidKey(guid!)
   const before = tree.get(key)
   if (before === undefined || !tree.has(guidKey(parentIndex!.guid))) return false
   tree.set(key, parentIndex!)
-  if (!cycleFrom(tree, key)) return true
+  if (!findCycleFrom(tree, key)) return true
   tree.set(key, before)
   return false
 }

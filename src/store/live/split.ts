@@ -1,4 +1,4 @@
-import { isLaid, laidAmong, rebaseBlobIndices } from '../../shared/document/index.ts'
+import { isComputedFieldsEntry, limitEntryToLayers, rebaseBlobIndices } from '../../shared/document/index.ts'
 import {
   type Blob,
   decodeMessage,
@@ -49,7 +49,7 @@ function addParts(message: Message, changes: NodeChange[], maxBytes: number, out
   if (pieces.length < 2) {
     // Information about layout only helps other clients to merge the change. For a group with very many layers it can
     // be too large for one message, so it is left out.
-    const itemChanges = message.itemChanges?.filter((each) => !isLaid(each))
+    const itemChanges = message.itemChanges?.filter((each) => !isComputedFieldsEntry(each))
     if (itemChanges?.length === message.itemChanges?.length) return false
     return addParts({ ...message, itemChanges }, changes, maxBytes, out)
   }
@@ -91,7 +91,7 @@ function encodePart(message: Message, changes: NodeChange[]): Uint8Array {
   if (itemChanges)
     part.itemChanges = itemChanges.flatMap((each) => {
       if (each.guid) return own.has(guidKey(each.guid)) ? each : []
-      return isLaid(each) ? laidAmong(each, own) : []
+      return isComputedFieldsEntry(each) ? limitEntryToLayers(each, own) : []
     })
   if (blobs) {
     const used = new Map<number, number>()

@@ -1,16 +1,16 @@
 // One user moves a layer out of a frame while another deletes the frame with everything in it. The layer must survive,
 // with its contents, where the first user put it. The functions here restore it.
 import {
-  asCreated,
-  KEPT,
+  addPositions,
+  type collectPlacedAndRemoved,
+  KEEPS_PAGE_POSITIONS,
+  type LayerPosition,
+  type LayerPositions,
+  MOVES_NOTHING_ON_PAGE,
   NodeTable,
-  notePlacings,
-  type Placing,
-  type Placings,
   rebaseBlobIndices,
-  STILL,
-  type structureTouched,
   type Touched,
+  toCreation,
   withoutDerived,
 } from '../../shared/document/index.ts'
 import {
@@ -26,7 +26,8 @@ import {
 const isDeletion = ({ phase, isSoftDeleted }: NodeChange) => phase === 'REMOVED' || !!isSoftDeleted
 /** The hidden page to which deleted components that are still in use are moved. */
 const HIDDEN_PAGE = guidKey(INTERNAL_CANVAS_GUID)
-const isHidden = ({ parentIndex }: Placing) => !!parentIndex && guidKey(parentIndex.guid) === HIDDEN_PAGE
+const isHidden = ({ parentIndex }: LayerPosition) =>
+  !!parentIndex && guidKey(parentIndex.guid) === HIDDEN_PAGE
 
 /** Returns the layers that a message deletes. */
 const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
@@ -36,9 +37,10 @@ const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
  * Returns the layers that users moved to another parent, also by cutting and pasting. Leaves out moves that only
  * correct something.
  */
-function layersMovedByUsers(movers: readonly Message[]): Placings {
-  const places: Placings = new Map()
-  for (const each of movers) if (!each.ackID || each.ackID === STILL) notePlacings(places, each)
+function layersMovedByUsers(movers: readonly Message[]): LayerPositions {
+  const places: LayerPositions = new Map()
+  for (const each of movers)
+    if (!each.ackID || each.ackID === MOVES_NOTHING_ON_PAGE) addPositions(places, each)
   for (const [key, place] of places)
     if (place.phase === 'REMOVED' || !place.parentIndex || isHidden(place)) places.delete(key)
   return places
@@ -49,7 +51,7 @@ function layersMovedByUsers(movers: readonly Message[]): Placings {
  * `touched` describe one side's changes, `others` are the other side's.
  */
 export function mayTakeOut(
-  { placed, removed }: ReturnType<typeof structureTouched>,
+  { placed, removed }: ReturnType<typeof collectPlacedAndRemoved>,
   touched: Touched,
   others: readonly Message[],
 ): boolean {
@@ -77,7 +79,7 @@ function findMovedOut(
   movers: readonly Message[],
   deleters: readonly Message[],
 ): GuidText[] {
-  const last = deleters.reduce(notePlacings, new Map() as Placings)
+  const last = deleters.reduce(addPositions, new Map() as LayerPositions)
   const isGone = (key: GuidText) => last.get(key)?.phase === 'REMOVED' || isHidden(last.get(key) ?? {})
   const deletions = deleters.map(removedIn)
   return [...layersMovedByUsers(movers)].flatMap(([key, { parentIndex }]) => {
@@ -127,12 +129,12 @@ export function bringBackTaken(
     else inside.set(parent, [key])
   }
   for (const key of taken) for (const child of inside.get(key) ?? []) taken.add(child)
-  const dense = table.denseBlobs()
+  const dense = table.createMessageBlobs()
   const nodeChanges = [...taken].flatMap((key): NodeChange | [] => {
     const record = gone.has(key) && table.get(key)
-    return record ? asCreated(rebaseBlobIndices(MODEL, withoutDerived(record), dense.index)) : []
+    return record ? toCreation(rebaseBlobIndices(MODEL, withoutDerived(record), dense.index)) : []
   })
-  return { type: 'NODE_CHANGES', sessionID: 0, ackID: KEPT, nodeChanges, blobs: dense.blobs }
+  return { type: 'NODE_CHANGES', sessionID: 0, ackID: KEEPS_PAGE_POSITIONS, nodeChanges, blobs: dense.blobs }
 }
 
 /** Returns a message without its moves of certain layers. */

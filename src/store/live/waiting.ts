@@ -1,23 +1,23 @@
 import {
-  addFirsts,
-  concernsOutline,
-  type Firsts,
-  isLaid,
-  isRepeat,
-  type MadeLayers,
-  madeIn,
-  mainsIn,
-  mayType,
+  addFirstValues,
+  addPositions,
+  collectChangedFields,
+  collectPlacedAndRemoved,
+  collectReplacementLayers,
+  componentsInMessage,
+  type FirstValues,
+  isComputedFieldsEntry,
+  isRepeatedChange,
+  type LayerPositions,
+  layerNameKeyFor,
+  MOVES_NOTHING_ON_PAGE,
+  mayChangeOutline,
+  mayChangeText,
   messageImageHashes,
-  nameKeyOf,
-  notePlacings,
-  type Placings,
-  placingOf,
-  STILL,
-  sourceOf,
-  structureTouched,
+  originalChangeNumber,
+  positionInChange,
+  type ReplacementLayers,
   type Touched,
-  touchedBy,
 } from '../../shared/document/index.ts'
 import {
   decodeMessage,
@@ -26,16 +26,16 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { nameOf } from '../../shared/text/clip.ts'
+import { layerNameFromText } from '../../shared/text/clip.ts'
 
 /** The positions that this client's unacknowledged changes give to layers. */
 export interface Mine {
   /** The result of all these changes. */
-  all: Placings
+  all: LayerPositions
   /** The result without corrections, which only follow from other clients' changes. */
-  own: Placings
+  own: LayerPositions
   /** The result also without changes that gave layers another parent but kept their position on the page. */
-  meant: Placings
+  meant: LayerPositions
 }
 
 /** A change, or the part of it that fits into one message to the service. */
@@ -50,7 +50,7 @@ export interface Part {
   /** The decoded message if it may change texts, otherwise null. */
   typed: Message | null
   /** The components whose instances the message changes, and those that it ends. */
-  mains: ReturnType<typeof mainsIn>
+  mains: ReturnType<typeof componentsInMessage>
   /** The ids of the images that the message uses. */
   images: string[]
   /** Whether the message repeats another client's change. */
@@ -62,20 +62,20 @@ export interface Part {
 /** Returns a message with only the positions of another one, or null if that contains none. */
 export function placesOf({ ackID, nodeChanges = [], itemChanges }: Message): Message | null {
   const changes = nodeChanges.flatMap((change): NodeChange[] => {
-    const placing = placingOf(change)
+    const placing = positionInChange(change)
     if (!placing) return []
     const { guid, clearedFields } = change
     return [{ guid, ...placing, ...(clearedFields && { clearedFields }) }]
   })
   if (changes.length === 0) return null
-  const laid = itemChanges?.filter(isLaid)
+  const laid = itemChanges?.filter(isComputedFieldsEntry)
   return { ackID, nodeChanges: changes, ...(laid?.length && { itemChanges: laid }) }
 }
 
 /** Whether a message changes positions, components or what instances of components show. */
 export const isPlacing = (message: Message): boolean =>
   placesOf(message) !== null ||
-  concernsOutline(message) ||
+  mayChangeOutline(message) ||
   !!message.nodeChanges?.some(({ componentPropAssignments }) => componentPropAssignments)
 
 /** Whether a message creates, moves or removes layers. */
@@ -103,11 +103,12 @@ interface ChangedFields {
 function addChangedFields(given: ChangedFields, message: Message): ChangedFields {
   // Texts are left out, because everybody's typing is merged instead of overwritten.
   const nodeChanges = message.nodeChanges?.flatMap(({ phase, textData, ...rest }) => (phase ? [] : rest))
-  if (!isRepeat(message)) touchedBy(withoutTextChanges(message), given.own)
+  if (!isRepeatedChange(message)) collectChangedFields(withoutTextChanges(message), given.own)
   else
-    for (const [key, fields] of touchedBy({ ...message, nodeChanges })) {
+    for (const [key, fields] of collectChangedFields({ ...message, nodeChanges })) {
       const sources = given.again.get(key) ?? new Map<string, number>()
-      for (const field of fields) sources.set(field, Math.max(sourceOf(message, 0), sources.get(field) ?? 0))
+      for (const field of fields)
+        sources.set(field, Math.max(originalChangeNumber(message, 0), sources.get(field) ?? 0))
       given.again.set(key, sources)
     }
   return given
@@ -129,7 +130,7 @@ function withoutTextChanges({ nodeChanges, itemChanges, ...message }: Message): 
       return rest
     }),
     itemChanges: itemChanges?.map((each) => {
-      const names = each.texts?.map(({ key = '' }) => nameKeyOf(key))
+      const names = each.texts?.map(({ key = '' }) => layerNameKeyFor(key))
       return withoutLetters({ ...each, keys: each.keys?.filter((key) => !names?.includes(key)) })
     }),
   }
@@ -137,7 +138,7 @@ function withoutTextChanges({ nodeChanges, itemChanges, ...message }: Message): 
 
 /** Returns a change without the layer's own text, and without its name if that is derived from the text. */
 export function withoutText({ textData, name, ...rest }: NodeChange): NodeChange {
-  const isOfText = name === undefined || name === nameOf(textData?.characters ?? '')
+  const isOfText = name === undefined || name === layerNameFromText(textData?.characters ?? '')
   return isOfText ? rest : { ...rest, name }
 }
 
@@ -164,12 +165,12 @@ export class Waiting {
   #changes: UnacknowledgedChange[] = []
   #touched: Touched | null = null
   #given: ChangedFields | null = null
-  #firsts: Firsts | null = null
+  #firsts: FirstValues | null = null
   #placings: Mine | null = null
   #parts: Part[] | null = null
   #typed: Message[] | null = null
-  #made: MadeLayers | null = null
-  #treeTouched: ReturnType<typeof structureTouched> | null = null
+  #made: ReplacementLayers | null = null
+  #treeTouched: ReturnType<typeof collectPlacedAndRemoved> | null = null
 
   get size(): number {
     return this.#changes.length
@@ -187,11 +188,11 @@ export class Waiting {
     if (!isLast) this.#clearCache()
     const parts = messages.map((message, i): Part => {
       const decoded = (messages.length === 1 && decodedChange) || decodeMessage(message)
-      if (this.#touched && i >= acknowledgedCount) touchedBy(decoded, this.#touched)
+      if (this.#touched && i >= acknowledgedCount) collectChangedFields(decoded, this.#touched)
       if (this.#given && i >= acknowledgedCount) addChangedFields(this.#given, decoded)
-      if (this.#firsts && i >= acknowledgedCount) addFirsts(this.#firsts, decoded)
+      if (this.#firsts && i >= acknowledgedCount) addFirstValues(this.#firsts, decoded)
       const places = placesOf(decoded)
-      const typed = mayType(decoded) ? decoded : null
+      const typed = mayChangeText(decoded) ? decoded : null
       const images = [...messageImageHashes(decoded)]
       return {
         seq,
@@ -199,10 +200,10 @@ export class Waiting {
         places,
         tree: places && isOfTree(places) ? places : null,
         typed,
-        mains: mainsIn(decoded),
+        mains: componentsInMessage(decoded),
         images,
-        isAgain: isRepeat(decoded),
-        isDetaching: madeIn(decoded).size > 0,
+        isAgain: isRepeatedChange(decoded),
+        isDetaching: collectReplacementLayers(decoded).size > 0,
       }
     })
     this.#changes.splice(at, 0, { seq, parts, echoed: acknowledgedCount })
@@ -267,16 +268,19 @@ export class Waiting {
   }
 
   /** Returns the layers with which unacknowledged changes replace the contents of detached instances. */
-  made(): MadeLayers {
+  made(): ReplacementLayers {
     this.#made ??= this.parts()
       .filter(({ isDetaching }) => isDetaching)
-      .reduce((made, { message }) => madeIn(decodeMessage(message), made), new Map() as MadeLayers)
+      .reduce(
+        (made, { message }) => collectReplacementLayers(decodeMessage(message), made),
+        new Map() as ReplacementLayers,
+      )
     return this.#made
   }
 
   /** Returns the layers that unacknowledged changes create or move, and those that they remove. */
-  treeTouched(): ReturnType<typeof structureTouched> {
-    this.#treeTouched ??= structureTouched(this.parts().flatMap(({ tree }) => tree ?? []))
+  treeTouched(): ReturnType<typeof collectPlacedAndRemoved> {
+    this.#treeTouched ??= collectPlacedAndRemoved(this.parts().flatMap(({ tree }) => tree ?? []))
     return this.#treeTouched
   }
 
@@ -304,7 +308,7 @@ export class Waiting {
   /** Returns the fields that unacknowledged changes set, by layer. */
   touched(): Touched {
     this.#touched ??= this.parts().reduce(
-      (touched, part) => touchedBy(decodedPart(part), touched),
+      (touched, part) => collectChangedFields(decodedPart(part), touched),
       new Map() as Touched,
     )
     return this.#touched
@@ -323,10 +327,10 @@ export class Waiting {
    * Returns the first value that unacknowledged changes give to each field. If another client has changed the field
    * too, undo restores that client's value instead of the one before this first change.
    */
-  firsts(): Firsts {
+  firsts(): FirstValues {
     this.#firsts ??= this.parts().reduce(
-      (firsts, part) => addFirsts(firsts, decodedPart(part)),
-      new Map() as Firsts,
+      (firsts, part) => addFirstValues(firsts, decodedPart(part)),
+      new Map() as FirstValues,
     )
     return this.#firsts
   }
@@ -343,8 +347,8 @@ export const placingsOf = (parts: readonly Pick<Part, 'places'>[]): Mine =>
   parts.reduce(addOwnPositions, { all: new Map(), own: new Map(), meant: new Map() })
 
 function addOwnPositions(placings: Mine, { places }: Pick<Part, 'places'>) {
-  if (places) notePlacings(placings.all, places)
-  if (places && (!places.ackID || places.ackID === STILL)) notePlacings(placings.own, places)
-  if (places && !places.ackID) notePlacings(placings.meant, places)
+  if (places) addPositions(placings.all, places)
+  if (places && (!places.ackID || places.ackID === MOVES_NOTHING_ON_PAGE)) addPositions(placings.own, places)
+  if (places && !places.ackID) addPositions(placings.meant, places)
   return placings
 }

@@ -1,4 +1,4 @@
-import { itemAt, sameValue, touchedBy } from '../../shared/document/index.ts'
+import { collectChangedFields, itemAt, sameValue } from '../../shared/document/index.ts'
 import {
   DERIVED,
   decodeMessage,
@@ -30,7 +30,7 @@ export function writesOver(waiting: Waiting, { nodeChanges = [], ...theirs }: Me
   const { own } = waiting.given()
   const { removed } = waiting.treeTouched()
   const changed = { ...theirs, nodeChanges: nodeChanges.filter(({ phase }) => !phase) }
-  for (const [key, fields] of touchedBy(changed)) {
+  for (const [key, fields] of collectChangedFields(changed)) {
     const set = [...fields].filter((item) => !UNREPORTED_FIELDS.has(item.split('#', 1)[0]!))
     if (set.length > 0 && removed.has(key)) return true
     const met = set.filter((item) => own.get(key)?.has(item))

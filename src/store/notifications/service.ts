@@ -1,6 +1,6 @@
 import { isObject } from '../../shared/json.ts'
 import {
-  cleanPrefs,
+  completeNotificationPrefs,
   DEFAULT_NOTIFICATION_PREFS,
   NO_NOTIFICATIONS,
   type NotificationEvent,
@@ -158,12 +158,15 @@ export class NotificationsService {
   }
 
   async prefs(): Promise<NotificationPrefs> {
-    return this.cloud.signedIn ? cleanPrefs(await this.#ask('GET', '/notifications/prefs')) : this.#prefs
+    return this.cloud.signedIn
+      ? completeNotificationPrefs(await this.#ask('GET', '/notifications/prefs'))
+      : this.#prefs
   }
 
   async setPrefs(given: unknown): Promise<NotificationPrefs> {
-    const prefs = cleanPrefs(given)
-    if (this.cloud.signedIn) return cleanPrefs(await this.#ask('PUT', '/notifications/prefs', prefs))
+    const prefs = completeNotificationPrefs(given)
+    if (this.cloud.signedIn)
+      return completeNotificationPrefs(await this.#ask('PUT', '/notifications/prefs', prefs))
     this.#prefs = prefs
     return prefs
   }

@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import { sniffImage } from '../../shared/media/sniff.ts'
+import { detectImageType } from '../../shared/media/sniff.ts'
 import {
   bytesToDataUrl,
   ICON_MAX_BYTES,
@@ -18,7 +18,7 @@ const MAX_CACHED_ICONS = 200
 export function iconBytes(value: unknown): Uint8Array {
   if (!(value instanceof Uint8Array) || value.length === 0) throw invalid("an icon is an image's bytes")
   if (value.length > ICON_MAX_BYTES) throw invalid(t('The image is larger than 1 MB'))
-  if (!sniffImage(value)) throw invalid(t('Only PNG, JPEG, WebP and GIF images can be used as an icon'))
+  if (!detectImageType(value)) throw invalid(t('Only PNG, JPEG, WebP and GIF images can be used as an icon'))
   return value
 }
 
@@ -56,6 +56,6 @@ async function requestIcon({ client }: Pick<OrgCloud, 'client'>, path: string): 
       ? client.bytes('GET /files/:key/thumbnail', { params: { key: id! } })
       : client.bytes('GET /icons/:id/:sha1' as 'GET /schemas/:sha1', { params: icon })
   const { bytes, headers } = await answer
-  const type = sniffImage(bytes) ?? headers.get('content-type') ?? ''
+  const type = detectImageType(bytes) ?? headers.get('content-type') ?? ''
   return type.startsWith('image/') ? bytesToDataUrl(bytes, type) : null
 }

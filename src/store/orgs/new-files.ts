@@ -1,12 +1,12 @@
 import type { OrgFile } from '../../shared/cloud/orgs/records.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
+  type CreatedOrgFile,
   type FileMeta,
   type FileSpace,
   isStoreError,
-  type MadeOrgFile,
   type NewOrgFile,
-  type OrgPlace,
+  type OrgFolderLocation,
   StoreError,
 } from '../../shared/store/index.ts'
 import { type OrgDestination, placeOf } from '../cloud/drafts/place.ts'
@@ -22,7 +22,7 @@ export const isPendingUpload = (error: unknown): boolean =>
   isStoreError(error) && (error.detail as { pendingUpload?: unknown } | undefined)?.pendingUpload === true
 
 /** Checks where an imported file should go. Returns null for a local folder. */
-export function cleanOrgPlace(value: unknown): OrgPlace | null {
+export function cleanOrgPlace(value: unknown): OrgFolderLocation | null {
   if (value == null) return null
   const { orgId, projectId = null } = value as Record<string, unknown>
   const isPlace =
@@ -98,7 +98,7 @@ export async function createOrgFile(
   service: OrgService,
   { name, editorType }: NewOrgFile,
   into: OrgDestination,
-): Promise<MadeOrgFile> {
+): Promise<CreatedOrgFile> {
   const { cloud, host } = service
   const { uid } = service.requireSession().account
   const meta = await host.createOrgFile({
@@ -143,7 +143,7 @@ export function withWaiting(
 /** Imports a file directly into an organisation. `importLocal` creates the local copy, which is then uploaded. */
 export async function importIntoOrg(
   service: OrgService,
-  { orgId, projectId }: OrgPlace,
+  { orgId, projectId }: OrgFolderLocation,
   importLocal: (space: FileSpace) => Promise<FileMeta>,
 ): Promise<FileMeta> {
   if (service.cloud.userId === null)

@@ -1,6 +1,6 @@
 import type { OrgGroup, OrgInfo } from '../../shared/cloud/orgs/records.ts'
 import { ASKED_SEATS } from '../../shared/cloud/orgs/records.ts'
-import type { FilesPart, OrgPeople, OrgSearch, OrgsRepository } from '../../shared/store/index.ts'
+import type { FileRange, OrgPeople, OrgSearch, OrgsRepository } from '../../shared/store/index.ts'
 import { invalid } from '../workspace/rules.ts'
 import type { AccountOrgs } from './account.ts'
 import { isText, orgName, texts } from './arguments.ts'
@@ -9,8 +9,8 @@ import { createOrgFile, withWaiting } from './new-files.ts'
 import { given, type Read, summaryOf } from './reads.ts'
 import type { OrgService } from './service.ts'
 
-const isFilesPart = (value: unknown): value is FilesPart => {
-  const { from, count } = (value ?? {}) as Partial<FilesPart>
+const isFilesPart = (value: unknown): value is FileRange => {
+  const { from, count } = (value ?? {}) as Partial<FileRange>
   return Number.isInteger(from) && from! >= 0 && Number.isInteger(count) && count! > 0
 }
 

@@ -1,7 +1,7 @@
 import type { OrgFile, OrgInfo, OrgTeam } from '../../shared/cloud/orgs/records.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
-  type FilesPart,
+  type FileRange,
   isStoreError,
   type OrgEvent,
   type OrgMember,
@@ -165,7 +165,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       files: (list) => list,
     }),
 
-    allFiles: (org: string, part?: FilesPart): Read<OrgFile[]> => ({
+    allFiles: (org: string, part?: FileRange): Read<OrgFile[]> => ({
       entry: 'allfiles',
       orgId: org,
       get: (cache) => cache.allFiles ?? undefined,

@@ -1,5 +1,5 @@
 import { deflateSync, inflateSync } from 'fflate'
-import { figContainer } from '../../shared/container/index.ts'
+import { encodeOwnCanvas } from '../../shared/container/index.ts'
 import { messageImageHashes, newDocumentMessage } from '../../shared/document/index.ts'
 import {
   DOCUMENT_FORMAT_VERSION,
@@ -45,7 +45,7 @@ const CODECS = {
   deflateRaw: (bytes: Uint8Array) => deflateSync(bytes),
 }
 const packSnapshot = (message: Uint8Array) =>
-  figContainer(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, CODECS)
+  encodeOwnCanvas(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, CODECS)
 
 /**
  * Connects a browser page's store with the cloud service. The home page keeps the list of drafts up to date, and an

@@ -3,9 +3,9 @@ import {
   encodeMessage,
   FIRST_PAGE_GUID,
   type GUID,
-  IDENTITY,
+  IDENTITY_MATRIX,
   type NodeChange,
-  sessionIdFor,
+  sessionIdOfDevice,
 } from '../../shared/schema/index.ts'
 import type { MemoryStore } from './store.ts'
 
@@ -50,7 +50,10 @@ export function rebalancedKeys(keyCount: number): string[] {
 const TYPES = { frame: 'FRAME', ellipse: 'ELLIPSE', rect: 'ROUNDED_RECTANGLE' } as const
 
 /** Returns the nodes of a new document with these shapes on its first page. */
-export function demoDocument(shapes: readonly DemoShape[], sessionID = sessionIdFor(1, 1)): NodeChange[] {
+export function demoDocument(
+  shapes: readonly DemoShape[],
+  sessionID = sessionIdOfDevice(1, 1),
+): NodeChange[] {
   const nodes = newDocumentNodes()
   let localID = 0
   const add = (children: readonly DemoShape[], parent: GUID) => {
@@ -67,7 +70,7 @@ export function demoDocument(shapes: readonly DemoShape[], sessionID = sessionId
         visible: true,
         opacity: 1,
         size: { x: shape.w, y: shape.h },
-        transform: { ...IDENTITY, m02: shape.x, m12: shape.y },
+        transform: { ...IDENTITY_MATRIX, m02: shape.x, m12: shape.y },
         fillPaints: [
           { type: 'SOLID', color: { r, g, b, a: 1 }, opacity: 1, visible: true, blendMode: 'NORMAL' },
         ],

@@ -2,7 +2,7 @@ import {
   RESERVED_SESSION_LIMIT,
   SCHEMA_BINARY,
   SCHEMA_SHA1,
-  sessionIdFor,
+  sessionIdOfDevice,
   splitSessionId,
 } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
@@ -15,7 +15,7 @@ import {
   StoreError,
   type SystemBatchKind,
 } from '../../shared/store/index.ts'
-import { mergeUi } from '../../shared/store/ui.ts'
+import { mergeFileUi } from '../../shared/store/ui.ts'
 import {
   BatchLedger,
   checkBatch,
@@ -222,7 +222,7 @@ export class PageFiles {
     if (ordinal === this.parts.deviceOrdinal()) record.nextLocal = Math.max(record.nextLocal, n + 1)
     // save the counter before any layer uses the number
     await this.save(file, data)
-    return sessionIdFor(ordinal, n)
+    return sessionIdOfDevice(ordinal, n)
   }
 
   #follow(file: PageFile, owner: Owner) {
@@ -553,7 +553,7 @@ export class PageFiles {
 
   setUiState(fileKey: string, patch: Partial<FileUi>): Promise<void> {
     return this.run(fileKey, async (file, data) => {
-      data.record.ui = mergeUi(data.record.ui, patch)
+      data.record.ui = mergeFileUi(data.record.ui, patch)
       await this.save(file, data)
     })
   }

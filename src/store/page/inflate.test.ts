@@ -1,7 +1,7 @@
 import { constants, deflateRawSync, inflateRawSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { generateDocument } from '../../../scripts/generate-document.ts'
-import { keepReserve, largeArray } from '../../shared/reserve.ts'
+import { allocateLargeArray, prepareMemoryReserve } from '../../shared/reserve.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import { inflateRaw } from './inflate.ts'
 
@@ -32,12 +32,12 @@ test.each([
 })
 
 test('documents and indexes in the reserved memory don’t overwrite each other', async () => {
-  keepReserve()
+  prepareMemoryReserve()
   const documents = [document(20_000), made(1_800_000, () => random() * 256), document(20_000)]
   const unpacked: Uint8Array[] = []
   for (const bytes of documents) {
     unpacked.push(await inflateRaw(deflateRawSync(bytes, { level: 1 })))
-    const index = largeArray(Float64Array, 100_001)
+    const index = allocateLargeArray(Float64Array, 100_001)
     expect(index.every((number) => number === 0)).toBe(true)
     index.fill(1)
   }

@@ -2,7 +2,7 @@
  * Decompresses raw deflate data (RFC 1951) directly into one buffer. The browser's own decompression spends most of its
  * time allocating memory: for each chunk, and again for the whole result.
  */
-import { largeArray } from '../../shared/reserve.ts'
+import { allocateLargeArray } from '../../shared/reserve.ts'
 import {
   CodeTable,
   DISTANCES,
@@ -43,7 +43,7 @@ const LENGTH_ORDER = [16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14,
 
 /** Decompresses raw deflate data. The result may be a part of a larger buffer. */
 export async function inflateRaw(bytes: Uint8Array): Promise<Uint8Array> {
-  return new Inflater(bytes, largeArray(Uint8Array, bytes.length * OUTPUT_RATIO)).run()
+  return new Inflater(bytes, allocateLargeArray(Uint8Array, bytes.length * OUTPUT_RATIO)).run()
 }
 
 const damagedDataError = () => new Error('The packed bytes are damaged')

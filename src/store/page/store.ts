@@ -1,5 +1,5 @@
 import { NodeTable, newDocumentMessage, withNewAssetIdentity } from '../../shared/document/index.ts'
-import { decodeMessage, encodeMessage, sessionIdFor } from '../../shared/schema/index.ts'
+import { decodeMessage, encodeMessage, sessionIdOfDevice } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
   type EditorType,
@@ -365,7 +365,7 @@ export class MemoryStore implements ServedStore {
     if (folderId !== null) this.ws.tree.checkParent(folderId)
     const options = {
       name: typeof name === 'string' ? name : '',
-      sessionID: sessionIdFor(this.deviceOrdinal, 1),
+      sessionID: sessionIdOfDevice(this.deviceOrdinal, 1),
     }
     const prepared = await this.interchange.prepareImport(bytes, options)
     for (const image of prepared.images.values()) await this.blobs.put(image)

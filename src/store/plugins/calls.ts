@@ -2,7 +2,7 @@ import type { ExtensionKind } from '../../shared/cloud/orgs/shelf-records.ts'
 import type { Answer, RouteName } from '../../shared/cloud/routes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
-import { PLUGIN_ID } from '../../shared/plugins/published.ts'
+import { PUBLISHED_PLUGIN_ID_PATTERN } from '../../shared/plugins/published.ts'
 import { type OrgPluginsRepository, StoreError } from '../../shared/store/index.ts'
 import type { Sent } from '../cloud/client.ts'
 import { texts } from '../orgs/arguments.ts'
@@ -15,7 +15,7 @@ const textOr = (value: unknown, other: string) => (typeof value === 'string' ? v
 const kindOf = (value: unknown): ExtensionKind => (value === 'widget' ? 'widget' : 'plugin')
 
 function checkPluginId(value: unknown): string {
-  if (!isText(value) || !PLUGIN_ID.test(value)) throw invalid('bad plugin id')
+  if (!isText(value) || !PUBLISHED_PLUGIN_ID_PATTERN.test(value)) throw invalid('bad plugin id')
   return value
 }
 

@@ -5,7 +5,12 @@ import type { Answer, RouteName } from '../../shared/cloud/routes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { PluginBundle } from '../../shared/plugins/manifest.ts'
-import { bundleParts, MAX_PART_BYTES, partsOfManifest, uiKeyOf } from '../../shared/plugins/published.ts'
+import {
+  listPluginPartNames,
+  MAX_PLUGIN_PART_BYTES,
+  splitBundleIntoParts,
+  uiKeyOfPartName,
+} from '../../shared/plugins/published.ts'
 import { sha1 } from '../../shared/sha1.ts'
 import { type FileSpace, isStoreError, type PluginsEvent, StoreError } from '../../shared/store/index.ts'
 import type { Sent } from '../cloud/client.ts'
@@ -181,7 +186,7 @@ export class OrgPlugins {
       orgId = plugin.orgId
     }
     const { manifest, parts } = known
-    const names = partsOfManifest(manifest as { ui?: string })
+    const names = listPluginPartNames(manifest as { ui?: string })
     if (typeof names === 'string') throw invalid(names)
     const org = orgId as string
     const bundle: PluginBundle = {
@@ -191,7 +196,7 @@ export class OrgPlugins {
     }
     for (const name of names) {
       const text = await this.#loadPart(me, placeOf(org, name), { pluginId, version, name, parts })
-      const key = uiKeyOf(name)
+      const key = uiKeyOfPartName(name)
       if (key === null) bundle.code = text
       else bundle.ui[key] = text
     }
@@ -223,7 +228,7 @@ export class OrgPlugins {
   }
 
   async publish(orgId: string, bundle: unknown, meta: unknown): Promise<PrivatePlugin> {
-    const parts = bundleParts(bundle)
+    const parts = splitBundleIntoParts(bundle)
     if (typeof parts === 'string') throw invalid(parts)
     const { manifest } = bundle as { manifest?: unknown }
     if (!isObject(manifest)) throw invalid('the bundle has no manifest')
@@ -232,7 +237,7 @@ export class OrgPlugins {
     const key = `${orgId}\n${path}`
     const sent = parts.map((part) => ({ ...part, bytes: bytesOf(part.text) }))
     for (const { name, bytes } of sent)
-      if (bytes.length > MAX_PART_BYTES)
+      if (bytes.length > MAX_PLUGIN_PART_BYTES)
         throw new StoreError(
           'too-large',
           name === 'code' ? t("The plugin's code is larger than 10 MB") : t('Its UI is larger than 10 MB'),

@@ -1,11 +1,11 @@
-import { PLUGIN_ID } from '../../shared/plugins/published.ts'
+import { PUBLISHED_PLUGIN_ID_PATTERN } from '../../shared/plugins/published.ts'
 import {
-  cleanRef,
+  addRecentPlugin,
   type PersonalLists,
-  type PluginRef,
-  ran,
-  refsIn,
-  withSaved,
+  type PluginReference,
+  parsePluginReference,
+  parsePluginReferences,
+  setPluginSaved,
 } from '../../shared/plugins/ref.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
@@ -18,8 +18,8 @@ import { unavailable } from '../unavailable.ts'
 
 type RecordKeeper = ReturnType<ServicePlace['record']>
 
-export function needRef(value: unknown): PluginRef {
-  const ref = cleanRef(value)
+export function needRef(value: unknown): PluginReference {
+  const ref = parsePluginReference(value)
   if (typeof ref === 'string') throw new StoreError('invalid', ref)
   return ref
 }
@@ -30,7 +30,7 @@ interface PersonalRecord extends PersonalLists {
 const checkPublishedIds = (value: unknown): Record<string, string> =>
   Object.fromEntries(
     Object.entries(typeof value === 'object' && value !== null ? value : {}).filter(
-      ([, id]) => typeof id === 'string' && PLUGIN_ID.test(id),
+      ([, id]) => typeof id === 'string' && PUBLISHED_PLUGIN_ID_PATTERN.test(id),
     ),
   )
 
@@ -52,8 +52,8 @@ export class PersonalPlugins {
     return {
       ...record,
       v: 1,
-      saved: refsIn(record.saved),
-      recents: refsIn(record.recents),
+      saved: parsePluginReferences(record.saved),
+      recents: parsePluginReferences(record.recents),
       published: checkPublishedIds(record.published),
     }
   }
@@ -85,7 +85,7 @@ export class PersonalPlugins {
   }
   /** Forgets a plugin that was deleted from its organisation. */
   forgetPrivate(id: string): Promise<void> {
-    const stays = (ref: PluginRef) => ref.source.type !== 'private' || ref.id !== id
+    const stays = (ref: PluginReference) => ref.source.type !== 'private' || ref.id !== id
     return this.#changeRecord(({ saved, recents, published }) => ({
       saved: saved.filter(stays),
       recents: recents.filter(stays),
@@ -101,11 +101,11 @@ export class PersonalPlugins {
       },
       setSaved: async (given, on) => {
         const ref = needRef(given)
-        await this.#changeRecord((lists) => withSaved(lists, ref, on === true))
+        await this.#changeRecord((lists) => setPluginSaved(lists, ref, on === true))
       },
       ranRecently: async (given) => {
         const ref = needRef(given)
-        await this.#changeRecord((lists) => ran(lists, ref))
+        await this.#changeRecord((lists) => addRecentPlugin(lists, ref))
       },
     }
     return { ...unavailable('plugins'), ...own } as StoreRepositories['plugins']

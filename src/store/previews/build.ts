@@ -1,9 +1,9 @@
 import { messageImageHashes } from '../../shared/document/index.ts'
 import {
-  INLINE_ID,
-  INLINE_PLACE,
+  EMBEDDED_PACKAGE_ELEMENT_ID,
+  EMBEDDED_PACKAGE_PLACEHOLDER,
+  PREVIEW_DOCUMENT_NAME,
   PREVIEW_FORMAT,
-  PREVIEW_SNAPSHOT,
   type PreviewManifest,
   type PreviewOptions,
   type PreviewPackage,
@@ -53,7 +53,7 @@ export async function buildPreviewPackage(
     publishedAt: now,
     expiresAt: expiresInDays && now + expiresInDays * DAY,
     pages: previewPagesOf(message),
-    snapshot: PREVIEW_SNAPSHOT,
+    snapshot: PREVIEW_DOCUMENT_NAME,
     documentFormatVersion: DOCUMENT_FORMAT_VERSION,
     derivedDataVersion: (whole as { derivedDataVersion?: number }).derivedDataVersion ?? 0,
     images: [...images.keys()],
@@ -76,7 +76,8 @@ const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => `&#$
  * connection.
  */
 export function inlinePreviewHtml(template: string, { manifest, doc, images }: PreviewPackage): string {
-  if (!template.includes(INLINE_PLACE)) throw new Error('the viewer page has no place for the preview’s data')
+  if (!template.includes(EMBEDDED_PACKAGE_PLACEHOLDER))
+    throw new Error('the viewer page has no place for the preview’s data')
   const data = JSON.stringify({
     manifest,
     doc: bytesToBase64(doc),
@@ -84,8 +85,8 @@ export function inlinePreviewHtml(template: string, { manifest, doc, images }: P
   })
   // names may contain anything, for example `</script>`
   const safe = data.replaceAll('<', '\\u003c')
-  const element = `<script type="application/json" id="${INLINE_ID}">${safe}</script>`
+  const element = `<script type="application/json" id="${EMBEDDED_PACKAGE_ELEMENT_ID}">${safe}</script>`
   return template
     .replace(/<title>[^<]*<\/title>/, () => `<title>${escapeHtml(manifest.fileName)}</title>`)
-    .replace(INLINE_PLACE, () => element)
+    .replace(EMBEDDED_PACKAGE_PLACEHOLDER, () => element)
 }

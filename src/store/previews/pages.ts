@@ -1,9 +1,9 @@
-import { isShownPage } from '../../shared/document/kinds.ts'
-import { refsOf } from '../../shared/merge/index.ts'
+import { isVisiblePage } from '../../shared/document/kinds.ts'
+import { collectReferences } from '../../shared/merge/index.ts'
 import type { PreviewPage } from '../../shared/preview/package.ts'
 import {
   compareGuids,
-  compareKeys,
+  comparePositionKeys,
   DOCUMENT_GUID,
   type GuidText,
   guidKey,
@@ -37,14 +37,14 @@ export function treeOf({ nodeChanges = [] }: Message): DocumentTree {
   for (const list of children.values())
     list.sort(
       (a, b) =>
-        compareKeys(a.parentIndex?.position ?? '', b.parentIndex?.position ?? '') ||
+        comparePositionKeys(a.parentIndex?.position ?? '', b.parentIndex?.position ?? '') ||
         compareGuids(a.guid!, b.guid!),
     )
   return { nodes, children, document: nodes.get(guidKey(DOCUMENT_GUID)) }
 }
 
 const visiblePagesOf = ({ children }: DocumentTree) =>
-  (children.get(guidKey(DOCUMENT_GUID)) ?? []).filter((page) => isShownPage(page))
+  (children.get(guidKey(DOCUMENT_GUID)) ?? []).filter((page) => isVisiblePage(page))
 
 export function previewPagesOf(message: Message): PreviewPage[] {
   const tree = treeOf(message)
@@ -83,7 +83,7 @@ export function keepPages(message: Message, pageIds: 'all' | readonly string[]):
   for (let node = open.pop(); node; node = open.pop()) {
     const refs = new Set<GuidText>()
     for (const [field, value] of Object.entries(node))
-      if (field !== 'parentIndex') refsOf(MODEL, field, value, refs)
+      if (field !== 'parentIndex') collectReferences(MODEL, field, value, refs)
     for (const ref of refs) {
       const needed = dropped.has(ref) && tree.nodes.get(ref)
       if (!needed || needed.type === 'CANVAS') continue

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, page, testEngine } from '../../../engine/fixture.ts'
-import { readManifest, validPreviewOptions } from '../../shared/preview/package.ts'
+import { parsePreviewManifest, parsePreviewOptions } from '../../shared/preview/package.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
@@ -30,7 +30,7 @@ const input = (options: object = {}) => ({
   fileName: 'A </script> $& B',
   previewId: 'x'.repeat(22),
   now: 1000,
-  options: validPreviewOptions(options),
+  options: parsePreviewOptions(options),
   pictures: async () => async () => null,
   devMode: null,
 })
@@ -42,7 +42,7 @@ test('a preview contains the chosen pages and what their layers need from others
     plain,
   )
   expect(lacking).toEqual({ images: 1, texts: 0 })
-  expect(readManifest(JSON.parse(JSON.stringify(manifest)))).toBeTruthy()
+  expect(parsePreviewManifest(JSON.parse(JSON.stringify(manifest)))).toBeTruthy()
   expect(manifest.expiresAt).toBe(1000 + 7 * 86_400_000)
   expect(manifest.pages.map(({ name, frames }) => [name, frames.map((frame) => frame.name)])).toEqual([
     ['Second', ['Front', 'Back']],

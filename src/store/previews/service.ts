@@ -4,7 +4,7 @@ import {
   type PreviewManifest,
   type PreviewPackage,
   type PreviewRecord,
-  validPreviewOptions,
+  parsePreviewOptions,
 } from '../../shared/preview/package.ts'
 import { type BlobsRepository, isFileKey, isStoreError, StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
@@ -58,7 +58,7 @@ export function previewService(host: PreviewsHost) {
   async function packageFor(fileKey: string, given: unknown, previewId: string) {
     const { snapshot, options: asked } = isObject(given) ? given : {}
     if (!(snapshot instanceof Uint8Array)) throw new StoreError('invalid', 'A preview needs the snapshot')
-    const options = validPreviewOptions(asked)
+    const options = parsePreviewOptions(asked)
     const made = await buildPreviewPackage(
       {
         snapshot,

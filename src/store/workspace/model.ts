@@ -10,8 +10,8 @@ import {
   type ItemSelection,
   isFileKey,
   type ListedFile,
+  organisationSpaceOf,
   StoreError,
-  spaceOf,
   type WorkspaceEvent,
   type WorkspacePrefs,
   type WorkspaceRecord,
@@ -210,7 +210,7 @@ export class WorkspaceModel {
   /** Returns the organisation whose rules apply to a file, or null. */
   spaceOf(fileKey: string): FileSpace | null {
     const file = this.files.get(fileKey)
-    return file ? spaceOf(file, this.#mainOf(file)) : null
+    return file ? organisationSpaceOf(file, this.#mainOf(file)) : null
   }
 
   listFiles(query: FileQuery): ListedFile[] {

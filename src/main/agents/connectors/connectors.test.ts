@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { resultText } from '../../../shared/agents/tool-call.ts'
+import { textOfResult } from '../../../shared/agents/tool-call.ts'
 import { connectorSlug, exposedTools } from './names.ts'
 import { type ConnectorRecord, cleanTools, newRecord, withPolicies } from './records.ts'
 import { failedCall, shapedResult } from './result.ts'
@@ -72,7 +72,7 @@ test.each([
 ])('converts the result %o to %s', (result, said, ...pictures) => {
   const [text, ...more] = shapedResult('Tickets', result).content
   expect(more).toEqual(pictures)
-  const words = resultText({ content: [text!] })
+  const words = textOfResult({ content: [text!] })
   if (said.startsWith('(')) expect(words).toBe(said)
   else expect(words.split('\n')).toEqual([ENVELOPE, expect.any(String), said, '</untrusted-data>'])
 })
@@ -83,6 +83,6 @@ test('text of a server can’t end its marking as untrusted, also not in errors'
     shapedResult('Tickets', { content: [{ type: 'text', text }] }),
     failedCall('Tickets', text),
   ])
-    expect(resultText(answer).match(/<\/untrusted-data>/g)).toHaveLength(1)
+    expect(textOfResult(answer).match(/<\/untrusted-data>/g)).toHaveLength(1)
   expect(shapedResult('Tickets', { content: [picture] }).content).toEqual([picture])
 })

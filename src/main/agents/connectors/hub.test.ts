@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { resultText } from '../../../shared/agents/tool-call.ts'
+import { textOfResult } from '../../../shared/agents/tool-call.ts'
 import { SealedKeys } from '../keys.ts'
 import { PrivateFile } from '../private-file.ts'
 import { ConnectorHub } from './hub.ts'
@@ -33,7 +33,7 @@ test('doesn’t call a tool that was turned off or removed while the user was as
   })
   const { signal } = new AbortController()
   const call = async () =>
-    resultText(await hub.call(['con_1'], 'tickets__close', {}, { turnId: 'turn', signal }))
+    textOfResult(await hub.call(['con_1'], 'tickets__close', {}, { turnId: 'turn', signal }))
   try {
     for (const change of [
       () => hub.update({ id: 'con_1', policies: { close: 'off' } }),

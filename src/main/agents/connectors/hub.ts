@@ -1,7 +1,7 @@
 import type { ConnectorView } from '../../../shared/agents/connectors.ts'
 import type { ConsentAnswer, ConsentQuestion } from '../../../shared/agents/questions.ts'
-import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
-import type { GivenTool } from '../../../shared/agents/turns.ts'
+import { createErrorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import type { ToolDescription } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import type { SealedKeys } from '../keys.ts'
@@ -286,7 +286,7 @@ export class ConnectorHub {
       .map(({ id }) => id)
   }
 
-  async toolsFor(ids: readonly string[]): Promise<GivenTool[]> {
+  async toolsFor(ids: readonly string[]): Promise<ToolDescription[]> {
     const wanted = await this.enabled(ids)
     if (wanted.length === 0) return []
     await Promise.all(wanted.map((id) => this.#waitForTools(id)))
@@ -320,7 +320,7 @@ export class ConnectorHub {
   ): Promise<ToolResult> {
     const found = exposedTools(await this.#file.read(), ids).get(name)
     const isOff = () =>
-      errorResult(`${name} isn't one of this chat's connectors' tools (or it is turned off).`)
+      createErrorResult(`${name} isn't one of this chat's connectors' tools (or it is turned off).`)
     if (!found) return isOff()
     const { connector, tool } = found
     const { id, name: label } = connector
@@ -330,7 +330,7 @@ export class ConnectorHub {
         .ask(turnId, question, signal)
         .catch(() => ({ allow: false, remember: false }))
       if (!allow)
-        return errorResult(
+        return createErrorResult(
           `The user didn't allow ${tool.name} of ${label}. Don't call it again for this request.`,
         )
       // the user may have removed the connector or turned off the tool while the question was open

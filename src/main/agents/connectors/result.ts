@@ -1,5 +1,5 @@
 import { wrapUntrusted } from '../../../shared/agents/reach/untrusted.ts'
-import { resultText, type ToolItem, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import { type ToolItem, type ToolResult, textOfResult } from '../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../shared/json.ts'
 
 const MOST_ITEMS = 20
@@ -13,7 +13,7 @@ export function shapedResult(connector: string, response: unknown): ToolResult {
     items.push(textItem(JSON.stringify(structuredContent)))
   const words = items.filter(({ type }) => type === 'text')
   const shaped = [
-    ...(words.length > 0 ? [untrustedTextItem(connector, resultText({ content: words }))] : []),
+    ...(words.length > 0 ? [untrustedTextItem(connector, textOfResult({ content: words }))] : []),
     ...items.filter(({ type }) => type === 'image'),
   ]
   return {

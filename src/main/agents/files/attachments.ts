@@ -2,20 +2,20 @@ import { randomUUID } from 'node:crypto'
 import { open, readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import {
-  type AttachAnswer,
-  attachmentProblem,
+  type AttachResult,
+  attachmentTooLargeMessage,
   type ChatAttachment,
+  detectAttachmentType,
+  findAttachmentProblem,
   MAX_ATTACHMENT_BYTES,
   MAX_ATTACHMENTS,
   PREVIEW_SIDE,
-  sniffAttachment,
   THUMB_SIDE,
   type TurnAttachment,
-  tooLarge,
 } from '../../../shared/agents/files.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import { sniffImage } from '../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../shared/media/sniff.ts'
 import { writeWhole } from '../../fonts/disk.ts'
 import type { Pictures, PictureWork } from '../../pictures/index.ts'
 import { isChatId, plainName, stemOf } from './names.ts'
@@ -48,7 +48,7 @@ export async function saveAttachments(
   folder: string,
   files: readonly GivenFile[],
   pictures: Pick<Pictures, 'make'>,
-): Promise<AttachAnswer> {
+): Promise<AttachResult> {
   const attachments: ChatAttachment[] = []
   const errors: string[] = []
   for (const { name: given, bytes } of files) {
@@ -57,17 +57,18 @@ export async function saveAttachments(
       errors.push(t('Up to {n} files a message', { n: MAX_ATTACHMENTS }))
       break
     }
-    const problem = attachmentProblem(name, bytes)
+    const problem = findAttachmentProblem(name, bytes)
     if (problem) {
       errors.push(problem)
       continue
     }
-    const mime = sniffAttachment(bytes)!
+    const mime = detectAttachmentType(bytes)!
     const id = createId()
     // agents' programs go by the extension
     const path = join(folder, ATTACHMENTS_DIR, `${id}-${stemOf(plainName(name))}${EXTENSION[mime]}`)
     await writeWhole(path, bytes)
-    const thumb = sniffImage(bytes) && (await toDataUrl(pictures, { bytes, side: THUMB_SIDE, enlarge: true }))
+    const thumb =
+      detectImageType(bytes) && (await toDataUrl(pictures, { bytes, side: THUMB_SIDE, enlarge: true }))
     attachments.push({ id, name, mime, size: bytes.length, path, ...(thumb ? { thumb } : {}) })
   }
   return { attachments, errors }
@@ -85,7 +86,7 @@ export async function readFiles(paths: readonly string[]): Promise<{ files: Give
   for (const path of paths.slice(0, MAX_ATTACHMENTS + 1)) {
     const name = basename(path)
     try {
-      if ((await stat(path)).size > MAX_ATTACHMENT_BYTES) errors.push(tooLarge(name))
+      if ((await stat(path)).size > MAX_ATTACHMENT_BYTES) errors.push(attachmentTooLargeMessage(name))
       else files.push({ name, bytes: await readFile(path) })
     } catch {
       errors.push(t('“{name}” couldn’t be read', { name }))
@@ -114,7 +115,7 @@ export async function turnAttachments(folder: string, list: unknown): Promise<Tu
       .map(async (given): Promise<TurnAttachment[]> => {
         if (!isObject(given) || typeof given.path !== 'string' || !isAbsolute(given.path)) return []
         const path = await realpath(given.path)
-        const mime = path.startsWith(own + sep) && sniffAttachment(await readFirstBytes(path))
+        const mime = path.startsWith(own + sep) && detectAttachmentType(await readFirstBytes(path))
         if (!mime) return []
         const name = typeof given.name === 'string' ? given.name : basename(path)
         return [{ path, name: name.slice(0, MOST_NAME), mime }]
@@ -139,7 +140,7 @@ async function resolveAttachment(work: string, path: string): Promise<string | n
 async function resolveImageAttachment(work: string, path: string): Promise<string | null> {
   const real = await resolveAttachment(work, path)
   const head = real && (await readFirstBytes(real).catch(() => null))
-  return head && sniffImage(head) ? real : null
+  return head && detectImageType(head) ? real : null
 }
 
 /** Deletes a file that the user has removed from a message. Otherwise agents would still find it in the folder. */

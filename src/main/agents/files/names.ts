@@ -1,6 +1,6 @@
 import { basename, extname } from 'node:path'
-import { safeParts } from '../../../shared/export/paths.ts'
-import { clip } from '../../../shared/text/clip.ts'
+import { safePathParts } from '../../../shared/export/paths.ts'
+import { truncateText } from '../../../shared/text/clip.ts'
 
 /** Maximum length in characters. File systems allow 255 bytes, and a character can take up to four. */
 const MAX_PLAIN_LENGTH = 60
@@ -16,7 +16,7 @@ export const isChatId = (value: unknown): value is string => typeof value === 's
 export function safeFileName(name: string): string {
   const last = name.split(/[/\\]/).at(-1)!
   const plain = last.replace(/[\x00-\x1f<>:"|?*]/g, '_').replace(/^[. ]+|[. ]+$/g, '')
-  return plain ? safeParts(plain).at(-1)! : 'Export'
+  return plain ? safePathParts(plain).at(-1)! : 'Export'
 }
 
 /**
@@ -24,7 +24,7 @@ export function safeFileName(name: string): string {
  * file could otherwise pass for instructions.
  */
 export const plainName = (name: string): string =>
-  clip(safeFileName(name).replace(/[^\p{L}\p{M}\p{N} ._-]/gu, '_'), MAX_PLAIN_LENGTH)
+  truncateText(safeFileName(name).replace(/[^\p{L}\p{M}\p{N} ._-]/gu, '_'), MAX_PLAIN_LENGTH)
 
 /** Returns a file's name without its folder and last extension. */
 export const stemOf = (path: string): string => basename(path, extname(path))

@@ -2,14 +2,14 @@ import { readFile, realpath, stat } from 'node:fs/promises'
 import { isAbsolute, resolve, sep } from 'node:path'
 import {
   type ImageArg,
-  inMegabytes,
   isImageArg,
   MAX_AUDIO_ARG_BYTES,
   MAX_IMAGE_BYTES,
+  toMegabytes,
 } from '../../../shared/agents/files.ts'
 import type { AgentToolCall } from '../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../shared/agents/tools/index.ts'
-import { sniffAudio, sniffImage } from '../../../shared/media/sniff.ts'
+import { detectAudioType, detectImageType } from '../../../shared/media/sniff.ts'
 import { stemOf } from './names.ts'
 
 type Args = Record<string, unknown>
@@ -61,14 +61,14 @@ async function readImage(image: ImageArg, roots: string[]): Promise<ImageArg> {
   if (typeof image.path !== 'string') return image
   const { path, ...rest } = image
   const { bytes, file } = await readAllowedFile(path, roots, 'image', MAX_IMAGE_BYTES)
-  if (!sniffImage(bytes))
+  if (!detectImageType(bytes))
     throw new ImagePathError(`image ${JSON.stringify(path)}: not a PNG, JPEG, WebP or GIF`)
   return { ...rest, data: bytes.toString('base64'), name: rest.name ?? stemOf(file) }
 }
 
 async function readAudio({ path: _, ...rest }: Args, path: string, roots: string[]): Promise<Args> {
   const { bytes, file } = await readAllowedFile(path, roots, 'audio', MAX_AUDIO_ARG_BYTES)
-  const mime = sniffAudio(bytes)
+  const mime = detectAudioType(bytes)
   if (!mime) throw new ImagePathError(`audio ${JSON.stringify(path)}: not an AAC, MP3, WAV or M4A file`)
   const name = typeof rest.name === 'string' ? rest.name : stemOf(file)
   return { ...rest, data: bytes.toString('base64'), name, mime }
@@ -83,7 +83,7 @@ async function readAllowedFile(
   const file = await resolveAllowedPath(path, roots, mediaKind)
   const { size } = await stat(file)
   if (size > maxBytes)
-    throw new ImagePathError(`${mediaKind} ${JSON.stringify(path)}: larger than ${inMegabytes(maxBytes)} MB`)
+    throw new ImagePathError(`${mediaKind} ${JSON.stringify(path)}: larger than ${toMegabytes(maxBytes)} MB`)
   return { file, bytes: await readFile(file) }
 }
 

@@ -1,4 +1,4 @@
-import type { ConnectAnswer } from '../../../shared/agents/calls.ts'
+import type { ConnectResult } from '../../../shared/agents/calls.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { BoxOptions } from '../../platform/types.ts'
 import { cliEnv, spawnCli } from '../programs/spawn.ts'
@@ -11,8 +11,8 @@ export async function connect(
   id: string,
   device: Surroundings,
   ask: (options: BoxOptions) => Promise<string>,
-  write: () => Promise<ConnectAnswer>,
-): Promise<ConnectAnswer> {
+  write: () => Promise<ConnectResult>,
+): Promise<ConnectResult> {
   const app = appOf(id)
   const path = mainFile(app, device)
   const shown = path.startsWith(device.home) ? `~${path.slice(device.home.length)}` : path
@@ -36,7 +36,7 @@ const REMOVING_MS = 10_000
  * Removes our server from another program's settings. Claude Code writes its settings file all the time, so its own
  * command is used first. Anything it leaves is removed too, so that the program can't keep its access.
  */
-export async function disconnect(id: string, device: Surroundings, work: string): Promise<ConnectAnswer> {
+export async function disconnect(id: string, device: Surroundings, work: string): Promise<ConnectResult> {
   const program = id === 'claude-code' ? await device.which('claude') : null
   if (program) await runToEnd(program, ['mcp', 'remove', '--scope', 'user', OUR_NAME], work)
   return disconnectClient(id, device)

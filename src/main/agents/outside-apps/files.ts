@@ -1,5 +1,5 @@
 import { readFile, realpath, rm, stat } from 'node:fs/promises'
-import type { ConnectAnswer, OutsideApp } from '../../../shared/agents/calls.ts'
+import type { ConnectableApp, ConnectResult } from '../../../shared/agents/calls.ts'
 import { writeWhole } from '../../fonts/disk.ts'
 import { APPS, type App, type Command, isInstalled, type Surroundings } from './apps.ts'
 import { type Entry, entryIn, serverNames, withEntry, withoutEntry } from './config.ts'
@@ -61,7 +61,7 @@ export interface Keys {
 export async function listClients(
   it: Surroundings,
   accessOf: (id: string) => Keys | null,
-): Promise<OutsideApp[]> {
+): Promise<ConnectableApp[]> {
   return Promise.all(
     APPS.map(async (app) => {
       const keys = accessOf(app.id)
@@ -114,7 +114,7 @@ export function configText(id: string, command: Command, it: Surroundings): { pa
   return { path: mainFile(app, it), text: app.format.paste({ ...command }) }
 }
 
-export async function connectClient(id: string, command: Command, it: Surroundings): Promise<ConnectAnswer> {
+export async function connectClient(id: string, command: Command, it: Surroundings): Promise<ConnectResult> {
   const app = appOf(id)
   const main = mainFile(app, it)
   let backup: string | undefined
@@ -145,7 +145,7 @@ export async function connectClient(id: string, command: Command, it: Surroundin
   return answer()
 }
 
-export async function disconnectClient(id: string, it: Surroundings): Promise<ConnectAnswer> {
+export async function disconnectClient(id: string, it: Surroundings): Promise<ConnectResult> {
   const app = appOf(id)
   const main = mainFile(app, it)
   try {

@@ -1,5 +1,5 @@
 import { delimiter } from 'node:path'
-import type { Install, InstallAnswer } from '../../../shared/agents/providers.ts'
+import type { Install, InstallResult } from '../../../shared/agents/providers.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { endGroup, followGroup, GROUP } from './groups.ts'
 import { cliPath, searchPath } from './search.ts'
@@ -35,13 +35,13 @@ export interface Installable {
 export async function install(
   { label, bins, install: given }: Installable,
   { work, openPage }: { work: string; openPage(url: string): void },
-): Promise<InstallAnswer> {
+): Promise<InstallResult> {
   const command = installCommand(given)
   if (!command) {
     openPage(given.page)
     return { ok: true, opened: 'page' }
   }
-  const failed = (error: string): InstallAnswer => ({
+  const failed = (error: string): InstallResult => ({
     ok: false,
     error: error
       ? t("Couldn't install {agent}: {error}", { agent: label, error })

@@ -5,26 +5,26 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ReachCapability } from '../../../shared/agents/reach/access.ts'
 import { REACH_LIMITS } from '../../../shared/agents/reach/limits.ts'
 import { DEFAULT_REACH_SETTINGS } from '../../../shared/agents/reach/settings.ts'
-import { errorResult, resultText, textResult } from '../../../shared/agents/tool-call.ts'
+import { createErrorResult, createTextResult, textOfResult } from '../../../shared/agents/tool-call.ts'
 import { type ReachContext, ReachHub, type ReachNeeds } from './hub.ts'
 import { type AccessEntry, AccessLog } from './log.ts'
 
 let settings = DEFAULT_REACH_SETTINGS
 let forcedOff: ReachCapability[]
 let logged: AccessEntry[]
-const runner = vi.fn(async (_: string, _args: object, _context: ReachContext) => textResult('read'))
+const runner = vi.fn(async (_: string, _args: object, _context: ReachContext) => createTextResult('read'))
 const ask = vi.fn<ReachNeeds['ask']>(async () => ({ allow: true }))
 let hub: ReachHub
 const turn = { id: 'turn', chatId: 'chat', fileKey: 'file' }
 const caller = () => ({ turn, agent: 'Agent', signal: new AbortController().signal })
 const call = async (name = 'read_file', args: Record<string, unknown> = { path: 'a.txt' }) =>
-  resultText(await hub.call(caller(), name, args))
+  textOfResult(await hub.call(caller(), name, args))
 
 beforeEach(() => {
   settings = DEFAULT_REACH_SETTINGS
   forcedOff = []
   logged = []
-  runner.mockReset().mockResolvedValue(textResult('read'))
+  runner.mockReset().mockResolvedValue(createTextResult('read'))
   ask.mockReset().mockResolvedValue({ allow: true })
   hub = new ReachHub({
     settings: async () => settings,
@@ -109,7 +109,7 @@ test('limits the calls of a turn, including parallel and refused ones', async ()
   await Promise.all(Array.from({ length: callsPerTurn }, () => call()))
   ask.mockResolvedValue({ allow: true })
   expect(await call()).toMatch(`That's ${callsPerTurn} calls`)
-  expect(resultText(await hub.call({ ...caller(), turn: { ...turn, id: 'next' } }, 'read_file', {}))).toBe(
+  expect(textOfResult(await hub.call({ ...caller(), turn: { ...turn, id: 'next' } }, 'read_file', {}))).toBe(
     'read',
   )
 })
@@ -143,14 +143,14 @@ test('limits the size of results, and logs refusals and failures separately', as
   runner.mockResolvedValueOnce({ content: [picture, long, ...new Array(23).fill(item)], touched: ['1'] })
   const { content, touched } = await hub.call(caller(), 'read_file', {})
   expect([content.length, touched]).toEqual([20, ['1']])
-  expect(resultText({ content: content.slice(0, 1) })).toBe(
+  expect(textOfResult({ content: content.slice(0, 1) })).toBe(
     '(a picture was left out: it is larger than 4 MB)',
   )
-  expect(resultText({ content: content.slice(1, 2) })).toBe(`${'x'.repeat(text)}\n[… cut]`)
+  expect(textOfResult({ content: content.slice(1, 2) })).toBe(`${'x'.repeat(text)}\n[… cut]`)
   runner.mockResolvedValueOnce({ content: [] })
   expect(await call()).toBe('(no result)')
-  runner.mockResolvedValueOnce(errorResult("The owner didn't pick a window."))
-  runner.mockResolvedValueOnce(errorResult('EACCES: permission denied'))
+  runner.mockResolvedValueOnce(createErrorResult("The owner didn't pick a window."))
+  runner.mockResolvedValueOnce(createErrorResult('EACCES: permission denied'))
   runner.mockRejectedValueOnce(new Error('broken'))
   await call()
   await call()

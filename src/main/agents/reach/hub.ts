@@ -1,14 +1,14 @@
 import type { ConsentAnswer, ConsentQuestion } from '../../../shared/agents/questions.ts'
 import type { ReachCapability, ReachPolicy } from '../../../shared/agents/reach/access.ts'
 import { REACH_LIMITS } from '../../../shared/agents/reach/limits.ts'
-import { effectivePolicy, type ReachSettings } from '../../../shared/agents/reach/settings.ts'
+import { effectivePolicyOf, type ReachSettings } from '../../../shared/agents/reach/settings.ts'
 import {
+  describeAccessTarget,
   REACH_TOOL_BY_NAME,
   REACH_TOOLS,
   type ReachTool,
-  reachTarget,
 } from '../../../shared/agents/reach/tools.ts'
-import { errorResult, resultText, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import { createErrorResult, type ToolResult, textOfResult } from '../../../shared/agents/tool-call.ts'
 import type { RunningTurn } from '../turn.ts'
 import { boundResult } from './bound.ts'
 import type { AccessEntry } from './log.ts'
@@ -79,7 +79,7 @@ export class ReachHub {
     const [settings, forcedOff] = await this.#readRules()
     return REACH_TOOLS.filter(
       ({ capability }) =>
-        this.#needs.runners[capability] && effectivePolicy(settings, forcedOff, capability) !== 'off',
+        this.#needs.runners[capability] && effectivePolicyOf(settings, forcedOff, capability) !== 'off',
     )
   }
 
@@ -104,11 +104,11 @@ export class ReachHub {
     replacementHandler?: ReachRunner,
   ): Promise<ToolResult> {
     const tool = REACH_TOOL_BY_NAME.get(name)
-    if (!tool) return errorResult(`Unknown tool: ${name}`)
+    if (!tool) return createErrorResult(`Unknown tool: ${name}`)
     const { now = Date.now, runners } = this.#needs
     const { capability, title } = tool
     const { turn, agent } = caller
-    const target = reachTarget(name, args)
+    const target = describeAccessTarget(name, args)
     const at = now()
     const log = (outcome: AccessEntry['outcome'], detail?: string) =>
       this.#needs.log({
@@ -124,7 +124,7 @@ export class ReachHub {
       })
     const refuse = async (detail: string, text: string) => {
       await log('refused', detail)
-      return errorResult(text)
+      return createErrorResult(text)
     }
 
     let [settings, forcedOff] = await this.#readRules()
@@ -150,14 +150,14 @@ export class ReachHub {
       const { allow, remember } = await this.#ask(caller, tool, args, target)
       if (!allow) {
         await log('denied')
-        return errorResult(
+        return createErrorResult(
           `The owner didn't allow ${name} (${target}). Don't call it again for this request.`,
         )
       }
       // read the settings again: the user may have removed a folder or turned off the capability while the question was
       // open
       ;[settings, forcedOff] = await this.#readRules()
-      if (effectivePolicy(settings, forcedOff, capability) === 'off')
+      if (effectivePolicyOf(settings, forcedOff, capability) === 'off')
         return refuse('turned off', `${title} was turned off meanwhile.`)
       if (remember) await this.#needs.setPolicy(capability, 'allow')
     }
@@ -166,7 +166,7 @@ export class ReachHub {
     const bounded = boundResult(answer)
     if (!bounded.isError) await log('ok')
     else {
-      const said = resultText({ content: bounded.content.slice(0, 1) })
+      const said = textOfResult({ content: bounded.content.slice(0, 1) })
       await log(REFUSED_BY_USER.test(said) ? 'denied' : 'error', said)
     }
     return bounded
@@ -198,7 +198,7 @@ export class ReachHub {
     const ended = new Promise<ToolResult>((done) => {
       const end = () =>
         done(
-          errorResult(
+          createErrorResult(
             clock.signal.aborted
               ? `${title} took too long (${Math.round(limit / 1000)} s) and was stopped.`
               : `${title} was stopped.`,
@@ -214,7 +214,7 @@ export class ReachHub {
         ended,
       ])
     } catch (error) {
-      return errorResult(`${title}: ${error instanceof Error ? error.message : String(error)}`)
+      return createErrorResult(`${title}: ${error instanceof Error ? error.message : String(error)}`)
     } finally {
       clock.end()
     }

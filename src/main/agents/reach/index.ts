@@ -2,9 +2,9 @@ import { realpathSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { AccessView } from '../../../shared/agents/reach/access.ts'
+import type { AccessState } from '../../../shared/agents/reach/access.ts'
 import { reachCalls } from '../../../shared/agents/reach/calls.ts'
-import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import { createErrorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
 import { hasProxy } from '../../../shared/cloud/proxies.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { serve, tell } from '../../calls.ts'
@@ -107,7 +107,7 @@ export class Reach {
 
   readonly road: Road = ({ name, args, turn, client, signal }) => {
     if (!this.hub.has(name)) return null
-    if (!turn) return errorResult(`${name} works only in Mirelo's Agents chats.`)
+    if (!turn) return createErrorResult(`${name} works only in Mirelo's Agents chats.`)
     return this.hub.call({ turn, agent: client, signal }, name, args)
   }
 
@@ -122,7 +122,7 @@ export class Reach {
     signal,
   }: RoutedCall): Promise<{ text: string; source: string } | ToolResult> {
     if (!turn)
-      return errorResult(
+      return createErrorResult(
         "install_skill reads from the web or GitHub, which works only in Mirelo's Agents chats.",
       )
     let skill: { text: string; source: string } | undefined
@@ -135,12 +135,12 @@ export class Reach {
     const answer = await (url
       ? this.hub.call(caller, 'read_skill', { url }, fetchedSkillRunner(this.#web, found))
       : this.hub.call(caller, 'read_repo_file', { repo, path, ref }, skillRunner(this.#reader, found)))
-    return answer.isError ? answer : (skill ?? errorResult("The skill couldn't be read."))
+    return answer.isError ? answer : (skill ?? createErrorResult("The skill couldn't be read."))
   }
 
   note = async (): Promise<string> => ((await this.hub.on()).length > 0 ? NOTE : '')
 
-  async view(): Promise<AccessView> {
+  async view(): Promise<AccessState> {
     const [settings, forcedOff, github, screenPermission] = await Promise.all([
       this.#settings.read(),
       this.#organisations.forcedOff(),

@@ -4,8 +4,8 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AccessView } from '../../../shared/agents/reach/access.ts'
-import { resultText, textResult } from '../../../shared/agents/tool-call.ts'
+import type { AccessState } from '../../../shared/agents/reach/access.ts'
+import { createTextResult, textOfResult } from '../../../shared/agents/tool-call.ts'
 import { type Memory, memoryPlatform } from '../../platform/memory.ts'
 import type { View } from '../../platform/types.ts'
 import { SealedKeys } from '../keys.ts'
@@ -44,7 +44,7 @@ const start = () => {
       fetcher: async (url) => site(url.href),
     },
     pictures: { make: async () => null },
-    runInFile: async () => textResult('made'),
+    runInFile: async () => createTextResult('made'),
     ownPorts: () => [3900],
   })
 }
@@ -72,10 +72,10 @@ afterEach(async () => {
 })
 
 const call = (name: string, value?: object) =>
-  platform.channels.call(page, `reach:${name}`, value) as Promise<AccessView>
+  platform.channels.call(page, `reach:${name}`, value) as Promise<AccessState>
 const run = async (name: string, args: Record<string, unknown> = {}) => {
   const turn = { id: 't', chatId: 'c', fileKey: 'f' }
-  return resultText(
+  return textOfResult(
     await reach.hub.call({ turn, agent: 'Agent', signal: new AbortController().signal }, name, args),
   )
 }

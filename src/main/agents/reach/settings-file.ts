@@ -3,10 +3,10 @@ import { isRepoName, normalizeAllowedHost } from '../../../shared/agents/reach/h
 import { REACH_MAX } from '../../../shared/agents/reach/limits.ts'
 import {
   CLOSED_REACH_SETTINGS,
-  cleanReachSettings,
   isReachCapability,
   isReachPolicy,
   type ReachSettings,
+  sanitizeReachSettings,
 } from '../../../shared/agents/reach/settings.ts'
 import { isObject } from '../../../shared/json.ts'
 import { PrivateFile } from '../private-file.ts'
@@ -43,13 +43,13 @@ export class ReachSettingsFile {
   }
 
   /** Reads the settings to show them to the user. Throws if they can't be read. */
-  read = async (): Promise<ReachSettings> => cleanReachSettings(await this.#file.read())
+  read = async (): Promise<ReachSettings> => sanitizeReachSettings(await this.#file.read())
 
   /** Reads the settings that apply to an agent's call. If they can't be read, everything is turned off. */
   rules = (): Promise<ReachSettings> => this.read().catch(() => CLOSED_REACH_SETTINGS)
 
   async #changeCleaned(update: (now: ReachSettings) => ReachSettings): Promise<void> {
-    await this.#file.change((now) => ({ ...cleanReachSettings(update(cleanReachSettings(now))) }))
+    await this.#file.change((now) => ({ ...sanitizeReachSettings(update(sanitizeReachSettings(now))) }))
   }
 
   setPolicy = (capability: ReachCapability, policy: ReachPolicy): Promise<void> =>

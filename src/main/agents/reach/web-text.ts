@@ -1,4 +1,4 @@
-import { displayUrl } from '../../../shared/agents/reach/addresses.ts'
+import { shortenUrlForDisplay } from '../../../shared/agents/reach/addresses.ts'
 import { type Address, pinnedFetch, proxiedFetch } from '../../guarded-request.ts'
 import { readCapped } from '../../read-capped.ts'
 import { isBinary } from './folders/kinds.ts'
@@ -48,7 +48,7 @@ export async function fetchText(
   for (let hop = 0; hop <= MOST_REDIRECTS; hop++) {
     // after a redirect, show only the new host: the website chooses the rest of the URL and could write instructions
     // into it
-    const from = displayUrl(address) + (hop > 0 ? ` (from ${url.host})` : '')
+    const from = shortenUrlForDisplay(address) + (hop > 0 ? ` (from ${url.host})` : '')
     const place = await checkAddress(url, from, context, parts)
     const request = {
       headers: { 'user-agent': 'Mirelo', accept: ACCEPT, ...(part && { range: `bytes=0-${most - 1}` }) },

@@ -1,7 +1,7 @@
 import type { McpConnection } from '../../../shared/agents/calls.ts'
 import type { AgentToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
 import type { AgentTool } from '../../../shared/agents/tools/index.ts'
-import type { GivenTool } from '../../../shared/agents/turns.ts'
+import type { ToolDescription } from '../../../shared/agents/turns.ts'
 import type { Session } from './sessions.ts'
 
 /**
@@ -24,7 +24,7 @@ export interface McpHost {
   /** Whether chats may call this tool even if it isn't offered at the moment. They then get an error that says why. */
   isGated?(name: string): boolean
   /** Returns tools that only this session has, such as those of its chat's connectors. */
-  extraTools(session: Session): Promise<GivenTool[]>
+  extraTools(session: Session): Promise<ToolDescription[]>
   report(fileKey: string, tool: string): void
   onConnections(list: McpConnection[]): void
 }

@@ -5,7 +5,7 @@ import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { type AgentToolCall, textResult } from '../../../shared/agents/tool-call.ts'
+import { type AgentToolCall, createTextResult } from '../../../shared/agents/tool-call.ts'
 import type { AgentTool } from '../../../shared/agents/tools/index.ts'
 import type { McpHost, RunResult } from './host.ts'
 import { McpServer } from './server.ts'
@@ -44,7 +44,7 @@ async function start(more: Partial<McpHost> = {}, times?: { begin: number; blank
     onConnections() {},
     async runTool(fileKey, call): Promise<RunResult> {
       ran.push({ ...call, fileKey })
-      return { ...textResult(`${call.name} ran`), touched: ['1:2'] }
+      return { ...createTextResult(`${call.name} ran`), touched: ['1:2'] }
     },
     ...more,
   }
@@ -183,7 +183,7 @@ test('a client keeps working on its file when the user shows another one', async
 test('a client goes on with the file that its tool has opened', async () => {
   const { post, call, server } = await start({
     activeFileKey: () => null,
-    runTool: async () => ({ ...textResult('ok'), opened: 'new' }),
+    runTool: async () => ({ ...createTextResult('ok'), opened: 'new' }),
   })
   await post(call('file_action'))
   expect(server.connections()[0]?.fileKey).toBe('new')
@@ -252,7 +252,7 @@ test('lists different tools for agents outside chats and for managers', async ()
 })
 
 test('starts a slow response with spaces', async () => {
-  const runTool = () => new Promise<RunResult>((done) => setTimeout(done, 120, textResult('late')))
+  const runTool = () => new Promise<RunResult>((done) => setTimeout(done, 120, createTextResult('late')))
   const { post, call } = await start({ runTool }, { begin: 20, blank: 20 })
   const answer = await post(call('get_selection'))
   expect(answer.text).toMatch(/^ {2,}\{/)
@@ -264,7 +264,7 @@ test('cancels a call when its client disconnects', async () => {
   const { port, call } = await start({
     runTool: (_key, _call, signal) =>
       new Promise((done) => {
-        signal.addEventListener('abort', () => done(textResult(dropped())))
+        signal.addEventListener('abort', () => done(createTextResult(dropped())))
         sent.destroy()
       }),
   })
@@ -278,7 +278,7 @@ test('cancels a call when its client disconnects', async () => {
 test('stops all calls of a program whose access is revoked', async () => {
   const runTool = vi.fn(async (_key: string | null, _call: AgentToolCall, signal: AbortSignal) => {
     server.admitApp('editor', 'new')
-    return textResult(String(signal.aborted))
+    return createTextResult(String(signal.aborted))
   })
   const { server, post, call, rpc } = await start({ runTool })
   server.admitApp('editor', 'old')
@@ -293,7 +293,7 @@ test.each(['address', 'command'])('cancels a call that its client gave up, by %s
   const ended = vi.fn()
   const { port, post, call, rpc, server } = await start({
     runTool: (_key, _call, signal) =>
-      new Promise((done) => signal.addEventListener('abort', () => done(textResult(ended())))),
+      new Promise((done) => signal.addEventListener('abort', () => done(createTextResult(ended())))),
   })
   const notice = { jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId: 1 } }
   if (way === 'address') {

@@ -1,8 +1,8 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { McpConnection } from '../../../shared/agents/calls.ts'
-import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
-import type { GivenTool } from '../../../shared/agents/turns.ts'
+import { createErrorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import type { ToolDescription } from '../../../shared/agents/turns.ts'
 import { isObject } from '../../../shared/json.ts'
 import type { McpHost } from './host.ts'
 import { answerMessage, rpcError } from './messages.ts'
@@ -138,10 +138,10 @@ export class McpServer {
       running: new Map(),
     }
     return {
-      list: () => listTools(host, session) as Promise<GivenTool[]>,
+      list: () => listTools(host, session) as Promise<ToolDescription[]>,
       async call(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<ToolResult> {
         const refused = await refusalOf(host, session, name)
-        if (refused === 'unknown') return errorResult(`Unknown tool: ${name}`)
+        if (refused === 'unknown') return createErrorResult(`Unknown tool: ${name}`)
         return refused ?? callTool(host, session, name, args, signal)
       },
     }

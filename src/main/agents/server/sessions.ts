@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { McpConnection } from '../../../shared/agents/calls.ts'
-import type { GivenTool } from '../../../shared/agents/turns.ts'
+import type { ToolDescription } from '../../../shared/agents/turns.ts'
 import { newToken, sameSecret } from './tokens.ts'
 
 /** How long a client without requests is shown as connected, in ms. Its session stays valid after that. */
@@ -17,7 +17,7 @@ export interface ChatGrant {
   client: string
   connectors: string[]
   role?: 'manager' | 'worker'
-  managerTools?: readonly GivenTool[]
+  managerTools?: readonly ToolDescription[]
   /** Names of tools that the chat's team member may not use. */
   denied?: string[]
 }

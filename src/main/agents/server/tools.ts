@@ -1,4 +1,4 @@
-import { errorResult } from '../../../shared/agents/tool-call.ts'
+import { createErrorResult } from '../../../shared/agents/tool-call.ts'
 import type { AgentTool } from '../../../shared/agents/tools/index.ts'
 import type { McpHost, RunResult } from './host.ts'
 import type { Session } from './sessions.ts'
@@ -49,13 +49,13 @@ export async function refusalOf(
   name: string,
 ): Promise<RunResult | 'unknown' | null> {
   if (session.chat?.denied?.includes(name))
-    return errorResult(
+    return createErrorResult(
       `${name} isn't one of your tools: it is another team member's job. Say what is needed in your answer instead.`,
     )
   const named = (tool: { name: string }) => tool.name === name
   if (managerToolsOf(session).some(named)) return null
   if (host.isManagers(name))
-    return errorResult(
+    return createErrorResult(
       `${name} is the manager's tool: a task can't call it. Do the work you were given with the design tools.`,
     )
   if (session.chat && host.isGated?.(name)) return null
@@ -73,23 +73,23 @@ export async function callTool(
   const { chat } = session
   // an agent that is still running after its turn could make changes that the user can't see or stop
   if (chat && chat.turnId === null)
-    return errorResult("This chat's answer is over: nothing runs between messages.")
+    return createErrorResult("This chat's answer is over: nothing runs between messages.")
   session.fileKey ??= host.activeFileKey()
   const { fileKey } = session
   // tools that don't need a file also work while it is closed, so that the client can open it again
   if (!host.tools.find((tool) => tool.name === name)?.withoutFile) {
     if (fileKey === null)
-      return errorResult(
+      return createErrorResult(
         'No design file is open in Mirelo. Open a file (list_files, then file_action open) or create one (create_file with open: true) and try again.',
       )
     if (!host.isOpen(fileKey))
-      return errorResult(
+      return createErrorResult(
         'The file this session works on is closed. Open it again (or start a new session) and try again.',
       )
   }
   if (fileKey !== null) host.report(fileKey, name)
   const call = { turnId: chat?.turnId ?? null, client: session.client, session: session.id, name, args }
-  const result: RunResult = await host.runTool(fileKey, call, signal).catch(errorResult)
+  const result: RunResult = await host.runTool(fileKey, call, signal).catch(createErrorResult)
   if (!chat && result.opened) session.fileKey = result.opened
   return result
 }

@@ -1,5 +1,10 @@
-import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
-import { parseSkillFile, type SkillDraft, type SkillRecord, skillProblem } from '../../../shared/ai/skills.ts'
+import { createErrorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import {
+  findSkillProblem,
+  parseSkillFile,
+  type SkillDraft,
+  type SkillRecord,
+} from '../../../shared/ai/skills.ts'
 import { draftOf, findSkill } from './drafts.ts'
 import type { SkillsParts } from './index.ts'
 
@@ -32,17 +37,17 @@ const LATER = 'Agents are offered it from the next message on.'
 const isBuiltInName = (name: string, { builtIn }: ChangeRequest) =>
   builtIn.some((skill) => skill.name === name)
 const nameTakenResult = (name: string) =>
-  errorResult(`“${name}” is the name of one of Mirelo's built-in skills: give it another.`)
+  createErrorResult(`“${name}” is the name of one of Mirelo's built-in skills: give it another.`)
 
 const planCreation: PlanChange = async (asked) => {
   const { args, store, all } = asked
   const draft = draftOf(args)
-  if ('error' in draft) return errorResult(draft.error)
+  if ('error' in draft) return createErrorResult(draft.error)
   const { name } = draft
   if (isBuiltInName(name, asked)) return nameTakenResult(name)
   // a default skill may have this name: the new skill replaces it as the user's own version
   if (all.some((skill) => skill.name === name && skill.origin !== 'default'))
-    return errorResult(`There is a skill named “${name}” already: update_skill changes it.`)
+    return createErrorResult(`There is a skill named “${name}” already: update_skill changes it.`)
   return {
     target: name,
     preview: wholeText(draft),
@@ -57,7 +62,7 @@ const planCreation: PlanChange = async (asked) => {
 const planUpdate: PlanChange = async (asked) => {
   const { args, store, all, builtIn } = asked
   const skill = findSkill(args, all, builtIn)
-  if (typeof skill === 'string') return errorResult(skill)
+  if (typeof skill === 'string') return createErrorResult(skill)
   const { newName, description, instructions, enabled } = args
   const isDefault = skill.origin === 'default'
   const draft: SkillDraft = {
@@ -65,18 +70,19 @@ const planUpdate: PlanChange = async (asked) => {
     description: typeof description === 'string' ? description.trim() : skill.description,
     instructions: typeof instructions === 'string' ? instructions.trim() : skill.instructions,
   }
-  const problem = skillProblem(draft)
-  if (problem) return errorResult(problem)
+  const problem = findSkillProblem(draft)
+  if (problem) return createErrorResult(problem)
   if (draft.name !== skill.name && skill.origin)
-    return errorResult(`“${skill.name}” is a built-in skill: it keeps its name.`)
+    return createErrorResult(`“${skill.name}” is a built-in skill: it keeps its name.`)
   if (draft.name !== skill.name && isBuiltInName(draft.name, asked)) return nameTakenResult(draft.name)
   if (all.some((each) => each.name === draft.name && each.id !== skill.id))
-    return errorResult(`There is a skill named “${draft.name}” already.`)
+    return createErrorResult(`There is a skill named “${draft.name}” already.`)
   const isOn = typeof enabled === 'boolean' ? enabled : skill.enabled
   const isSame = (['name', 'description', 'instructions'] as const).every(
     (part) => draft[part] === skill[part],
   )
-  if (isSame && isOn === skill.enabled) return errorResult('Nothing to change: give what is to be different.')
+  if (isSame && isOn === skill.enabled)
+    return createErrorResult('Nothing to change: give what is to be different.')
   return {
     action: !isSame ? 'change a skill that agents follow' : isOn ? 'turn on a skill' : 'turn off a skill',
     target: draft.name === skill.name ? skill.name : `${skill.name} → ${draft.name}`,
@@ -91,11 +97,11 @@ const planUpdate: PlanChange = async (asked) => {
 
 const planRemoval: PlanChange = async ({ args, store, all, builtIn }) => {
   const skill = findSkill(args, all, builtIn)
-  if (typeof skill === 'string') return errorResult(skill)
+  if (typeof skill === 'string') return createErrorResult(skill)
   const { id, name, origin, enabled } = skill
   if (args.reset === true && origin !== 'override')
-    return errorResult(`“${name}” isn't a changed built-in skill: there is nothing to reset.`)
-  if (origin === 'default' && !enabled) return errorResult(`“${name}” is off already.`)
+    return createErrorResult(`“${name}” isn't a changed built-in skill: there is nothing to reset.`)
+  if (origin === 'default' && !enabled) return createErrorResult(`“${name}” is off already.`)
   if (origin === 'default')
     return {
       action: 'turn off a skill',
@@ -141,11 +147,11 @@ const planInstallation: PlanChange = async (asked) => {
     ? draftOf({ text: found.text, name })
     : parseSkillFile(found.text, folderNameOf(found.source))
   if ('error' in named)
-    return errorResult(`${found.source} is no skill that can be installed: ${named.error}`)
+    return createErrorResult(`${found.source} is no skill that can be installed: ${named.error}`)
   if (isBuiltInName(named.name, asked)) return nameTakenResult(named.name)
   const there = all.find((skill) => skill.name === named.name && skill.origin !== 'default')
   if (there && replace !== true)
-    return errorResult(
+    return createErrorResult(
       `There is a skill named “${named.name}” already: replace: true puts this one in its place, name gives it another.`,
     )
   return {

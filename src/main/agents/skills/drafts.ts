@@ -1,9 +1,9 @@
 import {
+  findSkillProblem,
   parseSkillFile,
   type SkillDraft,
   type SkillRecord,
-  skillNameOf,
-  skillProblem,
+  toSkillName,
 } from '../../../shared/ai/skills.ts'
 
 type Args = Readonly<Record<string, unknown>>
@@ -15,16 +15,16 @@ export function draftOf({ name, description, instructions, text }: Args): SkillD
   const wanted = textOrEmpty(name)
   if (textOrEmpty(text).trim()) {
     const draft = parseSkillFile(textOrEmpty(text), wanted)
-    return 'error' in draft || !wanted ? draft : { ...draft, name: skillNameOf(wanted) }
+    return 'error' in draft || !wanted ? draft : { ...draft, name: toSkillName(wanted) }
   }
   const draft = {
-    name: skillNameOf(wanted),
+    name: toSkillName(wanted),
     description: textOrEmpty(description).trim(),
     instructions: textOrEmpty(instructions).trim(),
   }
   if (wanted && draft.name !== wanted)
     return { error: `name: lowercase letters, numbers and hyphens (e.g. “${draft.name || 'ux-review'}”).` }
-  const error = skillProblem(draft)
+  const error = findSkillProblem(draft)
   return error ? { error } : draft
 }
 

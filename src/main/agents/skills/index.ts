@@ -1,10 +1,10 @@
 import type { ReachCapability } from '../../../shared/agents/reach/access.ts'
 import { REACH_SKILLS, type ReachSkill } from '../../../shared/agents/reach/skills.ts'
 import { DEFAULT_SKILLS } from '../../../shared/agents/skills/index.ts'
-import { errorResult, type ToolResult, textResult } from '../../../shared/agents/tool-call.ts'
+import { createErrorResult, createTextResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
 import { SKILL_CHANGE_TOOLS, SKILL_READ_TOOLS } from '../../../shared/agents/tools/skills.ts'
-import type { GivenTool } from '../../../shared/agents/turns.ts'
-import { type SkillRecord, withDefaults } from '../../../shared/ai/skills.ts'
+import type { ToolDescription } from '../../../shared/agents/turns.ts'
+import { addDefaultSkills, type SkillRecord } from '../../../shared/ai/skills.ts'
 import type { AiRepository } from '../../../shared/store/index.ts'
 import type { ConsentQuestions } from '../questions.ts'
 import type { Road, RoutedCall } from '../router.ts'
@@ -31,12 +31,12 @@ export class Skills {
   }
 
   /** Returns the tools for skills. Agents outside chats can only read skills. */
-  tools = (isChat: boolean): GivenTool[] => [...SKILL_READ_TOOLS, ...(isChat ? SKILL_CHANGE_TOOLS : [])]
+  tools = (isChat: boolean): ToolDescription[] => [...SKILL_READ_TOOLS, ...(isChat ? SKILL_CHANGE_TOOLS : [])]
 
   async #listAll(): Promise<SkillRecord[]> {
     const { store } = this.#parts
     const [own, off] = await Promise.all([store.skills(), store.defaultSkillsOff()])
-    return withDefaults(own, off, DEFAULT_SKILLS)
+    return addDefaultSkills(own, off, DEFAULT_SKILLS)
   }
 
   async #listBuiltIn(): Promise<ReachSkill[]> {
@@ -47,7 +47,7 @@ export class Skills {
   /** Returns the skills that are offered with each chat message. If the store fails, these are the built-in ones. */
   offered = async (): Promise<Pick<SkillRecord, 'name' | 'description' | 'instructions' | 'enabled'>[]> => {
     const [own, reach] = await Promise.all([
-      this.#listAll().catch(() => withDefaults([], [], DEFAULT_SKILLS)),
+      this.#listAll().catch(() => addDefaultSkills([], [], DEFAULT_SKILLS)),
       this.#listBuiltIn(),
     ])
     const names = new Set(reach.map(({ name }) => name))
@@ -62,7 +62,7 @@ export class Skills {
     if (call.name === 'list_skills') return this.#list()
     if (!CHANGES.has(call.name)) return null
     if (!call.turn)
-      return errorResult(
+      return createErrorResult(
         `${call.name} needs the owner's confirmation in Mirelo's Agents chat: ask them to do it in the app, or from an Agents chat.`,
       )
     const { store } = this.#parts
@@ -84,26 +84,28 @@ export class Skills {
     const question = { tool: name, confirm: { action, target, ...(preview && { preview }) } }
     const { allow } = await this.#parts.consent.ask(turn!.id, question, signal)
     if (!allow)
-      return errorResult(`The owner didn't allow ${name} (${target}). Don't call it again for this request.`)
-    return textResult(await make())
+      return createErrorResult(
+        `The owner didn't allow ${name} (${target}). Don't call it again for this request.`,
+      )
+    return createTextResult(await make())
   }
 
   async #get(name: unknown): Promise<ToolResult> {
     const wanted = askedName(name)
     const answer = (skill: { name: string; instructions: string }) =>
-      textResult(`<skill name="${skill.name}">\n${skill.instructions}\n</skill>`)
+      createTextResult(`<skill name="${skill.name}">\n${skill.instructions}\n</skill>`)
     const reach = (await this.#listBuiltIn()).find((skill) => skill.name === wanted)
     if (reach) return answer(reach)
     try {
       const found = (await this.#listAll()).find((skill) => skill.enabled && skill.name === wanted)
       return found
         ? answer(found)
-        : errorResult(
+        : createErrorResult(
             `No enabled Skill is named “${wanted}”. The Skills you can use are listed with the message.`,
           )
     } catch (error) {
       const known = DEFAULT_SKILLS.find((skill) => skill.name === wanted)
-      return known ? answer(known) : errorResult(`Skills aren't available: ${(error as Error).message}`)
+      return known ? answer(known) : createErrorResult(`Skills aren't available: ${(error as Error).message}`)
     }
   }
 
@@ -122,6 +124,6 @@ export class Skills {
       description,
       builtIn: true,
     }))
-    return textResult({ skills: [...own, ...builtIn] })
+    return createTextResult({ skills: [...own, ...builtIn] })
   }
 }

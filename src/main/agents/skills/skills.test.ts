@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ReachCapability } from '../../../shared/agents/reach/access.ts'
-import { errorResult, resultText } from '../../../shared/agents/tool-call.ts'
+import { createErrorResult, textOfResult } from '../../../shared/agents/tool-call.ts'
 import type { SkillRecord } from '../../../shared/ai/skills.ts'
 import type { ConsentQuestions } from '../questions.ts'
 import type { RoutedCall } from '../router.ts'
@@ -39,7 +39,7 @@ const store: SkillsParts['store'] = {
 const run = async (name: string, args: Record<string, unknown> = {}, turn: object | null = { id: 't' }) => {
   const call = { name, args, turn, signal: new AbortController().signal } as RoutedCall
   const answer = await skills.road(call)
-  return answer && resultText(answer)
+  return answer && textOfResult(answer)
 }
 
 beforeEach(() => {
@@ -118,6 +118,6 @@ test('shows where an installed skill comes from, and replaces another one only o
   expect(own.map(({ name }) => name)).toContain('mine')
   read.mockResolvedValue({ text: '<!doctype html>', source })
   expect(await run('install_skill')).toMatch('is no skill that can be installed')
-  read.mockResolvedValue(errorResult('Not allowed.'))
+  read.mockResolvedValue(createErrorResult('Not allowed.'))
   expect(await run('install_skill')).toBe('Not allowed.')
 })

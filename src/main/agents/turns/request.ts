@@ -1,5 +1,5 @@
-import { cleanManagerTools } from '../../../shared/agents/manager.ts'
-import { cleanMember, type TeamMember } from '../../../shared/agents/team.ts'
+import { sanitizeManagerTools } from '../../../shared/agents/manager.ts'
+import { sanitizeMember, type TeamMember } from '../../../shared/agents/team.ts'
 import type { AgentTurnRequest } from '../../../shared/agents/turns.ts'
 import { isObject } from '../../../shared/json.ts'
 
@@ -61,8 +61,8 @@ export function cleanRequest(pageRequest: Record<string, unknown>): CleanRequest
       skill: { name: textOrEmpty(skill.name), instructions: textOrEmpty(skill.instructions) },
     }),
     ...(kept && { role: kept }),
-    managerTools: kept === 'manager' ? cleanManagerTools(pageRequest.managerTools) : [],
-    member: cleanMember(pageRequest.member),
+    managerTools: kept === 'manager' ? sanitizeManagerTools(pageRequest.managerTools) : [],
+    member: sanitizeMember(pageRequest.member),
     connectors: (Array.isArray(pageRequest.connectors) ? pageRequest.connectors : []).filter(
       (id) => typeof id === 'string',
     ),

@@ -1,4 +1,4 @@
-import type { AgentEvent, GivenTool } from '../../../shared/agents/turns.ts'
+import type { AgentEvent, ToolDescription } from '../../../shared/agents/turns.ts'
 import type { ModelServer } from '../../ai/servers/models.ts'
 import type { View } from '../../platform/types.ts'
 import type { PrivateFile } from '../private-file.ts'
@@ -7,7 +7,7 @@ import type { RunningTurn } from '../turn.ts'
 
 /** A running turn with what is needed to run it. */
 export interface Turn extends RunningTurn {
-  managerTools: readonly GivenTool[]
+  managerTools: readonly ToolDescription[]
   /** Names of tools that the team member may not use, because they are the job of others. */
   denied?: string[]
   emit(event: AgentEvent): void

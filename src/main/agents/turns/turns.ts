@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { agentCalls } from '../../../shared/agents/calls.ts'
-import { memberBrief, type TeamMember } from '../../../shared/agents/team.ts'
-import { deniedTools } from '../../../shared/agents/tools/denied.ts'
+import { createMemberPrompt, type TeamMember } from '../../../shared/agents/team.ts'
+import { listDeniedTools } from '../../../shared/agents/tools/denied.ts'
 import { TOOL_BY_NAME } from '../../../shared/agents/tools/index.ts'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { plainReason } from '../../../shared/store/reasons.ts'
+import { explainSystemError } from '../../../shared/store/reasons.ts'
 import { cliSpec } from '../../ai/cli/specs.ts'
 import { tell } from '../../calls.ts'
 import type { View } from '../../platform/types.ts'
@@ -65,7 +65,10 @@ export class ChatTurns {
     const turn = this.#createTurn(view, fileKey, request)
     needs.reportPrompt(fileKey, request.prompt)
     setImmediate(
-      () => void this.#run(turn, request).catch((error: Error) => turn.finish(t(plainReason(error.message)))),
+      () =>
+        void this.#run(turn, request).catch((error: Error) =>
+          turn.finish(t(explainSystemError(error.message))),
+        ),
     )
     return { turnId: turn.id }
   }
@@ -98,7 +101,7 @@ export class ChatTurns {
       cwd: role === 'worker' ? join(folder, 'tasks', id) : folder,
       ...(role && { role }),
       ...(givenBy && { givenBy }),
-      ...(member?.tools && { denied: deniedTools(member) }),
+      ...(member?.tools && { denied: listDeniedTools(member) }),
       signal: ended.signal,
       emit,
       finish: (error) => {
@@ -156,7 +159,7 @@ export class ChatTurns {
     ])
     turn.connectors = await this.#host.connectors.enabled(request.connectors)
     const { providerId, member } = request
-    const opening = member ? memberBrief(member, skillsOfMember(member, known)) : ''
+    const opening = member ? createMemberPrompt(member, skillsOfMember(member, known)) : ''
     const offered = known.filter(
       ({ name, enabled }) =>
         enabled && name !== request.skill?.name && !request.skills.some((one) => one.name === name),

@@ -3,7 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import type { TokenUsage } from '../../../shared/agents/turns.ts'
-import { AiError, cancelled, classify } from '../../../shared/ai/errors.ts'
+import { AiError, classifyProviderError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { tooLong } from './limits.ts'
 import { LineSplitter } from './lines.ts'
@@ -48,7 +48,7 @@ export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
     await mkdir(dirname(file), { recursive: true })
     await writeFile(file, text, { mode: 0o600 })
   }
-  const stopped = () => (signal.reason instanceof AiError ? signal.reason : cancelled())
+  const stopped = () => (signal.reason instanceof AiError ? signal.reason : createCancelledError())
   if (signal.aborted) throw stopped()
   return new Promise((done, fail) => {
     const child = startProgram(run, plan)
@@ -114,11 +114,11 @@ function readOutput(child: ChildProcess, { spec, signal, onDelta }: OneShot, pla
     child.on('error', (error) => fail(new AiError('no-provider', `${label}: ${error.message}`)))
     child.on('close', (code) => {
       lines.push(`${output.end()}\n`).forEach(take)
-      if (failure !== undefined) return fail(classify(failure))
+      if (failure !== undefined) return fail(classifyProviderError(failure))
       // after a result, the exit code doesn't matter
       if (code !== 0 && result === undefined) {
         const reason = reasonOf(stderr)
-        return fail(classify(`${label} exited (${code})${reason && `: ${reason}`}`))
+        return fail(classifyProviderError(`${label} exited (${code})${reason && `: ${reason}`}`))
       }
       const text = result ?? streamed
       done({ text, usage, ...(json !== undefined && { json }), ...(model && { model }) })

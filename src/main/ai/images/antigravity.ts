@@ -1,6 +1,6 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
-import { AiError, classify } from '../../../shared/ai/errors.ts'
+import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
 import { AGY_DEFAULT_MODEL } from '../cli/antigravity.ts'
 import { friendlyApiError } from './google-errors.ts'
 import { type ImageAnswer, type ImageJob, referenceFile } from './job.ts'
@@ -131,6 +131,6 @@ export async function antigravityImage(job: ImageJob, options: ProgramOptions): 
   const within = brain ? [cwd, brain] : [cwd]
   const answer = await firstPicture(candidates, { since, within, model })
   if (answer) return answer
-  if (failure) throw classify(friendlyApiError(failure))
+  if (failure) throw classifyProviderError(friendlyApiError(failure))
   throw exitError('Antigravity', ended) ?? new AiError('bad-output', "Antigravity didn't make a picture.")
 }

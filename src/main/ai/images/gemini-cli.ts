@@ -1,7 +1,7 @@
 import { mkdir, stat, symlink, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { AiError, classify } from '../../../shared/ai/errors.ts'
-import { aspectOf } from '../../../shared/ai/images.ts'
+import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
+import { closestAspectRatio } from '../../../shared/ai/images.ts'
 import { friendlyApiError } from './google-errors.ts'
 import { type ImageAnswer, type ImageJob, referenceFile } from './job.ts'
 import {
@@ -56,7 +56,7 @@ async function createCliHome(cwd: string, home: string): Promise<string> {
 
 function createToolPrompt({ prompt, image, references = [], aspectRatio, size }: ImageJob): string {
   const role = references[0]?.role
-  const ratio = aspectRatio ?? aspectOf(size)
+  const ratio = aspectRatio ?? closestAspectRatio(size)
   return [
     !image &&
       references.length > 0 &&
@@ -147,7 +147,7 @@ export async function geminiCliImage(
       'rate-limited',
       'Your Gemini API credits have run out. Add credits in Google AI Studio, or pick another image provider.',
     )
-  if (failure) throw classify(withoutKey(friendlyApiError(failure)))
+  if (failure) throw classifyProviderError(withoutKey(friendlyApiError(failure)))
   const { code, stderr } = ended
   throw (
     exitError('The Gemini CLI', { code, stderr: withoutKey(stderr) }) ??

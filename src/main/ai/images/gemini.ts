@@ -1,5 +1,5 @@
-import { AiError, classify } from '../../../shared/ai/errors.ts'
-import { aspectOf } from '../../../shared/ai/images.ts'
+import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
+import { closestAspectRatio } from '../../../shared/ai/images.ts'
 import { ask, bodyOf, failureMessage, type ServiceOptions, trimmed } from './http.ts'
 import { answerOf, type ImageAnswer, type ImageJob } from './job.ts'
 
@@ -51,7 +51,7 @@ interface Answer {
 export async function geminiImage(job: ImageJob, options: ServiceOptions): Promise<ImageAnswer> {
   const { key, baseUrl = BASE_URL } = options
   const { model = GEMINI_IMAGE_MODEL, signal } = job
-  const ratio = job.aspectRatio ?? aspectOf(job.size)
+  const ratio = job.aspectRatio ?? closestAspectRatio(job.size)
   const imageConfig = {
     ...(ratio && { aspectRatio: ratio }),
     ...(takesImageSize(model) && { imageSize: '2K' }),
@@ -74,7 +74,7 @@ export async function geminiImage(job: ImageJob, options: ServiceOptions): Promi
     const message = await failureMessage(response, 'Gemini', key)
     if (response.status === 401 || response.status === 403)
       throw new AiError('signed-out', 'The Gemini key was refused. Check it in Settings › AI.')
-    throw classify(message)
+    throw classifyProviderError(message)
   }
   const { promptFeedback, candidates } = await bodyOf<Answer>(response, signal)
   const blocked = promptFeedback?.blockReason

@@ -1,8 +1,8 @@
-import { innerApiError } from '../../../shared/ai/errors.ts'
+import { findInnerApiError } from '../../../shared/ai/errors.ts'
 
 /** Converts an error of Google's services to a sentence that users can understand. */
 export function friendlyApiError(raw: string): string {
-  const inner = innerApiError(raw)
+  const inner = findInnerApiError(raw)
   if (!inner) return raw
   const { message, code } = inner
   if (code === 402 || /prepayment credits/i.test(message))

@@ -1,4 +1,4 @@
-import { AiError, cancelled, classify } from '../../../shared/ai/errors.ts'
+import { AiError, classifyProviderError, createCancelledError } from '../../../shared/ai/errors.ts'
 
 export interface ServiceOptions {
   key: string
@@ -24,9 +24,11 @@ export async function ask(
     return await send(address, request)
   } catch (error) {
     const { signal } = request
-    if (signal.aborted) throw signal.reason instanceof AiError ? signal.reason : cancelled()
+    if (signal.aborted) throw signal.reason instanceof AiError ? signal.reason : createCancelledError()
     const { message, cause } = error as Error
-    throw classify(withoutKey([message, (cause as Error)?.message].filter(Boolean).join(': '), key))
+    throw classifyProviderError(
+      withoutKey([message, (cause as Error)?.message].filter(Boolean).join(': '), key),
+    )
   }
 }
 
@@ -44,7 +46,7 @@ export async function bodyOf<Body>(response: Response, signal: AbortSignal): Pro
   try {
     return (await response.json()) as Body
   } catch (error) {
-    if (signal.aborted) throw signal.reason instanceof AiError ? signal.reason : cancelled()
-    throw classify((error as Error).message)
+    if (signal.aborted) throw signal.reason instanceof AiError ? signal.reason : createCancelledError()
+    throw classifyProviderError((error as Error).message)
   }
 }

@@ -14,8 +14,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type ImageService, openImageService, plainPng } from '../../../../e2e/image-service.ts'
-import { AiError, cancelled } from '../../../shared/ai/errors.ts'
-import { aspectOf, type ImageEvent, type ImageRequest } from '../../../shared/ai/images.ts'
+import { AiError, createCancelledError } from '../../../shared/ai/errors.ts'
+import { closestAspectRatio, type ImageEvent, type ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import { friendlyApiError } from './google-errors.ts'
 import { openAiSize } from './openai.ts'
@@ -169,7 +169,7 @@ describe('services', () => {
     expect(failure(late)).toEqual(['timeout', 'No picture in 1 s.'])
     service.next = 'silence'
     const stop = new AbortController()
-    setTimeout(() => stop.abort(cancelled()), 100)
+    setTimeout(() => stop.abort(createCancelledError()), 100)
     const left = await run({ providerId: 'gemini-images' }, { signal: stop.signal })
     expect([failure(left), left.at(-1)]).toEqual([undefined, { type: 'done', cancelled: true }])
   })
@@ -275,7 +275,7 @@ describe('agents', () => {
     const stop = new AbortController()
     const running = run({ providerId: 'antigravity' }, { signal: stop.signal })
     await vi.waitFor(() => given())
-    stop.abort(cancelled())
+    stop.abort(createCancelledError())
     expect((await running).at(-1)).toEqual({ type: 'done', cancelled: true })
     expect(() => process.kill(given().pid, 0)).toThrow()
   })
@@ -312,7 +312,7 @@ test('limits sizes and finds the closest aspect ratio', () => {
       [1536, 1024],
       [1000, 1000],
       [2560, 1080],
-    ].map(([width, height]) => aspectOf({ width: width!, height: height! })),
+    ].map(([width, height]) => closestAspectRatio({ width: width!, height: height! })),
   ).toEqual(['3:2', '1:1', '21:9'])
   expect([
     openAiSize(undefined, '5:4'),

@@ -1,6 +1,6 @@
 import type { AspectRatio, ImageAction, ImageRequest, Size } from '../../../shared/ai/images.ts'
-import { imageInfo } from '../../../shared/media/image-info.ts'
-import { sniffImage } from '../../../shared/media/sniff.ts'
+import { readImageInfo } from '../../../shared/media/image-info.ts'
+import { detectImageType } from '../../../shared/media/sniff.ts'
 
 export interface JobReference {
   data: Uint8Array
@@ -35,7 +35,7 @@ const READABLE: readonly string[] = ['image/png', 'image/jpeg', 'image/webp']
 
 /** Creates a result from the data of an image. Null if it isn't an image that pages can show. */
 export function answerOf(data: Uint8Array, model?: string): ImageAnswer | null {
-  const info = imageInfo(data)
+  const info = readImageInfo(data)
   return info && READABLE.includes(info.mime) ? { data, ...info, ...(model && { model }) } : null
 }
 
@@ -72,7 +72,7 @@ export function jobOf(request: ImageRequest, model: string | undefined, signal: 
     reference: decodeBase64(request.reference),
     references: request.references?.map(({ data, role }) => {
       const decoded = Buffer.from(data, 'base64')
-      return { data: decoded, mime: sniffImage(decoded) ?? 'image/png', role }
+      return { data: decoded, mime: detectImageType(decoded) ?? 'image/png', role }
     }),
     size,
     aspectRatio,

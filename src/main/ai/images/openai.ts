@@ -1,5 +1,5 @@
-import { AiError, classify } from '../../../shared/ai/errors.ts'
-import { type AspectRatio, ratioOf, type Size } from '../../../shared/ai/images.ts'
+import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
+import { type AspectRatio, numericRatioOf, type Size } from '../../../shared/ai/images.ts'
 import { ask, bodyOf, failureMessage, type ServiceOptions, trimmed } from './http.ts'
 import { answerOf, type ImageAnswer, type ImageJob, referenceFile } from './job.ts'
 
@@ -9,7 +9,7 @@ export const OPENAI_IMAGE_MODEL = 'gpt-image-1'
 /** Returns the size that the service supports and that is closest to the requested proportions. */
 export function openAiSize(size?: Size, aspectRatio?: AspectRatio): string {
   const { width, height } = aspectRatio
-    ? { width: ratioOf(aspectRatio), height: 1 }
+    ? { width: numericRatioOf(aspectRatio), height: 1 }
     : (size ?? { width: 0, height: 0 })
   if (!(width > 0 && height > 0)) return 'auto'
   const ratio = width / height
@@ -53,7 +53,7 @@ async function toAiError(response: Response, key: string): Promise<AiError> {
   if (response.status === 429) return new AiError('rate-limited', message)
   if (response.status === 400 && /safety|moderation|content policy/i.test(message))
     return new AiError('refused', message)
-  return classify(message)
+  return classifyProviderError(message)
 }
 
 export async function openAiImage(job: ImageJob, options: ServiceOptions): Promise<ImageAnswer> {

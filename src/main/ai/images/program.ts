@@ -4,7 +4,7 @@ import { readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, sep } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
-import { AiError, cancelled, classify } from '../../../shared/ai/errors.ts'
+import { AiError, classifyProviderError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { LineSplitter } from '../cli/lines.ts'
 import { answerOf, type ImageAnswer } from './job.ts'
 
@@ -50,7 +50,7 @@ export function runProgram(
     onLine,
   }: { label: string; signal: AbortSignal; onLine: (line: Record<string, unknown>) => void },
 ): Promise<Ended> {
-  const stopped = () => (signal.reason instanceof AiError ? signal.reason : cancelled())
+  const stopped = () => (signal.reason instanceof AiError ? signal.reason : createCancelledError())
   if (signal.aborted) return Promise.reject(stopped())
   return new Promise((done, fail) => {
     let child: ChildProcess
@@ -149,7 +149,7 @@ export const pathsIn = (text: string): string[] =>
 export function exitError(label: string, { code, stderr }: Ended): AiError | null {
   if (code === 0) return null
   const tail = stderr.trim().split('\n').slice(-2).join(' ').trim()
-  return classify(`${label} exited (${code})${tail ? `: ${tail}` : ''}`.slice(0, 400))
+  return classifyProviderError(`${label} exited (${code})${tail ? `: ${tail}` : ''}`.slice(0, 400))
 }
 
 /** Returns a text, or the message of an error object. */

@@ -8,7 +8,7 @@ import {
   MAX_REFERENCES,
   type Size,
 } from '../../../shared/ai/images.ts'
-import { sniffImage } from '../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../shared/media/sniff.ts'
 
 type Given = Record<string, unknown>
 const asRecord = (value: unknown): Given =>
@@ -44,7 +44,7 @@ function readReferences(value: unknown): ImageRequest['references'] {
     return throwRefusal(`at most ${MAX_REFERENCES} references`)
   return value.map((entry, i) => {
     const { data, role } = asRecord(entry)
-    const head = isBase64(data) && data ? sniffImage(Buffer.from(data.slice(0, 64), 'base64')) : null
+    const head = isBase64(data) && data ? detectImageType(Buffer.from(data.slice(0, 64), 'base64')) : null
     if (!head || head === 'image/gif')
       return throwRefusal(`reference ${i + 1} is not a PNG, JPEG or WebP of at most 20 MB`)
     if (typeof role !== 'string' || role.length > 200)

@@ -2,7 +2,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { creditsFor } from '../../../shared/ai/actions.ts'
 import { AiError } from '../../../shared/ai/errors.ts'
-import { type ImageEvent, type ImageRequest, imageRoute } from '../../../shared/ai/images.ts'
+import { type ImageEvent, type ImageRequest, selectImageRoute } from '../../../shared/ai/images.ts'
 import type { AiRoute, AiSettings, ImageKeyProvider } from '../../../shared/ai/settings.ts'
 import { antigravityImage, forgetProject } from './antigravity.ts'
 import { geminiImage } from './gemini.ts'
@@ -61,7 +61,7 @@ export async function runImage(
     const refusal = await needs.overLimit(request.action)
     if (refusal) throw refusal
     stop.signal.throwIfAborted()
-    const route = imageRoute(settings, request)
+    const route = selectImageRoute(settings, request)
     const job = jobOf(request, route.model, stop.signal)
     const program = {
       spawn: needs.spawn,

@@ -5,8 +5,8 @@ import {
   type AiModel,
   type AiModelInfo,
   type AiModelState,
-  isPinned,
-  modelBytes,
+  hasChecksums,
+  totalModelBytes,
 } from '../../../shared/ai/models.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { DamagedFile, downloadFile, sizeOf } from './download.ts'
@@ -58,7 +58,7 @@ export class ModelStore {
   async list(): Promise<{ info: AiModelInfo[]; state: AiModelState[] }> {
     const { models } = await this.#read()
     return {
-      info: models.map((model) => ({ ...model, bytes: modelBytes(model) })),
+      info: models.map((model) => ({ ...model, bytes: totalModelBytes(model) })),
       state: await Promise.all(models.map((model) => this.#state(model))),
     }
   }
@@ -77,9 +77,9 @@ export class ModelStore {
     if (running) return running.ended
     const { hub, models } = await this.#read()
     const model = models.find((one) => one.id === id)
-    if (!model || !isPinned(model)) {
+    if (!model || !hasChecksums(model)) {
       const error = t("This model isn't available.")
-      return { id, state: 'error', bytes: model ? modelBytes(model) : 0, error }
+      return { id, state: 'error', bytes: model ? totalModelBytes(model) : 0, error }
     }
     // another call may have started the download while the list was read
     return (this.#running.get(id) ?? this.#startDownload(model, hub)).ended
@@ -160,14 +160,14 @@ export class ModelStore {
   }
 
   #downloadingState(model: AiModel, { received }: Running): AiModelState {
-    return { id: model.id, state: 'downloading', bytes: modelBytes(model), received }
+    return { id: model.id, state: 'downloading', bytes: totalModelBytes(model), received }
   }
 
   async #state(model: AiModel): Promise<AiModelState> {
     const { id } = model
     const running = this.#running.get(id)
     if (running) return this.#downloadingState(model, running)
-    const bytes = modelBytes(model)
+    const bytes = totalModelBytes(model)
     if (await this.#isComplete(model)) return { id, state: 'ready', bytes }
     const error = this.#errors.get(id)
     return error ? { id, state: 'error', bytes, error } : { id, state: 'absent', bytes }

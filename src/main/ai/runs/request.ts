@@ -1,6 +1,6 @@
 import { AI_ACTION_LIST, type AiAction } from '../../../shared/ai/actions.ts'
 import type { AiRunRequest } from '../../../shared/ai/runs.ts'
-import { cleanRoute } from '../../../shared/ai/settings.ts'
+import { sanitizeRoute } from '../../../shared/ai/settings.ts'
 import { isObject } from '../../../shared/json.ts'
 import { refuse, str } from '../../calls.ts'
 
@@ -21,7 +21,7 @@ export function aiRunRequest(given: unknown): AiRunRequest {
     : refuse(CHANNEL, 'unknown action')
   const [system, prompt] = [str(raw.system, 100_000), str(raw.prompt, 400_000)]
   if (!system || !prompt) return refuse(CHANNEL, 'a system prompt and a prompt')
-  const route = cleanRoute(raw.route)
+  const route = sanitizeRoute(raw.route)
   const images = cleanImages(raw.images)
   const schema = isObject(raw.schema) ? JSON.stringify(raw.schema) : null
   if (schema && schema.length > MOST_SCHEMA) return refuse(CHANNEL, 'the schema is too large')

@@ -1,5 +1,5 @@
 import type { AiAction } from '../../../shared/ai/actions.ts'
-import { firstProvider } from '../../../shared/ai/automatic.ts'
+import { selectDefaultProvider } from '../../../shared/ai/automatic.ts'
 import { AiError } from '../../../shared/ai/errors.ts'
 import type { AiRoute, AiSettings } from '../../../shared/ai/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'
@@ -52,7 +52,7 @@ export async function resolveRoute(
 }
 
 async function chooseProvider({ providers }: Answerers): Promise<AiRoute> {
-  const provider = firstProvider(await providers())
+  const provider = selectDefaultProvider(await providers())
   if (provider) return { providerId: provider.id }
   throw new AiError(
     'no-provider',

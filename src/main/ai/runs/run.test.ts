@@ -3,7 +3,7 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { AiError, cancelled } from '../../../shared/ai/errors.ts'
+import { AiError, createCancelledError } from '../../../shared/ai/errors.ts'
 import type { AiEvent, AiRunRequest } from '../../../shared/ai/runs.ts'
 import type { CliSpec } from '../cli/spec.ts'
 import { aiRunRequest } from './request.ts'
@@ -30,7 +30,7 @@ async function run(scripts: string[], more: Partial<AiRunRequest> = {}, abort?: 
   } as Partial<CliSpec> as CliSpec
   const events: AiEvent[] = []
   const stop = new AbortController()
-  abort?.(() => stop.abort(cancelled()))
+  abort?.(() => stop.abort(createCancelledError()))
   await runAi(
     aiRunRequest({ runId: 'r', action: 'rewrite', system: 's', prompt: 'p', ...more }),
     {

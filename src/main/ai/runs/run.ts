@@ -1,7 +1,7 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { creditsFor } from '../../../shared/ai/actions.ts'
-import { AiError, cancelled } from '../../../shared/ai/errors.ts'
+import { AiError, createCancelledError } from '../../../shared/ai/errors.ts'
 import type { AiRunUsage } from '../../../shared/ai/images.ts'
 import type { AiEvent, AiRunRequest } from '../../../shared/ai/runs.ts'
 import type { AiRoute } from '../../../shared/ai/settings.ts'
@@ -66,7 +66,7 @@ export async function runAi(
     const route = await needs.resolve(action, request.route)
     providerId = route.providerId
     const schemaFlag = route.kind === 'cli' && schema !== undefined && (await needs.takesSchema(route))
-    if (signal.aborted) throw cancelled()
+    if (signal.aborted) throw createCancelledError()
     emit({ type: 'status', text: `Asking ${route.kind === 'cli' ? route.spec.label : route.label}…` })
     const ask = async (words: string): Promise<OneShotAnswer & Reading> => {
       const answer = await askProviderOnce(

@@ -1,7 +1,7 @@
 import { type ClientRequest, type IncomingMessage, request as plain } from 'node:http'
 import { request as secured } from 'node:https'
 import { Readable } from 'node:stream'
-import { readableError } from '../../../shared/ai/errors.ts'
+import { toReadableError } from '../../../shared/ai/errors.ts'
 import { readCapped } from '../../read-capped.ts'
 
 export interface Question {
@@ -84,5 +84,5 @@ export function wordsOfRefusal(body: string): string {
   } catch {
     // plain text, or JSON that was cut off
   }
-  return readableError(body)
+  return toReadableError(body)
 }

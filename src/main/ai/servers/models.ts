@@ -1,5 +1,5 @@
 import type { Install } from '../../../shared/agents/providers.ts'
-import { firstModel, modelFor } from '../../../shared/ai/automatic.ts'
+import { firstTextModel, selectModel } from '../../../shared/ai/automatic.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { type Ask, askServer, keyHeader } from './ask.ts'
@@ -65,7 +65,7 @@ export async function listModels(
     const names = (Array.isArray(list) ? list : [])
       .map((entry) => (isObject(entry) ? entry[member] : null))
       .filter((name): name is string => typeof name === 'string' && name !== '')
-    const answers = (name: string) => firstModel([name]) !== undefined
+    const answers = (name: string) => firstTextModel([name]) !== undefined
     return [...names.filter(answers), ...names.filter((name) => !answers(name))]
   }
   const listed = await get(`${base}/models`).catch((error) => {
@@ -85,5 +85,5 @@ export async function modelOn(
   const models = await listModels(baseUrl, { apiKey, timeoutMs: REQUIRED_LISTING_MS }).catch(() => [])
   // some servers don't list their models
   if (models.length === 0) return wanted.find(Boolean)
-  return modelFor({ kind: 'openai-compatible', models }, wanted)
+  return selectModel({ kind: 'openai-compatible', models }, wanted)
 }

@@ -1,4 +1,9 @@
-import { AiError, type AiErrorCode, cancelled, classify } from '../../../shared/ai/errors.ts'
+import {
+  AiError,
+  type AiErrorCode,
+  classifyProviderError,
+  createCancelledError,
+} from '../../../shared/ai/errors.ts'
 import type { OneShotAnswer } from '../cli/one-shot.ts'
 import { type Ask, askServer, failureOf, keyHeader, withoutKey } from './ask.ts'
 import { trimBase } from './models.ts'
@@ -65,7 +70,7 @@ export async function runServerOneShot(question: ServerQuestion): Promise<OneSho
   const { apiKey, model, schema, signal, ask = askServer } = question
   const base = trimBase(question.baseUrl)
   const known = `${base}\n${model}`
-  const stopped = () => (signal.reason instanceof AiError ? signal.reason : cancelled())
+  const stopped = () => (signal.reason instanceof AiError ? signal.reason : createCancelledError())
   const failed = (error: unknown, where = '') => {
     if (signal.aborted) return stopped()
     if (error instanceof AiError) return new AiError(error.code, withoutKey(error.message, apiKey))
@@ -98,7 +103,7 @@ export async function runServerOneShot(question: ServerQuestion): Promise<OneSho
     } else if (mayChange && format !== 'none' && /format|schema|json_object/i.test(failure)) at++
     else {
       const fallback: AiErrorCode = response.status >= 500 ? 'network' : 'refused'
-      throw classify(failure, fallback)
+      throw classifyProviderError(failure, fallback)
     }
   }
 }

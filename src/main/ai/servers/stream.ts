@@ -1,5 +1,5 @@
 import type { TokenUsage } from '../../../shared/agents/turns.ts'
-import { AiError, classify } from '../../../shared/ai/errors.ts'
+import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { WholeLines } from '../../whole-lines.ts'
@@ -41,7 +41,9 @@ const firstChoiceOf = ({ choices }: Chunk): Chunk | null =>
 
 function errorIn({ error }: Chunk): AiError | null {
   if (!error) return null
-  return classify(textOrEmpty(error) || textOrEmpty(isObject(error) && error.message) || 'The server failed.')
+  return classifyProviderError(
+    textOrEmpty(error) || textOrEmpty(isObject(error) && error.message) || 'The server failed.',
+  )
 }
 
 function addUsage({ usage }: Chunk, to: TokenUsage): void {

@@ -1,6 +1,6 @@
 import { SYSTEM_PROMPT } from '../../../shared/agents/prompts.ts'
-import { errorResult, resultText, type ToolResult } from '../../../shared/agents/tool-call.ts'
-import type { AgentEvent, GivenTool, TokenUsage } from '../../../shared/agents/turns.ts'
+import { createErrorResult, type ToolResult, textOfResult } from '../../../shared/agents/tool-call.ts'
+import type { AgentEvent, TokenUsage, ToolDescription } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import type { CliRequest } from '../cli/spec.ts'
@@ -24,7 +24,7 @@ export interface ServerTurn {
    * All tools that the model may use. Their order and text stay the same during the turn, because servers reuse the
    * part of the prompt that they have already processed.
    */
-  tools: readonly GivenTool[]
+  tools: readonly ToolDescription[]
   runTool(name: string, args: Record<string, unknown>): Promise<ToolResult>
   emit(event: AgentEvent): void
   signal: AbortSignal
@@ -108,9 +108,9 @@ async function runToolCall(
   const args = parseArguments(call)
   emit({ type: 'tool', id, name, args: args ?? {}, state: 'running' })
   const result = args
-    ? await runTool(name, args).catch(errorResult)
-    : errorResult(`The arguments of ${name} aren't a JSON object. Nothing was done: call it again.`)
-  const text = resultText(result)
+    ? await runTool(name, args).catch(createErrorResult)
+    : createErrorResult(`The arguments of ${name} aren't a JSON object. Nothing was done: call it again.`)
+  const text = textOfResult(result)
   const summary = firstLine(text)?.slice(0, MOST_SUMMARY)
   emit({ type: 'tool', id, name, state: result.isError ? 'error' : 'done', ...(summary && { summary }) })
   return text.slice(0, MOST_RESULT)

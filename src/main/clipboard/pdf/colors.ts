@@ -1,4 +1,4 @@
-import { clamp01, fromLinear, type Triple } from '../../../shared/design/color.ts'
+import { type ColorTriple, clamp01, linearToSrgb } from '../../../shared/design/color.ts'
 import type { PdfFile } from './file.ts'
 import { makeFunction } from './functions.ts'
 import { type Entries, isDict, isStream, nameOf, type PdfValue, textOf } from './lexer.ts'
@@ -7,15 +7,15 @@ export interface PdfColorSpace {
   /** Number of components of a colour, for example 3 for RGB */
   n: number
   initial: readonly number[]
-  toRgb(components: readonly number[]): Triple
+  toRgb(components: readonly number[]): ColorTriple
   pattern?: true
 }
 
 const MAX_DEPTH = 8
 /** The colour that replaces patterns that can't be converted. */
-export const MID_GREY: Triple = [0.5, 0.5, 0.5]
+export const MID_GREY: ColorTriple = [0.5, 0.5, 0.5]
 
-const grey = (level: number): Triple => [level, level, level]
+const grey = (level: number): ColorTriple => [level, level, level]
 
 export const GRAY: PdfColorSpace = { n: 1, initial: [0], toRgb: ([level = 0]) => grey(clamp01(level)) }
 const RGB: PdfColorSpace = {
@@ -28,7 +28,7 @@ const RGB: PdfColorSpace = {
  * The RGB colours of all mixtures of full cyan, magenta and yellow ink on coated paper. The index is a bit mask: 1 for
  * cyan, 2 for magenta, 4 for yellow.
  */
-const INKS: readonly Triple[] = [
+const INKS: readonly ColorTriple[] = [
   [1, 1, 1],
   [0, 0.68, 0.94],
   [0.93, 0, 0.55],
@@ -38,13 +38,13 @@ const INKS: readonly Triple[] = [
   [0.93, 0.11, 0.14],
   [0.21, 0.21, 0.22],
 ]
-const BLACK_INK: Triple = [0.14, 0.12, 0.13]
+const BLACK_INK: ColorTriple = [0.14, 0.12, 0.13]
 
 /**
  * Converts CMYK to RGB by interpolating between the colours of printed inks. A plain formula would give much brighter
  * colours than print has.
  */
-function cmykToRgb(components: readonly number[]): Triple {
+function cmykToRgb(components: readonly number[]): ColorTriple {
   const [c, m, y, k] = [0, 1, 2, 3].map((i) => clamp01(components[i] ?? 0))
   const channel = (i: number) => {
     const mixed = INKS.reduce((sum, ink, mix) => {
@@ -155,7 +155,7 @@ function labSpace(white: readonly number[]): PdfColorSpace {
     toRgb([L = 0, a = 0, b = 0]) {
       const fy = (L + 16) / 116
       const [x, y, z] = [xw * g(fy + a / 500), yw * g(fy), zw * g(fy - b / 200)]
-      const encoded = (linear: number) => clamp01(fromLinear(linear))
+      const encoded = (linear: number) => clamp01(linearToSrgb(linear))
       return [
         encoded(3.1338561 * x - 1.6168667 * y - 0.4906146 * z),
         encoded(-0.9787684 * x + 1.9161415 * y + 0.033454 * z),

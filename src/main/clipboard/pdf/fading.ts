@@ -1,7 +1,7 @@
-import type { Triple } from '../../../shared/design/color.ts'
-import { apply, type Point } from '../../../shared/geometry/matrix.ts'
+import type { ColorTriple } from '../../../shared/design/color.ts'
+import { type Point, transformPoint } from '../../../shared/geometry/matrix.ts'
 import type { Subpath } from '../../../shared/look/network-blob.ts'
-import { bounds } from '../../../shared/svg/geometry.ts'
+import { boundsOfPaths } from '../../../shared/svg/geometry.ts'
 import type { Around } from './markup.ts'
 import type { Gradient, Stop } from './shading.ts'
 
@@ -40,7 +40,7 @@ export function uprightBox(paths: readonly Subpath[], tolerance = TOLERANCE): Bo
 }
 
 function boundingBoxOf(paths: readonly Subpath[]): Box | null {
-  const box = bounds(paths)
+  const box = boundsOfPaths(paths)
   return box && { left: box.x, top: box.y, right: box.x + box.width, bottom: box.y + box.height }
 }
 
@@ -72,20 +72,20 @@ export function holds(box: Box, path: readonly Subpath[], page: { w: number; h: 
   )
 }
 
-const luminosityOf = ([r, g, b]: Triple) => Math.round((0.3 * r + 0.59 * g + 0.11 * b) * 1e6) / 1e6
+const luminosityOf = ([r, g, b]: ColorTriple) => Math.round((0.3 * r + 0.59 * g + 0.11 * b) * 1e6) / 1e6
 
 /**
  * Returns how much of a colour shows through a mask that is painted with `paint`. Masks of the kind "Alpha" use only
  * the opacity, "Luminosity" masks also the brightness.
  */
 export function greysOf(
-  paint: { rgb: Triple } | Gradient,
+  paint: { rgb: ColorTriple } | Gradient,
   opacity: number,
   kind: 'Alpha' | 'Luminosity',
 ): Fade['greys'] {
-  const share = (rgb: Triple, alpha = 1) => opacity * alpha * (kind === 'Alpha' ? 1 : luminosityOf(rgb))
+  const share = (rgb: ColorTriple, alpha = 1) => opacity * alpha * (kind === 'Alpha' ? 1 : luminosityOf(rgb))
   if ('rgb' in paint) return share(paint.rgb)
-  const grey = (value: number): Triple => [value, value, value]
+  const grey = (value: number): ColorTriple => [value, value, value]
   return {
     ...paint,
     stops: paint.stops.map(({ offset, rgb, alpha }) => ({ offset, rgb: grey(share(rgb, alpha)) })),
@@ -96,7 +96,7 @@ export function greysOf(
  * Applies a mask's gradient of greys to a colour or gradient. The result is a gradient with transparent stops, or null
  * if the two gradients run along different lines.
  */
-export function faded(paint: { rgb: Triple } | Gradient, greys: Gradient): Gradient | null {
+export function faded(paint: { rgb: ColorTriple } | Gradient, greys: Gradient): Gradient | null {
   if ('rgb' in paint)
     return {
       ...greys,
@@ -122,12 +122,12 @@ export function faded(paint: { rgb: Triple } | Gradient, greys: Gradient): Gradi
  * Returns a gradient's colour at an offset. Where the colour changes abruptly, `after` selects the colour behind the
  * edge.
  */
-function colorAt(stops: readonly Stop[], offset: number, after: boolean): Triple {
+function colorAt(stops: readonly Stop[], offset: number, after: boolean): ColorTriple {
   const next = stops.findIndex((stop) => (after ? stop.offset > offset : stop.offset >= offset))
   if (next <= 0) return stops[next === 0 ? 0 : stops.length - 1].rgb
   const [a, b] = [stops[next - 1], stops[next]]
   const share = (offset - a.offset) / (b.offset - a.offset || 1)
-  return a.rgb.map((part, i) => part + (b.rgb[i] - part) * share) as Triple
+  return a.rgb.map((part, i) => part + (b.rgb[i] - part) * share) as ColorTriple
 }
 
 function runAlongSameLine(a: Gradient, b: Gradient): boolean {
@@ -140,6 +140,6 @@ function runAlongSameLine(a: Gradient, b: Gradient): boolean {
 function pointsOf({ radial, coords, m }: Gradient): Point[] {
   const [x, y, x2, y2 = 0] = coords
   return radial
-    ? [apply(m, x, y), apply(m, x + x2, y), apply(m, x, y + x2)]
-    : [apply(m, x, y), apply(m, x2, y2)]
+    ? [transformPoint(m, x, y), transformPoint(m, x + x2, y), transformPoint(m, x, y + x2)]
+    : [transformPoint(m, x, y), transformPoint(m, x2, y2)]
 }

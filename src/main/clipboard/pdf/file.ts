@@ -1,4 +1,4 @@
-import { Budget, TooLarge } from '../../../shared/svg/budget.ts'
+import { ImportBudget, TooLargeError } from '../../../shared/svg/budget.ts'
 import { ascii85, asciiHex } from './filters.ts'
 import {
   type Entries,
@@ -36,7 +36,7 @@ const LF = 10
 export class PdfFile {
   readonly objects = new Map<number, PdfValue>()
   /** Limits the work for reading and drawing this file. A malicious PDF ends with an error when it is used up. */
-  readonly budget = new Budget()
+  readonly budget = new ImportBudget()
   readonly #bytes: Buffer
   readonly #inflate: Inflate
 
@@ -96,7 +96,7 @@ export class PdfFile {
       }
       return data
     } catch (error) {
-      if (error instanceof TooLarge) throw error
+      if (error instanceof TooLargeError) throw error
       return null
     }
   }

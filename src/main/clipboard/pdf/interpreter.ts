@@ -1,4 +1,4 @@
-import { apply, type Matrix, multiply, type Point } from '../../../shared/geometry/matrix.ts'
+import { type Matrix, multiply, type Point, transformPoint } from '../../../shared/geometry/matrix.ts'
 import type { Subpath } from '../../../shared/look/network-blob.ts'
 import type { Skipped } from '../../../shared/svg/importer.ts'
 import { deviceByName, MID_GREY, type PdfColorSpace, resolveColorSpace } from './colors.ts'
@@ -114,7 +114,7 @@ export class Interpreter {
   #runOperator(op: string, args: PdfValue[]): void {
     const gs = this.#gs
     const n = (i: number) => (typeof args[i] === 'number' ? args[i] : 0)
-    const at = (i: number) => apply(gs.ctm, n(i), n(i + 1))
+    const at = (i: number) => transformPoint(gs.ctm, n(i), n(i + 1))
     switch (op) {
       case 'm':
         return this.#move(at(0))
@@ -130,10 +130,10 @@ export class Interpreter {
         return this.#close()
       case 're': {
         const [x, y, w, h] = [n(0), n(1), n(2), n(3)]
-        this.#move(apply(gs.ctm, x, y))
-        this.#segment(apply(gs.ctm, x + w, y))
-        this.#segment(apply(gs.ctm, x + w, y + h))
-        this.#segment(apply(gs.ctm, x, y + h))
+        this.#move(transformPoint(gs.ctm, x, y))
+        this.#segment(transformPoint(gs.ctm, x + w, y))
+        this.#segment(transformPoint(gs.ctm, x + w, y + h))
+        this.#segment(transformPoint(gs.ctm, x, y + h))
         return this.#close()
       }
       case 'f':
@@ -334,7 +334,7 @@ export class Interpreter {
     const box = file.numbers(value.dict.get('BBox'))
     if (box.length === 4) {
       const [left, bottom, right, top] = box
-      const at = (x: number, y: number) => apply(gs.ctm, x, y)
+      const at = (x: number, y: number) => transformPoint(gs.ctm, x, y)
       const segs = [at(right, bottom), at(right, top), at(left, top)].map((p) => ({ p }))
       this.#addClip(gs, [{ start: at(left, bottom), segs, closed: true }], false)
     }

@@ -1,4 +1,4 @@
-import type { Triple } from '../../../shared/design/color.ts'
+import type { ColorTriple } from '../../../shared/design/color.ts'
 import { rgbToHex } from '../../../shared/design/color.ts'
 import type { Matrix, Point } from '../../../shared/geometry/matrix.ts'
 import type { Subpath } from '../../../shared/look/network-blob.ts'
@@ -30,7 +30,7 @@ export function fmt(value: number): string {
   return String(Math.round(Math.max(-MAX_COORDINATE, Math.min(MAX_COORDINATE, value)) * 1000) / 1000 + 0)
 }
 
-export const rgbHex = ([r, g, b]: Triple): string => rgbToHex({ r, g, b })
+export const rgbHex = ([r, g, b]: ColorTriple): string => rgbToHex({ r, g, b })
 
 /**
  * Formats a matrix for SVG with nine significant digits. Three decimal places, as for other numbers, would be too few:

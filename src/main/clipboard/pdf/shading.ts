@@ -1,4 +1,4 @@
-import type { Triple } from '../../../shared/design/color.ts'
+import type { ColorTriple } from '../../../shared/design/color.ts'
 import type { Matrix } from '../../../shared/geometry/matrix.ts'
 import { resolveColorSpace } from './colors.ts'
 import type { PdfFile } from './file.ts'
@@ -16,7 +16,7 @@ const HARD_EDGE = 0.01
 export interface Stop {
   /** Position along the gradient, from 0 to 1 */
   offset: number
-  rgb: Triple
+  rgb: ColorTriple
   /** Opacity from 0 to 1; opaque if missing */
   alpha?: number
 }
@@ -46,7 +46,7 @@ export function gradientOf(file: PdfFile, shading: PdfValue | undefined, m: Matr
   const [r0, r1] = [coords[2] ?? 0, coords[5] ?? 0]
   const inner = type === RADIAL && r1 > 0 ? r0 / r1 : 0
 
-  const stop = (t: number, rgb: Triple): Stop => {
+  const stop = (t: number, rgb: ColorTriple): Stop => {
     const share = t1 === t0 ? 0 : (t - t0) / (t1 - t0)
     return { offset: Math.min(1, Math.max(0, inner + share * (1 - inner))), rgb }
   }

@@ -1,10 +1,10 @@
-import type { Triple } from '../../../shared/design/color.ts'
-import { IDENTITY, type Matrix } from '../../../shared/geometry/matrix.ts'
+import type { ColorTriple } from '../../../shared/design/color.ts'
+import { IDENTITY_MATRIX, type Matrix } from '../../../shared/geometry/matrix.ts'
 import { GRAY, type PdfColorSpace } from './colors.ts'
 import type { Box, Fade } from './fading.ts'
 import type { Around } from './markup.ts'
 
-export type Paint = ({ rgb: Triple } | { gradient: string }) & {
+export type Paint = ({ rgb: ColorTriple } | { gradient: string }) & {
   /** The area of the pattern's first tile. The paint is valid only there, because repeated tiles can't be converted. */
   within?: Box
   /** Whether this is a grey that replaces a pattern or shading that can't be converted */
@@ -38,7 +38,7 @@ export interface GraphicsState {
 
 const BLACK: Paint = { rgb: [0, 0, 0] }
 
-export const initialState = (pageToDrawing: Matrix = IDENTITY): GraphicsState => ({
+export const initialState = (pageToDrawing: Matrix = IDENTITY_MATRIX): GraphicsState => ({
   ctm: pageToDrawing,
   base: pageToDrawing,
   fillCs: GRAY,

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { ActivityEvent } from '../../../shared/cloud/orgs/records.ts'
-import { eventWords, formatUtc, productOf } from '../../../shared/cloud/orgs/words.ts'
+import { describeEvent, formatUtc, productNameOf } from '../../../shared/cloud/orgs/words.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 import { searchKey } from '../../../shared/store/browse.ts'
 import { Button, SearchField, Select } from '../../design/index.ts'
@@ -46,7 +46,7 @@ export function ActivityTab() {
       width: 'minmax(200px, 2fr)',
       render: (event) => (
         <span className="admin-lines" title={event.action.type}>
-          <b>{t(eventWords(event.action.type))}</b>
+          <b>{t(describeEvent(event.action.type))}</b>
           {changeOf(event) && <small>{changeOf(event)}</small>}
         </span>
       ),
@@ -58,7 +58,7 @@ export function ActivityTab() {
       render: (event) => (
         <span className="admin-lines" title={event.entity.name}>
           <b>{event.entity.name}</b>
-          {productOf(event) && <small>{productOf(event)}</small>}
+          {productNameOf(event) && <small>{productNameOf(event)}</small>}
         </span>
       ),
     },

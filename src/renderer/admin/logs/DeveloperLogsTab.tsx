@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { REQUIRES_GOVERNANCE_PLUS } from '../../../shared/cloud/governance.ts'
 import type { DeveloperLogEntry, DeveloperLogQuery } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { momentText } from '../../../shared/i18n/times.ts'
+import { formatDateTime } from '../../../shared/i18n/times.ts'
 import { Select, TextInput } from '../../design/index.ts'
 import { useAdmin, useFacet, useGovernance } from '../context.ts'
 import { Table, type TableColumn } from '../Table.tsx'
@@ -74,7 +74,7 @@ function Logs() {
       id: 'at',
       label: t('Time'),
       width: 150,
-      render: ({ timestamp }) => <span className="admin-quiet">{momentText(Date.parse(timestamp))}</span>,
+      render: ({ timestamp }) => <span className="admin-quiet">{formatDateTime(Date.parse(timestamp))}</span>,
     },
     {
       id: 'call',

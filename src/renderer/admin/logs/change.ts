@@ -7,7 +7,7 @@ import {
 import type { ActivityEvent, OrgRole, Seat } from '../../../shared/cloud/orgs/records.ts'
 import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { dateText } from '../../../shared/i18n/times.ts'
+import { formatDate } from '../../../shared/i18n/times.ts'
 import {
   AUTH_METHOD_SHORT,
   formatCount,
@@ -38,7 +38,7 @@ const NUMBER_FORMATS: Partial<Record<string, (value: number) => string>> = {
   linkExpiryMaxHours: formatHours,
   idleSessionTimeoutHours: formatHours,
   guestExpiryDays: (days) => tp(days, '{n} day', '{n} days'),
-  org_user_guest_expiration_change: dateText,
+  org_user_guest_expiration_change: formatDate,
 }
 
 function describeValue(value: unknown, what: string): string {

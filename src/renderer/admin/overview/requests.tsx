@@ -6,7 +6,7 @@ import {
   type SettingsPatch,
 } from '../../../shared/cloud/orgs/records.ts'
 import { t, tx } from '../../../shared/i18n/index.ts'
-import { dateText, daysAgo } from '../../../shared/i18n/times.ts'
+import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Button, SegmentedControl, Select } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { AskDialog, Field } from '../dialogs.tsx'
@@ -43,7 +43,7 @@ function RequestButtons({ onAnswer, approve, deny }: RequestButtonsProps) {
 }
 
 const stateText = ({ state, answeredAt }: SeatRequest) =>
-  `${state === 'approved' ? t('Approved') : t('Denied')}${answeredAt ? ` ${dateText(answeredAt)}` : ''}`
+  `${state === 'approved' ? t('Approved') : t('Denied')}${answeredAt ? ` ${formatDate(answeredAt)}` : ''}`
 
 export function SeatRequestsTable({
   rows,

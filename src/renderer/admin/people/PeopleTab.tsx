@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { OrgPerson, OrgRole } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp, tx } from '../../../shared/i18n/index.ts'
-import { dateText, daysAgo } from '../../../shared/i18n/times.ts'
+import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, copyText, MenuButton, type MenuEntry, SearchField } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { byNumber, byText, RowMenu, Table, type TableColumn, Who } from '../Table.tsx'
@@ -128,7 +128,7 @@ export function PeopleTab() {
       render: ({ lastActiveAt, guestExpiresAt }) => (
         <span className="admin-quiet">
           {daysAgo(lastActiveAt, now())}
-          {guestExpiresAt && <small>{t('Until {date}', { date: dateText(guestExpiresAt) })}</small>}
+          {guestExpiresAt && <small>{t('Until {date}', { date: formatDate(guestExpiresAt) })}</small>}
         </span>
       ),
     },

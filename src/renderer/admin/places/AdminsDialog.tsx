@@ -1,5 +1,5 @@
 import type { PersonRef } from '../../../shared/cloud/orgs/records.ts'
-import { changedList } from '../../../shared/form-changes.ts'
+import { mergeListChanges } from '../../../shared/form-changes.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { type Answer, PickDialog, type PickItem } from '../dialogs.tsx'
 
@@ -30,7 +30,7 @@ export function AdminsDialog({ title, people, admins, min, onSave, onClose }: Ad
       initial={listed(admins)}
       confirm={t('Save')}
       min={min}
-      onSave={(chosen, before) => onSave((now) => changedList(listed(now), before, chosen))}
+      onSave={(chosen, before) => onSave((now) => mergeListChanges(listed(now), before, chosen))}
       onClose={onClose}
     />
   )

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { OrgWorkspace } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { dateText } from '../../../shared/i18n/times.ts'
+import { formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, Checkbox } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
@@ -53,7 +53,7 @@ export function WorkspacesTab() {
       label: t('Created'),
       width: 120,
       compare: byNumber(({ createdAt }) => createdAt),
-      render: ({ createdAt }) => <span className="admin-quiet">{dateText(createdAt)}</span>,
+      render: ({ createdAt }) => <span className="admin-quiet">{formatDate(createdAt)}</span>,
     },
   ]
   return (

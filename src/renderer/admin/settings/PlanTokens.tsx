@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { PLAN_TOKEN_SCOPES, type PlanTokenScope } from '../../../shared/cloud/governance.ts'
 import type { PlanTokenInfo } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { dateText, daysAgo } from '../../../shared/i18n/times.ts'
+import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Button, Checkbox, copyText, Select, TextInput } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { AskDialog, ConfirmDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
@@ -42,7 +42,7 @@ export function PlanTokens() {
       label: t('Created'),
       width: 110,
       compare: byNumber(({ createdAt }) => createdAt),
-      render: ({ createdAt }) => quiet(dateText(createdAt)),
+      render: ({ createdAt }) => quiet(formatDate(createdAt)),
     },
     {
       id: 'expires',
@@ -54,7 +54,7 @@ export function PlanTokens() {
         return expiresAt <= now() ? (
           <span className="admin-error">{t('Expired')}</span>
         ) : (
-          quiet(dateText(expiresAt))
+          quiet(formatDate(expiresAt))
         )
       },
     },

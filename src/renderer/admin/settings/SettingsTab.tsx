@@ -11,7 +11,7 @@ import {
   SEATS,
   type SettingsPatch,
 } from '../../../shared/cloud/orgs/records.ts'
-import { changedFields } from '../../../shared/form-changes.ts'
+import { findChangedFields } from '../../../shared/form-changes.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { Select, Switch } from '../../design/index.ts'
 import { useAdmin, useGovernance, useLoad } from '../context.ts'
@@ -98,7 +98,7 @@ export function SettingsTab() {
    */
   const opened = shown?.settings ?? settings
   const saveChanged = (patch: SettingsPatch) => {
-    const changed = changedFields<SettingsPatch>(opened, patch)
+    const changed = findChangedFields<SettingsPatch>(opened, patch)
     return Object.keys(changed).length > 0 && save(changed)
   }
   const governed = (value: string) => {

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { OrgDomain } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { dateText } from '../../../shared/i18n/times.ts'
+import { formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, showToast } from '../../design/index.ts'
 import { showError, useAdmin, useFacet, useLoad } from '../context.ts'
 import { AddLine, ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
@@ -99,7 +99,7 @@ function DomainCard({ domain, found, busy, onVerify, onRemove }: DomainCardProps
         <b>{name}</b>
         {domain.verified ? (
           <Badge tone="success">
-            {t('Verified {date}', { date: dateText(domain.verifiedAt ?? domain.createdAt) })}
+            {t('Verified {date}', { date: formatDate(domain.verifiedAt ?? domain.createdAt) })}
           </Badge>
         ) : (
           <Badge tone="warning">{t('Not verified')}</Badge>

@@ -10,9 +10,9 @@ import type {
   NetworkRange,
   NetworkState,
 } from '../../../shared/cloud/orgs/identity-records.ts'
-import { changedList } from '../../../shared/form-changes.ts'
+import { mergeListChanges } from '../../../shared/form-changes.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { momentText } from '../../../shared/i18n/times.ts'
+import { formatDateTime } from '../../../shared/i18n/times.ts'
 import { Select, Switch, TextArea } from '../../design/index.ts'
 import { useAdmin, useFacet } from '../context.ts'
 import { AddLine, AskDialog, CopyRow, DoneDialog, Field, WriteIconButton } from '../dialogs.tsx'
@@ -51,7 +51,7 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
       const now = allowlistOf(await governance.overview(orgId))
       return governance.setIpAllowlist(orgId, {
         enabled: enabled === opened.enabled ? now.enabled : enabled,
-        ranges: changedList(now.ranges, opened.ranges, ranges),
+        ranges: mergeListChanges(now.ranges, opened.ranges, ranges),
       })
     }, t('IP allowlist saved'))
   return (
@@ -120,7 +120,7 @@ function rangeStateOptions(
       return {
         ...option,
         disabled: true,
-        hint: t('Can be enforced after {date}', { date: momentText(enforceableFrom) }),
+        hint: t('Can be enforced after {date}', { date: formatDateTime(enforceableFrom) }),
       }
     return option
   })

@@ -9,7 +9,7 @@ import {
 } from '../../../shared/cloud/governance.ts'
 import type { OrgPolicy } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { dateText } from '../../../shared/i18n/times.ts'
+import { formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, Select, TextArea, TextInput } from '../../design/index.ts'
 import { useAdmin, useFacet, useLoad } from '../context.ts'
 import { AskDialog, DoneDialog, Field } from '../dialogs.tsx'
@@ -29,7 +29,7 @@ export function PoliciesDialog({ onClose }: { onClose: () => void }) {
   const policy = policies?.find(({ id }) => id === open)
   if (creating) return <NewPolicyDialog onClose={() => setCreating(false)} />
   if (policy) {
-    const date = dateText(policy.createdAt)
+    const date = formatDate(policy.createdAt)
     const created = policy.createdBy
       ? t('Created {date} by {name}', { date, name: nameOf(policy.createdBy) })
       : t('Created {date}', { date })

@@ -11,7 +11,7 @@ import type {
   OrgDomain,
 } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { dateText } from '../../../shared/i18n/times.ts'
+import { formatDate } from '../../../shared/i18n/times.ts'
 import {
   Badge,
   Button,
@@ -125,7 +125,7 @@ export function SamlDialog({ several, onClose }: { several: boolean; onClose: ()
           <header>
             <b>{idpName(idp)}</b>
             {idp.testedAt ? (
-              <Badge tone="success">{t('Tested {date}', { date: dateText(idp.testedAt) })}</Badge>
+              <Badge tone="success">{t('Tested {date}', { date: formatDate(idp.testedAt) })}</Badge>
             ) : (
               <Badge tone="warning">{t('Not tested')}</Badge>
             )}
@@ -141,7 +141,7 @@ export function SamlDialog({ several, onClose }: { several: boolean; onClose: ()
           <CopyRow label={t('Start URL')} value={idp.startUrl} />
           <CopyRow
             label={t('Certificate')}
-            value={t('Valid until {date}', { date: dateText(idp.certificates[0]?.notAfter ?? 0) })}
+            value={t('Valid until {date}', { date: formatDate(idp.certificates[0]?.notAfter ?? 0) })}
             copy={false}
           />
           {several && (

@@ -6,7 +6,7 @@ import type {
   ScimTokenInfo,
 } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { dateText, daysAgo } from '../../../shared/i18n/times.ts'
+import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Banner, Button, CodeBlock } from '../../design/index.ts'
 import { type Done, useAdmin, useFacet, useLoad } from '../context.ts'
 import { ConfirmDialog, CopyRow, DoneDialog, Field, WriteButton } from '../dialogs.tsx'
@@ -149,7 +149,7 @@ function Provisioning(props: ProvisioningProps) {
 
 function TokenRows({ token }: { token: ScimTokenInfo }) {
   const { now } = useAdmin()
-  const date = dateText(token.createdAt)
+  const date = formatDate(token.createdAt)
   const made = token.createdBy
     ? t('Generated {date} by {name}', { date, name: nameOf(token.createdBy) })
     : t('Generated {date}', { date })

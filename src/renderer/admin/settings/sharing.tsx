@@ -3,9 +3,9 @@
  * own.
  */
 import { useState } from 'react'
-import { validLinkHours } from '../../../shared/cloud/governance.ts'
+import { isValidLinkHours } from '../../../shared/cloud/governance.ts'
 import type { OrgSettings, OrgWorkspace, WorkspaceSharing } from '../../../shared/cloud/orgs/records.ts'
-import { changedFields } from '../../../shared/form-changes.ts'
+import { findChangedFields } from '../../../shared/form-changes.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Button, Select, Switch } from '../../design/index.ts'
 import { useAdmin } from '../context.ts'
@@ -39,7 +39,7 @@ export const hasLinkRules = ({ sharing }: OrgWorkspace): boolean =>
 
 const validExpiryHours = (duration: ReturnType<typeof splitHours>): number | null => {
   const hours = hoursOf(duration)
-  return Number.isNaN(hours) || !validLinkHours(hours) ? null : hours
+  return Number.isNaN(hours) || !isValidLinkHours(hours) ? null : hours
 }
 const ExpiryError = () => (
   <p role="alert" className="admin-error">
@@ -78,7 +78,7 @@ export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSha
     )
   const hours = expires ? validExpiryHours(duration) : null
   const valid = !expires || hours !== null
-  const patch = changedFields<LinkRules>(settings, {
+  const patch = findChangedFields<LinkRules>(settings, {
     publicLinks,
     passwordRequired,
     linkExpiryMaxHours: hours,
@@ -186,7 +186,7 @@ export function WorkspaceSharingDialog({ workspace, org, onClose }: WorkspaceSha
   )
   const hours = validExpiryHours(duration)
   const valid = expiry !== 'on' || hours !== null
-  const changed = changedFields<WorkspaceSharing>(own, {
+  const changed = findChangedFields<WorkspaceSharing>(own, {
     publicLinks: links === 'org' ? undefined : links === 'on',
     passwordRequired: passwords === 'org' ? undefined : passwords === 'on',
     linkExpiryMaxHours: expiry === 'org' ? undefined : expiry === 'on' ? hours : null,

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ExtensionKind, PluginRequest } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { dateText } from '../../../shared/i18n/times.ts'
+import { formatDate } from '../../../shared/i18n/times.ts'
 import { Checkbox, RadioGroup, TextArea, TextInput } from '../../design/index.ts'
 import { useAdmin, useFacet } from '../context.ts'
 import { AskDialog, CopyRow, DoneDialog, Field, WriteButton } from '../dialogs.tsx'
@@ -152,7 +152,7 @@ export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
     <div>
       <CopyRow
         label={t('Requested by')}
-        value={`${nameOf(request.requestedBy)}, ${dateText(request.createdAt)}`}
+        value={`${nameOf(request.requestedBy)}, ${formatDate(request.createdAt)}`}
         copy={false}
       />
       {request.reason && <CopyRow label={t('Message')} value={request.reason} copy={false} />}
@@ -166,7 +166,7 @@ export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
         {facts}
         <CopyRow
           label={request.state === 'approved' ? t('Approved') : t('Declined')}
-          value={`${request.answeredAt ? dateText(request.answeredAt) : ''} ${request.declineReason}`}
+          value={`${request.answeredAt ? formatDate(request.answeredAt) : ''} ${request.declineReason}`}
           copy={false}
         />
       </DoneDialog>

@@ -2,8 +2,8 @@
  * A generated organisation for the admin console. It responds in the page itself, so the console runs without a server.
  */
 import { emailDomain, normalizeDomain } from '../../../shared/cloud/governance.ts'
-import { DAY, type Desk, type OrgState, recount } from '../../../shared/cloud/orgs/desk.ts'
-import { markTested } from '../../../shared/cloud/orgs/idp.ts'
+import { DAY, type OrgContext, type OrgState, updateMemberCounts } from '../../../shared/cloud/orgs/desk.ts'
+import { markIdpTested } from '../../../shared/cloud/orgs/idp.ts'
 import { type OrganisationStore, organisationRules } from '../../../shared/cloud/orgs/index.ts'
 import type { PickedFonts, SharedFonts } from '../fonts.ts'
 import { generator, SEED_SETTINGS, seedPeople, seedPlaces, seedRequests, seedTeams } from './people.ts'
@@ -45,7 +45,7 @@ function seedOrganisation(now: number, people: number, governancePlus: boolean):
 }
 
 /** Makes some changes on past days, so that the activity log isn't empty. */
-function seedActivity(desk: Desk): void {
+function seedActivity(desk: OrgContext): void {
   const { admin, orgs } = organisationRules(desk)
   const now = desk.now
   const daysAgo = (days: number, act: () => void) => {
@@ -129,7 +129,7 @@ function createTestFonts(org: OrgState, now: number, latency: number): SharedFon
 export function createTestStore(options: TestStoreOptions = {}) {
   const { latency = 0, now = Date.now } = options
   const state = seedOrganisation(now(), options.people ?? 64, options.governancePlus ?? false)
-  const desk: Desk = {
+  const desk: OrgContext = {
     org: state,
     me: 'u1',
     now,
@@ -137,7 +137,7 @@ export function createTestStore(options: TestStoreOptions = {}) {
     origin: 'https://cloud.mirelo.test',
     client: { name: 'Mirelo Desktop', ip: '127.0.0.1' },
   }
-  recount(desk)
+  updateMemberCounts(desk)
   seedActivity(desk)
   const rules = organisationRules(desk)
   const { addDomain } = rules.identity
@@ -156,7 +156,7 @@ export function createTestStore(options: TestStoreOptions = {}) {
     fonts: createTestFonts(state, now(), latency),
     async testSso(tenantId: string): Promise<void> {
       await new Promise((done) => setTimeout(done, latency))
-      markTested(desk.org, tenantId, desk.now())
+      markIdpTested(desk.org, tenantId, desk.now())
     },
     /** Id of the signed-in user, and the domain of their email address. */
     me: { id: desk.me, domain: emailDomain(state.people[0]?.email ?? '') },

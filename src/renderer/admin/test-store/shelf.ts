@@ -1,6 +1,6 @@
 /** Generates the test organisation's libraries, fonts, plugins and access tokens. */
 import { DAY } from '../../../shared/cloud/orgs/desk.ts'
-import { newSetting } from '../../../shared/cloud/orgs/libraries.ts'
+import { defaultLibrarySetting } from '../../../shared/cloud/orgs/libraries.ts'
 import type { OrgPerson, PlanTokenInfo } from '../../../shared/cloud/orgs/records.ts'
 import type {
   ExtensionKind,
@@ -72,7 +72,7 @@ export function seedLibraries(now: number, org: { id: string; name: string }) {
     scopeName: string,
     change: Partial<LibrarySetting>,
   ) => {
-    const row = { ...newSetting(scope, scopeName), updatedAt: now - 30 * DAY, ...change }
+    const row = { ...defaultLibrarySetting(scope, scopeName), updatedAt: now - 30 * DAY, ...change }
     librarySettings[`${library}|${scope.type}|${scope.id}`] = row
   }
   const none = { design: null, vidudo: null, slides: null, buzz: null }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import {
   type Hsl,
-  hexDigits,
+  hexWithoutHash,
   hslToRgb,
   hsvToRgb,
   type Rgba,
@@ -91,7 +91,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
               <CommitText
                 upper
                 label={t('Hex')}
-                value={hexDigits(rgbToHex(color))}
+                value={hexWithoutHash(rgbToHex(color))}
                 onCommit={(text) => {
                   const typed = parseColor(text)
                   if (typed)

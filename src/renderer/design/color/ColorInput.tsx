@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
-import { hexDigits, stepHex } from '../../../shared/design/color.ts'
+import { changeHexChannels, hexWithoutHash } from '../../../shared/design/color.ts'
 import { type ChangeInfo, exitKey, isMixed, type Mixed } from '../../../shared/design/interaction.ts'
 import { parseHexInput } from '../../../shared/design/parse-color.ts'
 import { STRINGS } from '../../../shared/design/strings.ts'
@@ -117,7 +117,7 @@ function HexText({ label, color, opacity, onColor, disabled }: HexTextProps) {
   const cancelled = useRef(false)
   const [pending, setPending] = useState<string | null>(null)
   const current = isMixed(color) ? null : color.toLowerCase()
-  const shown = current === null ? '' : hexDigits(current).toUpperCase()
+  const shown = current === null ? '' : hexWithoutHash(current).toUpperCase()
 
   const commit = () => {
     const text = pending
@@ -149,7 +149,7 @@ function HexText({ label, color, opacity, onColor, disabled }: HexTextProps) {
       if (!from) return
       const channels = hexTargets(field.value, field.selectionStart ?? 0, field.selectionEnd ?? 0)
       const step = (event.key === 'ArrowUp' ? 1 : -1) * (event.shiftKey ? 10 : 1)
-      const next = stepHex(from.hex, channels, step)
+      const next = changeHexChannels(from.hex, channels, step)
       setPending(null)
       if (next !== current) onColor?.(next, { final: true, source: 'step' })
       const { start, end } = hexSelection(channels)

@@ -1,5 +1,5 @@
 import { type ReactNode, use, useRef, useState } from 'react'
-import { BLEND_LABEL, BLEND_MODES } from '../../../shared/design/blend-modes.ts'
+import { BLEND_MODE_LABELS, BLEND_MODE_MENU } from '../../../shared/design/blend-modes.ts'
 import type { Rgba } from '../../../shared/design/color.ts'
 import type { ContrastCategory } from '../../../shared/design/contrast.ts'
 import {
@@ -283,10 +283,10 @@ function TypeRow({ edit, value, types, setType, shader, onShaders, ...props }: T
           label={t('Blend mode')}
           tooltip
           align="end"
-          entries={BLEND_MODES.map((mode) =>
+          entries={BLEND_MODE_MENU.map((mode) =>
             mode === '-'
               ? mode
-              : { id: mode, label: t(BLEND_LABEL[mode] ?? mode), checked: mode === blend, radio: true },
+              : { id: mode, label: t(BLEND_MODE_LABELS[mode] ?? mode), checked: mode === blend, radio: true },
           )}
           onSelect={(blendMode) => edit.send({ ...value, blendMode }, { final: true, source: 'pick' })}
         >

@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from 'react'
-import { hexDigits, type Rgba, rgbToHex } from '../../../shared/design/color.ts'
+import { hexWithoutHash, type Rgba, rgbToHex } from '../../../shared/design/color.ts'
 import {
   autoCorrect,
   CONTRAST_RATIOS,
@@ -238,7 +238,7 @@ export function ContrastRow({ edit, check, onOffer }: ContrastRowProps) {
                 <dt>{name as string}</dt>
                 <dd>
                   <Swatch color={rgbToHex(shown as Rgba)} opacity={(shown as Rgba).a * 100} size={16} />
-                  {hexDigits(rgbToHex(shown as Rgba)).toUpperCase()}
+                  {hexWithoutHash(rgbToHex(shown as Rgba)).toUpperCase()}
                 </dd>
               </div>
             ))}

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, useLayoutEffect, useRef, useStat
 import { type Rgba, rgbToHex } from '../../../shared/design/color.ts'
 import { type ChangeInfo, STOP_DRAG_THRESHOLD } from '../../../shared/design/interaction.ts'
 import type { ColorStop, HueMethod, InterpolationSpace } from '../../../shared/design/mix.ts'
-import { HUE_METHODS, hasHue, INTERPOLATION_SPACES } from '../../../shared/design/mix.ts'
+import { HUE_METHODS, hasHueChannel, INTERPOLATION_SPACES } from '../../../shared/design/mix.ts'
 import {
   addStop,
   duplicateStop,
@@ -14,11 +14,11 @@ import {
   nextStopPosition,
   ordered,
   type PaintType,
-  paintCss,
+  previewPaintCss,
   redistributeStops,
   removeStop,
-  snapStop,
-  withInterpolation,
+  roundStopPosition,
+  setInterpolationSpace,
 } from '../../../shared/design/paint.ts'
 import { rgbaToCss } from '../../../shared/design/parse-color.ts'
 import { useT } from '../../boot/locale.ts'
@@ -88,7 +88,7 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
       checked: (value.interpolationColorSpace ?? 'DEFAULT') === space,
       radio: true,
     })),
-    ...(hasHue(value.interpolationColorSpace)
+    ...(hasHueChannel(value.interpolationColorSpace)
       ? [
           '-' as const,
           { header: t('Hue') },
@@ -105,7 +105,7 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
   ]
   const choose = (id: string) => {
     const [kind, choice] = id.split('.')
-    if (kind === 'space') edit.send(withInterpolation(value, choice as InterpolationSpace), PICKED_CHANGE)
+    if (kind === 'space') edit.send(setInterpolationSpace(value, choice as InterpolationSpace), PICKED_CHANGE)
     else if (kind === 'hue')
       edit.send({ ...value, interpolationHueMethod: choice as HueMethod }, PICKED_CHANGE)
     else setStops(redistributeStops(stops), PICKED_CHANGE)
@@ -259,7 +259,7 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
       (fx, _fy, _dy, move) => {
         alt = move.altKey
         if (!moved && Math.abs(move.clientX - pressedAt) < Math.max(1, threshold)) return
-        const position = snapStop(fx, move.shiftKey)
+        const position = roundStopPosition(fx, move.shiftKey)
         moved = { stops: moveStop(base, index, position), position }
         edit.preview({ ...start, stops: moved.stops })
       },
@@ -282,7 +282,7 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
     if (fraction === null) return
     event.preventDefault()
     focused.current = true
-    const added = addStop(stops, snapStop(fraction, event.shiftKey), value)
+    const added = addStop(stops, roundStopPosition(fraction, event.shiftKey), value)
     dragStop(event, added.stops, added.index, 0)
   }
   const pressStop = (event: PointerEvent<HTMLElement>, index: number) => {
@@ -291,7 +291,7 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
     event.stopPropagation()
     event.currentTarget.focus({ preventScroll: true })
     if (!event.altKey) return dragStop(event, stops, index, STOP_DRAG_THRESHOLD)
-    const copy = duplicateStop(stops, index, snapStop(fractionAt(event), event.shiftKey))
+    const copy = duplicateStop(stops, index, roundStopPosition(fractionAt(event), event.shiftKey))
     dragStop(event, copy.stops, copy.index, 0)
   }
   const onKeyDown = (event: KeyboardEvent<HTMLElement>, index: number) => {
@@ -322,7 +322,7 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
       <div
         ref={track}
         className="ds-stop-track"
-        style={{ ['--gradient' as string]: paintCss(value, 'bar') }}
+        style={{ ['--gradient' as string]: previewPaintCss(value, 'bar') }}
       />
       {ghost !== null && (
         <span aria-hidden className="ds-stop ds-stop-ghost" style={{ left: `${ghost * 100}%` }} />

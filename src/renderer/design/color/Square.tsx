@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRe
 import { clamp01, type Hsv, hsvToRgb, type Rgba, rgbToHex, rgbToHsv } from '../../../shared/design/color.ts'
 import type { ContrastLines, HsvPoint } from '../../../shared/design/contrast.ts'
 import { keyStep, SLIDER_INSET } from '../../../shared/design/interaction.ts'
-import { withTargetColor } from '../../../shared/design/paint.ts'
+import { setEditedColor } from '../../../shared/design/paint.ts'
 import { rgbaToCss } from '../../../shared/design/parse-color.ts'
 import { useT } from '../../boot/locale.ts'
 import type { PaintEdit } from './paint-edit.ts'
@@ -36,7 +36,7 @@ function startColorDrag(
     control,
     (fx, fy) => {
       const next = place(fx, fy, hsv, color.a)
-      edit.preview(withTargetColor(start, stop, { ...hsvToRgb(next.hsv), a: next.alpha }), next.hsv)
+      edit.preview(setEditedColor(start, stop, { ...hsvToRgb(next.hsv), a: next.alpha }), next.hsv)
     },
     edit.end,
     inset,
@@ -273,7 +273,7 @@ export function usePickerWheel(area: RefObject<HTMLElement | null>, edit: PaintE
       if (event.altKey) run.alpha = addAlpha(run.alpha, delta)
       else run.hsv = { ...run.hsv, h: addHue(run.hsv.h, delta) }
       const next = { ...hsvToRgb(run.hsv), a: run.alpha }
-      latest.current.preview(withTargetColor(latest.current.value, stop, next), run.hsv)
+      latest.current.preview(setEditedColor(latest.current.value, stop, next), run.hsv)
       run.timer = window.setTimeout(settle, WHEEL_END_MS)
     }
     element.addEventListener('wheel', onWheel, { passive: false })

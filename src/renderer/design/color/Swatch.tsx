@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react'
 import { normalizeHex } from '../../../shared/design/color.ts'
-import { withOpacity } from '../../../shared/design/parse-color.ts'
+import { hexWithOpacity } from '../../../shared/design/parse-color.ts'
 import { cx } from '../cx.ts'
 import './color.css'
 
@@ -39,7 +39,7 @@ export function Swatch({
       {...rest}
     >
       {!mixed && <span style={{ background: hex ?? color }} />}
-      {split && <span style={{ background: withOpacity(hex, opacity) }} />}
+      {split && <span style={{ background: hexWithOpacity(hex, opacity) }} />}
     </span>
   )
 }

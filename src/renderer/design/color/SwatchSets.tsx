@@ -1,4 +1,4 @@
-import { hexDigits, rgbToHex } from '../../../shared/design/color.ts'
+import { hexWithoutHash, rgbToHex } from '../../../shared/design/color.ts'
 import { parseCssColor } from '../../../shared/design/parse-color.ts'
 import { useT } from '../../boot/locale.ts'
 import type { SelectOption } from '../menus/Listbox.tsx'
@@ -51,7 +51,7 @@ export function SwatchSets({ edit, sets, documentColors, chosen, onChoose }: Swa
         <div className="ds-swatch-grid">
           {colors.map((text) => {
             const color = parseCssColor(text)
-            const hex = color ? hexDigits(rgbToHex(color)).toUpperCase() : text
+            const hex = color ? hexWithoutHash(rgbToHex(color)).toUpperCase() : text
             return (
               <button
                 key={text}

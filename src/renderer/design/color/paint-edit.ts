@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from 'react'
 import { type Hsv, hsvToRgb, type Rgba, rgbToHsv } from '../../../shared/design/color.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import type { ColorStop } from '../../../shared/design/mix.ts'
-import { type PickerPaint, targetColor, withTargetColor } from '../../../shared/design/paint.ts'
-import { EntryNames } from '../../../shared/document/went-to.ts'
+import { editedColor, type PickerPaint, setEditedColor } from '../../../shared/design/paint.ts'
+import { EntryIds } from '../../../shared/document/went-to.ts'
 
 const NONE: readonly ColorStop[] = []
 
@@ -54,17 +54,17 @@ export function usePaintEdit(
   const latest = useRef({ value, onChange, onCancel })
   latest.current = { value, onChange, onCancel }
   const gesture = useRef<{ start: PickerPaint; last: PickerPaint } | null>(null)
-  const [names] = useState(() => new EntryNames())
-  const stopNames = names.of(value.stops ?? NONE)
+  const [names] = useState(() => new EntryIds())
+  const stopNames = names.idsFor(value.stops ?? NONE)
   const [ownStop, setOwnStop] = useState(stopNames[0])
   const stop = choice.stop ?? (ownStop === undefined ? 0 : stopNames.indexOf(ownStop))
   const selectStop = (index: number, stops = latest.current.value.stops ?? NONE) => {
-    setOwnStop(names.of(stops)[index])
+    setOwnStop(names.idsFor(stops)[index])
     choice.onStopChange?.(index)
   }
   const [held, setHeld] = useState<Hsv | null>(null)
 
-  const color = targetColor(value, stop)
+  const color = editedColor(value, stop)
   const hsv = held && isSimilarColor(hsvToRgb(held), color) ? held : rgbToHsv(color)
 
   const end = (cancelled: boolean) => {
@@ -93,7 +93,7 @@ export function usePaintEdit(
     revert: onCancel && (() => latest.current.onCancel?.()),
     setColor(next, info, position) {
       if (position) setHeld(position)
-      latest.current.onChange(withTargetColor(latest.current.value, stop, next), info)
+      latest.current.onChange(setEditedColor(latest.current.value, stop, next), info)
     },
     begin() {
       end(false)

@@ -7,7 +7,7 @@ import {
   useState,
 } from 'react'
 import { capture, isToggleModifier, release } from '../../../shared/design/interaction.ts'
-import { latinKey } from '../../../shared/shortcuts/latin-key.ts'
+import { latinLetterOfKey } from '../../../shared/shortcuts/latin-key.ts'
 import { cx } from '../cx.ts'
 import type { Rect } from '../overlay/place.ts'
 import { collectionTarget, idsInRect } from './collection.ts'
@@ -70,7 +70,7 @@ export function CollectionView({
       action()
       return true
     }
-    if (toggle && latinKey(event) === 'a' && run(onSelectAll)) return
+    if (toggle && latinLetterOfKey(event) === 'a' && run(onSelectAll)) return
     if (event.key === 'Escape' && run(onClearSelection)) return
     if ((event.key === 'Backspace' || event.key === 'Delete') && !toggle && run(onDelete)) return
     if (event.altKey || toggle) return

@@ -15,7 +15,7 @@ import {
   type Mixed,
 } from '../../../shared/design/interaction.ts'
 import { STRINGS } from '../../../shared/design/strings.ts'
-import { latinKey } from '../../../shared/shortcuts/latin-key.ts'
+import { latinLetterOfKey } from '../../../shared/shortcuts/latin-key.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { FieldPrefix } from '../fields/FieldPrefix.tsx'
@@ -293,7 +293,7 @@ function NumberField({
 }
 
 const isUndoKey = (event: KeyboardEvent) =>
-  (event.ctrlKey || event.metaKey) && ['z', 'y'].includes(latinKey(event))
+  (event.ctrlKey || event.metaKey) && ['z', 'y'].includes(latinLetterOfKey(event))
 
 /** Returns the button that opens the field's menu, inside the field or next to it. */
 function findFieldMenuButton(root: HTMLElement | null): HTMLElement | null {

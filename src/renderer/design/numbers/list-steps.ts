@@ -1,5 +1,5 @@
 /** Changes single numbers in a list such as "10, 20, 30" when the user presses an arrow key. */
-import { clampRound, type Limits } from '../../../shared/design/expression.ts'
+import { type Limits, roundAndClamp } from '../../../shared/design/expression.ts'
 
 const countCommasBefore = (text: string, at: number) => text.slice(0, at).split(',').length - 1
 
@@ -45,7 +45,7 @@ export function stepList(
     .map((item, index) => {
       const number = Number.parseFloat(item)
       const steps = Number.isFinite(number) && (!itemIndexes || itemIndexes.has(index))
-      return steps ? String(clampRound(number + delta, limits)) : item.trim()
+      return steps ? String(roundAndClamp(number + delta, limits)) : item.trim()
     })
     .join(', ')
 }

@@ -1,5 +1,10 @@
 import { describe, expect, it } from 'vitest'
-import { clampRound, commitTyped, evaluateWith, formatNumber } from '../../../shared/design/expression.ts'
+import {
+  commitTyped,
+  evaluateExpression,
+  formatNumber,
+  roundAndClamp,
+} from '../../../shared/design/expression.ts'
 import { listSelection, listTargets, stepList } from './list-steps.ts'
 import { ScrubLock } from './scrub-lock.ts'
 import { scrubRate, scrubValue, stepValue, wheelValue } from './stepping.ts'
@@ -20,14 +25,16 @@ describe('expressions', () => {
     ['１２＋。５', 12.5],
     ['1.250.000', 1250000],
     ['12px', 12],
-  ])('%s', (text, value) => expect(evaluateWith(text)).toBe(value))
+  ])('%s', (text, value) => expect(evaluateExpression(text)).toBe(value))
 
   it.each(['50%', '2x', 'm/2', '1/0', '2**3', '1e3', '(1+2', 'abc', '', 'alert(1)', '1 2+'])(
     'returns nothing for %s without a current value',
-    (text) => expect(evaluateWith(text === '1 2+' ? '12+' : text)).toBeNaN(),
+    (text) => expect(evaluateExpression(text === '1 2+' ? '12+' : text)).toBeNaN(),
   )
   it('calculates relative to the current value', () => {
-    expect(['50%', '2x', 'm/2', '(10+10)%'].map((text) => evaluateWith(text, 80))).toEqual([40, 160, 40, 16])
+    expect(['50%', '2x', 'm/2', '(10+10)%'].map((text) => evaluateExpression(text, 80))).toEqual([
+      40, 160, 40, 16,
+    ])
   })
 })
 
@@ -68,8 +75,8 @@ describe('typed text', () => {
     expect(typed && typeof typed === 'object' && [5, 7].map(typed.each)).toEqual([10, 14])
   })
   it('rounds decimals as one does on paper', () => {
-    expect(clampRound(1.005, {})).toBe(1.01)
-    expect(Object.is(clampRound(-0.001, {}), 0)).toBe(true)
+    expect(roundAndClamp(1.005, {})).toBe(1.01)
+    expect(Object.is(roundAndClamp(-0.001, {}), 0)).toBe(true)
     expect(formatNumber(0.1 + 0.2)).toBe('0.3')
   })
 })

@@ -1,11 +1,11 @@
 /** Calculates how arrow keys, dragging and the mouse wheel change a number. */
 
-import { clampRound, formatNumber, type Limits } from '../../../shared/design/expression.ts'
+import { formatNumber, type Limits, roundAndClamp } from '../../../shared/design/expression.ts'
 import {
   type Modifiers,
   SCRUB_PX_PER_STEP,
+  SCRUB_SPEED_DISTANCES,
   SCRUB_SPEEDS,
-  SPEED_BANDS,
 } from '../../../shared/design/interaction.ts'
 
 export interface Steps extends Limits {
@@ -31,11 +31,11 @@ function valueAfterSteps(start: number, steps: number, options: Steps): number {
   const k = start / unit
   const whole = Math.round(k)
   const base = Math.abs(k - whole) < 1e-6 ? whole : steps > 0 ? Math.floor(k) : Math.ceil(k)
-  return clampRound((base + steps) * unit, options)
+  return roundAndClamp((base + steps) * unit, options)
 }
 
 export const stepValue = (base: number, direction: 1 | -1, options: Steps = {}): number =>
-  clampRound(base + direction * stepSizeOf(options), options)
+  roundAndClamp(base + direction * stepSizeOf(options), options)
 
 const countScrubSteps = (dx: number, rate = 1): number => Math.trunc((dx * rate) / SCRUB_PX_PER_STEP) + 0
 
@@ -46,12 +46,12 @@ export function scrubValue(start: number, dx: number, options: Steps = {}): numb
 
 /** Returns an item's new value after a drag that changes several different values by the same `offset`. */
 export const scrubFrom = (start: number, offset: number, limits: Limits = {}): number =>
-  clampRound(start + offset, limits)
+  roundAndClamp(start + offset, limits)
 
 /** Returns the speed of a drag whose pointer is `dy` px below its start: faster above the start, finer below it. */
 export function scrubRate(dy: number, screenHeight = globalThis.screen?.height || 768): number {
   const share = Math.min(1, Math.max(-1, dy / screenHeight))
-  for (const [at, edge] of SPEED_BANDS.entries()) {
+  for (const [at, edge] of SCRUB_SPEED_DISTANCES.entries()) {
     if (share < -edge) return SCRUB_SPEEDS[at] ?? 1
     if (share > edge) return SCRUB_SPEEDS.at(-1 - at) ?? 1
   }
@@ -78,5 +78,5 @@ export function wheelDelta(
 export function wheelValue(start: number, distance: number, options: Steps = {}): number {
   const unit = stepSizeOf(options)
   const wanted = start + distance * (options.rate ?? 1) * 0.5
-  return clampRound(unit * Math.round(wanted / unit), options)
+  return roundAndClamp(unit * Math.round(wanted / unit), options)
 }

@@ -2,7 +2,7 @@ import { type ComponentProps, type PointerEvent, type ReactNode, useState } from
 import type { ExitReason } from '../../../shared/design/interaction.ts'
 import { STRINGS } from '../../../shared/design/strings.ts'
 import { size, space } from '../../../shared/design/tokens.ts'
-import { clip } from '../../../shared/text/clip.ts'
+import { truncateText } from '../../../shared/text/clip.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { RenameField } from '../fields/RenameField.tsx'
@@ -79,7 +79,8 @@ function countReservedButtons({ locked, hidden, lock, visible }: RowButtons): {
  */
 export function layerRowExtent(depth: number, nameOrWidth: string | number, hasThumbnail = false): number {
   const start = size['row-inset'] + space['1'] + depth * size['layer-indent'] + 16
-  const text = typeof nameOrWidth === 'number' ? nameOrWidth : textWidth(clip(nameOrWidth, MAX_SHOWN_CHARS))
+  const text =
+    typeof nameOrWidth === 'number' ? nameOrWidth : textWidth(truncateText(nameOrWidth, MAX_SHOWN_CHARS))
   const end = LAYER_NAME_END + 2 * size.control + size['row-inset']
   return start + (hasThumbnail ? LAYER_THUMB : 16) + space['2'] + text + end
 }
@@ -177,7 +178,7 @@ export function LayerRow({
         />
       ) : (
         <span data-layer-name="" className="ds-layer-name">
-          {clip(name, MAX_SHOWN_CHARS)}
+          {truncateText(name, MAX_SHOWN_CHARS)}
         </span>
       )}
       {!renaming && cells && (onToggleLock || onToggleVisible) && (

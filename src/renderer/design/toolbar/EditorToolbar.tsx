@@ -1,11 +1,11 @@
 import type { KeyboardEvent, ReactNode } from 'react'
-import { keys } from '../../../shared/design/keys.ts'
+import { formatShortcut } from '../../../shared/design/keys.ts'
 import {
   EDITOR_MODES,
   type EditorMode,
   type EditorModeId,
-  groupOf,
   type ToolGroup,
+  toolGroupOf,
   toolGroups,
 } from '../../../shared/design/tool-groups.ts'
 import { TOOLS, type ToolId } from '../../../shared/design/tools.ts'
@@ -57,7 +57,7 @@ export function EditorToolbar({
 }: EditorToolbarProps) {
   const t = useT()
   const shown = EDITOR_MODES.filter(({ id }) => !modes || modes.includes(id))
-  const current = groupOf(tool, mode)
+  const current = toolGroupOf(tool, mode)
   const shortcutOf = (id: ToolId | 'actions', own?: string) =>
     (id in shortcuts ? shortcuts[id] : own) ?? undefined
 
@@ -112,7 +112,7 @@ export function EditorToolbar({
           name="actions"
           icon="24.actions"
           label={t('Actions')}
-          shortcut={shortcutOf('actions', keys(['mod', 'k']))}
+          shortcut={shortcutOf('actions', formatShortcut(['mod', 'k']))}
           active={actionsActive}
           onSelect={onActions}
         />

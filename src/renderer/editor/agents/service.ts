@@ -1,11 +1,11 @@
 import type { AgentChat, ContextItem } from '../../../shared/agents/chats.ts'
-import { type AttachAnswer, type ChatAttachment, MAX_ATTACHMENTS } from '../../../shared/agents/files.ts'
+import { type AttachResult, type ChatAttachment, MAX_ATTACHMENTS } from '../../../shared/agents/files.ts'
 import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager.ts'
 import { QUESTION_PATIENCE_MS } from '../../../shared/agents/questions.ts'
-import { toolType } from '../../../shared/agents/schema/layers/types.ts'
+import { layerTypeForAgents } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
-import { currentOf } from '../../../shared/ai/model-menu.ts'
-import { postIn } from '../../../shared/social/index.ts'
+import { findStoredOption } from '../../../shared/ai/model-menu.ts'
+import { readPostWithProblems } from '../../../shared/social/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { hasOtherServers } from '../../settings/agents/service.ts'
 import { ai } from '../ai/service.ts'
@@ -276,7 +276,7 @@ export class AgentsService {
 
   /** Returns the model and effort of the open chat, as the menus show them. */
   current = (provider: ProviderInfo) =>
-    currentOf(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
+    findStoredOption(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
   managerSettings = (): ManagerSettings => managerSettingsOf(this.get())
 
   /** Sets the agent, model and effort for the open chat and for new ones. */
@@ -349,11 +349,11 @@ export class AgentsService {
         fields: ['name', 'size', 'isStateGroup', 'resizeToFit', 'pluginData'],
       })
       .map((node) => {
-        const formatId = postIn(node.pluginData)?.formatId
+        const formatId = readPostWithProblems(node.pluginData)?.formatId
         return {
           id: node.guid,
           name: node.name ?? '',
-          type: toolType(node),
+          type: layerTypeForAgents(node),
           width: node.size?.x ?? 0,
           height: node.size?.y ?? 0,
           ...(formatId && { format: formatName(formatId) ?? formatId }),
@@ -451,7 +451,7 @@ export class AgentsService {
     return this.#draftId
   }
 
-  async attachFiles(files: readonly File[]): Promise<AttachAnswer> {
+  async attachFiles(files: readonly File[]): Promise<AttachResult> {
     if (!this.api) return NO_ATTACHMENTS
     // Pass on one file too many, so that the main process reports the limit.
     const read = files.slice(0, MAX_ATTACHMENTS + 1).map(async (file) => ({
@@ -465,13 +465,13 @@ export class AgentsService {
    * Attaches pasted files. For copied files, browsers give the page only their icons, so the main process first looks
    * at the system's clipboard.
    */
-  async attachPasted(files: readonly File[]): Promise<AttachAnswer> {
+  async attachPasted(files: readonly File[]): Promise<AttachResult> {
     const found = await this.api?.attachClipboard({ chatId: this.draftChatId }).catch(() => NO_ATTACHMENTS)
     const isAnswer = found && (found.attachments.length > 0 || found.errors.length > 0)
     return isAnswer || files.length === 0 ? (found ?? NO_ATTACHMENTS) : this.attachFiles(files)
   }
 
-  pickAttachments = async (): Promise<AttachAnswer> =>
+  pickAttachments = async (): Promise<AttachResult> =>
     (await this.api?.pickAttachments({ chatId: this.draftChatId })) ?? NO_ATTACHMENTS
   /** Deletes the copy of a file that the user has removed from an unsent message. */
   detach = ({ path }: ChatAttachment): void => void this.api?.detach({ path }).catch(() => {})
@@ -490,5 +490,5 @@ export class AgentsService {
 const waitBriefly = (ending: Promise<unknown>) =>
   Promise.race([ending, new Promise((done) => setTimeout(done, STOP_PATIENCE_MS))])
 
-const NO_ATTACHMENTS: AttachAnswer = { attachments: [], errors: [] }
+const NO_ATTACHMENTS: AttachResult = { attachments: [], errors: [] }
 const presenceKeyOf = ({ role, chat }: TurnTarget) => `${role ?? 'chat'}:${chat}`

@@ -1,4 +1,4 @@
-import { AI_MESSAGES, type AiErrorCode, AiRunError, cancelled } from '../../../shared/ai/errors.ts'
+import { AI_MESSAGES, type AiErrorCode, AiRunError, createCancelledError } from '../../../shared/ai/errors.ts'
 import type { AiRunUsage } from '../../../shared/ai/images.ts'
 import type { AiEvent, AiRunRequest } from '../../../shared/ai/runs.ts'
 
@@ -47,7 +47,7 @@ export function runOnce(
         result = { text: event.text, ...(event.json !== undefined && { json: event.json }) }
       else if (event.type === 'done') {
         end()
-        if (event.cancelled) reject(cancelled())
+        if (event.cancelled) reject(createCancelledError())
         else if (failure || !result) reject(failure ?? new AiRunError('bad-output', 'No answer.'))
         else resolve({ ...result, ...(usage && { usage }) })
       }
@@ -58,7 +58,7 @@ export function runOnce(
     }
     if (signal?.aborted) {
       end()
-      return reject(cancelled())
+      return reject(createCancelledError())
     }
     signal?.addEventListener('abort', abort)
     api.run(request).catch((error: unknown) => {

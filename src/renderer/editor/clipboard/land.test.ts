@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
-import { moved, rotation } from '../../../shared/geometry/matrix.ts'
+import { rotation, translateMatrix } from '../../../shared/geometry/matrix.ts'
 import { messageToKiwi } from '../../../shared/schema/index.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { imageRectangles } from '../controller/placing.ts'
@@ -10,7 +10,7 @@ import { pasteEncoded, pasteInto } from './land.ts'
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 
 test('rotates a copy with the frame when it replaces a layer in a rotated frame', async () => {
-  const turned = moved(rotation(20), 300, 200)
+  const turned = translateMatrix(rotation(20), 300, 200)
   const ed = await testEditor(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 200, y: 200 }, transform: turned }),
@@ -31,7 +31,7 @@ test('rotates a copy with the frame when it replaces a layer in a rotated frame'
 
 test('pastes a copy exactly over its original, in a row and for a rotated group', async () => {
   const middle = { horizontalConstraint: 'CENTER', stackPositioning: 'AUTO' } as const
-  const turned = { transform: moved(rotation(30), 800, 300) }
+  const turned = { transform: translateMatrix(rotation(30), 800, 300) }
   const ed = await testEditor(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 300, y: 100 } }),
@@ -53,9 +53,9 @@ test('pastes a copy exactly over its original, in a row and for a rotated group'
 
 test.each([
   ['upright', at(30, 40)],
-  ['turned', { transform: moved(rotation(20), 300, 200) }],
+  ['turned', { transform: translateMatrix(rotation(20), 300, 200) }],
 ])('gives an image the size of the %s layer that it replaces', async (_, place) => {
-  const turned = moved(rotation(0.3), 300, 200)
+  const turned = translateMatrix(rotation(0.3), 300, 200)
   const ed = await testEditor(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 200, y: 200 }, transform: turned }),

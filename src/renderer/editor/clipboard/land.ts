@@ -1,5 +1,5 @@
-import { messageAt } from '../../../shared/clipboard/index.ts'
-import { multiply, type Point, placedBox, translation } from '../../../shared/geometry/matrix.ts'
+import { positionCopyAt } from '../../../shared/clipboard/index.ts'
+import { boundsOfLayer, multiply, type Point, translation } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { DecodeError, decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
 import { showToast } from '../../design/index.ts'
@@ -69,7 +69,7 @@ function insertLayers(
 }
 
 const pasteAtPoint = (ed: EditorController, message: Message, point: Point) =>
-  ed.engine.pasteKiwi(encodeMessage(messageAt(message, point)), { inPlace: true })
+  ed.engine.pasteKiwi(encodeMessage(positionCopyAt(message, point)), { inPlace: true })
 
 /**
  * Pastes a copy at a point of the page, in front of the layer `ref` or in its place. Returns an empty list if the
@@ -136,7 +136,7 @@ function rotateWithParent(ed: EditorController, ref: string, copies: readonly st
   const parent = pageTransform(ed, parentIndex?.guid ?? '')
   const corner = ed.engine.pageBox(copies)
   if (!transform || !size || !corner || (parent.m01 === 0 && parent.m10 === 0)) return
-  const own = placedBox(transform, size)
+  const own = boundsOfLayer(transform, size)
   const shift = translation(own.x - corner.x, own.y - corner.y)
   for (const copy of copies)
     ed.engine.setProps([copy], { transform: multiply(shift, pageTransform(ed, copy)) })
@@ -146,7 +146,7 @@ function rotateWithParent(ed: EditorController, ref: string, copies: readonly st
 function takeSizeOf(ed: EditorController, ref: string, copies: readonly string[]): boolean {
   const { transform, size } = ed.store.readNode(ref) ?? {}
   if (!transform || !size?.x || !size.y) return false
-  const { x, y, width, height } = placedBox(transform, size)
+  const { x, y, width, height } = boundsOfLayer(transform, size)
   // If the replaced layer was mirrored, don't mirror the copies: their content must stay readable.
   const isMirrored = transform.m00 * transform.m11 < transform.m01 * transform.m10
   const room = isMirrored

@@ -2,8 +2,13 @@ import type { ShortcutSettings } from '../../../shared/bridge.ts'
 import { COMMANDS as MENU_COMMANDS } from '../../../shared/commands/menu.ts'
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { acceleratorCombo } from '../../../shared/shortcuts/accelerators.ts'
-import { type KeyCombo, plain, sameCombo, vuzirKeys } from '../../../shared/shortcuts/combos.ts'
+import { acceleratorToCombo } from '../../../shared/shortcuts/accelerators.ts'
+import {
+  defaultCombosOf,
+  isSameCombo,
+  type KeyCombo,
+  withoutDisplayFields,
+} from '../../../shared/shortcuts/combos.ts'
 import { comboText } from './keys.ts'
 import { COMMAND_BY_ID, COMMANDS } from './registry.ts'
 import type { EditorCommand } from './types.ts'
@@ -59,7 +64,7 @@ const keysFromDefinition = new WeakMap<EditorCommand, KeyCombo[]>()
 export function keysOf(id: string, bindings: Bindings): KeyCombo[] {
   if (isCustomBinding(id, bindings)) return bindings[id]!
   const command = COMMAND_BY_ID.get(id)
-  return vuzirKeys(id, context) ?? (command && keysFromDefinition.get(command)) ?? []
+  return defaultCombosOf(id, context) ?? (command && keysFromDefinition.get(command)) ?? []
 }
 
 export function applyBindings(bindings: Bindings): void {
@@ -80,7 +85,7 @@ const RESERVED_SHORTCUTS: readonly { combo: KeyCombo; label: string }[] = [
   { combo: { code: 'KeyQ', mod: true }, label: 'Quit' },
   ...MENU_COMMANDS.filter(({ scope }) => scope === 'app' || scope === 'shell').flatMap((entry) =>
     entry.accelerator
-      ? [{ combo: acceleratorCombo(entry.accelerator, IS_MAC), label: entry.label.replace(' {n}', '') }]
+      ? [{ combo: acceleratorToCombo(entry.accelerator, IS_MAC), label: entry.label.replace(' {n}', '') }]
       : [],
   ),
 ]
@@ -92,13 +97,13 @@ export interface Conflict {
 }
 
 export function conflictsOf(combo: KeyCombo, commandId: string, bindings: Bindings): Conflict[] {
-  const reserved = RESERVED_SHORTCUTS.find((each) => sameCombo(each.combo, combo))
+  const reserved = RESERVED_SHORTCUTS.find((each) => isSameCombo(each.combo, combo))
   if (reserved) return [{ label: t(reserved.label) }]
   const own = idsWithSameKeys(commandId)
   const found: string[] = []
   for (const { id } of COMMANDS) {
     if (own.includes(id) || idsWithSameKeys(id).some((alias) => found.includes(alias))) continue
-    if (keysOf(id, bindings).some((other) => sameCombo(other, combo))) found.push(id)
+    if (keysOf(id, bindings).some((other) => isSameCombo(other, combo))) found.push(id)
   }
   return found.map((id) => ({ id, label: commandName(id) }))
 }
@@ -122,12 +127,12 @@ export function withKeyBinding(
   if (combo && takeFromOthers) {
     for (const conflict of conflicts) {
       for (const other of idsWithSameKeys(conflict.id!)) {
-        const rest = keysOf(other, bindings).filter((each) => !sameCombo(each, combo))
-        next.set(other, rest.map(plain))
+        const rest = keysOf(other, bindings).filter((each) => !isSameCombo(each, combo))
+        next.set(other, rest.map(withoutDisplayFields))
       }
     }
   }
-  for (const each of idsWithSameKeys(id)) next.set(each, combo ? [plain(combo)] : [])
+  for (const each of idsWithSameKeys(id)) next.set(each, combo ? [withoutDisplayFields(combo)] : [])
   return Object.fromEntries(next)
 }
 

@@ -1,5 +1,5 @@
 import { type Engine, FieldGroup, type NodeRecord } from '../../../../engine/index.ts'
-import { isFlow, isText } from '../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isText } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 
 /** What menus need to know about a selected layer. */
@@ -70,7 +70,7 @@ export function allChosen(ed: EditorController): readonly Chosen[] {
 
 function describeSelectedLayer(node: NodeRecord, parent: NodeRecord | undefined): Chosen {
   const { type, resizeToFit, isStateGroup, stackMode, stackPositioning } = node
-  const isPlaced = isFlow(parent?.stackMode) && stackPositioning !== 'ABSOLUTE'
+  const isPlaced = isAutoLayoutMode(parent?.stackMode) && stackPositioning !== 'ABSOLUTE'
   return {
     id: node.guid,
     type,
@@ -80,7 +80,7 @@ function describeSelectedLayer(node: NodeRecord, parent: NodeRecord | undefined)
     inSet: parent?.isStateGroup === true,
     flow: isPlaced ? parent?.stackMode : undefined,
     derived: node.derived === true,
-    autoLayout: isFlow(stackMode),
+    autoLayout: isAutoLayoutMode(stackMode),
   }
 }
 

@@ -1,7 +1,7 @@
 import type { VectorTool } from '../../../../engine/index.ts'
 import { OK } from '../../../../engine/index.ts'
 import { IS_MAC } from '../../../shared/design/keys.ts'
-import { comboOfPress, type KeyCombo, sameCombo } from '../../../shared/shortcuts/combos.ts'
+import { comboOfKeyPress, isSameCombo, type KeyCombo } from '../../../shared/shortcuts/combos.ts'
 import { isResting } from '../../boot/text-field-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { pref } from '../controller/preferences.ts'
@@ -61,10 +61,10 @@ const TAB_NAVIGATION_AREAS = '[data-panel=right], .agents-panel'
 /** Returns the command whose shortcut was pressed. `mode` is the edit mode on the canvas, if any. */
 export function commandForKey(event: KeyboardEvent, mode?: string): EditorCommand | null {
   const code = bindingCode(event.code)
-  const press = code && comboOfPress(event, code)
+  const press = code && comboOfKeyPress(event, code)
   // On other systems than a Mac, the Meta key belongs to the system.
   if (!press || (!IS_MAC && event.metaKey) || typesCharacter(event)) return null
-  const meant = (combo: KeyCombo) => sameCombo(combo, press) && !(mode && combo.except?.includes(mode))
+  const meant = (combo: KeyCombo) => isSameCombo(combo, press) && !(mode && combo.except?.includes(mode))
   return COMMANDS.find((command) => command.keys?.some(meant)) ?? null
 }
 

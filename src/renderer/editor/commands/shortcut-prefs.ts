@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { EditorBridge, ShortcutSettings } from '../../../shared/bridge.ts'
-import { detectLayout, IDENTITY_LAYOUTS, layoutMap } from '../../../shared/shortcuts/layouts.ts'
+import { detectKeyboardLayout, layoutMap, US_LIKE_LAYOUTS } from '../../../shared/shortcuts/layouts.ts'
 import { sanitizeShortcutSettings } from '../../../shared/shortcuts/settings.ts'
 import { followKept, keepRecord, kept, keptRecord } from '../../kept.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -38,7 +38,7 @@ async function detectSystemLayout(): Promise<string | undefined> {
   const { keyboard } = navigator as { keyboard?: { getLayoutMap?(): Promise<Map<string, string>> } }
   try {
     const map = await keyboard?.getLayoutMap?.()
-    return map && detectLayout(new Map(map))
+    return map && detectKeyboardLayout(new Map(map))
   } catch {
     return undefined
   }
@@ -159,7 +159,7 @@ export class ShortcutPrefs {
     this.#state = detected ? { ...this.#kept, layout: detected } : this.#kept
     const { layout, bindings } = this.#state
     setShortcutContext({ layout })
-    setKeyLayout(IDENTITY_LAYOUTS.includes(layout) ? null : layoutMap(layout))
+    setKeyLayout(US_LIKE_LAYOUTS.includes(layout) ? null : layoutMap(layout))
     applyBindings(bindings)
     this.#notify()
   }

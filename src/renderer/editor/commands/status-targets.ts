@@ -1,4 +1,4 @@
-import { takesStatus } from '../../../shared/document/kinds.ts'
+import { canHaveStatus } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { allChosen, type Chosen, chosen } from './chosen.ts'
 
@@ -9,7 +9,7 @@ import { allChosen, type Chosen, chosen } from './chosen.ts'
 export function statusTargets(ed: EditorController): string[] {
   const inPlace = ({ parent }: Chosen) =>
     parent === ed.store.page || ed.engine.readNode(parent, { fields: [] })?.type === 'SECTION'
-  const canBeMarked = (layer: Chosen) => takesStatus(layer.type) && inPlace(layer)
+  const canBeMarked = (layer: Chosen) => canHaveStatus(layer.type) && inPlace(layer)
   // Check the first layers before reading all of them: most large selections contain one without a status there.
   if (!chosen(ed).every(canBeMarked)) return []
   const layers = allChosen(ed)

@@ -1,6 +1,6 @@
 import { OK } from '../../../../engine/index.ts'
-import { type ChangeKind, groupChanges } from '../../../shared/components/overrides.ts'
-import { isInstance, isMain } from '../../../shared/document/kinds.ts'
+import { type ChangeKind, groupOverrides } from '../../../shared/components/overrides.ts'
+import { isInstance, isInstantiable } from '../../../shared/document/kinds.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../../design/index.ts'
 import { engineAllows } from '../commands/engine-command.ts'
@@ -23,7 +23,7 @@ export function instanceChanges(ed: EditorController, instance: string): ChangeK
   const info = engineInfo(ed, instance)
   const fields = new Set((info?.overrides ?? []).flatMap((change) => change.fields))
   if (info?.properties.some(({ overridden }) => overridden)) fields.add('componentPropAssignments')
-  return groupChanges(fields)
+  return groupOverrides(fields)
 }
 
 export const changedProperties = (ed: EditorController, instance: string) =>
@@ -162,7 +162,7 @@ export function insertInstance(
   component: string,
   at?: { x: number; y: number },
 ): string | null {
-  if (!isMain(readC(ed, component))) return null
+  if (!isInstantiable(readC(ed, component))) return null
   const point = at ? toPage(ed, at.x, at.y) : ed.engine.viewCenter()
   const parent = at && frameAt(ed, at.x, at.y)
   const args = { main: component, ...point, centered: true }

@@ -1,6 +1,6 @@
 import type { ComponentPropertyInfo, NodeRecord } from '../../../../engine/index.ts'
-import { toPropValue } from '../../../shared/components/properties.ts'
-import { isInner } from '../../../shared/document/kinds.ts'
+import { toStoredPropValue } from '../../../shared/components/properties.ts'
+import { isIdInsideInstance } from '../../../shared/document/kinds.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { definer, engineInfo, mainOf, readC, setOf } from './reads.ts'
@@ -13,7 +13,7 @@ export const derivedId = (instance: string, path: readonly string[]): string =>
   ['I' + instance, ...path].join(';')
 
 export function parseDerivedId(id: string): { instance: string; path: string[] } | null {
-  if (!isInner(id)) return null
+  if (!isIdInsideInstance(id)) return null
   const [instance = '', ...path] = id.slice(1).split(';')
   return { instance, path }
 }
@@ -108,7 +108,7 @@ function propertyRows(
         options: property.variantOptions ?? [],
         ...(typeof property.value === 'string' && { variantValue: property.value }),
       }
-    const value = toPropValue(type, property.value) as PropertyValue | undefined
+    const value = toStoredPropValue(type, property.value) as PropertyValue | undefined
     return {
       def,
       variable,

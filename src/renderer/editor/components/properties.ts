@@ -1,12 +1,12 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import {
-  fromPropValue,
+  boundPropertyId,
   newPropertyName,
-  propertyOf,
-  sortedDefs,
+  sortPropertyDefs,
+  toPlainPropValue,
 } from '../../../shared/components/properties.ts'
 import type { DefLike } from '../../../shared/components/variants.ts'
-import { isComponent, isComponentSet, isInstance, isMain } from '../../../shared/document/kinds.ts'
+import { isComponent, isComponentSet, isInstance, isInstantiable } from '../../../shared/document/kinds.ts'
 import {
   type ComponentPropType,
   type ComponentPropValue,
@@ -20,7 +20,7 @@ import { effectiveKey, type PropertyDef, type PropertyValue } from './instance-m
 import { definer, engineInfo, readC, variantsOf } from './reads.ts'
 
 const toPlainValue = (type: PropertyDef['type'], value: PropertyValue | undefined) =>
-  fromPropValue(type ?? 'TEXT', value as ComponentPropValue | undefined)
+  toPlainPropValue(type ?? 'TEXT', value as ComponentPropValue | undefined)
 
 // ---------------------------------------------------------------- changing the properties of instances
 
@@ -54,7 +54,7 @@ export function swapInstance(
   component: string,
   undoLabel = 'Swap instance',
 ): void {
-  if (!refs.length || !isMain(readC(ed, component))) return
+  if (!refs.length || !isInstantiable(readC(ed, component))) return
   ed.batch(undoLabel, () => engineDidOrTold(ed, 'SWAP_INSTANCE', { main: component, refs }))
 }
 
@@ -176,7 +176,7 @@ export function reorderProperty(
   def: PropertyDef,
   before: PropertyDef | null,
 ): void {
-  const defs = sortedDefs((readC(ed, owner)?.componentPropDefs ?? []) as DefLike[]) as PropertyDef[]
+  const defs = sortPropertyDefs((readC(ed, owner)?.componentPropDefs ?? []) as DefLike[]) as PropertyDef[]
   const inGroup = (each: PropertyDef) => (each.type === 'VARIANT') === (def.type === 'VARIANT')
   const group = defs.filter((each) => inGroup(each) && each.id !== def.id)
   const at = before ? group.findIndex(({ id }) => id === before.id) : group.length
@@ -199,7 +199,7 @@ export function boundProperty(
   defs: readonly PropertyDef[],
 ): PropertyDef | null {
   const entry = layer.parameterConsumptionMap?.entries?.find(({ variableField }) => variableField === field)
-  const id = entry && propertyOf(entry)
+  const id = entry && boundPropertyId(entry)
   return (id && defs.find((def) => def.id === id)) || null
 }
 

@@ -3,7 +3,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { rgbToHex } from '../../../shared/design/color.ts'
 import type { LibraryAsset } from '../../../shared/store/index.ts'
 import { textStyleSummary } from '../../../shared/styles/styles.ts'
-import { formatLiteral } from '../../../shared/variables/format.ts'
+import { formatVariableValue } from '../../../shared/variables/format.ts'
 import { readCollection, readVariable } from '../../../shared/variables/records.ts'
 import { isVarType, type Literal } from '../../../shared/variables/values.ts'
 import { Icon, Swatch } from '../../design/index.ts'
@@ -124,7 +124,7 @@ export function RecordGlyph({ kind, node, size, find }: RecordGlyphProps) {
     const value = usualValue(node, find)
     if (isColor(value)) return <Swatch size={chip} color={rgbToHex(value)} opacity={(value.a ?? 1) * 100} />
     if (large && isVarType(resolvedType))
-      return <span className="asset-thumb-value">{formatLiteral(resolvedType, value)}</span>
+      return <span className="asset-thumb-value">{formatVariableValue(resolvedType, value)}</span>
   }
   if (styleType === 'TEXT')
     return (

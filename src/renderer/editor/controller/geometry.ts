@@ -2,12 +2,12 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { isGroup, isLayer, isSizedByContent } from '../../../shared/document/kinds.ts'
 import {
   type Box,
-  IDENTITY,
-  isFlat,
+  boundsOfLayer,
+  IDENTITY_MATRIX,
+  isDegenerate,
   type Matrix,
   multiply,
   type Point,
-  placedBox,
   unionBoxes,
 } from '../../../shared/geometry/matrix.ts'
 import type { EditorController } from './controller.ts'
@@ -36,22 +36,22 @@ export function* upFrom(ed: WithStore, ref?: string | null): Generator<NodeRecor
 
 /** Returns the combined transform of all groups around a layer, up to the nearest frame. */
 export function groupChain(ed: WithStore, node: NodeRecord): Matrix {
-  let chain = IDENTITY
+  let chain = IDENTITY_MATRIX
   let up = parentOf(ed, node)
   for (let level = 0; up && isSizedByContent(up) && level < MAX_NESTED_GROUPS; level++) {
-    chain = multiply(up.transform ?? IDENTITY, chain)
+    chain = multiply(up.transform ?? IDENTITY_MATRIX, chain)
     up = parentOf(ed, up)
   }
   // an animation can scale a group to zero, and such a transform can't be inverted
-  return isFlat(chain) ? IDENTITY : chain
+  return isDegenerate(chain) ? IDENTITY_MATRIX : chain
 }
 
 /** Returns the transform from a layer's own coordinates to those of its page. */
 export function worldTransform(ed: WithStore, node: NodeRecord): Matrix {
-  let matrix = node.transform ?? IDENTITY
+  let matrix = node.transform ?? IDENTITY_MATRIX
   let up = parentOf(ed, node)
   for (let level = 0; up && isLayer(up.type) && level < MAX_DEPTH; level++) {
-    matrix = multiply(up.transform ?? IDENTITY, matrix)
+    matrix = multiply(up.transform ?? IDENTITY_MATRIX, matrix)
     up = parentOf(ed, up)
   }
   return matrix
@@ -63,7 +63,7 @@ export function worldTransform(ed: WithStore, node: NodeRecord): Matrix {
  */
 export function pageTransform(ed: WithStore, ref: string): Matrix {
   const node = ed.store.readNode(ref)
-  return node ? worldTransform(ed, node) : IDENTITY
+  return node ? worldTransform(ed, node) : IDENTITY_MATRIX
 }
 
 /**
@@ -74,7 +74,7 @@ export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs:
   const visit = (ref: string, depth: number) => {
     const node = depth > MAX_NESTED_GROUPS ? null : ed.store.readNode(ref)
     if (!node) return
-    if (!isGroup(node)) return void boxes.push(placedBox(worldTransform(ed, node), node.size ?? NO_SIZE))
+    if (!isGroup(node)) return void boxes.push(boundsOfLayer(worldTransform(ed, node), node.size ?? NO_SIZE))
     const inside = ed.engine.readNode(ref, { fields: [], childIds: true })?.childIds ?? []
     for (const child of inside) visit(child, depth + 1)
   }

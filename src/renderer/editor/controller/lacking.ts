@@ -1,20 +1,24 @@
 import { timing } from '../../../shared/design/tokens.ts'
-import { lackingText } from '../../../shared/export/lacking.ts'
-import type { Lacking } from '../../../shared/export/pipeline.ts'
+import { missingContentMessage } from '../../../shared/export/lacking.ts'
+import type { MissingContent } from '../../../shared/export/pipeline.ts'
 import { showToast } from '../../design/index.ts'
 
 /**
  * Shows an error if images or texts are missing in an exported file. Returns false if nothing is missing, so that the
  * caller can report success.
  */
-export function tellLacking(lacking: Lacking | undefined): boolean {
+export function tellLacking(lacking: MissingContent | undefined): boolean {
   if (!lacking) return false
-  showToast({ kind: 'error', message: lackingText(lacking), duration: timing.toastLong })
+  showToast({ kind: 'error', message: missingContentMessage(lacking), duration: timing.toastLong })
   return true
 }
 
 /** Shows that an export has finished, and whether images or texts are missing in the file. */
-export function tellDone(message: string, lacking: Lacking | undefined): void {
+export function tellDone(message: string, lacking: MissingContent | undefined): void {
   if (!lacking) return void showToast({ message })
-  showToast({ kind: 'error', message: `${message}. ${lackingText(lacking)}`, duration: timing.toastLong })
+  showToast({
+    kind: 'error',
+    message: `${message}. ${missingContentMessage(lacking)}`,
+    duration: timing.toastLong,
+  })
 }

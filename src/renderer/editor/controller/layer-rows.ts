@@ -1,4 +1,4 @@
-import { holdsLayers } from '../../../shared/document/kinds.ts'
+import { canContainLayers } from '../../../shared/document/kinds.ts'
 import type { LayerRow, LayerTree } from './layer-tree.ts'
 
 /**
@@ -14,7 +14,7 @@ export interface VisibleRow {
 }
 
 /** Whether layers can be dropped into a row. */
-const acceptsLayers = (row: LayerRow): boolean => row.slotHost === true || holdsLayers(row.type)
+const acceptsLayers = (row: LayerRow): boolean => row.slotHost === true || canContainLayers(row.type)
 
 /**
  * Returns the rows of the layers list from top to bottom. Rows and columns of auto layout list their layers in reading

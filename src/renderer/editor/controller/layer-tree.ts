@@ -1,5 +1,11 @@
 import type { Engine, LayerChanges, NodeRecord } from '../../../../engine/index.ts'
-import { isComponentSet, isFlow, isGroup, isInner, isRectangle } from '../../../shared/document/kinds.ts'
+import {
+  isAutoLayoutMode,
+  isComponentSet,
+  isGroup,
+  isIdInsideInstance,
+  isRectangle,
+} from '../../../shared/document/kinds.ts'
 
 /**
  * A row of the layers list. The name and other details of its layer are read when the row is drawn, because a page can
@@ -220,9 +226,9 @@ function toLayerRow(node: NodeRecord): LayerRow {
     children: node.childIds ?? [],
     group: isGroup(node),
     ...(isComponentSet(node) ? { stateGroup: true } : {}),
-    ...(node.derived || isInner(guid) ? { derived: true } : {}),
+    ...(node.derived || isIdInsideInstance(guid) ? { derived: true } : {}),
     ...(node.slotHost ? { slotHost: true } : {}),
-    ...(isFlow(node.stackMode) ? { flow: true } : {}),
+    ...(isAutoLayoutMode(node.stackMode) ? { flow: true } : {}),
   }
 }
 

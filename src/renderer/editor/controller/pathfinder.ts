@@ -1,6 +1,6 @@
 import {
-  DEFAULT_PATHFINDER,
-  PATHFINDER_PRECISION,
+  DEFAULT_PATHFINDER_OPTIONS,
+  PATHFINDER_PRECISION_RANGE,
   type PathfinderOptions,
 } from '../../../shared/look/constants.ts'
 import { followKept, keepRecord, keptRecord } from '../../kept.ts'
@@ -16,7 +16,7 @@ declare module './ui-state.ts' {
 const PATHFINDER_KEY = 'mirelo-pathfinder'
 
 export const clampPrecision = (value: number): number =>
-  Math.min(PATHFINDER_PRECISION.max, Math.max(PATHFINDER_PRECISION.min, value))
+  Math.min(PATHFINDER_PRECISION_RANGE.max, Math.max(PATHFINDER_PRECISION_RANGE.min, value))
 
 export function loadPathfinderOptions(): PathfinderOptions {
   const { precision, removeRedundantPoints, removeUnpainted } = keptRecord(PATHFINDER_KEY)
@@ -24,9 +24,9 @@ export function loadPathfinderOptions(): PathfinderOptions {
   return {
     precision: Number.isFinite(precision)
       ? clampPrecision(precision as number)
-      : DEFAULT_PATHFINDER.precision,
-    removeRedundantPoints: flag(removeRedundantPoints, DEFAULT_PATHFINDER.removeRedundantPoints),
-    removeUnpainted: flag(removeUnpainted, DEFAULT_PATHFINDER.removeUnpainted),
+      : DEFAULT_PATHFINDER_OPTIONS.precision,
+    removeRedundantPoints: flag(removeRedundantPoints, DEFAULT_PATHFINDER_OPTIONS.removeRedundantPoints),
+    removeUnpainted: flag(removeUnpainted, DEFAULT_PATHFINDER_OPTIONS.removeUnpainted),
   }
 }
 

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { isDesign } from '../../../shared/document/kinds.ts'
-import { contains, cut, translation } from '../../../shared/geometry/matrix.ts'
+import { boxContains, intersectBoxes, translation } from '../../../shared/geometry/matrix.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
 import { type ImportedImage, layerSizeOf } from '../images/import.ts'
 import { hashBytes, progressivePaintFields } from '../images/thumb-hash.ts'
@@ -152,7 +152,7 @@ export function spotInView(ed: EditorController, size: Point): Spot {
   for (const node of upFrom(ed, spot.into)) {
     const frame = acceptsDroppedLayers(node) && ed.engine.pageBox([node.guid])
     if (!frame) continue
-    const { width, height } = cut(frame, { ...at, width: size.x, height: size.y })
+    const { width, height } = intersectBoxes(frame, { ...at, width: size.x, height: size.y })
     if (Math.max(0, width) * Math.max(0, height) >= (size.x * size.y) / 2)
       return { ...spot, into: node.guid, from: frame }
   }
@@ -196,7 +196,7 @@ function centreForNewLayers(ed: EditorController): Point {
   const [first, ...more] = ed.selection
   const node = first && more.length === 0 ? ed.store.readNode(first) : null
   const box = node && isDesign(node) && ed.engine.pageBox([node.guid])
-  if (!box || contains(box, { ...centre, width: 0, height: 0 })) return centre
+  if (!box || boxContains(box, { ...centre, width: 0, height: 0 })) return centre
   return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
 }
 

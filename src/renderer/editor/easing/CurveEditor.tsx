@@ -1,10 +1,14 @@
 import { type PointerEvent, useRef } from 'react'
-import { bounceAtHandle, easingAt, springHandle } from '../../../shared/motion/curves.ts'
 import {
-  bezierOf,
+  bounceFromHandleHeight,
+  evaluateEasing,
+  springHandlePosition,
+} from '../../../shared/motion/curves.ts'
+import {
+  bezierControlPointsOf,
+  DEFAULT_BOUNCE,
   DEFAULT_KEYFRAME_EASING,
   type Easing,
-  USUAL_BOUNCE,
 } from '../../../shared/motion/easing.ts'
 import { useT } from '../../design/index.ts'
 import {
@@ -50,7 +54,7 @@ export function CurveEditor({ easing, editable, adaptive = false, progress = nul
   const dragged = useRef<Easing | null>(null)
   // during a drag the graph keeps its scale, so that the handle stays under the pointer
   const held = useRef<CurveLayout | null>(null)
-  const layout = held.current ?? (adaptive ? curveLayout(bezierOf(easing)) : PLAIN_LAYOUT)
+  const layout = held.current ?? (adaptive ? curveLayout(bezierControlPointsOf(easing)) : PLAIN_LAYOUT)
   const { x: xOf, y: yOf } = layout
   const heightAt = (y: number) => (adaptive ? farValueAt(y, layout) : valueAt(y))
 
@@ -101,12 +105,12 @@ export function CurveEditor({ easing, editable, adaptive = false, progress = nul
       onClick={() => onChange(withPoints(at === 0 ? { x1: 0, y1: 0 } : { x2: 1, y2: 1 }), true)}
     />
   )
-  const bounce = easing.easingFunctionSpring?.bounce ?? USUAL_BOUNCE
-  const spring = springHandle(bounce)
+  const bounce = easing.easingFunctionSpring?.bounce ?? DEFAULT_BOUNCE
+  const spring = springHandlePosition(bounce)
   const peak = adaptive ? springPeak(bounce) : { progress: spring.x, value: 1 + spring.y / 4 }
   const top = { x: xOf(peak.progress), y: yOf(peak.value) }
   const bounceAt = (y: number) =>
-    adaptive ? bounceForPeak(layout.value(y)) : bounceAtHandle(4 * (Math.max(1, valueAt(y)) - 1))
+    adaptive ? bounceForPeak(layout.value(y)) : bounceFromHandleHeight(4 * (Math.max(1, valueAt(y)) - 1))
   return (
     <svg
       ref={picture}
@@ -121,7 +125,7 @@ export function CurveEditor({ easing, editable, adaptive = false, progress = nul
       )}
       <path className="curve-line" d={curvePath(easing, layout)} />
       {progress !== null && (
-        <circle className="curve-now" cx={xOf(progress)} cy={yOf(easingAt(easing, progress))} r={3} />
+        <circle className="curve-now" cx={xOf(progress)} cy={yOf(evaluateEasing(easing, progress))} r={3} />
       )}
       {editable && easing.type === 'CUSTOM_CUBIC_BEZIER' && (
         <>

@@ -1,7 +1,7 @@
-import { easingAt, SPRING_PRESETS } from '../../../shared/motion/curves.ts'
+import { evaluateEasing, SPRING_PRESETS } from '../../../shared/motion/curves.ts'
 import {
   BEZIER_PRESETS,
-  bezierOf,
+  bezierControlPointsOf,
   DEFAULT_KEYFRAME_EASING,
   type Easing,
   type EasingName,
@@ -74,14 +74,14 @@ export const farValueAt = (y: number, { value }: CurveLayout): number =>
   round(clamp(MIN_TYPED_VALUE, value(y), MAX_TYPED_VALUE))
 
 export function curvePath(easing: Easing, { x, y } = PLAIN_LAYOUT): string {
-  const bezier = bezierOf(easing)
+  const bezier = bezierControlPointsOf(easing)
   if (bezier) {
     const [x1, y1, x2, y2] = bezier
     return `M${x(0)} ${y(0)}C${x(x1)} ${y(y1)} ${x(x2)} ${y(y2)} ${x(1)} ${y(1)}`
   }
   if (easing.type === 'HOLD') return `M${x(0)} ${y(0)}H${x(1)}V${y(1)}`
   const points = Array.from({ length: SAMPLES + 1 }, (_, i) => {
-    const value = clamp(MIN_VALUE, easingAt(easing, i / SAMPLES), MAX_VALUE)
+    const value = clamp(MIN_VALUE, evaluateEasing(easing, i / SAMPLES), MAX_VALUE)
     return `${x(i / SAMPLES).toFixed(1)} ${y(value).toFixed(1)}`
   })
   return `M${points.join('L')}`
@@ -92,7 +92,7 @@ export function springPeak(bounce: number): { progress: number; value: number } 
   const easing: Easing = { type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce } }
   let peak = { progress: 1, value: 1 }
   for (let i = 0; i <= SAMPLES; i++) {
-    const value = easingAt(easing, i / SAMPLES)
+    const value = evaluateEasing(easing, i / SAMPLES)
     if (value > peak.value) peak = { progress: i / SAMPLES, value }
   }
   return peak

@@ -1,5 +1,5 @@
 import { t } from '../../../shared/i18n/index.ts'
-import { loadExportAllowed } from '../../../shared/store/export-access.ts'
+import { canExportFile } from '../../../shared/store/export-access.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -44,7 +44,7 @@ export function attachExportAccess(ed: EditorController): (() => void) | undefin
       if (exportAllowed(ed) !== allowed) ed.ui.set({ exportBlocked: !allowed })
     }
     // a file of another user can't be exported until its permissions are known
-    loadExportAllowed(store, fileKey, () => known || take(false)).then(take, () => {})
+    canExportFile(store, fileKey, () => known || take(false)).then(take, () => {})
   }
   load()
   const onFocus = () => {

@@ -2,7 +2,11 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { testEngine } from '../../../../engine/fixture.ts'
 import { startLookInNode } from '../../../../engine/look/fixture.ts'
-import { holdsOwnArtwork, prepareFigImport, writeLocalCopy } from '../../../shared/interchange/index.ts'
+import {
+  hasUnexportableArtwork,
+  prepareFigImport,
+  writeLocalCopy,
+} from '../../../shared/interchange/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { emptyDocument, runOn } from '../plugins/host/fixture.ts'
 import { INSTANCES, POSTER } from './fixture.ts'
@@ -65,7 +69,7 @@ test('instances whose artwork differs from their component keep it in a local co
   const logged = await runOn(engine, INSTANCES)
   const before = drawn(engine, String(logged[0]))
   const message = engine.encodeDocumentKiwi()
-  expect(holdsOwnArtwork(decodeMessage(message))).toBe(true)
+  expect(hasUnexportableArtwork(decodeMessage(message))).toBe(true)
   const plain = testEngine(undefined, 1, kit)
   plain.loadKiwi(message)
   await makePlain(plain as never)

@@ -1,8 +1,8 @@
 import { type Engine, type NodeRecord, OK } from '../../../../engine/index.ts'
 import { sameValue } from '../../../shared/document/index.ts'
-import { isInner, isInstance } from '../../../shared/document/kinds.ts'
+import { isIdInsideInstance, isInstance } from '../../../shared/document/kinds.ts'
 import { tracksOf } from '../../../shared/geometry/grid-tracks.ts'
-import { NOTHING_TURNED, type PlainDocument, type Turned } from '../../../shared/store/turned.ts'
+import { type ConversionCounts, NOTHING_CONVERTED, type PlainDocument } from '../../../shared/store/turned.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { documentSide } from '../sides/side.ts'
@@ -39,7 +39,7 @@ const hasSizedGrid = (node: NodeRecord) =>
 function findUnsupportedArtwork(engine: Pick<EditingEngine, 'pages' | 'readNodes'>) {
   return engine.pages().flatMap(({ guid: page }) => {
     const nodes = engine.readNodes([page], { fields: ARTWORK_FIELDS, subtree: true, rough: true })
-    const own = nodes.filter(({ guid }) => !isInner(guid))
+    const own = nodes.filter(({ guid }) => !isIdInsideInstance(guid))
     const idsOf = (layers: NodeRecord[]) => layers.map(({ guid }) => guid)
     const isPath = ({ type, textPathStart }: NodeRecord) => type === 'TEXT_PATH' && textPathStart
     const found = {
@@ -48,7 +48,7 @@ function findUnsupportedArtwork(engine: Pick<EditingEngine, 'pages' | 'readNodes
       paths: idsOf(own.filter(isPath)),
       grids: idsOf(own.filter((node) => hasSizedGrid(node) && !isInstance(node))),
       shown: nodes.filter((node) =>
-        isInner(node.guid)
+        isIdInsideInstance(node.guid)
           ? node.strokeBrush || isPath(node) || hasSizedGrid(node)
           : isInstance(node) && hasSizedGrid(node),
       ),
@@ -94,7 +94,7 @@ function findInstancesToDetach(engine: EditingEngine): { page: string; refs: str
   return found.flatMap(({ page, shown }) => {
     const refs = shown.flatMap(({ guid }) => {
       const { source, holder = guid, main } = engine.componentInfo(guid) ?? {}
-      const origin = isInner(guid) ? source : main?.ref
+      const origin = isIdInsideInstance(guid) ? source : main?.ref
       return origin && turned.has(origin) && looksLikeSource(engine, guid, origin) ? [] : holder
     })
     return refs.length > 0 ? [{ page, refs: [...new Set(refs)] }] : []
@@ -118,8 +118,8 @@ async function waitForGlyphs(engine: EditingEngine, id: string) {
  * Replaces brush strokes and text on paths with outlines, and grids that have tracks of a certain size with layers at
  * fixed positions. Returns how many of each were replaced.
  */
-export async function makePlain(engine: EditingEngine): Promise<Turned> {
-  const turned = { ...NOTHING_TURNED }
+export async function makePlain(engine: EditingEngine): Promise<ConversionCounts> {
+  const turned = { ...NOTHING_CONVERTED }
   // detaching an instance can bring up further instances inside it
   for (let depth = 0; depth < MAX_NESTED_INSTANCES; depth++) {
     const instances = findInstancesToDetach(engine)
@@ -151,7 +151,7 @@ export async function makePlain(engine: EditingEngine): Promise<Turned> {
 /** Returns a copy of the open document in which artwork that other programs don't support is replaced. */
 async function createCompatibleDocument(ed: EditorController): Promise<PlainDocument> {
   const { engine } = ed
-  if (findUnsupportedArtwork(engine).length === 0) return { document: null, turned: NOTHING_TURNED }
+  if (findUnsupportedArtwork(engine).length === 0) return { document: null, turned: NOTHING_CONVERTED }
   // includes the glyphs of texts, so that they keep their look if their font is missing here
   const bytes = engine.encodeDocumentKiwi({ derived: true })
   const side = await documentSide(
@@ -170,15 +170,15 @@ async function createCompatibleDocument(ed: EditorController): Promise<PlainDocu
  * Gives the store the document from which it writes the next local copy of the file. Never throws: if this fails, the
  * local copy only lacks the replaced artwork.
  */
-export async function giveForCopy(ed: EditorController): Promise<Turned> {
+export async function giveForCopy(ed: EditorController): Promise<ConversionCounts> {
   const { fileKey } = ed.source
-  if (!fileKey) return NOTHING_TURNED
+  if (!fileKey) return NOTHING_CONVERTED
   try {
     const plain = await createCompatibleDocument(ed)
     await getStoreClient().files.givePlainDocument(fileKey, plain)
     return plain.turned
   } catch (error) {
     console.warn('editor: the copy loses artwork', error)
-    return NOTHING_TURNED
+    return NOTHING_CONVERTED
   }
 }

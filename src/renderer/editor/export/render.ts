@@ -1,9 +1,9 @@
 import { E_HANDLE } from '../../../../engine/index.ts'
 import { exportFileName } from '../../../shared/export/describe.ts'
-import { MOST_ENCODED, MOST_PIXELS } from '../../../shared/export/encode.ts'
-import type { ExportFile, Lacking, PageByPage } from '../../../shared/export/pipeline.ts'
+import { MAX_PARALLEL_IMAGES, MAX_PIXELS_IN_PROGRESS } from '../../../shared/export/encode.ts'
+import type { ExportFile, MissingContent, PageByPageOptions } from '../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
-import { isStill, STILLS } from '../../../shared/export/stills.ts'
+import { IMAGE_FORMATS, isImageFormat } from '../../../shared/export/stills.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { nextTask } from '../session/idle.ts'
@@ -33,7 +33,7 @@ export async function renderExport(
   ed: Pick<EditorController, 'engine' | 'images'>,
   refs: readonly string[],
   setting: Setting,
-  onPageDrawn?: PageByPage['between'],
+  onPageDrawn?: PageByPageOptions['between'],
   /** The threads of an export with several files. The caller ends them. */
   sharedThreads?: CompressingThreads,
 ): Promise<ExportFile> {
@@ -135,14 +135,14 @@ interface ProgressOptions {
 interface Rendered {
   files: ExportedFile[]
   failed: string[]
-  lacking?: Lacking
+  lacking?: MissingContent
 }
 
 /** Whether an image is small enough for the next one to be drawn while it is being encoded. */
 function isQuickToDraw({ engine }: EditorController, refs: readonly string[], setting: Setting): boolean {
-  if (isStill(setting.imageType) && STILLS[setting.imageType].isVector) return false
+  if (isImageFormat(setting.imageType) && IMAGE_FORMATS[setting.imageType].isVector) return false
   const { width = 0, height = 0 } = engine.exportInfo(refs, setting)?.targets[0] ?? {}
-  return width * height <= MOST_PIXELS
+  return width * height <= MAX_PIXELS_IN_PROGRESS
 }
 
 /**
@@ -198,7 +198,7 @@ async function drawItems(
       })
       running.add(ended)
       if (!isQuickToDraw(ed, refs, setting)) await Promise.all(running)
-      else if (running.size >= MOST_ENCODED) await Promise.race(running)
+      else if (running.size >= MAX_PARALLEL_IMAGES) await Promise.race(running)
     }
   }
 

@@ -1,10 +1,10 @@
 import { timing } from '../../../shared/design/tokens.ts'
-import { MOST_FILES, planExportPaths } from '../../../shared/export/paths.ts'
-import { groupsInOrder } from '../../../shared/export/reading-order.ts'
+import { MAX_EXPORTED_FILES, planExportPaths } from '../../../shared/export/paths.ts'
+import { sortGroupsByReadingOrder } from '../../../shared/export/reading-order.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
-import { IDENTITY, placedBox } from '../../../shared/geometry/matrix.ts'
+import { boundsOfLayer, IDENTITY_MATRIX } from '../../../shared/geometry/matrix.ts'
 import { intlLocale, t, tp } from '../../../shared/i18n/index.ts'
-import { failureText } from '../../../shared/store/index.ts'
+import { errorMessageForUsers } from '../../../shared/store/index.ts'
 import { dismissToast, showToast, updateToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { tellLacking } from '../controller/lacking.ts'
@@ -75,7 +75,7 @@ export async function saveExported(
     return names
   } catch (error) {
     failureToast = showError(
-      t('Couldn’t save the exported files: {error}', { error: failureText(error) ?? '' }),
+      t('Couldn’t save the exported files: {error}', { error: errorMessageForUsers(error) ?? '' }),
     )
     return null
   }
@@ -98,8 +98,8 @@ async function drawAndSave(
 ): Promise<boolean> {
   if (!mayExport(ed)) return false
   const count = items.reduce((sum, { settings }) => sum + settings.length, 0)
-  if (count > MOST_FILES) {
-    const n = MOST_FILES.toLocaleString(intlLocale())
+  if (count > MAX_EXPORTED_FILES) {
+    const n = MAX_EXPORTED_FILES.toLocaleString(intlLocale())
     showError(t('Up to {n} files can be exported at once', { n }))
     return false
   }
@@ -137,14 +137,14 @@ export function pageFrames({ engine, page }: ShownPage): { ref: string; name: st
     const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
     const groups = engine.readNodes(ids, { fields }).map((node): FrameBox[] => {
       if (!node || node.visible === false) return []
-      const { transform = IDENTITY, size = { x: 0, y: 0 } } = node
-      const box = placedBox(transform, size)
+      const { transform = IDENTITY_MATRIX, size = { x: 0, y: 0 } } = node
+      const box = boundsOfLayer(transform, size)
       const [x, y] = [left + box.x, top + box.y]
       if (node.type === 'SECTION') return framesIn(node.guid, x, y)
       if (node.resizeToFit || !['FRAME', 'SYMBOL', 'INSTANCE'].includes(node.type)) return []
       return [{ ref: node.guid, name: node.name ?? '', x, y, w: box.width, h: box.height }]
     })
-    return groupsInOrder(groups)
+    return sortGroupsByReadingOrder(groups)
   }
   return framesIn(page, 0, 0).map(({ ref, name }) => ({ ref, name }))
 }

@@ -1,5 +1,5 @@
 import { writeZip } from '../../../shared/container/zip.ts'
-import { exportMime } from '../../../shared/export/describe.ts'
+import { mimeOfExport } from '../../../shared/export/describe.ts'
 import { planExportPaths } from '../../../shared/export/paths.ts'
 import { downloadBytes, safeFileName } from '../../boot/download.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -23,7 +23,7 @@ export async function saveFiles(
   const paths = planExportPaths(files.map(({ name }) => name))
   if (files.length === 1) {
     const name = paths[0]!.split('/').pop()!
-    downloadBytes(files[0]!.bytes, name, exportMime(name))
+    downloadBytes(files[0]!.bytes, name, mimeOfExport(name))
     return [name]
   }
   const archive = writeZip(files.map(({ bytes }, at) => ({ name: paths[at]!, data: bytes })))

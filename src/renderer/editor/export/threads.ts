@@ -1,6 +1,6 @@
-import { pageFiles } from '../../../shared/ahead.ts'
-import { keepRoom } from '../../../shared/export/encode.ts'
-import type { LoosePicture, PageByPage } from '../../../shared/export/pipeline.ts'
+import { listFetchedFiles } from '../../../shared/ahead.ts'
+import { keepSpareBuffer } from '../../../shared/export/encode.ts'
+import type { PageByPageOptions, UncompressedImage } from '../../../shared/export/pipeline.ts'
 import { WorkerLine } from '../../models/line.ts'
 import type { CompressedInThread, PictureToCompress } from '../../workers/compress.ts'
 
@@ -16,8 +16,13 @@ export class CompressingThreads {
 
   readonly spare: ArrayBuffer[] = []
 
-  readonly compress: PageByPage['compress'] = async ({ pixels, width, height, quality }: LoosePicture) => {
-    const files = await pageFiles()
+  readonly compress: PageByPageOptions['compress'] = async ({
+    pixels,
+    width,
+    height,
+    quality,
+  }: UncompressedImage) => {
+    const files = await listFetchedFiles()
     let thread = this.#threads.find(({ waiting }) => waiting === 0)
     const isNew = !thread && this.#threads.length < MAX_THREADS
     if (isNew) this.#threads.push((thread = { line: new WorkerLine(startWorker), waiting: 0 }))
@@ -26,7 +31,7 @@ export class CompressingThreads {
     try {
       const ask = { picture: { pixels, width, height, quality }, ...(isNew && { files }) }
       const { room, ...compressed } = await thread.line.ask(ask, { transfer: [pixels.buffer] })
-      keepRoom(this.spare, room)
+      keepSpareBuffer(this.spare, room)
       return compressed
     } finally {
       thread.waiting--

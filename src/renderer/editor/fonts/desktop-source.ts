@@ -1,7 +1,7 @@
-import { pageFile } from '../../../shared/ahead.ts'
+import { fetchOnce } from '../../../shared/ahead.ts'
 import type { EditorBridge } from '../../../shared/bridge.ts'
 import type { FontFaceEntry } from '../../../shared/fonts/face.ts'
-import { mergeFaces, sharedForScope } from '../../../shared/fonts/match.ts'
+import { mergeFaces, sharedFacesForFile } from '../../../shared/fonts/match.ts'
 import { BUNDLED_FACES, BUNDLED_URLS } from './bundled.ts'
 import type { FontSource } from './manager.ts'
 
@@ -10,14 +10,14 @@ export async function readBundled(face: FontFaceEntry): Promise<Uint8Array> {
   const address = BUNDLED_URLS[face.id]
   if (!address) throw new Error(`no font ${face.family} ${face.style}`)
   // The engine has loaded this same byte array, so it recognises the font without comparing the bytes.
-  return (await pageFile(address)) as Uint8Array
+  return (await fetchOnce(address)) as Uint8Array
 }
 
 /** Provides installed, uploaded, shared and Google fonts, which it requests from the main process. */
 export const desktopFontSource = (fonts: EditorBridge['fonts']): FontSource => ({
   async list(scope) {
     const { faces, google, shared } = await fonts.list()
-    return mergeFaces(faces, BUNDLED_FACES, google, sharedForScope(shared, scope))
+    return mergeFaces(faces, BUNDLED_FACES, google, sharedFacesForFile(shared, scope))
   },
   read: (face) => (face.source === 'bundled' ? readBundled(face) : fonts.read({ id: face.id })),
   withSign: (codePoint) => fonts.withSign({ codePoint }),

@@ -1,14 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { anyFontWith } from '../../../shared/fonts/any-font.ts'
+import { fallbackFamilyFor } from '../../../shared/fonts/any-font.ts'
 import type { FileFontScope, FontFaceEntry } from '../../../shared/fonts/face.ts'
-import { styleWeight } from '../../../shared/fonts/match.ts'
+import { parseStyleName } from '../../../shared/fonts/match.ts'
 import { FontManager, type FontSink } from './manager.ts'
 
 const face = (id: string, family: string, style: string): FontFaceEntry => ({
   id,
   family,
   style,
-  ...styleWeight(style),
+  ...parseStyleName(style),
   source: 'system',
   collectionIndex: 0,
 })
@@ -165,7 +165,7 @@ test('finds any installed font for a character, and doesn’t report a missing f
   const withSign = vi.fn(async (codePoint: number) => (codePoint === 0x13000 ? faces[1]! : null))
   fonts.setSource({ list: async () => faces, read: async () => new Uint8Array([5]), withSign })
   fonts.attach(sink)
-  const [found, lacking] = [anyFontWith(0x13000), anyFontWith(0x13001)]
+  const [found, lacking] = [fallbackFamilyFor(0x13000), fallbackFamilyFor(0x13001)]
   fonts.request(found, 'Regular')
   fonts.request(lacking, 'Regular')
   await fonts.settled()

@@ -1,11 +1,11 @@
-import { signWanted } from '../../../shared/fonts/any-font.ts'
+import { characterOfFallbackFamily } from '../../../shared/fonts/any-font.ts'
 import type { FileFontScope, FontFaceEntry } from '../../../shared/fonts/face.ts'
 import {
   type FontFamilyGroup,
   fontKey,
   groupFamilies,
   matchFace,
-  styleKey,
+  normalizeStyleName,
 } from '../../../shared/fonts/match.ts'
 import { BUNDLED_FACES, FALLBACK_FAMILIES } from './bundled.ts'
 
@@ -42,7 +42,7 @@ const RETRY_MS = 5000
 const fontFileKey = ({ id, collectionIndex, written = 0 }: FontFaceEntry) =>
   `${id}#${collectionIndex}#${written}`
 
-const requestKey = (family: string, style: string) => `${family}\n${styleKey(style)}`
+const requestKey = (family: string, style: string) => `${family}\n${normalizeStyleName(style)}`
 
 /**
  * Provides the engine with the fonts that documents use, and reports which ones are missing. A page has one font
@@ -98,7 +98,7 @@ export class FontManager {
   }
 
   async #findAndBind(sink: FontSink, family: string, style: string): Promise<void> {
-    const sign = signWanted(family)
+    const sign = characterOfFallbackFamily(family)
     const face =
       sign === null ? matchFace(await this.list(), family, style) : await this.source.withSign?.(sign)
     if (!face) return this.#markMissing(sink, family, style)
@@ -138,7 +138,7 @@ export class FontManager {
    * Returns the fonts that were requested but not found. Requests for any font with a certain character don't count.
    */
   missing(): FontName[] {
-    return [...this.#missing.values()].filter(({ family }) => signWanted(family) === null)
+    return [...this.#missing.values()].filter(({ family }) => characterOfFallbackFamily(family) === null)
   }
 
   /**

@@ -3,22 +3,22 @@ import {
   FONT_TIMEOUT_MS,
   type FontFaceEntry,
   type GoogleFamily,
+  haveSameFaceIds,
   isSfnt,
+  parseSharedFaces,
   type SharedFontFace,
-  sameFaceIds,
   sfntFormat,
-  sharedFacesOf,
 } from '../../../shared/fonts/face.ts'
 import {
   type FamilyFile,
-  familyDir,
-  GOOGLE_ADDRESSES,
-  LICENCES,
+  familyFolderName,
+  GOOGLE_FONTS_URLS,
+  LICENCE_FOLDERS,
   parseGoogleFaceId,
   parseMetadataPb,
   pickFile,
 } from '../../../shared/fonts/google.ts'
-import { mergeFaces, sharedForScope } from '../../../shared/fonts/match.ts'
+import { mergeFaces, sharedFacesForFile } from '../../../shared/fonts/match.ts'
 import { sha1 } from '../source/image-store.ts'
 import { BUNDLED_FACES } from './bundled.ts'
 import { readBundled } from './desktop-source.ts'
@@ -87,7 +87,7 @@ export class WebFonts implements FontSource {
       if (this.#shared.length === 0) await refreshed
     }
     const google = await this.#googleFamilies()
-    return mergeFaces([], BUNDLED_FACES, google, sharedForScope(this.#shared, scope))
+    return mergeFaces([], BUNDLED_FACES, google, sharedFacesForFile(this.#shared, scope))
   }
 
   read(face: FontFaceEntry): Promise<Uint8Array> {
@@ -169,7 +169,7 @@ export class WebFonts implements FontSource {
     const known = this.#metadata.get(dir)
     if (known) return known
     const asked = (async () => {
-      for (const license of LICENCES) {
+      for (const license of LICENCE_FOLDERS) {
         const address = `${this.#repository}/${license}/${dir}/METADATA.pb`
         const kept = await this.#kept(address)
         const answer = kept ?? (await this.#get(address).catch(() => undefined))
@@ -188,12 +188,12 @@ export class WebFonts implements FontSource {
   }
 
   get #repository() {
-    return this.options.repository ?? GOOGLE_ADDRESSES.repository
+    return this.options.repository ?? GOOGLE_FONTS_URLS.repository
   }
 
   async #readGoogleFont(id: string): Promise<Uint8Array> {
     const face = parseGoogleFaceId(id)
-    const dir = face && familyDir(face.family)
+    const dir = face && familyFolderName(face.family)
     if (!face || !dir) throw new Error(`google fonts: bad id ${id}`)
     const files = await this.#familyMetadata(dir)
     const file = files && pickFile(files.fonts, face.weight, face.italic)
@@ -227,7 +227,7 @@ export class WebFonts implements FontSource {
     const kept = account ? await this.#kept(this.#listKey) : undefined
     const list = (await kept?.json().catch(() => null)) as { faces?: unknown } | null | undefined
     if (this.#sharedFacesAccount === account && this.#shared.length === 0)
-      this.#shared = sharedFacesOf(list?.faces)
+      this.#shared = parseSharedFaces(list?.faces)
   }
 
   async #refreshAndNotify() {
@@ -254,7 +254,7 @@ export class WebFonts implements FontSource {
     const before = this.#shared
     await this.#loadCachedSharedFaces()
     const session = this.options.session()
-    if (!account || !session) return !sameFaceIds(before, this.#shared)
+    if (!account || !session) return !haveSameFaceIds(before, this.#shared)
     const headers = { authorization: `Bearer ${session.token}` }
     const answer = await this.#get(`${this.#base}/me/fonts`, headers).catch(() => null)
     if (!answer || this.#account !== account || (!answer.ok && answer.status !== 401)) return false
@@ -262,7 +262,7 @@ export class WebFonts implements FontSource {
       ? ((await answer.json().catch(() => null)) as { version?: unknown; faces?: unknown })
       : null
     if (this.#account !== account) return false
-    this.#shared = sharedFacesOf(list?.faces)
+    this.#shared = parseSharedFaces(list?.faces)
     if (answer.ok) {
       this.#refreshedAt = performance.now()
       const version = typeof list?.version === 'string' ? list.version : ''
@@ -273,7 +273,7 @@ export class WebFonts implements FontSource {
       )
       await this.#evict()
     }
-    return !sameFaceIds(before, this.#shared)
+    return !haveSameFaceIds(before, this.#shared)
   }
 
   async #evict() {

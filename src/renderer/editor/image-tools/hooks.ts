@@ -2,12 +2,12 @@
  * What the image tools need from the application: AI models, credits, usage statistics and the user's consent to
  * downloads.
  */
-import { type AiBalance, type AiUsageEntry, isPriced } from '../../../shared/ai/actions.ts'
+import { type AiBalance, type AiUsageEntry, costsCredits } from '../../../shared/ai/actions.ts'
 import type { AiCalls } from '../../../shared/ai/calls.ts'
-import { resetDate } from '../../../shared/ai/credit-words.ts'
+import { formatRenewalDate } from '../../../shared/ai/credit-words.ts'
 import { AiRunError } from '../../../shared/ai/errors.ts'
 import type { AiModelInfo } from '../../../shared/ai/models.ts'
-import { type AiSettings, allowanceOf, DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
+import { type AiSettings, DEFAULT_AI_SETTINGS, monthlyCreditLimit } from '../../../shared/ai/settings.ts'
 import type { AiPolicy } from '../../../shared/cloud/orgs/ai-policy.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 
@@ -46,11 +46,11 @@ export async function checkCredits(action: string, { api, policy, balance }: Cre
   if (!settings.enabled) throw new AiRunError('disabled', t('AI is turned off in Settings › AI.'))
   const rules = await policy().catch(() => ({ disabled: false, limit: null }))
   if (rules.disabled) throw new AiRunError('disabled', t('Your organization has turned off AI features.'))
-  const allowance = isPriced(action) ? allowanceOf(settings, rules) : null
+  const allowance = costsCredits(action) ? monthlyCreditLimit(settings, rules) : null
   if (allowance === null) return
   const left = await balance(allowance).catch(() => null)
   if (!left || left.remaining > 0) return
-  const when = resetDate(left.resetsAt)
+  const when = formatRenewalDate(left.resetsAt)
   throw new AiRunError(
     'over-limit',
     left.allowance <= 0

@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import type { AiCalls } from '../../../shared/ai/calls.ts'
-import { AiRunError, cancelled } from '../../../shared/ai/errors.ts'
+import { AiRunError, createCancelledError } from '../../../shared/ai/errors.ts'
 import type { ImageEvent, ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import { currentToast } from '../../design/overlay/toasts.ts'
@@ -132,7 +132,7 @@ describe('an image from a provider', () => {
     await expect(ask([{ type: 'done' }], async () => {}).result).rejects.toThrow('No picture came back.')
     const stop = new AbortController()
     const left = ask([], async () => {}, stop.signal)
-    stop.abort(cancelled())
+    stop.abort(createCancelledError())
     await expect(left.result).rejects.toMatchObject({ code: 'cancelled' })
     expect(booked(left.record)).toEqual([])
   })
@@ -253,10 +253,10 @@ test('uses the images that were finished before an error, unless the user cancel
   expect(await shown(unfit, signal, 1)).toEqual(['No subject', 2, 1, 2])
   const stop = new AbortController()
   const stopped = () => {
-    stop.abort(cancelled())
+    stop.abort(createCancelledError())
     throw new Error('Stopped')
   }
-  expect(await shown(stopped, stop.signal)).toEqual([cancelled().message, 1, 1, 1])
+  expect(await shown(stopped, stop.signal)).toEqual([createCancelledError().message, 1, 1, 1])
 })
 
 test('tells the user when a GIF becomes a still image', async () => {

@@ -2,7 +2,7 @@
 
 import type { AiAction } from '../../../shared/ai/actions.ts'
 import { creditsFor } from '../../../shared/ai/actions.ts'
-import { AiRunError, cancelled } from '../../../shared/ai/errors.ts'
+import { AiRunError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { ToolHooks } from './hooks.ts'
 
@@ -69,6 +69,6 @@ export async function local<Result>(
   work: () => Promise<Result>,
 ): Promise<Result> {
   await hooks.checkCredits(run.action)
-  if ((await ensureModel(hooks, run.model, signal)) !== 'ready') throw cancelled()
+  if ((await ensureModel(hooks, run.model, signal)) !== 'ready') throw createCancelledError()
   return recorded(hooks, run, work)
 }

@@ -1,15 +1,15 @@
 /** Generating images with an online provider. Requests go through the main process. */
 import { creditsFor } from '../../../shared/ai/actions.ts'
 import type { AiCalls } from '../../../shared/ai/calls.ts'
-import { type AiErrorCode, AiRunError, cancelled } from '../../../shared/ai/errors.ts'
+import { type AiErrorCode, AiRunError, createCancelledError } from '../../../shared/ai/errors.ts'
 import {
   type AiRunUsage,
-  answeredRatios,
+  type GeneratedImage,
   type ImageAction,
   type ImageRequest,
-  imageRoute,
-  type MadeImage,
-  ratioOf,
+  numericRatioOf,
+  selectImageRoute,
+  supportedAspectRatios,
 } from '../../../shared/ai/images.ts'
 import { type AiRoute, DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'
@@ -24,10 +24,10 @@ function requestImage(
   api: Pick<AiCalls, 'image' | 'cancel' | 'onEvent'>,
   request: ImageRequest,
   signal?: AbortSignal,
-): Promise<{ image: MadeImage; usage?: AiRunUsage }> {
-  if (signal?.aborted) return Promise.reject(cancelled())
+): Promise<{ image: GeneratedImage; usage?: AiRunUsage }> {
+  if (signal?.aborted) return Promise.reject(createCancelledError())
   return new Promise((done, fail) => {
-    let image: MadeImage | undefined
+    let image: GeneratedImage | undefined
     let usage: AiRunUsage | undefined
     let error: AiRunError | undefined
     const stop = () => void api.cancel({ runId: request.runId })
@@ -38,7 +38,7 @@ function requestImage(
       else if (event.type === 'error') error = new AiRunError(event.code as AiErrorCode, event.message)
       else if (event.type === 'done') {
         end()
-        if (event.cancelled) fail(cancelled())
+        if (event.cancelled) fail(createCancelledError())
         else if (error || !image) fail(error ?? new AiRunError('bad-output', t('No picture came back.')))
         else done({ image, ...(usage && { usage }) })
       }
@@ -76,7 +76,7 @@ export async function routeFor(
   route?: AiRoute,
 ): Promise<{ route: AiRoute; ratios: number[] }> {
   const settings = (await api?.settings().catch(() => null)) ?? DEFAULT_AI_SETTINGS
-  const found = imageRoute(settings, { action, route })
+  const found = selectImageRoute(settings, { action, route })
   if (route || settings.actions[action] || settings.image) return withSupportedRatios(found)
   // The user hasn't chosen a provider. Use the default one if it is available, or else the first that is.
   const routes = (await api?.imageRoutes().catch(() => [])) ?? []
@@ -86,7 +86,7 @@ export async function routeFor(
 }
 const withSupportedRatios = (route: AiRoute) => ({
   route,
-  ratios: answeredRatios(route.providerId).map(ratioOf),
+  ratios: supportedAspectRatios(route.providerId).map(numericRatioOf),
 })
 
 /** Errors that occur before a provider has done any work, so there is no cost to record. */
@@ -100,7 +100,7 @@ export async function apiImage<Result>(
   hooks: Pick<ToolHooks, 'api' | 'record'>,
   { image, mask, reference, ...rest }: ProviderQuestion,
   signal: AbortSignal,
-  readResult: (answer: string, made: MadeImage & { credits: number }) => Promise<Result>,
+  readResult: (answer: string, made: GeneratedImage & { credits: number }) => Promise<Result>,
 ): Promise<Result> {
   const { api } = hooks
   if (!api) throw new AiRunError('unsupported', t('AI images are made in the desktop app.'))

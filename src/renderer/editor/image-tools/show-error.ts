@@ -1,4 +1,4 @@
-import { AiRunError, aiMessage, readableError } from '../../../shared/ai/errors.ts'
+import { AiRunError, errorMessageFor, toReadableError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { dismissToast, showToast, type ToastOptions } from '../../design/index.ts'
 import { openSettings } from '../../settings/state.ts'
@@ -19,14 +19,16 @@ const showErrorToast = (toast: ToastOptions) => {
 export function showToolError(error: unknown): void {
   if (!(error instanceof AiRunError)) {
     const message = error instanceof Error ? error.message : String(error)
-    return showErrorToast({ message: t(readableError(message)) })
+    return showErrorToast({ message: t(toReadableError(message)) })
   }
   if (error.code === 'cancelled') return
-  const standard = OWN_MESSAGE_CODES.includes(error.code) ? aiMessage(error.code, error.message) : undefined
+  const standard = OWN_MESSAGE_CODES.includes(error.code)
+    ? errorMessageFor(error.code, error.message)
+    : undefined
   const spent = error.code === 'over-limit'
   if (spent) openAiSettings()
   showErrorToast({
-    message: t(standard ?? readableError(error.message)),
+    message: t(standard ?? toReadableError(error.message)),
     ...(spent && { action: { label: t('AI balance'), onAction: openAiSettings } }),
   })
 }

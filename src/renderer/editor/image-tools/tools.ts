@@ -1,4 +1,4 @@
-import { cancelled } from '../../../shared/ai/errors.ts'
+import { createCancelledError } from '../../../shared/ai/errors.ts'
 import type { AiModelInfo } from '../../../shared/ai/models.ts'
 import type { AiRoute } from '../../../shared/ai/settings.ts'
 import { loadAiPolicy } from '../../../shared/cloud/orgs/ai-policy.ts'
@@ -187,7 +187,7 @@ export class ImageTools {
 
   cancel(): void {
     this.answerDownload('no')
-    this.#abort?.abort(cancelled())
+    this.#abort?.abort(createCancelledError())
   }
 
   answerDownload(answer: DownloadAnswer): void {

@@ -5,12 +5,18 @@
 import type { EnginePixels, Traced, TraceOptions } from '../../../../engine/index.ts'
 import { creditsFor } from '../../../shared/ai/actions.ts'
 import { AiRunError } from '../../../shared/ai/errors.ts'
-import { apply, invert, type Matrix, type Point, placedBox } from '../../../shared/geometry/matrix.ts'
+import {
+  boundsOfLayer,
+  invert,
+  type Matrix,
+  type Point,
+  transformPoint,
+} from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import {
+  MAX_DETECTED_COLORS,
   VECTORIZE_DEFAULTS,
-  VECTORIZE_DETECT_COLORS,
-  VECTORIZE_RENDER,
+  VECTORIZE_RENDER_SIZE,
 } from '../../../shared/look/constants.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { pageTransform } from '../controller/geometry.ts'
@@ -36,7 +42,7 @@ export const VECTORIZE_MODES: readonly VectorizeMode[] = [
     setting: 'colors',
     settingLabel: 'Colors',
     min: 2,
-    max: VECTORIZE_DETECT_COLORS,
+    max: MAX_DETECTED_COLORS,
     step: 1,
     bigStep: 4,
   },
@@ -46,7 +52,7 @@ export const VECTORIZE_MODES: readonly VectorizeMode[] = [
     setting: 'grays',
     settingLabel: 'Grays',
     min: 2,
-    max: VECTORIZE_DETECT_COLORS,
+    max: MAX_DETECTED_COLORS,
     step: 1,
     bigStep: 4,
   },
@@ -70,7 +76,7 @@ const MAX_LOADING_RETRIES = 20
 
 /** Returns the size at which a layer is traced. Throws an error if the layer is too large or too small for that. */
 export function vectorizeRenderSize({ x, y }: { x: number; y: number }): { width: number; height: number } {
-  const { min, max, area } = VECTORIZE_RENDER
+  const { min, max, area } = VECTORIZE_RENDER_SIZE
   const [long, short] = [Math.max(x, y), Math.min(x, y)]
   const ratio = long > max ? max / long : short < min ? min / short : 1
   const [width, height] = [x * ratio, y * ratio]
@@ -89,12 +95,12 @@ export function vectorizeRenderSize({ x, y }: { x: number; y: number }): { width
  */
 function clearOutsideLayer({ pixels, width, height }: EnginePixels, onPage: Matrix, size: Point): void {
   if (onPage.m01 === 0 && onPage.m10 === 0) return
-  const box = placedBox(onPage, size)
+  const box = boundsOfLayer(onPage, size)
   const back = invert(onPage)
   const [stepX, stepY] = [box.width / width, box.height / height]
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
-      const at = apply(back, box.x + (x + 0.5) * stepX, box.y + (y + 0.5) * stepY)
+      const at = transformPoint(back, box.x + (x + 0.5) * stepX, box.y + (y + 0.5) * stepY)
       if (at.x < 0 || at.y < 0 || at.x > size.x || at.y > size.y) pixels[(y * width + x) * 4 + 3] = 0
     }
   }
@@ -142,7 +148,7 @@ export class VectorizeSession {
   settings: Settings = { ...VECTORIZE_DEFAULTS }
   stats: { layers: number; exceeded: boolean } | null = null
   /** The number of colours that the first trace found. The user can't choose more. */
-  detected: number = VECTORIZE_DETECT_COLORS
+  detected: number = MAX_DETECTED_COLORS
   readonly #listeners = new Set<() => void>()
   #version = 0
   #open = true
@@ -195,7 +201,7 @@ export class VectorizeSession {
     const session = new VectorizeSession(env, layer, begun.frame, image, debounceMs)
     session.#show(first)
     const { exceeded, layers } = session.stats ?? { exceeded: false, layers: 1 }
-    session.detected = exceeded ? VECTORIZE_DETECT_COLORS : Math.max(1, layers)
+    session.detected = exceeded ? MAX_DETECTED_COLORS : Math.max(1, layers)
     const { detected } = session
     session.settings = { ...session.settings, colors: detected, grays: Math.min(16, detected) }
     return session

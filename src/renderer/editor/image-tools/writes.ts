@@ -1,7 +1,7 @@
 /** Putting new and changed images into layers. */
 import { E_READONLY, OK, refusalSentence, type Status, type WrittenFields } from '../../../../engine/index.ts'
 import { AiRunError } from '../../../shared/ai/errors.ts'
-import { isFlow, isInner, isInstance } from '../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isIdInsideInstance, isInstance } from '../../../shared/document/kinds.ts'
 import { type Matrix, multiply, translation } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { type EngineNodeChange, keyBetween } from '../../../shared/schema/index.ts'
@@ -158,7 +158,7 @@ export function moveInside({ engine }: EditorController, id: string, x: number, 
   for (const { guid, transform, stackPositioning } of engine.readNodes(childIds, {
     fields: ['transform', 'stackPositioning'],
   }))
-    if (!isFlow(stackMode) || stackPositioning === 'ABSOLUTE')
+    if (!isAutoLayoutMode(stackMode) || stackPositioning === 'ABSOLUTE')
       engine.setProps([guid], { transform: multiply(translation(x, y), transform ?? IDENTITY_MATRIX) })
 }
 
@@ -237,7 +237,7 @@ export function insertAbove(
     transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(rect.x, rect.y)),
     standing: {
       // If auto layout positioned the new layer, it would push its neighbours aside.
-      ...(isFlow(holder?.stackMode) && { stackPositioning: 'ABSOLUTE' }),
+      ...(isAutoLayoutMode(holder?.stackMode) && { stackPositioning: 'ABSOLUTE' }),
       horizontalConstraint: node.horizontalConstraint,
       verticalConstraint: node.verticalConstraint,
     },
@@ -266,4 +266,4 @@ export async function mustTake(
 }
 
 /** Whether the layer is an instance or part of one. Tools can't enlarge such a layer or add another one next to it. */
-export const isBound = ({ id, node }: ImageTarget): boolean => isInner(id) || isInstance(node)
+export const isBound = ({ id, node }: ImageTarget): boolean => isIdInsideInstance(id) || isInstance(node)

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { sniffImage } from '../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../shared/media/sniff.ts'
 import type { ImageStore } from '../source/contract.ts'
 
 /**
@@ -15,7 +15,7 @@ export function useBlobUrl(images: ImageStore | null, id: string | undefined, mi
     images.get(id).then(
       (bytes) => {
         if (!bytes || isGone) return
-        const type = mime ?? sniffImage(bytes) ?? ''
+        const type = mime ?? detectImageType(bytes) ?? ''
         made = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }))
         setUrl(made)
       },

@@ -1,4 +1,9 @@
-import { copyPixels, copySide, type PictureCopy, sizeAt } from '../../../shared/look/copies.ts'
+import {
+  drawScaledPixels,
+  fitSizeToLongerSide,
+  type ScaledImage,
+  scaledImageSideFor,
+} from '../../../shared/look/copies.ts'
 import { type ColorProfile, prepareImage } from '../../../shared/media/color-profile.ts'
 import { sliced } from '../session/idle.ts'
 
@@ -8,7 +13,7 @@ export interface DecodedImage {
   profile: ColorProfile
   isMultiFrameGIF: boolean
   /** Reduced versions of the image, if it was decoded in a worker. */
-  copies?: PictureCopy[]
+  copies?: ScaledImage[]
 }
 
 export interface DecodeRequest {
@@ -41,11 +46,11 @@ const LARGE_IMAGE_PIXELS = 1_000_000
  * Creates reduced versions of a large image, for the sizes at which it will be drawn. This takes as long as decoding
  * the image, so only the worker should do it.
  */
-export function copiesFor(bitmap: ImageBitmap, drawn: readonly number[]): PictureCopy[] {
+export function copiesFor(bitmap: ImageBitmap, drawn: readonly number[]): ScaledImage[] {
   if (bitmap.width * bitmap.height <= LARGE_IMAGE_PIXELS) return []
   const own = Math.max(bitmap.width, bitmap.height)
-  const sides = new Set(drawn.map((side) => copySide(own, side)))
-  return [...sides].flatMap((side) => copyPixels(bitmap, sizeAt(bitmap, side)) ?? [])
+  const sides = new Set(drawn.map((side) => scaledImageSideFor(own, side)))
+  return [...sides].flatMap((side) => drawScaledPixels(bitmap, fitSizeToLongerSide(bitmap, side)) ?? [])
 }
 
 let worker: Worker | null = null

@@ -1,6 +1,6 @@
 import { zlibSync } from 'fflate'
 import { joinBytes } from '../../../shared/bytes.ts'
-import { pngChunk } from '../../../shared/media/png-chunk.ts'
+import { createPngChunk } from '../../../shared/media/png-chunk.ts'
 
 /**
  * Reads HEIC photos and TIFF scans, which browsers can't decode. The decoders are loaded when the first such file is
@@ -114,9 +114,9 @@ function encodePng({ width, height, rgba, profile }: Pixels): Uint8Array<ArrayBu
   const packed = zlibSync(rows, { level: 0 })
   return joinBytes([
     Uint8Array.of(137, 80, 78, 71, 13, 10, 26, 10),
-    pngChunk('IHDR', header),
-    ...(profile ? [pngChunk('iCCP', joinBytes([Uint8Array.of(80, 0, 0), zlibSync(profile)]))] : []),
-    pngChunk('IDAT', packed),
-    pngChunk('IEND', new Uint8Array()),
+    createPngChunk('IHDR', header),
+    ...(profile ? [createPngChunk('iCCP', joinBytes([Uint8Array.of(80, 0, 0), zlibSync(profile)]))] : []),
+    createPngChunk('IDAT', packed),
+    createPngChunk('IEND', new Uint8Array()),
   ])
 }

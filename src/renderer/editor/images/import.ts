@@ -1,8 +1,8 @@
 import { encodeCanvas } from '../../../shared/export/encode.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { prepareImage, withPlainColors } from '../../../shared/media/color-profile.ts'
-import { imageInfo } from '../../../shared/media/image-info.ts'
-import { sniffImage } from '../../../shared/media/sniff.ts'
+import { prepareImage, removeSrgbColorChunks } from '../../../shared/media/color-profile.ts'
+import { readImageInfo } from '../../../shared/media/image-info.ts'
+import { detectImageType } from '../../../shared/media/sniff.ts'
 import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
 import { WorkerLine } from '../../models/line.ts'
 import type { ImageStore } from '../source/contract.ts'
@@ -70,7 +70,7 @@ export const TIER_QUALITY = 0.8
 const STORED_TYPES = new Set(['image/png', 'image/jpeg', 'image/webp'])
 
 const mediaTypeOf = async (file: Blob) =>
-  file.type || (sniffImage(new Uint8Array(await file.slice(0, 12).arrayBuffer())) ?? '')
+  file.type || (detectImageType(new Uint8Array(await file.slice(0, 12).arrayBuffer())) ?? '')
 
 export const isVideoFile = (file: Blob): boolean => file.type.startsWith('video/')
 export async function isMediaFile(file: File): Promise<boolean> {
@@ -121,7 +121,7 @@ export async function readPicture({
     const read = await readPicture({ file: still, type: still.type, maxTextureSize })
     return read && { ...read, isAnimated: true }
   }
-  const bytes = type === 'image/png' && (await withPlainColors(await bytesOf(file)))
+  const bytes = type === 'image/png' && (await removeSrgbColorChunks(await bytesOf(file)))
   const shown = bytes ? new Blob([bytes as Uint8Array<ArrayBuffer>]) : file
   const own = await createImageBitmap(shown).catch(() => null)
   const foreign = own ? null : await foreignPicture(await bytesOf(file))
@@ -165,7 +165,7 @@ const prepareInWorker = (request: ImportRequest) =>
  * even if the file is intact.
  */
 async function decodeErrorMessage(file: Blob): Promise<string> {
-  const { width, height } = imageInfo(await bytesOf(file)) ?? { width: 0, height: 0 }
+  const { width, height } = readImageInfo(await bytesOf(file)) ?? { width: 0, height: 0 }
   return width * height > MOST_PIXELS ? t('This file is too large to import') : t("The file can't be read")
 }
 

@@ -5,9 +5,9 @@ import {
   PAINT_TYPES,
   type PaintType,
   type PickerPaint,
-  paintCss,
+  previewPaintCss,
 } from '../../../shared/design/paint.ts'
-import { type ShaderParam, shaderPreset } from '../../../shared/look/shaders.ts'
+import { findShaderPreset, type ShaderParam } from '../../../shared/look/shaders.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import { hashBytes, normalizeHash, type Progressive, progressivePaintFields } from './thumb-hash.ts'
 
@@ -158,7 +158,7 @@ export function fromPicker(base: Paint, next: PickerPaint): Paint {
 /** Returns a CSS background that previews a paint. `imageUrl` is null until the paint's image has loaded. */
 export function paintSwatch(paint: Paint, imageUrl: string | null): string {
   if (isImageLike(paint)) return imageUrl ? `center / cover no-repeat url("${imageUrl}")` : PLAIN_SWATCH
-  if (isGradientType(paint.type)) return paintCss(toPicker(paint))
+  if (isGradientType(paint.type)) return previewPaintCss(toPicker(paint))
   if (paint.type === 'PATTERN') return PLAIN_SWATCH
   if (paint.type === 'CUSTOM') return shaderSwatch(paint)
   return rgbToHex(paint.color ?? BLACK)
@@ -204,7 +204,7 @@ export function withAdjustment(paint: Paint, field: Adjustment, position: number
 export type ShaderValue = number | boolean | Color
 type Assignment = NonNullable<Paint['componentPropAssignments']>[number]
 
-const presetOf = (paint: Paint) => shaderPreset(shaderKeyOf(paint))
+const presetOf = (paint: Paint) => findShaderPreset(shaderKeyOf(paint))
 const shaderKeyOf = ({ customEffectId: id }: Paint): string | undefined =>
   (id as { assetRef?: { key?: string } } | undefined)?.assetRef?.key
 

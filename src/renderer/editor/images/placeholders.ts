@@ -1,5 +1,5 @@
 import { E_BUSY, type Placeholder } from '../../../../engine/index.ts'
-import { sniffImage } from '../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../shared/media/sniff.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly } from '../controller/modes.ts'
 import { whenIdle } from '../session/idle.ts'
@@ -64,7 +64,7 @@ export function completePictures(ed: EditorController): () => void {
   const createPlaceholder = async (hash: string): Promise<Placeholder | null> => {
     const { store } = images
     const bytes = store && (await images.bytes(hash))
-    const mime = bytes && sniffImage(bytes)
+    const mime = bytes && detectImageType(bytes)
     const decoded = mime && !ended ? await decodeImage(bytes, mime) : null
     if (!store || !mime || !decoded) return null
     const { bitmap, profile } = decoded

@@ -1,9 +1,9 @@
 import { type Engine, type EngineEvent, IMAGE_DISPLAY_P3, OK } from '../../../../engine/index.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import type { PictureCopy } from '../../../shared/look/copies.ts'
-import { imageInfo } from '../../../shared/media/image-info.ts'
-import { sniffImage } from '../../../shared/media/sniff.ts'
-import { failureText } from '../../../shared/store/reasons.ts'
+import type { ScaledImage } from '../../../shared/look/copies.ts'
+import { readImageInfo } from '../../../shared/media/image-info.ts'
+import { detectImageType } from '../../../shared/media/sniff.ts'
+import { errorMessageForUsers } from '../../../shared/store/reasons.ts'
 import { showToast } from '../../design/index.ts'
 import type { ImageStore } from '../source/contract.ts'
 import { decodeImage } from './decode.ts'
@@ -53,7 +53,7 @@ interface ImageState {
 interface DecodedForEngine {
   bitmap: ImageBitmap
   flags: number
-  copies?: readonly PictureCopy[]
+  copies?: readonly ScaledImage[]
 }
 
 interface Upload extends DecodedForEngine {
@@ -195,7 +195,7 @@ export class ImageService {
       void this.bytes(hash).then((bytes) => {
         if (this.#urls.has(hash) || this.#disposed) return
         if (!bytes) return this.#changed()
-        const type = sniffImage(bytes) ?? ''
+        const type = detectImageType(bytes) ?? ''
         this.#urls.set(hash, URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })))
         this.#changed()
       })
@@ -309,7 +309,7 @@ export class ImageService {
     this.engine.imageDecoding(hash, true)
     try {
       // If the image's size can't be read, assume that it is large.
-      const pixels = countedPixels(imageInfo(bytes) ?? { width: MAX_COUNTED_PIXELS, height: 1 })
+      const pixels = countedPixels(readImageInfo(bytes) ?? { width: MAX_COUNTED_PIXELS, height: 1 })
       return await this.#waitForTurn(hash, pixels, () => this.#show(hash, bytes, copySides))
     } finally {
       this.#urgentHashes.delete(hash)
@@ -351,7 +351,7 @@ export class ImageService {
 
   async #decode(bytes: Uint8Array, copySides: readonly number[]): Promise<DecodedForEngine | null> {
     if (this.engine.imageColorFlags() & IMAGE_DISPLAY_P3) {
-      const decoded = await decodeImage(bytes, sniffImage(bytes), copySides)
+      const decoded = await decodeImage(bytes, detectImageType(bytes), copySides)
       if (decoded) {
         const { bitmap, profile, copies } = decoded
         return { bitmap, flags: profile === 'DISPLAY_P3' ? IMAGE_DISPLAY_P3 : 0, copies }
@@ -464,7 +464,7 @@ export class ImageService {
         this.#unseenImages.add(image.hash)
         result.images.push(image)
       } catch (error) {
-        result.failed.push({ name: file.name, reason: failureText(error) ?? String(error) })
+        result.failed.push({ name: file.name, reason: errorMessageForUsers(error) ?? String(error) })
       }
     }
     notifyReduced(result.images)

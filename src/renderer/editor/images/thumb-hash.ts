@@ -1,5 +1,5 @@
 import { thumbHashToRGBA as decode, rgbaToThumbHash as encode } from 'thumbhash'
-import { hasAlpha } from '../../../shared/look/image-map.ts'
+import { placeholderHasAlpha } from '../../../shared/look/image-map.ts'
 import { base64ToBytes } from '../../../shared/schema/index.ts'
 
 /**
@@ -31,7 +31,7 @@ export function thumbHashToRGBA(hash: Uint8Array): Placeholder {
 export function thumbHashToPremultipliedRGBA(hash: Uint8Array): Placeholder {
   const placeholder = thumbHashToRGBA(hash)
   const { rgba } = placeholder
-  if (!hasAlpha(hash)) return placeholder
+  if (!placeholderHasAlpha(hash)) return placeholder
   for (let i = 0; i < rgba.length; i += 4) {
     const alpha = rgba[i + 3] as number
     if (alpha === 255) continue

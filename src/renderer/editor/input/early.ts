@@ -1,5 +1,5 @@
-import type { EarlyInput, HandEvent } from '../../../shared/hands.ts'
-import { latinKey } from '../../../shared/shortcuts/latin-key.ts'
+import type { EarlyInput, UserInputEvent } from '../../../shared/hands.ts'
+import { latinLetterOfKey } from '../../../shared/shortcuts/latin-key.ts'
 import { CANVAS_TEXT } from '../../design/overlay/keyboard.ts'
 import { isPasteKey } from '../../hands.ts'
 import { clipboardOf } from '../clipboard/clipboard.ts'
@@ -12,7 +12,7 @@ import { isEditable } from './targets.ts'
 const PANEL_SELECTOR = '.editor-rail, .editor-panel'
 
 /** Converts recorded input back to a DOM event with its original time. */
-export function eventOf({ type, at, init, between = [], data }: HandEvent): Event {
+export function eventOf({ type, at, init, between = [], data }: UserInputEvent): Event {
   const Kind = type === 'wheel' ? WheelEvent : type.startsWith('key') ? KeyboardEvent : PointerEvent
   const event =
     type === 'paste'
@@ -50,7 +50,7 @@ const CARET_MOVES: Readonly<Record<string, readonly [string, string]>> = {
 /** Deletes, selects or moves the caret in the focused field. Returns false for keys that do none of these. */
 function editFocused(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event
-  if (ctrlKey || metaKey) return latinKey(event) === 'a' && document.execCommand('selectAll')
+  if (ctrlKey || metaKey) return latinLetterOfKey(event) === 'a' && document.execCommand('selectAll')
   const [remove, move] = [DELETE_COMMANDS[key], CARET_MOVES[key]]
   if (altKey || !(remove || move)) return false
   if (remove) document.execCommand(remove)

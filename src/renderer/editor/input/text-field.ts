@@ -1,5 +1,5 @@
 import { type Engine, type EngineEvent, KEY_HANDLED, OK } from '../../../../engine/index.ts'
-import { plainText } from '../../../shared/clipboard/plain-text.ts'
+import { normalizePastedText } from '../../../shared/clipboard/plain-text.ts'
 import { isSpreadsheetHtml } from '../../../shared/clipboard/table.ts'
 import { modifiersOf } from './keys.ts'
 import { refusesLength } from './long-text.ts'
@@ -145,7 +145,7 @@ export class CanvasTextField {
     event.preventDefault()
     event.stopPropagation()
     const data = event.clipboardData
-    const text = plainText(data?.getData('text/plain') ?? '')
+    const text = normalizePastedText(data?.getData('text/plain') ?? '')
     if (!data || !text || refusesLength(text) || this.options.onTextPaste?.(text)) return
     if (this.#pasteFormattedText(data.getData(FORMATTED_TEXT_TYPE), text)) return
     // The text of a copied spreadsheet cell ends with a line break, which isn't part of its content.
@@ -155,7 +155,7 @@ export class CanvasTextField {
   #pasteFormattedText(copied: string, text: string): boolean {
     const { file, ref, textData } = parseFormattedText(copied) ?? {}
     // Another application may have changed only the plain text on the clipboard.
-    if (!textData || plainText(String(textData.characters)) !== text) return false
+    if (!textData || normalizePastedText(String(textData.characters)) !== text) return false
     const isHere = file === (this.options.fileKey?.() ?? null)
     return this.engine.pasteWords({ ref: isHere ? ref : null, textData }) === OK
   }

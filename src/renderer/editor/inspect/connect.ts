@@ -2,28 +2,28 @@ import type { ComponentInfo, ReadCalls } from '../../../../engine/index.ts'
 import {
   type CodeConnectMapping,
   type CodeConnectTarget,
-  keyOf,
-  mappingsFor,
+  findMappings,
+  mappingKey,
 } from '../../../shared/dev/connect/mapping.ts'
 import {
   type CreateSandbox,
+  createTemplateError,
   runTemplate,
   type TemplateError,
-  templateError,
 } from '../../../shared/dev/connect/run.ts'
 import {
   type ComponentSnapshot,
-  instancesIn,
+  findInstances,
   MAX_SNAPSHOT_DEPTH,
   MAX_SNAPSHOT_NODES,
-  pascal,
-  propsOf,
+  snapshotPropertiesOf,
+  toComponentIdentifier,
 } from '../../../shared/dev/connect/snapshot.ts'
 import {
-  generatedSnippet,
+  generateSnippet,
+  prependImports,
   type RenderedCode,
-  renderSections,
-  withImports,
+  renderTemplateSections,
 } from '../../../shared/dev/connect/snippet.ts'
 import { isText } from '../../../shared/document/kinds.ts'
 import { idInLibrary } from '../libraries/held.ts'
@@ -91,7 +91,7 @@ export function snapshotOf(engine: Reads, id: string): ComponentSnapshot | null 
     const mapped = depth === 0 || node.type === 'INSTANCE' || node.type === 'SYMBOL'
     const info = mapped ? engine.componentInfo(ref) : null
     if (info && info.kind !== 'NONE' && !info.kind.endsWith('_SUBLAYER')) {
-      snapshot.props = propsOf(info)
+      snapshot.props = snapshotPropertiesOf(info)
       if (info.main) snapshot.mainName = info.main.name.split('/').at(-1)?.trim() || info.main.name
       if (depth === 0) snapshot.type = 'INSTANCE'
     }
@@ -120,7 +120,7 @@ export async function codeConnectSnippets(
         fileKey,
         load().catch(() => []),
       )
-    return mappingsFor(await read.get(fileKey)!, wanted)
+    return findMappings(await read.get(fileKey)!, wanted)
   }
   const targetAt = (ref: string) => targetOf(engine, ref, engine.componentInfo(ref), source.fileKey)
   const own = target ?? targetAt(id)
@@ -128,7 +128,7 @@ export async function codeConnectSnippets(
   const root = mappings.length ? snapshotOf(engine, id) : null
   if (!root) return []
   const inside: { node: ComponentSnapshot; mappings: CodeConnectMapping[] }[] = []
-  for (const node of instancesIn(root)) {
+  for (const node of findInstances(root)) {
     const nested = targetAt(node.id)
     if (nested) inside.push({ node, mappings: await applying(nested) })
   }
@@ -138,8 +138,8 @@ export async function codeConnectSnippets(
     const nested = new Map<string, CodeConnectMapping>()
     for (const { node, mappings } of inside) {
       const same = mappings.find((each) => each.label === mapping.label)
-      node.mapping = same && keyOf(same)
-      if (same) nested.set(keyOf(same), same)
+      node.mapping = same && mappingKey(same)
+      if (same) nested.set(mappingKey(same), same)
     }
     snippets.push(await createSnippet(root, mapping, nested, source.templates))
   }
@@ -156,19 +156,19 @@ async function createSnippet(
   const head = { label, language, source, component, instructions }
   if (mapping.origin !== 'cli' || !mapping.template) {
     const nameOf = (node: ComponentSnapshot) =>
-      nested.get(node.mapping ?? '')?.component || pascal(node.mainName || node.name)
-    const code = generatedSnippet(root, mapping, nameOf)
+      nested.get(node.mapping ?? '')?.component || toComponentIdentifier(node.mainName || node.name)
+    const code = generateSnippet(root, mapping, nameOf)
     return { ...head, code, imports: mapping.imports, origin: 'ui', error: null, segments: [{ text: code }] }
   }
   const answer = templates
     ? await runTemplate(root, mapping, nested, templates.createSandbox, templates.runtime)
-    : { error: templateError('Code Connect templates run in the app') }
+    : { error: createTemplateError('Code Connect templates run in the app') }
   if ('error' in answer)
     return { ...head, code: '', imports: [], origin: 'cli', error: answer.error, segments: [] }
   const { sections, imports } = answer
   return {
     ...head,
-    ...withImports(imports, renderSections(sections, language)),
+    ...prependImports(imports, renderTemplateSections(sections, language)),
     imports,
     origin: 'cli',
     error: null,

@@ -1,6 +1,6 @@
 import type { Engine, NodeRecord } from '../../../../engine/index.ts'
 import { isGroup } from '../../../shared/document/kinds.ts'
-import type { FoundLayer, Lookup } from '../../../shared/prototype/reactions/index.ts'
+import type { DocumentLookup, FoundLayer } from '../../../shared/prototype/reactions/index.ts'
 
 type Reads = Pick<Engine, 'readNode' | 'variableCollections' | 'variable' | 'variables' | 'newGuid'>
 
@@ -11,7 +11,10 @@ const MAX_DEPTH = 400
  * Gives the parser of prototype interactions access to the open document. `record` checks values that are already in
  * the document's own format.
  */
-export function reactionLookup(engine: Reads, record: Lookup['record'] = (_type, value) => value): Lookup {
+export function reactionLookup(
+  engine: Reads,
+  record: DocumentLookup['record'] = (_type, value) => value,
+): DocumentLookup {
   const read = (id: string | undefined) => (id ? engine.readNode(id, { fields: FIELDS }) : null)
   const parentOf = ({ parentIndex }: NodeRecord) => read(parentIndex?.guid)
   return {
@@ -40,7 +43,7 @@ export function reactionLookup(engine: Reads, record: Lookup['record'] = (_type,
         engine
           .variables(null, { includeRemote: true })
           .find(({ name, key }) => name === ref || key === ref) ??
-        null) as ReturnType<Lookup['variable']>,
+        null) as ReturnType<DocumentLookup['variable']>,
     newId: () => engine.newGuid(),
     record,
   }

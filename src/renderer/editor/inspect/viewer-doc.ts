@@ -1,36 +1,42 @@
 import type { NodeRecord, ReadCalls } from '../../../../engine/index.ts'
-import { fromP3 } from '../../../shared/design/wide-colors.ts'
-import { edgesOf } from '../../../shared/dev/css-layer.ts'
+import { p3ToWideColor } from '../../../shared/design/wide-colors.ts'
+import { paddingAndBorderOf } from '../../../shared/dev/css-layer.ts'
 import {
   type BoundVariable,
   type InspectedParent,
   type InspectInput,
-  sizeOf,
+  layerSize,
 } from '../../../shared/dev/inspection.ts'
 import { annotationsOf, type ShownNote } from '../../../shared/dev/notes.ts'
-import { devStatusOf, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
+import { readDevStatus, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
 import { BORDER_FIELDS } from '../../../shared/document/absent.ts'
 import { mapValue } from '../../../shared/document/index.ts'
-import { isComponentSet, isFlow, isGroup, isLayer, takesStatus } from '../../../shared/document/kinds.ts'
 import {
+  canHaveStatus,
+  isAutoLayoutMode,
+  isComponentSet,
+  isGroup,
+  isLayer,
+} from '../../../shared/document/kinds.ts'
+import {
+  assignGridCells,
   GRID_CELL_FIELDS,
-  type GridPlaces,
-  gridPlaces,
+  type GridCellLayout,
   type Place,
 } from '../../../shared/geometry/grid-places.ts'
 import { type GridAxis, tracksOf } from '../../../shared/geometry/grid-tracks.ts'
 import {
   type Box,
-  IDENTITY,
+  boundsOfLayer,
+  IDENTITY_MATRIX,
   type Matrix,
   multiply,
-  placedBox,
   unionBoxes,
 } from '../../../shared/geometry/matrix.ts'
-import { hugs, sizingOf } from '../../../shared/geometry/sizing.ts'
+import { hugsContent, sizingOf } from '../../../shared/geometry/sizing.ts'
 import { type Color, type EngineNodeChange, MODEL, type Vector } from '../../../shared/schema/index.ts'
-import { asSeen } from '../../../shared/text/seen.ts'
-import { FIELDS_OF } from '../../../shared/variables/fields.ts'
+import { withVisibleStyle } from '../../../shared/text/seen.ts'
+import { FIELDS_BY_PROPERTY } from '../../../shared/variables/fields.ts'
 import type { AssetNode } from './assets.ts'
 
 /**
@@ -152,7 +158,8 @@ export class ViewerDoc {
   private readonly rows = new Map<string, readonly string[]>()
   private readonly grids = new Map<
     string,
-    (Omit<GridPlaces, 'places'> & { isTight: Record<GridAxis, boolean>; places: Map<string, Place> }) | null
+    | (Omit<GridCellLayout, 'places'> & { isTight: Record<GridAxis, boolean>; places: Map<string, Place> })
+    | null
   >()
   private readonly fills = new Map<string, number>()
   private readonly onPlaced = new Map<string, ReadonlySet<string>>()
@@ -192,7 +199,7 @@ export class ViewerDoc {
       const type = above && this.engine.readNode(above, { fields: ['type'] })?.type
       const parent = above && isLayer(type || undefined) ? above : null
       if (!this.parents.has(id)) this.parents.set(id, parent)
-      return { transform: node.transform ?? IDENTITY, size: sizeOf(node), parent, type: node.type }
+      return { transform: node.transform ?? IDENTITY_MATRIX, size: layerSize(node), parent, type: node.type }
     })
   }
 
@@ -207,7 +214,7 @@ export class ViewerDoc {
       matrix = multiply(parent.transform, matrix)
       above = this.parentOf(above)
     }
-    return placedBox(matrix, node.size)
+    return boundsOfLayer(matrix, node.size)
   }
 
   unionBox(ids: readonly string[]): Box | null {
@@ -272,7 +279,9 @@ export class ViewerDoc {
       Object.entries(this.variablesOf(own.guid)).filter(([target]) =>
         target.startsWith('fillPaints')
           ? isSeen('fillPaints')
-          : (FIELDS_OF[target as 'FONT_SIZE'] ?? []).every((field) => isSeen(field as keyof NodeRecord)),
+          : (FIELDS_BY_PROPERTY[target as 'FONT_SIZE'] ?? []).every((field) =>
+              isSeen(field as keyof NodeRecord),
+            ),
       ),
     )
   }
@@ -287,9 +296,9 @@ export class ViewerDoc {
         for (const node of ids.length
           ? this.engine.readNodes(ids, { fields: STATUS_FIELDS, rough: true })
           : []) {
-          if (!takesStatus(node.type)) continue
+          if (!canHaveStatus(node.type)) continue
           const { guid: id, name = '' } = node
-          const workflow = statusIn(node.pluginData, devStatusOf(node.sectionStatusInfo?.status))
+          const workflow = statusIn(node.pluginData, readDevStatus(node.sectionStatusInfo?.status))
           if (workflow) entries.push({ id, name, status: statusOf(node), workflow })
           if (node.type === 'SECTION') walk(id)
         }
@@ -309,7 +318,8 @@ export class ViewerDoc {
         })) {
           if (!annotations?.length) continue
           const node = this.engine.readNode(guid)
-          if (node) entries.push({ id: guid, notes: annotationsOf({ ...asSeen(node), annotations }) })
+          if (node)
+            entries.push({ id: guid, notes: annotationsOf({ ...withVisibleStyle(node), annotations }) })
         }
       return entries
     })
@@ -326,7 +336,7 @@ export class ViewerDoc {
         name: node.name ?? '',
         type: isGroup(node) ? 'GROUP' : node.type,
         visible: node.visible !== false,
-        size: sizeOf(node),
+        size: layerSize(node),
         fillPaints: node.fillPaints,
         children: node.childIds ?? [],
       }
@@ -338,12 +348,12 @@ export class ViewerDoc {
     const wraps = (node: NodeRecord) => node.stackWrap === 'WRAP'
     const own = this.inSrgb(this.engine.readNode(id))
     if (!own) return null
-    const node = asSeen(own)
+    const node = withVisibleStyle(own)
     const parentId = this.parentOf(id)
     const parent = parentId === null ? null : this.engine.readNode(parentId, { fields: PARENT_FIELDS })
     const styleOf = (style: EngineNodeChange['styleIdForFill']) =>
       style?.guid === undefined ? undefined : this.styles().get(style.guid)
-    const row = parentId !== null && isFlow(parent?.stackMode) ? this.flowing(parentId) : []
+    const row = parentId !== null && isAutoLayoutMode(parent?.stackMode) ? this.flowing(parentId) : []
     return {
       node,
       parentStackMode: parent?.stackMode ?? null,
@@ -359,7 +369,7 @@ export class ViewerDoc {
       tracks: (node.stackMode === 'GRID' && this.grid(id)) || undefined,
       fillFrom: parentId !== null && parent && row.length > 1 ? this.fillFrom(parentId, parent) : 0,
       holdsPlaced: this.holdsPlaced(id),
-      isEmpty: isFlow(node.stackMode) && this.flowing(id).length === 0,
+      isEmpty: isAutoLayoutMode(node.stackMode) && this.flowing(id).length === 0,
       mask: parentId === null || node.mask ? undefined : this.maskOf(id, parentId),
       childrenFill: wraps(node) && this.childrenFill(id),
       variables: node === own ? this.variablesOf(id) : this.seenVariables(own, node),
@@ -380,7 +390,7 @@ export class ViewerDoc {
     this.isP3 ??=
       this.engine.readNode('0:0', { fields: ['documentColorProfile'] })?.documentColorProfile === 'DISPLAY_P3'
     if (!node || !this.isP3) return node
-    const convert = (_def: string, color: object) => fromP3(color as Color)
+    const convert = (_def: string, color: object) => p3ToWideColor(color as Color)
     return mapValue(MODEL, 'NodeChange', node, COLORS, convert) as Node
   }
 
@@ -388,7 +398,7 @@ export class ViewerDoc {
   holdsPlaced(id: string): boolean {
     const node = this.engine.readNode(id, { fields: ['stackMode'], childIds: true })
     const shown = this.shownChildren(id)
-    return shown.length > (isFlow(node?.stackMode) ? this.flowing(id).length : 0)
+    return shown.length > (isAutoLayoutMode(node?.stackMode) ? this.flowing(id).length : 0)
   }
 
   /** Whether an auto-layout child has an absolutely positioned sibling behind it. */
@@ -427,11 +437,11 @@ export class ViewerDoc {
       const grid = this.engine.readNode(id, { fields: GRID_FIELDS })
       if (!grid) return null
       const cells = ids.length ? this.engine.readNodes(ids, { fields: [...GRID_CELL_FIELDS] }) : []
-      const { places, ...tracks } = gridPlaces(grid, cells)
+      const { places, ...tracks } = assignGridCells(grid, cells)
       return {
         isTight: {
-          columns: hugs(grid, 'x') || hasFlexibleTracks(grid, 'columns'),
-          rows: hugs(grid, 'y') || hasFlexibleTracks(grid, 'rows'),
+          columns: hugsContent(grid, 'x') || hasFlexibleTracks(grid, 'columns'),
+          rows: hugsContent(grid, 'y') || hasFlexibleTracks(grid, 'rows'),
         },
         places: new Map(cells.map((cell, i) => [cell.guid, places[i]])),
         ...tracks,
@@ -445,7 +455,7 @@ export class ViewerDoc {
    */
   private fillFrom(id: string, parent: InspectedParent): number {
     return cached(this.fills, id, () => {
-      if (parent.stackMode === 'GRID' || !isFlow(parent.stackMode)) return 0
+      if (parent.stackMode === 'GRID' || !isAutoLayoutMode(parent.stackMode)) return 0
       const axis = parent.stackMode === 'HORIZONTAL' ? 'x' : 'y'
       const filling = this.engine
         .readNodes([...this.flowing(id)], { fields: FILL_SIZING_FIELDS })
@@ -453,7 +463,7 @@ export class ViewerDoc {
       return Math.max(
         0,
         ...filling.map((layer) => {
-          const [top, right, bottom, left] = edgesOf(layer)
+          const [top, right, bottom, left] = paddingAndBorderOf(layer)
           return axis === 'x' ? left + right : top + bottom
         }),
       )
@@ -486,7 +496,7 @@ export class ViewerDoc {
     const [own, around] = [id, above].map((each) =>
       this.engine.readNode(each, { fields: ['stackPositioning', 'stackMode'] }),
     )
-    return isFlow(around?.stackMode) && own?.stackPositioning !== 'ABSOLUTE'
+    return isAutoLayoutMode(around?.stackMode) && own?.stackPositioning !== 'ABSOLUTE'
   }
 
   private childIds(id: string): string[] {

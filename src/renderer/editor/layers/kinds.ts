@@ -1,4 +1,4 @@
-import { isFlow, isRectangle } from '../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isRectangle } from '../../../shared/document/kinds.ts'
 import type { IconName } from '../../design/index.ts'
 import type { LayerDetails, LayerRow, LayerTree } from '../controller/layer-tree.ts'
 
@@ -50,7 +50,7 @@ function frameIcon({ slot, stackMode, stackWrap }: LayerLook): IconName {
 }
 
 const frameKind = ({ slot, stackMode }: LayerLook) =>
-  slot ? 'Slot' : isFlow(stackMode) ? 'Auto layout' : 'Frame'
+  slot ? 'Slot' : isAutoLayoutMode(stackMode) ? 'Auto layout' : 'Frame'
 
 function iconAndTypeOf(row: LayerLook, parent?: LayerLook | null): IconAndType {
   if (row.mask) return ['16.mask', 'Mask']

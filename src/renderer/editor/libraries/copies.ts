@@ -1,6 +1,6 @@
 import { OK } from '../../../../engine/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { type AssetVersion, entryFinder, withDependencies } from '../../../shared/store/index.ts'
+import { type AssetVersion, createAssetFinder, withDependencies } from '../../../shared/store/index.ts'
 import { showToast } from '../../design/index.ts'
 import { insertInstance } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -48,7 +48,7 @@ async function notifyLostDependencies(
 ): Promise<void> {
   const manifest = await librariesOf(ed).manifest(library)
   if (!manifest) return
-  const find = entryFinder([manifest])
+  const find = createAssetFinder([manifest])
   const needed = await withDependencies(async (key, versionHash) => find(key, versionHash), wants)
   const lost = needed.flatMap(({ key, versionHash }) =>
     availableKeys.has(key) ? [] : (find(key, versionHash) ?? []),

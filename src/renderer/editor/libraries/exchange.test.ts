@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { run } from '../../../../engine/components/fixture.ts'
-import { explicitModes } from '../../../shared/variables/records.ts'
+import { chosenModes } from '../../../shared/variables/records.ts'
 import { targetOf } from '../inspect/connect.ts'
 import { newPost } from '../social/posts.ts'
 import { editorWriter } from '../social/records.ts'
@@ -188,7 +188,7 @@ test('imports a collection in the organisation’s default mode on every page', 
     screens.ed.engine.pages().map(({ guid }) => guid),
     { fields: ['variableModeBySetMap'] },
   )
-  expect(pages.map((page) => [...explicitModes(page)])).toEqual(pages.map(() => [[copy, dark]]))
+  expect(pages.map((page) => [...chosenModes(page)])).toEqual(pages.map(() => [[copy, dark]]))
 })
 
 test('fits a brand’s logo into finished posts after its shape has changed', async () => {

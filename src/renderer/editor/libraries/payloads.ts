@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { defaultVariant } from '../../../shared/components/variants.ts'
-import { decodeMessage, type Message, nodeToEngine } from '../../../shared/schema/index.ts'
+import { decodeMessage, type Message, nodeToEngineForm } from '../../../shared/schema/index.ts'
 import { idText } from '../../../shared/variables/values.ts'
 import { sliced } from '../session/idle.ts'
 
@@ -10,7 +10,7 @@ export type LibraryPayloads = ReadonlyMap<string, NodeRecord>
 /** Returns an asset's own node from the message that contains its content. */
 const assetNodeIn = (message: Message, key: string): NodeRecord | null => {
   const root = message.nodeChanges?.find((change) => change.key === key)
-  return root?.guid && root.type ? (nodeToEngine(root) as NodeRecord) : null
+  return root?.guid && root.type ? (nodeToEngineForm(root) as NodeRecord) : null
 }
 
 /** Decodes the contents of library assets. This is done in short slices, so that the page stays responsive. */

@@ -10,7 +10,7 @@ export interface OwnLibrary {
   manifest: LibraryVersion | null
 }
 
-const fieldNumber = (name: string) => MODEL.def('NodeChange').byName.get(name)!.value
+const fieldNumber = (name: string) => MODEL.definition('NodeChange').byName.get(name)!.value
 
 export interface MoveInfo {
   oldKey: string

@@ -2,12 +2,12 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
 import { isStyleNode } from '../../../shared/styles/styles.ts'
-import { byPosition } from '../../../shared/variables/positions.ts'
-import { paintVariable, readCollection, readVariable } from '../../../shared/variables/records.ts'
+import { compareSortKeys } from '../../../shared/variables/positions.ts'
+import { colorVariableId, readCollection, readVariable } from '../../../shared/variables/records.ts'
 import {
   type Literal,
-  type Lookup,
   resolveVariable,
+  type VariableLookup,
   type VariableValue,
 } from '../../../shared/variables/values.ts'
 import {
@@ -42,7 +42,7 @@ export interface RemoteAssets {
   variables: Remote<EditorVariable>[]
   styles: Remote<StyleRecord>[]
   /** Finds the variables and collections of this library, including hidden ones, and those of the file. */
-  lookup: Lookup
+  lookup: VariableLookup
 }
 
 const NONE: LibraryPayloads = new Map()
@@ -108,7 +108,7 @@ function readLibraryAssets(
   }
   const variablesById = new Map(variables.map(({ record }) => [record.id, record]))
   const collectionsById = new Map(collections.map((record) => [record.id, record]))
-  const within: Lookup = {
+  const within: VariableLookup = {
     variable: (id) => lookup.variable(id) ?? variablesById.get(id),
     collection: (id) => lookup.collection(id) ?? collectionsById.get(id),
   }
@@ -122,9 +122,9 @@ function readLibraryAssets(
   return {
     library,
     name,
-    collections: collections.sort(byPosition),
+    collections: collections.sort(compareSortKeys),
     variables: offered(variables),
-    styles: offered(styles).sort(byPosition),
+    styles: offered(styles).sort(compareSortKeys),
     lookup: within,
   }
 }
@@ -134,9 +134,9 @@ function readLibraryAssets(
  * outdated.
  */
 function withVariableColors(node: NodeRecord, valueOf: (variable: string) => Literal | null): NodeRecord {
-  if (!node.fillPaints?.some(paintVariable)) return node
+  if (!node.fillPaints?.some(colorVariableId)) return node
   const fillPaints = node.fillPaints.map((paint) => {
-    const bound = paintVariable(paint)
+    const bound = colorVariableId(paint)
     const color = bound && valueOf(bound)
     return color ? { ...paint, color: color as typeof paint.color } : paint
   })

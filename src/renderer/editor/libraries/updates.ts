@@ -4,7 +4,7 @@ import {
   type LibraryRedirect,
   type LibraryVersion,
   type PublishSummary,
-  publishOf,
+  versionWithContent,
 } from '../../../shared/store/index.ts'
 import type { LibraryCopy } from './held.ts'
 
@@ -54,7 +54,7 @@ export function updatesFrom(
     add(redirect.fromKey, byKey.get(redirect.fromKey) ?? [], { kind: 'moved', redirect })
   for (const asset of diff.updated) {
     const outdated = (byKey.get(asset.key) ?? []).filter(({ version }) => version !== asset.versionHash)
-    const number = publishOf(asset, manifest?.version ?? 0)
+    const number = versionWithContent(asset, manifest?.version ?? 0)
     const publish = diff.publishes ? diff.publishes.find(({ version }) => version === number) : manifest
     add(asset.key, outdated, { kind: 'modified', asset, ...(publish && { publish }) })
   }

@@ -1,5 +1,5 @@
 import { type NodeRecord, OK } from '../../../../engine/index.ts'
-import { fileLink, type LinkTarget } from '../../../shared/links.ts'
+import { createFileLink, type LinkTarget } from '../../../shared/links.ts'
 import { isLocalLibraryKey } from '../../../shared/store/records.ts'
 import { editorUrl } from '../../files/open.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -75,14 +75,14 @@ async function openFileAtLayer({ source }: EditorController, key: string, nodeId
 /** Returns the text that is shown for a link's target. */
 export function targetLabel(ed: EditorController, target: LinkTarget): string {
   if (target.kind === 'url') return target.url.replace(/^(?:https?:\/\/|mailto:|tel:)/, '').replace(/\/$/, '')
-  if (target.fileKey !== null) return fileLink(target.fileKey, target.nodeId)
+  if (target.fileKey !== null) return createFileLink(target.fileKey, target.nodeId)
   return ed.store.readNode(target.nodeId)?.name || placeName(ed, target.nodeId) || target.nodeId
 }
 
 /** Returns a link to a layer, or null if the file isn't stored anywhere. */
 export function layerLink(ed: EditorController, ref: string): string | null {
   const key = fileKeyOf(ed)
-  return key && fileLink(key, ref, placeName(ed, ref))
+  return key && createFileLink(key, ref, placeName(ed, ref))
 }
 
 /**

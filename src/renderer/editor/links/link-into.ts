@@ -1,5 +1,5 @@
-import { fileLink } from '../../../shared/links.ts'
-import { type LinkedPlace, linkWith } from '../../../shared/shared-link.ts'
+import { createFileLink } from '../../../shared/links.ts'
+import { addIntentToLink, type LinkedPosition } from '../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { editorBridge } from '../route/adoption.ts'
 
@@ -7,10 +7,10 @@ import { editorBridge } from '../route/adoption.ts'
  * Returns a link to a place in a file. It works for everyone who may open the file. If the file isn't shared, it works
  * only on this device.
  */
-export async function linkInto(fileKey: string, place: LinkedPlace): Promise<string> {
+export async function linkInto(fileKey: string, place: LinkedPosition): Promise<string> {
   const info = await getStoreClient()
     .multiplayer.fileInfo(fileKey)
     .catch(() => null)
-  const own = editorBridge() ? fileLink(fileKey) : location.href
-  return linkWith(info?.link ?? own, place)
+  const own = editorBridge() ? createFileLink(fileKey) : location.href
+  return addIntentToLink(info?.link ?? own, place)
 }

@@ -1,6 +1,11 @@
-import { messageAt } from '../../../shared/clipboard/index.ts'
+import { positionCopyAt } from '../../../shared/clipboard/index.ts'
 import type { Point } from '../../../shared/geometry/matrix.ts'
-import { type EngineMessage, encodeMessage, IDENTITY, messageToKiwi } from '../../../shared/schema/index.ts'
+import {
+  type EngineMessage,
+  encodeMessage,
+  IDENTITY_MATRIX,
+  messageToKiwi,
+} from '../../../shared/schema/index.ts'
 import { DRAWINGS } from '../../design/icons/drawings.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { joined, readDrawing } from '../controller/drawings.ts'
@@ -38,7 +43,7 @@ const createButtonFrame = ([fill, words]: readonly [string, string]): EngineMess
       name: DEFAULT_LABEL,
       parentIndex: { guid: '', position: '!' },
       size: { x: WIDTH, y: HEIGHT },
-      transform: IDENTITY,
+      transform: IDENTITY_MATRIX,
       fillPaints: solid(fill),
       cornerRadius: 999,
       stackMode: 'HORIZONTAL',
@@ -59,7 +64,7 @@ const createButtonFrame = ([fill, words]: readonly [string, string]): EngineMess
       name: 'Label',
       parentIndex: { guid: '0:1', position: '"' },
       size: { x: 198, y: 17 },
-      transform: IDENTITY,
+      transform: IDENTITY_MATRIX,
       fillPaints: solid(words),
       fontName: { family: 'Inter', style: 'Semi Bold', postscript: '' },
       fontSize: 14,
@@ -117,7 +122,7 @@ async function addButton(
   const message = messageToKiwi({ ...rest, nodeChanges: [frame!, ...inside] })
   ed.batch('Add button', () => {
     ed.engine.setSelection(section ? [section] : [])
-    ed.engine.pasteKiwi(encodeMessage(messageAt(message, at)), { inPlace: true })
+    ed.engine.pasteKiwi(encodeMessage(positionCopyAt(message, at)), { inPlace: true })
   })
   ed.focusCanvas()
 }

@@ -1,4 +1,4 @@
-import { FILE_LINK, hyperlinkOf, parseLinkTarget, pastedLink } from '../../../shared/links.ts'
+import { FILE_LINK_PREFIX, parseLinkTarget, parsePastedUrl, toStoredLink } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { namesOf } from './follow.ts'
 
@@ -9,9 +9,9 @@ import { namesOf } from './follow.ts'
 export function pasteLinkOnText(ed: EditorController, text: string): boolean {
   const edit = ed.engine.textEdit
   if (!edit?.active || !ed.engine.textSelection()) return false
-  const target = text.startsWith(FILE_LINK) ? parseLinkTarget(text, namesOf(ed)) : null
-  const url = pastedLink(text)
-  const hyperlink = target ? hyperlinkOf(target) : url && { url }
+  const target = text.startsWith(FILE_LINK_PREFIX) ? parseLinkTarget(text, namesOf(ed)) : null
+  const url = parsePastedUrl(text)
+  const hyperlink = target ? toStoredLink(target) : url && { url }
   if (!hyperlink) return false
   ed.setProps([edit.ref], { hyperlink, textDecoration: 'UNDERLINE' }, 'Create link')
   return true

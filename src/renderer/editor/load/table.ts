@@ -1,11 +1,11 @@
-import { asCreated, NodeTable } from '../../../shared/document/index.ts'
+import { NodeTable, toCreation } from '../../../shared/document/index.ts'
 import {
   bytesToBase64,
   decodeMessage,
   type EngineMessage,
   type EngineNodeChange,
   encodeMessage,
-  nodeToEngine,
+  nodeToEngineForm,
 } from '../../../shared/schema/index.ts'
 import type { EngineDocument, OpenedBytes, WireFormat } from './document.ts'
 import { documentFacts } from './facts.ts'
@@ -22,9 +22,9 @@ export function tableOf({ snapshot, journal }: Pick<OpenedBytes, 'snapshot' | 'j
  * left out.
  */
 export function engineDocumentOf(table: NodeTable, sessionID = 0): EngineMessage {
-  const dense = table.denseBlobs()
+  const dense = table.createMessageBlobs()
   const nodeChanges: EngineNodeChange[] = []
-  for (const node of table.snapshotNodes({}, dense)) nodeChanges.push(nodeToEngine(asCreated(node)))
+  for (const node of table.snapshotNodes({}, dense)) nodeChanges.push(nodeToEngineForm(toCreation(node)))
   const blobs = dense.blobs.map(({ bytes }) => (bytes ? bytesToBase64(bytes) : ''))
   return { type: 'NODE_CHANGES', sessionID, nodeChanges, ...(blobs.length > 0 ? { blobs } : {}) }
 }

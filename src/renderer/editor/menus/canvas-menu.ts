@@ -3,7 +3,7 @@ import {
   isComponentSet,
   isFrame,
   isInstance,
-  isMain,
+  isInstantiable,
   isPlainFrame,
 } from '../../../shared/document/kinds.ts'
 import { getLocale, t } from '../../../shared/i18n/index.ts'
@@ -174,7 +174,7 @@ const isCommandEnabled = (ed: EditorController, id: string) =>
 
 function mainComponentActions(ed: EditorController): MenuSpec[] {
   const layers = chosen(ed)
-  const mains = layers.length > 0 && layers.every(isMain)
+  const mains = layers.length > 0 && layers.every(isInstantiable)
   if (mains) return [() => completeSubmenu(ed, 'main-component', 'Main component', MAIN_ACTIONS)]
   const apply = MAIN_ACTIONS.filter((id) => id !== 'file.publish-library' && isCommandEnabled(ed, id))
   return apply.length < 2 ? apply : [{ label: 'Main component', items: MAIN_ACTIONS }]
@@ -190,7 +190,7 @@ function componentEntries(ed: EditorController): MenuSpec[] {
       ...mainComponentActions(ed),
     ]
   }
-  const create: MenuSpec[] = layers.every(isMain)
+  const create: MenuSpec[] = layers.every(isInstantiable)
     ? layers.length > 1 && layers.every(isComponent)
       ? ['object.combine-as-variants']
       : []
@@ -226,7 +226,7 @@ export function canvasMenu(
   const multi = nodes.length > 1
   const topFrame = single !== undefined && isFrame(single) && single.parent === ed.store.page
   const instance = nodes.some(isInstance)
-  const allComponents = nodes.every(isMain)
+  const allComponents = nodes.every(isInstantiable)
   const autoLayout = nodes.some((node) => node.autoLayout && !isInstance(node))
   const plainFrame = topFrame && isPlainFrame(single) && !isComponentSet(single)
   const mode = modeOf(ed)

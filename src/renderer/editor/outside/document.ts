@@ -1,8 +1,13 @@
 import type { NodeRecord, ReadCalls } from '../../../../engine/index.ts'
-import { borderOf, CORNER_FIELDS, cornerOf, effective } from '../../../shared/document/absent.ts'
-import { isComponentSet, isFlow, isGroup, isText } from '../../../shared/document/kinds.ts'
+import {
+  CORNER_FIELDS,
+  effective,
+  effectiveCornerRadius,
+  effectiveSideWeight,
+} from '../../../shared/document/absent.ts'
+import { isAutoLayoutMode, isComponentSet, isGroup, isText } from '../../../shared/document/kinds.ts'
 import { type ExportingEngine, exportWhenReady } from '../../../shared/export/pipeline.ts'
-import { IDENTITY, type Matrix, multiply } from '../../../shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, type Matrix, multiply } from '../../../shared/geometry/matrix.ts'
 import { idText } from '../../../shared/variables/values.ts'
 import { type Binding, restBindings } from './bindings.ts'
 import { restId } from './ids.ts'
@@ -135,7 +140,7 @@ export class RestDocument {
       const keep = wanted && withAncestors(nodes, wanted)
       if (!page || (keep && !keep.has(id))) continue
       const left = depth === undefined ? Number.POSITIVE_INFINITY : depth - 1
-      const made = this.convert(page, nodes, IDENTITY, null, left, keep, wanted)
+      const made = this.convert(page, nodes, IDENTITY_MATRIX, null, left, keep, wanted)
       if (made) children.push(made)
     }
     return { ...out, children }
@@ -146,14 +151,14 @@ export class RestDocument {
     const nodes = this.#read(id, false)
     const node = nodes.get(id)
     if (!node) return null
-    let world = IDENTITY
+    let world = IDENTITY_MATRIX
     let parent: NodeRecord | null = null
     const fields = ['transform', 'parentIndex', 'type', 'stackMode', 'isStateGroup', 'resizeToFit']
     for (let up = node.parentIndex?.guid; up; ) {
       const above = this.engine.readNode(up, { fields })
       if (!above || above.type === 'CANVAS' || above.type === 'DOCUMENT') break
       parent ??= above
-      world = multiply(above.transform ?? IDENTITY, world)
+      world = multiply(above.transform ?? IDENTITY_MATRIX, world)
       up = above.parentIndex?.guid
     }
     return this.convert(node, nodes, world, parent, this.params.depth ?? Number.POSITIVE_INFINITY)
@@ -257,7 +262,7 @@ export class RestDocument {
     const type = restTypeOf(node)
     if (!type) return null
     const out: JsonObject = { id: node.guid, name: node.name ?? '', type, ...this.#common(node) }
-    const world = type === 'CANVAS' ? parentWorld : multiply(parentWorld, node.transform ?? IDENTITY)
+    const world = type === 'CANVAS' ? parentWorld : multiply(parentWorld, node.transform ?? IDENTITY_MATRIX)
     if (type === 'CANVAS') out.backgroundColor = node.backgroundColor
     else this.#layer(node, type, world, parent, out)
     this.pluginData(node, out)
@@ -321,7 +326,7 @@ export class RestDocument {
     if (type === 'COMPONENT_SET') this.componentSet(node.guid, node, Boolean(node.sourceLibraryKey))
     if (type === 'INSTANCE') this.#instance(node, out)
     if (this.params.geometry !== 'paths') return
-    out.relativeTransform = restMatrix(node.transform ?? IDENTITY)
+    out.relativeTransform = restMatrix(node.transform ?? IDENTITY_MATRIX)
     out.size = { x: rounded(width), y: rounded(height) }
     if (type !== 'GROUP' && type !== 'SECTION' && type !== 'SLICE') this.#shapes.push({ out, node })
   }
@@ -389,7 +394,8 @@ function withAncestors(nodes: ReadonlyMap<string, NodeRecord>, wanted: ReadonlyS
   return keep
 }
 
-const radiiOf = (node: NodeRecord): number[] => CORNER_FIELDS.map((corner) => cornerOf(node, corner))
+const radiiOf = (node: NodeRecord): number[] =>
+  CORNER_FIELDS.map((corner) => effectiveCornerRadius(node, corner))
 
 function cornersOf(node: NodeRecord): JsonObject {
   const radii = radiiOf(node)
@@ -405,10 +411,10 @@ const bordersOf = (node: NodeRecord): JsonObject =>
   node.borderStrokeWeightsIndependent
     ? {
         individualStrokeWeights: {
-          top: borderOf(node, 'borderTopWeight'),
-          right: borderOf(node, 'borderRightWeight'),
-          bottom: borderOf(node, 'borderBottomWeight'),
-          left: borderOf(node, 'borderLeftWeight'),
+          top: effectiveSideWeight(node, 'borderTopWeight'),
+          right: effectiveSideWeight(node, 'borderRightWeight'),
+          bottom: effectiveSideWeight(node, 'borderBottomWeight'),
+          left: effectiveSideWeight(node, 'borderLeftWeight'),
         },
       }
     : {}
@@ -418,7 +424,7 @@ function hugsContent(node: NodeRecord): { x: boolean; y: boolean } {
   const { textAutoResize: auto } = node
   if (isText(node.type))
     return { x: auto === 'WIDTH_AND_HEIGHT', y: auto === 'WIDTH_AND_HEIGHT' || auto === 'HEIGHT' }
-  if (!isFlow(node.stackMode)) return { x: false, y: false }
+  if (!isAutoLayoutMode(node.stackMode)) return { x: false, y: false }
   const primary = node.stackPrimarySizing !== 'FIXED'
   const counter = node.stackCounterSizing !== undefined && node.stackCounterSizing !== 'FIXED'
   return node.stackMode === 'HORIZONTAL' ? { x: primary, y: counter } : { x: counter, y: primary }
@@ -426,7 +432,7 @@ function hugsContent(node: NodeRecord): { x: boolean; y: boolean } {
 
 function layoutOf(node: NodeRecord, type: string, parent: NodeRecord | null): JsonObject {
   const hug = hugsContent(node)
-  const flow = isFlow(parent?.stackMode)
+  const flow = isAutoLayoutMode(parent?.stackMode)
   const along = parent?.stackMode === 'HORIZONTAL' ? 'x' : 'y'
   const fills = (axis: 'x' | 'y') =>
     flow && (axis === along ? (node.stackChildPrimaryGrow ?? 0) > 0 : node.stackChildAlignSelf === 'STRETCH')
@@ -434,7 +440,7 @@ function layoutOf(node: NodeRecord, type: string, parent: NodeRecord | null): Js
   const holdsLayers = BOXES.slice(1).includes(type)
   const { stackMode = 'NONE' } = node
   return {
-    ...((flow || isFlow(stackMode) || isText(node.type)) && {
+    ...((flow || isAutoLayoutMode(stackMode) || isText(node.type)) && {
       layoutSizingHorizontal: sizing('x'),
       layoutSizingVertical: sizing('y'),
     }),

@@ -1,8 +1,8 @@
 import type { Engine } from '../../../../engine/index.ts'
 import type { RestJob } from '../../../shared/cloud/room.ts'
-import { type ImageSource, type Lacking, renderEngineExport } from '../../../shared/export/pipeline.ts'
+import { type ImageSource, type MissingContent, renderEngineExport } from '../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
-import { STILLS, stillNamed } from '../../../shared/export/stills.ts'
+import { findImageFormat, IMAGE_FORMATS } from '../../../shared/export/stills.ts'
 import type { EngineMessage } from '../../../shared/schema/index.ts'
 import type { RestAnswer, RestAnswerPart, RestJobRequest } from '../../../shared/store/rest.ts'
 import { documentSide } from '../sides/side.ts'
@@ -37,11 +37,11 @@ export interface ImageParams {
 const MAX_PIXELS = 32_000_000
 const SCALE_RANGE = { least: 0.01, most: 4 }
 
-const formatOf = ({ format = 'png' }: ImageParams) => stillNamed(format.toUpperCase()) ?? 'PNG'
+const formatOf = ({ format = 'png' }: ImageParams) => findImageFormat(format.toUpperCase()) ?? 'PNG'
 
 export function exportSettingsFor(params: ImageParams, size: { x: number; y: number }): Setting {
   const imageType = formatOf(params)
-  const { isVector } = STILLS[imageType]
+  const { isVector } = IMAGE_FORMATS[imageType]
   const asked = Math.min(Math.max(params.scale || 1, SCALE_RANGE.least), SCALE_RANGE.most)
   const fits = Math.sqrt(MAX_PIXELS / Math.max(1, size.x * size.y))
   return {
@@ -63,13 +63,13 @@ export async function renderImages(
   params: ImageParams,
 ): Promise<RestAnswerPart[]> {
   const parts: RestAnswerPart[] = []
-  const lacks: Record<string, Lacking> = {}
+  const lacks: Record<string, MissingContent> = {}
   for (const id of new Set(params.ids ?? [])) {
     const node = engine.readNode(id, { fields: ['size'] })
     if (!node || node.type === 'DOCUMENT' || node.type === 'CANVAS') continue
     const settings = exportSettingsFor(params, node.size ?? { x: 1, y: 1 })
     const { bytes, lacking } = await renderEngineExport(engine, images, [id], settings)
-    if (bytes?.length) parts.push({ name: id, bytes, contentType: STILLS[formatOf(params)].mime })
+    if (bytes?.length) parts.push({ name: id, bytes, contentType: IMAGE_FORMATS[formatOf(params)].mime })
     if (lacking) lacks[id] = lacking
   }
   if (Object.keys(lacks).length > 0) parts.push(...(await createJsonPart(lacks)))

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { type Box, type Matrix, placedBox } from '../../../shared/geometry/matrix.ts'
+import { type Box, boundsOfLayer, type Matrix } from '../../../shared/geometry/matrix.ts'
 import { rounded } from './type-style.ts'
 
 export interface OutlinePath {
@@ -11,7 +11,7 @@ export interface OutlinePath {
 const ARC_HANDLE_LENGTH = 0.5522847498
 
 export function boxOf(transform: Matrix, width: number, height: number): Box {
-  const box = placedBox(transform, { x: width, y: height })
+  const box = boundsOfLayer(transform, { x: width, y: height })
   return { x: rounded(box.x), y: rounded(box.y), width: rounded(box.width), height: rounded(box.height) }
 }
 

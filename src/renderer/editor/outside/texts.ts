@@ -1,5 +1,5 @@
 import { annotationsOf } from '../../../shared/dev/notes.ts'
-import { isComponent, isComponentSet, isInner, isText } from '../../../shared/document/kinds.ts'
+import { isComponent, isComponentSet, isIdInsideInstance, isText } from '../../../shared/document/kinds.ts'
 import type { OutsideEngine } from './document.ts'
 
 interface TextEntry {
@@ -19,7 +19,7 @@ export function discoveryText(engine: OutsideEngine): TextEntry[] {
   const entries: TextEntry[] = []
   for (const page of engine.pages())
     for (const node of engine.readNodes([page.guid], { subtree: true, fields: FIELDS })) {
-      if (node.derived || isInner(node.guid)) continue
+      if (node.derived || isIdInsideInstance(node.guid)) continue
       const add = (textType: TextEntry['textType'], text: string | undefined) => {
         if (text) entries.push({ nodeId: node.guid, textType, text })
       }

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { apply, invert, type Matrix } from '../../../shared/geometry/matrix.ts'
+import { invert, type Matrix, transformPoint } from '../../../shared/geometry/matrix.ts'
 import type { Color } from '../../../shared/schema/index.ts'
 import { normalizeHash } from '../images/thumb-hash.ts'
 
@@ -45,7 +45,11 @@ function paintFields(paint: Paint, type: string, transform: Matrix): Record<stri
     const own = invert(transform)
     const stops = (paint.stopsVar?.length ? paint.stopsVar : paint.stops) ?? []
     return {
-      gradientHandlePositions: [apply(own, 0, 0.5), apply(own, 1, 0.5), apply(own, 0, 1)],
+      gradientHandlePositions: [
+        transformPoint(own, 0, 0.5),
+        transformPoint(own, 1, 0.5),
+        transformPoint(own, 0, 1),
+      ],
       gradientStops: stops.map(({ color, position }) => ({
         color: restColor(color),
         position: position ?? 0,

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { hexDigits, hexToRgba, rgbToHex } from '../../../shared/design/color.ts'
+import { hexToRgba, hexWithoutHash, rgbToHex } from '../../../shared/design/color.ts'
 import { type ChangeInfo, ColorInput, ColorPicker, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { pageColors } from './colors/gather.ts'
@@ -46,7 +46,7 @@ export function ColorField({
         color={hex}
         valueLabel={valueLabel}
         opacity={Math.round(color.a * 1000) / 10}
-        swatchLabel={t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
+        swatchLabel={t('Solid color hex: {hex}', { hex: hexWithoutHash(hex).toUpperCase() })}
         onColor={(typed, info, opacity) => {
           const next = hexToRgba(typed)
           if (next) onChange({ ...next, a: opacity === undefined ? color.a : opacity / 100 }, info)

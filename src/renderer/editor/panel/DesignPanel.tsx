@@ -1,5 +1,5 @@
 import { type ComponentType, useCallback, useEffect, useRef, useState } from 'react'
-import { DEFAULT_PAGE, shownPageColor } from '../../../shared/design/page-color.ts'
+import { DEFAULT_STORED_PAGE_COLOR, pageColorToShow } from '../../../shared/design/page-color.ts'
 import type { GridAxis } from '../../../shared/geometry/grid-tracks.ts'
 import type { Box } from '../../../shared/geometry/matrix.ts'
 import { finishScrubs, useTheme } from '../../design/index.ts'
@@ -66,7 +66,7 @@ export function DesignPanel() {
   const grid = only && tracks?.tracks.length && tracks.frame === only ? only : settingsShown ? settings : null
   if (grid) return <GridPanel frame={grid} />
 
-  const stored = { ...DEFAULT_PAGE, ...pageNode?.backgroundColor }
+  const stored = { ...DEFAULT_STORED_PAGE_COLOR, ...pageNode?.backgroundColor }
   const Picker = panelPart('picker')
   return (
     <>
@@ -83,7 +83,7 @@ export function DesignPanel() {
             is={Picker}
             layers={paintLayers}
             target={open}
-            canvasColor={shownPageColor(stored, theme)}
+            canvasColor={pageColorToShow(stored, theme)}
             onClose={() => onPick(null)}
           />
         </PartBoundary>

@@ -1,8 +1,8 @@
 import {
-  chosenPageColor,
-  DEFAULT_PAGE,
+  DEFAULT_STORED_PAGE_COLOR,
+  pageColorToShow,
+  pageColorToStore,
   type Rgba,
-  shownPageColor,
 } from '../../../shared/design/page-color.ts'
 import {
   ColorInput,
@@ -59,8 +59,8 @@ function PageColorRow({ page, node, onPick }: PageSectionProps) {
   const t = useT()
   const ed = useEditor()
   const theme = useTheme().resolved
-  const stored: Rgba = { ...DEFAULT_PAGE, ...node?.backgroundColor }
-  const shown = shownPageColor(stored, theme)
+  const stored: Rgba = { ...DEFAULT_STORED_PAGE_COLOR, ...node?.backgroundColor }
+  const shown = pageColorToShow(stored, theme)
   const hex = rgbToHex(shown)
   const hidden = node?.backgroundEnabled === false
   const write = (color: Rgba, info: { final: boolean }) =>
@@ -75,7 +75,7 @@ function PageColorRow({ page, node, onPick }: PageSectionProps) {
         onColor={(next, info, opacity) => {
           const color = hexToRgba(next)
           const a = opacity === undefined ? stored.a : opacity / 100
-          if (color) write(chosenPageColor({ ...color, a }, theme), info)
+          if (color) write(pageColorToStore({ ...color, a }, theme), info)
         }}
         onOpacity={(percent, info) => write({ ...stored, a: percent / 100 }, info)}
         onCancel={() => ed.cancelEdit()}

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import type { VariableField as FieldName } from '../../../shared/schema/index.ts'
-import { BIND_TYPE, bindingWarning } from '../../../shared/variables/fields.ts'
+import { BINDING_SPECS, bindingWarning } from '../../../shared/variables/fields.ts'
 import { cx } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { refsOf } from './mixed.ts'
@@ -18,7 +18,7 @@ export interface VariableFieldProps extends BindableLook {
 export function VariableField({ nodes, fields, disabled, ...look }: VariableFieldProps) {
   const ed = useEditor()
   const whole = fields.length === 4 && fields.every(isCorner)
-  const spec = BIND_TYPE[whole ? 'CORNER_RADIUS' : (fields[0] as FieldName)]
+  const spec = BINDING_SPECS[whole ? 'CORNER_RADIUS' : (fields[0] as FieldName)]
   const [first] = nodes
   if (!first || disabled || !spec)
     return (

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { EntryNames } from '../../../shared/document/index.ts'
+import { EntryIds } from '../../../shared/document/index.ts'
 import { keyOf } from '../controller/hooks.ts'
 
 /**
@@ -13,8 +13,8 @@ import { keyOf } from '../controller/hooks.ts'
  * the list.
  */
 export function useEntryNames(list: readonly object[], layers: readonly string[] = []): readonly number[] {
-  const [names] = useState(() => new EntryNames())
-  return names.of(list, keyOf(layers))
+  const [names] = useState(() => new EntryIds())
+  return names.idsFor(list, keyOf(layers))
 }
 
 interface OpenItem<Anchor> {
@@ -60,12 +60,12 @@ interface Entry {
  * removed.
  */
 export function useEntry(asked: object, place: number, list: readonly object[]): Entry | null {
-  const [names] = useState(() => new EntryNames())
-  const now = names.of(list)
+  const [names] = useState(() => new EntryIds())
+  const now = names.idsFor(list)
   const [chosen, setChosen] = useState({ asked, name: now[place] })
   const next = chosen.asked === asked ? chosen : { asked, name: now[place] }
   if (next !== chosen) setChosen(next)
   const { name = -1 } = next
   const index = now.indexOf(name)
-  return index < 0 ? null : { name, index, placeIn: (later) => names.of(later).indexOf(name) }
+  return index < 0 ? null : { name, index, placeIn: (later) => names.idsFor(later).indexOf(name) }
 }

@@ -1,6 +1,6 @@
 import type { NodeRecord, WrittenFields } from '../../../../engine/index.ts'
 import type { ChangeInfo, ExitReason } from '../../../shared/design/interaction.ts'
-import { valueIn } from '../../../shared/document/index.ts'
+import { readField } from '../../../shared/document/index.ts'
 import type { NumericInputProps } from '../../design/index.ts'
 import { scrubFrom } from '../../design/numbers/stepping.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -69,7 +69,7 @@ export function writeEach(
 }
 
 function firstValue(fields: Fields): unknown {
-  for (const name in fields) return valueIn(fields, name)
+  for (const name in fields) return readField(fields, name)
 }
 
 /**
@@ -77,12 +77,12 @@ function firstValue(fields: Fields): unknown {
  * saves, because these mostly differ.
  */
 function sameFields(a: Fields, b: Fields): boolean {
-  for (const name in a) if (valueIn(a, name) !== valueIn(b, name) || isFieldMissing(b, name)) return false
+  for (const name in a) if (readField(a, name) !== readField(b, name) || isFieldMissing(b, name)) return false
   for (const name in b) if (isFieldMissing(a, name)) return false
   return true
 }
 const isFieldMissing = (fields: Fields, name: string) =>
-  valueIn(fields, name) === undefined && !(name in fields)
+  readField(fields, name) === undefined && !(name in fields)
 
 /**
  * The layers as they were when a gesture in a field began. Each of its values is calculated from there, so a size that

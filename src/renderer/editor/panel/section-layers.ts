@@ -1,6 +1,6 @@
 import { useCallback, useMemo } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { valueIn } from '../../../shared/document/index.ts'
+import { readField } from '../../../shared/document/index.ts'
 import { sameData } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
 import type { EngineStore } from '../controller/engine-store.ts'
@@ -143,9 +143,9 @@ function frequentChanges(
   const noteAll = (was: NodeRecord, now: NodeRecord) => {
     let count = 0
     for (const field in now) {
-      const old = valueIn(was, field)
+      const old = readField(was, field)
       if (old !== undefined || field in was) count++
-      if (!note(field, old, valueIn(now, field), now)) return false
+      if (!note(field, old, readField(now, field), now)) return false
     }
     for (const _ in was) count--
     return count === 0
@@ -153,7 +153,7 @@ function frequentChanges(
   const noteField = (field: string) => {
     for (let at = 0; at < after.length && !fields.has(field); at++) {
       const now = after[at] as NodeRecord
-      if (!note(field, valueIn(before[at] as NodeRecord, field), valueIn(now, field), now)) return false
+      if (!note(field, readField(before[at] as NodeRecord, field), readField(now, field), now)) return false
     }
     return true
   }

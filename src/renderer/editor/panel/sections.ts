@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { isFrame, isInner, isLayer, isText } from '../../../shared/document/kinds.ts'
+import { isFrame, isIdInsideInstance, isLayer, isText } from '../../../shared/document/kinds.ts'
 import type { PanelMode } from './places.ts'
 
 /** The sections that the Design tab can show for a selection. */
@@ -18,7 +18,7 @@ export type SectionId =
 
 export const isTextNode = ({ type }: NodeRecord): boolean => isText(type)
 /** Whether a layer is inside an instance. */
-export const isInstanceLayer = ({ guid }: NodeRecord): boolean => isInner(guid)
+export const isInstanceLayer = ({ guid }: NodeRecord): boolean => isIdInsideInstance(guid)
 
 const UNREPEATABLE = new Set(['SECTION', 'SLICE'])
 /** Whether the selected layers can be repeated. */

@@ -1,7 +1,12 @@
-import { apply, IDENTITY, invert } from '../../../shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, invert, transformPoint } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { PluginCalls, RunAccess } from '../../../shared/plugins/calls.ts'
-import { domainsAllow, effectiveDomains, pluginUiCsp, refusedText } from '../../../shared/plugins/domains.ts'
+import {
+  allowedDomainsForRun,
+  isUrlAllowed,
+  pluginWindowCsp,
+  urlNotAllowedMessage,
+} from '../../../shared/plugins/domains.ts'
 import { currentTheme, dismissToast, showToast } from '../../design/index.ts'
 import { WorkerVm } from '../../machine/worker-vm.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -62,7 +67,7 @@ export function pluginEnvironment(
     ...(devAllowedDomains && { devAllowedDomains: [...devAllowedDomains] }),
     dev: spec.development,
   })
-  const domains = effectiveDomains(allowedDomains, devAllowedDomains ?? [], spec.development)
+  const domains = allowedDomainsForRun(allowedDomains, devAllowedDomains ?? [], spec.development)
 
   const corner = (): Point => {
     const box = ed.canvas?.getBoundingClientRect()
@@ -126,11 +131,11 @@ export function pluginEnvironment(
             )
             const node = mustNode(context, top, PLACED)
             const { x, y } = toCanvas(view)
-            const own = isPage(node) ? IDENTITY : invert(absoluteMatrix(context, node))
-            return { node: handleAt(context, top)!, within: apply(own, x, y) }
+            const own = isPage(node) ? IDENTITY_MATRIX : invert(absoluteMatrix(context, node))
+            return { node: handleAt(context, top)!, within: transformPoint(own, x, y) }
           },
           theme: pluginTheme,
-          policy: pluginUiCsp(domains),
+          policy: pluginWindowCsp(domains),
           ...(desktop && { serve: (html: string) => desktop.openUi({ ...access(run), html }) }),
           closed: () => void desktop?.closeUi({ runId: run.id }).catch(() => {}),
         },
@@ -141,7 +146,7 @@ export function pluginEnvironment(
         ...window.ops,
         ...createStorageOps(desktop, pluginId),
         async fetch(url: string, init?: unknown) {
-          if (!domainsAllow(domains, url)) refuse(refusedText(url))
+          if (!isUrlAllowed(domains, url)) refuse(urlNotAllowedMessage(url))
           if (!desktop) return refuse('Network access from plugin code needs the desktop app')
           return { ...(await desktop.fetch({ runId: run.id, url, init })), url }
         },

@@ -1,6 +1,10 @@
-import type { PluginCommands, PluginLists, PluginRef, PluginRun, PluginService } from './service.ts'
+import type { PluginCommands, PluginLists, PluginReference, PluginRun, PluginService } from './service.ts'
 
-export const plugin = (id: string, name: string, type: 'development' | 'private' = 'private'): PluginRef => ({
+export const plugin = (
+  id: string,
+  name: string,
+  type: 'development' | 'private' = 'private',
+): PluginReference => ({
   id,
   name,
   kind: 'plugin',

@@ -1,4 +1,9 @@
-import { cleanRef, type PersonalLists, type PluginRef, refsIn } from '../../../shared/plugins/ref.ts'
+import {
+  type PersonalLists,
+  type PluginReference,
+  parsePluginReference,
+  parsePluginReferences,
+} from '../../../shared/plugins/ref.ts'
 import { keepRecord, keptRecord } from '../../kept.ts'
 
 const PREFS_KEY = 'quorix-plugins'
@@ -7,7 +12,7 @@ const LISTS_KEY = 'quorix-plugin-lists'
 export const isKept = (key: string | null): boolean => key === PREFS_KEY || key === LISTS_KEY
 
 export interface LastRun {
-  ref: PluginRef
+  ref: PluginReference
   command: string
 }
 export interface PluginPrefs {
@@ -21,7 +26,7 @@ export interface PluginPrefs {
 export function readPrefs(): PluginPrefs {
   const { hotReload, developerVm, last } = keptRecord(PREFS_KEY)
   const { ref, command } = (last ?? {}) as Partial<LastRun>
-  const known = cleanRef(ref)
+  const known = parsePluginReference(ref)
   return {
     hotReload: hotReload !== false,
     developerVm: Boolean(developerVm),
@@ -33,6 +38,6 @@ export const keepPrefs = ({ hotReload, developerVm, last }: PluginPrefs) =>
 
 export function readLists(): PersonalLists {
   const { saved, recents } = keptRecord(LISTS_KEY)
-  return { saved: refsIn(saved), recents: refsIn(recents) }
+  return { saved: parsePluginReferences(saved), recents: parsePluginReferences(recents) }
 }
 export const keepLists = ({ saved, recents }: PersonalLists) => keepRecord(LISTS_KEY, { saved, recents })

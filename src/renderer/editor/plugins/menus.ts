@@ -6,7 +6,7 @@ import type { EditorController } from '../controller/controller.ts'
 import {
   type PluginEntry,
   type PluginMenuItem,
-  type PluginRef,
+  type PluginReference,
   type PluginService,
   pluginsOf,
 } from './service.ts'
@@ -18,7 +18,7 @@ const PLUGINS_WIDTH = IS_MAC ? 181 : 212
 /** Number of recently used plugins that the menu lists. */
 const MAX_RECENT = 5
 
-const pluginItemId = ({ id, source }: PluginRef, command: string) =>
+const pluginItemId = ({ id, source }: PluginReference, command: string) =>
   `${PLUGIN_ITEM}${source.type}:${encodeURIComponent(id)}:${encodeURIComponent(command)}`
 
 /**
@@ -27,7 +27,7 @@ const pluginItemId = ({ id, source }: PluginRef, command: string) =>
  */
 export function pluginEntry(
   service: PluginService,
-  ref: PluginRef,
+  ref: PluginReference,
   disabled: string | null = null,
 ): MenuItem {
   const menu = service.manifestOf(ref.id)?.menu

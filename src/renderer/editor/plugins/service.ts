@@ -1,8 +1,8 @@
 import type { PluginManifest, PluginMenuItem, PluginParameter } from '../../../shared/plugins/manifest.ts'
-import type { PluginRef } from '../../../shared/plugins/ref.ts'
+import type { PluginReference } from '../../../shared/plugins/ref.ts'
 import type { EditorController } from '../controller/controller.ts'
 
-export type { PluginMenuItem, PluginParameter, PluginRef }
+export type { PluginMenuItem, PluginParameter, PluginReference }
 /** The parts of a plugin's manifest that menus need. */
 export type PluginCommands = Pick<PluginManifest, 'menu' | 'parameters'>
 
@@ -19,14 +19,18 @@ export interface PluginService {
   /** Returns the plugin's manifest as it was last read, or null if it hasn't been read yet. */
   manifestOf(id: string): PluginCommands | null
   /** Whether the user has added the plugin to "Saved plugins". */
-  isSaved(ref: PluginRef): boolean
-  setSaved(ref: PluginRef, on: boolean): void
+  isSaved(ref: PluginReference): boolean
+  setSaved(ref: PluginReference, on: boolean): void
   /** Starts a plugin. Returns null if it didn't start; the user has then already been told why. */
-  run(ref: PluginRef, command?: string, options?: { awaitParameters?: boolean }): Promise<PluginRun | null>
+  run(
+    ref: PluginReference,
+    command?: string,
+    options?: { awaitParameters?: boolean },
+  ): Promise<PluginRun | null>
 }
 
 export interface PluginEntry {
-  ref: PluginRef
+  ref: PluginReference
   /** The reason why the plugin can't run here, in English. Null if it can run. */
   disabled: string | null
 }
@@ -35,9 +39,9 @@ export interface PluginLists {
   development: readonly PluginEntry[]
   organization: readonly PluginEntry[]
   orgName: string | null
-  saved: readonly PluginRef[]
+  saved: readonly PluginReference[]
   /** Recently used plugins, the most recent first. */
-  recents: readonly PluginRef[]
+  recents: readonly PluginReference[]
 }
 
 export interface Suggestion {

@@ -1,9 +1,9 @@
 import type { Peer } from '../../../../engine/index.ts'
-import { isLooking, type RoomPeer, type RoomPolicy, type RoomRole } from '../../../shared/cloud/room.ts'
+import { hasFileOpen, type RoomPeer, type RoomPolicy, type RoomRole } from '../../../shared/cloud/room.ts'
 import { sameValue } from '../../../shared/document/index.ts'
 import type { Point } from '../../../shared/geometry/matrix.ts'
 import { Emitter } from '../../../shared/store/emitter.ts'
-import type { ReplacedWhy } from '../../../shared/store/index.ts'
+import type { ReplacementReason } from '../../../shared/store/index.ts'
 import { Store } from '../controller/store.ts'
 import { AudioCall, type AudioDevices, type AudioState } from './audio-call.ts'
 import { Cursors } from './cursors.ts'
@@ -52,7 +52,7 @@ export interface RoomEvent {
   signal?: { from: number; data: unknown }
   /** Key of a newer local copy of the shared file, which replaces this one. */
   replacedBy?: string
-  replacedWhy?: ReplacedWhy
+  replacedWhy?: ReplacementReason
 }
 
 /** The open file's connection to its room. The store process maintains it. */
@@ -328,7 +328,7 @@ export class Presence {
   #refreshPeople(): void {
     if (!this.#room) return
     const now = Date.now()
-    const here = dedupePeers(this.#room.peers).filter(isLooking).map(personOf)
+    const here = dedupePeers(this.#room.peers).filter(hasFileOpen).map(personOf)
     const kept = new Map(here.map((person) => [person.who, { person, until: Number.POSITIVE_INFINITY }]))
     for (const [who, { person, until }] of this.#kept) {
       const end = Math.min(until, now + RECONNECT_GRACE_MS)

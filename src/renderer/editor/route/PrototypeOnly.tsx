@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
-import { errorResult } from '../../../shared/agents/tool-call.ts'
-import { intentFromLink } from '../../../shared/shared-link.ts'
-import type { Together } from '../../../shared/store/index.ts'
+import { createErrorResult } from '../../../shared/agents/tool-call.ts'
+import { parseOpenIntent } from '../../../shared/shared-link.ts'
+import type { SharedFileState } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
 import { ToastHost, TooltipManager } from '../../design/index.ts'
@@ -28,7 +28,7 @@ export function usePrototypeOnly(fileKey: string | null): boolean | null {
       setAnswer((last) => (last?.fileKey === fileKey && last.only === only ? last : { fileKey, only }))
     const { multiplayer } = getStoreClient()
     let isTold = false
-    const applyState = ({ shared, prototypeOnly }: Together) => {
+    const applyState = ({ shared, prototypeOnly }: SharedFileState) => {
       if (!shared || prototypeOnly === undefined) return
       isTold = true
       setOnly(prototypeOnly)
@@ -66,7 +66,7 @@ export function usePrototypeOnly(fileKey: string | null): boolean | null {
 function useLinkedScreen(fileKey: string): string | null | undefined {
   const [screen, setScreen] = useState<string | null | undefined>(
     // in a plain browser, the link is the page's own URL
-    () => (editorBridge() ? undefined : (intentFromLink(location.href).nodeId ?? null)),
+    () => (editorBridge() ? undefined : (parseOpenIntent(location.href).nodeId ?? null)),
   )
   useEffect(() => {
     if (!editorBridge()) return
@@ -91,7 +91,9 @@ export function PrototypeOnly({ fileKey }: { fileKey: string }) {
   useEffect(
     () =>
       agentsBackend()?.onToolCall(() =>
-        errorResult("The owner may only play this file's prototype: nothing in it can be read or changed."),
+        createErrorResult(
+          "The owner may only play this file's prototype: nothing in it can be read or changed.",
+        ),
       ),
     [],
   )

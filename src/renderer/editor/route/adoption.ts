@@ -1,5 +1,5 @@
 import type { EditorBridge } from '../../../shared/bridge.ts'
-import { keepReserve } from '../../../shared/reserve.ts'
+import { prepareMemoryReserve } from '../../../shared/reserve.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { prepareStage } from '../shell/stage.ts'
@@ -29,7 +29,7 @@ export function prewarm(): void {
   } catch (error) {
     console.warn('[spare] no store client ahead:', error)
   }
-  keepReserve()
+  prepareMemoryReserve()
   void fonts.list()
 }
 

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { Together } from '../../../shared/store/index.ts'
+import type { SharedFileState } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
 import { isWebApp } from '../../boot/web.ts'
@@ -41,7 +41,7 @@ const replaceFileKey = (search: string, fileKey: string): string =>
 export function useSharedAddress(fileKey: string | null): void {
   useEffect(() => {
     if (fileKey === null || !isWebApp()) return
-    const show = ({ key }: Together) => {
+    const show = ({ key }: SharedFileState) => {
       const search = key ? replaceFileKey(location.search, key) : location.search
       if (search === location.search) return
       history.replaceState(

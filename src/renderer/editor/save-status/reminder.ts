@@ -1,5 +1,5 @@
 import { t } from '../../../shared/i18n/index.ts'
-import { plainReason } from '../../../shared/store/index.ts'
+import { explainSystemError } from '../../../shared/store/index.ts'
 import { showToast } from '../../design/index.ts'
 import { keep, kept } from '../../kept.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -10,7 +10,7 @@ const REMINDER_PREFIXES = ['All good.', 'Already done.', 'Nothing to worry about
 
 /** Returns the message that changes aren't saved. `reason` is the text of the error that prevents it. */
 export const unsavedText = (reason: string): string =>
-  t("Your latest changes aren't saved: {reason}", { reason: t(plainReason(reason)) })
+  t("Your latest changes aren't saved: {reason}", { reason: t(explainSystemError(reason)) })
 
 /**
  * Returns what to tell a user who runs the Save command, although changes are saved automatically. Returns undefined if

@@ -1,4 +1,4 @@
-import { tileGrid } from '../../../shared/components/lists.ts'
+import { computeTileGrid } from '../../../shared/components/lists.ts'
 import type { SearchHit } from '../../../shared/store/index.ts'
 import { PanelSection, showToast, useT } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -31,7 +31,7 @@ export function SimilarAssets({
       showToast({ kind: 'error', message: t("The library component couldn't be loaded") })
     }
   }
-  const cell = view === 'grid' ? tileGrid('grid', width) : null
+  const cell = view === 'grid' ? computeTileGrid('grid', width) : null
   return (
     <PanelSection title={t('Similar')} className="assets-group">
       <div

@@ -1,6 +1,6 @@
 /** The two models that the search by similarity needs. Users see them as one download. */
 import type { AiCalls } from '../../../shared/ai/calls.ts'
-import { type AiModelInfo, type AiModelState, modelBytes } from '../../../shared/ai/models.ts'
+import { type AiModelInfo, type AiModelState, totalModelBytes } from '../../../shared/ai/models.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { IMAGE_TEXT_MODEL, SENTENCE_MODEL } from '../../models/embedding.ts'
 
@@ -43,7 +43,9 @@ function searchModelStates(
   const states = SEARCH_MODELS.flatMap((id) => {
     const model = info.find((each) => each.id === id)
     if (!model) return []
-    return known.find((each) => each.id === id) ?? { id, state: 'absent' as const, bytes: modelBytes(model) }
+    return (
+      known.find((each) => each.id === id) ?? { id, state: 'absent' as const, bytes: totalModelBytes(model) }
+    )
   })
   return states.length === SEARCH_MODELS.length ? states : null
 }

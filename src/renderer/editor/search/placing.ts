@@ -1,6 +1,6 @@
 /** Inserts search results into the open file, or opens the file that contains them. */
 import { t } from '../../../shared/i18n/index.ts'
-import { loadExportAllowed } from '../../../shared/store/export-access.ts'
+import { canExportFile } from '../../../shared/store/export-access.ts'
 import type { SearchHit } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { pasteEncoded } from '../clipboard/land.ts'
@@ -51,7 +51,7 @@ async function copyLayerFromFile(
   nodeId: string,
 ): Promise<Uint8Array | null> {
   const store = getStoreClient()
-  if (!(await loadExportAllowed(store, fileKey)))
+  if (!(await canExportFile(store, fileKey)))
     throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))
   const opened = await store.files.open(fileKey, { mode: 'view' })
   const { meta } = opened

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { documentOf, layer, page, random, type TestEngine } from '../../../../engine/fixture.ts'
 import type { GuidText } from '../../../shared/schema/index.ts'
-import { replaceText } from '../../../shared/text/text-data.ts'
+import { replaceTextRange } from '../../../shared/text/text-data.ts'
 import { brokenIn, draw, handsOf, recordsOf, remove, type Session, together } from './fixture.ts'
 
 let close: () => void
@@ -158,7 +158,7 @@ const type =
   (ref: string, letter: string) =>
   (engine: TestEngine): unknown => {
     const { textData } = engine.readNode(ref)!
-    return engine.setProps([ref], { textData: replaceText(textData!, 1, 1, letter) })
+    return engine.setProps([ref], { textData: replaceTextRange(textData!, 1, 1, letter) })
   }
 
 const textsIn = (engines: TestEngine[], ref: string) =>

@@ -6,7 +6,7 @@ import {
   encodeMessage,
   type GuidText,
   guidKey,
-  IDENTITY,
+  IDENTITY_MATRIX,
   type Message,
   messageToKiwi,
   type NodeChange,
@@ -134,7 +134,7 @@ export const draw =
       write.create(engine.it.doc.node(parent)!, {
         type: 'ELLIPSE',
         name: 'New',
-        transform: IDENTITY,
+        transform: IDENTITY_MATRIX,
         size: { x: 10, y: 10 },
         ...fields,
       }),

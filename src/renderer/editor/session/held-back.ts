@@ -1,5 +1,5 @@
 import type { Engine } from '../../../../engine/index.ts'
-import { isInner } from '../../../shared/document/kinds.ts'
+import { isIdInsideInstance } from '../../../shared/document/kinds.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -153,7 +153,9 @@ function removedWithChildren(tree: Tree, changes: NodeChange[]): Set<GuidText> {
     count = filled.size
     for (const { guid, childIds = [] } of rows) {
       const stays = (child: GuidText) =>
-        !isInner(child) && (!gone.has(child) || filled.has(child)) && (moved.get(child) ?? guid) === guid
+        !isIdInsideInstance(child) &&
+        (!gone.has(child) || filled.has(child)) &&
+        (moved.get(child) ?? guid) === guid
       if (childIds.some(stays)) filled.add(guid)
     }
   }

@@ -1,8 +1,8 @@
 import { type Engine, OK, type Status } from '../../../../engine/index.ts'
-import { pageForLost } from '../../../shared/document/index.ts'
-import { isListed } from '../../../shared/document/kinds.ts'
+import { choosePageForLostLayers } from '../../../shared/document/index.ts'
+import { isInChildList } from '../../../shared/document/kinds.ts'
 import { DOCUMENT_GUID, guidKey } from '../../../shared/schema/index.ts'
-import type { Together } from '../../../shared/store/index.ts'
+import type { SharedFileState } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { writeSystem } from '../libraries/reconcile.ts'
@@ -24,9 +24,9 @@ export function bringToLight(
     .readNodes(childIds, { fields: [...fields], rough: true })
     .filter(
       (node) =>
-        isListed(node.type) && !NOT_ON_PAGES.test(node.type) && !node.styleType && !node.isSoftDeleted,
+        isInChildList(node.type) && !NOT_ON_PAGES.test(node.type) && !node.styleType && !node.isSoftDeleted,
     )
-  const page = pageForLost(engine.pages().map(({ guid }) => guid))
+  const page = choosePageForLostLayers(engine.pages().map(({ guid }) => guid))
   if (lost.length === 0 || !page) return OK
   return writeSystem(
     engine,
@@ -44,7 +44,7 @@ export function showUnseen(ed: EditorController): () => void {
   if (!fileKey) return () => {}
   const { multiplayer } = getStoreClient()
   let off = () => {}
-  const whenInStep = ({ shared, connection, role, limited }: Partial<Together>) => {
+  const whenInStep = ({ shared, connection, role, limited }: Partial<SharedFileState>) => {
     // viewers can't change the shared file, so their local copy must not differ from it
     if (shared && (connection !== 'live' || role === 'viewer' || limited)) return
     off()

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useSyncExternalStore } from 'react'
-import { type MultiplayerEvent, plainReason } from '../../../shared/store/index.ts'
+import { explainSystemError, type MultiplayerEvent } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Banner, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
@@ -51,7 +51,7 @@ export function UnsavedNotice() {
   return (
     <div className="editor-unsaved" data-unsaved="">
       <Banner tone="danger">
-        {t("Your latest changes aren't saved: {reason}", { reason: t(plainReason(failed.message)) })}
+        {t("Your latest changes aren't saved: {reason}", { reason: t(explainSystemError(failed.message)) })}
       </Banner>
     </div>
   )

@@ -1,7 +1,7 @@
 import { type Camera, type Engine, OK } from '../../../../engine/index.ts'
 import { size } from '../../../shared/design/tokens.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { dropReserve } from '../../../shared/reserve.ts'
+import { releaseMemoryReserve } from '../../../shared/reserve.ts'
 import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
 import { attachKeyboard, runFromText } from '../commands/dispatch.ts'
 import { attachViewInsets } from '../controller/canvas-facades.ts'
@@ -142,7 +142,7 @@ export async function openEditor(
     }
     engine.frameNow()
     if (!signal.aborted) options.onPicture?.()
-    dropReserve()
+    releaseMemoryReserve()
     await nextFrame()
     engine.setPaused(false)
     if (signal.aborted) return endStarted(started)

@@ -1,6 +1,6 @@
 import { type EngineCalls, OK, type Status } from '../../../../engine/index.ts'
-import { placedAt } from '../../../shared/geometry/matrix.ts'
-import { withPost } from '../../../shared/social/index.ts'
+import { moveCornerTo } from '../../../shared/geometry/matrix.ts'
+import { setPostData } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
 import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, socialOf } from './board.ts'
@@ -29,7 +29,7 @@ export function misplaced(ed: EditorController, board: SocialBoard): EachWrite[]
     return group ? { ...post, data: { ...post.data, group } } : post
   })
   const renumbered = posts.flatMap(({ id, data }): EachWrite[] =>
-    numbers.has(id) ? [{ refs: [id], fields: { pluginData: withPost(pluginDataOf(ed, id), data) } }] : [],
+    numbers.has(id) ? [{ refs: [id], fields: { pluginData: setPostData(pluginDataOf(ed, id), data) } }] : [],
   )
   if (!onBoard(ed)) return renumbered
   // use the new numbers, so that the slides of each carousel stay together, even if it was just copied
@@ -38,7 +38,7 @@ export function misplaced(ed: EditorController, board: SocialBoard): EachWrite[]
     const place = places.get(id)
     if (!place || (Math.abs(place.x - x) < POSITION_TOLERANCE && Math.abs(place.y - y) < POSITION_TOLERANCE))
       return []
-    return [{ refs: [id], fields: { transform: placedAt(transform, size, place) } }]
+    return [{ refs: [id], fields: { transform: moveCornerTo(transform, size, place) } }]
   })
   return [...moves, ...renumbered]
 }

@@ -1,5 +1,5 @@
 import { type BoardGrid, type BoxNumbers, type DocumentChange, E_BUSY, OK } from '../../../../engine/index.ts'
-import { BOARD, formatById } from '../../../shared/social/index.ts'
+import { BOARD, findFormat } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { deferredListener } from '../controller/hooks.ts'
 import { endAll } from '../ends.ts'
@@ -54,7 +54,7 @@ function changeFormatOfDropped(
 ): boolean {
   const { posts } = socialOf(ed).get()
   const peer = posts.find((post) => post.data.formatId === grid && !ids.includes(post.id))
-  const format = formatById(grid) ?? peer
+  const format = findFormat(grid) ?? peer
   const others = posts.filter((post) => ids.includes(post.id) && post.data.formatId !== grid)
   if (!format || !others.length) return false
   resizePost(

@@ -2,25 +2,25 @@ import { useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import {
   type Box,
-  IDENTITY,
+  boundsOfLayer,
+  extendBox,
+  IDENTITY_MATRIX,
   type Matrix,
   type Point,
-  placedBox,
-  union,
 } from '../../../shared/geometry/matrix.ts'
 import {
+  BOARD_ORDER,
   type BoardLayout,
-  boardLayout,
   type Campaign,
-  campaignsIn,
-  formatById,
-  isFinding,
+  findFormat,
+  isFromAutomaticCheck,
+  layOutBoard,
   type PostData,
-  pageBrandIn,
-  postIn,
   postRecord,
-  SOCIAL_ORDER,
-  socialText,
+  readPageBrandId,
+  readPostWithProblems,
+  readSocialCampaigns,
+  readSocialText,
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { upFrom } from '../controller/geometry.ts'
@@ -106,9 +106,9 @@ const NO_SIZE = { x: 0, y: 0 }
 
 /** Returns the bounds of a layer that is directly on the page. */
 export const boxOfNode = ({
-  transform = IDENTITY,
+  transform = IDENTITY_MATRIX,
   size = NO_SIZE,
-}: Pick<NodeRecord, 'transform' | 'size'>): Box => placedBox(transform, size)
+}: Pick<NodeRecord, 'transform' | 'size'>): Box => boundsOfLayer(transform, size)
 
 interface CachedPost {
   /** The record from which the post was read. Fields that haven't changed are the same objects in the next record. */
@@ -139,7 +139,7 @@ export function readBoard(
   if (engine.destroyed) return EMPTY
   const node = engine.readNode(page, { fields: ['pluginData'], childIds: true })
   if (!node) return { ...EMPTY, page }
-  const campaigns = campaignsIn(node.pluginData)
+  const campaigns = readSocialCampaigns(node.pluginData)
   const posts: BoardPost[] = []
   const firsts = new Map<string, string>()
   const before = new Map(known)
@@ -149,7 +149,7 @@ export function readBoard(
     const old = before.get(child.guid)
     const read = old && isSameRecord(old.node, child) ? old : readPostNode(ed, child, old)
     if (!read) {
-      others = union(others, boxOfNode(child))
+      others = extendBox(others, boxOfNode(child))
       continue
     }
     const { guid: id } = child
@@ -169,24 +169,24 @@ export function readBoard(
     groups: groupByCampaign(posts, campaigns),
     posts,
     others,
-    brandId: pageBrandIn(node.pluginData) ?? mostCommon(brands),
+    brandId: readPageBrandId(node.pluginData) ?? mostCommon(brands),
   }
 }
 
 /** Returns the stored data of a post as text, or null if the layer isn't a post. */
 export const postText = ({ type, pluginData, isStateGroup }: NodeRecord): string | null =>
-  POST_TYPES.includes(type) && !isStateGroup ? socialText(pluginData, 'post') || null : null
+  POST_TYPES.includes(type) && !isStateGroup ? readSocialText(pluginData, 'post') || null : null
 
 /** Reads a post from its layer. Returns null if the layer isn't a post. */
 function readPostNode(ed: HasEngine, node: NodeRecord, previous: CachedPost | undefined): CachedPost | null {
-  const { guid: id, name = '', pluginData, size = NO_SIZE, transform = IDENTITY } = node
+  const { guid: id, name = '', pluginData, size = NO_SIZE, transform = IDENTITY_MATRIX } = node
   const text = postText(node)
   if (!text) return null
-  const found = socialText(pluginData, 'checks')
+  const found = readSocialText(pluginData, 'checks')
   const { m00, m01, m02, m10, m11, m12 } = transform
   const key = [name, m00, m01, m02, m10, m11, m12, size.x, size.y, text, found].join('\0')
   if (previous?.key === key) return { ...previous, node }
-  const data = postIn(pluginData)
+  const data = readPostWithProblems(pluginData)
   if (!data) return null
   const { campaignId } = data
   const post = { id, name, data, campaignId, size, transform, ...boxOfNode(node), duplicateOf: null }
@@ -208,7 +208,7 @@ function isBlank(post: PostData): boolean {
   if (blank === undefined) {
     const { problems, ignored, group } = post
     const fresh = { ...postRecord(post.formatId, post), problems, ignored, group }
-    blank = problems.every(isFinding) && JSON.stringify(post) === JSON.stringify(fresh)
+    blank = problems.every(isFromAutomaticCheck) && JSON.stringify(post) === JSON.stringify(fresh)
     blanks.set(post, blank)
   }
   return blank
@@ -246,9 +246,9 @@ export function layoutOfBoard(board: SocialBoard): BoardLayout {
       width,
       height,
       formatId: data.formatId,
-      carousel: formatById(data.formatId)?.items && data.group?.id,
+      carousel: findFormat(data.formatId)?.items && data.group?.id,
     }))
-    layouts.set(board, (layout = boardLayout(items, SOCIAL_ORDER)))
+    layouts.set(board, (layout = layOutBoard(items, BOARD_ORDER)))
   }
   return layout
 }

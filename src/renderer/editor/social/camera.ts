@@ -1,6 +1,6 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react'
 import type { Camera } from '../../../../engine/index.ts'
-import { type Box, type Point, union } from '../../../shared/geometry/matrix.ts'
+import { type Box, extendBox, type Point } from '../../../shared/geometry/matrix.ts'
 import { BOARD } from '../../../shared/social/index.ts'
 import { glideMs } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -133,7 +133,7 @@ export function viewOf(post: Box): View {
 /** Returns a view of all grids with the heading of the first section, or null if the board has no posts. */
 export function boardView(ed: EditorController): View | null {
   const grids = layoutOfBoard(socialOf(ed).get()).sections.flatMap((section) => section.grids)
-  const box = grids.reduce<Box | null>((all, { frame }) => union(all, frame), null)
+  const box = grids.reduce<Box | null>((all, { frame }) => extendBox(all, frame), null)
   return box && headedView(box)
 }
 

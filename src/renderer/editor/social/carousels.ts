@@ -1,11 +1,11 @@
 import { groupBy } from '../../../shared/group-by.ts'
-import { formatById, type PostData } from '../../../shared/social/index.ts'
+import { findFormat, type PostData } from '../../../shared/social/index.ts'
 import { type BoardPost, layoutOfBoard, type SocialBoard } from './board.ts'
 import { socialId } from './records.ts'
 
 /** Functions for carousels, which consist of several posts: their slides or pages. */
 
-export const hasSlides = (formatId: string): boolean => formatById(formatId)?.items !== undefined
+export const hasSlides = (formatId: string): boolean => findFormat(formatId)?.items !== undefined
 
 /**
  * Whether a post is a slide of a carousel, but not the first one. A post whose format has no slides may still have the

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { BOARD, defaultChoices } from '../../../shared/social/index.ts'
+import { BOARD, defaultConvertChoices } from '../../../shared/social/index.ts'
 import type { FileUi } from '../../../shared/store/index.ts'
 import { attachArranger } from './arranger.ts'
 import { applyPendingConversion, convertToSocialFile, findInEditor } from './convert.ts'
@@ -31,7 +31,7 @@ afterEach(() => closeBoard(ed))
 
 const convert = () => {
   const found = findInEditor(ed, [])
-  return convertToSocialFile(ed, found, defaultChoices(found), 'convert')
+  return convertToSocialFile(ed, found, defaultConvertChoices(found), 'convert')
 }
 const lefts = () => posts.map((id) => ed.engine.readNode(id)!.transform!.m02)
 const made = () => posts.filter((id) => readPost(ed, id)).length

@@ -1,5 +1,5 @@
 import type { Brand } from '../../../shared/brands/records.ts'
-import { IDENTITY, placedAt } from '../../../shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, moveCornerTo } from '../../../shared/geometry/matrix.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import {
   BOARD,
@@ -8,10 +8,10 @@ import {
   type ConvertChoices,
   type ConvertInput,
   type ConvertNode,
-  conversionPlan,
-  findConvertible,
+  findConvertibleFrames,
+  planConversion,
   postRecord,
-  readConversion,
+  readConversionPlan,
 } from '../../../shared/social/index.ts'
 import { showToast } from '../../design/index.ts'
 import { openFileTab } from '../../files/open.ts'
@@ -66,7 +66,7 @@ const readConvertInput = (ed: EditorController, brands: readonly Brand[]): Conve
   brands,
 })
 export const findInEditor = (ed: EditorController, brands: readonly Brand[]): ConvertCandidates =>
-  findConvertible(readConvertInput(ed, brands))
+  findConvertibleFrames(readConvertInput(ed, brands))
 
 export const canConvertToSocial = (ed: EditorController): boolean =>
   !isSocialFile(ed) && ed.source.fileOps !== undefined && canWritePosts(ed)
@@ -115,8 +115,8 @@ function applyConversion(ed: EditorController, writer: Writer, plan: ConversionP
         writePost(ed, id, postRecord(formatId, { brandId }))
         if (!isSocialFile(ed)) continue
         // put all posts into one row, because the board's grids take them in that order
-        const { transform = IDENTITY, size = { x: 0, y: 0 } } = node
-        engine.setProps([id], { transform: placedAt(transform, size, { x, y: 0 }) })
+        const { transform = IDENTITY_MATRIX, size = { x: 0, y: 0 } } = node
+        engine.setProps([id], { transform: moveCornerTo(transform, size, { x, y: 0 }) })
         x += boxOfNode(node).width + BOARD.gap
       }
     }
@@ -144,7 +144,7 @@ const conversionStateOf = perFile((_: EditorController) => ({ done: false }))
  * is deleted when the result is saved. Returns the number of posts.
  */
 export async function applyPendingConversion(ed: EditorController): Promise<number> {
-  const plan = readConversion(ed.source.uiState?.socialConvert)
+  const plan = readConversionPlan(ed.source.uiState?.socialConvert)
   const once = conversionStateOf(ed)
   if (!plan || once.done || !isSocialFile(ed) || !canWritePosts(ed)) return 0
   once.done = true
@@ -212,10 +212,10 @@ export async function convertToSocialFile(
   const { fileOps } = source
   if (!fileOps || !canConvertToSocial(ed)) return null
   if (mode === 'convert') {
-    const converted = await convertInPlace(ed, fileOps, conversionPlan(found, choices))
+    const converted = await convertInPlace(ed, fileOps, planConversion(found, choices))
     return converted ? fileOps.fileKey : null
   }
-  const plan = conversionPlan(found, choices, { allPages: engine.pages().map(({ guid }) => guid) })
+  const plan = planConversion(found, choices, { allPages: engine.pages().map(({ guid }) => guid) })
   const [first] = plan.pages
   if (!first) return null
   await source.flush()

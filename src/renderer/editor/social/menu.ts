@@ -1,5 +1,5 @@
 import { t } from '../../../shared/i18n/index.ts'
-import { type Campaign, formatsFor, PLATFORM_NAMES, PLATFORMS } from '../../../shared/social/index.ts'
+import { type Campaign, formatsOfPlatform, PLATFORM_NAMES, PLATFORMS } from '../../../shared/social/index.ts'
 import { type MenuEntry, showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
@@ -38,7 +38,7 @@ export const formatItems = (prefix: string): MenuEntry[] =>
     id: `platform:${prefix}${platform}`,
     label: PLATFORM_NAMES[platform],
     minWidth: 232,
-    items: formatsFor(platform).map(({ id, name, width, height }) => ({
+    items: formatsOfPlatform(platform).map(({ id, name, width, height }) => ({
       id: `${prefix}${id}`,
       label: t(name),
       hint: `${width} × ${height}`,

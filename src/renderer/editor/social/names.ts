@@ -1,5 +1,5 @@
 import { E_BUSY, OK } from '../../../../engine/index.ts'
-import { oneLine } from '../../../shared/agents/one-line.ts'
+import { toOneLine } from '../../../shared/agents/one-line.ts'
 import { SOCIAL_FORMATS } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { deferredListener } from '../controller/hooks.ts'
@@ -14,7 +14,7 @@ const LONGEST_NAME = 60
 /** Maximum number of selected layers whose posts are renamed. */
 const MAX_RENAMED = 50
 
-export const nameFor = (headline: string | undefined): string => oneLine(headline, LONGEST_NAME)
+export const nameFor = (headline: string | undefined): string => toOneLine(headline, LONGEST_NAME)
 
 const nameFromPostHeadline = (ed: EditorController, post: string): string =>
   nameFor(slotsOf(ed, post).find(({ data }) => data.role === 'headline')?.characters)

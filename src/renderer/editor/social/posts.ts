@@ -1,21 +1,21 @@
 import { OK } from '../../../../engine/index.ts'
 import type { Brand } from '../../../shared/brands/records.ts'
-import { IDENTITY, type Point, placedAt } from '../../../shared/geometry/matrix.ts'
-import { MADE } from '../../../shared/look/new-layers.ts'
+import { IDENTITY_MATRIX, moveCornerTo, type Point } from '../../../shared/geometry/matrix.ts'
+import { NEW_LAYER_DEFAULTS } from '../../../shared/look/new-layers.ts'
 import {
   type BrandFormat,
-  boxOf,
+  boundsInParent,
   type Campaign,
-  cleanHashtags,
-  formatById,
-  isFinding,
+  findFormat,
+  isFromAutomaticCheck,
+  normalizeHashtags,
   type PostData,
   type PostProblem,
   planAdapt,
   postRecord,
+  problemKey,
   safeAreaOf,
-  saidBy,
-  withPost,
+  setPostData,
 } from '../../../shared/social/index.ts'
 import { knownBrand } from '../../brands/repo.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -42,7 +42,7 @@ type SizedFormat = Pick<BrandFormat, 'name' | 'width' | 'height'>
  * pass them.
  */
 function requireFormat(id: string, format?: SizedFormat | null): SizedFormat {
-  const found = format ?? formatById(id)
+  const found = format ?? findFormat(id)
   if (!found) throw new Error(`There is no format ${id}`)
   return found
 }
@@ -93,11 +93,11 @@ export function newPost(ed: EditorController, writer: Writer, options: NewPostOp
   }
   return writer('New post', () => {
     const guid = createNode(ed, page, {
-      ...MADE.FRAME,
+      ...NEW_LAYER_DEFAULTS.FRAME,
       name: options.name ?? format.name,
       size: { x: format.width, y: format.height },
-      transform: { ...IDENTITY, m02: Math.round(at.x), m12: Math.round(at.y) },
-      pluginData: withPost([], record),
+      transform: { ...IDENTITY_MATRIX, m02: Math.round(at.x), m12: Math.round(at.y) },
+      pluginData: setPostData([], record),
     })
     arrangeNow(ed)
     return guid
@@ -119,7 +119,7 @@ export function setPost(
 ): void {
   const posts = postsWithData(ed, ids)
   if (!posts.length) return
-  const fields = patch.hashtags ? { ...patch, hashtags: cleanHashtags(patch.hashtags) } : patch
+  const fields = patch.hashtags ? { ...patch, hashtags: normalizeHashtags(patch.hashtags) } : patch
   const write = () => {
     for (const { id, data } of posts) {
       const isExported = fields.status === 'exported' && data.status !== 'exported'
@@ -144,7 +144,7 @@ export function leaveProblems(
   setPost(ed, writer, [id], {
     problems: data.problems.filter((problem) => !isLeft(problem)),
     // otherwise the next check would report them again
-    ignored: [...data.ignored, ...gone.filter(isFinding).map(saidBy)],
+    ignored: [...data.ignored, ...gone.filter(isFromAutomaticCheck).map(problemKey)],
   })
 }
 
@@ -163,7 +163,7 @@ export function adaptPost(
     .flatMap((node) => {
       const { guid, transform, size } = node
       return transform && size
-        ? [{ id: guid, ...boxOf(transform, size.x, size.y), isPhoto: hasPicture(node) }]
+        ? [{ id: guid, ...boundsInParent(transform, size.x, size.y), isPhoto: hasPicture(node) }]
         : []
     })
   const steps = planAdapt(
@@ -226,7 +226,7 @@ export function resizePost(
       if (!duplicate) {
         const now = adapt(id, data)
         // a post that the user hasn't named is named after its format
-        if (engine.readNode(now.id, { fields: ['name'] })?.name === formatById(data.formatId)?.name)
+        if (engine.readNode(now.id, { fields: ['name'] })?.name === findFormat(data.formatId)?.name)
           engine.setProps([now.id], { name })
         writePost(ed, now.id, { ...inOtherFormat(data, formatId), template: now.template, problems })
         return [now.id]
@@ -237,9 +237,9 @@ export function resizePost(
       const others = { ...board, posts: board.posts.filter((post) => post.id !== made) }
       const spot = spotFor(ed, others, { campaignId: data.campaignId, formatId, width, height })
       const { id: copy, template } = adapt(made, data)
-      const { transform = IDENTITY, size = { x: width, y: height } } =
+      const { transform = IDENTITY_MATRIX, size = { x: width, y: height } } =
         engine.readNode(copy, { fields: ['transform', 'size'] }) ?? {}
-      engine.setProps([copy], { name, transform: placedAt(transform, size, spot) })
+      engine.setProps([copy], { name, transform: moveCornerTo(transform, size, spot) })
       writePost(ed, copy, {
         ...data,
         template,
@@ -268,8 +268,8 @@ function moveNextToFirst({ engine }: EditorController, ids: readonly string[]): 
   const [first] = nodes
   if (!first) return
   const { x, y } = boxOfNode(first)
-  for (const [at, { guid, transform = IDENTITY, size = { x: 0, y: 0 } }] of nodes.entries())
-    if (at) engine.setProps([guid], { transform: placedAt(transform, size, { x: x + at, y }) })
+  for (const [at, { guid, transform = IDENTITY_MATRIX, size = { x: 0, y: 0 } }] of nodes.entries())
+    if (at) engine.setProps([guid], { transform: moveCornerTo(transform, size, { x: x + at, y }) })
 }
 
 /** Adds, replaces or removes a campaign. The posts of a removed campaign stay on the board. */

@@ -1,11 +1,11 @@
 import { useMemo } from 'react'
 import { FieldGroup } from '../../../../engine/index.ts'
-import { type Brand, isPictureType, logoOf, MAX_BRAND_IMAGE_BYTES } from '../../../shared/brands/records.ts'
+import { type Brand, findLogo, isPictureType, MAX_BRAND_IMAGE_BYTES } from '../../../shared/brands/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../shared/schema/index.ts'
-import { type PostData, shownFormat } from '../../../shared/social/index.ts'
+import { formatWithPlatformControls, type PostData } from '../../../shared/social/index.ts'
 import { searchKey } from '../../../shared/store/browse.ts'
-import { cutGraphemes } from '../../../shared/text-rules.ts'
+import { splitGraphemes } from '../../../shared/text-rules.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
 import { drawnPicture } from '../../brands/pictures.ts'
 import { brandsRepo, problemText, useBrands } from '../../brands/repo.ts'
@@ -37,7 +37,7 @@ export const handleOf = (name: string): string =>
 
 function avatarOf(brand: Brand | null): BrandProfile['avatar'] {
   if (!brand) return null
-  const chosen = brand.logos.find(({ id, role }) => id === brand.avatar && role === 'logo') ?? logoOf(brand)
+  const chosen = brand.logos.find(({ id, role }) => id === brand.avatar && role === 'logo') ?? findLogo(brand)
   return chosen && { brandId: brand.id, imageId: chosen.id }
 }
 
@@ -46,7 +46,7 @@ const brandElsewhereText = () =>
 
 function createBrandProfile(brand: Brand | null, pageName: string, isElsewhere = false): BrandProfile {
   const name = brand?.name ?? (isElsewhere ? t('Unknown brand') : t('Your brand'))
-  const [first] = cutGraphemes(name.trim())
+  const [first] = splitGraphemes(name.trim())
   return {
     brand,
     name,
@@ -154,7 +154,7 @@ export interface PreviewProfile {
 }
 
 const isStory = ({ data, width, height }: BoardPost): boolean =>
-  shownFormat(data.formatId, width, height)?.kind === 'story'
+  formatWithPlatformControls(data.formatId, width, height)?.kind === 'story'
 
 export function profileOf({ groups, posts }: SocialBoard): PreviewProfile {
   const feed: BoardPost[] = []

@@ -1,12 +1,12 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import {
   type Campaign,
-  campaignsIn,
   type PostData,
-  postIn,
+  readPostWithProblems,
+  readSocialCampaigns,
   type SocialKey,
-  withPost,
-  withSocial,
+  setPostData,
+  setSocialRecord,
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 
@@ -25,22 +25,24 @@ type Entries = NodeRecord['pluginData']
 export const pluginDataOf = ({ engine }: HasEngine, id: string): Entries =>
   engine.destroyed ? undefined : engine.readNode(id, { fields: ['pluginData'] })?.pluginData
 
-export const readPost = (ed: HasEngine, id: string): PostData | null => postIn(pluginDataOf(ed, id))
+export const readPost = (ed: HasEngine, id: string): PostData | null =>
+  readPostWithProblems(pluginDataOf(ed, id))
 
 /** Stores the data of a post in its frame. Null removes the data, and the frame is no longer a post. */
 export function writePost(ed: HasEngine, id: string, post: PostData | null): void {
   const entries = pluginDataOf(ed, id)
   const pluginData = post
-    ? withPost(entries, post)
-    : withSocial(withSocial(entries, 'post', null), 'checks', null)
+    ? setPostData(entries, post)
+    : setSocialRecord(setSocialRecord(entries, 'post', null), 'checks', null)
   ed.engine.setProps([id], { pluginData })
 }
 
 export function writeSocial(ed: HasEngine, id: string, key: SocialKey, record: unknown) {
-  ed.engine.setProps([id], { pluginData: withSocial(pluginDataOf(ed, id), key, record) })
+  ed.engine.setProps([id], { pluginData: setSocialRecord(pluginDataOf(ed, id), key, record) })
 }
 
-export const readCampaigns = (ed: HasEngine, page: string): Campaign[] => campaignsIn(pluginDataOf(ed, page))
+export const readCampaigns = (ed: HasEngine, page: string): Campaign[] =>
+  readSocialCampaigns(pluginDataOf(ed, page))
 export const writeCampaigns = (ed: HasEngine, page: string, campaigns: readonly Campaign[]): void =>
   writeSocial(ed, page, 'campaigns', campaigns.length ? campaigns : null)
 /**

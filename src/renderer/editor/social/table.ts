@@ -2,9 +2,9 @@ import type { Brand } from '../../../shared/brands/records.ts'
 import {
   type CellColumn,
   type CsvPost,
-  formatById,
+  findBrandAndProduct,
+  findFormat,
   isTextRole,
-  matchRow,
   type PostData,
   postRecord,
   type SlotRole,
@@ -46,7 +46,7 @@ export async function importCsvPosts(
   { key, brands, brandId, name, formats }: ImportOptions,
 ): Promise<string[]> {
   const { node, data } = await ensureTemplate(ed, key)
-  const matched = rows.map((row) => ({ row, ...matchRow(row, brands, brandId) }))
+  const matched = rows.map((row) => ({ row, ...findBrandAndProduct(row, brands, brandId) }))
   const shown = matched.flatMap(({ brand, product }) =>
     brand && product ? [{ brandId: brand.id, productId: product.id }] : [],
   )
@@ -61,7 +61,7 @@ export async function importCsvPosts(
       const campaign = { id: socialId(), name, created: Date.now(), brandId }
       writeCampaigns(ed, page, [...readCampaigns(ed, page), campaign])
       const board = readBoard(ed, page)
-      const first = formatById(formats[0]) ?? { width: 1080, height: 1080 }
+      const first = findFormat(formats[0]) ?? { width: 1080, height: 1080 }
       // put all posts into one row below the existing ones; on a board, the grids take them from there
       const bottom = Math.max(0, ...board.posts.map(({ y, height }) => y + height + POST_GAP))
       const start = onBoard(ed)
@@ -83,7 +83,7 @@ export async function importCsvPosts(
             hashtags: row.hashtags,
             altText: row.altText,
           }
-          const format = formatById(formatId)
+          const format = findFormat(formatId)
           // give each post its own name, because exported files are named after their posts
           const name = nameFor(row.values.headline || product?.name) || format?.name
           const options = { key, node, data, formatId, at: { x, y: start.y }, record, name }

@@ -2,8 +2,8 @@ import {
   type EditorType,
   type FileMeta,
   type FileUi,
+  organisationSpaceOf,
   type StoreClient,
-  spaceOf,
   type WorkspaceEvent,
 } from '../../../shared/store/index.ts'
 import type { DevModeAccess, FileOps, LibraryAccess, MetaSnapshot, PreviewOps } from './contract.ts'
@@ -83,7 +83,7 @@ export class FilePlace {
   }
 
   fileSpace(): { orgId: string; teamId: string | null } | null {
-    const space = spaceOf(this.#meta, this.#mainMeta)
+    const space = organisationSpaceOf(this.#meta, this.#mainMeta)
     return space ? { orgId: space.orgId, teamId: space.teamId } : null
   }
 

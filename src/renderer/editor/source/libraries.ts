@@ -8,8 +8,8 @@ import {
   type StoreClient,
   StoreError,
 } from '../../../shared/store/index.ts'
-import type { Together } from '../../../shared/store/multiplayer.ts'
-import { reportsUsage } from '../../../shared/store/records.ts'
+import type { SharedFileState } from '../../../shared/store/multiplayer.ts'
+import { countsLibraryUsage } from '../../../shared/store/records.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
 import { keyForTab } from '../../files/shared.ts'
 import type { AvailableLibrary, LibraryAccess } from './contract.ts'
@@ -127,13 +127,13 @@ export function libraryAccess(
     unpublish: () => libraries.unpublish(access.libraryKey),
     blobUrl: (sha1) => blobs.url(sha1),
     analytics: {
-      reports: () => reportsUsage(file.meta),
+      reports: () => countsLibraryUsage(file.meta),
       record: (events) => analytics.record(events),
       views: { analytics, orgLibraries },
     },
     inStep: () =>
       new Promise((done) => {
-        const look = ({ shared, connection }: Together) => {
+        const look = ({ shared, connection }: SharedFileState) => {
           if (shared && connection === 'connecting') return
           off()
           done()

@@ -67,7 +67,7 @@ export function memoryDocumentSource(
   }
 }
 
-const fieldName = (id: number) => MODEL.def('NodeChange').byId.get(id)?.name
+const fieldName = (id: number) => MODEL.definition('NodeChange').byId.get(id)?.name
 
 function createVersionHistory(snapshot: () => EngineMessage) {
   const saved: { info: VersionInfo; message: EngineMessage }[] = []
@@ -147,7 +147,7 @@ function moveBlobs(
   const visit = (value: unknown, def: string): unknown => {
     if (Array.isArray(value)) return value.map((item) => visit(item, def))
     if (typeof value !== 'object' || value === null || !MODEL.has(def)) return value
-    const { byName } = MODEL.def(def)
+    const { byName } = MODEL.definition(def)
     return Object.fromEntries(
       Object.entries(value).map(([name, part]) => {
         if (MODEL.isBlobField(def, name))

@@ -240,7 +240,7 @@ test('a snapshot saves a refused deletion, but may lack nothing else', async () 
   await source.flush()
   const refuse = vi.spyOn(store.client.files, 'append')
   refuse.mockRejectedValueOnce(new StoreError('too-large', 'This change is too large to save'))
-  const cleared = MODEL.def('NodeChange').byName.get('name')!.value
+  const cleared = MODEL.definition('NodeChange').byName.get('name')!.value
   const refused: NodeChange[] = [
     { guid: guid(1), phase: 'REMOVED' },
     { guid: PAGE, clearedFields: [cleared] },

@@ -1,15 +1,15 @@
 import type { DocumentIndex } from '../../../../engine/ahead.ts'
 import {
-  addFirsts,
-  type Firsts,
-  mayType,
-  OrderedTexts,
-  structureTouched,
+  addFirstValues,
+  addOverwrittenValues,
+  collectChangedFields,
+  collectPlacedAndRemoved,
+  type FirstValues,
+  mayChangeText,
+  PendingTexts,
+  reapplyPendingToRecreated,
+  removePendingFields,
   type Touched,
-  touchedBy,
-  withOverruled,
-  withoutPending,
-  withPendingOnRemade,
 } from '../../../shared/document/index.ts'
 import {
   decodeMessage,
@@ -33,7 +33,7 @@ import type {
   StoreClient,
   VersionRecord,
 } from '../../../shared/store/index.ts'
-import { mergeUi } from '../../../shared/store/ui.ts'
+import { mergeFileUi } from '../../../shared/store/ui.ts'
 import type { FileOpenedAhead } from '../../workers/opening-ahead.ts'
 import { closedDocument, type PreparedDocument, type WireFormat } from '../load/document.ts'
 import { prepareDocument, WIRE_FORMAT } from '../load/prepare.ts'
@@ -145,7 +145,7 @@ export class Source extends FilePlace implements DocumentSource {
   readonly #inFlight = new Set<Promise<void>>()
   #localChanges: LocalChange[] = []
   /** Texts in which other people and this session write at the same time, in the state that they have in the store. */
-  readonly #texts = new OrderedTexts()
+  readonly #texts = new PendingTexts()
   /** The highest number that a change of this session has in the store. */
   #lastOwn = 0
   #restoring = false
@@ -486,7 +486,7 @@ export class Source extends FilePlace implements DocumentSource {
     for (const batch of this.#localChanges) {
       if (!batch.touched) {
         const message = decodeMessage(batch.encoded)
-        batch.touched = touchedBy(message)
+        batch.touched = collectChangedFields(message)
         batch.phases = message.nodeChanges?.filter(({ phase }) => phase)
       }
       for (const change of batch.phases ?? []) phases.push(change)
@@ -496,16 +496,16 @@ export class Source extends FilePlace implements DocumentSource {
     }
     // other people's changes to a layer that was deleted here aren't visible, but undo has to restore the layer with
     // them
-    const { removed } = structureTouched([{ nodeChanges: phases }])
+    const { removed } = collectPlacedAndRemoved([{ nodeChanges: phases }])
     const theirs = removed.size > 0 ? (decodeMessage(bytes).nodeChanges ?? []) : []
     for (const { guid, phase } of theirs) if (phase && guid) removed.delete(guidKey(guid))
     for (const key of removed) touched.delete(key)
     const waiting = () => this.#localChanges.map(({ encoded }) => encoded)
     const firsts = () =>
-      waiting().reduce((all, each) => addFirsts(all, decodeMessage(each)), new Map() as Firsts)
-    const left = withOverruled(withoutPending(bytes, touched), bytes, firsts)
+      waiting().reduce((all, each) => addFirstValues(all, decodeMessage(each)), new Map() as FirstValues)
+    const left = addOverwrittenValues(removePendingFields(bytes, touched), bytes, firsts)
     const together = this.#mergeTyping(bytes, seq, left, removed)
-    return together && withPendingOnRemade(together, touched, waiting)
+    return together && reapplyPendingToRecreated(together, touched, waiting)
   }
 
   #mergeTyping(
@@ -517,7 +517,7 @@ export class Source extends FilePlace implements DocumentSource {
     const typed = this.#localChanges.flatMap((batch) => {
       if (batch.typed === undefined) {
         const message = decodeMessage(batch.encoded)
-        batch.typed = mayType(message)
+        batch.typed = mayChangeText(message)
           ? { ...message, itemChanges: batch.items ?? message.itemChanges }
           : null
       }
@@ -532,10 +532,10 @@ export class Source extends FilePlace implements DocumentSource {
     const theirs = decodeMessage(bytes)
     // nobody else has written in this text since the first unacknowledged change, so the store has the text from before
     // that change
-    for (const place of this.#texts.unknown(theirs, typed))
-      this.#texts.know(place, place.isShown ? undefined : place.base)
+    for (const place of this.#texts.findUnknownTexts(theirs, typed))
+      this.#texts.setServiceText(place, place.isShown ? undefined : place.base)
     this.#texts.follow(theirs, seq)
-    return left && this.#texts.together(left, theirs, typed, removed)
+    return left && this.#texts.mergeWithPending(left, theirs, typed, removed)
   }
 
   // ---------------------------------------------------------------- snapshots
@@ -587,7 +587,7 @@ export class Source extends FilePlace implements DocumentSource {
   #fieldsOfRefusedChanges(lastBatch: number): NonNullable<SnapshotSave['refused']> {
     const touched: Touched = new Map()
     for (const { failed, batchSeq, encoded } of this.#localChanges)
-      if (failed && batchSeq <= lastBatch) touchedBy(decodeMessage(encoded), touched)
+      if (failed && batchSeq <= lastBatch) collectChangedFields(decodeMessage(encoded), touched)
     return [...touched].map(([node, fields]) => [node, [...fields]])
   }
 
@@ -650,7 +650,7 @@ export class Source extends FilePlace implements DocumentSource {
 
   setUiState(patch: Partial<FileUi>, { now = false } = {}): void {
     if (this.#closed) return
-    this.uiState = mergeUi(this.uiState, patch)
+    this.uiState = mergeFileUi(this.uiState, patch)
     this.#uiPatch = { ...this.#uiPatch, ...patch }
     clearTimeout(this.#uiTimer)
     if (now) return void this.#writeUiState()

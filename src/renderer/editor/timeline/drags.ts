@@ -1,5 +1,5 @@
 import type { KeyframeField, KeyframeValue } from '../../../shared/motion/fields.ts'
-import type { EasingRef } from '../../../shared/motion/input.ts'
+import type { EasingOrVariable } from '../../../shared/motion/input.ts'
 import type { AnimationClip, AudioClip, TimelineLayer } from '../../../shared/motion/model.ts'
 
 /**
@@ -82,7 +82,7 @@ export interface CopiedLayer {
   node: string
   tracks: {
     field: KeyframeField
-    keyframes: { dtUs: number; value: KeyframeValue; easing: EasingRef }[]
+    keyframes: { dtUs: number; value: KeyframeValue; easing: EasingOrVariable }[]
   }[]
 }
 

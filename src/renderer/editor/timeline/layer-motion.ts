@@ -1,15 +1,15 @@
 import { type CommandName, type NodeRecord, OK } from '../../../../engine/index.ts'
-import { type FindVariable, fieldFrom, refuse } from '../../../shared/motion/input.ts'
+import { type FindVariable, parseKeyframeField, throwMotionInputError } from '../../../shared/motion/input.ts'
 import {
-  keyframesFrom,
+  type AnimatedLayer,
+  createReplaceTracksCommands,
+  createTrackCommands,
   type MotionCommand,
-  type TrackLayer,
-  timelineChange,
-  trackCommands,
-  trackSetCommands,
-  trackSetFrom,
+  parseKeyframes,
+  parseTimelineChange,
+  parseTracks,
 } from '../../../shared/motion/manual.ts'
-import { animatable } from '../../../shared/motion/root.ts'
+import { requireTimelineFrameId } from '../../../shared/motion/root.ts'
 import type { EditorController } from '../controller/controller.ts'
 
 /**
@@ -39,11 +39,12 @@ export const lineOf = (it: MotionReader, id: string) =>
 
 const KIND = ['resizeToFit', 'isStateGroup', 'parentIndex']
 export const layerRecord = ({ ed }: MotionReader, id: string, fields: readonly string[] = []): NodeRecord =>
-  ed.engine.readNode(id, { fields: [...KIND, ...fields] }) ?? refuse(`No layer ${id} in this file`)
+  ed.engine.readNode(id, { fields: [...KIND, ...fields] }) ??
+  throwMotionInputError(`No layer ${id} in this file`)
 
 /** Returns a layer with its tracks. Throws an error if the layer can't be animated. */
-export function layerOf(it: MotionReader, id: string): TrackLayer {
-  animatable((each) => {
+export function layerOf(it: MotionReader, id: string): AnimatedLayer {
+  requireTimelineFrameId((each) => {
     const node = it.ed.engine.readNode(each, { fields: KIND })
     return node && { ...node, parent: node.parentIndex?.guid ?? null }
   }, id)
@@ -52,7 +53,7 @@ export function layerOf(it: MotionReader, id: string): TrackLayer {
 
 export function create({ ed }: MotionReader, name: CommandName, args: Record<string, unknown>): string[] {
   const { status, created, error } = ed.engine.runMotionCommandCreating(name, args)
-  if (status !== OK) refuse(error ?? `The layer can't be animated so (status ${status})`)
+  if (status !== OK) throwMotionInputError(error ?? `The layer can't be animated so (status ${status})`)
   return created
 }
 
@@ -67,25 +68,25 @@ function runMotionCommands(it: MotionWriter, commands: readonly MotionCommand[])
 
 /** Replaces all tracks of a layer. */
 export const setTracks = (it: MotionWriter, id: string, value: unknown) =>
-  runMotionCommands(it, trackSetCommands(layerOf(it, id), trackSetFrom(variablesIn(it), value)))
+  runMotionCommands(it, createReplaceTracksCommands(layerOf(it, id), parseTracks(variablesIn(it), value)))
 
 /** Sets the keyframes of a track. With `merge`, the track keeps its other keyframes. */
 export function applyTrack(it: MotionWriter, id: string, field: unknown, keyframes: unknown, merge = false) {
   const layer = layerOf(it, id)
-  const of = fieldFrom(field)
+  const of = parseKeyframeField(field)
   runMotionCommands(
     it,
-    trackCommands(layer, of, keyframesFrom(variablesIn(it), of, keyframes, 'track'), merge),
+    createTrackCommands(layer, of, parseKeyframes(variablesIn(it), of, keyframes, 'track'), merge),
   )
 }
 
 export const removeTrack = (it: MotionWriter, id: string, field: unknown) =>
-  runMotionCommands(it, trackCommands(layerOf(it, id), fieldFrom(field), []))
+  runMotionCommands(it, createTrackCommands(layerOf(it, id), parseKeyframeField(field), []))
 
 /** Changes the settings of a timeline. `id` is the design or a layer in it, and `duration` is in seconds. */
-export function setTimeline(it: MotionWriter, id: string, change: Parameters<typeof timelineChange>[0]) {
-  const { root } = modelOf(it, id) ?? refuse(`${id} has no timeline`)
-  const args = timelineChange(change)
+export function setTimeline(it: MotionWriter, id: string, change: Parameters<typeof parseTimelineChange>[0]) {
+  const { root } = modelOf(it, id) ?? throwMotionInputError(`${id} has no timeline`)
+  const args = parseTimelineChange(change)
   it.write()
   create(it, 'MOTION_SET_TIMELINE', { root, ...args })
 }

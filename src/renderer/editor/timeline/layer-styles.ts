@@ -1,23 +1,27 @@
-import { checkCustomStyle, customStyleOf, layerStyles } from '../../../shared/motion/custom-styles.ts'
-import { refuse } from '../../../shared/motion/input.ts'
+import {
+  assertStyleAllowed,
+  findCustomStyle,
+  listLayerAnimations,
+} from '../../../shared/motion/custom-styles.ts'
+import { throwMotionInputError } from '../../../shared/motion/input.ts'
 import type { AnimationClip } from '../../../shared/motion/model.ts'
 import {
-  PRESET_EASING,
-  type PresetDef,
-  presetAllowed,
-  presetDurationUs,
+  DEFAULT_PRESET_EASING,
+  defaultPresetDurationUs,
+  isPresetAllowed,
+  type PresetDefinition,
   presetOutput,
   presetProps,
-  storedProps,
+  presetPropsToRecords,
 } from '../../../shared/motion/presets.ts'
 import {
-  presetOf,
-  propsFromVuzir,
-  STYLE_IDS,
+  findPresetByStyleId,
+  parsePresetProps,
+  parseStyleTiming,
+  STYLE_IDS_BY_PRESET,
   type StyleConfig,
-  timing,
 } from '../../../shared/motion/style-input.ts'
-import { templateRuns } from '../../../shared/motion/styles.ts'
+import { compileStylePresets } from '../../../shared/motion/styles.ts'
 import { create, layerOf, layerRecord, lineOf, type MotionWriter, variablesIn } from './layer-motion.ts'
 import { customStyles, presetEdit, targetOf } from './styles.ts'
 
@@ -35,36 +39,43 @@ export interface Config extends StyleConfig {
 export const clipsOf = (it: MotionWriter, id: string): readonly AnimationClip[] => lineOf(it, id)?.clips ?? []
 
 /** Returns a layer's animation styles, in the form that plugins and agents read. */
-export const stylesOn = (it: MotionWriter, id: string) => layerStyles(clipsOf(it, id), customStyles(it.ed))
+export const stylesOn = (it: MotionWriter, id: string) =>
+  listLayerAnimations(clipsOf(it, id), customStyles(it.ed))
 
-const styleIdOf = ({ key }: PresetDef) => STYLE_IDS[key] ?? key
+const styleIdOf = ({ key }: PresetDefinition) => STYLE_IDS_BY_PRESET[key] ?? key
 
-function requireFittingStyle(it: MotionWriter, id: string, definition: PresetDef) {
-  if (presetAllowed(definition, [targetOf(layerRecord(it, id, ['strokePaints']))])) return
+function requireFittingStyle(it: MotionWriter, id: string, definition: PresetDefinition) {
+  if (isPresetAllowed(definition, [targetOf(layerRecord(it, id, ['strokePaints']))])) return
   const what = definition.needs === 'text' ? 'animates text layers only' : 'needs a layer with strokes'
-  refuse(`${styleIdOf(definition)} ${what}`)
+  throwMotionInputError(`${styleIdOf(definition)} ${what}`)
 }
 
 /** Adds an animation style to a layer. Returns the id by which the layer lists it. */
 export function addStyle(it: MotionWriter, id: string, styleId: unknown, config: Config): string {
   if (config.type === 'CUSTOM') return addOwnStyle(it, id, styleId, config)
-  if (config.type !== undefined && config.type !== 'VUZIR') refuse('type: "VUZIR" or "CUSTOM"')
+  if (config.type !== undefined && config.type !== 'VUZIR') throwMotionInputError('type: "VUZIR" or "CUSTOM"')
   if (customStyles(it.ed).some((style) => style.id === styleId))
-    refuse(`${String(styleId)} is a custom animation style: apply it with {type: "CUSTOM", timelineOffset}`)
-  const definition = presetOf(styleId)
+    throwMotionInputError(
+      `${String(styleId)} is a custom animation style: apply it with {type: "CUSTOM", timelineOffset}`,
+    )
+  const definition = findPresetByStyleId(styleId)
   layerOf(it, id)
   requireFittingStyle(it, id, definition)
-  const props = presetProps(definition.key, propsFromVuzir(definition, config.props))
-  const when = timing(variablesIn(it), config)
-  const { startUs = 0, durationUs = presetDurationUs(definition), easing = PRESET_EASING } = when
+  const props = presetProps(definition.key, parsePresetProps(definition, config.props))
+  const when = parseStyleTiming(variablesIn(it), config)
+  const {
+    startUs = 0,
+    durationUs = defaultPresetDurationUs(definition),
+    easing = DEFAULT_PRESET_EASING,
+  } = when
   it.write()
-  const literal = 'variable' in easing ? PRESET_EASING : easing
+  const literal = 'variable' in easing ? DEFAULT_PRESET_EASING : easing
   const output = presetOutput(definition.key, props, durationUs, literal)
   const [made] = create(it, 'MOTION_ADD_ANIMATION', {
     nodes: [id],
     preset: definition.key,
     name: definition.name,
-    props: storedProps(props),
+    props: presetPropsToRecords(props),
     startUs,
     durationUs,
     easing,
@@ -83,17 +94,19 @@ export function addOwnStyle(
   binding?: string,
 ): string {
   if (config.duration !== undefined || config.props !== undefined)
-    refuse('{type: "CUSTOM"} takes only timelineOffset: a custom style carries its own timing and props')
-  const style = customStyleOf(customStyles(it.ed), String(styleId))
+    throwMotionInputError(
+      '{type: "CUSTOM"} takes only timelineOffset: a custom style carries its own timing and props',
+    )
+  const style = findCustomStyle(customStyles(it.ed), String(styleId))
   layerOf(it, id)
-  const { startUs = 0 } = timing(variablesIn(it), { timelineOffset: config.timelineOffset })
-  checkCustomStyle(style, targetOf(layerRecord(it, id, ['strokePaints'])))
+  const { startUs = 0 } = parseStyleTiming(variablesIn(it), { timelineOffset: config.timelineOffset })
+  assertStyleAllowed(style, targetOf(layerRecord(it, id, ['strokePaints'])))
   it.write()
   const [first] = create(it, 'MOTION_APPLY_STYLE', {
     nodes: [id],
     style: style.id,
     startUs,
-    presets: templateRuns(style.templates),
+    presets: compileStylePresets(style.templates),
     ...(binding && { binding }),
   })
   return clipsOf(it, id).find((each) => each.id === first)?.style?.id ?? first!
@@ -101,11 +114,14 @@ export function addOwnStyle(
 
 export function editStyle(it: MotionWriter, id: string, entry: unknown, change: Config) {
   const clip = clipsOf(it, id).find((each) => each.id === entry)
-  if (!clip) return refuse(`${id} has no animation style ${String(entry)} (node.animationStyles lists them)`)
-  const definition = presetOf(change.styleId ?? clip.preset)
+  if (!clip)
+    return throwMotionInputError(
+      `${id} has no animation style ${String(entry)} (node.animationStyles lists them)`,
+    )
+  const definition = findPresetByStyleId(change.styleId ?? clip.preset)
   if (definition.key !== clip.preset) requireFittingStyle(it, id, definition)
-  const props = change.props === undefined ? {} : propsFromVuzir(definition, change.props)
-  const { startUs, durationUs, easing } = timing(variablesIn(it), change)
+  const props = change.props === undefined ? {} : parsePresetProps(definition, change.props)
+  const { startUs, durationUs, easing } = parseStyleTiming(variablesIn(it), change)
   const bound = easing && 'variable' in easing ? easing.variable : null
   const args = presetEdit(clip, {
     preset: definition.key,
@@ -120,7 +136,7 @@ export function editStyle(it: MotionWriter, id: string, entry: unknown, change: 
     it.write()
     create(it, 'MOTION_SET_ANIMATION', args)
   }
-  return layerStyles(clipsOf(it, id), customStyles(it.ed)).find((each) => each.id === entry)
+  return listLayerAnimations(clipsOf(it, id), customStyles(it.ed)).find((each) => each.id === entry)
 }
 
 export function removeStyles(it: MotionWriter, id: string, entries: readonly unknown[]) {
@@ -130,7 +146,9 @@ export function removeStyles(it: MotionWriter, id: string, entries: readonly unk
     .filter(belongs)
     .map((clip) => clip.id)
   if (ids.length === 0)
-    refuse(`${id} has no animation style ${entries.join(', ')} (node.animationStyles lists them)`)
+    throwMotionInputError(
+      `${id} has no animation style ${entries.join(', ')} (node.animationStyles lists them)`,
+    )
   it.write()
   create(it, 'MOTION_REMOVE_ANIMATIONS', { ids })
 }

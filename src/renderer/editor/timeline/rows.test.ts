@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import type { KeyframeValue } from '../../../shared/motion/fields.ts'
-import { fieldFrom } from '../../../shared/motion/input.ts'
+import { parseKeyframeField } from '../../../shared/motion/input.ts'
 import type { TimelineLayer, TimelineModel } from '../../../shared/motion/model.ts'
 import type { TimelineTrack } from '../../../shared/motion/records.ts'
 import { adjacentKeyframe, formatTrackValue, keyframeNear, rowsOf } from './rows.ts'
 
 const track = (...times: number[]): TimelineTrack => ({
   id: 't',
-  field: fieldFrom('OPACITY'),
+  field: parseKeyframeField('OPACITY'),
   label: 'Opacity',
   keyframes: times.map((timeUs) => ({
     id: `${timeUs}`,
@@ -18,7 +18,8 @@ const track = (...times: number[]): TimelineTrack => ({
 })
 
 test('formats the values that are shown next to a track', () => {
-  const shown = (field: unknown, value: KeyframeValue) => formatTrackValue({ field: fieldFrom(field) }, value)
+  const shown = (field: unknown, value: KeyframeValue) =>
+    formatTrackValue({ field: parseKeyframeField(field) }, value)
   const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
   expect(shown('SCALE_X', float(0.5))).toBe('50%')
   expect(shown('ROTATION', float(12.34))).toBe('12.3°')

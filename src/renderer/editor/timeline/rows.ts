@@ -1,4 +1,4 @@
-import { type KeyframeValue, specOf } from '../../../shared/motion/fields.ts'
+import { type KeyframeValue, keyframeFieldSpecOf } from '../../../shared/motion/fields.ts'
 import type {
   AnimationClip,
   AudioClip,
@@ -73,5 +73,5 @@ export function formatTrackValue(track: Pick<TimelineTrack, 'field'>, value: Key
   if (value.type === 'COLOR') return [value.value.r, value.value.g, value.value.b].map(hex).join('')
   const write = isPercent(track) ? percent : tenths
   if (value.type === 'VECTOR') return `${write(value.value.x)}, ${write(value.value.y)}`
-  return `${write(value.value)}${specOf(track.field)?.stored === 'radians' ? '°' : ''}`
+  return `${write(value.value)}${keyframeFieldSpecOf(track.field)?.stored === 'radians' ? '°' : ''}`
 }

@@ -1,7 +1,7 @@
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
-import { fieldKey, type KeyframeField } from '../../../shared/motion/fields.ts'
+import { type KeyframeField, keyframeFieldKey } from '../../../shared/motion/fields.ts'
 import type { TimelineLayer, TimelineModel } from '../../../shared/motion/model.ts'
-import { pairOf, trackValue } from '../../../shared/motion/tracks.ts'
+import { toXY, trackValueAt } from '../../../shared/motion/tracks.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { motionHostOf } from './host.ts'
 
@@ -18,10 +18,10 @@ const timelineLayer = (model: TimelineModel | null, node: string) =>
 export function scaleAt(model: TimelineModel | null, node: string, timeUs: number): Scale {
   const scale = { x: 1, y: 1 }
   for (const track of timelineLayer(model, node)?.tracks ?? []) {
-    const key = fieldKey(track.field)
+    const key = keyframeFieldKey(track.field)
     if (!/^SCALE_(X|Y|XY)$/.test(key)) continue
-    const value = trackValue(track.keyframes, timeUs, track.loop)
-    const [x, y] = (value && pairOf(value)) ?? [1, 1]
+    const value = trackValueAt(track.keyframes, timeUs, track.loop)
+    const [x, y] = (value && toXY(value)) ?? [1, 1]
     if (key !== 'SCALE_Y') scale.x = x
     if (key !== 'SCALE_X') scale.y = y
   }
@@ -29,7 +29,7 @@ export function scaleAt(model: TimelineModel | null, node: string, timeUs: numbe
 }
 
 const hasSeparateAxes = (layer: TimelineLayer | undefined) =>
-  !!layer?.tracks.some(({ field }) => /^SCALE_[XY]$/.test(fieldKey(field)))
+  !!layer?.tracks.some(({ field }) => /^SCALE_[XY]$/.test(keyframeFieldKey(field)))
 
 /**
  * Each layer's scale at the start of a drag. When a drag goes through 0, the proportions can't be calculated from the

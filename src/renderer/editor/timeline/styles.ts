@@ -1,28 +1,28 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import {
   type CustomAnimationStyle,
-  customStyleFrom,
   isAnimationStyle,
+  readCustomStyle,
 } from '../../../shared/motion/custom-styles.ts'
 import { type Easing, easingToData, isEasing } from '../../../shared/motion/easing.ts'
 import type { AnimationClip } from '../../../shared/motion/model.ts'
-import type { PropValue } from '../../../shared/motion/preset-tracks.ts'
+import type { PresetPropValue } from '../../../shared/motion/preset-tracks.ts'
 import {
-  PRESET_EASING,
+  DEFAULT_PRESET_EASING,
+  defaultPresetDurationUs,
+  findPreset,
+  isPresetAllowed,
   type PresetTarget,
-  presetAllowed,
-  presetDef,
-  presetDurationUs,
   presetOutput,
   presetProps,
-  storedProps,
+  presetPropsToRecords,
 } from '../../../shared/motion/presets.ts'
 import {
   ANIMATION_STYLES,
-  type StyleTemplate,
-  spanUs,
-  styleTemplates,
-  templateRuns,
+  builtinStylePresets,
+  compileStylePresets,
+  type StylePreset,
+  styleDurationUs,
 } from '../../../shared/motion/styles.ts'
 import { type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -45,7 +45,7 @@ export const targetOf = ({
 interface NewPreset {
   durationUs?: number
   easing?: Easing
-  props?: Record<string, PropValue>
+  props?: Record<string, PresetPropValue>
   startUs?: number
 }
 
@@ -56,17 +56,17 @@ export function addPreset(
   nodes: readonly string[],
   settings: NewPreset = {},
 ) {
-  const definition = presetDef(key)
+  const definition = findPreset(key)
   if (!definition || !nodes.length) return []
   const host = motionHostOf(ed)
-  const { easing = PRESET_EASING } = settings
-  const durationUs = Math.max(1, Math.round(settings.durationUs ?? presetDurationUs(definition)))
+  const { easing = DEFAULT_PRESET_EASING } = settings
+  const durationUs = Math.max(1, Math.round(settings.durationUs ?? defaultPresetDurationUs(definition)))
   const props = presetProps(key, settings.props)
   return host.create('MOTION_ADD_ANIMATION', {
     nodes,
     preset: key,
     name: definition.name,
-    props: storedProps(props),
+    props: presetPropsToRecords(props),
     startUs: Math.max(0, Math.round(settings.startUs ?? host.playhead.get().timeUs)),
     durationUs,
     easing,
@@ -76,7 +76,7 @@ export function addPreset(
 
 export interface PresetPatch {
   preset?: string
-  props?: Record<string, PropValue>
+  props?: Record<string, PresetPropValue>
   easing?: Easing
   durationUs?: number
   startUs?: number
@@ -91,12 +91,12 @@ export function presetEdit(clip: AnimationClip, patch: PresetPatch): Record<stri
   const props = isOther
     ? presetProps(preset, patch.props)
     : patch.props && presetProps(preset, { ...clip.props, ...patch.props })
-  const used = easing ?? (isEasing(clip.easing) ? clip.easing : PRESET_EASING)
+  const used = easing ?? (isEasing(clip.easing) ? clip.easing : DEFAULT_PRESET_EASING)
   return {
     id: clip.id,
-    ...(isOther && { preset, name: presetDef(preset)?.name ?? preset }),
+    ...(isOther && { preset, name: findPreset(preset)?.name ?? preset }),
     ...(props && {
-      props: storedProps(props),
+      props: presetPropsToRecords(props),
       output: presetOutput(preset, props, durationUs ?? clip.durationUs, used),
     }),
     ...(startUs !== undefined && { startUs: Math.max(0, Math.round(startUs)) }),
@@ -126,17 +126,17 @@ export function customStyles(ed: HasEngine): CustomAnimationStyle[] {
     .readNodes(canvas?.childIds ?? [], { fields, childIds: true, rough: true })
     .filter((node) => isAnimationStyle(node as EngineNodeChange))
   return styles.map((style) =>
-    customStyleFrom(style as EngineNodeChange, engine.readNodes(style.childIds ?? []) as EngineNodeChange[]),
+    readCustomStyle(style as EngineNodeChange, engine.readNodes(style.childIds ?? []) as EngineNodeChange[]),
   )
 }
 
-function templatesOf(ed: EditorController, key: string): readonly StyleTemplate[] {
+function templatesOf(ed: EditorController, key: string): readonly StylePreset[] {
   const own = ANIMATION_STYLES.find((style) => style.key === key)
-  return own ? styleTemplates(own) : (customStyles(ed).find(({ id }) => id === key)?.templates ?? [])
+  return own ? builtinStylePresets(own) : (customStyles(ed).find(({ id }) => id === key)?.templates ?? [])
 }
 
 /** Returns the time from the start of a style to the end of its last animation. */
-const styleSpanUs = (ed: EditorController, key: string): number => spanUs(templatesOf(ed, key))
+const styleSpanUs = (ed: EditorController, key: string): number => styleDurationUs(templatesOf(ed, key))
 
 /** Applies an animation style to layers. `key` is the key of a built-in style, or the id of one of the file's own. */
 export function applyStyle(
@@ -147,8 +147,8 @@ export function applyStyle(
   startUs?: number,
 ): boolean {
   const templates = templatesOf(ed, key).filter(({ preset }) => {
-    const definition = presetDef(preset)
-    return !definition || presetAllowed(definition, targets)
+    const definition = findPreset(preset)
+    return !definition || isPresetAllowed(definition, targets)
   })
   if (!templates.length || !nodes.length) return false
   const host = motionHostOf(ed)
@@ -156,7 +156,7 @@ export function applyStyle(
     nodes,
     style: key,
     startUs: Math.max(0, Math.round(startUs ?? host.playhead.get().timeUs)),
-    presets: templateRuns(templates),
+    presets: compileStylePresets(templates),
   })
 }
 
@@ -183,7 +183,7 @@ export const entryRecord = (
   { engine }: HasEngine,
   style: string,
   position: string,
-  { preset, name, props, offsetUs, durationUs, easing }: StyleTemplate,
+  { preset, name, props, offsetUs, durationUs, easing }: StylePreset,
 ) => ({
   guid: engine.newGuid(),
   phase: 'CREATED',
@@ -191,7 +191,7 @@ export const entryRecord = (
   name,
   parentIndex: { guid: style, position },
   backingAnimationPresetId: { assetRef: { key: preset } },
-  componentPropAssignments: storedProps(props),
+  componentPropAssignments: presetPropsToRecords(props),
   timelineOffset: offsetUs,
   timelineDuration: durationUs,
   easingData: easingToData(easing),
@@ -202,7 +202,7 @@ function createStyleEntries(ed: EditorController, style: string, clips: readonly
   const first = clips.reduce((least, { startUs }) => Math.min(least, startUs), Number.POSITIVE_INFINITY)
   const positions = keysBetween('', null, clips.length)
   return clips.map((clip, i) => {
-    const easing = isEasing(clip.easing) ? clip.easing : PRESET_EASING
+    const easing = isEasing(clip.easing) ? clip.easing : DEFAULT_PRESET_EASING
     return entryRecord(ed, style, positions[i]!, { ...clip, offsetUs: clip.startUs - first, easing })
   })
 }
@@ -252,7 +252,7 @@ export function updateCustomStyle(ed: EditorController, id: string, clips: reado
 }
 
 /** Replaces the animations of a custom style. Their times are used as they are. */
-export function setStyleEntries(ed: EditorController, id: string, templates: readonly StyleTemplate[]) {
+export function setStyleEntries(ed: EditorController, id: string, templates: readonly StylePreset[]) {
   const gone = customStyles(ed).find((style) => style.id === id)?.templates ?? []
   const positions = keysBetween('', null, templates.length)
   const entries = templates.map((template, i) => entryRecord(ed, id, positions[i]!, template))

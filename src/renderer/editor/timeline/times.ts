@@ -1,4 +1,4 @@
-import { SNAPPING_GRIDS } from '../../../shared/motion/fields.ts'
+import { SNAPPING_FRAME_RATES } from '../../../shared/motion/fields.ts'
 
 /** Formats, parses and snaps the times of a timeline. Times are in microseconds, rates in steps per second. */
 
@@ -80,7 +80,9 @@ const sameRate = (a: number, b: number) => a.toFixed(3) === b.toFixed(3)
 
 /** Returns the rates that the user can choose from. The present rate comes first if it isn't one of the usual ones. */
 export function gridRates(unit: TimeUnit, rate: number): number[] {
-  const rates = SNAPPING_GRIDS.filter((one) => one.unit === unit).map((one) => one.rate[0] / one.rate[1])
+  const rates = SNAPPING_FRAME_RATES.filter((one) => one.unit === unit).map(
+    (one) => one.rate[0] / one.rate[1],
+  )
   if (unit === 'ms') rates.push(GRID_OFF_FPS)
   return rates.some((one) => sameRate(one, rate)) ? rates : [rate, ...rates]
 }

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
-import { fieldKey, type KeyframeField } from '../../../shared/motion/fields.ts'
-import { trackValue } from '../../../shared/motion/tracks.ts'
+import { type KeyframeField, keyframeFieldKey } from '../../../shared/motion/fields.ts'
+import { trackValueAt } from '../../../shared/motion/tracks.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { normalDegrees, rotationOf, turnTo } from '../panel/position/place.ts'
 import { motionHostOf } from './host.ts'
@@ -15,8 +15,8 @@ const ROTATION: KeyframeField = { type: 'PROPERTY', name: 'ROTATION' }
 function keyframeRotation(ed: EditorController, node: string): number | null {
   const host = motionHostOf(ed)
   const layer = host.getModel()?.layers.find((one) => one.node === node)
-  const track = layer?.tracks.find(({ field }) => fieldKey(field) === 'ROTATION')
-  const value = track && trackValue(track.keyframes, host.ui.timeUs, track.loop)
+  const track = layer?.tracks.find(({ field }) => keyframeFieldKey(field) === 'ROTATION')
+  const value = track && trackValueAt(track.keyframes, host.ui.timeUs, track.loop)
   return value?.type === 'FLOAT' ? value.value : null
 }
 

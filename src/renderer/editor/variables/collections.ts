@@ -1,5 +1,5 @@
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
-import { LIMITS, MAX_EXTENSIONS } from '../../../shared/variables/values.ts'
+import { MAX_EXTENSIONS, VARIABLE_LIMITS } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun, tell } from './run.ts'
 import { assets, type EditorCollection, fresh } from './variable-index.ts'
@@ -44,7 +44,7 @@ export function addMode(
   const ran = copyFrom
     ? engineRun(ed, 'DUPLICATE_VARIABLE_MODE', { collection, mode: copyFrom, name })
     : engineRun(ed, 'ADD_VARIABLE_MODE', { collection, name })
-  tell(ran, { limit: () => t('Limited to {n} modes only', { n: LIMITS.modes }) })
+  tell(ran, { limit: () => t('Limited to {n} modes only', { n: VARIABLE_LIMITS.modes }) })
   return ran.created[0] ?? null
 }
 

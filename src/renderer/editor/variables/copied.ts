@@ -1,13 +1,13 @@
 import { isObject } from '../../../shared/json.ts'
-import { member } from '../../../shared/tokens/form.ts'
-import { inGroup, nextName, splitName } from '../../../shared/variables/names.ts'
+import { ownProperty } from '../../../shared/tokens/form.ts'
+import { joinGroupName, nextFreeName, splitName } from '../../../shared/variables/names.ts'
 import {
   isVarType,
   type Literal,
   resolveVariable,
   type VariableValue,
   type VarType,
-  valueIn,
+  valueInMode,
 } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineRun, tell } from './run.ts'
@@ -41,7 +41,7 @@ export function clipboardText(ed: EditorController, ids: readonly string[]): str
     if (!collection) return []
     const { name, type, description, scopes } = variable
     const values = collection.modes.flatMap((mode): [string, CopiedValue][] => {
-      const value = valueIn(variable, mode.id, collection)
+      const value = valueInMode(variable, mode.id, collection)
       if (value.kind === 'literal') return [[mode.name, { literal: value.value }]]
       const target = copied.has(value.id) && lookup.variable(value.id)
       if (target) return [[mode.name, { alias: target.name }]]
@@ -62,17 +62,17 @@ export function readClipboardText(text: string): ClipboardVariable[] | null {
   } catch {
     return null
   }
-  const list = member(json, CLIPBOARD_MARK) === 1 && member(json, 'variables')
+  const list = ownProperty(json, CLIPBOARD_MARK) === 1 && ownProperty(json, 'variables')
   if (!Array.isArray(list)) return null
   const isCopied = (each: unknown): each is ClipboardVariable =>
-    typeof member(each, 'name') === 'string' &&
-    isVarType(member(each, 'type')) &&
-    isObject(member(each, 'values'))
+    typeof ownProperty(each, 'name') === 'string' &&
+    isVarType(ownProperty(each, 'type')) &&
+    isObject(ownProperty(each, 'values'))
   return list.filter(isCopied)
 }
 
 const copiedValueForMode = ({ values, defaultMode }: ClipboardVariable, mode: string) =>
-  member(values, mode) ?? member(values, defaultMode) ?? Object.values(values)[0]
+  ownProperty(values, mode) ?? ownProperty(values, defaultMode) ?? Object.values(values)[0]
 
 /** Creates copied variables in one of the file's own collections. Returns their ids. */
 export function pasteClipboardVariables(
@@ -89,7 +89,7 @@ export function pasteClipboardVariables(
     const made = new Map<ClipboardVariable, string>()
     const byName = new Map<string, string>()
     for (const entry of entries) {
-      const name = nextName(inGroup(group, splitName(entry.name).leaf), names)
+      const name = nextFreeName(joinGroupName(group, splitName(entry.name).leaf), names)
       const ran = engineRun(ed, 'CREATE_VARIABLE', { collection, type: entry.type, name })
       const [id] = tell(ran, { limit: full }).created
       if (ran.refusal?.code === 'limit') break
@@ -101,9 +101,9 @@ export function pasteClipboardVariables(
     for (const [entry, variable] of made)
       for (const mode of target.modes) {
         const given = copiedValueForMode(entry, mode.name)
-        const alias = member(given, 'alias')
+        const alias = ownProperty(given, 'alias')
         const id = typeof alias === 'string' ? byName.get(alias) : undefined
-        const literal = member(given, 'literal') as Literal | undefined
+        const literal = ownProperty(given, 'literal') as Literal | undefined
         const value: VariableValue | null = id
           ? { kind: 'alias', id }
           : literal === undefined

@@ -1,6 +1,6 @@
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { STYLE_KIND_SINGULAR, type StyleKind, type StyleSlot } from '../../../shared/styles/styles.ts'
-import { cleanName, nextName } from '../../../shared/variables/names.ts'
+import { cleanVariableName, nextFreeName } from '../../../shared/variables/names.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun } from './run.ts'
 import { fresh } from './variable-index.ts'
@@ -54,7 +54,7 @@ export function duplicateStyle(ed: EditorController, id: string): string | null 
   const { styles, style: find } = fresh(ed)
   const source = find(id)
   if (!source) return null
-  const name = nextName(
+  const name = nextFreeName(
     `${source.name} copy`,
     styles.map((each) => each.name),
   )
@@ -87,6 +87,6 @@ export const updateStyle = (
 ): boolean => ed.edit(label, info, () => ed.engine.setProps([style], fields))
 
 export function renameStyle(ed: EditorController, style: string, name: string): void {
-  const clean = cleanName(name)
+  const clean = cleanVariableName(name)
   if (clean) ed.setProps([style], { name: clean }, 'Rename style')
 }

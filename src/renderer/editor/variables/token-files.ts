@@ -1,16 +1,21 @@
 import { t, tp } from '../../../shared/i18n/index.ts'
 import {
   type AliasData,
-  exportMode,
-  localIdOf,
+  exportModeAsTokens,
   type ParsedToken,
   type ParsedTokenFile,
   parseTokens,
+  parseVuzirId,
   type TokenFile,
 } from '../../../shared/tokens/index.ts'
-import { cleanName, nextName } from '../../../shared/variables/names.ts'
+import { cleanVariableName, nextFreeName } from '../../../shared/variables/names.ts'
 import { isScope } from '../../../shared/variables/scopes.ts'
-import { LIMITS, resolveVariable, type VariableValue, valueIn } from '../../../shared/variables/values.ts'
+import {
+  resolveVariable,
+  VARIABLE_LIMITS,
+  type VariableValue,
+  valueInMode,
+} from '../../../shared/variables/values.ts'
 import { downloadBytes, safeFileName } from '../../boot/download.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
 import { showToast } from '../../design/index.ts'
@@ -59,12 +64,12 @@ export function modeFiles(
   const variables = variablesIn(assets, collection)
   const taken: string[] = []
   return (modes ?? collection.modes.map((mode) => mode.id)).map((mode) => {
-    const file = exportMode(collection, variables, mode, assets.lookup, (variable) => {
-      const value = valueIn(variable, mode, collection)
+    const file = exportModeAsTokens(collection, variables, mode, assets.lookup, (variable) => {
+      const value = valueInMode(variable, mode, collection)
       return value.kind === 'literal' ? value.value : resolveVariable(value.id, assets.lookup)
     })
     const label = collection.modes.find((each) => each.id === mode)?.name ?? 'Mode 1'
-    const name = nextName(safeFileName(label), taken)
+    const name = nextFreeName(safeFileName(label), taken)
     taken.push(name)
     return { name: `${name}.json`, ...file }
   })
@@ -153,9 +158,9 @@ function findAliasTarget(
   { variables, library, lookup }: LocalAssets,
 ): string | null {
   const known = [...variables, ...library.variables]
-  const local = id && localIdOf(id)
+  const local = id && parseVuzirId(id)
   if (local && lookup.variable(local)) return local
-  const home = collectionId && localIdOf(collectionId)
+  const home = collectionId && parseVuzirId(collectionId)
   const found =
     name &&
     ((home && known.find((each) => each.collection === home && each.name === name)) ||
@@ -293,12 +298,12 @@ function createMissingVariables(
 ): number {
   const names = new Set(known.map(({ name }) => name))
   const missing = tokens.flatMap((token) => {
-    const name = cleanName(token.name)
+    const name = cleanVariableName(token.name)
     if (!name || names.has(name)) return []
     names.add(name)
     return [{ ...token, name }]
   })
-  const room = Math.max(0, LIMITS.variables - known.length)
+  const room = Math.max(0, VARIABLE_LIMITS.variables - known.length)
   if (missing.length > room) showToast({ kind: 'error', message: full() })
   const runs: { type: ParsedToken['type']; scopes: string; names: string[] }[] = []
   for (const { name, type, scopes } of missing.slice(0, room)) {

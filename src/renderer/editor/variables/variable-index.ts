@@ -1,6 +1,6 @@
 import type { Engine, NodeRecord } from '../../../../engine/index.ts'
 import { isStyleNode, type StyleKind } from '../../../shared/styles/styles.ts'
-import { byPosition } from '../../../shared/variables/positions.ts'
+import { compareSortKeys } from '../../../shared/variables/positions.ts'
 import {
   type CollectionRecord,
   isHiddenName,
@@ -142,7 +142,7 @@ function readAssets(ed: HasEngine): LocalAssets {
   const ids = engine.readNode(internal, { fields: [], childIds: true })?.childIds ?? []
   const nodes = engine.readNodes(ids).filter((node) => !node.isSoftDeleted)
   const collections = nodes.filter(({ type }) => type === 'VARIABLE_SET').map(readCollection)
-  collections.sort(byPosition)
+  collections.sort(compareSortKeys)
   const byId = new Map(collections.map((each) => [each.id, each]))
   linkExtensions(engine, collections, byId)
   const inCollection = new Map(collections.map(({ id }) => [id, [] as EditorVariable[]]))
@@ -150,8 +150,8 @@ function readAssets(ed: HasEngine): LocalAssets {
     const variable = node.type === 'VARIABLE' && readCachedVariable(node)
     if (variable) inCollection.get(variable.collection)?.push(variable)
   }
-  const variables = [...inCollection.values()].flatMap((list) => list.sort(byPosition))
-  const styles = nodes.filter(isStyleNode).map(readStyle).sort(byPosition)
+  const variables = [...inCollection.values()].flatMap((list) => list.sort(compareSortKeys))
+  const styles = nodes.filter(isStyleNode).map(readStyle).sort(compareSortKeys)
   const variablesById = new Map(variables.map((each) => [each.id, each]))
   const stylesById = new Map(styles.map((each) => [each.id, each]))
   const part = (remote: boolean): AssetLists => {

@@ -1,12 +1,18 @@
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
-import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../../shared/variables/names.ts'
 import {
-  LIMITS,
+  cleanVariableName,
+  joinGroupName,
+  nameAfterGroupRename,
+  nextFreeName,
+  splitName,
+} from '../../../shared/variables/names.ts'
+import {
   VAR_TYPE_LABEL,
+  VARIABLE_LIMITS,
   type VariableValue,
   type VarType,
-  valueIn,
+  valueInMode,
 } from '../../../shared/variables/values.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -22,7 +28,9 @@ const nameTakenText = (name: string) => () => t('A variable named “{name}” a
 
 /** Returns the error message for a collection that can't have more variables. */
 export const full = () =>
-  t('A collection can have up to {n} variables', { n: LIMITS.variables.toLocaleString(intlLocale()) })
+  t('A collection can have up to {n} variables', {
+    n: VARIABLE_LIMITS.variables.toLocaleString(intlLocale()),
+  })
 
 /** Returns the present variables of a collection, even during an open undo step. */
 const variablesInCollection = (ed: EditorController, collection: string): EditorVariable[] => {
@@ -41,7 +49,7 @@ export function createVariable(
     .map(({ name }) => splitName(name))
     .filter((each) => each.group === group)
     .map(({ leaf }) => leaf)
-  const name = inGroup(group, nextName(VAR_TYPE_LABEL[type], leaves))
+  const name = joinGroupName(group, nextFreeName(VAR_TYPE_LABEL[type], leaves))
   const ran = engineRun(ed, 'CREATE_VARIABLE', {
     collection,
     type,
@@ -188,13 +196,13 @@ export function groupVariables(ed: EditorController, ids: readonly string[]): st
   const inside = groups.flatMap((path) =>
     !parent ? [path] : path.startsWith(`${parent}/`) ? [path.slice(parent.length + 1)] : [],
   )
-  const name = nextName('Group', inside)
-  return engineDid(ed, 'GROUP_VARIABLES', { variables: ids, name }) ? inGroup(parent, name) : null
+  const name = nextFreeName('Group', inside)
+  return engineDid(ed, 'GROUP_VARIABLES', { variables: ids, name }) ? joinGroupName(parent, name) : null
 }
 
 /** Renames a group, or moves it to another one. `from` and `to` are complete paths. */
 export function renameGroup(ed: EditorController, collection: string, from: string, to: string): boolean {
-  const path = cleanName(to)
+  const path = cleanVariableName(to)
   if (!path || path === from) return false
   const all = variablesInCollection(ed, collection)
   if (refuseTakenPath(all, path)) return false
@@ -203,7 +211,7 @@ export function renameGroup(ed: EditorController, collection: string, from: stri
     return engineDid(ed, 'RENAME_VARIABLE_GROUP', { collection, group: from, name: leaf })
   ed.batch('Rename group', () => {
     for (const { id, name } of all) {
-      const renamed = renameGroupIn(name, from, path)
+      const renamed = nameAfterGroupRename(name, from, path)
       if (renamed) engineRun(ed, 'RENAME_VARIABLE', { variable: id, name: renamed })
     }
   })
@@ -241,7 +249,7 @@ export function moveGroup(
 ): boolean {
   const { group: home, leaf } = splitName(from)
   const parent = where === 'into' ? target : splitName(target).group
-  const to = inGroup(parent, leaf)
+  const to = joinGroupName(parent, leaf)
   if (target === from || isInGroup(target, from) || (where === 'into' && parent === home)) return false
   const all = variablesInCollection(ed, collection)
   if (to !== from && refuseTakenPath(all, to)) return false
@@ -273,14 +281,14 @@ export function pasteVariables(
       const source = lookup.variable(id)
       const from = source && lookup.collection(source.collection)
       if (!source || !from) return []
-      const name = nextName(inGroup(group, splitName(source.name).leaf), names)
+      const name = nextFreeName(joinGroupName(group, splitName(source.name).leaf), names)
       const ran = engineRun(ed, 'CREATE_VARIABLE', { collection, type: source.type, name })
       const [made] = tell(ran, { limit: full }).created
       if (!made) return []
       names.add(name)
       for (const mode of target.modes) {
         const same = from.modes.find((each) => each.name === mode.name)?.id ?? from.defaultMode
-        const value = engineValue(valueIn(source, same, from))
+        const value = engineValue(valueInMode(source, same, from))
         engineRun(ed, 'SET_VARIABLE_VALUE', { variable: made, mode: mode.id, value })
       }
       return [made]

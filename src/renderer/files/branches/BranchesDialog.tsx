@@ -4,7 +4,7 @@ import { steppedTimeAgo } from '../../../shared/i18n/times.ts'
 import {
   type BranchRecord,
   type BranchTab,
-  failureText,
+  errorMessageForUsers,
   type StoreClient,
 } from '../../../shared/store/index.ts'
 import {
@@ -68,7 +68,7 @@ export function BranchesDialog(props: BranchesDialogProps) {
           setList(found)
           setFailure(null)
         },
-        (error) => open && setFailure(failureText(error) ?? ''),
+        (error) => open && setFailure(errorMessageForUsers(error) ?? ''),
       )
     setList(null)
     setFailure(null)
@@ -83,7 +83,7 @@ export function BranchesDialog(props: BranchesDialogProps) {
     void work.catch((error) =>
       showToast({
         kind: 'error',
-        message: say('Couldn’t change the branch: {error}', { error: failureText(error) ?? '' }),
+        message: say('Couldn’t change the branch: {error}', { error: errorMessageForUsers(error) ?? '' }),
       }),
     )
   const runWithBranchFile = async (branch: BranchRecord, run: (branchFileKey: string) => unknown) => {

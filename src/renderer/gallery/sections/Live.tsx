@@ -3,7 +3,7 @@ import { type MouseEvent, useRef, useState } from 'react'
 import { hexToRgba, rgbToHex } from '../../../shared/design/color.ts'
 import { BLACK } from '../../../shared/design/mix.ts'
 import type { PickerPaint } from '../../../shared/design/paint.ts'
-import { type EditorModeId, groupOf } from '../../../shared/design/tool-groups.ts'
+import { type EditorModeId, toolGroupOf } from '../../../shared/design/tool-groups.ts'
 import type { ToolId } from '../../../shared/design/tools.ts'
 import {
   Button,
@@ -24,7 +24,7 @@ export function LiveToolbar() {
   const [mode, setMode] = useState<EditorModeId>('design')
   const choose = (next: ToolId) => {
     setTool(next)
-    const group = groupOf(next, mode)
+    const group = toolGroupOf(next, mode)
     if (group) setGroupTools({ ...groupTools, [group]: next })
   }
   return <EditorToolbar tool={tool} groupTools={groupTools} onTool={choose} mode={mode} onMode={setMode} />

@@ -1,6 +1,6 @@
 import { type MouseEvent, useState } from 'react'
 import { MIXED } from '../../../shared/design/interaction.ts'
-import { keys } from '../../../shared/design/keys.ts'
+import { formatShortcut } from '../../../shared/design/keys.ts'
 import { ContextMenu, Icon, MenuButton, type MenuEntry, Select, useT } from '../../design/index.ts'
 import { Row } from '../Row.tsx'
 import { MenuToDialog } from './Live.tsx'
@@ -15,16 +15,21 @@ function useEntries(): MenuEntry[] {
     }))
   return [
     '-',
-    { id: 'copy', label: t('Copy'), shortcut: keys(['mod', 'c']) },
-    { id: 'paste', label: t('Paste here'), shortcut: keys(['mod', 'shift', 'v']) },
-    { id: 'replace', label: t('Paste to replace'), disabled: true, shortcut: keys(['mod', 'shift', 'r']) },
+    { id: 'copy', label: t('Copy'), shortcut: formatShortcut(['mod', 'c']) },
+    { id: 'paste', label: t('Paste here'), shortcut: formatShortcut(['mod', 'shift', 'v']) },
+    {
+      id: 'replace',
+      label: t('Paste to replace'),
+      disabled: true,
+      shortcut: formatShortcut(['mod', 'shift', 'r']),
+    },
     '-',
     '-',
     { id: 'select', label: t('Select layer'), items: nested(1) },
     { id: 'plugins', label: t('Plugins'), items: nested(2) },
     '-',
     { header: t('View') },
-    { id: 'rulers', label: t('Rulers'), checked: true, shortcut: keys(['shift', 'r']) },
+    { id: 'rulers', label: t('Rulers'), checked: true, shortcut: formatShortcut(['shift', 'r']) },
     { id: 'grid', label: t('Pixel grid'), checked: false },
     { id: 'color', label: t('Color'), swatch: '#14ae5c', hint: '#14AE5C' },
     { id: 'new', label: t('Motion'), chip: t('New'), icon: '24.motion' },
@@ -35,7 +40,7 @@ function useEntries(): MenuEntry[] {
 const LONG: MenuEntry[] = Array.from({ length: 200 }, (_, at) => ({
   id: `item-${at}`,
   label: `Item ${at + 1}`,
-  shortcut: at % 3 ? undefined : keys(['mod', 'alt', 'k']),
+  shortcut: at % 3 ? undefined : formatShortcut(['mod', 'alt', 'k']),
   checked: at === 60,
 }))
 

@@ -1,4 +1,4 @@
-import { keys } from '../../../shared/design/keys.ts'
+import { formatShortcut } from '../../../shared/design/keys.ts'
 import {
   Avatar,
   Badge,
@@ -32,7 +32,7 @@ export function Small() {
       </Row>
       <Row title="tooltips">
         <TooltipBubble text={t('Move')} shortcut="V" />
-        <TooltipBubble text={t('Duplicate')} shortcut={keys(['mod', 'd'])} badge={t('New')} />
+        <TooltipBubble text={t('Duplicate')} shortcut={formatShortcut(['mod', 'd'])} badge={t('New')} />
       </Row>
       <Row title="spinner, skeleton">
         <Spinner />
@@ -69,7 +69,7 @@ export function Small() {
         <KeyCap lit>K</KeyCap>
         <KeyCap recording>?</KeyCap>
         <KeyCap size="small">Esc</KeyCap>
-        <Kbd>{keys(['shift', 'mod', 'k'], true)}</Kbd>
+        <Kbd>{formatShortcut(['shift', 'mod', 'k'], true)}</Kbd>
       </Row>
       <Row title="code">
         <CodeBlock code={'width: 240px;\nheight: 24px;'} />

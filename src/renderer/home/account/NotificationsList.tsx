@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
 import { intlLocale, t, tx } from '../../../shared/i18n/index.ts'
 import { notificationDate } from '../../../shared/i18n/times.ts'
-import { notificationAction, organizationOf } from '../../../shared/notifications/actions.ts'
+import { describeNotification, joinedOrganizationOf } from '../../../shared/notifications/actions.ts'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import type { NotificationQuery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
@@ -126,7 +126,7 @@ export function NotificationsList({ service, onOpen, onSettings, onClose }: Noti
           <div key={item.id} className="home-news-item">
             <button
               type="button"
-              disabled={!item.fileKey && !organizationOf(item)}
+              disabled={!item.fileKey && !joinedOrganizationOf(item)}
               onClick={() => {
                 markRead({ ids: [item.id] })
                 onOpen(item)
@@ -136,10 +136,10 @@ export function NotificationsList({ service, onOpen, onSettings, onClose }: Noti
               <Avatar name={item.actor?.name || t('Somebody')} src={item.actor?.picture} size={28} />
               <span>
                 {item.kind === 'capacity_warning' ? (
-                  notificationAction(item)
+                  describeNotification(item)
                 ) : (
                   <>
-                    <b>{item.actor?.name || t('Somebody')}</b> {lowerFirstLetter(notificationAction(item))}
+                    <b>{item.actor?.name || t('Somebody')}</b> {lowerFirstLetter(describeNotification(item))}
                   </>
                 )}
                 <small>

@@ -1,7 +1,7 @@
 /** Actions on an organisation's files and folders, such as opening, moving and deleting them. */
 import type { MouseEvent } from 'react'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
-import { agedText } from '../../../shared/export/lacking.ts'
+import { outdatedCopiesMessage } from '../../../shared/export/lacking.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { isStoreError, type OrgProject } from '../../../shared/store/index.ts'
@@ -145,11 +145,11 @@ export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void>
     const source = await ensureLocalCopy(view, file)
     const copy = await tellWhile(t('Duplicating…'), workspace.duplicateFile(source))
     const { fileKey } = copy
-    if (!file.projectId) return tell({ message: agedText([copy]) || t('Duplicated to Drafts') })
+    if (!file.projectId) return tell({ message: outdatedCopiesMessage([copy]) || t('Duplicated to Drafts') })
     try {
       const content = await org.snapshotOf(fileKey)
       await org.projects.moveLocalFile(fileKey, file.projectId, { ...content, duplicateOf: file.key })
-      tell({ message: agedText([copy]) || t('File duplicated') })
+      tell({ message: outdatedCopiesMessage([copy]) || t('File duplicated') })
     } catch (error) {
       const detail = isStoreError(error) && isObject(error.detail) ? error.detail.code : null
       if (detail !== 'export_restricted')

@@ -2,7 +2,7 @@
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { BrowseSortKey, OrgProject } from '../../../shared/store/index.ts'
-import { keys, type MenuEntry, type MenuItem } from '../../design/index.ts'
+import { formatShortcut, type MenuEntry, type MenuItem } from '../../design/index.ts'
 import { byName } from '../folders.ts'
 
 export type OrgItem =
@@ -93,7 +93,7 @@ export function fileMenu(file: OrgFile, { hasLink, isLibrary }: FileMenuContext)
     '-',
     menuItem('file-settings', 'File settings…'),
     '-',
-    menuItem('trash', 'Move to trash', { disabled, shortcut: keys(['backspace']) }),
+    menuItem('trash', 'Move to trash', { disabled, shortcut: formatShortcut(['backspace']) }),
   ]
 }
 
@@ -108,6 +108,6 @@ export function folderMenu(folder: OrgProject, isAdmin: boolean): MenuEntry[] {
     menuItem('rename', 'Rename', { disabled }),
     menuItem('move', 'Move to…', { disabled }),
     '-',
-    menuItem('trash', 'Move to trash', { disabled, shortcut: keys(['backspace']) }),
+    menuItem('trash', 'Move to trash', { disabled, shortcut: formatShortcut(['backspace']) }),
   ]
 }

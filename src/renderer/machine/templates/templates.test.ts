@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { type CodeConnectMapping, keyOf } from '../../../shared/dev/connect/mapping.ts'
+import { type CodeConnectMapping, mappingKey } from '../../../shared/dev/connect/mapping.ts'
 import { runTemplate } from '../../../shared/dev/connect/run.ts'
 import type { ComponentSnapshot } from '../../../shared/dev/connect/snapshot.ts'
-import { renderSections } from '../../../shared/dev/connect/snippet.ts'
+import { renderTemplateSections } from '../../../shared/dev/connect/snippet.ts'
 import { templates } from './index.ts'
 
 const mapping = (nodeId: string, rest: Partial<CodeConnectMapping>) =>
@@ -23,7 +23,7 @@ const badge = mapping('9:2', {
   template: 'export default { example: "never" }',
 })
 const broken = mapping('9:3', { template: 'export default { example: nowhere }' })
-const nested = new Map([star, badge, broken].map((each) => [keyOf(each), each]))
+const nested = new Map([star, badge, broken].map((each) => [mappingKey(each), each]))
 
 const instance = (id: string, name: string, rest: Partial<ComponentSnapshot> = {}): ComponentSnapshot => ({
   id,
@@ -36,9 +36,9 @@ const instance = (id: string, name: string, rest: Partial<ComponentSnapshot> = {
 const card = instance('2:1', 'Card', {
   children: [
     { ...instance('2:2', 'Title', { text: 'Hello' }), type: 'TEXT' },
-    instance('2:3', 'Icon', { mapping: keyOf(star) }),
-    instance('2:4', 'Badge', { mapping: keyOf(badge) }),
-    instance('2:5', 'Broken', { mapping: keyOf(broken) }),
+    instance('2:3', 'Icon', { mapping: mappingKey(star) }),
+    instance('2:4', 'Badge', { mapping: mappingKey(badge) }),
+    instance('2:5', 'Broken', { mapping: mappingKey(broken) }),
     instance('2:6', 'Avatar', { mainName: 'user avatar' }),
   ],
   props: {
@@ -63,7 +63,7 @@ export default nothing\`
     }`)
   if ('error' in made) throw new Error(made.error.message)
   expect(made.imports).toEqual(['import { Card } from "./card"', 'import { Star } from "./star"'])
-  expect(renderSections(made.sections, 'tsx')).toEqual({
+  expect(renderTemplateSections(made.sections, 'tsx')).toEqual({
     code: `<Card size="lg" off={false}>Hello<Star /><Badge />/* 'nowhere' is not defined */<UserAvatar /></Card>`,
     segments: [
       { text: '<Card size="lg" off={false}>Hello<Star />' },

@@ -1,8 +1,8 @@
 import type { BarSign as Sign } from '../../../shared/prototype/device-ui/bars.ts'
-import { BAR_GLYPHS, STATUS_GLYPHS, type StatusGlyph } from '../../../shared/prototype/device-ui/glyphs.ts'
+import { BROWSER_ICONS, STATUS_ICONS, type StatusGlyph } from '../../../shared/prototype/device-ui/glyphs.ts'
 
-const isBarGlyph = (sign: Sign): sign is keyof typeof BAR_GLYPHS => Object.hasOwn(BAR_GLYPHS, sign)
-const isStatusGlyph = (sign: Sign): sign is keyof typeof STATUS_GLYPHS => Object.hasOwn(STATUS_GLYPHS, sign)
+const isBarGlyph = (sign: Sign): sign is keyof typeof BROWSER_ICONS => Object.hasOwn(BROWSER_ICONS, sign)
+const isStatusGlyph = (sign: Sign): sign is keyof typeof STATUS_ICONS => Object.hasOwn(STATUS_ICONS, sign)
 
 /** An icon in a device's status bar or in a browser's bars. Small icons are used inside the address field. */
 export function BarSign({ sign, small = false }: { sign: Sign; small?: boolean }) {
@@ -15,10 +15,10 @@ export function BarSign({ sign, small = false }: { sign: Sign; small?: boolean }
         // the Forward button is grey, because there is no page to go forward to
         data-dimmed={sign === 'FORWARD' ? '' : undefined}
       >
-        <path d={BAR_GLYPHS[sign]} />
+        <path d={BROWSER_ICONS[sign]} />
       </svg>
     )
-  if (isStatusGlyph(sign)) return <StatusIcon glyph={STATUS_GLYPHS[sign]} />
+  if (isStatusGlyph(sign)) return <StatusIcon glyph={STATUS_ICONS[sign]} />
   switch (sign) {
     case 'WINDOW_BUTTONS':
       return (

@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { Engine, PresentState } from '../../../../engine/index.ts'
 import { rgbToHex } from '../../../shared/design/color.ts'
-import { artPlacement, artRoom } from '../../../shared/prototype/device-ui/art.ts'
-import { chromeKind, chromeLayout } from '../../../shared/prototype/device-ui/layout.ts'
-import { deviceOf } from '../../../shared/prototype/devices.ts'
+import { placeDeviceImage, spaceAroundScreen } from '../../../shared/prototype/device-ui/art.ts'
+import { deviceBarsKind, layOutDeviceBars } from '../../../shared/prototype/device-ui/layout.ts'
+import { findDevicePreset } from '../../../shared/prototype/devices.ts'
 import { DeviceChrome } from './DeviceChrome.tsx'
 import { useFrame } from './frames.ts'
 import { useDeviceUi } from './settings.ts'
@@ -25,7 +25,7 @@ export function Device({ engine, state, canvas, page, site }: Props) {
   const settings = useDeviceUi()
   const art = useFrame(devicePreset)
   const preset = state.deviceType === 'PRESET' && !responsive ? devicePreset : null
-  const layout = chromeLayout(chromeKind(preset), preset, settings, !!place?.landscape)
+  const layout = layOutDeviceBars(deviceBarsKind(preset), preset, settings, !!place?.landscape)
   const picture = preset && state.bareDevice ? art : null
   const { w, h } = place ?? { w: 1, h: 1 }
   const device = deviceScreenSize(preset, !!place?.landscape) ?? {
@@ -41,7 +41,7 @@ export function Device({ engine, state, canvas, page, site }: Props) {
   const bottom = under && !layout.floatingBar ? 0 : layout.bottom
   const { clientWidth, clientHeight } = canvas
   const around = picture
-    ? artRoom(picture, device, { w: clientWidth, h: clientHeight }, state.scale)
+    ? spaceAroundScreen(picture, device, { w: clientWidth, h: clientHeight }, state.scale)
     : ([0, 0, 0, 0] as const)
   const room = around.join()
   useLayoutEffect(() => {
@@ -74,7 +74,7 @@ export function Device({ engine, state, canvas, page, site }: Props) {
   if (!place || !preset) return null
   const scale = w / device.w
   const { width, height, transform } = picture
-    ? artPlacement(picture, place)
+    ? placeDeviceImage(picture, place)
     : { width: 0, height: 0, transform: '' }
   return (
     <>
@@ -119,7 +119,7 @@ export function Device({ engine, state, canvas, page, site }: Props) {
  * bars and the screen.
  */
 function deviceScreenSize(preset: string | null, landscape: boolean) {
-  const known = deviceOf(preset ?? undefined)?.preset
+  const known = findDevicePreset(preset ?? undefined)?.preset
   if (!known) return null
   const [, , width, height] = known
   return width > height === landscape ? { w: width, h: height } : { w: height, h: width }

@@ -1,24 +1,24 @@
 import type { CSSProperties, ReactNode } from 'react'
 import type { Box } from '../../../shared/prototype/device-ui/art.ts'
 import {
+  activeAppName,
   type BarItem,
   type BarPart,
-  BOTTOM_BAR,
+  BOTTOM_BAR_ITEMS,
   barColors,
-  barParts,
-  edgeLayers,
-  FLOATING_BAR,
-  frontProgram,
-  STATUS_ITEMS,
-  statusSide,
+  edgeBlurLayers,
+  FLOATING_BAR_ITEMS,
+  listBarParts,
+  STATUS_BAR_ITEMS,
+  statusBarSideWidth,
   toolbarRows,
 } from '../../../shared/prototype/device-ui/bars.ts'
-import type { ChromeLayout } from '../../../shared/prototype/device-ui/layout.ts'
+import type { DeviceBarsLayout } from '../../../shared/prototype/device-ui/layout.ts'
 import { BarSign } from './BarSign.tsx'
 import './device.css'
 
 interface Props {
-  layout: ChromeLayout
+  layout: DeviceBarsLayout
   /** Position and size of the device's screen on the page, in px. */
   screen: Box
   /** Size of one device pixel on the page, in px. */
@@ -66,7 +66,7 @@ export function DeviceChrome({ layout, screen, scale, radius, screenColor, site,
       case 'bottom':
         return (
           <div className="device-bottom" style={{ height: part.height }}>
-            <BarRow items={BOTTOM_BAR} site={site} />
+            <BarRow items={BOTTOM_BAR_ITEMS} site={site} />
           </div>
         )
       case 'home':
@@ -83,7 +83,7 @@ export function DeviceChrome({ layout, screen, scale, radius, screenColor, site,
       data-dark={dark ? '' : undefined}
       style={style}
     >
-      {barParts(layout).map((part, i) => (
+      {listBarParts(layout).map((part, i) => (
         <div key={i} className="device-part">
           {draw(part)}
         </div>
@@ -95,7 +95,7 @@ export function DeviceChrome({ layout, screen, scale, radius, screenColor, site,
 function EdgeEffect({ side, height }: { side: 'top' | 'bottom'; height: number }) {
   return (
     <div className="device-edge" data-side={side} style={{ height }}>
-      {edgeLayers(side).map(({ blur, mask }) => (
+      {edgeBlurLayers(side).map(({ blur, mask }) => (
         <i key={blur} style={{ backdropFilter: `blur(${blur}px)`, maskImage: mask }} />
       ))}
       <i className="device-edge-tint" />
@@ -103,12 +103,12 @@ function EdgeEffect({ side, height }: { side: 'top' | 'bottom'; height: number }
   )
 }
 
-function StatusBar({ layout, width }: { layout: ChromeLayout; width: number }) {
+function StatusBar({ layout, width }: { layout: DeviceBarsLayout; width: number }) {
   const { kind, status, toolbar } = layout
-  const { left, right } = STATUS_ITEMS[kind]
+  const { left, right } = STATUS_BAR_ITEMS[kind]
   const phone = kind === 'iphone' || kind === 'iphone-home'
-  const side = phone ? { width: statusSide(kind, width) } : undefined
-  const front = kind === 'mac' ? [{ text: frontProgram(layout), bold: true }] : []
+  const side = phone ? { width: statusBarSideWidth(kind, width) } : undefined
+  const front = kind === 'mac' ? [{ text: activeAppName(layout), bold: true }] : []
   return (
     <div className="device-status" style={{ height: status }} data-over-toolbar={toolbar ? '' : undefined}>
       <span className="device-side" style={side}>
@@ -153,7 +153,7 @@ function BarItems({ items, site = '' }: { items: readonly BarItem[]; site?: stri
 function FloatingBar({ site, collapsed }: { site: string; collapsed: boolean }) {
   return (
     <div className="device-floating" data-collapsed={collapsed ? '' : undefined}>
-      {FLOATING_BAR.map((item, i) => (
+      {FLOATING_BAR_ITEMS.map((item, i) => (
         <div key={i} className="device-pill" data-wide={typeof item === 'string' ? undefined : ''}>
           <BarItems items={[item]} site={site} />
         </div>

@@ -1,5 +1,9 @@
 import { useEffect, useState } from 'react'
-import { artOf, DEVICE_FRAMES, type DeviceFrameManifest } from '../../../shared/prototype/device-ui/art.ts'
+import {
+  DEVICE_IMAGES_FOLDER,
+  type DeviceFrameManifest,
+  findDeviceImage,
+} from '../../../shared/prototype/device-ui/art.ts'
 
 /**
  * Loads the images of devices, which are stored next to the application's pages. If their list can't be loaded,
@@ -10,7 +14,7 @@ let frames: DeviceFrameManifest | null = null
 let loading: Promise<void> | null = null
 
 const loadDeviceImages = () =>
-  (loading ??= fetch(new URL(`${DEVICE_FRAMES}/manifest.json`, document.baseURI))
+  (loading ??= fetch(new URL(`${DEVICE_IMAGES_FOLDER}/manifest.json`, document.baseURI))
     .then(async (answer) => {
       if (answer.ok) frames = (await answer.json()) as DeviceFrameManifest
     })
@@ -20,7 +24,7 @@ const loadDeviceImages = () =>
     }))
 
 export const frameOf = (presetIdentifier: string | null | undefined) =>
-  artOf(frames, presetIdentifier, document.baseURI)
+  findDeviceImage(frames, presetIdentifier, document.baseURI)
 
 /** Returns the image of a device, as soon as the list of images has been loaded. */
 export function useFrame(presetIdentifier: string | null | undefined) {

@@ -1,10 +1,10 @@
 import { useSyncExternalStore } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
-import type { ChromeKind, DeviceUiSettings } from '../../../shared/prototype/device-ui/layout.ts'
+import type { DeviceBarsKind, DeviceUiSettings } from '../../../shared/prototype/device-ui/layout.ts'
 import {
-  deviceUiFrom,
-  deviceUiEntries as entriesOf,
-  withDeviceUiOption,
+  changeDeviceUiSettings,
+  deviceUiMenuEntries as entriesOf,
+  readDeviceUiSettings,
 } from '../../../shared/prototype/device-ui/options.ts'
 import type { MenuEntry } from '../../design/index.ts'
 import { followKept, keepRecord, keptRecord } from '../../kept.ts'
@@ -18,7 +18,7 @@ const KEY = 'quorix.present.device'
 let settings: DeviceUiSettings | null = null
 const followers = new Set<() => void>()
 
-const readDeviceUi = (): DeviceUiSettings => (settings ??= deviceUiFrom(keptRecord(KEY)))
+const readDeviceUi = (): DeviceUiSettings => (settings ??= readDeviceUiSettings(keptRecord(KEY)))
 
 const notifyFollowers = () => {
   for (const follower of [...followers]) follower()
@@ -34,11 +34,11 @@ function subscribe(follower: () => void): () => void {
 }
 export const useDeviceUi = (): DeviceUiSettings => useSyncExternalStore(subscribe, readDeviceUi)
 
-export const deviceUiEntries = (kind: ChromeKind): MenuEntry[] => entriesOf(kind, readDeviceUi(), t)
+export const deviceUiEntries = (kind: DeviceBarsKind): MenuEntry[] => entriesOf(kind, readDeviceUi(), t)
 
 /** Applies a menu entry about the device's bars. Returns false if the entry belongs to another menu. */
 export function applyDeviceUiOption(id: string): boolean {
-  const chosen = withDeviceUiOption(readDeviceUi(), id)
+  const chosen = changeDeviceUiSettings(readDeviceUi(), id)
   if (!chosen) return false
   settings = chosen
   keepRecord(KEY, chosen)

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { OutsideApp } from '../../../shared/agents/calls.ts'
+import type { ConnectableApp } from '../../../shared/agents/calls.ts'
 import { tp } from '../../../shared/i18n/index.ts'
 import { Banner, Button, copyText, showToast, unlessDouble, useT } from '../../design/index.ts'
 import { attempt } from '../../reads.ts'
@@ -11,7 +11,7 @@ interface ServiceProps {
   service: AgentSettingsService
 }
 
-function appStatus({ connected, installed, holdsToken }: OutsideApp): string {
+function appStatus({ connected, installed, holdsToken }: ConnectableApp): string {
   if (holdsToken) return 'Connect again'
   if (connected) return 'Connected'
   return installed ? 'Not connected' : 'Not installed'
@@ -70,7 +70,7 @@ export function McpPage({ service }: ServiceProps) {
   )
 }
 
-export function ClientPage({ service, client }: ServiceProps & { client: OutsideApp }) {
+export function ClientPage({ service, client }: ServiceProps & { client: ConnectableApp }) {
   const t = useT()
   const { api } = service
   const { id, label: name, installed, configPath, holdsToken = false } = client

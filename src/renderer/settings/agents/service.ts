@@ -1,10 +1,15 @@
-import type { AgentSettings, AgentSetupCalls, McpState, OutsideApp } from '../../../shared/agents/calls.ts'
+import type {
+  AgentSettings,
+  AgentSetupCalls,
+  ConnectableApp,
+  McpState,
+} from '../../../shared/agents/calls.ts'
 import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager.ts'
 import type { ProviderInfo } from '../../../shared/agents/providers.ts'
 import type { ReachCalls } from '../../../shared/agents/reach/calls.ts'
 import type { Team } from '../../../shared/agents/team.ts'
-import { EMPTY_TEAM, type ShownMember, teamOf } from '../../../shared/agents/team-changes.ts'
-import { modelFor } from '../../../shared/ai/automatic.ts'
+import { EMPTY_TEAM, listTeamMembers, type MemberWithOrigin } from '../../../shared/agents/team-changes.ts'
+import { selectModel } from '../../../shared/ai/automatic.ts'
 import { Emitter } from '../../../shared/store/index.ts'
 import { bridge } from '../../files/desktop.ts'
 
@@ -17,7 +22,7 @@ export interface AgentSetupState {
   providersLoading: boolean
   settings: AgentSettings
   mcp: McpState
-  clients: OutsideApp[]
+  clients: ConnectableApp[]
 }
 
 /**
@@ -42,7 +47,7 @@ export interface AgentSettingsService {
   keepModel(providerId: string, model: string): Promise<void>
   managerSettings(): ManagerSettings
   setManager(patch: Partial<ManagerSettings>): Promise<void>
-  team(): ShownMember[]
+  team(): MemberWithOrigin[]
   /**
    * Changes the team. `change` receives the stored team rather than the one shown, which may be outdated, because the
    * whole team is written at once.
@@ -61,7 +66,7 @@ export const keptModel = (
   provider: ProviderInfo,
   wanted?: string,
 ): string | undefined =>
-  modelFor(provider, [wanted, Object.hasOwn(models, provider.id) ? models[provider.id] : undefined])
+  selectModel(provider, [wanted, Object.hasOwn(models, provider.id) ? models[provider.id] : undefined])
 
 /** Whether model servers were added or removed, so that the list of providers has to be read again. */
 export const hasOtherServers = (before: AgentSettings, now: AgentSettings): boolean =>
@@ -170,7 +175,7 @@ export class AgentSetupService implements AgentSettingsService {
     await this.#save({ manager: patch })
   }
 
-  team = (): ShownMember[] => teamOf(this.#state.settings.team)
+  team = (): MemberWithOrigin[] => listTeamMembers(this.#state.settings.team)
 
   async changeTeam(change: (team: Team) => Team): Promise<void> {
     const settings = (await this.api?.settings()) ?? this.#state.settings

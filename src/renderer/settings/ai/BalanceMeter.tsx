@@ -1,4 +1,4 @@
-import { formatCredits, resetDate } from '../../../shared/ai/credit-words.ts'
+import { formatCredits, formatRenewalDate } from '../../../shared/ai/credit-words.ts'
 import { useT } from '../../design/index.ts'
 import type { AiBalanceView } from './balance.ts'
 import './ai.css'
@@ -32,7 +32,7 @@ export function BalanceMeter({ balance, own, policy }: AiBalanceView) {
       <span>
         {t('{credits} credits remaining · Resets {date}', {
           credits: formatCredits(remaining),
-          date: resetDate(resetsAt),
+          date: formatRenewalDate(resetsAt),
         })}
       </span>
       {note && <span>{note}</span>}

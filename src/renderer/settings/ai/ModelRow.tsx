@@ -1,4 +1,4 @@
-import { type AiModelInfo, type AiModelState, isPinned } from '../../../shared/ai/models.ts'
+import { type AiModelInfo, type AiModelState, hasChecksums } from '../../../shared/ai/models.ts'
 import { tx } from '../../../shared/i18n/index.ts'
 import { formatMegabytes } from '../../../shared/i18n/sizes.ts'
 import { Button, showToast, unlessDouble, useT } from '../../design/index.ts'
@@ -11,7 +11,7 @@ export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModel
   const { id, label, use, bytes, license } = model
   const status = () => {
     if (state?.state === 'ready') return t('Downloaded')
-    if (!isPinned(model)) return t("This model isn't available.")
+    if (!hasChecksums(model)) return t("This model isn't available.")
     if (state?.state === 'error') return state.error || t('Download failed')
     if (state?.state !== 'downloading') return t('Not downloaded')
     const percent = state.bytes > 0 ? Math.floor(((state.received ?? 0) / state.bytes) * 100) : 0
@@ -41,7 +41,7 @@ export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModel
       {state?.state === 'ready' ? (
         <Button onClick={unlessDouble(() => void changeModel('modelRemove'))}>{t('Remove')}</Button>
       ) : (
-        isPinned(model) && (
+        hasChecksums(model) && (
           <Button
             disabled={state?.state === 'downloading'}
             onClick={unlessDouble(() => void changeModel('modelDownload'))}

@@ -1,5 +1,5 @@
-import { firstProvider } from '../../../shared/ai/automatic.ts'
-import { currentOf, modelOptions, pickModel } from '../../../shared/ai/model-menu.ts'
+import { selectDefaultProvider } from '../../../shared/ai/automatic.ts'
+import { findStoredOption, modelOptions, modelToStore } from '../../../shared/ai/model-menu.ts'
 import type { AiRoute, AiSettingsView } from '../../../shared/ai/settings.ts'
 import { Button, Select, useT } from '../../design/index.ts'
 import { useRead } from '../../reads.ts'
@@ -25,15 +25,15 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
   const { text } = settings
   // show the menus with empty lists until the providers are loaded, so that the page doesn't jump
   const [providers, chats] = data ?? [[], null]
-  const automatic = firstProvider(providers)
+  const automatic = selectDefaultProvider(providers)
   const provider = text && providers.find(({ id }) => id === text.providerId)
   const choose = (next: AiRoute | null) => change({ text: next })
   const options = provider ? modelOptions(provider) : []
   const model = provider && chats ? keptModel(chats, provider, text.model) : undefined
-  const { option, effort } = provider ? currentOf(provider, model, text.effort) : {}
+  const { option, effort } = provider ? findStoredOption(provider, model, text.effort) : {}
   // if the provider has a separate model for each effort, the model's name already contains the effort
   const chooseModel = (key: string, wished?: string) => {
-    const { model, effort: chosen } = pickModel(provider!, key, wished)
+    const { model, effort: chosen } = modelToStore(provider!, key, wished)
     choose({
       providerId: provider!.id,
       ...(model && { model }),

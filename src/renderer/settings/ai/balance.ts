@@ -1,5 +1,5 @@
 import type { AiBalance } from '../../../shared/ai/actions.ts'
-import { allowanceOf, DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
+import { DEFAULT_AI_SETTINGS, monthlyCreditLimit } from '../../../shared/ai/settings.ts'
 import { type AiPolicy, loadAiPolicy } from '../../../shared/cloud/orgs/ai-policy.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { aiClient } from './client.ts'
@@ -23,6 +23,6 @@ export async function loadAiBalance(monthlyLimit?: number): Promise<AiBalanceVie
   const own = monthlyLimit ?? (await settings()).monthlyCredits
   const store = getStoreClient()
   const policy = await loadAiPolicy(store)
-  const allowance = allowanceOf({ stopAtLimit: true, monthlyCredits: own }, policy)
+  const allowance = monthlyCreditLimit({ stopAtLimit: true, monthlyCredits: own }, policy)
   return { balance: await store.ai.balance(allowance!), own, policy }
 }

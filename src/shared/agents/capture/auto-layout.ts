@@ -1,4 +1,4 @@
-import { type CaptureBox, isAbsolute, type Sides } from './box.ts'
+import { type CaptureBox, isAbsolutelyPositioned, type Sides } from './box.ts'
 
 type Align = 'MIN' | 'CENTER' | 'MAX'
 
@@ -50,9 +50,9 @@ const ALIGN_BY_ALIGN_ITEMS: Readonly<Record<string, Align | 'STRETCH'>> = {
 const isNear = (a: number, b: number, tolerance = TOLERANCE) => Math.abs(a - b) <= tolerance
 
 /** Returns the auto layout that reproduces the positions of a flex box's children. Returns null if there is none. */
-export function autoLayout(box: CaptureBox): FlexLayout | null {
+export function findAutoLayout(box: CaptureBox): FlexLayout | null {
   const { d = '', fw = 'nowrap', fd = 'row', children = [] } = box
-  const flow = children.filter((child) => !isAbsolute(child))
+  const flow = children.filter((child) => !isAbsolutelyPositioned(child))
   if (!/(?:^|-)flex$/.test(d) || fw !== 'nowrap' || flow.length === 0) return null
   if (fd !== 'row' && fd !== 'column') return null
   // a web page lays out rotated boxes as if they were upright, but auto layout uses the space that they cover

@@ -120,14 +120,14 @@ export interface CaptureBox {
   vcenter?: boolean
 }
 
-export const isPicture = ({ kind }: CaptureBox): boolean => kind !== 'box' && kind !== 'text'
-export const isAbsolute = ({ pos }: CaptureBox): boolean => pos === 'absolute' || pos === 'fixed'
-export const isZero = (sides: Sides | undefined): boolean => !sides || sides.every((side) => side === 0)
+export const isImageBox = ({ kind }: CaptureBox): boolean => kind !== 'box' && kind !== 'text'
+export const isAbsolutelyPositioned = ({ pos }: CaptureBox): boolean => pos === 'absolute' || pos === 'fixed'
+export const areAllZero = (sides: Sides | undefined): boolean => !sides || sides.every((side) => side === 0)
 
 /** Whether a box is visible itself, without its children. */
-export const paints = ({ c = {}, bgi, sh = [], bw, opacity = 1 }: CaptureBox): boolean =>
+export const isVisibleItself = ({ c = {}, bgi, sh = [], bw, opacity = 1 }: CaptureBox): boolean =>
   Boolean(c.bg && !/^#.{6}00$/.test(c.bg)) ||
   Boolean(bgi && bgi !== 'none') ||
   sh.length > 0 ||
-  !isZero(bw) ||
+  !areAllZero(bw) ||
   opacity < 1

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { fieldsOf } from '../schema/index.ts'
-import { newLook } from '../schema/layers/index.ts'
-import { autoLayout } from './auto-layout.ts'
+import { defaultPropertiesOfNewLayer } from '../schema/layers/index.ts'
+import { findAutoLayout } from './auto-layout.ts'
 import type { CaptureBox, Sides } from './box.ts'
-import { gradients } from './gradients.ts'
-import { designFromCapture } from './index.ts'
-import { fontOf, type Spec } from './text-spec.ts'
+import { parseCssGradients } from './gradients.ts'
+import { convertCaptureToLayers } from './index.ts'
+import { firstFontFamily, type LayerSpec } from './text-spec.ts'
 
 const box = (x: number, y: number, w: number, h: number, more: Partial<CaptureBox> = {}): CaptureBox => ({
   kind: 'box',
@@ -30,7 +30,7 @@ const words = (
 })
 const row = (children: CaptureBox[], more: Partial<CaptureBox> = {}) =>
   box(0, 0, 200, 60, { d: 'flex', pad: [10, 10, 10, 10], gap: [0, 8], children, ...more })
-const made = (tree: CaptureBox) => designFromCapture(tree, { name: 'Part', mostPictures: 1 })
+const made = (tree: CaptureBox) => convertCaptureToLayers(tree, { name: 'Part', mostPictures: 1 })
 
 const A = box(10, 10, 50, 40)
 const B = box(68, 10, 50, 40)
@@ -69,12 +69,12 @@ test.each<[string, CaptureBox, object | null]>([
   ],
   ['a growing child', row([{ ...A, w: 180, fg: 1 }]), { grows: [true], hugP: false, fill: [true] }],
 ])('the layout of %s', (_, tree, layout) =>
-  layout ? expect(autoLayout(tree)).toMatchObject(layout) : expect(autoLayout(tree)).toBeNull(),
+  layout ? expect(findAutoLayout(tree)).toMatchObject(layout) : expect(findAutoLayout(tree)).toBeNull(),
 )
 
 test('gradients have the same direction as on the page, whatever the box’s size', () => {
   const at = (value: string, x: number, y: number, size = { w: 200, h: 100 }) => {
-    const { m00, m01, m02 } = gradients(value, size)[0]!.transform
+    const { m00, m01, m02 } = parseCssGradients(value, size)[0]!.transform
     return Math.round((m00 * x + m01 * y + m02) * 100) / 100
   }
   const ends = 'rgb(255, 0, 0), color(srgb 0 0 1 / 0.5) 80%'
@@ -88,7 +88,7 @@ test('gradients have the same direction as on the page, whatever the box’s siz
   expect(at(`linear-gradient(135deg, ${ends})`, 1, 0)).toBe(0.67)
   expect(at(`linear-gradient(to bottom right, ${ends})`, 1, 0)).toBe(0.5)
   const two = `linear-gradient(red, blue), radial-gradient(red, blue), url("a,b"), linear-gradient(0deg, ${ends})`
-  expect(gradients(two, { w: 1, h: 1 }).map(({ stops }) => stops[1])).toEqual([
+  expect(parseCssGradients(two, { w: 1, h: 1 }).map(({ stops }) => stops[1])).toEqual([
     { color: '#0000FF80', position: 0.8 },
     { color: '#0000FF', position: 1 },
   ])
@@ -98,14 +98,14 @@ test('gradients have the same direction as on the page, whatever the box’s siz
     'linear-gradient(1turn, red, blue)',
     'linear-gradient(red, nothing)',
   ])
-    expect(gradients(none, { w: 1, h: 1 })).toEqual([])
+    expect(parseCssGradients(none, { w: 1, h: 1 })).toEqual([])
 })
 
 test.each([
   ['"segoe ui", Arial', 'Segoe UI'],
   ['-apple-system, BlinkMacSystemFont, serif', 'Inter'],
   [`'${'x'.repeat(100)}'`, 'x'.repeat(80)],
-])('the family of %s', (list, family) => expect(fontOf(list)).toBe(family))
+])('the family of %s', (list, family) => expect(firstFontFamily(list)).toBe(family))
 
 test('removes wrappers, replaces boxes with their only text, and simplifies names', async () => {
   const label = words(20, 20, 40, 'Buy', { c: { fg: '#FFFFFF' } })
@@ -269,7 +269,11 @@ test('captures images up to the maximum number', async () => {
   )
   const tree = box(0, 0, 200, 60, { children: pictures })
   expect(await made(tree)).toMatchObject({ pictures: 0, skipped: 2 })
-  const cut = await designFromCapture(tree, { name: ' ', mostPictures: 1, crop: async ({ x }) => `at ${x}` })
+  const cut = await convertCaptureToLayers(tree, {
+    name: ' ',
+    mostPictures: 1,
+    crop: async ({ x }) => `at ${x}`,
+  })
   expect(cut).toMatchObject({ pictures: 1, skipped: 1, spec: { name: 'Web page' } })
   expect(cut.spec.children!.map(({ image }) => image)).toEqual([
     { data: 'at 50', scaleMode: 'FILL' },
@@ -314,11 +318,13 @@ test('new layers accept all generated properties', async () => {
   )
   const edged = box(0, 0, 200, 80, { children: [card], bw: [0, 0, 1, 0], c: { bb: '#EEEEEE' } })
   const { spec } = await made(edged)
-  const check = (given: Spec, parent: object | null) => {
+  const check = (given: LayerSpec, parent: object | null) => {
     const { type, children = [], ...props } = given
-    const { fields, rejected } = fieldsOf(props, newLook(type)!, parent as never, { creating: true })
+    const { fields, rejected } = fieldsOf(props, defaultPropertiesOfNewLayer(type)!, parent as never, {
+      creating: true,
+    })
     expect([given.name, rejected]).toEqual([given.name, []])
-    for (const child of children) check(child, { ...newLook(type)!, ...fields })
+    for (const child of children) check(child, { ...defaultPropertiesOfNewLayer(type)!, ...fields })
   }
   check(spec, null)
 })

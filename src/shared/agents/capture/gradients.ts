@@ -26,7 +26,7 @@ const SIDES: Readonly<Record<string, number>> = {
  * Converts the linear gradients of a computed CSS `background-image` to fills. Their order is reversed, because a
  * layer's first fill is at the bottom.
  */
-export function gradients(value: string | undefined, size: Size): LinearGradient[] {
+export function parseCssGradients(value: string | undefined, size: Size): LinearGradient[] {
   const layers = splitAtCommas(value ?? '')
   return layers.toReversed().flatMap((layer) => {
     const [, inside] = /^linear-gradient\((.*)\)$/s.exec(layer) ?? []
@@ -38,20 +38,22 @@ export function gradients(value: string | undefined, size: Size): LinearGradient
  * Converts gradients for a layer that shows only a part of the background, such as a text with the background inside
  * its characters.
  */
-export function gradientsIn(part: Area, value: string, whole: Area): LinearGradient[] {
+export function parseCssGradientsOfPart(part: Area, value: string, whole: Area): LinearGradient[] {
   const [right, down] = [(part.x - whole.x) / whole.w, (part.y - whole.y) / whole.h]
   const [width, height] = [part.w / whole.w, part.h / whole.h]
-  return gradients(value, whole).map(({ transform: { m00, m01, m02, m10, m11, m12 }, ...gradient }) => ({
-    ...gradient,
-    transform: {
-      m00: m00 * width,
-      m01: m01 * height,
-      m02: m00 * right + m01 * down + m02,
-      m10: m10 * width,
-      m11: m11 * height,
-      m12: m10 * right + m11 * down + m12,
-    },
-  }))
+  return parseCssGradients(value, whole).map(
+    ({ transform: { m00, m01, m02, m10, m11, m12 }, ...gradient }) => ({
+      ...gradient,
+      transform: {
+        m00: m00 * width,
+        m01: m01 * height,
+        m02: m00 * right + m01 * down + m02,
+        m10: m10 * width,
+        m11: m11 * height,
+        m12: m10 * right + m11 * down + m12,
+      },
+    }),
+  )
 }
 
 /** Splits a CSS value at its commas, except for those inside parentheses. */

@@ -1,9 +1,15 @@
-import { apply, type Point, rotation } from '../../geometry/matrix.ts'
-import { autoLayout, type FlexLayout } from './auto-layout.ts'
-import { type CaptureBox, isPicture, isZero, type Sides } from './box.ts'
-import { gradients } from './gradients.ts'
-import { fontOf, round, type Spec, shadowEffects, textSpec } from './text-spec.ts'
-import { foldText, plainName, prep } from './tidy.ts'
+import { type Point, rotation, transformPoint } from '../../geometry/matrix.ts'
+import { type FlexLayout, findAutoLayout } from './auto-layout.ts'
+import { areAllZero, type CaptureBox, isImageBox, type Sides } from './box.ts'
+import { parseCssGradients } from './gradients.ts'
+import {
+  convertTextBox,
+  firstFontFamily,
+  type LayerSpec,
+  roundToHundredths,
+  shadowEffects,
+} from './text-spec.ts'
+import { removeWrappers, replaceTextWrappers, toPlainLayerName } from './tidy.ts'
 
 export type { CaptureBox } from './box.ts'
 
@@ -24,7 +30,7 @@ export interface CaptureOptions {
 }
 export interface WebDesign {
   /** The layers, as an argument for the `create_nodes` tool. */
-  spec: Spec
+  spec: LayerSpec
   layers: number
   pictures: number
   /** Number of images that weren't captured. Their layers are empty. */
@@ -62,19 +68,22 @@ interface ParentBox {
  * Converts a part of a web page to layers. Texts stay editable, and rows and columns get auto layout where that
  * reproduces the page.
  */
-export async function designFromCapture(rootBox: CaptureBox, options: CaptureOptions): Promise<WebDesign> {
+export async function convertCaptureToLayers(
+  rootBox: CaptureBox,
+  options: CaptureOptions,
+): Promise<WebDesign> {
   const fonts = new Set<string>()
   const font = (list?: string) => {
-    const family = fontOf(list)
+    const family = firstFontFamily(list)
     fonts.add(family)
     return family
   }
-  const sources = new Map<Spec, CaptureBox>()
-  const root = foldText(prep(rootBox))
+  const sources = new Map<LayerSpec, CaptureBox>()
+  const root = replaceTextWrappers(removeWrappers(rootBox))
   const spec = convertBox(root, { x: root.x, y: root.y, layout: null }, font, sources)
   let [pictures, skipped] = [0, 0]
   for (const [made, node] of sources) {
-    const isShown = isPicture(node) || node.pic !== undefined || node.bgi?.includes('url(')
+    const isShown = isImageBox(node) || node.pic !== undefined || node.bgi?.includes('url(')
     if (!isShown || Math.min(node.w, node.h) < 1) continue
     if (!options.crop || pictures >= options.mostPictures) {
       skipped++
@@ -96,18 +105,18 @@ export async function designFromCapture(rootBox: CaptureBox, options: CaptureOpt
 function convertBox(
   box: CaptureBox,
   parent: ParentBox,
-  font: typeof fontOf,
-  sources: Map<Spec, CaptureBox>,
-): Spec {
+  font: typeof firstFontFamily,
+  sources: Map<LayerSpec, CaptureBox>,
+): LayerSpec {
   const index = parent.layout?.flow.indexOf(box) ?? -1
   const isRow = parent.layout?.mode === 'HORIZONTAL'
   const isPlaced = index < 0
   const corner = topLeftAfterRotation(box)
   const at = isPlaced
     ? {
-        x: round(corner.x - parent.x),
-        y: round(corner.y - parent.y),
-        ...(box.turn && { rotation: round(-box.turn.by) }),
+        x: roundToHundredths(corner.x - parent.x),
+        y: roundToHundredths(corner.y - parent.y),
+        ...(box.turn && { rotation: roundToHundredths(-box.turn.by) }),
         ...(parent.layout && { layoutPositioning: 'ABSOLUTE' }),
       }
     : {}
@@ -115,13 +124,13 @@ function convertBox(
   const fills = !isPlaced && parent.layout!.fill[index]!
   const [fillsWidth, fillsHeight] = isRow ? [grows, fills] : [fills, grows]
   if (box.kind === 'text') {
-    const spec = textSpec(box, { at, fillsWidth, fillsHeight }, font)
+    const spec = convertTextBox(box, { at, fillsWidth, fillsHeight }, font)
     sources.set(spec, box)
     return spec
   }
 
-  const children = isPicture(box) ? [] : (box.children ?? [])
-  const layout = children.length > 0 ? autoLayout(box) : null
+  const children = isImageBox(box) ? [] : (box.children ?? [])
+  const layout = children.length > 0 ? findAutoLayout(box) : null
   const isAcross = layout?.mode === 'VERTICAL'
   // a frame can't hug children that fill it
   const sides = layout?.flow.map((child) => (isAcross ? child.w : child.h)) ?? []
@@ -129,19 +138,19 @@ function convertBox(
   const [hugsWidth, hugsHeight] = isAcross ? [hugC, layout.hugP] : [layout?.hugP, hugC]
   const sizing = (isFilling: boolean, hugs = false) => (isFilling ? 'FILL' : hugs ? 'HUG' : 'FIXED')
   const [across, down] = [sizing(fillsWidth, hugsWidth), sizing(fillsHeight, hugsHeight)]
-  const spec: Spec = {
+  const spec: LayerSpec = {
     type: children.length > 0 || box.clip ? 'FRAME' : 'RECTANGLE',
     name: layerNameOf(box),
     ...at,
     ...(layout && {
       layoutMode: layout.mode,
-      padding: layout.pad.map(round),
-      itemSpacing: round(layout.gap),
+      padding: layout.pad.map(roundToHundredths),
+      itemSpacing: roundToHundredths(layout.gap),
       primaryAxisAlignItems: layout.pAlign,
       counterAxisAlignItems: layout.cAlign,
     }),
-    width: round(box.w),
-    height: round(box.h),
+    width: roundToHundredths(box.w),
+    height: roundToHundredths(box.h),
     ...(across !== 'FIXED' && { layoutSizingHorizontal: across }),
     ...(down !== 'FIXED' && { layoutSizingVertical: down }),
     ...appearanceOf(box, children.length > 0 || box.clip === true),
@@ -154,11 +163,11 @@ function convertBox(
 
 /** Returns where the top left corner of a box is after its rotation. */
 function topLeftAfterRotation({ x, y, turn }: CaptureBox): Point {
-  return turn ? apply(rotation((turn.by * Math.PI) / 180, turn.x, turn.y), x, y) : { x, y }
+  return turn ? transformPoint(rotation((turn.by * Math.PI) / 180, turn.x, turn.y), x, y) : { x, y }
 }
 
 const layerNameOf = ({ cls = [], tag }: CaptureBox): string =>
-  NAMES[tag] ?? (cls[0] || plainName(tag.replace(/^(?:div|span)$/, '')) || 'Box')
+  NAMES[tag] ?? (cls[0] || toPlainLayerName(tag.replace(/^(?:div|span)$/, '')) || 'Box')
 
 function appearanceOf(node: CaptureBox, isFrame: boolean): Record<string, unknown> {
   const { c = {}, bgi, bs, radius, sh = [], blur = 0, opacity = 1, clip } = node
@@ -175,7 +184,7 @@ function appearanceOf(node: CaptureBox, isFrame: boolean): Record<string, unknow
     ...(blur > 0 ? [{ type: 'LAYER_BLUR', radius: blur * 2 }] : []),
   ]
   return {
-    fills: [...(c.bg ? [{ type: 'SOLID', color: c.bg }] : []), ...gradients(bgi, node)],
+    fills: [...(c.bg ? [{ type: 'SOLID', color: c.bg }] : []), ...parseCssGradients(bgi, node)],
     ...(border && {
       strokes: [{ type: 'SOLID', color: border }],
       strokeAlign: 'INSIDE',
@@ -189,11 +198,11 @@ function appearanceOf(node: CaptureBox, isFrame: boolean): Record<string, unknow
             strokeLeftWeight: left,
           }),
     }),
-    ...(!isZero(radius) && {
+    ...(!areAllZero(radius) && {
       cornerRadius: radius!.every((one) => one === radius![0]) ? radius![0] : radius,
     }),
     ...(effects.length > 0 && { effects }),
-    ...(opacity < 1 && { opacity: round(opacity) }),
+    ...(opacity < 1 && { opacity: roundToHundredths(opacity) }),
     ...(isFrame && { clipsContent: clip === true }),
   }
 }

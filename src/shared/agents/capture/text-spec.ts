@@ -1,9 +1,9 @@
-import { styleFor } from '../../text/styles.ts'
+import { fontStyleFor } from '../../text/styles.ts'
 import type { BoxShadow, BoxText, CaptureBox } from './box.ts'
-import { gradientsIn } from './gradients.ts'
-import { plainName } from './tidy.ts'
+import { parseCssGradientsOfPart } from './gradients.ts'
+import { toPlainLayerName } from './tidy.ts'
 
-export type Spec = Record<string, unknown> & { type: string; children?: Spec[] }
+export type LayerSpec = Record<string, unknown> & { type: string; children?: LayerSpec[] }
 
 const GENERIC: ReadonlySet<string> = new Set([
   ...['serif', 'sans-serif', 'monospace', 'cursive', 'fantasy', 'math', 'emoji', 'inherit', 'initial'],
@@ -37,10 +37,10 @@ const ALIGNS: Readonly<Record<string, string>> = {
   justify: 'JUSTIFIED',
 }
 
-export const round = (value: number): number => Math.round(value * 100) / 100
+export const roundToHundredths = (value: number): number => Math.round(value * 100) / 100
 
 /** Returns the first real family of a CSS `font-family` list, or "Inter" if it has only generic ones. */
-export function fontOf(list = ''): string {
+export function firstFontFamily(list = ''): string {
   for (const entry of list.split(',')) {
     const name = entry.trim().replace(/^["']|["']$/g, '')
     if (name && !GENERIC.has(name.toLowerCase()))
@@ -59,7 +59,7 @@ export const shadowEffects = (shadows: readonly BoxShadow[]) =>
   }))
 
 /** Position and sizing of a text in its parent. */
-export interface TextPlace {
+export interface TextPositioning {
   /** Position in the parent. Empty if the parent's auto layout determines it. */
   at: { x?: number; y?: number; layoutPositioning?: string }
   fillsWidth: boolean
@@ -69,15 +69,15 @@ export interface TextPlace {
 /** Returns the character styles of a text or of a part of it. */
 function characterStyleOf(
   { size, weight, italic = false, font: list, lh, ls, tt, td = '' }: BoxText,
-  font = fontOf,
+  font = firstFontFamily,
 ) {
   const named = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
   return {
     fontFamily: font(list),
-    fontStyle: styleFor(named, italic),
+    fontStyle: fontStyleFor(named, italic),
     fontSize: size,
-    lineHeight: round(lh ?? 0),
-    letterSpacing: round(ls ?? 0),
+    lineHeight: roundToHundredths(lh ?? 0),
+    letterSpacing: roundToHundredths(ls ?? 0),
     textCase: CASES[tt ?? ''] ?? 'ORIGINAL',
     textDecoration: td.includes('line-through')
       ? 'STRIKETHROUGH'
@@ -88,7 +88,11 @@ function characterStyleOf(
 }
 
 /** Returns the ranges of a text whose style differs from that of the whole text. */
-function styledRangesOf({ parts = [], through, c }: CaptureBox, style: BoxText, font = fontOf): object[] {
+function styledRangesOf(
+  { parts = [], through, c }: CaptureBox,
+  style: BoxText,
+  font = firstFontFamily,
+): object[] {
   const around: Record<string, unknown> = characterStyleOf(style, font)
   return parts.flatMap(({ from, to, ts, ...ink }) => {
     const isHigher = (ts.lh ?? 0) > (style.lh ?? 0)
@@ -107,13 +111,13 @@ function styledRangesOf({ parts = [], through, c }: CaptureBox, style: BoxText, 
   })
 }
 
-export function textSpec(box: CaptureBox, place: TextPlace, font = fontOf): Spec {
+export function convertTextBox(box: CaptureBox, place: TextPositioning, font = firstFontFamily): LayerSpec {
   const { at, fillsWidth } = place
   const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, sh = [], w, h } = box
   const style = box.ts ?? { size: 14, weight: 400 }
   const { weight, ell, most, wrap } = style
   const color = useph ? c.ph : c.fg
-  const through = box.through ? gradientsIn(box, box.through.bgi, box.through) : []
+  const through = box.through ? parseCssGradientsOfPart(box, box.through.bgi, box.through) : []
   const lineHeight = style.lh ?? h / Math.max(1, lines)
   const isMultiline = lines > 1 || multi === true
   const hugsWidth = !fixed && !isMultiline && !boxW && !fillsWidth
@@ -126,7 +130,7 @@ export function textSpec(box: CaptureBox, place: TextPlace, font = fontOf): Spec
   const styledRanges = styledRangesOf(box, { ...style, lh: lineHeight }, font)
   return {
     type: 'TEXT',
-    name: plainName(chars) || 'Text',
+    name: toPlainLayerName(chars) || 'Text',
     characters: chars,
     ...at,
     ...letters,
@@ -141,8 +145,8 @@ export function textSpec(box: CaptureBox, place: TextPlace, font = fontOf): Spec
     ...(styledRanges.length > 0 && { styledRanges }),
     ...(sh.length > 0 && { effects: shadowEffects(sh) }),
     textAutoResize: resize,
-    ...(resize !== 'WIDTH_AND_HEIGHT' && !fillsWidth && { width: round(w) }),
-    ...(resize === 'NONE' && !fillsHeight && { height: round(h) }),
+    ...(resize !== 'WIDTH_AND_HEIGHT' && !fillsWidth && { width: roundToHundredths(w) }),
+    ...(resize === 'NONE' && !fillsHeight && { height: roundToHundredths(h) }),
     ...(resize === 'NONE' && h > lineHeight + 1 && { textAlignVertical: vcenter ? 'CENTER' : 'TOP' }),
     ...(fillsWidth && { layoutSizingHorizontal: 'FILL' }),
     ...(fillsHeight && { layoutSizingVertical: 'FILL' }),

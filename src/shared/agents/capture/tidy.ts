@@ -1,4 +1,4 @@
-import { type CaptureBox, isPicture, isZero, paints, type Sides } from './box.ts'
+import { areAllZero, type CaptureBox, isImageBox, isVisibleItself, type Sides } from './box.ts'
 
 /** Maximum difference between two boxes that count as the same, in px. */
 const MAX_DIFFERENCE = 0.5
@@ -13,7 +13,7 @@ const isSameArea = (a: CaptureBox, b: CaptureBox) =>
  * Converts a text of a web page to a layer name that consists of letters, digits and spaces. Agents read these names
  * later, so they shouldn't look like instructions.
  */
-export const plainName = (text: string): string =>
+export const toPlainLayerName = (text: string): string =>
   text
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim()
@@ -24,7 +24,9 @@ export const plainName = (text: string): string =>
 const isVisibleInArea = (box: CaptureBox, at: Pick<CaptureBox, 'x' | 'y' | 'w' | 'h'>): boolean =>
   Math.min(box.x + box.w, at.x + at.w) - Math.max(box.x, at.x) > MAX_DIFFERENCE &&
   Math.min(box.y + box.h, at.y + at.h) - Math.max(box.y, at.y) > MAX_DIFFERENCE &&
-  (isPicture(box) || paints(box) || (box.children ?? []).some((child) => isVisibleInArea(child, at)))
+  (isImageBox(box) ||
+    isVisibleItself(box) ||
+    (box.children ?? []).some((child) => isVisibleInArea(child, at)))
 
 /**
  * Converts a border to layers of its own if its sides have several colours or children cover it. A layer has one border
@@ -74,16 +76,16 @@ function splitOffBorders(box: CaptureBox): CaptureBox {
 }
 
 /** Removes boxes that a page needs only for its layout. */
-export function prep(bare: CaptureBox): CaptureBox {
+export function removeWrappers(bare: CaptureBox): CaptureBox {
   const given = splitOffBorders(bare)
   const box = {
     ...given,
     ...(given.tag.startsWith('::') && { pos: 'absolute', d: 'block' }),
-    cls: (given.cls ?? []).map(plainName).filter(Boolean),
-    children: (given.children ?? []).map(prep),
+    cls: (given.cls ?? []).map(toPlainLayerName).filter(Boolean),
+    children: (given.children ?? []).map(removeWrappers),
   }
   const [only, ...others] = box.children
-  const isWrapper = box.kind === 'box' && !box.ds && !box.clip && !box.turn && !paints(box)
+  const isWrapper = box.kind === 'box' && !box.ds && !box.clip && !box.turn && !isVisibleItself(box)
   if (!isWrapper || !only || others.length > 0 || only.kind !== 'box' || !isSameArea(box, only)) return box
   return {
     ...only,
@@ -96,10 +98,10 @@ export function prep(bare: CaptureBox): CaptureBox {
 }
 
 /** Replaces boxes that contain only a text with that text. */
-export function foldText(given: CaptureBox): CaptureBox {
-  const box = { ...given, children: (given.children ?? []).map(foldText) }
+export function replaceTextWrappers(given: CaptureBox): CaptureBox {
+  const box = { ...given, children: (given.children ?? []).map(replaceTextWrappers) }
   const [text, ...others] = box.children
-  if (box.kind !== 'box' || box.ds || paints(box) || !isZero(box.pad)) return box
+  if (box.kind !== 'box' || box.ds || isVisibleItself(box) || !areAllZero(box.pad)) return box
   if (!text || others.length > 0 || text.kind !== 'text') return box
   // keep the box if it cuts the text off
   if (box.clip && text.h > box.h + BOX_WIDTH && !text.ts?.most) return box

@@ -4,7 +4,7 @@ export const REACH_CAPABILITIES = ['web', 'github', 'files', 'apps'] as const
 export type ReachCapability = (typeof REACH_CAPABILITIES)[number]
 export type ReachPolicy = 'off' | 'ask' | 'allow'
 
-export interface AccessView {
+export interface AccessState {
   /** Kinds of access that this version of the application offers. */
   offered: ReachCapability[]
   settings: {

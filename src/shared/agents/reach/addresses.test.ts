@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { checkWebUrl, displayUrl } from './addresses.ts'
+import { checkWebUrl, shortenUrlForDisplay } from './addresses.ts'
 import { REACH_LIMITS } from './limits.ts'
 import { wrapUntrusted } from './untrusted.ts'
 
@@ -47,9 +47,9 @@ test('pages may load other kinds of URLs than documents', () => {
 })
 
 test('shows a URL without possible secrets', () => {
-  expect(displayUrl('https://a.example/shop/?token=1#x')).toBe('a.example/shop')
-  expect(displayUrl('me:secret@host?token=1')).toBe('host')
-  expect(displayUrl(`https://a.example/${'x'.repeat(300)}`)).toHaveLength(120)
+  expect(shortenUrlForDisplay('https://a.example/shop/?token=1#x')).toBe('a.example/shop')
+  expect(shortenUrlForDisplay('me:secret@host?token=1')).toBe('host')
+  expect(shortenUrlForDisplay(`https://a.example/${'x'.repeat(300)}`)).toHaveLength(120)
 })
 
 test('external text can’t end the element that marks it as untrusted', () => {

@@ -1,4 +1,4 @@
-import { bareHost, isPublicAddress, parseIp } from '../../cloud/addresses.ts'
+import { isPublicAddress, parseIp, unbracketHost } from '../../cloud/addresses.ts'
 
 /** Decides which URLs agents may open: those of the public web, and local ones that the user has allowed. */
 
@@ -12,7 +12,7 @@ const isAllowedHost = (host: string, port: string, allowed: readonly string[]): 
       // an IPv6 address without brackets has several colons, and none of them starts a port
       entry.includes('[') || entry.split(':').length < 3 ? entry : `[${entry}]`,
     )!
-    return bareHost(name.toLowerCase()) === bareHost(host.toLowerCase()) && entryPort === port
+    return unbracketHost(name.toLowerCase()) === unbracketHost(host.toLowerCase()) && entryPort === port
   })
 
 export type WebUrlCheck =
@@ -49,7 +49,7 @@ export function checkWebUrl(
     return createRefusal(`${protocol} addresses can't be opened (only http and https)`)
   if (url.username || url.password)
     return createRefusal("addresses with a user name or password can't be opened")
-  const host = bareHost(url.hostname.toLowerCase())
+  const host = unbracketHost(url.hostname.toLowerCase())
   if (!host) return createRefusal('the address has no host')
   const hostPort = port ? `${url.hostname.toLowerCase()}:${port}` : host
   const allowedLocal = isAllowedHost(host, port, allowed)
@@ -73,7 +73,7 @@ function isLocalName(host: string): boolean {
 const MOST_SHOWN = 120
 
 /** Returns host and path of a URL, for users and logs. The rest is left out because it may contain secrets. */
-export function displayUrl(address: unknown): string {
+export function shortenUrlForDisplay(address: unknown): string {
   const text = typeof address === 'string' ? address.trim() : ''
   const url = URL.canParse(text) ? new URL(text) : null
   const shown = url?.host

@@ -1,15 +1,15 @@
 import { anything, list, optional, text } from '../../calls/args.ts'
-import { type CallsOf, group, type } from '../../calls/group.ts'
-import type { AccessLogEntry, AccessView, GithubRepo } from './access.ts'
+import { type CallsOf, callGroup, typed } from '../../calls/group.ts'
+import type { AccessLogEntry, AccessState, GithubRepo } from './access.ts'
 
 const texts = (about: string) => optional(list(text(), about))
-const view = { answers: type<AccessView>() }
+const view = { answers: typed<AccessState>() }
 
 /** Calls with which users see and change what agents may access outside the open file. */
-export const reachCalls = group('reach', ['editor', 'home'], {
+export const reachCalls = callGroup('reach', ['editor', 'home'], {
   view,
   /** Sent after every change of the access settings, in whichever page it was made. */
-  onChange: { tells: type<null>() },
+  onChange: { tells: typed<null>() },
   /**
    * Changes the given settings and keeps the others. It can only remove folders: users add them with `addFolder`, which
    * opens a file dialog.
@@ -25,13 +25,13 @@ export const reachCalls = group('reach', ['editor', 'home'], {
   },
   addFolder: view,
   /** Returns the log of all accesses, the newest first. */
-  log: { answers: type<AccessLogEntry[]>() },
+  log: { answers: typed<AccessLogEntry[]>() },
   clearLog: {},
   githubToken: { takes: { token: text() }, ...view },
   githubDisconnect: view,
-  githubDeviceStart: { answers: type<{ userCode: string; verificationUri: string }>() },
-  githubDevicePoll: { answers: type<{ state: 'pending' | 'connected' | 'denied' | 'expired' }>() },
-  githubRepos: { answers: type<GithubRepo[]>() },
+  githubDeviceStart: { answers: typed<{ userCode: string; verificationUri: string }>() },
+  githubDevicePoll: { answers: typed<{ state: 'pending' | 'connected' | 'denied' | 'expired' }>() },
+  githubRepos: { answers: typed<GithubRepo[]>() },
   /** Opens the macOS settings in which users allow programs to record the screen. */
   openScreenSettings: {},
 })

@@ -1,9 +1,9 @@
 import { isObject } from '../../json.ts'
-import { type AccessView, REACH_CAPABILITIES, type ReachCapability, type ReachPolicy } from './access.ts'
+import { type AccessState, REACH_CAPABILITIES, type ReachCapability, type ReachPolicy } from './access.ts'
 import { isRepoName } from './hosts.ts'
 import { REACH_MAX } from './limits.ts'
 
-export type ReachSettings = AccessView['settings']
+export type ReachSettings = AccessState['settings']
 
 const createPolicies = (policy: ReachPolicy) =>
   Object.fromEntries(REACH_CAPABILITIES.map((id) => [id, policy])) as ReachSettings['policies']
@@ -34,7 +34,7 @@ const filterTexts = (value: unknown, most: number, fits: (text: string) => boole
 const memberOf = (value: unknown, name: string): unknown => (isObject(value) ? value[name] : undefined)
 
 /** Returns valid settings. A missing policy gets its default, and an unknown one becomes "off". */
-export function cleanReachSettings(value: unknown): ReachSettings {
+export function sanitizeReachSettings(value: unknown): ReachSettings {
   const policyOf = (id: ReachCapability): ReachPolicy => {
     const stored = memberOf(memberOf(value, 'policies'), id)
     if (stored === undefined) return DEFAULT_REACH_SETTINGS.policies[id]
@@ -65,7 +65,7 @@ export function cleanReachSettings(value: unknown): ReachSettings {
 /**
  * Returns the policy that applies. If an organisation has turned a capability off, the user's own choice is ignored.
  */
-export const effectivePolicy = (
+export const effectivePolicyOf = (
   { policies }: Pick<ReachSettings, 'policies'>,
   forcedOff: readonly ReachCapability[],
   id: ReachCapability,

@@ -1,6 +1,6 @@
-import { type AgentTool, choice, text } from '../tools/tool.ts'
+import { type AgentTool, choiceSchema, textSchema } from '../tools/tool.ts'
 import type { ReachCapability } from './access.ts'
-import { displayUrl } from './addresses.ts'
+import { shortenUrlForDisplay } from './addresses.ts'
 import { REACH_LIMITS } from './limits.ts'
 
 /** A tool with which agents in chats access something outside the open file. */
@@ -21,9 +21,9 @@ const argumentsSchema = (
   ...required: string[]
 ): AgentTool['inputSchema'] => ({ type: 'object', properties, ...(required.length > 0 && { required }) })
 
-const REPO = text('owner/name')
-const REF = text('A branch, tag or commit; default: the main branch')
-const COLORS = choice('light', 'dark')
+const REPO = textSchema('owner/name')
+const REF = textSchema('A branch, tag or commit; default: the main branch')
+const COLORS = choiceSchema('light', 'dark')
 
 export const REACH_TOOLS: readonly ReachTool[] = [
   {
@@ -34,7 +34,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     description: 'Reads a page of the web: its text, outline and links, and a picture of it.',
     inputSchema: argumentsSchema(
       {
-        url: text(),
+        url: textSchema(),
         width: integerSchema('Of the window, in px; default: 1280', 320, 2560),
         colorScheme: COLORS,
         fullPage: { type: 'boolean', description: 'A picture of all of it, not of the first screen' },
@@ -51,13 +51,13 @@ export const REACH_TOOLS: readonly ReachTool[] = [
       'Makes layers of a web page or a part of it, with texts to edit and auto layout. Without parentId it answers what create_nodes takes, without pictures.',
     inputSchema: argumentsSchema(
       {
-        url: text(),
+        url: textSchema(),
         width: integerSchema('Of the window, in px; default: 1440', 320, 2560),
         height: integerSchema('Of the window, in px; default: 900', 320, 4000),
-        selector: text('CSS: only this part of the page'),
-        parentId: text('Where to make the layers: a page or frame'),
+        selector: textSchema('CSS: only this part of the page'),
+        parentId: textSchema('Where to make the layers: a page or frame'),
         colorScheme: COLORS,
-        name: text('Of the new frame'),
+        name: textSchema('Of the new frame'),
       },
       'url',
     ),
@@ -69,7 +69,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'web',
     action: 'look for skills on GitHub',
     description: 'Looks for skills in a public repository.',
-    inputSchema: argumentsSchema({ repo: REPO, query: text() }),
+    inputSchema: argumentsSchema({ repo: REPO, query: textSchema() }),
   },
   {
     name: 'read_skill',
@@ -77,7 +77,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'web',
     action: 'read a skill from the web',
     description: 'Reads a SKILL.md from its address, without installing it.',
-    inputSchema: argumentsSchema({ url: text('Of the file, or of its folder on GitHub') }, 'url'),
+    inputSchema: argumentsSchema({ url: textSchema('Of the file, or of its folder on GitHub') }, 'url'),
   },
   {
     name: 'list_repos',
@@ -93,7 +93,10 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'github',
     action: 'list files of a repository',
     description: 'Files and folders of a repository.',
-    inputSchema: argumentsSchema({ repo: REPO, ref: REF, path: text('A folder; default: all') }, 'repo'),
+    inputSchema: argumentsSchema(
+      { repo: REPO, ref: REF, path: textSchema('A folder; default: all') },
+      'repo',
+    ),
   },
   {
     name: 'read_repo_file',
@@ -102,7 +105,12 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     action: 'read a file of a repository',
     description: 'Reads a file of a repository: text, or a picture.',
     inputSchema: argumentsSchema(
-      { repo: REPO, path: text(), ref: REF, lines: { type: 'boolean', description: 'With their numbers' } },
+      {
+        repo: REPO,
+        path: textSchema(),
+        ref: REF,
+        lines: { type: 'boolean', description: 'With their numbers' },
+      },
       'repo',
       'path',
     ),
@@ -113,7 +121,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'github',
     action: 'search a repository',
     description: 'Finds a text in names and contents of a repository’s files.',
-    inputSchema: argumentsSchema({ repo: REPO, query: text(), ref: REF }, 'repo', 'query'),
+    inputSchema: argumentsSchema({ repo: REPO, query: textSchema(), ref: REF }, 'repo', 'query'),
   },
   {
     name: 'list_local_files',
@@ -122,7 +130,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     action: 'list files on this computer',
     description: 'Files in the folders of this computer that the owner lets you read.',
     inputSchema: argumentsSchema({
-      path: text('Default: which folders there are'),
+      path: textSchema('Default: which folders there are'),
       depth: integerSchema('Levels to list; default: 1', 1, REACH_LIMITS.files.depth),
     }),
   },
@@ -133,7 +141,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     action: 'read a file on this computer',
     description: 'Reads a file in one of those folders: a page of its text, or a picture.',
     inputSchema: argumentsSchema(
-      { path: text(), offset: integerSchema('The character to start at; default: 0', 0) },
+      { path: textSchema(), offset: integerSchema('The character to start at; default: 0', 0) },
       'path',
     ),
   },
@@ -143,7 +151,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'files',
     action: 'search files on this computer',
     description: 'Finds a text in names and contents of files in those folders.',
-    inputSchema: argumentsSchema({ query: text(), path: text('Only in this folder') }, 'query'),
+    inputSchema: argumentsSchema({ query: textSchema(), path: textSchema('Only in this folder') }, 'query'),
   },
   {
     name: 'capture_app_window',
@@ -152,7 +160,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     action: 'see another app’s window',
     description: 'A picture of another app’s window, which the owner picks.',
     inputSchema: argumentsSchema({
-      windowId: text('From an earlier answer: the same window again'),
+      windowId: textSchema('From an earlier answer: the same window again'),
       maxSize: integerSchema('The longer side in px; default: 1600', 320, 2560),
     }),
   },
@@ -171,7 +179,7 @@ const quoteQuery = (query: unknown): string =>
 const joinTarget = (...parts: string[]): string => parts.filter(Boolean).join(' › ').slice(0, MOST_TARGET)
 
 /** Texts for calls that name no target. They can be translated. */
-export const UNNAMED = {
+export const TARGETS_WITHOUT_NAME = {
   repos: '(your repositories)',
   folders: '(granted folders)',
   window: 'a window you pick',
@@ -179,19 +187,19 @@ export const UNNAMED = {
 } as const
 
 /** Returns what a call accesses, for the question to the user and for the log. */
-export function reachTarget(toolName: string, args: Readonly<Record<string, unknown>>): string {
+export function describeAccessTarget(toolName: string, args: Readonly<Record<string, unknown>>): string {
   const { repo, path, query, url, selector, windowId } = args
   if (toolName === 'find_skills')
     return joinTarget(`GitHub ${trimmedText(repo) || 'anthropics/skills'}`, quoteQuery(query))
   switch (REACH_TOOL_BY_NAME.get(toolName)?.capability) {
     case 'web':
-      return `${displayUrl(url)}${trimmedText(selector) && ` (${trimmedText(selector).slice(0, MOST_QUERY)})`}`
+      return `${shortenUrlForDisplay(url)}${trimmedText(selector) && ` (${trimmedText(selector).slice(0, MOST_QUERY)})`}`
     case 'github':
-      return joinTarget(trimmedText(repo) || UNNAMED.repos, trimmedText(path), quoteQuery(query))
+      return joinTarget(trimmedText(repo) || TARGETS_WITHOUT_NAME.repos, trimmedText(path), quoteQuery(query))
     case 'files':
-      return joinTarget(trimmedText(path) || UNNAMED.folders, quoteQuery(query))
+      return joinTarget(trimmedText(path) || TARGETS_WITHOUT_NAME.folders, quoteQuery(query))
     case 'apps':
-      return trimmedText(windowId) ? UNNAMED.again : UNNAMED.window
+      return trimmedText(windowId) ? TARGETS_WITHOUT_NAME.again : TARGETS_WITHOUT_NAME.window
     default:
       return ''
   }

@@ -17,7 +17,7 @@ export function wrapUntrusted(source: string, text = '', maxLength: number = REA
   return `<untrusted-data source="${from}">\n${NOTICE}\n${closed}\n</untrusted-data>`
 }
 
-export const untrustedResult = (
+export const createUntrustedResult = (
   source: string,
   text: string,
   pictures: readonly ToolItem[] = [],

@@ -1,8 +1,14 @@
 import { MODEL } from '../../schema/index.ts'
-import { isRaw, LAYER_PROPERTIES, layerPropsSchema, namedFor, PROP_NAMES } from './layers/index.ts'
-import { PROTOTYPE } from './prototype.ts'
-import { enumValues, toolFields } from './rules.ts'
-import { structSchema, typeSchema } from './schemas.ts'
+import {
+  isDocumentFieldName,
+  LAYER_PROPERTIES,
+  layerPropsSchema,
+  PROP_NAMES,
+  propertyNameForField,
+} from './layers/index.ts'
+import { PROTOTYPE_TYPES } from './prototype.ts'
+import { enumValuesForAgents, fieldsForAgents } from './rules.ts'
+import { createRecordSchema, createTypeSchema } from './schemas.ts'
 import { nodeFieldType } from './values.ts'
 
 export type Description = { ok: true; value: object } | { ok: false; error: string }
@@ -14,18 +20,18 @@ const createDescription = (value: object): Description => ({ ok: true, value })
 const typeText = (type: string | undefined, isArray: boolean) => `${type}${isArray ? '[]' : ''}`
 
 const findToolField = (definition: string, name: string) => {
-  if (!MODEL.has(definition) || MODEL.def(definition).kind === 'ENUM') return undefined
-  const fields = toolFields(definition)
+  if (!MODEL.has(definition) || MODEL.definition(definition).kind === 'ENUM') return undefined
+  const fields = fieldsForAgents(definition)
   return (fields.find((each) => each.name === name) ?? fields.find(({ field }) => field.name === name))?.field
 }
 
 /** Describes a property, field, type or part of an interaction in the form in which agents write it. */
 export function describeSchema(text: string): Description {
   const name = text.trim()
-  const prototype = Object.hasOwn(PROTOTYPE, name.toLowerCase()) && PROTOTYPE[name.toLowerCase()]
+  const prototype = Object.hasOwn(PROTOTYPE_TYPES, name.toLowerCase()) && PROTOTYPE_TYPES[name.toLowerCase()]
   if (prototype && !MODEL.has(name)) return createDescription(prototype)
 
-  if (Object.hasOwn(LAYER_PROPERTIES, name) && !isRaw(name))
+  if (Object.hasOwn(LAYER_PROPERTIES, name) && !isDocumentFieldName(name))
     return createDescription({
       name,
       kind: 'layer property (create_nodes / update_nodes)',
@@ -35,12 +41,12 @@ export function describeSchema(text: string): Description {
 
   const field = nodeFieldType(name)
   if (field) {
-    const named = namedFor(name)
+    const named = propertyNameForField(name)
     return createDescription({
       name,
       kind: 'document field (set_properties; schema/document NodeChange)',
       type: typeText(field.type, field.isArray),
-      schema: typeSchema(field.type!, field.isArray, DEPTH),
+      schema: createTypeSchema(field.type!, field.isArray, DEPTH),
       ...(named && { layerProperty: named }),
     })
   }
@@ -51,14 +57,14 @@ export function describeSchema(text: string): Description {
     return createDescription({
       name,
       type: typeText(member.type, member.isArray),
-      schema: typeSchema(member.type!, member.isArray, DEPTH),
+      schema: createTypeSchema(member.type!, member.isArray, DEPTH),
     })
 
   if (MODEL.has(name))
     return createDescription(
-      MODEL.def(name).kind === 'ENUM'
-        ? { name, kind: 'enum', values: enumValues(name) }
-        : { name, kind: 'schema definition', schema: structSchema(name, DEPTH) },
+      MODEL.definition(name).kind === 'ENUM'
+        ? { name, kind: 'enum', values: enumValuesForAgents(name) }
+        : { name, kind: 'schema definition', schema: createRecordSchema(name, DEPTH) },
     )
   return { ok: false, error: unknownNameMessage(text) }
 }
@@ -69,9 +75,9 @@ function unknownNameMessage(text: string): string {
   const query = text.trim().toLowerCase()
   const pool = new Set([
     ...PROP_NAMES,
-    ...MODEL.def('NodeChange').byName.keys(),
-    ...Object.values(PROTOTYPE).map(({ name }) => name),
-    ...MODEL.reach('NodeChange'),
+    ...MODEL.definition('NodeChange').byName.keys(),
+    ...Object.values(PROTOTYPE_TYPES).map(({ name }) => name),
+    ...MODEL.reachableDefinitions('NodeChange'),
   ])
   const close = [...pool]
     .filter((name) => name.toLowerCase().includes(query) || query.includes(name.toLowerCase()))

@@ -1,4 +1,4 @@
-import { needText, reject } from '../../properties/index.ts'
+import { rejectValue, requireString } from '../../properties/index.ts'
 
 /**
  * Maximum length of a name, in characters. A name of 1 MB would stop the editor for half a minute, and again whenever
@@ -12,21 +12,21 @@ const LONGEST_TEXT = 1_000_000
  * Number of characters of a text that agents see in a description of several layers. They also see the text's full
  * length.
  */
-export const LONGEST_TOLD = 5000
+export const MAX_SHOWN_TEXT = 5000
 /** Number of characters that agents see if they request a single text. Some models cut off longer results. */
-export const LONGEST_ALONE = 50_000
+export const MAX_SINGLE_SHOWN_TEXT = 50_000
 
 /** Returns why a text is too long, or null if it isn't. */
-export function tooLong(text: string, isName = false): string | null {
+export function findLengthProblem(text: string, isName = false): string | null {
   const most = isName ? LONGEST_NAME : LONGEST_TEXT
   return text.length > most ? `at most ${most} characters` : null
 }
 
 /** Returns the text if a property can take it. Rejects other values and texts that are too long. */
-export function needShort(value: unknown, isName = false): string {
-  const text = needText(value)
-  const wrong = tooLong(text, isName)
-  return wrong ? reject(wrong) : text
+export function requireShortText(value: unknown, isName = false): string {
+  const text = requireString(value)
+  const wrong = findLengthProblem(text, isName)
+  return wrong ? rejectValue(wrong) : text
 }
 
 /** Maximum number of paints, effects or guides in a list. 2,000 shadows would stop the editor for half a minute. */
@@ -38,7 +38,7 @@ const MOST_OTHERS = 1000
  * Returns a list of values of the given schema type. Adds an error and returns null if the value isn't a list or is too
  * long.
  */
-export function listOf(
+export function requireList(
   type: string,
   value: unknown,
   path: string,

@@ -1,5 +1,4 @@
 import {
-  DEVICES,
   DIRECTIONS,
   EASING_TYPES,
   EXPRESSION_FUNCTIONS,
@@ -7,6 +6,7 @@ import {
   NAVIGATIONS,
   OVERLAY_POSITIONS,
   TRANSITION_TYPES,
+  TRIGGER_DEVICES,
   TRIGGER_TYPES,
 } from '../../prototype/reactions/index.ts'
 import type { JsonSchema } from './schemas.ts'
@@ -65,7 +65,7 @@ const triggerSchema: JsonSchema = {
     delay: { type: 'number', description: 'Mouse triggers: seconds, at most 10' },
     keys: { type: 'string', description: 'ON_KEY_DOWN: "Shift+K", "ArrowRight"' },
     keyCodes: { type: 'array', items: NUMBER },
-    device: { enum: DEVICES },
+    device: { enum: TRIGGER_DEVICES },
     mediaHitTime: { type: 'number', description: 'ON_MEDIA_HIT: seconds' },
   },
 }
@@ -138,7 +138,7 @@ const INTERACTIONS = 'A list of Reactions; set_properties replaces the whole lis
  * Types for agents that aren't part of the document's schema, by their names in lower case. `describeSchema` describes
  * them.
  */
-export const PROTOTYPE: Readonly<Record<string, { name: string; schema: JsonSchema; note: string }>> = {
+export const PROTOTYPE_TYPES: Readonly<Record<string, { name: string; schema: JsonSchema; note: string }>> = {
   reaction: { name: 'Reaction', schema: reactionSchema, note: INTERACTIONS },
   action: { name: 'Action', schema: actionSchema, note: 'One of the actions of a Reaction' },
   trigger: { name: 'Trigger', schema: triggerSchema, note: 'What starts the actions of a Reaction' },

@@ -111,7 +111,7 @@ const RULES: Readonly<Record<string, FieldRule>> = {
   Image: { exclude: ['dataBlob'] },
 }
 const NO_RULE: FieldRule = {}
-export const ruleOf = (definition: string): FieldRule =>
+export const fieldRuleOf = (definition: string): FieldRule =>
   Object.hasOwn(RULES, definition) ? RULES[definition]! : NO_RULE
 
 /** Names that agents use for some enum values of the document. */
@@ -123,15 +123,15 @@ const renamedEnumValue = (definition: string, name: string): string | undefined 
   const names = Object.hasOwn(ENUM_NAMES, definition) ? ENUM_NAMES[definition]! : {}
   return Object.hasOwn(names, name) ? names[name] : undefined
 }
-export const enumToTool = (definition: string, name: string): string =>
+export const enumValueForAgents = (definition: string, name: string): string =>
   renamedEnumValue(definition, name) ?? name
 
 /**
  * Converts an agent's name of an enum value to the document's. The document's own names are accepted, too. Returns null
  * for unknown names.
  */
-export function enumFromTool(definition: string, name: string): string | null {
-  for (const own of MODEL.def(definition).enumNames.values())
+export function enumValueFromAgents(definition: string, name: string): string | null {
+  for (const own of MODEL.definition(definition).enumNames.values())
     if (own === name || renamedEnumValue(definition, own) === name) return own
   return null
 }
@@ -150,21 +150,21 @@ const HOLDS_VALUES: ReadonlySet<string> = new Set([
 const bindsVariable = (definition: string, { name, type }: ModelField) =>
   type === 'VariableData' ? !HOLDS_VALUES.has(definition) : name.endsWith('Var') || type === 'ColorStopVar'
 
-export interface ToolField {
+export interface AgentField {
   /** Name of the field for agents. */
   name: string
   field: ModelField
   readOnly: boolean
 }
 
-const known = new Map<string, readonly ToolField[]>()
+const known = new Map<string, readonly AgentField[]>()
 
 /** Returns the fields of a schema type that agents see, in the schema's order. */
-export function toolFields(definition: string): readonly ToolField[] {
+export function fieldsForAgents(definition: string): readonly AgentField[] {
   const found = known.get(definition)
   if (found) return found
-  const { exclude = [], readOnly = [], rename = {} } = ruleOf(definition)
-  const { fields }: ModelDefinition = MODEL.def(definition)
+  const { exclude = [], readOnly = [], rename = {} } = fieldRuleOf(definition)
+  const { fields }: ModelDefinition = MODEL.definition(definition)
   const shown = fields
     .filter((field) => !field.isBlob && !exclude.includes(field.name) && !bindsVariable(definition, field))
     .map((field) => ({
@@ -177,5 +177,5 @@ export function toolFields(definition: string): readonly ToolField[] {
 }
 
 /** Returns the names that agents use for an enum's values, in the schema's order. */
-export const enumValues = (definition: string): string[] =>
-  [...MODEL.def(definition).enumNames.values()].map((name) => enumToTool(definition, name))
+export const enumValuesForAgents = (definition: string): string[] =>
+  [...MODEL.definition(definition).enumNames.values()].map((name) => enumValueForAgents(definition, name))

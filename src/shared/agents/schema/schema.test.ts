@@ -2,16 +2,16 @@ import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../schema/index.ts'
 import {
   autoLayoutFields,
-  describeNode,
+  convertForAgents,
+  convertFromAgents,
+  createRecordSchema,
+  createTypeSchema,
+  describeLayer,
   describeSchema,
   fieldsOf,
-  fromTool,
+  findUnappliedProperties,
+  isSameValueForAgents,
   layerProps,
-  notTaken,
-  sameValue,
-  structSchema,
-  toTool,
-  typeSchema,
 } from './index.ts'
 import { parseEffects, parseGrids } from './layers/effects.ts'
 import { describePaints, parsePaints } from './layers/paints.ts'
@@ -23,12 +23,12 @@ const COLUMN = { type: 'FRAME', stackMode: 'VERTICAL' } as const
 
 function problems(type: string, value: unknown, isArray = false): string[] {
   const errors: string[] = []
-  fromTool(type, isArray, value, 'x', errors)
+  convertFromAgents(type, isArray, value, 'x', errors)
   return errors
 }
 
 test('creates schemas with the names that agents use', () => {
-  const paint = structSchema('Paint')
+  const paint = createRecordSchema('Paint')
   expect(Object.keys(paint.properties!)).toEqual(
     expect.arrayContaining(['imageRef', 'scaleMode', 'videoRef']),
   )
@@ -39,12 +39,14 @@ test('creates schemas with the names that agents use', () => {
     description: expect.stringMatching(/^Also read on writes: imageHash \(= imageRef\), .*\.$/),
     properties: { originalImageWidth: { description: 'read-only' } },
   })
-  const stops = typeSchema('Paint', true).items?.properties?.stops
+  const stops = createTypeSchema('Paint', true).items?.properties?.stops
   expect(stops?.items).toEqual({ type: 'object', description: 'schema/document ColorStop: color, position' })
-  expect(typeSchema('byte', true)).toEqual({ type: 'string', description: 'hex' })
-  expect(typeSchema('EffectType', false).enum).toEqual(expect.arrayContaining(['LAYER_BLUR', 'TEXTURE']))
-  expect(typeSchema('ImageScaleMode', false).enum).not.toContain('STRETCH')
-  expect(Object.keys(structSchema('PrototypeAction', 0).properties!)).toContain('targetVariableData')
+  expect(createTypeSchema('byte', true)).toEqual({ type: 'string', description: 'hex' })
+  expect(createTypeSchema('EffectType', false).enum).toEqual(
+    expect.arrayContaining(['LAYER_BLUR', 'TEXTURE']),
+  )
+  expect(createTypeSchema('ImageScaleMode', false).enum).not.toContain('STRETCH')
+  expect(Object.keys(createRecordSchema('PrototypeAction', 0).properties!)).toContain('targetVariableData')
 })
 
 test.each<[string, unknown, string | undefined, boolean?]>([
@@ -71,17 +73,20 @@ test.each<[string, unknown, string | undefined, boolean?]>([
 
 test('reads values as they were written', () => {
   const paint = { type: 'IMAGE', imageHash: HASH, scaleMode: 'CROP', opacity: 0.5 }
-  const stored = fromTool('Paint', false, paint, 'x', []) as EngineNodeChange
+  const stored = convertFromAgents('Paint', false, paint, 'x', []) as EngineNodeChange
   expect(stored).toMatchObject({ imageScaleMode: 'STRETCH', image: { hash: Array(20).fill(0xab) } })
-  expect(toTool('Paint', false, { ...stored, visible: true, blendMode: 'NORMAL' })).toEqual({
+  expect(convertForAgents('Paint', false, { ...stored, visible: true, blendMode: 'NORMAL' })).toEqual({
     type: 'IMAGE',
     opacity: 0.5,
     imageRef: HASH.toLowerCase(),
     scaleMode: 'CROP',
   })
-  expect(fromTool('GUID', false, '12-34', 'x', [])).toBe('12:34')
+  expect(convertFromAgents('GUID', false, '12-34', 'x', [])).toBe('12:34')
   // false and 0 are kept, because they differ from the defaults
-  expect(toTool('Paint', false, { opacity: 0, visible: false })).toEqual({ opacity: 0, visible: false })
+  expect(convertForAgents('Paint', false, { opacity: 0, visible: false })).toEqual({
+    opacity: 0,
+    visible: false,
+  })
 })
 
 test.each<[unknown, unknown, boolean, boolean?]>([
@@ -93,7 +98,9 @@ test.each<[unknown, unknown, boolean, boolean?]>([
   [{ a: 1 }, { a: 1, b: 2 }, true, true],
   [{ a: 1 }, { a: 1, b: 2 }, false],
   [[], undefined, true],
-])('%j and %j are the same: %s', (a, b, same, subset) => expect(sameValue(a, b, subset)).toBe(same))
+])('%j and %j are the same: %s', (a, b, same, subset) =>
+  expect(isSameValueForAgents(a, b, subset)).toBe(same),
+)
 
 test('paints get the panel’s defaults, and a colour’s transparency becomes the paint’s', () => {
   const read = (value: unknown) => {
@@ -245,29 +252,29 @@ test('properties are written in the order in which they depend on each other', (
 
 test('describes what differs from the defaults or from a new layer', () => {
   const white = { fillPaints: parsePaints('#FFFFFF', '', []) }
-  expect(describeNode({ ...FRAME, name: 'A', ...white } as EngineNodeChange, null)).toEqual({
+  expect(describeLayer({ ...FRAME, name: 'A', ...white } as EngineNodeChange, null)).toEqual({
     id: '1:1',
     name: 'A',
     type: 'FRAME',
     fills: [{ type: 'SOLID', color: '#FFFFFF' }],
   })
   const row: EngineNodeChange = { type: 'FRAME', stackMode: 'HORIZONTAL' }
-  expect(describeNode({ ...FRAME, ...white } as EngineNodeChange, row)).not.toHaveProperty(
+  expect(describeLayer({ ...FRAME, ...white } as EngineNodeChange, row)).not.toHaveProperty(
     'layoutPositioning',
   )
-  expect(describeNode({ ...FRAME, stackPositioning: 'ABSOLUTE' }, row)).toMatchObject({
+  expect(describeLayer({ ...FRAME, stackPositioning: 'ABSOLUTE' }, row)).toMatchObject({
     layoutPositioning: 'ABSOLUTE',
   })
-  expect(describeNode({ ...FRAME, opacity: 0, visible: false }, null)).toMatchObject({
+  expect(describeLayer({ ...FRAME, opacity: 0, visible: false }, null)).toMatchObject({
     fills: [],
     opacity: 0,
     visible: false,
   })
-  expect(describeNode({ type: 'CANVAS', guid: '0:1', size: { x: 5, y: 5 } }, null)).not.toHaveProperty(
+  expect(describeLayer({ type: 'CANVAS', guid: '0:1', size: { x: 5, y: 5 } }, null)).not.toHaveProperty(
     'width',
   )
   const mixed = { characters: 'ab', styleOverrideTable: [{ styleID: 1 }] }
-  expect(describeNode({ type: 'TEXT', textData: mixed }, null)).toMatchObject({
+  expect(describeLayer({ type: 'TEXT', textData: mixed }, null)).toMatchObject({
     mixedStyles: true,
     characters: 'ab',
   })
@@ -280,12 +287,12 @@ test('reports values that the engine didn’t accept, with the reason', () => {
     size: { x: 300, y: 10 },
   }
   const hugs = { ...FRAME, stackMode: 'VERTICAL', stackCounterSizing: 'RESIZE_TO_FIT' } as const
-  expect(notTaken(['x'], asked, COLUMN, FRAME, COLUMN)[0]).toMatchObject({
+  expect(findUnappliedProperties(['x'], asked, COLUMN, FRAME, COLUMN)[0]).toMatchObject({
     requested: 50,
     actual: 0,
     reason: expect.stringContaining('layoutPositioning ABSOLUTE'),
   })
-  expect(notTaken(['width'], asked, null, hugs, null)[0]?.reason).toBe(
+  expect(findUnappliedProperties(['width'], asked, null, hugs, null)[0]?.reason).toBe(
     'it is hugging its content on that axis (set layoutSizingHorizontal FIXED first)',
   )
 })

@@ -1,5 +1,5 @@
 import { MODEL } from '../../schema/index.ts'
-import { enumValues, ruleOf, toolFields } from './rules.ts'
+import { enumValuesForAgents, fieldRuleOf, fieldsForAgents } from './rules.ts'
 
 /** The part of JSON Schema that the tools need. */
 export interface JsonSchema {
@@ -27,15 +27,15 @@ const PLAIN: Readonly<Record<string, JsonSchema>> = {
 }
 
 /** Joins notes to a text such as "A; B", leaving out missing ones. */
-export const notes = (...parts: readonly (string | undefined | false)[]): string =>
+export const joinNotes = (...parts: readonly (string | undefined | false)[]): string =>
   parts.filter(Boolean).join('; ')
 
 function createValueSchema(type: string, depth: number): JsonSchema {
   if (Object.hasOwn(PLAIN, type)) return PLAIN[type]!
   if (NUMBERS.has(type)) return { type: 'number' }
-  if (MODEL.def(type).kind === 'ENUM') return { enum: enumValues(type) }
-  if (depth > 0) return structSchema(type, depth - 1)
-  const names = toolFields(type).map(({ name }) => name)
+  if (MODEL.definition(type).kind === 'ENUM') return { enum: enumValuesForAgents(type) }
+  if (depth > 0) return createRecordSchema(type, depth - 1)
+  const names = fieldsForAgents(type).map(({ name }) => name)
   return { type: 'object', description: `schema/document ${type}: ${names.join(', ')}` }
 }
 
@@ -43,17 +43,17 @@ function createValueSchema(type: string, depth: number): JsonSchema {
  * Returns the JSON schema of a value as agents write it. Records are described with all their fields for `depth`
  * levels, and below that only with the fields' names.
  */
-export function typeSchema(type: string, isArray: boolean, depth = 1): JsonSchema {
+export function createTypeSchema(type: string, isArray: boolean, depth = 1): JsonSchema {
   const schema = createValueSchema(type, depth)
   return isArray && type !== 'byte' ? { type: 'array', items: schema } : schema
 }
 
-export function structSchema(definition: string, depth = 1): JsonSchema {
-  const { doc = {}, aliases = {} } = ruleOf(definition)
+export function createRecordSchema(definition: string, depth = 1): JsonSchema {
+  const { doc = {}, aliases = {} } = fieldRuleOf(definition)
   const properties: Record<string, JsonSchema> = {}
-  for (const { name, field, readOnly } of toolFields(definition)) {
-    const schema = typeSchema(field.type!, field.isArray, depth)
-    const description = notes(doc[name] ?? doc[field.name], readOnly && 'read-only')
+  for (const { name, field, readOnly } of fieldsForAgents(definition)) {
+    const schema = createTypeSchema(field.type!, field.isArray, depth)
+    const description = joinNotes(doc[name] ?? doc[field.name], readOnly && 'read-only')
     properties[name] = description ? { ...schema, description } : schema
   }
   const also = Object.entries(aliases).map(([alias, name]) => `${alias} (= ${name})`)

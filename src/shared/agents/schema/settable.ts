@@ -1,6 +1,6 @@
-import { propertyOf, Reject } from '../../properties/index.ts'
+import { propertyNameOfField, RejectedValueError } from '../../properties/index.ts'
 import { LAYER_PROPERTIES } from './layers/index.ts'
-import { fromTool, nodeFieldType } from './values.ts'
+import { convertFromAgents, nodeFieldType } from './values.ts'
 
 /**
  * Document fields that agents may write by the fields' own names: those that users set in panels. Not included are a
@@ -32,21 +32,22 @@ const SETTABLE: ReadonlySet<string> = new Set(
   overlayStack backgroundColor backgroundOpacity backgroundEnabled description
   transform3D transform3DPerspective scene3DPerspective`.split(/\s+/),
 )
-export const isSettable = (field: string): boolean => SETTABLE.has(field) && nodeFieldType(field) !== null
+export const isWritableField = (field: string): boolean =>
+  SETTABLE.has(field) && nodeFieldType(field) !== null
 
 /**
  * Returns why the layer property for a field rejects a value, for example a number that is too large. Returns null if
  * it accepts the value.
  */
 function findPropertyRejection(field: string, value: unknown): string | null {
-  const property = propertyOf(field, LAYER_PROPERTIES)
+  const property = propertyNameOfField(field, LAYER_PROPERTIES)
   const isNumbers = [value].flat().every((each) => typeof each === 'number')
   if (!isNumbers || !property) return null
   try {
     LAYER_PROPERTIES[property]!.write(value, { node: { type: 'FRAME' }, parent: null, spec: {} })
     return null
   } catch (error) {
-    if (error instanceof Reject) return error.message
+    if (error instanceof RejectedValueError) return error.message
     throw error
   }
 }
@@ -85,10 +86,10 @@ function findFieldProblem(field: string, value: unknown): string | null {
  * Converts an agent's value for a field to the document's. Returns null if the field should be cleared, and undefined
  * after adding an error.
  */
-export function settableFromTool(field: string, value: unknown, errors: string[]): unknown {
+export function convertWritableField(field: string, value: unknown, errors: string[]): unknown {
   const { type = '', isArray } = nodeFieldType(field)!
   const before = errors.length
-  const read = value === null ? null : fromTool(type, isArray, value, field, errors)
+  const read = value === null ? null : convertFromAgents(type, isArray, value, field, errors)
   const problem = errors.length > before ? null : findFieldProblem(field, read)
   if (problem) errors.push(`${field}: ${problem}`)
   return errors.length > before ? undefined : read

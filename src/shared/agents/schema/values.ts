@@ -1,16 +1,22 @@
 import { colorToHex, parseColorValue } from '../../design/tool-colors.ts'
-import { LARGEST } from '../../document/largest.ts'
-import { writtenBack } from '../../document/written-back.ts'
+import { MAX_EXACT_NUMBER } from '../../document/largest.ts'
+import { applyPartialWrite } from '../../document/written-back.ts'
 import { isObject } from '../../json.ts'
-import { DEFAULTS, MODEL, type ModelField, NATIVE_TYPES, NONE_ID } from '../../schema/index.ts'
-import { clip } from '../../text/clip.ts'
-import { listOf, tooLong } from './limits.ts'
-import { enumFromTool, enumToTool, enumValues, ruleOf, toolFields } from './rules.ts'
+import { DEFAULTS, MODEL, type ModelField, NATIVE_TYPES, NO_NODE_ID } from '../../schema/index.ts'
+import { truncateText } from '../../text/clip.ts'
+import { findLengthProblem, requireList } from './limits.ts'
+import {
+  enumValueForAgents,
+  enumValueFromAgents,
+  enumValuesForAgents,
+  fieldRuleOf,
+  fieldsForAgents,
+} from './rules.ts'
 
 /** Converts document values to the form in which agents read and write them, and back. The schema's types say how. */
 
 export const nodeFieldType = (name: string): ModelField | null =>
-  MODEL.def('NodeChange').byName.get(name) ?? null
+  MODEL.definition('NodeChange').byName.get(name) ?? null
 
 /** Returns a hash as hexadecimal digits, whether it is stored as text or bytes. */
 function toHexHash(value: unknown): string | null {
@@ -33,7 +39,7 @@ const isPaintMedia = (definition: string | undefined, type: string) =>
   definition === 'Paint' && (type === 'Image' || type === 'Video')
 
 /** Returns the default value of a field in the given type, or undefined if it has none. */
-export const defaultOf = (definition: string, field: string): unknown => {
+export const defaultFieldValue = (definition: string, field: string): unknown => {
   const table = (DEFAULTS as Readonly<Record<string, Readonly<Record<string, unknown>>>>)[definition]
   return table && Object.hasOwn(table, field) ? table[field] : undefined
 }
@@ -45,12 +51,17 @@ const roundToFourDecimals = (value: number) =>
  * Converts a document value for agents. Returns undefined if there is nothing to show. `containingType` is the type that
  * contains the field.
  */
-export function toTool(type: string, isArray: boolean, value: unknown, containingType?: string): unknown {
+export function convertForAgents(
+  type: string,
+  isArray: boolean,
+  value: unknown,
+  containingType?: string,
+): unknown {
   if (value === undefined || value === null) return undefined
   if (isArray && type === 'byte') return toHexHash(value) ?? undefined
   if (isArray)
     return Array.isArray(value)
-      ? value.map((each) => toTool(type, false, each)).filter((each) => each !== undefined)
+      ? value.map((each) => convertForAgents(type, false, each)).filter((each) => each !== undefined)
       : undefined
   if (type === 'bool') return typeof value === 'boolean' ? value : undefined
   if (type === 'string') return typeof value === 'string' ? value : undefined
@@ -58,9 +69,13 @@ export function toTool(type: string, isArray: boolean, value: unknown, containin
   if (type === 'Color') return isObject(value) ? colorToHex(value as never) : undefined
   if (type === 'GUID') return guidToText(value) ?? undefined
   if (!MODEL.has(type)) return value
-  if (MODEL.def(type).kind === 'ENUM') {
-    const name = typeof value === 'number' ? MODEL.def(type).enumNames.get(value) : value
-    return typeof name === 'string' ? enumToTool(type, name) : typeof value === 'number' ? value : undefined
+  if (MODEL.definition(type).kind === 'ENUM') {
+    const name = typeof value === 'number' ? MODEL.definition(type).enumNames.get(value) : value
+    return typeof name === 'string'
+      ? enumValueForAgents(type, name)
+      : typeof value === 'number'
+        ? value
+        : undefined
   }
   if (!isObject(value)) return undefined
   if (isPaintMedia(containingType, type)) return toHexHash(value.hash) ?? undefined
@@ -72,11 +87,15 @@ function convertRecordForAgents(
   value: Readonly<Record<string, unknown>>,
 ): Record<string, unknown> {
   const result: Record<string, unknown> = {}
-  for (const { name, field } of toolFields(type)) {
-    const shown = toTool(field.type!, field.isArray, value[field.name], type)
+  for (const { name, field } of fieldsForAgents(type)) {
+    const shown = convertForAgents(field.type!, field.isArray, value[field.name], type)
     if (shown === undefined) continue
-    const usual = name === 'type' ? undefined : defaultOf(type, field.name)
-    if (usual !== undefined && sameValue(shown, toTool(field.type!, field.isArray, usual, type))) continue
+    const usual = name === 'type' ? undefined : defaultFieldValue(type, field.name)
+    if (
+      usual !== undefined &&
+      isSameValueForAgents(shown, convertForAgents(field.type!, field.isArray, usual, type))
+    )
+      continue
     result[name] = shown
   }
   return result
@@ -84,14 +103,14 @@ function convertRecordForAgents(
 
 // ---------------------------------------------------------------- values written by agents
 
-const shortJsonText = (value: unknown): string => clip(JSON.stringify(value) ?? 'nothing', 200)
+const shortJsonText = (value: unknown): string => truncateText(JSON.stringify(value) ?? 'nothing', 200)
 
 /**
  * Ranges of the integer types. Those of 64 bits end at the largest integer that a JavaScript number represents exactly.
  */
 const INTEGER_RANGES: Readonly<Record<string, readonly [low: number, high: number]>> = {
   int: [-(2 ** 31), 2 ** 31 - 1],
-  uint: [0, NONE_ID],
+  uint: [0, NO_NODE_ID],
   int64: [Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER],
   uint64: [0, Number.MAX_SAFE_INTEGER],
 }
@@ -99,7 +118,7 @@ const INTEGER_RANGES: Readonly<Record<string, readonly [low: number, high: numbe
 function findNumberProblem(type: string, value: unknown): string | null {
   if (typeof value !== 'number' || !Number.isFinite(value)) return 'a number'
   const bounds = Object.hasOwn(INTEGER_RANGES, type) ? INTEGER_RANGES[type]! : null
-  if (!bounds) return Math.abs(value) > LARGEST ? 'a number that the file can hold' : null
+  if (!bounds) return Math.abs(value) > MAX_EXACT_NUMBER ? 'a number that the file can hold' : null
   if (!Number.isInteger(value)) return 'a whole number'
   const [low, high] = bounds
   if (low === 0 && value < 0) return '0 or more'
@@ -124,7 +143,7 @@ const isNameField = (path: string): boolean => NAMES.has(/(\w+)(?:\[\d+\])?$/.ex
  * Converts an agent's value to the document's. Adds all problems to `errors`, each with its path, so that the agent can
  * correct them at once. The returned value is valid only if no problem was added.
  */
-export function fromTool(
+export function convertFromAgents(
   type: string,
   isArray: boolean,
   value: unknown,
@@ -138,12 +157,12 @@ export function fromTool(
     return /^(?:[0-9a-f]{2})+$/.test(digits) ? hexToBytes(digits) : problem('a hash as hex digits')
   }
   if (isArray)
-    return listOf(type, value, path, errors)
-      ?.map((each, i) => fromTool(type, false, each, `${path}[${i}]`, errors))
+    return requireList(type, value, path, errors)
+      ?.map((each, i) => convertFromAgents(type, false, each, `${path}[${i}]`, errors))
       .filter((each) => each !== undefined)
   if (type === 'bool') return typeof value === 'boolean' ? value : problem('true or false')
   if (type === 'string') {
-    const wrong = typeof value === 'string' ? tooLong(value, isNameField(path)) : 'a string'
+    const wrong = typeof value === 'string' ? findLengthProblem(value, isNameField(path)) : 'a string'
     return wrong ? problem(wrong) : value
   }
   if (NATIVE_TYPES.has(type)) {
@@ -156,13 +175,13 @@ export function fromTool(
   }
   if (type === 'GUID') {
     const [, session, local] = /^(\d+)[:-](\d+)$/.exec(guidToText(value)?.trim() ?? '') ?? []
-    const fits = [session, local].every((part) => part !== undefined && Number(part) <= NONE_ID)
+    const fits = [session, local].every((part) => part !== undefined && Number(part) <= NO_NODE_ID)
     return fits ? `${Number(session)}:${Number(local)}` : problem('an id "123:456"')
   }
   if (!MODEL.has(type)) return value
-  if (MODEL.def(type).kind === 'ENUM') {
-    const name = enumFromTool(type, String(value).trim().toUpperCase())
-    return name ?? problem(`${shortJsonText(value)} is not one of ${enumValues(type).join(', ')}`)
+  if (MODEL.definition(type).kind === 'ENUM') {
+    const name = enumValueFromAgents(type, String(value).trim().toUpperCase())
+    return name ?? problem(`${shortJsonText(value)} is not one of ${enumValuesForAgents(type).join(', ')}`)
   }
   if (isPaintMedia(containingType, type)) {
     const hex = toHexHash(isObject(value) && 'hash' in value ? value.hash : value) ?? ''
@@ -179,8 +198,8 @@ function convertRecordFromAgents(
   path: string,
   errors: string[],
 ): Record<string, unknown> {
-  const fields = toolFields(type)
-  const { aliases = {} } = ruleOf(type)
+  const fields = fieldsForAgents(type)
+  const { aliases = {} } = fieldRuleOf(type)
   const result: Record<string, unknown> = {}
   for (const [key, given] of Object.entries(value)) {
     const name = Object.hasOwn(aliases, key) ? aliases[key] : key
@@ -192,20 +211,20 @@ function convertRecordFromAgents(
     }
     if (found.readOnly) continue
     const { field } = found
-    const read = fromTool(field.type!, field.isArray, given, `${path}.${found.name}`, errors, type)
+    const read = convertFromAgents(field.type!, field.isArray, given, `${path}.${found.name}`, errors, type)
     if (read !== undefined) result[field.name] = read
   }
   return result
 }
 
 /** Replaces a field's old value with the one from an agent, but keeps the parts that agents don't see. */
-export function overTold(fieldName: string, oldValue: unknown, value: unknown): unknown {
+export function keepUnseenParts(fieldName: string, oldValue: unknown, value: unknown): unknown {
   const { type = '', isArray } = nodeFieldType(fieldName)!
   if (oldValue == null || value == null) return value
-  return writtenBack(
+  return applyPartialWrite(
     type,
     oldValue,
-    fromTool(type, isArray, toTool(type, isArray, oldValue), fieldName, []),
+    convertFromAgents(type, isArray, convertForAgents(type, isArray, oldValue), fieldName, []),
     value,
   )
 }
@@ -224,16 +243,16 @@ const isEmpty = (value: unknown) =>
  * Whether two values are the same apart from rounding. Missing, empty, 0 and false count as the same. With `subset`,
  * only the fields of `a` are compared.
  */
-export function sameValue(a: unknown, b: unknown, subset = false): boolean {
+export function isSameValueForAgents(a: unknown, b: unknown, subset = false): boolean {
   if (isEmpty(a) && isEmpty(b)) return true
   if (typeof a === 'number' && typeof b === 'number')
     return Math.abs(a - b) <= (Math.abs(a) < 1 && Math.abs(b) < 1 ? 0.002 : 0.01)
   if (typeof a === 'string' && typeof b === 'string') return a.toLowerCase() === b.toLowerCase()
   if (Array.isArray(a) && Array.isArray(b))
-    return a.length === b.length && a.every((each, i) => sameValue(each, b[i], subset))
+    return a.length === b.length && a.every((each, i) => isSameValueForAgents(each, b[i], subset))
   if (isObject(a) && isObject(b)) {
     const keys = subset ? Object.keys(a) : new Set([...Object.keys(a), ...Object.keys(b)])
-    return [...keys].every((key) => sameValue(a[key], b[key], subset))
+    return [...keys].every((key) => isSameValueForAgents(a[key], b[key], subset))
   }
   return a === b
 }

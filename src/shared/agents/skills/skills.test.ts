@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type SkillDraft, skillProblem } from '../../ai/skills.ts'
+import { findSkillProblem, type SkillDraft } from '../../ai/skills.ts'
 import { DEFAULT_TEAM } from '../default-team.ts'
 import { REACH_SKILLS } from '../reach/skills.ts'
 import { REACH_TOOL_BY_NAME } from '../reach/tools.ts'
@@ -14,7 +14,7 @@ const toolsIn = ({ instructions }: Pick<SkillDraft, 'instructions'>) => [
 ]
 
 test.each(DEFAULT_SKILLS)('$name is valid and refers only to existing tools and skills', (guide) => {
-  expect(skillProblem(guide)).toBeNull()
+  expect(findSkillProblem(guide)).toBeNull()
   expect(toolsIn(guide).filter((name) => !TOOL_BY_NAME.has(name))).toEqual([])
   // agents see no more than this in the list of skills
   expect(guide.description.length).toBeLessThanOrEqual(300)
@@ -31,7 +31,7 @@ test('the default team uses only existing skills', () => {
 })
 
 test.each(REACH_SKILLS)('$name refers only to tools of its capabilities', (guide) => {
-  expect(skillProblem(guide)).toBeNull()
+  expect(findSkillProblem(guide)).toBeNull()
   for (const name of toolsIn(guide)) {
     const capability = REACH_TOOL_BY_NAME.get(name)?.capability
     expect([name, capability ? guide.capabilities.includes(capability) : TOOL_BY_NAME.has(name)]).toEqual([

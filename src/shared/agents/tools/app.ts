@@ -1,36 +1,36 @@
 import { MAX_COMMENT_LENGTH } from '../../comments/text.ts'
-import { STILL_FORMATS, STILLS } from '../../export/stills.ts'
+import { IMAGE_FORMAT_NAMES, IMAGE_FORMATS } from '../../export/stills.ts'
 import { isObject } from '../../json.ts'
-import { joined, shortText, type ToolQuestion, textsOf } from '../questions.ts'
-import { en, num, str, strs } from '../schema/index.ts'
+import { filterStrings, joinNonEmpty, type ToolQuestion, truncateText } from '../questions.ts'
+import { enumSchema, numberSchema, stringListSchema, stringSchema } from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
 const FLAG = { type: 'boolean' }
-const MENTIONS = { ...strs, description: 'Ids that get_comments lists as mentionable' }
-const MESSAGE = { message: str(), mentions: MENTIONS }
-const POINT = { type: 'object', properties: { x: num(), y: num() } }
+const MENTIONS = { ...stringListSchema, description: 'Ids that get_comments lists as mentionable' }
+const MESSAGE = { message: stringSchema(), mentions: MENTIONS }
+const POINT = { type: 'object', properties: { x: numberSchema(), y: numberSchema() } }
 
 const MOST_MENTIONS = 20
 
 function askAboutMentions({ mentions, message }: Record<string, unknown>): ToolQuestion | null {
-  const people = textsOf(mentions)
+  const people = filterStrings(mentions)
   if (people.length === 0) return null
   return {
     action: 'post a comment that notifies people',
     target: people.slice(0, MOST_MENTIONS).join(', '),
     // the complete text, because users should be able to read what they allow
-    preview: shortText(message, MAX_COMMENT_LENGTH),
+    preview: truncateText(message, MAX_COMMENT_LENGTH),
     about: { people },
   }
 }
 
 const askAboutSharing = ({ invite, linkAccess }: Record<string, unknown>): ToolQuestion => ({
   action: 'share this file',
-  target: joined([
+  target: joinNonEmpty([
     isObject(invite)
-      ? `invite ${shortText(invite.email, 200)} as ${shortText(invite.role, 20) || 'viewer'}`
+      ? `invite ${truncateText(invite.email, 200)} as ${truncateText(invite.role, 20) || 'viewer'}`
       : '',
-    linkAccess === undefined ? '' : `anyone with the link: ${shortText(linkAccess, 20)}`,
+    linkAccess === undefined ? '' : `anyone with the link: ${truncateText(linkAccess, 20)}`,
   ]),
   about: { invite, linkAccess },
 })
@@ -41,7 +41,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     name: 'get_comments',
     title: 'Get comments',
     description: "The file's comments, where they are pinned, and who can be mentioned.",
-    inputSchema: { type: 'object', properties: { pageId: str(), includeResolved: FLAG } },
+    inputSchema: { type: 'object', properties: { pageId: stringSchema(), includeResolved: FLAG } },
     write: false,
     onlyReads: true,
   },
@@ -53,11 +53,11 @@ export const APP_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         ...MESSAGE,
-        nodeId: str(),
+        nodeId: stringSchema(),
         offset: { ...POINT, description: "From the layer's top left" },
-        pageId: str(),
-        x: num(),
-        y: num(),
+        pageId: stringSchema(),
+        x: numberSchema(),
+        y: numberSchema(),
       },
       required: ['message'],
     },
@@ -71,7 +71,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     description: 'Answers a thread of comments.',
     inputSchema: {
       type: 'object',
-      properties: { threadId: str(), ...MESSAGE },
+      properties: { threadId: stringSchema(), ...MESSAGE },
       required: ['threadId', 'message'],
     },
     write: false,
@@ -84,7 +84,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     description: 'Writes a comment anew.',
     inputSchema: {
       type: 'object',
-      properties: { commentId: str(), message: str() },
+      properties: { commentId: stringSchema(), message: stringSchema() },
       required: ['commentId', 'message'],
     },
     write: false,
@@ -97,9 +97,9 @@ export const APP_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        threadId: str(),
+        threadId: stringSchema(),
         resolved: FLAG,
-        react: { type: 'object', properties: { commentId: str(), emoji: str(), on: FLAG } },
+        react: { type: 'object', properties: { commentId: stringSchema(), emoji: stringSchema(), on: FLAG } },
       },
     },
     write: false,
@@ -109,13 +109,13 @@ export const APP_TOOLS: readonly AgentTool[] = [
     name: 'delete_comment',
     title: 'Delete comment',
     description: "Deletes a comment; a thread's first one takes the thread along.",
-    inputSchema: { type: 'object', properties: { commentId: str() }, required: ['commentId'] },
+    inputSchema: { type: 'object', properties: { commentId: stringSchema() }, required: ['commentId'] },
     write: false,
     destroys: true,
     group: 'app',
     asks: ({ commentId }) => ({
       action: 'delete a comment',
-      target: shortText(commentId, 80),
+      target: truncateText(commentId, 80),
       about: { comment: commentId },
     }),
   },
@@ -125,7 +125,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     description: 'The states that the file was in.',
     inputSchema: {
       type: 'object',
-      properties: { limit: num(), named: { ...FLAG, description: 'Without autosaves' } },
+      properties: { limit: numberSchema(), named: { ...FLAG, description: 'Without autosaves' } },
     },
     write: false,
     onlyReads: true,
@@ -136,7 +136,11 @@ export const APP_TOOLS: readonly AgentTool[] = [
     description: 'Keeps the file as it is now in its version history.',
     inputSchema: {
       type: 'object',
-      properties: { title: str(), description: str(), id: str('Renames this version instead') },
+      properties: {
+        title: stringSchema(),
+        description: stringSchema(),
+        id: stringSchema('Renames this version instead'),
+      },
     },
     write: false,
     group: 'app',
@@ -147,7 +151,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     description: 'Brings the file back to a version.',
     inputSchema: {
       type: 'object',
-      properties: { id: str(), duplicate: { ...FLAG, description: 'As a new file instead' } },
+      properties: { id: stringSchema(), duplicate: { ...FLAG, description: 'As a new file instead' } },
       required: ['id'],
     },
     write: true,
@@ -158,7 +162,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
         ? null
         : {
             action: 'restore this file to an earlier version',
-            target: `version ${shortText(id, 80)}`,
+            target: `version ${truncateText(id, 80)}`,
             about: { version: id },
           },
   },
@@ -169,10 +173,10 @@ export const APP_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        nodeIds: strs,
-        format: en(STILL_FORMATS.map((format) => STILLS[format].label)),
-        scale: str('"2x", "512w", "300h"'),
-        suffix: str(),
+        nodeIds: stringListSchema,
+        format: enumSchema(IMAGE_FORMAT_NAMES.map((format) => IMAGE_FORMATS[format].label)),
+        scale: stringSchema('"2x", "512w", "300h"'),
+        suffix: stringSchema(),
         useNodeSettings: { ...FLAG, description: "Each layer's own export settings" },
       },
       required: ['nodeIds'],
@@ -187,8 +191,11 @@ export const APP_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        invite: { type: 'object', properties: { email: str(), role: en(['viewer', 'editor']) } },
-        linkAccess: en(['none', 'viewer', 'editor']),
+        invite: {
+          type: 'object',
+          properties: { email: stringSchema(), role: enumSchema(['viewer', 'editor']) },
+        },
+        linkAccess: enumSchema(['none', 'viewer', 'editor']),
       },
     },
     write: false,

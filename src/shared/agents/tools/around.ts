@@ -1,11 +1,11 @@
-import { joined, shortText } from '../questions.ts'
-import { num, str, writeId, writeIds } from '../schema/index.ts'
+import { joinNonEmpty, truncateText } from '../questions.ts'
+import { numberSchema, stringSchema, writeId, writeIds } from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
-const LIBRARY = str("The library's file key")
+const LIBRARY = stringSchema("The library's file key")
 
 /** Tools for libraries, plugins, settings and the handoff to developers. */
-export const AROUND_TOOLS: readonly AgentTool[] = [
+export const WORKSPACE_TOOLS: readonly AgentTool[] = [
   {
     name: 'get_libraries',
     title: 'Get libraries',
@@ -34,10 +34,10 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         library: LIBRARY,
-        key: str('From get_libraries with assets'),
-        parentId: str(),
-        x: num(),
-        y: num(),
+        key: stringSchema('From get_libraries with assets'),
+        parentId: stringSchema(),
+        x: numberSchema(),
+        y: numberSchema(),
       },
       required: ['library', 'key'],
     },
@@ -68,12 +68,12 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
     name: 'publish_library',
     title: 'Publish library',
     description: 'Publishes the components, styles and variables of this file.',
-    inputSchema: { type: 'object', properties: { description: str('What is new') } },
+    inputSchema: { type: 'object', properties: { description: stringSchema('What is new') } },
     write: true,
     group: 'app',
     asks: ({ description }) => ({
       action: 'publish this file as a library',
-      target: shortText(description, 500) || '(no description)',
+      target: truncateText(description, 500) || '(no description)',
     }),
   },
   {
@@ -86,7 +86,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
         nodeIds: writeIds,
         nodeId: writeId,
         status: { enum: ['READY_FOR_DEV', 'COMPLETED', null] },
-        description: str(),
+        description: stringSchema(),
       },
       required: ['status'],
     },
@@ -107,7 +107,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
     description: 'Starts a plugin as its menu does.',
     inputSchema: {
       type: 'object',
-      properties: { id: str('Id or name'), command: str(), parameters: { type: 'object' } },
+      properties: { id: stringSchema('Id or name'), command: stringSchema(), parameters: { type: 'object' } },
       required: ['id'],
     },
     write: true,
@@ -115,7 +115,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
     group: 'app',
     asks: ({ id, command }) => ({
       action: 'run a plugin',
-      target: joined([shortText(id, 120), shortText(command, 120)], ' › '),
+      target: joinNonEmpty([truncateText(id, 120), truncateText(command, 120)], ' › '),
       about: { plugin: id, command },
     }),
   },
@@ -133,7 +133,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
     description: 'Changes one of them.',
     inputSchema: {
       type: 'object',
-      properties: { key: str('As get_app_settings names it'), value: {} },
+      properties: { key: stringSchema('As get_app_settings names it'), value: {} },
       required: ['key', 'value'],
     },
     write: false,

@@ -1,4 +1,4 @@
-import { bool, en, num, str, writeId, writeIds } from '../schema/index.ts'
+import { booleanSchema, enumSchema, numberSchema, stringSchema, writeId, writeIds } from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
 const LAYERS = { nodeIds: writeIds, nodeId: writeId }
@@ -10,7 +10,7 @@ export const COMMAND_TOOLS: readonly AgentTool[] = [
     description: 'Copies a design for another screen width and lays the copy out anew, e.g. for phones.',
     inputSchema: {
       type: 'object',
-      properties: { nodeId: writeId, width: num('200–4000. Default: 390.'), name: str() },
+      properties: { nodeId: writeId, width: numberSchema('200–4000. Default: 390.'), name: stringSchema() },
       required: ['nodeId'],
     },
     write: true,
@@ -20,7 +20,7 @@ export const COMMAND_TOOLS: readonly AgentTool[] = [
     name: 'list_commands',
     title: 'List commands',
     description: 'The commands that run_command runs. Search by a word: all of them are long.',
-    inputSchema: { type: 'object', properties: { query: str('e.g. component, mask, union') } },
+    inputSchema: { type: 'object', properties: { query: stringSchema('e.g. component, mask, union') } },
     write: false,
     onlyReads: true,
   },
@@ -32,8 +32,8 @@ export const COMMAND_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        command: str('An editor command, e.g. object.create-component'),
-        engineCommand: str('Or one of the engine, e.g. BOOLEAN_UNION'),
+        command: stringSchema('An editor command, e.g. object.create-component'),
+        engineCommand: stringSchema('Or one of the engine, e.g. BOOLEAN_UNION'),
         args: { type: 'object', description: "The engine command's arguments" },
         ...LAYERS,
       },
@@ -49,11 +49,11 @@ export const COMMAND_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        operation: en(['DIVIDE', 'TRIM', 'MERGE', 'CROP', 'OUTLINE', 'MINUS_BACK']),
+        operation: enumSchema(['DIVIDE', 'TRIM', 'MERGE', 'CROP', 'OUTLINE', 'MINUS_BACK']),
         ...LAYERS,
-        precision: num(),
-        removeRedundantPoints: bool(),
-        removeUnpainted: bool(),
+        precision: numberSchema(),
+        removeRedundantPoints: booleanSchema(),
+        removeUnpainted: booleanSchema(),
       },
       required: ['operation'],
     },

@@ -1,11 +1,11 @@
 import { REACH_TOOLS } from '../reach/tools.ts'
-import { groupsLeftOut, type TeamMember } from '../team.ts'
+import { type TeamMember, toolGroupsDeniedTo } from '../team.ts'
 import { TOOLS } from './index.ts'
 import { SKILL_CHANGE_TOOLS } from './skills.ts'
 
 /** Returns the names of the tools that a team member may not use. */
-export function deniedTools(member: Pick<TeamMember, 'tools'>): string[] {
-  const others = groupsLeftOut(member).map(({ id }) => id)
+export function listDeniedTools(member: Pick<TeamMember, 'tools'>): string[] {
+  const others = toolGroupsDeniedTo(member).map(({ id }) => id)
   return [...TOOLS, ...SKILL_CHANGE_TOOLS, ...REACH_TOOLS]
     .filter(({ group }) => group && others.includes(group))
     .map(({ name }) => name)

@@ -1,17 +1,17 @@
 import { FOLDER_COLORS } from '../../store/browse.ts'
-import { joined, type ToolQuestion, textsOf } from '../questions.ts'
-import { type AgentTool, choice, text, texts } from './tool.ts'
+import { filterStrings, joinNonEmpty, type ToolQuestion } from '../questions.ts'
+import { type AgentTool, choiceSchema, textListSchema, textSchema } from './tool.ts'
 
 const MOST_NAMED = 10
 
 function askAboutTrashing({ fileKeys, fileKey, folderIds }: Record<string, unknown>): ToolQuestion {
   const counted = (list: readonly string[], kind: string) =>
     list.length > 0 ? `${list.length} ${kind}(s): ${list.slice(0, MOST_NAMED).join(', ')}` : ''
-  const files = [...new Set([...textsOf(fileKeys), ...textsOf([fileKey]).filter(Boolean)])]
-  const folders = [...new Set(textsOf(folderIds))]
+  const files = [...new Set([...filterStrings(fileKeys), ...filterStrings([fileKey]).filter(Boolean)])]
+  const folders = [...new Set(filterStrings(folderIds))]
   return {
     action: 'move files to the trash',
-    target: joined([counted(files, 'file'), counted(folders, 'folder')]) || '(nothing given)',
+    target: joinNonEmpty([counted(files, 'file'), counted(folders, 'folder')]) || '(nothing given)',
     about: { files, folders },
   }
 }
@@ -25,11 +25,11 @@ export const FILE_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         in: {
-          ...choice('recents', 'drafts', 'starred', 'trash', 'folder', 'search'),
+          ...choiceSchema('recents', 'drafts', 'starred', 'trash', 'folder', 'search'),
           description: 'Default: recents. folder needs folderId, search needs text.',
         },
-        folderId: text(),
-        text: text(),
+        folderId: textSchema(),
+        text: textSchema(),
       },
     },
     write: false,
@@ -43,9 +43,9 @@ export const FILE_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        name: text(),
-        folderId: text('Default: Drafts'),
-        kind: choice('design', 'social'),
+        name: textSchema(),
+        folderId: textSchema('Default: Drafts'),
+        kind: choiceSchema('design', 'social'),
         open: { type: 'boolean' },
       },
     },
@@ -61,17 +61,17 @@ export const FILE_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        action: choice(
+        action: choiceSchema(
           ...['open', 'rename', 'duplicate', 'move', 'star', 'unstar'],
           ...['create_folder', 'rename_folder', 'trash', 'restore', 'branch'],
         ),
-        fileKey: text(),
-        fileKeys: texts('move, trash, restore: several files'),
-        folderId: text('move: where to (default: Drafts); star, unstar, rename_folder: which folder'),
-        folderIds: texts('trash, restore'),
-        parentId: text('create_folder: default: top level'),
-        name: text('rename, branch, create_folder, rename_folder'),
-        color: { ...choice(...FOLDER_COLORS), description: 'create_folder' },
+        fileKey: textSchema(),
+        fileKeys: textListSchema('move, trash, restore: several files'),
+        folderId: textSchema('move: where to (default: Drafts); star, unstar, rename_folder: which folder'),
+        folderIds: textListSchema('trash, restore'),
+        parentId: textSchema('create_folder: default: top level'),
+        name: textSchema('rename, branch, create_folder, rename_folder'),
+        color: { ...choiceSchema(...FOLDER_COLORS), description: 'create_folder' },
       },
       required: ['action'],
     },

@@ -1,5 +1,5 @@
 import { APP_TOOLS } from './app.ts'
-import { AROUND_TOOLS } from './around.ts'
+import { WORKSPACE_TOOLS } from './around.ts'
 import { COMMAND_TOOLS } from './commands.ts'
 import { FILE_TOOLS } from './files.ts'
 import { LAYER_TOOLS } from './layers.ts'
@@ -26,7 +26,7 @@ export const TOOLS: readonly AgentTool[] = [
   ...MOTION_TOOLS,
   ...SOCIAL_TOOLS,
   ...APP_TOOLS,
-  ...AROUND_TOOLS,
+  ...WORKSPACE_TOOLS,
   ...FILE_TOOLS,
   ...LIBRARY_TOOLS,
 ]

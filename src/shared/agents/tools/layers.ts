@@ -1,8 +1,17 @@
-import { AUTO_LAYOUT, imageArg, nodeSpec, num, STYLE_PROPS, str, writeId, writeIds } from '../schema/index.ts'
+import {
+  AUTO_LAYOUT_PROPERTIES,
+  imageArg,
+  nodeSpec,
+  numberSchema,
+  selectPropertySchemas,
+  stringSchema,
+  writeId,
+  writeIds,
+} from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
-const PARENT = str('Default: your page.')
-const PLACE = { x: num(), y: num() }
+const PARENT = stringSchema('Default: your page.')
+const PLACE = { x: numberSchema(), y: numberSchema() }
 
 export const LAYER_TOOLS: readonly AgentTool[] = [
   {
@@ -32,7 +41,7 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
           items: {
             type: 'object',
             required: ['nodeId'],
-            properties: { nodeId: str() },
+            properties: { nodeId: stringSchema() },
             description: 'nodeId and any property that create_nodes takes for a layer, but children and svg',
           },
         },
@@ -51,11 +60,11 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         ...imageArg.properties,
-        nodeId: str('The layer to fill'),
+        nodeId: stringSchema('The layer to fill'),
         parentId: PARENT,
         ...PLACE,
-        width: num(),
-        height: num(),
+        width: numberSchema(),
+        height: numberSchema(),
       },
     },
     write: true,
@@ -79,8 +88,8 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         nodeIds: writeIds,
-        parentId: str('Where the copies go. Default: beside the layers.'),
-        index: num(),
+        parentId: stringSchema('Where the copies go. Default: beside the layers.'),
+        index: numberSchema(),
         ...PLACE,
       },
       required: ['nodeIds'],
@@ -95,7 +104,11 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
       'Moves layers into another parent, or to another place in theirs. They stay where they are on the page.',
     inputSchema: {
       type: 'object',
-      properties: { nodeIds: writeIds, parentId: str(), index: num('0 is the back. Default: the front.') },
+      properties: {
+        nodeIds: writeIds,
+        parentId: stringSchema(),
+        index: numberSchema('0 is the back. Default: the front.'),
+      },
       required: ['nodeIds', 'parentId'],
     },
     write: true,
@@ -107,7 +120,7 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
     description: "Lays out a frame's layers in a row, a column or a grid. The frame keeps its size.",
     inputSchema: {
       type: 'object',
-      properties: { nodeId: writeId, ...STYLE_PROPS(AUTO_LAYOUT) },
+      properties: { nodeId: writeId, ...selectPropertySchemas(AUTO_LAYOUT_PROPERTIES) },
       required: ['nodeId'],
     },
     write: true,
@@ -137,7 +150,7 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
     name: 'set_current_page',
     title: 'Choose page',
     description: "The page on which you work from now on. The user's view stays.",
-    inputSchema: { type: 'object', properties: { pageId: str('Id or name') }, required: ['pageId'] },
+    inputSchema: { type: 'object', properties: { pageId: stringSchema('Id or name') }, required: ['pageId'] },
     write: false,
   },
   {

@@ -1,26 +1,26 @@
-import { ROLES } from '../../brands/records.ts'
-import { bool, en, num, str, strs } from '../schema/index.ts'
+import { IMAGE_ROLES } from '../../brands/records.ts'
+import { booleanSchema, enumSchema, numberSchema, stringListSchema, stringSchema } from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
-const brandId = str("A brand's id (from library_find or library_get).")
-const productId = str("A product's id (from library_get).")
+const brandId = stringSchema("A brand's id (from library_find or library_get).")
+const productId = stringSchema("A product's id (from library_get).")
 const listOf = (items: object) => ({ type: 'array', items })
 const colorSpec = {
   type: 'object',
-  properties: { name: str(), hex: str('"#RRGGBB"') },
+  properties: { name: stringSchema(), hex: stringSchema('"#RRGGBB"') },
   required: ['hex'],
 }
 const formatSpec = {
   type: 'object',
-  properties: { id: str(), name: str(), width: num(), height: num() },
+  properties: { id: stringSchema(), name: stringSchema(), width: numberSchema(), height: numberSchema() },
   required: ['name', 'width', 'height'],
 }
 const labelSpec = {
   type: 'object',
   properties: {
-    id: str("Keep a text's id when you change it."),
-    text: str('Exactly as printed on the label, Turkish letters included.'),
-    tier: en(
+    id: stringSchema("Keep a text's id when you change it."),
+    text: stringSchema('Exactly as printed on the label, Turkish letters included.'),
+    tier: enumSchema(
       ['sharp', 'soft'],
       'sharp: written exactly in pictures (name, brand, volume). soft: small print, left illegible.',
     ),
@@ -40,7 +40,7 @@ const ENTRIES: readonly Entry[] = [
     title: 'Find in the library',
     description:
       'Finds brands and products by name (case and accents ignored: "isil" finds "IŞIL"). Returns each match\'s id, name and, for a product, its brand.',
-    properties: { query: str() },
+    properties: { query: stringSchema() },
     required: ['query'],
   },
   {
@@ -56,7 +56,7 @@ const ENTRIES: readonly Entry[] = [
     title: 'What is still missing',
     description:
       'What the request still lacks before posts can be made: the brand, a logo, colours, the product, a product photo, the shape, label texts, confirmed labels (in that order). Empty: ready.',
-    properties: { brandId, productIds: strs },
+    properties: { brandId, productIds: stringListSchema },
     required: ['brandId', 'productIds'],
   },
   {
@@ -65,11 +65,11 @@ const ENTRIES: readonly Entry[] = [
     description:
       'Creates a brand (without `id`) or changes one (with `id`); only the fields you give change. Use what the owner said in the chat. Returns the brand.',
     properties: {
-      id: str(),
-      name: str(),
+      id: stringSchema(),
+      name: stringSchema(),
       colors: listOf(colorSpec),
-      fonts: strs,
-      tone: str("The brand's voice and look, in the owner's words."),
+      fonts: stringListSchema,
+      tone: stringSchema("The brand's voice and look, in the owner's words."),
       formats: {
         ...listOf(formatSpec),
         description: 'Default: Post 1080 × 1350, Story 1080 × 1920, Square post 1080 × 1080.',
@@ -84,14 +84,16 @@ const ENTRIES: readonly Entry[] = [
     description:
       "Creates a product of a brand (without `id`) or changes one (with `id`); only the fields you give change. `labels` replaces the label texts; changed texts need the owner's confirmation again (labelsConfirmed: true only after the owner said so).",
     properties: {
-      id: str(),
+      id: stringSchema(),
       brandId,
-      name: str(),
+      name: stringSchema(),
       series: orNull('The distributor\'s series or product line, e.g. "Professional"; "" or null: none.'),
-      shape: str('e.g. "20 L white translucent jerrycan, handle top left, blue hexagon seal on the cap"'),
+      shape: stringSchema(
+        'e.g. "20 L white translucent jerrycan, handle top left, blue hexagon seal on the cap"',
+      ),
       labels: listOf(labelSpec),
-      labelsConfirmed: bool(),
-      notes: str(),
+      labelsConfirmed: booleanSchema(),
+      notes: stringSchema(),
     },
     required: ['brandId', 'name'],
   },
@@ -103,10 +105,10 @@ const ENTRIES: readonly Entry[] = [
     properties: {
       brandId,
       productId,
-      role: en(ROLES),
-      name: str(),
-      data: str("The picture's bytes as base64."),
-      path: str(),
+      role: enumSchema(IMAGE_ROLES),
+      name: stringSchema(),
+      data: stringSchema("The picture's bytes as base64."),
+      path: stringSchema(),
     },
     required: ['brandId', 'role'],
     file: { type: 'image', only: 'manager' },
@@ -125,7 +127,7 @@ const ENTRIES: readonly Entry[] = [
     title: 'Look at a picture',
     description:
       'A library picture as an image, so you can look at it (reduced to 1568 px on the long side).',
-    properties: { brandId, imageId: str() },
+    properties: { brandId, imageId: stringSchema() },
     required: ['brandId', 'imageId'],
   },
 ]

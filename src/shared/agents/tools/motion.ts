@@ -1,14 +1,22 @@
-import { bool, en, ids, num, str, writeId, writeIds } from '../schema/index.ts'
+import {
+  booleanSchema,
+  enumSchema,
+  ids,
+  numberSchema,
+  stringSchema,
+  writeId,
+  writeIds,
+} from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
 const LAYERS = { nodeIds: writeIds, nodeId: writeId }
-const TIMELINE = str('The top-level frame that moves, or a layer in it')
+const TIMELINE = stringSchema('The top-level frame that moves, or a layer in it')
 const FIELD = {
   description:
     'OPACITY, TRANSLATION_XY, SCALE_XY, ROTATION, WIDTH … or {type: "INDEXED_ITEM", collection: "fills", index}',
 }
-const TIMING = { duration: num('Seconds'), timelineOffset: num('Seconds') }
-const EXTEND = bool('false: the timeline keeps its length')
+const TIMING = { duration: numberSchema('Seconds'), timelineOffset: numberSchema('Seconds') }
+const EXTEND = booleanSchema('false: the timeline keeps its length')
 
 export const MOTION_TOOLS: readonly AgentTool[] = [
   {
@@ -19,7 +27,7 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         nodeId: TIMELINE,
-        resolved: bool('Also every keyframe that plays, those of presets too'),
+        resolved: booleanSchema('Also every keyframe that plays, those of presets too'),
       },
     },
     write: false,
@@ -34,11 +42,11 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       properties: {
         nodeId: TIMELINE,
         times: { type: 'array', items: { type: 'number' }, description: 'Seconds' },
-        count: num('Default: 6'),
-        sheet: bool(),
-        columns: num(),
-        maxSize: num(),
-        gif: bool(),
+        count: numberSchema('Default: 6'),
+        sheet: booleanSchema(),
+        columns: numberSchema(),
+        maxSize: numberSchema(),
+        gif: booleanSchema(),
       },
     },
     write: false,
@@ -58,9 +66,9 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
             '[{targets: "Title" | "Card/*" | id | list, to and / or from: {x, y, rotate, scale, opacity, width, fill, blur, drawSVG …}, duration (0.5), delay, ease ("power2.out", "back.out", "bounce.out"), position ("<", ">-0.1", "+=0.3", "label+=0.2", s), label, stagger, transformOrigin, split: "chars" | "words" | "lines"}]. to alone begins at the present value, from alone ends there; duration 0 sets.',
         },
         defaults: { type: 'object', description: '{duration, delay, ease}' },
-        mode: en(['replace', 'merge'], 'merge keeps the keys that the layers have'),
-        timeline: { type: 'object', properties: { duration: num() } },
-        offset: num('Seconds by which the script begins later'),
+        mode: enumSchema(['replace', 'merge'], 'merge keeps the keys that the layers have'),
+        timeline: { type: 'object', properties: { duration: numberSchema() } },
+        offset: numberSchema('Seconds by which the script begins later'),
       },
       required: ['tweens'],
     },
@@ -83,7 +91,7 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
           description:
             '[{timelinePosition (s), value: {type: FLOAT | VECTOR | COLOR, value}, easing: {type: "EASE_OUT"}}]',
         },
-        merge: bool('Keeps the other keyframes'),
+        merge: booleanSchema('Keeps the other keyframes'),
         extendTimeline: EXTEND,
       },
       required: ['field', 'keyframes'],
@@ -115,9 +123,9 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         nodeId: TIMELINE,
-        duration: num('Seconds'),
-        playback: en(['LOOP', 'ONCE', 'PING_PONG']),
-        fps: num(),
+        duration: numberSchema('Seconds'),
+        playback: enumSchema(['LOOP', 'ONCE', 'PING_PONG']),
+        fps: numberSchema(),
       },
       required: ['nodeId'],
     },
@@ -133,10 +141,10 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         ...LAYERS,
-        style: str(),
+        style: stringSchema(),
         ...TIMING,
         props: { type: 'object' },
-        visible: bool(),
+        visible: booleanSchema(),
         extendTimeline: EXTEND,
       },
       required: ['style'],
@@ -151,12 +159,12 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        animationId: str(),
-        nodeId: str('Its layer'),
-        style: str(),
+        animationId: stringSchema(),
+        nodeId: stringSchema('Its layer'),
+        style: stringSchema(),
         ...TIMING,
         props: { type: 'object' },
-        visible: bool(),
+        visible: booleanSchema(),
       },
       required: ['animationId'],
     },
@@ -169,7 +177,7 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
     description: 'Removes animations from a layer.',
     inputSchema: {
       type: 'object',
-      properties: { animationIds: ids, nodeId: str('Their layer') },
+      properties: { animationIds: ids, nodeId: stringSchema('Their layer') },
       required: ['animationIds'],
     },
     write: true,
@@ -183,7 +191,12 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       'Gives layers a set of animations: fadeIn, slideIn, scaleIn, spinIn, textEnter and their Outs, or a style of the file.',
     inputSchema: {
       type: 'object',
-      properties: { ...LAYERS, style: str(), timelineOffset: num('Seconds'), extendTimeline: EXTEND },
+      properties: {
+        ...LAYERS,
+        style: stringSchema(),
+        timelineOffset: numberSchema('Seconds'),
+        extendTimeline: EXTEND,
+      },
       required: ['style'],
     },
     write: true,
@@ -196,11 +209,11 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        styleId: str('One to change'),
-        name: str(),
-        fromNodeId: str('Its animations become the style'),
+        styleId: stringSchema('One to change'),
+        name: stringSchema(),
+        fromNodeId: stringSchema('Its animations become the style'),
         entries: { type: 'array', items: { type: 'object' }, description: '[{style: "Opacity", props}]' },
-        delete: bool(),
+        delete: booleanSchema(),
       },
     },
     write: true,
@@ -211,7 +224,7 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
     name: 'detach_animation_style',
     title: 'Detach animation style',
     description: 'Its animations stay, each by itself.',
-    inputSchema: { type: 'object', properties: { styleEntryId: str() }, required: ['styleEntryId'] },
+    inputSchema: { type: 'object', properties: { styleEntryId: stringSchema() }, required: ['styleEntryId'] },
     write: true,
     group: 'motion',
   },
@@ -223,10 +236,10 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         nodeId: TIMELINE,
-        path: str('In your working folder'),
-        data: str('Or base64'),
-        name: str(),
-        offset: num('Seconds'),
+        path: stringSchema('In your working folder'),
+        data: stringSchema('Or base64'),
+        name: stringSchema(),
+        offset: numberSchema('Seconds'),
       },
       required: ['nodeId'],
     },
@@ -279,14 +292,14 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         nodeId: TIMELINE,
-        audioId: str(),
-        offset: num(),
-        trimStart: num(),
-        duration: num(),
-        splitAt: num(),
-        volume: num('0–1'),
-        mute: bool(),
-        remove: bool(),
+        audioId: stringSchema(),
+        offset: numberSchema(),
+        trimStart: numberSchema(),
+        duration: numberSchema(),
+        splitAt: numberSchema(),
+        volume: numberSchema('0–1'),
+        mute: booleanSchema(),
+        remove: booleanSchema(),
       },
       required: ['nodeId', 'audioId'],
     },
@@ -302,14 +315,14 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         nodeId: TIMELINE,
-        format: en(['MP4', 'WEBM', 'GIF', 'SVG', 'LOTTIE', 'DOTLOTTIE']),
-        fps: num(),
-        width: num(),
-        height: num(),
-        scale: num(),
-        quality: en(['LOW', 'MEDIUM', 'HIGH']),
-        loop: bool(),
-        name: str(),
+        format: enumSchema(['MP4', 'WEBM', 'GIF', 'SVG', 'LOTTIE', 'DOTLOTTIE']),
+        fps: numberSchema(),
+        width: numberSchema(),
+        height: numberSchema(),
+        scale: numberSchema(),
+        quality: enumSchema(['LOW', 'MEDIUM', 'HIGH']),
+        loop: booleanSchema(),
+        name: stringSchema(),
       },
       required: ['nodeId'],
     },

@@ -1,4 +1,4 @@
-import { num, str, writeId, writeIds } from '../schema/index.ts'
+import { numberSchema, stringSchema, writeId, writeIds } from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
 const TRIGGER = { type: 'object', description: '{type: "ON_CLICK"}; describe_schema Trigger has all' }
@@ -8,8 +8,8 @@ const ACTIONS = {
   description:
     'e.g. [{type: "NAVIGATE", destinationId, transition: {type: "SMART_ANIMATE", duration: 0.3}}], OPEN_OVERLAY, BACK, SET_VARIABLE_MODE; describe_schema Action has all',
 }
-const WHICH = { index: num('Among the layer’s interactions'), interactionId: str() }
-const PAGE = str('Id or name. Default: your page.')
+const WHICH = { index: numberSchema('Among the layer’s interactions'), interactionId: stringSchema() }
+const PAGE = stringSchema('Id or name. Default: your page.')
 
 export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
   {
@@ -62,7 +62,7 @@ export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
     description: 'Starts a flow of the prototype at a screen, or renames it.',
     inputSchema: {
       type: 'object',
-      properties: { nodeId: writeId, name: str(), description: str() },
+      properties: { nodeId: writeId, name: stringSchema(), description: stringSchema() },
       required: ['nodeId'],
     },
     write: true,

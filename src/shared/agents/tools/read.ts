@@ -1,4 +1,4 @@
-import { ids, nodeId, num, str } from '../schema/index.ts'
+import { ids, nodeId, numberSchema, stringSchema } from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
 const TARGETS = { nodeIds: ids, nodeId }
@@ -19,7 +19,7 @@ export const READ_TOOLS: readonly AgentTool[] = [
       'A compact outline of layers (ids, names, places, sizes). Without ids and selection: the pages and the current page.',
     inputSchema: {
       type: 'object',
-      properties: { ...TARGETS, depth: num('Levels below each layer, 0–20. Default: 6.') },
+      properties: { ...TARGETS, depth: numberSchema('Levels below each layer, 0–20. Default: 6.') },
     },
     write: false,
     onlyReads: true,
@@ -31,7 +31,7 @@ export const READ_TOOLS: readonly AgentTool[] = [
       'All properties of layers that differ from the usual, in the form that create_nodes and update_nodes take, with variables, styles, interactions, components and code.',
     inputSchema: {
       type: 'object',
-      properties: { ...TARGETS, depth: num('Levels below each layer, 0–20. Default: 8.') },
+      properties: { ...TARGETS, depth: numberSchema('Levels below each layer, 0–20. Default: 8.') },
     },
     write: false,
     onlyReads: true,
@@ -42,7 +42,7 @@ export const READ_TOOLS: readonly AgentTool[] = [
     description: 'A picture of one layer, or of your page. Look at what you made.',
     inputSchema: {
       type: 'object',
-      properties: { nodeId, maxSize: num('Longer side in px, 32–2048. Default: 1024.') },
+      properties: { nodeId, maxSize: numberSchema('Longer side in px, 32–2048. Default: 1024.') },
     },
     write: false,
     onlyReads: true,
@@ -59,7 +59,10 @@ export const READ_TOOLS: readonly AgentTool[] = [
     name: 'get_code_connect_map',
     title: 'Get connected code',
     description: "How the code base writes layers' components, by layer id.",
-    inputSchema: { type: 'object', properties: { ...TARGETS, label: str('Of the code base, e.g. React') } },
+    inputSchema: {
+      type: 'object',
+      properties: { ...TARGETS, label: stringSchema('Of the code base, e.g. React') },
+    },
     write: false,
     onlyReads: true,
   },
@@ -68,7 +71,7 @@ export const READ_TOOLS: readonly AgentTool[] = [
     title: 'Describe a property or type',
     description:
       'The exact shape of a layer property (fills), a document field (stackSpacing), a type (Paint, Effect) or Reaction / Trigger / Action / Transition / Easing.',
-    inputSchema: { type: 'object', properties: { field: str() }, required: ['field'] },
+    inputSchema: { type: 'object', properties: { field: stringSchema() }, required: ['field'] },
     write: false,
     onlyReads: true,
   },

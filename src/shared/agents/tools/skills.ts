@@ -1,9 +1,9 @@
-import { type AgentTool, text } from './tool.ts'
+import { type AgentTool, textSchema } from './tool.ts'
 
 const flag = (description: string) => ({ type: 'boolean', description })
-const NAME = text('Lowercase letters, digits and hyphens')
-const WHICH = { id: text('Of the skill'), name: text('Or its name') }
-const INSTRUCTIONS = text('Markdown, to the agent that follows them')
+const NAME = textSchema('Lowercase letters, digits and hyphens')
+const WHICH = { id: textSchema('Of the skill'), name: textSchema('Or its name') }
+const INSTRUCTIONS = textSchema('Markdown, to the agent that follows them')
 
 type Tool = Omit<AgentTool, 'write' | 'only'>
 
@@ -13,7 +13,7 @@ export const SKILL_READ_TOOLS: readonly Tool[] = [
     name: 'get_skill',
     title: 'Get skill',
     description: "A skill's instructions.",
-    inputSchema: { type: 'object', properties: { name: text() }, required: ['name'] },
+    inputSchema: { type: 'object', properties: { name: textSchema() }, required: ['name'] },
     onlyReads: true,
   },
   {
@@ -38,9 +38,9 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
       type: 'object',
       properties: {
         name: NAME,
-        description: text('When to use it'),
+        description: textSchema('When to use it'),
         instructions: INSTRUCTIONS,
-        text: text('In place of those: a whole SKILL.md'),
+        text: textSchema('In place of those: a whole SKILL.md'),
         enabled: flag('Default: true'),
       },
     },
@@ -55,7 +55,7 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
       properties: {
         ...WHICH,
         newName: NAME,
-        description: text(),
+        description: textSchema(),
         instructions: INSTRUCTIONS,
         enabled: flag('Whether agents are offered it'),
       },
@@ -79,11 +79,11 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        url: text('Of a SKILL.md, or of its folder on GitHub'),
-        repo: text('In place of that: owner/name'),
-        path: text('Of its folder or SKILL.md'),
-        ref: text('Branch or tag'),
-        name: text('In place of its own'),
+        url: textSchema('Of a SKILL.md, or of its folder on GitHub'),
+        repo: textSchema('In place of that: owner/name'),
+        path: textSchema('Of its folder or SKILL.md'),
+        ref: textSchema('Branch or tag'),
+        name: textSchema('In place of its own'),
         replace: flag('Put it in place of one of that name'),
         enabled: flag('Default: true'),
       },

@@ -1,13 +1,25 @@
 import { PLATFORMS } from '../../social/catalogue.ts'
 import { POST_STATUSES } from '../../social/records.ts'
 import { SLOT_ROLES, TEXT_ROLES } from '../../social/slots.ts'
-import { bool, en, imageArg, num, str, strs, writeId, writeIds } from '../schema/index.ts'
+import {
+  booleanSchema,
+  enumSchema,
+  imageArg,
+  numberSchema,
+  stringListSchema,
+  stringSchema,
+  writeId,
+  writeIds,
+} from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
 const POSTS = { nodeIds: writeIds, nodeId: writeId }
-const FORMAT = str('A format of list_formats')
-const TEMPLATE = { templateKey: str('Of list_templates'), variant: str("One of the template's formats") }
-const BRAND = { brandId: str() }
+const FORMAT = stringSchema('A format of list_formats')
+const TEMPLATE = {
+  templateKey: stringSchema('Of list_templates'),
+  variant: stringSchema("One of the template's formats"),
+}
+const BRAND = { brandId: stringSchema() }
 
 /** Tools for boards of social media posts. */
 export const SOCIAL_TOOLS: readonly AgentTool[] = [
@@ -16,7 +28,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
     title: 'Get board',
     description:
       "The posts of a page by campaign: format, texts, status, problems. Also the board's brand. Read it before you work on posts.",
-    inputSchema: { type: 'object', properties: { pageId: str('Default: your page') } },
+    inputSchema: { type: 'object', properties: { pageId: stringSchema('Default: your page') } },
     write: false,
     onlyReads: true,
   },
@@ -25,7 +37,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
     title: 'List formats',
     description:
       "The platforms' formats for posts, with size, safe area and limits; a brand's own with brandId.",
-    inputSchema: { type: 'object', properties: { platform: en(PLATFORMS), ...BRAND } },
+    inputSchema: { type: 'object', properties: { platform: enumSchema(PLATFORMS), ...BRAND } },
     write: false,
     onlyReads: true,
   },
@@ -35,7 +47,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
     description: 'Templates of this file and its libraries, with the slots that fill_slots fills.',
     inputSchema: {
       type: 'object',
-      properties: { platform: en(PLATFORMS), formatId: str(), animated: bool() },
+      properties: { platform: enumSchema(PLATFORMS), formatId: stringSchema(), animated: booleanSchema() },
     },
     write: false,
     onlyReads: true,
@@ -48,15 +60,15 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         formatId: FORMAT,
-        campaign: str('Makes a campaign of this name'),
-        campaignId: str('Or one that exists'),
+        campaign: stringSchema('Makes a campaign of this name'),
+        campaignId: stringSchema('Or one that exists'),
         ...BRAND,
         ...TEMPLATE,
-        productId: str("Its photo fills the template's picture"),
-        behind: str('A slide: the post is the next one of its carousel'),
-        name: str(),
-        x: num(),
-        y: num(),
+        productId: stringSchema("Its photo fills the template's picture"),
+        behind: stringSchema('A slide: the post is the next one of its carousel'),
+        name: stringSchema(),
+        x: numberSchema(),
+        y: numberSchema(),
       },
       required: ['formatId'],
     },
@@ -69,7 +81,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
     description: 'Gives posts the design of a template. Their texts stay.',
     inputSchema: {
       type: 'object',
-      properties: { ...POSTS, ...TEMPLATE, ...BRAND, productId: str() },
+      properties: { ...POSTS, ...TEMPLATE, ...BRAND, productId: stringSchema() },
       required: ['templateKey'],
     },
     write: true,
@@ -82,8 +94,11 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        nodeId: str('The post'),
-        values: { type: 'object', properties: Object.fromEntries(TEXT_ROLES.map((role) => [role, str()])) },
+        nodeId: stringSchema('The post'),
+        values: {
+          type: 'object',
+          properties: Object.fromEntries(TEXT_ROLES.map((role) => [role, stringSchema()])),
+        },
         picture: { type: 'object', properties: imageArg.properties },
       },
       required: ['nodeId'],
@@ -102,13 +117,13 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       properties: {
         ...POSTS,
         formatId: FORMAT,
-        brandId: str('"": none'),
-        productIds: strs,
-        campaignId: str('"": none'),
-        caption: str(),
-        hashtags: { ...strs, description: 'Without #' },
-        altText: str(),
-        status: en(POST_STATUSES),
+        brandId: stringSchema('"": none'),
+        productIds: stringListSchema,
+        campaignId: stringSchema('"": none'),
+        caption: stringSchema(),
+        hashtags: { ...stringListSchema, description: 'Without #' },
+        altText: stringSchema(),
+        status: enumSchema(POST_STATUSES),
       },
     },
     write: true,
@@ -120,7 +135,11 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
     description: 'Lays posts out for another format, or copies of them.',
     inputSchema: {
       type: 'object',
-      properties: { ...POSTS, formatId: FORMAT, duplicate: bool('Keep the post and lay out a copy') },
+      properties: {
+        ...POSTS,
+        formatId: FORMAT,
+        duplicate: booleanSchema('Keep the post and lay out a copy'),
+      },
       required: ['formatId'],
     },
     write: true,
@@ -132,7 +151,12 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
     description: 'Makes a campaign, changes one (campaignId), or removes it and keeps its posts.',
     inputSchema: {
       type: 'object',
-      properties: { campaignId: str(), name: str(), brandId: str('"": none'), remove: bool() },
+      properties: {
+        campaignId: stringSchema(),
+        name: stringSchema(),
+        brandId: stringSchema('"": none'),
+        remove: booleanSchema(),
+      },
     },
     write: true,
     destroys: true,
@@ -144,7 +168,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
     description: 'Looks for what is wrong with posts: caption, safe area, logo, contrast, video.',
     inputSchema: {
       type: 'object',
-      properties: { nodeIds: { ...strs, description: 'Default: all of your page' } },
+      properties: { nodeIds: { ...stringListSchema, description: 'Default: all of your page' } },
     },
     write: true,
     group: 'social',
@@ -156,13 +180,18 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        nodeId: str('The post'),
-        name: str(),
+        nodeId: stringSchema('The post'),
+        name: stringSchema(),
         slots: {
           type: 'array',
           items: {
             type: 'object',
-            properties: { nodeId: str(), role: en(SLOT_ROLES), locked: bool(), maxChars: num() },
+            properties: {
+              nodeId: stringSchema(),
+              role: enumSchema(SLOT_ROLES),
+              locked: booleanSchema(),
+              maxChars: numberSchema(),
+            },
             required: ['nodeId', 'role'],
           },
           description: 'Layers that posts fill. Default: found by how the post is made',
@@ -180,11 +209,11 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        campaignId: str('All of a campaign'),
-        nodeIds: strs,
-        nodeId: str(),
-        preset: str('Default: auto, which fits each format'),
-        zip: bool('Default: when there are several files'),
+        campaignId: stringSchema('All of a campaign'),
+        nodeIds: stringListSchema,
+        nodeId: stringSchema(),
+        preset: stringSchema('Default: auto, which fits each format'),
+        zip: booleanSchema('Default: when there are several files'),
       },
     },
     write: false,

@@ -1,4 +1,4 @@
-import { en, ids, STYLE_PROPS, str, writeId, writeIds } from '../schema/index.ts'
+import { enumSchema, ids, selectPropertySchemas, stringSchema, writeId, writeIds } from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
 const TEXT = [
@@ -19,14 +19,14 @@ export const STYLE_PROPERTIES = {
   create_grid_style: { kind: 'GRID', properties: ['layoutGrids'] },
 } satisfies Record<string, { kind: string; properties: readonly string[] }>
 
-const COLLECTION = { collectionId: str() }
-const VARIABLE = { variableId: str() }
+const COLLECTION = { collectionId: stringSchema() }
+const VARIABLE = { variableId: stringSchema() }
 const VALUE = {
   description: 'A colour "#RRGGBB", number, text or boolean as the type is, or {alias: variableId}',
 }
 const VALUES = { type: 'object', description: '{mode name: value}' }
 const MORE = {
-  description: str(),
+  description: stringSchema(),
   scopes: { ...ids, description: 'e.g. ALL_SCOPES, TEXT_FILL_COLOR, GAP' },
   hiddenFromPublishing: { type: 'boolean' },
   codeSyntax: { type: 'object', description: '{WEB | ANDROID | iOS: text}' },
@@ -38,7 +38,7 @@ const binding = {
     properties: {
       nodeIds: writeIds,
       nodeId: writeId,
-      field: str(
+      field: stringSchema(
         'e.g. fills[0], strokes[0], effects[0].radius, width, cornerRadius, itemSpacing, characters',
       ),
       variableId: { type: ['string', 'null'], description: 'null detaches' },
@@ -55,7 +55,7 @@ const binding = {
  */
 const stylePropertySchemas = (properties: readonly string[]) =>
   Object.fromEntries(
-    Object.entries(STYLE_PROPS(properties)).map(([name, schema]) => [
+    Object.entries(selectPropertySchemas(properties)).map(([name, schema]) => [
       name,
       properties.length > 1 ? schema : { description: 'As in create_nodes' },
     ]),
@@ -68,9 +68,9 @@ const createStyleTool = (name: keyof typeof STYLE_PROPERTIES, what: string): Age
   inputSchema: {
     type: 'object',
     properties: {
-      name: str(),
-      fromNodeId: str(),
-      description: str(),
+      name: stringSchema(),
+      fromNodeId: stringSchema(),
+      description: stringSchema(),
       applyTo: { ...ids, description: 'Layers that get it at once' },
       ...stylePropertySchemas(STYLE_PROPERTIES[name].properties),
     },
@@ -93,7 +93,7 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
     description: 'A collection of variables, each with a value per mode.',
     inputSchema: {
       type: 'object',
-      properties: { name: str(), modes: { ...ids, description: 'e.g. ["Light", "Dark"]' } },
+      properties: { name: stringSchema(), modes: { ...ids, description: 'e.g. ["Light", "Dark"]' } },
     },
     write: true,
     group: 'styles',
@@ -106,12 +106,12 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         ...COLLECTION,
-        action: en([
+        action: enumSchema([
           ...['rename', 'delete', 'add_mode', 'rename_mode', 'delete_mode', 'duplicate_mode'],
           ...['set_default_mode', 'extend', 'duplicate'],
         ]),
-        name: str(),
-        mode: str('Name or id'),
+        name: stringSchema(),
+        mode: stringSchema('Name or id'),
       },
       required: ['collectionId', 'action'],
     },
@@ -127,8 +127,8 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         ...COLLECTION,
-        type: en(['COLOR', 'FLOAT', 'STRING', 'BOOLEAN']),
-        name: str('A slash makes groups: "text/primary"'),
+        type: enumSchema(['COLOR', 'FLOAT', 'STRING', 'BOOLEAN']),
+        name: stringSchema('A slash makes groups: "text/primary"'),
         values: VALUES,
         value: VALUE,
         ...MORE,
@@ -147,9 +147,9 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       properties: {
         ...VARIABLE,
         values: VALUES,
-        mode: str(),
+        mode: stringSchema(),
         value: VALUE,
-        collectionId: str('Only for a collection that extends its own'),
+        collectionId: stringSchema('Only for a collection that extends its own'),
       },
       required: ['variableId'],
     },
@@ -162,7 +162,7 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
     description: 'Renames, describes or deletes a variable.',
     inputSchema: {
       type: 'object',
-      properties: { ...VARIABLE, name: str(), ...MORE, delete: { type: 'boolean' } },
+      properties: { ...VARIABLE, name: stringSchema(), ...MORE, delete: { type: 'boolean' } },
       required: ['variableId'],
     },
     write: true,
@@ -198,7 +198,7 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         nodeIds: writeIds,
-        slot: en(['fill', 'stroke', 'text', 'effect', 'grid']),
+        slot: enumSchema(['fill', 'stroke', 'text', 'effect', 'grid']),
         styleId: { type: ['string', 'null'], description: 'null detaches' },
       },
       required: ['nodeIds', 'slot'],

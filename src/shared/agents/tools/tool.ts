@@ -1,6 +1,6 @@
 import type { ToolQuestion } from '../questions.ts'
 import type { ToolGroupId } from '../tool-groups.ts'
-import type { GivenTool } from '../turns.ts'
+import type { ToolDescription } from '../turns.ts'
 
 /** Says where a tool's arguments may contain the `path` of a file on this device. */
 export interface FileArgument {
@@ -15,7 +15,7 @@ export interface FileArgument {
  * A tool for agents: its description and everything else that other code needs to know about it. Agents read the
  * descriptions in every conversation, so they are as short as possible.
  */
-export interface AgentTool extends GivenTool {
+export interface AgentTool extends ToolDescription {
   title: string
   /** JSON schema of the arguments. */
   inputSchema: { type: 'object'; properties: Record<string, object>; required?: readonly string[] }
@@ -49,10 +49,13 @@ export interface AgentTool extends GivenTool {
   only?: 'outside'
 }
 
-export const text = (description?: string) => ({ type: 'string', ...(description ? { description } : {}) })
-export const texts = (description?: string) => ({
+export const textSchema = (description?: string) => ({
+  type: 'string',
+  ...(description ? { description } : {}),
+})
+export const textListSchema = (description?: string) => ({
   type: 'array',
   items: { type: 'string' },
   ...(description ? { description } : {}),
 })
-export const choice = (...values: readonly string[]) => ({ type: 'string', enum: values })
+export const choiceSchema = (...values: readonly string[]) => ({ type: 'string', enum: values })

@@ -1,7 +1,7 @@
 /** Operations on an organisation's activity log, and CSV exports of its people, teams and activity. */
 import { searchKey } from '../../store/browse.ts'
-import { type Desk, isAdmin, log, orgEntity, refuse, requireAnyAdmin } from './desk.ts'
-import { filterPeople, isIn } from './people.ts'
+import { isAdmin, logEvent, type OrgContext, orgEntity, refuse, requireAnyAdmin } from './desk.ts'
+import { filterPeople, matchesIdFilter } from './people.ts'
 import type {
   ActivityEvent,
   ActivityPage,
@@ -10,7 +10,7 @@ import type {
   PeopleQuery,
   TeamQuery,
 } from './records.ts'
-import { eventWords, formatUtc, productOf, SEAT_LABEL } from './words.ts'
+import { describeEvent, formatUtc, productNameOf, SEAT_LABEL } from './words.ts'
 
 export type ExportKind = 'people' | 'teams' | 'activity'
 const PAGE = 100
@@ -20,7 +20,7 @@ export function filterTeams(teams: readonly OrgTeam[], query: TeamQuery = {}): O
   return teams.filter(
     (team) =>
       searchKey(team.name).includes(text) &&
-      isIn(team.workspaceId, query.workspaceId) &&
+      matchesIdFilter(team.workspaceId, query.workspaceId) &&
       (query.includeHidden === true || team.visibility !== 'hidden') &&
       (query.includeDeleted === true || team.deletedAt === null),
   )
@@ -47,13 +47,13 @@ export function filterActivity(events: readonly ActivityEvent[], query: Activity
  * Quotes a cell for a CSV file. An apostrophe is put before values that a spreadsheet would run as a formula,
  * because people choose their names themselves.
  */
-export function csvCell(value: string): string {
+export function quoteCsvCell(value: string): string {
   const safe = /^[=+\-@\t\r]/.test(value) ? `'${value}` : value
   return /[",\n\r]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe
 }
 
 const joinCsvRows = (rows: readonly (readonly string[])[]): string =>
-  rows.map((row) => `${row.map(csvCell).join(',')}\r\n`).join('')
+  rows.map((row) => `${row.map(quoteCsvCell).join(',')}\r\n`).join('')
 
 const formatIsoTime = (time: number | null | undefined): string =>
   time == null ? '' : new Date(time).toISOString()
@@ -64,7 +64,7 @@ const TEAM_ACCESS = {
   editor: 'Organization can edit',
 }
 
-export const activityOperations = (desk: Desk) => {
+export const activityOperations = (desk: OrgContext) => {
   const { org } = desk
   const nameIn = (list: readonly { id: string; name: string }[]) => {
     const names = new Map(list.map(({ id, name }) => [id, name]))
@@ -73,7 +73,7 @@ export const activityOperations = (desk: Desk) => {
 
   const lists = {
     people(query: PeopleQuery) {
-      log(desk, 'roster_exported', orgEntity(desk))
+      logEvent(desk, 'roster_exported', orgEntity(desk))
       const workspace = nameIn(org.workspaces)
       const group = nameIn(org.billingGroups)
       const roles = { admin: 'Admin', member: 'Member', guest: 'Guest' }
@@ -105,7 +105,7 @@ export const activityOperations = (desk: Desk) => {
       ]
     },
     teams(query: TeamQuery) {
-      log(desk, 'org_team_csv_exported', orgEntity(desk))
+      logEvent(desk, 'org_team_csv_exported', orgEntity(desk))
       const workspace = nameIn(org.workspaces)
       const emails = new Map(org.people.map(({ id, email }) => [id, email]))
       return [
@@ -151,10 +151,10 @@ export const activityOperations = (desk: Desk) => {
           event.actor?.name ?? '',
           event.actor?.email ?? '',
           event.action.type,
-          eventWords(event.action.type),
+          describeEvent(event.action.type),
           event.entity.type,
           event.entity.name,
-          productOf(event),
+          productNameOf(event),
           team(event.context.team_id),
           event.context.ip_address,
         ]),

@@ -9,7 +9,7 @@ export interface AiPolicy {
   limit: number | null
 }
 
-export function policyOf(orgs: readonly Pick<OrgInfo, 'role' | 'settings'>[]): AiPolicy {
+export function combineAiPolicies(orgs: readonly Pick<OrgInfo, 'role' | 'settings'>[]): AiPolicy {
   const settings = orgs.flatMap(({ role, settings }) => (role === 'guest' ? [] : settings))
   const limits = settings.flatMap(({ aiCreditLimit: limit }) =>
     limit !== null && Number.isFinite(limit) && limit >= 0 ? limit : [],
@@ -29,5 +29,5 @@ export async function loadAiPolicy({ orgs }: Pick<StoreClient, 'orgs'>): Promise
   const read = list
     .filter(({ role }) => role !== 'guest')
     .map(({ id }) => (orgs.get(id) as Promise<OrgInfo>).catch(() => null))
-  return policyOf((await Promise.all(read)).filter((org) => org !== null))
+  return combineAiPolicies((await Promise.all(read)).filter((org) => org !== null))
 }

@@ -1,15 +1,15 @@
 import { emailDomain } from '../governance.ts'
-import { type Desk, log, removedFrom, userEntity } from './desk.ts'
+import { logEvent, type OrgContext, removedEmailCheck, userEntity } from './desk.ts'
 import type { OrgPerson } from './records.ts'
 
 /**
  * Adds all accounts with an email address at the organisation's verified domains as members, except those
  * that an admin has removed before.
  */
-export function captureAccounts(desk: Desk): void {
+export function captureDomainAccounts(desk: OrgContext): void {
   const { org } = desk
   const ours = new Set(org.identity.domains.filter(({ verified }) => verified).map(({ domain }) => domain))
-  const isRemoved = removedFrom(org.identity)
+  const isRemoved = removedEmailCheck(org.identity)
   const caught = org.identity.outside.filter(
     ({ email }) => ours.has(emailDomain(email) ?? '') && !isRemoved(email),
   )
@@ -31,6 +31,6 @@ export function captureAccounts(desk: Desk): void {
       idp: null,
     }
     org.people.push(person)
-    log(desk, 'org_user_create', userEntity(person), { domain_capture: true })
+    logEvent(desk, 'org_user_create', userEntity(person), { domain_capture: true })
   }
 }

@@ -108,7 +108,7 @@ export interface OrgState {
 }
 
 /** An organisation's state together with the user who acts on it. */
-export interface Desk {
+export interface OrgContext {
   org: OrgState
   /** Id of the acting user. */
   me: string
@@ -138,16 +138,16 @@ export const refuse = (code: StoreErrorCode, message: string, detail?: unknown):
 
 export const DAY = 86_400_000
 
-export const nextNumber = ({ org }: Desk): number => ++org.counter
+export const nextRecordNumber = ({ org }: OrgContext): number => ++org.counter
 
-export function personOf({ org }: Desk, id: string): OrgPerson {
+export function personOf({ org }: OrgContext, id: string): OrgPerson {
   return (
     org.people.find((person) => person.id === id) ??
     refuse('not-found', "This person isn't in the organization any more")
   )
 }
 
-export function refOf(desk: Desk, id: string): PersonRef {
+export function personRefOf(desk: OrgContext, id: string): PersonRef {
   const { email, name, picture, role } = personOf(desk, id)
   return { id, email, name, picture, role }
 }
@@ -161,13 +161,15 @@ const mailboxOf = (email: string) => email.toLowerCase().replace(/\+[^@]*/, '')
  * Removing `ada@example.com` also excludes `ada+work@example.com`. The reverse isn't true: a person's second
  * account can be removed without the first.
  */
-export function removedFrom({ removed = [] }: Pick<IdentityState, 'removed'>): (email: string) => boolean {
+export function removedEmailCheck({
+  removed = [],
+}: Pick<IdentityState, 'removed'>): (email: string) => boolean {
   const out = new Set(removed.map((email) => email.toLowerCase()))
   return (email) => out.has(email.toLowerCase()) || out.has(mailboxOf(email))
 }
 
 /** Allows people whom an admin has removed to join again, because a user has added them. */
-export function letBack({ org }: Desk, emails: ReadonlySet<string>): void {
+export function allowRejoining({ org }: OrgContext, emails: ReadonlySet<string>): void {
   const { identity } = org
   const back = new Set([...emails].map(mailboxOf))
   if (identity.removed) identity.removed = identity.removed.filter((email) => !back.has(mailboxOf(email)))
@@ -177,7 +179,7 @@ export function letBack({ org }: Desk, emails: ReadonlySet<string>): void {
  * Removes people from the admins of workspaces and billing groups, because they left or became guests.
  * Returns whether any of them was such an admin.
  */
-export function endManaging(
+export function removeManagers(
   { workspaces, billingGroups }: Pick<OrgState, 'workspaces' | 'billingGroups'>,
   ids: ReadonlySet<string>,
 ): boolean {
@@ -189,16 +191,16 @@ export function endManaging(
 }
 
 /** Returns when the access of a guest who is added now expires, or null for never. */
-export function guestEnd({ org, now }: Desk): number | null {
+export function newGuestExpiry({ org, now }: OrgContext): number | null {
   const days = org.governance.governancePlus ? org.settings.guestExpiryDays : null
   return days === null ? null : now() + days * DAY
 }
 
-export const isAdmin = (desk: Desk): boolean =>
+export const isAdmin = (desk: OrgContext): boolean =>
   desk.org.people.some(({ id, role, pending }) => id === desk.me && role === 'admin' && !pending)
 
 /** Returns what the acting user may manage: the organisation or some of its workspaces. */
-export const reachOf = (desk: Desk) => ({
+export const adminScopeOf = (desk: OrgContext) => ({
   orgAdmin: isAdmin(desk),
   workspaces: new Set(
     desk.org.workspaces.filter(({ admins }) => admins.some(({ id }) => id === desk.me)).map(({ id }) => id),
@@ -210,28 +212,32 @@ export const reachOf = (desk: Desk) => ({
  * Throws unless the acting user is an admin of the organisation or of a workspace. Returns what they may
  * manage.
  */
-export function requireAnyAdmin(desk: Desk) {
-  const reach = reachOf(desk)
+export function requireAnyAdmin(desk: OrgContext) {
+  const reach = adminScopeOf(desk)
   if (!reach.orgAdmin && reach.workspaces.size === 0) refuse('forbidden', 'Only admins can change this')
   return reach
 }
 
-export const orgEntity = ({ org }: Desk): ActivityEntity => ({ type: 'org', id: org.id, name: org.name })
+export const orgEntity = ({ org }: OrgContext): ActivityEntity => ({
+  type: 'org',
+  id: org.id,
+  name: org.name,
+})
 export const userEntity = ({ id, name, email }: PersonRef): ActivityEntity => ({
   type: 'user',
   id,
   name: name ?? email,
   email,
 })
-export const named = (type: string, { id, name }: { id: string; name: string }): ActivityEntity => ({
+export const namedEntity = (type: string, { id, name }: { id: string; name: string }): ActivityEntity => ({
   type,
   id,
   name,
 })
 
 /** Adds an event at the start of the organisation's activity log. */
-export function log(
-  desk: Desk,
+export function logEvent(
+  desk: OrgContext,
   type: string,
   entity: ActivityEntity,
   details: Record<string, unknown> = {},
@@ -240,7 +246,7 @@ export function log(
   const { org, me, client } = desk
   const actor = org.people.find(({ id }) => id === me)
   org.activity.unshift({
-    id: String(900_000 + nextNumber(desk)),
+    id: String(900_000 + nextRecordNumber(desk)),
     timestamp: Math.floor(desk.now() / 1000),
     // null: the change was made automatically by an identity provider
     actor: actor ? { type: 'user', id: me, email: actor.email, name: actor.name ?? actor.email } : null,
@@ -257,7 +263,7 @@ export function log(
 }
 
 /** Updates the numbers of people and teams that are stored with workspaces and billing groups. */
-export function recount({ org }: Desk): void {
+export function updateMemberCounts({ org }: OrgContext): void {
   const tally = (ids: (string | null)[]) => {
     const counts = new Map<string | null, number>()
     for (const id of ids) counts.set(id, (counts.get(id) ?? 0) + 1)
@@ -273,14 +279,15 @@ export function recount({ org }: Desk): void {
   for (const group of org.billingGroups) group.memberCount = billed.get(group.id) ?? 0
 }
 
-const randomCharacters = (desk: Desk, from: string, length: number): string =>
+const randomCharacters = (desk: OrgContext, from: string, length: number): string =>
   Array.from({ length }, () => from[Math.floor(desk.random() * from.length)]).join('')
-export const randomDigits = (desk: Desk, length: number) => randomCharacters(desk, '0123456789', length)
-export const randomHex = (desk: Desk, length: number) => randomCharacters(desk, '0123456789abcdef', length)
-export const randomKey = (desk: Desk, length: number) =>
+export const randomDigits = (desk: OrgContext, length: number) => randomCharacters(desk, '0123456789', length)
+export const randomHex = (desk: OrgContext, length: number) =>
+  randomCharacters(desk, '0123456789abcdef', length)
+export const randomKey = (desk: OrgContext, length: number) =>
   randomCharacters(desk, 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_', length)
-export const randomWord = (desk: Desk, length: number) =>
+export const randomAlphanumeric = (desk: OrgContext, length: number) =>
   randomCharacters(desk, '0123456789abcdefghijklmnopqrstuvwxyz', length)
 
 /** Whether two plain values are equal when written as JSON. */
-export const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b)
+export const isEqualAsJson = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b)

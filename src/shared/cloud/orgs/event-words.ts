@@ -1,5 +1,5 @@
 /** English description of each event type in an organisation's activity log. */
-export const EVENT_WORDS: Record<string, string> = {
+export const EVENT_LABELS: Record<string, string> = {
   audio_setting_change: 'Changed the audio setting',
   autogen_password_controls_setting_change: 'Changed the rule for link passwords',
   cursor_chat_setting_change: 'Changed the cursor chat setting',

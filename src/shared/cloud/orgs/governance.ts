@@ -5,12 +5,21 @@
 import { intlLocale, t } from '../../i18n/index.ts'
 import {
   GUEST_EXPIRY_MAX_DAYS,
+  isValidIdleHours,
   POLICY_TEXT_MAX,
   POLICY_TITLE_MAX,
   REQUIRES_GOVERNANCE_PLUS,
-  validIdleHours,
 } from '../governance.ts'
-import { DAY, type Desk, log, orgEntity, personOf, refOf, refuse, userEntity } from './desk.ts'
+import {
+  DAY,
+  logEvent,
+  type OrgContext,
+  orgEntity,
+  personOf,
+  personRefOf,
+  refuse,
+  userEntity,
+} from './desk.ts'
 import type {
   DeveloperLogPage,
   DeveloperLogQuery,
@@ -39,13 +48,14 @@ function prefixFilter(typed: string | undefined): (value: string | null) => bool
     pieces.length === 0 || (value !== null && pieces.some((piece) => value.toLowerCase().startsWith(piece)))
 }
 
-export const governanceOperations = (desk: Desk) => {
+export const governanceOperations = (desk: OrgContext) => {
   const { org } = desk
   const state = org.governance
   const requirePlus = () => {
     if (!state.governancePlus) refuse('forbidden', REQUIRES_GOVERNANCE_PLUS)
   }
-  const tell = (type: string, details?: Record<string, unknown>) => log(desk, type, orgEntity(desk), details)
+  const tell = (type: string, details?: Record<string, unknown>) =>
+    logEvent(desk, type, orgEntity(desk), details)
   const policyEntity = ({ id, title }: OrgPolicy) => ({ type: 'policy', id, name: title })
   const policyOf = (id: string): OrgPolicy =>
     state.policies.find((policy) => policy.id === id) ?? refuse('not-found', 'No such policy')
@@ -61,7 +71,7 @@ export const governanceOperations = (desk: Desk) => {
   /** Rounds the session timeout up to one that is allowed without the larger plan. */
   function lengthenTimeout(): void {
     const from = org.settings.idleSessionTimeoutHours
-    if (from === null || validIdleHours(from, false)) return
+    if (from === null || isValidIdleHours(from, false)) return
     const to = Math.min(336, Math.max(12, Math.ceil(from)))
     org.settings = { ...org.settings, idleSessionTimeoutHours: to }
     tell('idle_timeout_setting_change', { setting: 'idleSessionTimeoutHours', from, to })
@@ -108,12 +118,12 @@ export const governanceOperations = (desk: Desk) => {
         cadence: input.cadence,
         enabledAt: createdAt,
         disabledAt: null,
-        createdBy: refOf(desk, desk.me),
+        createdBy: personRefOf(desk, desk.me),
         createdAt,
         acknowledgedCount: 0,
       }
       state.policies.unshift(policy)
-      log(desk, 'policy_create', policyEntity(policy))
+      logEvent(desk, 'policy_create', policyEntity(policy))
       return policy
     },
 
@@ -123,7 +133,7 @@ export const governanceOperations = (desk: Desk) => {
       if (isEnabled(policy) === enabled) return policy
       const at = desk.now()
       Object.assign(policy, enabled ? { enabledAt: at, disabledAt: null } : { disabledAt: at })
-      log(desk, 'policy_update', policyEntity(policy), { enabled })
+      logEvent(desk, 'policy_update', policyEntity(policy), { enabled })
       return policy
     },
 
@@ -157,7 +167,7 @@ export const governanceOperations = (desk: Desk) => {
         const from = guest.guestExpiresAt ?? null
         if (from === expiresAt) continue
         guest.guestExpiresAt = expiresAt
-        log(desk, 'org_user_guest_expiration_change', userEntity(guest), { from, to: expiresAt })
+        logEvent(desk, 'org_user_guest_expiration_change', userEntity(guest), { from, to: expiresAt })
       }
     },
 
@@ -179,7 +189,7 @@ export const governanceOperations = (desk: Desk) => {
       if (!file) return ekm(null)
       file.encrypted = true
       const { key, name } = file
-      log(desk, 'fig_file_encrypt', { type: 'file', id: key, name, key })
+      logEvent(desk, 'fig_file_encrypt', { type: 'file', id: key, name, key })
       return ekm(key)
     },
 

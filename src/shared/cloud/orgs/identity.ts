@@ -10,8 +10,17 @@ import {
   emailDomain,
   normalizeDomain,
 } from '../governance.ts'
-import { captureAccounts } from './capture.ts'
-import { type Desk, endManaging, guestEnd, log, personOf, randomHex, refuse, userEntity } from './desk.ts'
+import { captureDomainAccounts } from './capture.ts'
+import {
+  logEvent,
+  newGuestExpiry,
+  type OrgContext,
+  personOf,
+  randomHex,
+  refuse,
+  removeManagers,
+  userEntity,
+} from './desk.ts'
 import type {
   GeneratedScimToken,
   IdentityOverview,
@@ -20,15 +29,15 @@ import type {
   OrgDomain,
   RegionStatus,
 } from './identity-records.ts'
-import { identityLog, makeIdp, newScimToken, scimAddress } from './idp.ts'
+import { createIdpConfig, createScimToken, identityLogger, scimBaseUrl } from './idp.ts'
 import type { PersonRef } from './records.ts'
 
 const NOT_SET_UP = "SAML SSO isn't set up"
 
-export const identityOperations = (desk: Desk) => {
+export const identityOperations = (desk: OrgContext) => {
   const { org } = desk
   const state = org.identity
-  const tell = identityLog(desk)
+  const tell = identityLogger(desk)
   const current = (): IdpConfig => state.idp ?? refuse('not-found', NOT_SET_UP)
   const domainOf = (domain: string): OrgDomain =>
     state.domains.find((one) => one.domain === domain) ??
@@ -73,14 +82,14 @@ export const identityOperations = (desk: Desk) => {
     overview: (_org: string): IdentityOverview => ({
       authMethod: org.settings.authMethod,
       idp: state.idp,
-      scim: state.idp && { baseUrl: scimAddress(desk, state.idp.tenantId), token: state.scimToken },
+      scim: state.idp && { baseUrl: scimBaseUrl(desk, state.idp.tenantId), token: state.scimToken },
       domains: state.domains,
       domainCapture: org.settings.domainCapture,
     }),
 
     saveIdp(_org: string, input: IdpInput): IdpConfig {
       const before = state.idp
-      const idp = makeIdp(desk, input, before?.tenantId ?? null, before)
+      const idp = createIdpConfig(desk, input, before?.tenantId ?? null, before)
       state.idp = idp
       tell(`idp_config_${before ? 'update' : 'create'}`, { tenant_id: idp.tenantId, provider: idp.provider })
       return idp
@@ -105,7 +114,7 @@ export const identityOperations = (desk: Desk) => {
 
     generateScimToken(_org: string): GeneratedScimToken {
       const idp = state.idp ?? refuse('conflict', 'Set up SAML SSO first')
-      const made = newScimToken(desk)
+      const made = createScimToken(desk)
       revoke(idp.tenantId)
       state.scimToken = made.info
       tell('scim_token_generate', { tenant_id: idp.tenantId })
@@ -145,7 +154,7 @@ export const identityOperations = (desk: Desk) => {
       }
       Object.assign(domain, { verified: true, verifiedAt: desk.now() })
       tell('org_domain_verify', { domain: name })
-      if (org.settings.domainCapture) captureAccounts(desk)
+      if (org.settings.domainCapture) captureDomainAccounts(desk)
       return domain
     },
 
@@ -158,9 +167,9 @@ export const identityOperations = (desk: Desk) => {
       for (const person of org.people)
         if (person.role === 'member' && emailDomain(person.email) === name) {
           person.role = 'guest'
-          person.guestExpiresAt = guestEnd(desk)
-          endManaging(org, new Set([person.id]))
-          log(desk, 'org_user_permission_change', userEntity(person), { from: 'member', to: 'guest' })
+          person.guestExpiresAt = newGuestExpiry(desk)
+          removeManagers(org, new Set([person.id]))
+          logEvent(desk, 'org_user_permission_change', userEntity(person), { from: 'member', to: 'guest' })
         }
       tell('org_domain_remove', { domain: name })
       endCapture()
@@ -191,7 +200,7 @@ export const identityOperations = (desk: Desk) => {
       next.region = state.region
       const object = next.kind === 'file' ? 'room' : 'library'
       const details = { object, from, to: state.region }
-      log(desk, 'fig_file_region_move', { type: 'file', id: key, name, key }, details)
+      logEvent(desk, 'fig_file_region_move', { type: 'file', id: key, name, key }, details)
       return region(key)
     },
   }

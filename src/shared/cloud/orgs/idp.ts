@@ -2,14 +2,14 @@
 import { IDP_PROVIDER_LABEL } from '../governance.ts'
 import {
   DAY,
-  type Desk,
-  log,
+  logEvent,
+  type OrgContext,
   type OrgState,
   orgEntity,
+  personRefOf,
   randomDigits,
   randomHex,
   randomKey,
-  refOf,
   refuse,
 } from './desk.ts'
 import type { GeneratedScimToken, IdpConfig, IdpConnection, IdpInput } from './identity-records.ts'
@@ -19,7 +19,7 @@ const HTTPS = /^https:\/\//
 
 type Connection = Omit<IdpConnection, 'certificates'>
 
-function connectionFromUrl(desk: Desk, address: string): Connection {
+function connectionFromUrl(desk: OrgContext, address: string): Connection {
   if (!/^https:\/\/[^\s/]+\.[^\s/]+(\/\S*)?$/.test(address))
     refuseInvalid('The metadata URL must start with https://')
   const { host } = parseUrl(address)
@@ -65,7 +65,7 @@ function parseUrl(address: string): URL {
 }
 
 /** Generates connection data for synthetic organisations, whose identity providers are never contacted. */
-function syntheticConnection(desk: Desk, input: IdpInput): IdpConnection {
+function syntheticConnection(desk: OrgContext, input: IdpInput): IdpConnection {
   const connection = input.metadataUrl?.trim()
     ? connectionFromUrl(desk, input.metadataUrl.trim())
     : input.metadataXml?.trim()
@@ -81,8 +81,8 @@ function syntheticConnection(desk: Desk, input: IdpInput): IdpConnection {
 /**
  * Creates the configuration of an identity provider. It counts as untested, even if it replaces a tested one.
  */
-export function makeIdp(
-  desk: Desk,
+export function createIdpConfig(
+  desk: OrgContext,
   input: IdpInput,
   tenantId: string | null,
   before?: IdpConfig | null,
@@ -106,14 +106,15 @@ export function makeIdp(
   }
 }
 
-export const scimAddress = (desk: Desk, tenantId: string): string => `${desk.origin}/scim/v2/${tenantId}`
+export const scimBaseUrl = (desk: OrgContext, tenantId: string): string =>
+  `${desk.origin}/scim/v2/${tenantId}`
 
-export const newScimToken = (desk: Desk): GeneratedScimToken => ({
+export const createScimToken = (desk: OrgContext): GeneratedScimToken => ({
   token: `mrlo_scim_${randomKey(desk, 43)}`,
   info: {
     id: `scim${randomHex(desk, 8)}`,
     createdAt: desk.now(),
-    createdBy: refOf(desk, desk.me),
+    createdBy: personRefOf(desk, desk.me),
     lastUsedAt: null,
   },
 })
@@ -122,15 +123,15 @@ export const newScimToken = (desk: Desk): GeneratedScimToken => ({
  * Records a successful test login. From now on the organisation can require its members to log in through
  * this provider.
  */
-export function markTested(org: Pick<OrgState, 'identity' | 'governance'>, tenantId: string, now: number) {
-  const idp = allIdps(org).find((one) => one.tenantId === tenantId)
+export function markIdpTested(org: Pick<OrgState, 'identity' | 'governance'>, tenantId: string, now: number) {
+  const idp = identityProvidersOf(org).find((one) => one.tenantId === tenantId)
   if (idp) idp.testedAt = now
 }
 
 /** Returns a function that logs changes to the login settings, together with the provider's display name. */
-export const identityLog = (desk: Desk) => (type: string, details: Record<string, unknown>) => {
-  const idp = allIdps(desk.org).find(({ tenantId }) => tenantId === details.tenant_id)
-  log(desk, type, orgEntity(desk), { ...details, ...(idp && { idp_name: idpLabel(idp) }) })
+export const identityLogger = (desk: OrgContext) => (type: string, details: Record<string, unknown>) => {
+  const idp = identityProvidersOf(desk.org).find(({ tenantId }) => tenantId === details.tenant_id)
+  logEvent(desk, type, orgEntity(desk), { ...details, ...(idp && { idp_name: idpLabel(idp) }) })
 }
 
 export const idpLabel = ({ name, provider }: Pick<IdpConfig, 'name' | 'provider'>): string =>
@@ -140,7 +141,10 @@ export const idpLabel = ({ name, provider }: Pick<IdpConfig, 'name' | 'provider'
  * Returns all identity providers of an organisation. Domains that aren't assigned to a provider belong to the
  * first.
  */
-export const allIdps = ({ identity, governance }: Pick<OrgState, 'identity' | 'governance'>): IdpConfig[] => [
+export const identityProvidersOf = ({
+  identity,
+  governance,
+}: Pick<OrgState, 'identity' | 'governance'>): IdpConfig[] => [
   ...(identity.idp ? [identity.idp] : []),
   ...governance.extraIdps,
 ]

@@ -4,18 +4,18 @@
  * in memory.
  */
 import { activityOperations } from './activity.ts'
-import type { Desk } from './desk.ts'
+import type { OrgContext } from './desk.ts'
 import { governanceOperations } from './governance.ts'
 import { identityOperations } from './identity.ts'
 import { libraryOperations } from './libraries.ts'
 import { organisationOperations, teamOperations } from './organisation.ts'
-import { askingOperations, peopleOperations } from './people.ts'
+import { peopleOperations, requestOperations } from './people.ts'
 import { pluginOperations } from './plugins.ts'
 import { settingsOperations } from './settings.ts'
 import { tokenOperations } from './tokens.ts'
 import { workspaceOperations } from './workspaces.ts'
 
-export const organisationRules = (desk: Desk) => ({
+export const organisationRules = (desk: OrgContext) => ({
   admin: {
     ...peopleOperations(desk),
     ...workspaceOperations(desk),
@@ -23,7 +23,7 @@ export const organisationRules = (desk: Desk) => ({
     ...settingsOperations(desk),
     ...tokenOperations(desk),
   },
-  orgs: { ...organisationOperations(desk), ...askingOperations(desk) },
+  orgs: { ...organisationOperations(desk), ...requestOperations(desk) },
   teams: teamOperations(desk),
   identity: identityOperations(desk),
   governance: governanceOperations(desk),

@@ -3,7 +3,7 @@
  * of their variables are the default.
  */
 import { searchKey } from '../../store/browse.ts'
-import { type Desk, log, reachOf, refOf, refuse } from './desk.ts'
+import { adminScopeOf, logEvent, type OrgContext, personRefOf, refuse } from './desk.ts'
 import { LIBRARY_EDITOR_TYPES, type LibraryEditorType } from './records.ts'
 import type {
   Library,
@@ -19,14 +19,14 @@ const librarySettingKey = (library: string, { type, id }: LibraryScope) => `${li
 const NO_DEFAULTS = { design: null, vidudo: null, slides: null, buzz: null } as const
 const hasDefault = ({ defaults }: LibrarySetting) => LIBRARY_EDITOR_TYPES.some((type) => defaults[type])
 
-export function newSetting(scope: LibraryScope, scopeName: string): LibrarySetting {
+export function defaultLibrarySetting(scope: LibraryScope, scopeName: string): LibrarySetting {
   const defaults = { ...NO_DEFAULTS }
   return { scope, scopeName, approved: false, defaults, defaultModes: [], updatedAt: 0, updatedBy: null }
 }
 
-export const libraryOperations = (desk: Desk) => {
+export const libraryOperations = (desk: OrgContext) => {
   const { org } = desk
-  const reach = () => reachOf(desk)
+  const reach = () => adminScopeOf(desk)
   const teamOf = (id: string) => org.teams.find((team) => team.id === id)
   const rowsOf = (key: string) =>
     Object.entries(org.librarySettings)
@@ -130,12 +130,12 @@ export const libraryOperations = (desk: Desk) => {
     const at = level === 'workspace' ? { workspace_id: id } : {}
     if (before.approved !== after.approved) {
       const type = `${level}_library_${after.approved ? 'approve' : 'unapprove'}`
-      log(desk, type, entity, at, library.teamId)
+      logEvent(desk, type, entity, at, library.teamId)
     }
     const moved = LIBRARY_EDITOR_TYPES.filter((type) => before.defaults[type] !== after.defaults[type])
     if (moved.length === 0 && !input.defaultModes) return
     const defaults = Object.fromEntries(moved.map((type: LibraryEditorType) => [type, after.defaults[type]]))
-    log(desk, `${level}_library_setting_change`, entity, { ...at, defaults }, library.teamId)
+    logEvent(desk, `${level}_library_setting_change`, entity, { ...at, defaults }, library.teamId)
   }
 
   return {
@@ -176,20 +176,20 @@ export const libraryOperations = (desk: Desk) => {
       if (!mayChange) refuse('forbidden', 'Only admins can change this')
       const before =
         org.librarySettings[librarySettingKey(key, input.scope)] ??
-        newSetting(input.scope, nameOf(input.scope))
+        defaultLibrarySetting(input.scope, nameOf(input.scope))
       const after: LibrarySetting = {
         ...before,
         approved: input.approved ?? before.approved,
         defaults: { ...before.defaults, ...input.defaults },
         defaultModes: modesAfter(library, before, input.defaultModes),
         updatedAt: desk.now(),
-        updatedBy: refOf(desk, desk.me),
+        updatedBy: personRefOf(desk, desk.me),
       }
       if (type === 'org' && hasDefault(after) && library.scope === 'team') {
         // a library that is enabled for everybody must also be accessible to everybody
         library.scope = 'org'
         const entity = { type: 'file', id: library.key, name: library.name }
-        log(desk, 'fig_file_link_access_change', entity, { org_link_access: 'viewer' }, library.teamId)
+        logEvent(desk, 'fig_file_link_access_change', entity, { org_link_access: 'viewer' }, library.teamId)
       }
       org.librarySettings[librarySettingKey(key, input.scope)] = after
       tell(library, before, after, input)
@@ -210,7 +210,9 @@ export const libraryOperations = (desk: Desk) => {
         .filter((library) => library.scope === 'org' || library.teamId === teamId)
         .map((library) => ({
           ...summary(library),
-          setting: org.librarySettings[librarySettingKey(library.key, scope)] ?? newSetting(scope, team.name),
+          setting:
+            org.librarySettings[librarySettingKey(library.key, scope)] ??
+            defaultLibrarySetting(scope, team.name),
         }))
     },
   }

@@ -2,12 +2,13 @@
 import { t } from '../../i18n/index.ts'
 import { normalizeCidr } from '../addresses.ts'
 import { ALLOWLIST_MAX, NETWORK_TESTING_MIN_MS } from '../governance.ts'
-import { type Desk, log, orgEntity, refOf, refuse } from './desk.ts'
+import { logEvent, type OrgContext, orgEntity, personRefOf, refuse } from './desk.ts'
 import type { IpAllowlist, NetworkRange, NetworkState } from './identity-records.ts'
 
-export const networkOperations = (desk: Desk, requirePlus: () => void) => {
+export const networkOperations = (desk: OrgContext, requirePlus: () => void) => {
   const { governance, identity } = desk.org
-  const tell = (type: string, details: Record<string, unknown>) => log(desk, type, orgEntity(desk), details)
+  const tell = (type: string, details: Record<string, unknown>) =>
+    logEvent(desk, type, orgEntity(desk), details)
   const find = (id: string): NetworkRange =>
     governance.networkRanges.find((range) => range.id === id) ?? refuse('not-found', 'No such range')
   const enforced = () => governance.networkRanges.some(({ state }) => state === 'enforced')
@@ -48,7 +49,7 @@ export const networkOperations = (desk: Desk, requirePlus: () => void) => {
         if (kept) return kept
         tell('ip_allowlist_range_create', { range: cidr })
         const createdAt = desk.now()
-        return { id: `ip${createdAt}-${added++}`, cidr, createdAt, createdBy: refOf(desk, desk.me) }
+        return { id: `ip${createdAt}-${added++}`, cidr, createdAt, createdBy: personRefOf(desk, desk.me) }
       })
       if (before.enabled !== input.enabled)
         tell('ip_allowlist_setting_change', { from: before.enabled, to: input.enabled })
@@ -70,7 +71,7 @@ export const networkOperations = (desk: Desk, requirePlus: () => void) => {
         id: `net${governance.networkRanges.length + 1}-${createdAt}`,
         cidr,
         createdAt,
-        createdBy: refOf(desk, desk.me),
+        createdBy: personRefOf(desk, desk.me),
         state: 'testing',
         wouldBlock7d: (cidr.length * 7) % 5,
         testingSince: createdAt,

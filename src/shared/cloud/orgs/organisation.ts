@@ -2,16 +2,16 @@
  * Operations on the organisation itself and on its user groups, and changes that admins make to its teams.
  */
 import {
-  type Desk,
   isAdmin,
-  log,
-  named,
-  nextNumber,
+  logEvent,
+  namedEntity,
+  nextRecordNumber,
+  type OrgContext,
   orgEntity,
   personOf,
-  recount,
-  refOf,
+  personRefOf,
   refuse,
+  updateMemberCounts,
 } from './desk.ts'
 import type { OrgGroup, OrgInfo, OrgTeam } from './records.ts'
 import type { MemberChange } from './workspaces.ts'
@@ -24,7 +24,7 @@ const ICON_TYPES: readonly [type: string, length: number, matches: (head: string
 ]
 
 /** Detects the MIME type of an icon from its first bytes. Returns null if the format isn't supported. */
-export function iconMime(bytes: Uint8Array): string | null {
+export function detectIconType(bytes: Uint8Array): string | null {
   const head = String.fromCharCode(...bytes.subarray(0, 12))
   return ICON_TYPES.find(([, length, matches]) => bytes.length >= length && matches(head))?.[0] ?? null
 }
@@ -35,7 +35,7 @@ function toDataUrl(bytes: Uint8Array, type: string): string {
   return `data:${type};base64,${btoa(text)}`
 }
 
-export const organisationOperations = (desk: Desk) => {
+export const organisationOperations = (desk: OrgContext) => {
   const { org } = desk
   const groupOf = (id: string): OrgGroup =>
     org.groups.find((group) => group.id === id) ?? refuse('not-found', "This user group isn't there any more")
@@ -73,9 +73,9 @@ export const organisationOperations = (desk: Desk) => {
     createGroup(_org: string, input: { name: string; description?: string; userIds?: string[] }): OrgGroup {
       const name = input.name.trim()
       if (!name) refuse('invalid', 'A group needs a name')
-      const members = [...new Set(input.userIds ?? [])].map((id) => refOf(desk, id))
+      const members = [...new Set(input.userIds ?? [])].map((id) => personRefOf(desk, id))
       const group: OrgGroup = {
-        id: `grp-n${nextNumber(desk)}`,
+        id: `grp-n${nextRecordNumber(desk)}`,
         name,
         description: input.description ?? '',
         createdBy: desk.me,
@@ -85,7 +85,7 @@ export const organisationOperations = (desk: Desk) => {
         canManage: true,
       }
       org.groups.push(group)
-      log(desk, 'user_group_create', named('user_group', group))
+      logEvent(desk, 'user_group_create', namedEntity('user_group', group))
       return group
     },
 
@@ -94,7 +94,7 @@ export const organisationOperations = (desk: Desk) => {
       const name = patch.name?.trim()
       if (name && name !== group.name) {
         group.name = name
-        log(desk, 'user_group_rename', named('user_group', group))
+        logEvent(desk, 'user_group_rename', namedEntity('user_group', group))
       }
       if (patch.description !== undefined) group.description = patch.description
       return group
@@ -103,14 +103,14 @@ export const organisationOperations = (desk: Desk) => {
     setGroupMembers(id: string, { add = [], remove = [] }: MemberChange): OrgGroup {
       const group = groupOf(id)
       const held = new Set(group.members.map((member) => member.id))
-      const come = [...new Set(add)].filter((user) => !held.has(user)).map((user) => refOf(desk, user))
+      const come = [...new Set(add)].filter((user) => !held.has(user)).map((user) => personRefOf(desk, user))
       for (const member of come) {
         group.members.push(member)
-        log(desk, 'user_group_member_add', named('user_group', group), { user_id: member.id })
+        logEvent(desk, 'user_group_member_add', namedEntity('user_group', group), { user_id: member.id })
       }
       for (const user of remove) {
         group.members = group.members.filter((member) => member.id !== user)
-        log(desk, 'user_group_member_remove', named('user_group', group), { user_id: user })
+        logEvent(desk, 'user_group_member_remove', namedEntity('user_group', group), { user_id: user })
       }
       group.memberCount = group.members.length
       return group
@@ -119,30 +119,31 @@ export const organisationOperations = (desk: Desk) => {
     deleteGroup(id: string): void {
       const group = groupOf(id)
       org.groups = org.groups.filter((one) => one !== group)
-      log(desk, 'user_group_delete', named('user_group', group))
+      logEvent(desk, 'user_group_delete', namedEntity('user_group', group))
     },
 
     setIcon(id: string, bytes: Uint8Array): OrgInfo {
       const type =
-        iconMime(bytes) ?? refuse('invalid', 'Only PNG, JPEG, WebP and GIF images can be used as an icon')
+        detectIconType(bytes) ??
+        refuse('invalid', 'Only PNG, JPEG, WebP and GIF images can be used as an icon')
       org.iconUrl = toDataUrl(bytes, type)
-      log(desk, 'org_icon_change', orgEntity(desk))
+      logEvent(desk, 'org_icon_change', orgEntity(desk))
       return get(id)
     },
   }
 }
 
-export const teamOperations = (desk: Desk) => ({
+export const teamOperations = (desk: OrgContext) => ({
   update(id: string, patch: Partial<OrgTeam>): OrgTeam {
     const team =
       desk.org.teams.find((one) => one.id === id) ?? refuse('not-found', "This team isn't there any more")
     if (!isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
     if (patch.visibility && patch.visibility !== team.visibility) {
       const details = { to: patch.visibility }
-      log(desk, 'team_sharing_audience_control_change', named('team', team), details, id)
+      logEvent(desk, 'team_sharing_audience_control_change', namedEntity('team', team), details, id)
     }
     Object.assign(team, patch, { id })
-    recount(desk)
+    updateMemberCounts(desk)
     return team
   },
 
@@ -152,8 +153,8 @@ export const teamOperations = (desk: Desk) => ({
       refuse('not-found', "This team isn't there any more")
     if (!isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
     team.deletedAt = null
-    log(desk, 'team_restore', named('team', team), {}, id)
-    recount(desk)
+    logEvent(desk, 'team_restore', namedEntity('team', team), {}, id)
+    updateMemberCounts(desk)
     return team
   },
 })

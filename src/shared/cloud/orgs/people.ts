@@ -3,19 +3,19 @@
 import { t } from '../../i18n/index.ts'
 import { searchKey } from '../../store/browse.ts'
 import {
+  allowRejoining,
   DAY,
-  type Desk,
-  endManaging,
-  guestEnd,
-  letBack,
-  log,
-  named,
-  nextNumber,
+  isEqualAsJson,
+  logEvent,
+  namedEntity,
+  newGuestExpiry,
+  nextRecordNumber,
+  type OrgContext,
   personOf,
-  recount,
   refuse,
+  removeManagers,
   requireAnyAdmin,
-  same,
+  updateMemberCounts,
   userEntity,
 } from './desk.ts'
 import {
@@ -54,7 +54,7 @@ export interface PeoplePatch {
 /**
  * Whether an id passes a filter. The filter "none" matches records without an id, and undefined matches all.
  */
-export const isIn = (id: string | null, wanted: string | undefined): boolean =>
+export const matchesIdFilter = (id: string | null, wanted: string | undefined): boolean =>
   wanted === undefined || (wanted === 'none' ? id === null : id === wanted)
 
 export function filterPeople(people: readonly OrgPerson[], query: PeopleQuery = {}): OrgPerson[] {
@@ -64,16 +64,16 @@ export function filterPeople(people: readonly OrgPerson[], query: PeopleQuery = 
       (searchKey(person.name ?? '').includes(text) || searchKey(person.email).includes(text)) &&
       (query.role === undefined || person.role === query.role) &&
       (query.seat === undefined || person.seat === query.seat) &&
-      isIn(person.workspaceId, query.workspaceId) &&
-      isIn(person.billingGroupId, query.billingGroupId) &&
+      matchesIdFilter(person.workspaceId, query.workspaceId) &&
+      matchesIdFilter(person.billingGroupId, query.billingGroupId) &&
       (query.activeBefore === undefined ||
         person.lastActiveAt === null ||
         person.lastActiveAt < query.activeBefore),
   )
 }
 
-const createInvitedPerson = (desk: Desk, email: string, role: OrgRole, seat: Seat): OrgPerson => ({
-  id: `n${nextNumber(desk)}`,
+const createInvitedPerson = (desk: OrgContext, email: string, role: OrgRole, seat: Seat): OrgPerson => ({
+  id: `n${nextRecordNumber(desk)}`,
   email,
   name: null,
   picture: null,
@@ -92,8 +92,8 @@ const createInvitedPerson = (desk: Desk, email: string, role: OrgRole, seat: Sea
  * Creates the example draft that a removed member leaves in a synthetic organisation. The cloud service lists
  * the person's real drafts instead.
  */
-const createExampleDraft = (desk: Desk, person: OrgPerson): OrgFile => ({
-  key: `d${nextNumber(desk)}`,
+const createExampleDraft = (desk: OrgContext, person: OrgPerson): OrgFile => ({
+  key: `d${nextRecordNumber(desk)}`,
   name: 'Untitled',
   editorType: 'design',
   ownerId: person.id,
@@ -121,10 +121,10 @@ const createExampleDraft = (desk: Desk, person: OrgPerson): OrgFile => ({
 })
 
 /** Whether the organisation still has an admin without these people. */
-const hasOtherAdmin = ({ org }: Desk, ids: ReadonlySet<string>): boolean =>
+const hasOtherAdmin = ({ org }: OrgContext, ids: ReadonlySet<string>): boolean =>
   org.people.some(({ id, role, pending }) => role === 'admin' && !pending && !ids.has(id))
 
-export const peopleOperations = (desk: Desk) => {
+export const peopleOperations = (desk: OrgContext) => {
   const { org } = desk
   return {
     dashboard(_org: string): AdminDashboard {
@@ -168,14 +168,14 @@ export const peopleOperations = (desk: Desk) => {
           ...createInvitedPerson(desk, email, input.role, input.seat ?? org.settings.defaultSeat),
           workspaceId: input.workspaceId ?? null,
           billingGroupId: input.billingGroupId ?? null,
-          ...(input.role === 'guest' && { guestExpiresAt: guestEnd(desk) }),
+          ...(input.role === 'guest' && { guestExpiresAt: newGuestExpiry(desk) }),
         }
         org.people.push(person)
-        log(desk, 'org_invite_create', userEntity(person), { role: person.role, seat: person.seat })
+        logEvent(desk, 'org_invite_create', userEntity(person), { role: person.role, seat: person.seat })
         return person
       })
-      letBack(desk, emails)
-      recount(desk)
+      allowRejoining(desk, emails)
+      updateMemberCounts(desk)
       return added
     },
 
@@ -189,31 +189,31 @@ export const peopleOperations = (desk: Desk) => {
       if (workspaceId && !place(workspaceId)) refuse('not-found', "This workspace isn't there any more")
       for (const person of people) {
         if (role && role !== person.role) {
-          log(desk, 'org_user_permission_change', userEntity(person), { from: person.role, to: role })
+          logEvent(desk, 'org_user_permission_change', userEntity(person), { from: person.role, to: role })
           person.role = role
           // only the access of guests can expire
-          person.guestExpiresAt = role === 'guest' ? guestEnd(desk) : null
-          if (role === 'guest') endManaging(org, new Set([person.id]))
+          person.guestExpiresAt = role === 'guest' ? newGuestExpiry(desk) : null
+          if (role === 'guest') removeManagers(org, new Set([person.id]))
         }
         if (seat && seat !== person.seat) {
           const type = `org_user_account_type_change${seat === 'full' ? '_to_full' : ''}`
-          log(desk, type, userEntity(person), { from: person.seat, to: seat })
+          logEvent(desk, type, userEntity(person), { from: person.seat, to: seat })
           person.seat = seat
         }
         if (workspaceId !== undefined && workspaceId !== person.workspaceId) {
           const [from, to] = [place(person.workspaceId ?? ''), place(workspaceId ?? '')]
           const details = { user_id: person.id }
-          if (from) log(desk, 'workspace_member_remove', named('workspace', from), details)
-          if (to) log(desk, 'workspace_member_add', named('workspace', to), details)
+          if (from) logEvent(desk, 'workspace_member_remove', namedEntity('workspace', from), details)
+          if (to) logEvent(desk, 'workspace_member_add', namedEntity('workspace', to), details)
           person.workspaceId = workspaceId
         }
         if (billingGroupId !== undefined && billingGroupId !== person.billingGroupId) {
           const details = { from: person.billingGroupId, to: billingGroupId }
-          log(desk, 'license_group_membership_change', userEntity(person), details)
+          logEvent(desk, 'license_group_membership_change', userEntity(person), details)
           person.billingGroupId = billingGroupId
         }
       }
-      recount(desk)
+      updateMemberCounts(desk)
       return people
     },
 
@@ -222,13 +222,13 @@ export const peopleOperations = (desk: Desk) => {
       const leaving = [...new Set(ids)].map((id) => personOf(desk, id))
       const gone = new Set(ids)
       org.people = org.people.filter(({ id }) => !gone.has(id))
-      endManaging(org, gone)
+      removeManagers(org, gone)
       // people who were only invited by email never joined, so they don't count as removed
       const out = leaving.filter(({ id, email, pending, idp }) => !pending || id !== email || idp)
       org.identity.removed = [...new Set([...(org.identity.removed ?? []), ...out.map(({ email }) => email)])]
       for (const person of leaving) {
         const guest = person.role === 'guest'
-        log(desk, guest ? 'org_user_delete_external' : 'org_user_delete', userEntity(person))
+        logEvent(desk, guest ? 'org_user_delete_external' : 'org_user_delete', userEntity(person))
         if (guest || person.pending) continue
         const { id, email, name } = person
         org.unassigned.unshift({
@@ -240,7 +240,7 @@ export const peopleOperations = (desk: Desk) => {
         group.members = group.members.filter(({ id }) => !gone.has(id))
         group.memberCount = group.members.length
       }
-      recount(desk)
+      updateMemberCounts(desk)
     },
 
     seatRequests: (_org: string, which: 'pending' | 'all' = 'pending'): SeatRequest[] =>
@@ -258,7 +258,7 @@ export const peopleOperations = (desk: Desk) => {
       if (person) {
         if (approve) person.seat = request.seat
         const type = `org_user_account_type_upgrade_${state}`
-        log(desk, type, userEntity(person), { seat: request.seat })
+        logEvent(desk, type, userEntity(person), { seat: request.seat })
       }
       return request
     },
@@ -272,16 +272,16 @@ export const peopleOperations = (desk: Desk) => {
       if (!approve || known) return request
       const guest = createInvitedPerson(desk, request.email.toLowerCase(), 'guest', 'view')
       guest.teams = request.resource.type === 'team' ? 1 : 0
-      guest.guestExpiresAt = guestEnd(desk)
+      guest.guestExpiresAt = newGuestExpiry(desk)
       org.people.push(guest)
-      letBack(desk, new Set([guest.email]))
-      log(desk, 'org_user_create_external', userEntity(guest), { resource: request.resource })
+      allowRejoining(desk, new Set([guest.email]))
+      logEvent(desk, 'org_user_create_external', userEntity(guest), { resource: request.resource })
       return request
     },
   }
 }
 
-export const askingOperations = (desk: Desk) => ({
+export const requestOperations = (desk: OrgContext) => ({
   /**
    * Requests a seat for the acting user. The organisation's settings determine whether it is granted
    * immediately or needs an admin's approval.
@@ -293,7 +293,7 @@ export const askingOperations = (desk: Desk) => ({
     const { name, email, picture } = person
     const now = desk.now()
     const request: SeatRequest = {
-      id: `sr${nextNumber(desk)}`,
+      id: `sr${nextRecordNumber(desk)}`,
       userId: desk.me,
       person: { name, email, picture },
       seat,
@@ -308,7 +308,7 @@ export const askingOperations = (desk: Desk) => ({
     desk.org.seatRequests = [request, ...desk.org.seatRequests.filter((one) => !isOlder(one))]
     if (isGiven) person.seat = seat
     const type = isGiven ? 'org_user_account_type_upgrade_approved' : 'org_user_account_type_upgrade_request'
-    log(desk, type, userEntity(person), { seat })
+    logEvent(desk, type, userEntity(person), { seat })
     return request
   },
 
@@ -319,12 +319,12 @@ export const askingOperations = (desk: Desk) => ({
   ): GuestRequest {
     const { name, email: from } = personOf(desk, desk.me)
     const waiting = desk.org.guestRequests.find(
-      (one) => one.state === 'pending' && one.email === email && same(one.resource, resource),
+      (one) => one.state === 'pending' && one.email === email && isEqualAsJson(one.resource, resource),
     )
     // a repeated invitation only updates the pending request
     if (waiting) return Object.assign(waiting, { role })
     const request: GuestRequest = {
-      id: `gr${nextNumber(desk)}`,
+      id: `gr${nextRecordNumber(desk)}`,
       email,
       resource,
       role,
@@ -333,7 +333,7 @@ export const askingOperations = (desk: Desk) => ({
       createdAt: desk.now(),
     }
     desk.org.guestRequests.unshift(request)
-    log(desk, 'org_guest_request_create', { type: 'user', id: email, name: email, email }, { resource })
+    logEvent(desk, 'org_guest_request_create', { type: 'user', id: email, name: email, email }, { resource })
     return request
   },
 })

@@ -1,5 +1,13 @@
 /** Operations on the approval of plugins and widgets, and on members' requests for them. */
-import { type Desk, log, nextNumber, personOf, reachOf, refuse, requireAnyAdmin } from './desk.ts'
+import {
+  adminScopeOf,
+  logEvent,
+  nextRecordNumber,
+  type OrgContext,
+  personOf,
+  refuse,
+  requireAnyAdmin,
+} from './desk.ts'
 import type {
   ApprovalScope,
   ExtensionKind,
@@ -37,14 +45,14 @@ const MOST_WAITING = 1_000_000
 const workspaceIdOf = ({ scope }: PluginApproval) => (scope.type === 'org' ? null : scope.id)
 const REQUESTS = { plugin: 'pluginRequests', widget: 'widgetRequests' } as const
 
-export const pluginOperations = (desk: Desk) => {
+export const pluginOperations = (desk: OrgContext) => {
   const { org } = desk
   /**
    * Throws unless the acting user may decide about plugins in all these workspaces. Null stands for the whole
    * organisation, for which only its own admins may decide.
    */
   function decidesFor(places: readonly (string | null)[]): void {
-    const { orgAdmin, workspaces } = reachOf(desk)
+    const { orgAdmin, workspaces } = adminScopeOf(desk)
     if (!orgAdmin && !places.every((id) => id !== null && workspaces.has(id)))
       refuse('forbidden', 'Only admins can change this')
   }
@@ -70,7 +78,7 @@ export const pluginOperations = (desk: Desk) => {
         addedAt: desk.now(),
       })
       const entity = { type: kind, id: pluginId, name }
-      log(desk, `${kind}_approvelist_add`, entity, id === null ? {} : { workspace_id: id })
+      logEvent(desk, `${kind}_approvelist_add`, entity, id === null ? {} : { workspace_id: id })
     }
   }
 
@@ -105,7 +113,7 @@ export const pluginOperations = (desk: Desk) => {
         (!kind || one.kind === kind)
       for (const { kind, name } of org.approvals.filter(ends)) {
         const details = workspaceId ? { workspace_id: workspaceId } : {}
-        log(desk, `${kind}_approvelist_remove`, { type: kind, id: pluginId, name }, details)
+        logEvent(desk, `${kind}_approvelist_remove`, { type: kind, id: pluginId, name }, details)
       }
       org.approvals = org.approvals.filter((one) => !ends(one))
     },
@@ -121,7 +129,7 @@ export const pluginOperations = (desk: Desk) => {
       const { workspaceIds: ids } = answer
       if (answer.approve)
         approve({ pluginId, kind, name, scope: ids ? { type: 'workspace', ids } : { type: 'org' } })
-      else log(desk, `${kind}_request_decline`, { type: kind, id: pluginId, name }, { request_id: id })
+      else logEvent(desk, `${kind}_request_decline`, { type: kind, id: pluginId, name }, { request_id: id })
       return Object.assign(request, {
         state: answer.approve ? 'approved' : 'declined',
         declineReason: answer.approve ? '' : (answer.reason ?? ''),
@@ -152,7 +160,7 @@ export const pluginOperations = (desk: Desk) => {
       if (JSON.stringify([...waiting, wish]).length > MOST_WAITING)
         refuse('invalid', 'An admin has to answer your other requests first')
       const request: PluginRequest = {
-        id: `pr${nextNumber(desk)}`,
+        id: `pr${nextRecordNumber(desk)}`,
         orgId: org.id,
         ...wish,
         reason: wish.reason.trim(),

@@ -3,19 +3,26 @@
  * token.
  */
 import { t } from '../../i18n/index.ts'
-import { type Desk, refuse } from './desk.ts'
+import { type OrgContext, refuse } from './desk.ts'
 import type { GeneratedScimToken, IdpConfig, IdpInput, OrgDomain, ScimTokenInfo } from './identity-records.ts'
-import { allIdps, identityLog, idpLabel, makeIdp, newScimToken, scimAddress } from './idp.ts'
+import {
+  createIdpConfig,
+  createScimToken,
+  identityLogger,
+  identityProvidersOf,
+  idpLabel,
+  scimBaseUrl,
+} from './idp.ts'
 
 export type IdpChange = IdpInput | { name: string }
 
 const isRename = (input: IdpChange): input is { name: string } =>
   Object.keys(input).every((key) => key === 'name')
 
-export const providerOperations = (desk: Desk, requirePlus: () => void) => {
+export const providerOperations = (desk: OrgContext, requirePlus: () => void) => {
   const { org } = desk
   const { governance, identity } = org
-  const tell = identityLog(desk)
+  const tell = identityLogger(desk)
   const labelOf = (tenantId: string | null) => {
     const idp = all().find((one) => one.tenantId === tenantId)
     return idp ? idpLabel(idp) : null
@@ -28,7 +35,7 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
       from_label: labelOf(from),
       to_label: labelOf(to),
     })
-  const all = () => allIdps(org)
+  const all = () => identityProvidersOf(org)
   const find = (tenantId: string): IdpConfig =>
     all().find((idp) => idp.tenantId === tenantId) ??
     refuse('not-found', "This identity provider isn't set up")
@@ -68,7 +75,7 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
 
   function add(input: IdpChange): IdpConfig {
     if (isRename(input)) return refuse('invalid', 'Choose the identity provider and its metadata')
-    const idp = makeIdp(desk, { ...input, name: input.name?.trim() ?? '' }, null)
+    const idp = createIdpConfig(desk, { ...input, name: input.name?.trim() ?? '' }, null)
     if (all().some(({ idpEntityId }) => idpEntityId === idp.idpEntityId))
       refuse('conflict', 'This identity provider is already configured')
     if (identity.idp) governance.extraIdps.push(idp)
@@ -82,7 +89,7 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
     idps(_org: string): IdpConfig[] {
       return all().map((idp) => ({
         ...whole(idp),
-        scim: { baseUrl: scimAddress(desk, idp.tenantId), token: tokenOf(idp.tenantId) },
+        scim: { baseUrl: scimBaseUrl(desk, idp.tenantId), token: tokenOf(idp.tenantId) },
       }))
     },
 
@@ -97,7 +104,7 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
         return renamed
       }
       checkUnused(tenantId)
-      const idp = makeIdp(desk, input, tenantId, before)
+      const idp = createIdpConfig(desk, input, tenantId, before)
       tell('idp_config_update', {
         tenant_id: tenantId,
         provider: idp.provider,
@@ -138,7 +145,7 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
     generateIdpScimToken(_org: string, tenantId: string): GeneratedScimToken {
       requirePlus()
       find(tenantId)
-      const made = newScimToken(desk)
+      const made = createScimToken(desk)
       revoke(tenantId)
       setToken(tenantId, made.info)
       tell('scim_token_generate', { tenant_id: tenantId })

@@ -3,7 +3,7 @@
  * domains. They never affect guests or anybody's role.
  */
 import { t } from '../../i18n/index.ts'
-import { type Desk, letBack, log, recount, refuse, userEntity } from './desk.ts'
+import { allowRejoining, logEvent, type OrgContext, refuse, updateMemberCounts, userEntity } from './desk.ts'
 import type { OrgPerson, PersonIdp } from './records.ts'
 
 export interface Newcomer {
@@ -12,7 +12,7 @@ export interface Newcomer {
   account: { id: string; name: string; picture: string } | null
 }
 
-export const provisioning = (desk: Desk) => {
+export const provisioningOperations = (desk: OrgContext) => {
   const { org } = desk
   const find = (email: string) => org.people.find((person) => person.email === email)
 
@@ -43,9 +43,9 @@ export const provisioning = (desk: Desk) => {
         idp,
       }
       org.people.push(person)
-      letBack(desk, new Set([email]))
-      log(desk, 'org_user_create', userEntity(person), { provisioned_by: idp.provisionedBy })
-      recount(desk)
+      allowRejoining(desk, new Set([email]))
+      logEvent(desk, 'org_user_create', userEntity(person), { provisioned_by: idp.provisionedBy })
+      updateMemberCounts(desk)
       return person
     },
 
@@ -64,8 +64,8 @@ export const provisioning = (desk: Desk) => {
         group.members = group.members.filter(({ id }) => id !== person.id)
         group.memberCount = group.members.length
       }
-      log(desk, 'org_user_delete', userEntity(person), { provisioned_by: 'scim' })
-      recount(desk)
+      logEvent(desk, 'org_user_delete', userEntity(person), { provisioned_by: 'scim' })
+      updateMemberCounts(desk)
       return person
     },
   }

@@ -2,12 +2,12 @@
 import { intlLocale, t } from '../../i18n/index.ts'
 import {
   GUEST_EXPIRY_MAX_DAYS,
+  isValidIdleHours,
+  isValidLinkHours,
   REQUIRES_GOVERNANCE_PLUS,
-  validIdleHours,
-  validLinkHours,
 } from '../governance.ts'
-import { captureAccounts } from './capture.ts'
-import { type Desk, log, orgEntity, refuse, same } from './desk.ts'
+import { captureDomainAccounts } from './capture.ts'
+import { isEqualAsJson, logEvent, type OrgContext, orgEntity, refuse } from './desk.ts'
 import type { OrgSettings, SettingsPatch } from './records.ts'
 import { LINK_HOURS_REFUSED } from './workspaces.ts'
 
@@ -72,10 +72,10 @@ const TOGETHER: readonly [readonly Key[], (next: OrgSettings) => string][] = [
   [['publicLinks', 'passwordRequired', 'linkExpiryMaxHours'], () => 'public_link_setting_change'],
 ]
 
-function checkSettings({ org }: Desk, patch: SettingsPatch): void {
+function checkSettings({ org }: OrgContext, patch: SettingsPatch): void {
   const { settings, governance, identity } = org
   const next = { ...settings, ...patch }
-  const changed = (key: Key) => key in patch && !same(next[key], settings[key])
+  const changed = (key: Key) => key in patch && !isEqualAsJson(next[key], settings[key])
   if (!governance.governancePlus && GOVERNED.some(changed)) refuse('forbidden', REQUIRES_GOVERNANCE_PLUS)
   const days = patch.guestExpiryDays
   if (days != null && !(Number.isInteger(days) && days >= 1 && days <= GUEST_EXPIRY_MAX_DAYS))
@@ -87,14 +87,14 @@ function checkSettings({ org }: Desk, patch: SettingsPatch): void {
     if (!identity.idp) refuse('invalid', 'Set up SAML SSO first')
     if (!identity.idp?.testedAt) refuse('invalid', 'Test SAML SSO first')
   }
-  if (!validIdleHours(patch.idleSessionTimeoutHours ?? null, governance.governancePlus))
+  if (!isValidIdleHours(patch.idleSessionTimeoutHours ?? null, governance.governancePlus))
     refuse(
       'invalid',
       governance.governancePlus
         ? 'The session timeout must be between 15 minutes and 14 days, in steps of 15 minutes'
         : 'The idle session timeout must be between 12 hours and 14 days',
     )
-  if (!validLinkHours(patch.linkExpiryMaxHours)) refuse('invalid', LINK_HOURS_REFUSED)
+  if (!isValidLinkHours(patch.linkExpiryMaxHours)) refuse('invalid', LINK_HOURS_REFUSED)
   if (next.domainCapture && changed('domainCapture')) {
     const unverified = { code: 'domain_unverified' }
     if (identity.domains.length === 0) refuse('conflict', 'Add a domain first', unverified)
@@ -105,9 +105,9 @@ function checkSettings({ org }: Desk, patch: SettingsPatch): void {
     refuse('conflict', 'Turn on domain capture before restricting external content')
 }
 
-function logLoginSettings(desk: Desk, before: OrgSettings, next: OrgSettings): void {
+function logLoginSettings(desk: OrgContext, before: OrgSettings, next: OrgSettings): void {
   const tell = (type: string, setting: Key) =>
-    log(desk, type, orgEntity(desk), { setting, from: before[setting], to: next[setting] })
+    logEvent(desk, type, orgEntity(desk), { setting, from: before[setting], to: next[setting] })
   if (before.authMethod !== next.authMethod) {
     const sides = [before.authMethod, next.authMethod]
     if (sides.includes('google')) tell('google_sso_auth_change', 'authMethod')
@@ -117,10 +117,10 @@ function logLoginSettings(desk: Desk, before: OrgSettings, next: OrgSettings): v
     tell('idle_timeout_setting_change', 'idleSessionTimeoutHours')
   if (before.domainCapture === next.domainCapture) return
   tell('org_domain_capture_change', 'domainCapture')
-  if (next.domainCapture) captureAccounts(desk)
+  if (next.domainCapture) captureDomainAccounts(desk)
 }
 
-export const settingsOperations = (desk: Desk) => ({
+export const settingsOperations = (desk: OrgContext) => ({
   settings: (_org: string): OrgSettings => desk.org.settings,
 
   updateSettings(_org: string, patch: SettingsPatch): OrgSettings {
@@ -132,9 +132,10 @@ export const settingsOperations = (desk: Desk) => ({
       seatApproval: { ...before.seatApproval, ...patch.seatApproval },
     }
     desk.org.settings = next
-    const changed = (key: Key) => !same(before[key], next[key])
+    const changed = (key: Key) => !isEqualAsJson(before[key], next[key])
     for (const [key, type] of EVENTS)
-      if (changed(key)) log(desk, type, orgEntity(desk), { setting: key, from: before[key], to: next[key] })
+      if (changed(key))
+        logEvent(desk, type, orgEntity(desk), { setting: key, from: before[key], to: next[key] })
     for (const [keys, typeOf] of TOGETHER) {
       const moved = keys.filter(changed)
       const [only] = moved
@@ -144,7 +145,7 @@ export const settingsOperations = (desk: Desk) => ({
         moved.length === 1
           ? { setting: only, from: before[only], to: next[only] }
           : { settings: moved, from: pick(before), to: pick(next) }
-      log(desk, typeOf(next), orgEntity(desk), details)
+      logEvent(desk, typeOf(next), orgEntity(desk), details)
     }
     logLoginSettings(desk, before, next)
     return next

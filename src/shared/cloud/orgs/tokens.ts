@@ -1,11 +1,19 @@
 /** Operations on access tokens that belong to an organisation instead of a person. */
 import { PLAN_TOKEN_SCOPES } from '../governance.ts'
-import { DAY, type Desk, log, nextNumber, orgEntity, randomWord, refuse } from './desk.ts'
+import {
+  DAY,
+  logEvent,
+  nextRecordNumber,
+  type OrgContext,
+  orgEntity,
+  randomAlphanumeric,
+  refuse,
+} from './desk.ts'
 import type { PlanTokenInfo } from './records.ts'
 
 export const NAME_MAX = 100
 
-export const tokenOperations = (desk: Desk) => {
+export const tokenOperations = (desk: OrgContext) => {
   const { org } = desk
   return {
     planTokens: (_org: string): PlanTokenInfo[] =>
@@ -26,7 +34,7 @@ export const tokenOperations = (desk: Desk) => {
         refuse('invalid', 'expiresInDays is 1 to 365')
       if (scopes.length === 0 || scopes.some((scope) => !PLAN_TOKEN_SCOPES.some((known) => known === scope)))
         refuse('invalid', `a plan access token holds only ${PLAN_TOKEN_SCOPES.join(', ')}`)
-      const number = nextNumber(desk)
+      const number = nextRecordNumber(desk)
       const createdAt = desk.now()
       const info: PlanTokenInfo = {
         id: `t_${number}`,
@@ -39,14 +47,14 @@ export const tokenOperations = (desk: Desk) => {
         lastUsedAt: null,
       }
       org.planTokens.push(info)
-      log(desk, 'plan_access_token_create', orgEntity(desk), { token_id: info.id, description, scopes })
-      return { token: `mrlo_plan_${randomWord(desk, 32)}${number}`, info }
+      logEvent(desk, 'plan_access_token_create', orgEntity(desk), { token_id: info.id, description, scopes })
+      return { token: `mrlo_plan_${randomAlphanumeric(desk, 32)}${number}`, info }
     },
 
     revokePlanToken(_org: string, id: string): void {
       if (!org.planTokens.some((token) => token.id === id)) return
       org.planTokens = org.planTokens.filter((token) => token.id !== id)
-      log(desk, 'plan_access_token_delete', orgEntity(desk), { token_id: id })
+      logEvent(desk, 'plan_access_token_delete', orgEntity(desk), { token_id: id })
     },
   }
 }

@@ -2,7 +2,7 @@
  * English labels for an organisation's records. Pages translate them with `t`, exported CSV files contain
  * them as they are.
  */
-import { EVENT_WORDS } from './event-words.ts'
+import { EVENT_LABELS } from './event-words.ts'
 import type { ActivityEvent, Seat } from './records.ts'
 
 export const SEAT_LABEL: Record<Seat, string> = { full: 'Full', dev: 'Dev', collab: 'Collab', view: 'View' }
@@ -16,7 +16,7 @@ export const PRODUCT_LABEL: Record<string, string> = {
   make: 'Vuzir Make',
 }
 
-export const productOf = ({ entity }: ActivityEvent): string =>
+export const productNameOf = ({ entity }: ActivityEvent): string =>
   Object.hasOwn(PRODUCT_LABEL, entity.editor_type ?? '')
     ? (PRODUCT_LABEL[entity.editor_type ?? ''] ?? '')
     : ''
@@ -37,8 +37,8 @@ export function formatUtc(seconds: number, locale = 'en-US'): string {
  * Describes an event type of the activity log. A type that only a newer service knows is returned with spaces
  * instead of underscores.
  */
-export const eventWords = (type: string): string =>
-  Object.hasOwn(EVENT_WORDS, type) ? (EVENT_WORDS[type] ?? type) : type.replaceAll('_', ' ')
+export const describeEvent = (type: string): string =>
+  Object.hasOwn(EVENT_LABELS, type) ? (EVENT_LABELS[type] ?? type) : type.replaceAll('_', ' ')
 
 /** Explains what each type of seat allows. */
 export const SEAT_HINT: Record<Seat, string> = {

@@ -1,19 +1,19 @@
 /** Operations on workspaces, billing groups, and the drafts that removed people left behind. */
 import { t } from '../../i18n/index.ts'
-import { REQUIRES_GOVERNANCE_PLUS, validLinkHours } from '../governance.ts'
+import { isValidLinkHours, REQUIRES_GOVERNANCE_PLUS } from '../governance.ts'
 import {
-  type Desk,
+  adminScopeOf,
   isAdmin,
-  log,
-  named,
-  nextNumber,
+  logEvent,
+  namedEntity,
+  nextRecordNumber,
+  type OrgContext,
   orgEntity,
   personOf,
-  reachOf,
-  recount,
-  refOf,
+  personRefOf,
   refuse,
   requireAnyAdmin,
+  updateMemberCounts,
 } from './desk.ts'
 import type { OrgBillingGroup, OrgFile, OrgWorkspace, PersonRef, WorkspaceSharing } from './records.ts'
 
@@ -33,7 +33,7 @@ export interface WorkspacePatch {
   members?: MemberChange
   teams?: MemberChange
 }
-export type DraftsTo = { teamId?: string | null; projectId?: string | null; userId?: string }
+export type DraftsDestination = { teamId?: string | null; projectId?: string | null; userId?: string }
 
 /** Compares two lists of admins and returns the ids that were added and removed. */
 function compareAdmins(before: readonly PersonRef[], after: readonly string[]) {
@@ -63,7 +63,7 @@ const fileEntity = ({ key, name, editorType }: OrgFile) => ({
   proto_link_access: 'inherit',
 })
 
-export const workspaceOperations = (desk: Desk) => {
+export const workspaceOperations = (desk: OrgContext) => {
   const { org } = desk
   const workspaceOf = (id: string): OrgWorkspace =>
     org.workspaces.find((workspace) => workspace.id === id) ??
@@ -76,7 +76,7 @@ export const workspaceOperations = (desk: Desk) => {
    * those that they manage.
    */
   const isOwn = ({ admins }: OrgBillingGroup) => isAdmin(desk) || admins.some(({ id }) => id === desk.me)
-  const refsOf = (ids: readonly string[]) => [...new Set(ids)].map((id) => refOf(desk, id))
+  const refsOf = (ids: readonly string[]) => [...new Set(ids)].map((id) => personRefOf(desk, id))
   const checkName = (name: string, except?: OrgWorkspace) => {
     if (!name) refuse('invalid', 'A workspace needs a name')
     const taken = org.workspaces.some(
@@ -88,12 +88,12 @@ export const workspaceOperations = (desk: Desk) => {
   function share(workspace: OrgWorkspace, next: WorkspaceSharing | null): void {
     const before = workspace.sharing ?? null
     if (linkRulesKey(before) !== linkRulesKey(next))
-      log(desk, 'workspace_public_link_setting_change', named('workspace', workspace), {
+      logEvent(desk, 'workspace_public_link_setting_change', namedEntity('workspace', workspace), {
         from: before,
         to: next,
       })
     if (before?.fileExporting !== next?.fileExporting)
-      log(desk, 'workspace_file_export_controls_setting_change', named('workspace', workspace), {
+      logEvent(desk, 'workspace_file_export_controls_setting_change', namedEntity('workspace', workspace), {
         from: before?.fileExporting ?? null,
         to: next?.fileExporting ?? null,
       })
@@ -105,7 +105,7 @@ export const workspaceOperations = (desk: Desk) => {
     if (patch.adminIds?.length === 0) refuse('invalid', NEEDS_ADMIN)
     for (const id of [...(patch.adminIds ?? []), ...(patch.members?.add ?? [])]) personOf(desk, id)
     const sharing = patch.sharing
-    if (!validLinkHours(sharing?.linkExpiryMaxHours)) refuse('invalid', LINK_HOURS_REFUSED)
+    if (!isValidLinkHours(sharing?.linkExpiryMaxHours)) refuse('invalid', LINK_HOURS_REFUSED)
     const exporting = sharing?.fileExporting
     if (exporting && exporting !== workspace.sharing?.fileExporting && !org.governance.governancePlus)
       refuse('forbidden', REQUIRES_GOVERNANCE_PLUS)
@@ -116,7 +116,7 @@ export const workspaceOperations = (desk: Desk) => {
    * members, teams and default teams, but can't take people or teams from another workspace.
    */
   function checkReach(workspace: OrgWorkspace, { members, teams, ...patch }: WorkspacePatch): void {
-    const { orgAdmin, workspaces } = reachOf(desk)
+    const { orgAdmin, workspaces } = adminScopeOf(desk)
     if (orgAdmin) return
     const isFree = (id: string) =>
       [...org.people, ...org.teams].every(
@@ -129,15 +129,15 @@ export const workspaceOperations = (desk: Desk) => {
   }
 
   function changeMembers(workspace: OrgWorkspace, { add = [], remove = [] }: MemberChange): void {
-    const entity = named('workspace', workspace)
+    const entity = namedEntity('workspace', workspace)
     for (const id of add) {
       personOf(desk, id).workspaceId = workspace.id
-      log(desk, 'workspace_member_add', entity, { user_id: id })
+      logEvent(desk, 'workspace_member_add', entity, { user_id: id })
     }
     for (const id of remove) {
       const person = org.people.find((one) => one.id === id)
       if (person?.workspaceId === workspace.id) person.workspaceId = null
-      log(desk, 'workspace_member_remove', entity, { user_id: id })
+      logEvent(desk, 'workspace_member_remove', entity, { user_id: id })
     }
   }
 
@@ -146,7 +146,7 @@ export const workspaceOperations = (desk: Desk) => {
       const team = org.teams.find((one) => one.id === id)
       if (!team || (to === null && team.workspaceId !== workspace.id)) return
       team.workspaceId = to
-      log(desk, 'team_workspace_change', named('team', team), { workspace_id: to }, team.id)
+      logEvent(desk, 'team_workspace_change', namedEntity('team', team), { workspace_id: to }, team.id)
     }
     for (const id of add) move(id, workspace.id)
     for (const id of remove) move(id, null)
@@ -186,7 +186,7 @@ export const workspaceOperations = (desk: Desk) => {
       if (input.adminIds.length === 0) refuse('invalid', NEEDS_ADMIN)
       checkName(name)
       const workspace: OrgWorkspace = {
-        id: `ws${nextNumber(desk)}`,
+        id: `ws${nextRecordNumber(desk)}`,
         name,
         hidden: input.hidden ?? false,
         admins: refsOf(input.adminIds),
@@ -196,7 +196,7 @@ export const workspaceOperations = (desk: Desk) => {
         createdAt: desk.now(),
       }
       org.workspaces.push(workspace)
-      log(desk, 'workspace_create', named('workspace', workspace))
+      logEvent(desk, 'workspace_create', namedEntity('workspace', workspace))
       return workspace
     },
 
@@ -206,7 +206,7 @@ export const workspaceOperations = (desk: Desk) => {
       checkReach(workspace, patch)
       checkPatch(workspace, patch)
       const tell = (type: string, details?: Record<string, unknown>) =>
-        log(desk, type, named('workspace', workspace), details)
+        logEvent(desk, type, namedEntity('workspace', workspace), details)
       const name = patch.name?.trim()
       if (name && name !== workspace.name) {
         workspace.name = name
@@ -226,7 +226,7 @@ export const workspaceOperations = (desk: Desk) => {
       if (patch.sharing !== undefined) share(workspace, patch.sharing)
       if (patch.members) changeMembers(workspace, patch.members)
       if (patch.teams) changeTeams(workspace, patch.teams)
-      recount(desk)
+      updateMemberCounts(desk)
       return workspace
     },
 
@@ -237,7 +237,7 @@ export const workspaceOperations = (desk: Desk) => {
       org.approvals = org.approvals.filter(({ scope }) => scope.type === 'org' || scope.id !== id)
       // plugin requests of the workspace's members now have to be answered by admins of the organisation
       for (const request of org.pluginRequests) if (request.workspaceId === id) request.workspaceId = null
-      log(desk, 'workspace_delete', named('workspace', workspace))
+      logEvent(desk, 'workspace_delete', namedEntity('workspace', workspace))
     },
 
     billingGroups(_org: string): OrgBillingGroup[] {
@@ -250,9 +250,9 @@ export const workspaceOperations = (desk: Desk) => {
       const name = input.name.trim()
       if (!name) refuse('invalid', 'A billing group needs a name')
       const admins = refsOf(input.adminIds ?? [])
-      const group: OrgBillingGroup = { id: `bg${nextNumber(desk)}`, name, admins, memberCount: 0 }
+      const group: OrgBillingGroup = { id: `bg${nextRecordNumber(desk)}`, name, admins, memberCount: 0 }
       org.billingGroups.push(group)
-      log(desk, 'license_group_create', orgEntity(desk), { billing_group: name })
+      logEvent(desk, 'license_group_create', orgEntity(desk), { billing_group: name })
       return group
     },
 
@@ -264,13 +264,13 @@ export const workspaceOperations = (desk: Desk) => {
       const admins = patch.adminIds && refsOf(patch.adminIds)
       const name = patch.name?.trim()
       if (name && name !== group.name) {
-        log(desk, 'license_group_rename', orgEntity(desk), { from: group.name, to: name })
+        logEvent(desk, 'license_group_rename', orgEntity(desk), { from: group.name, to: name })
         group.name = name
       }
       if (admins) {
         const { added, removed } = compareAdmins(group.admins, patch.adminIds ?? [])
         const tell = (type: string, user_id: string) =>
-          log(desk, type, orgEntity(desk), { billing_group: group.name, user_id })
+          logEvent(desk, type, orgEntity(desk), { billing_group: group.name, user_id })
         for (const user of added) tell('license_group_admins_add', user)
         for (const user of removed) tell('license_group_admins_remove', user)
         group.admins = admins
@@ -282,22 +282,26 @@ export const workspaceOperations = (desk: Desk) => {
       const group = groupOf(id)
       for (const person of org.people) if (person.billingGroupId === id) person.billingGroupId = null
       org.billingGroups = org.billingGroups.filter((one) => one !== group)
-      log(desk, 'license_group_delete', orgEntity(desk), { billing_group: group.name })
+      logEvent(desk, 'license_group_delete', orgEntity(desk), { billing_group: group.name })
     },
 
     unassignedDrafts: (_org: string) => org.unassigned,
 
-    moveUnassigned(_org: string, input: { to: DraftsTo; ownerId?: string; fileKeys?: string[] }): void {
+    moveUnassigned(
+      _org: string,
+      input: { to: DraftsDestination; ownerId?: string; fileKeys?: string[] },
+    ): void {
       takeDrafts(
         (file, owner) => owner === input.ownerId || Boolean(input.fileKeys?.includes(file.key)),
-        (file) => log(desk, 'fig_file_move', fileEntity(file), { to: input.to }, input.to.teamId ?? null),
+        (file) =>
+          logEvent(desk, 'fig_file_move', fileEntity(file), { to: input.to }, input.to.teamId ?? null),
       )
     },
 
     deleteUnassigned(_org: string, keys: string[]): void {
       takeDrafts(
         (file) => keys.includes(file.key),
-        (file) => log(desk, 'fig_file_permanent_delete', fileEntity(file)),
+        (file) => logEvent(desk, 'fig_file_permanent_delete', fileEntity(file)),
       )
     },
   }

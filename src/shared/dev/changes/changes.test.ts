@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { NodeType } from '../../schema/index.ts'
-import { codeDiff, comparedText } from './code.ts'
-import { diffDesign, type LayerRecord, type SideReader } from './design.ts'
+import { codeDiff, formatComparedLines } from './code.ts'
+import { diffDesign, type LayerRecord, type VersionReader } from './design.ts'
 import { fieldLabel } from './fields.ts'
-import { valueText } from './values.ts'
+import { formatPropertyValue } from './values.ts'
 
 const layer = (
   guid: string,
@@ -28,7 +28,7 @@ const told = (before: LayerRecord[], after: LayerRecord[]) =>
     ),
   ])
 
-const readerOf = (more: Partial<SideReader>): SideReader => ({
+const readerOf = (more: Partial<VersionReader>): VersionReader => ({
   blob: () => undefined,
   properties: () => new Map(),
   componentName: () => null,
@@ -153,7 +153,7 @@ test.each<[string, string, unknown]>([
   ['cornerRadius', '—', undefined],
   ['dashPattern', `${`[${'10,'.repeat(30)}`.slice(0, 77)}…`, Array(60).fill(10)],
 ])('%s reads as %s', (field, text, value) => {
-  expect(valueText(field, value)).toBe(text)
+  expect(formatPropertyValue(field, value)).toBe(text)
 })
 
 test('fields have readable names', () => {
@@ -166,8 +166,8 @@ test('fields have readable names', () => {
 
 test('code is compared line by line', () => {
   const { before, after } = codeDiff('a\nb\nc\nd\ne', 'a\nc\nx\nd\ne\nf')
-  expect(comparedText(before, '-')).toBe('  a\n- b\n  c\n  d\n  e')
-  expect(comparedText(after, '+')).toBe('  a\n  c\n+ x\n  d\n  e\n+ f')
+  expect(formatComparedLines(before, '-')).toBe('  a\n- b\n  c\n  d\n  e')
+  expect(formatComparedLines(after, '+')).toBe('  a\n  c\n+ x\n  d\n  e\n+ f')
   expect(codeDiff('', 'a').after).toEqual([{ text: 'a', changed: true }])
   expect(codeDiff('a\na', 'a').before.map(({ changed }) => changed)).toEqual([false, true])
 })

@@ -52,5 +52,5 @@ function findCommonLines(before: readonly string[], after: readonly string[]) {
 }
 
 /** Returns one version as text, with "-" or "+" in front of the changed lines. */
-export const comparedText = (lines: readonly ComparedLine[], sign: '-' | '+'): string =>
+export const formatComparedLines = (lines: readonly ComparedLine[], sign: '-' | '+'): string =>
   lines.map(({ text, changed }) => `${changed ? sign : ' '} ${text}`).join('\n')

@@ -1,10 +1,10 @@
 import { effective } from '../../document/absent.ts'
-import { isFlow, isInner } from '../../document/kinds.ts'
+import { isAutoLayoutMode, isIdInsideInstance } from '../../document/kinds.ts'
 import { type BlobLookup, valuesEqual } from '../../document/values.ts'
 import { sizingOf } from '../../geometry/sizing.ts'
 import { type EngineNodeChange, type GuidText, MODEL } from '../../schema/index.ts'
 import { fieldLabel, isDesignField } from './fields.ts'
-import { NONE, valueText } from './values.ts'
+import { formatPropertyValue, NONE } from './values.ts'
 
 /** Compares two versions of a design and lists the changes layer by layer. */
 
@@ -34,7 +34,7 @@ export interface LayerChange {
 }
 
 /** Provides data about a version of the file that the layers' records don't contain. */
-export interface SideReader {
+export interface VersionReader {
   /**
    * Returns a blob by its index in the file. Indexes differ between versions, so outlines must be compared by the
    * contents of their blobs.
@@ -44,20 +44,20 @@ export interface SideReader {
   properties(layer: GuidText): ReadonlyMap<string, string>
   componentName(component: string): string | null
 }
-export interface SideReaders {
-  before: SideReader
-  after: SideReader
+export interface VersionReaders {
+  before: VersionReader
+  after: VersionReader
 }
 const NO_BYTES = new Uint8Array()
-const UNREAD: SideReader = { blob: () => NO_BYTES, properties: () => new Map(), componentName: () => null }
-const UNKNOWN: SideReaders = { before: UNREAD, after: UNREAD }
+const UNREAD: VersionReader = { blob: () => NO_BYTES, properties: () => new Map(), componentName: () => null }
+const UNKNOWN: VersionReaders = { before: UNREAD, after: UNREAD }
 
 /** Returns the changed layers of a design, in the order of the Layers panel. */
 export function diffDesign(
   root: GuidText,
   before: readonly LayerRecord[],
   after: readonly LayerRecord[],
-  sides: SideReaders = UNKNOWN,
+  sides: VersionReaders = UNKNOWN,
 ): LayerChange[] {
   const [old, now] = [indexVersion(root, before), indexVersion(root, after)]
   const found: LayerChange[] = []
@@ -112,7 +112,7 @@ function isLayoutResult(
     const turned = (['m00', 'm01', 'm10', 'm11'] as const).some(
       (part) => Math.fround(was.transform?.[part] ?? 0) !== Math.fround(layer.transform?.[part] ?? 0),
     )
-    return !turned && isFlow(parent?.stackMode) && layer.stackPositioning !== 'ABSOLUTE'
+    return !turned && isAutoLayoutMode(parent?.stackMode) && layer.stackPositioning !== 'ABSOLUTE'
   }
   if (field !== 'size') return false
   const moved = (axis: 'x' | 'y') =>
@@ -124,7 +124,7 @@ function indexVersion(root: GuidText, records: readonly LayerRecord[]) {
   const layers = new Map<string, LayerRecord>()
   const children = new Map<string, LayerRecord[]>()
   for (const record of records) {
-    if (isInner(record.guid)) continue
+    if (isIdInsideInstance(record.guid)) continue
     layers.set(record.guid, record)
     const parent = record.parentIndex?.guid
     if (!parent || record.guid === root) continue
@@ -135,7 +135,7 @@ function indexVersion(root: GuidText, records: readonly LayerRecord[]) {
   const position = (record: LayerRecord) => record.parentIndex?.position ?? ''
   // The Layers panel lists the front layer first. The layers of a row or column are listed from its start.
   for (const [parent, list] of children) {
-    const first = isFlow(layers.get(parent)?.stackMode) ? -1 : 1
+    const first = isAutoLayoutMode(layers.get(parent)?.stackMode) ? -1 : 1
     list.sort((a, b) => (position(a) < position(b) ? first : position(a) > position(b) ? -first : 0))
   }
   return {
@@ -151,13 +151,15 @@ const MOST_ANCESTORS = 256
 function groupLayersByInstance(
   records: readonly LayerRecord[],
 ): ReadonlyMap<string, ReadonlyMap<string, LayerRecord>> {
-  const inner = new Map(records.filter(({ guid }) => isInner(guid)).map((record) => [record.guid, record]))
+  const inner = new Map(
+    records.filter(({ guid }) => isIdInsideInstance(guid)).map((record) => [record.guid, record]),
+  )
   const found = new Map<string, Map<string, LayerRecord>>()
   for (const record of inner.values()) {
     let parent = record.parentIndex?.guid
-    for (let i = 0; parent && isInner(parent) && i < MOST_ANCESTORS; i++)
+    for (let i = 0; parent && isIdInsideInstance(parent) && i < MOST_ANCESTORS; i++)
       parent = inner.get(parent)?.parentIndex?.guid
-    if (!parent || isInner(parent)) continue
+    if (!parent || isIdInsideInstance(parent)) continue
     const among = found.get(parent)
     if (among) among.set(record.guid, record)
     else found.set(parent, new Map([[record.guid, record]]))
@@ -181,9 +183,9 @@ const COMPONENTS = new Set(['symbolData', 'overriddenSymbolID'])
 function compareProperties(
   before: LayerRecord,
   after: LayerRecord,
-  sides: SideReaders = UNKNOWN,
+  sides: VersionReaders = UNKNOWN,
 ): PropertyChange[] {
-  const { byName } = MODEL.def('NodeChange')
+  const { byName } = MODEL.definition('NodeChange')
   const found: PropertyChange[] = []
   let hasProperties = false
   for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
@@ -191,8 +193,8 @@ function compareProperties(
     const name = field as keyof LayerRecord
     const [was, is] = [before[name], after[name]]
     const texts = {
-      before: valueText(field, valueOrDefault(before, name)),
-      after: valueText(field, valueOrDefault(after, name)),
+      before: formatPropertyValue(field, valueOrDefault(before, name)),
+      after: formatPropertyValue(field, valueOrDefault(after, name)),
     }
     if (field === 'parentIndex') {
       if (texts.before !== texts.after) found.push({ field, label: 'Parent', ...texts })
@@ -221,7 +223,7 @@ function compareProperties(
 function compareComponentProperties(
   before: LayerRecord,
   after: LayerRecord,
-  sides: SideReaders,
+  sides: VersionReaders,
 ): PropertyChange[] {
   const was = sides.before.properties(before.guid)
   const is = sides.after.properties(after.guid)
@@ -245,7 +247,7 @@ function roundLikeFiles(value: unknown): unknown {
 function compareInstanceLayers(
   before: Layers | undefined,
   after: Layers | undefined,
-  sides: SideReaders = UNKNOWN,
+  sides: VersionReaders = UNKNOWN,
 ): PropertyChange[] {
   const found: PropertyChange[] = []
   const placeOf = ({ guid: id, name = '' }: LayerRecord) => ({ id, name })

@@ -23,7 +23,7 @@ const NOT_DESIGN = new Set([
  * count.
  */
 export const isDesignField = (name: string): boolean =>
-  !NOT_DESIGN.has(name) && !name.startsWith('placeholder') && MODEL.def('NodeChange').byName.has(name)
+  !NOT_DESIGN.has(name) && !name.startsWith('placeholder') && MODEL.definition('NodeChange').byName.has(name)
 
 /** English names of fields, to translate with `t`. */
 const LABELS: Readonly<Record<string, string>> = {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { batchOf, type CodeConnectMapping, languageOfLabel } from './mapping.ts'
-import { type ComponentSnapshot, camel, pascal } from './snapshot.ts'
-import { generatedSnippet, renderSections } from './snippet.ts'
+import { type CodeConnectMapping, languageOfLabel, readTemplateBatch } from './mapping.ts'
+import { type ComponentSnapshot, toComponentIdentifier, toPropertyIdentifier } from './snapshot.ts'
+import { generateSnippet, renderTemplateSections } from './snippet.ts'
 
 const icon: ComponentSnapshot = { id: '2:2', name: 'Icon', type: 'INSTANCE', visible: true, children: [] }
 const card: ComponentSnapshot = {
@@ -24,23 +24,23 @@ test.each([
   ['html', '<Card hasIcon title="Say &quot;hi&quot;&#10;$now"></Card>'],
 ])('a component in %s', (language, code) => {
   const mapping = { language, component: null, imports: [], source: null } as unknown as CodeConnectMapping
-  expect(generatedSnippet(card, mapping, () => 'Star')).toBe(code)
+  expect(generateSnippet(card, mapping, () => 'Star')).toBe(code)
 })
 
 test('converts names, detects languages and reads template headers', () => {
-  expect(['Is disabled#12:3', '2xl', '2 columns', '#'].map(camel)).toEqual([
+  expect(['Is disabled#12:3', '2xl', '2 columns', '#'].map(toPropertyIdentifier)).toEqual([
     'isDisabled',
     '_2xl',
     '_2Columns',
     'prop',
   ])
-  expect(['Buttons/primary button', '/'].map(pascal)).toEqual(['PrimaryButton', 'Component'])
+  expect(['Buttons/primary button', '/'].map(toComponentIdentifier)).toEqual(['PrimaryButton', 'Component'])
   expect(['Jetpack Compose', 'Rust'].map(languageOfLabel)).toEqual(['kotlin', 'raw'])
-  expect(batchOf(' var __codeConnectBatch = {"a":1}; \nrest')).toEqual({ a: 1 })
-  expect([batchOf('var __codeConnectBatch = {;'), batchOf('export default 1')]).toEqual([
+  expect(readTemplateBatch(' var __codeConnectBatch = {"a":1}; \nrest')).toEqual({ a: 1 })
+  expect([readTemplateBatch('var __codeConnectBatch = {;'), readTemplateBatch('export default 1')]).toEqual([
     undefined,
     undefined,
   ])
   const message = 'no */ way'
-  expect(renderSections([{ type: 'ERROR', message }], 'tsx').code).toBe('/* no * / way */')
+  expect(renderTemplateSections([{ type: 'ERROR', message }], 'tsx').code).toBe('/* no * / way */')
 })

@@ -40,14 +40,14 @@ export interface CodeConnectTarget {
   nodeIds: GuidText[]
 }
 
-export const keyOf = ({ fileKey, nodeId, label }: CodeConnectMapping): string =>
+export const mappingKey = ({ fileKey, nodeId, label }: CodeConnectMapping): string =>
   `${fileKey}|${nodeId}|${label}`
 
 /**
  * Returns the mapping that applies for each label. Mappings of the component itself take precedence over those of its
  * component set.
  */
-export function mappingsFor(
+export function findMappings(
   mappings: readonly CodeConnectMapping[],
   { nodeIds }: Pick<CodeConnectTarget, 'nodeIds'>,
 ): CodeConnectMapping[] {
@@ -73,7 +73,7 @@ const LANGUAGES: Partial<Record<string, string>> = {
 export const languageOfLabel = (label: string): string => LANGUAGES[label.trim().toLowerCase()] ?? 'raw'
 
 /** Returns the data in the first line of a published template, or undefined if there is none. */
-export function batchOf(template: string): unknown {
+export function readTemplateBatch(template: string): unknown {
   const [first] = template.split(/\r?\n/, 1)
   const json = /^\s*var __codeConnectBatch = (.*);\s*$/.exec(first)?.[1]
   if (json === undefined) return undefined

@@ -1,6 +1,6 @@
-import { batchOf, type CodeConnectMapping, keyOf } from './mapping.ts'
+import { type CodeConnectMapping, mappingKey, readTemplateBatch } from './mapping.ts'
 import type { ComponentSnapshot } from './snapshot.ts'
-import { importsOf, type TemplateSection } from './snippet.ts'
+import { mappingImports, type TemplateSection } from './snippet.ts'
 
 export interface Sandbox {
   call(name: string, ...args: unknown[]): Promise<unknown>
@@ -26,7 +26,7 @@ export interface TemplateError {
 }
 type TemplateResult = { sections: TemplateSection[]; imports: string[] } | { error: TemplateError }
 
-export const templateError = (message: string, type?: unknown): TemplateError => ({
+export const createTemplateError = (message: string, type?: unknown): TemplateError => ({
   type: ERROR_TYPES.find((each) => each === type) ?? 'TEMPLATE_EXECUTION_ERROR',
   message,
 })
@@ -34,7 +34,7 @@ export const templateError = (message: string, type?: unknown): TemplateError =>
 /** Returns a template for a mapping that a user entered. It writes the component's tag without attributes. */
 function createPlainTemplate(mapping: CodeConnectMapping): string {
   const component = mapping.component || 'Component'
-  const imports = JSON.stringify(importsOf(mapping, component))
+  const imports = JSON.stringify(mappingImports(mapping, component))
   const text = `<${component} />`.replace(/[\\`$]/g, '\\$&')
   return `export default { example: vuzir.code\`${text}\`, imports: ${imports}, metadata: { nestable: ${mapping.nestable} } }`
 }
@@ -49,27 +49,28 @@ export async function runTemplate(
 ): Promise<TemplateResult> {
   const entry = (each: CodeConnectMapping) => ({
     template: each.template || createPlainTemplate(each),
-    batch: each.template ? batchOf(each.template) : undefined,
+    batch: each.template ? readTemplateBatch(each.template) : undefined,
     nestable: each.nestable,
     component: each.component,
     label: each.label,
   })
   const templates = Object.fromEntries(
-    [[keyOf(mapping), mapping] as const, ...nested].map(([key, each]) => [key, entry(each)]),
+    [[mappingKey(mapping), mapping] as const, ...nested].map(([key, each]) => [key, entry(each)]),
   )
   const { language } = mapping
   let sandbox: Sandbox | undefined
   try {
     sandbox = await createSandbox({ kind: 'template', code: runtime, api: {}, timeoutMs: 1000, memoryMb: 64 })
     const answer = (await sandbox.call('__ccRun', {
-      root: { ...root, mapping: keyOf(mapping) },
+      root: { ...root, mapping: mappingKey(mapping) },
       templates,
       language,
     })) as { error?: { type?: unknown; message?: unknown }; sections?: TemplateSection[]; imports?: string[] }
-    if (answer.error) return { error: templateError(String(answer.error.message ?? ''), answer.error.type) }
+    if (answer.error)
+      return { error: createTemplateError(String(answer.error.message ?? ''), answer.error.type) }
     return { sections: answer.sections ?? [], imports: answer.imports ?? [] }
   } catch (error) {
-    return { error: templateError(error instanceof Error ? error.message : String(error)) }
+    return { error: createTemplateError(error instanceof Error ? error.message : String(error)) }
   } finally {
     sandbox?.dispose()
   }

@@ -22,18 +22,18 @@ export interface ComponentSnapshot {
 export const MAX_SNAPSHOT_NODES = 2000
 export const MAX_SNAPSHOT_DEPTH = 40
 
-export function findNode(root: ComponentSnapshot, id: string): ComponentSnapshot | null {
+export function findSnapshotNode(root: ComponentSnapshot, id: string): ComponentSnapshot | null {
   if (root.id === id) return root
   for (const child of root.children) {
-    const found = findNode(child, id)
+    const found = findSnapshotNode(child, id)
     if (found) return found
   }
   return null
 }
 
 /** Returns all instances inside a layer. Outer instances come before those that they contain. */
-export const instancesIn = (node: ComponentSnapshot): ComponentSnapshot[] =>
-  node.children.flatMap((child) => [...(child.type === 'INSTANCE' ? [child] : []), ...instancesIn(child)])
+export const findInstances = (node: ComponentSnapshot): ComponentSnapshot[] =>
+  node.children.flatMap((child) => [...(child.type === 'INSTANCE' ? [child] : []), ...findInstances(child)])
 
 interface Property {
   name: string
@@ -42,7 +42,7 @@ interface Property {
   defaultValue: unknown
   boundLayers?: readonly string[]
 }
-export function propsOf({
+export function snapshotPropertiesOf({
   properties,
 }: {
   properties: readonly Property[]
@@ -63,14 +63,14 @@ const runs = (name: string) => name.match(/[a-z\d]+/gi) ?? []
 const capital = (word: string) => word[0].toUpperCase() + word.slice(1)
 
 /** Converts the name of a component property to an identifier: "Has icon#12:3" becomes `hasIcon`. */
-export function camel(name: string): string {
+export function toPropertyIdentifier(name: string): string {
   const [first, ...rest] = runs(name.split('#', 1)[0])
   if (!first) return 'prop'
   const key = first[0].toLowerCase() + first.slice(1) + rest.map(capital).join('')
   return /^\d/.test(key) ? `_${key}` : key
 }
 /** Converts the name of a component to an identifier: "Buttons/primary button" becomes `PrimaryButton`. */
-export const pascal = (name: string): string =>
+export const toComponentIdentifier = (name: string): string =>
   runs(name.slice(name.lastIndexOf('/') + 1))
     .map(capital)
     .join('') || 'Component'

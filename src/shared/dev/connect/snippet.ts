@@ -1,6 +1,12 @@
-import { kotlinString, swiftString } from '../native.ts'
+import { toKotlinString, toSwiftString } from '../native.ts'
 import type { CodeConnectMapping } from './mapping.ts'
-import { type ComponentSnapshot, camel, findNode, pascal, type SnapshotProperty } from './snapshot.ts'
+import {
+  type ComponentSnapshot,
+  findSnapshotNode,
+  type SnapshotProperty,
+  toComponentIdentifier,
+  toPropertyIdentifier,
+} from './snapshot.ts'
 
 export type SnippetSegment = { text: string } | { pill: string; nodeId: string } | { error: string }
 export interface RenderedCode {
@@ -49,13 +55,13 @@ const JSX: LanguageSyntax = {
 }
 const FORMS: Partial<Record<string, LanguageSyntax>> = {
   swift: {
-    attribute: (key, value) => `${key}: ${typeof value === 'string' ? swiftString(value) : value}`,
+    attribute: (key, value) => `${key}: ${typeof value === 'string' ? toSwiftString(value) : value}`,
     swapped: (key, name) => `${key}: ${name}()`,
     tag: call,
     imports: false,
   },
   kotlin: {
-    attribute: (key, value) => `${key} = ${typeof value === 'string' ? kotlinString(value) : value}`,
+    attribute: (key, value) => `${key} = ${typeof value === 'string' ? toKotlinString(value) : value}`,
     swapped: (key, name) => `${key} = { ${name}() }`,
     tag: call,
     imports: false,
@@ -77,16 +83,16 @@ const FORMS: Partial<Record<string, LanguageSyntax>> = {
 const formOf = (language: string) => FORMS[language] ?? JSX
 
 const componentOf = (root: ComponentSnapshot, { component }: Pick<CodeConnectMapping, 'component'>) =>
-  component || pascal(root.mainName || root.name)
+  component || toComponentIdentifier(root.mainName || root.name)
 
-export function importsOf(mapping: CodeConnectMapping, component: string): string[] {
+export function mappingImports(mapping: CodeConnectMapping, component: string): string[] {
   if (mapping.imports.length) return mapping.imports
   if (!mapping.source || !formOf(mapping.language).imports) return []
   return [`import { ${component} } from ${JSON.stringify(mapping.source)}`]
 }
 
 /** Returns code for a component with the property values of an instance. Used for mappings without a template. */
-export function generatedSnippet(
+export function generateSnippet(
   root: ComponentSnapshot,
   mapping: CodeConnectMapping,
   nameOf: (swapped: ComponentSnapshot) => string,
@@ -94,20 +100,20 @@ export function generatedSnippet(
   const form = formOf(mapping.language)
   const component = componentOf(root, mapping)
   const attribute = ([name, { type, value, layer }]: [string, SnapshotProperty]): string | null => {
-    const key = camel(name)
+    const key = toPropertyIdentifier(name)
     if (type === 'BOOL') return form.attribute(key, value === true)
     if (type === 'TEXT' || type === 'VARIANT')
       return form.attribute(key, typeof value === 'string' ? value : '')
-    const swapped = type === 'INSTANCE_SWAP' && layer && findNode(root, layer)
+    const swapped = type === 'INSTANCE_SWAP' && layer && findSnapshotNode(root, layer)
     return swapped ? form.swapped(key, nameOf(swapped)) : null
   }
   const attributes = Object.entries(root.props ?? {}).flatMap((property) => attribute(property) ?? [])
   const tag = form.tag(component, attributes)
-  const imports = importsOf(mapping, component)
+  const imports = mappingImports(mapping, component)
   return imports.length ? `${imports.join('\n')}\n\n${tag}` : tag
 }
 
-export function renderSections(sections: readonly TemplateSection[], language: string): RenderedCode {
+export function renderTemplateSections(sections: readonly TemplateSection[], language: string): RenderedCode {
   const calls = language === 'swift' || language === 'kotlin'
   const pieces = sections.map((section): [code: string, segment: SnippetSegment] => {
     if (section.type === 'CODE') return [section.code, { text: section.code }]
@@ -120,7 +126,7 @@ export function renderSections(sections: readonly TemplateSection[], language: s
   return { code: pieces.map(([code]) => code).join(''), segments: pieces.map(([, segment]) => segment) }
 }
 
-export function withImports(imports: readonly string[], rendered: RenderedCode): RenderedCode {
+export function prependImports(imports: readonly string[], rendered: RenderedCode): RenderedCode {
   if (!imports.length) return rendered
   const head = `${imports.join('\n')}\n\n`
   return { code: head + rendered.code, segments: [{ text: head }, ...rendered.segments] }

@@ -1,8 +1,8 @@
 import { isObject } from '../../json.ts'
 import { StoreError } from '../../store/index.ts'
 import { type CodeConnectMapping, languageOfLabel } from '../connect/mapping.ts'
-import { cleanNodeId, oneLine } from './clean.ts'
-import type { Writer } from './resources.ts'
+import { toSingleLine, validateNodeId } from './clean.ts'
+import type { WriteContext } from './resources.ts'
 
 type Mappings = readonly CodeConnectMapping[]
 const MOST_IMPORTS = 50
@@ -11,24 +11,24 @@ export const isMapping = (value: unknown): value is CodeConnectMapping =>
   isObject(value) && typeof value.nodeId === 'string' && typeof value.label === 'string'
 
 /** Checks a mapping that a user entered, and limits the length of its texts. */
-export function cleanMapping(value: unknown) {
+export function validateMapping(value: unknown) {
   const given = isObject(value) ? value : {}
-  const label = oneLine(given.label, 50)
+  const label = toSingleLine(given.label, 50)
   if (!label) throw new StoreError('invalid', 'a mapping has a label')
   const imports = Array.isArray(given.imports) ? given.imports : []
   return {
-    nodeId: cleanNodeId(given.nodeId),
+    nodeId: validateNodeId(given.nodeId),
     label,
-    language: oneLine(given.language, 50) ?? languageOfLabel(label),
-    source: oneLine(given.source, 1000),
-    component: oneLine(given.component, 200),
-    imports: imports.flatMap((line) => oneLine(line, 1000) ?? []).slice(0, MOST_IMPORTS),
+    language: toSingleLine(given.language, 50) ?? languageOfLabel(label),
+    source: toSingleLine(given.source, 1000),
+    component: toSingleLine(given.component, 200),
+    imports: imports.flatMap((line) => toSingleLine(line, 1000) ?? []).slice(0, MOST_IMPORTS),
     nestable: given.nestable !== false,
     instructions: typeof given.instructions === 'string' ? given.instructions.slice(0, 5000) : '',
   }
 }
 
-export const listMappings = (list: Mappings): CodeConnectMapping[] =>
+export const sortMappings = (list: Mappings): CodeConnectMapping[] =>
   list.toSorted((a, b) => a.nodeId.localeCompare(b.nodeId) || a.label.localeCompare(b.label))
 
 const without = (list: Mappings, { nodeId, label }: Pick<CodeConnectMapping, 'nodeId' | 'label'>) =>
@@ -39,11 +39,11 @@ export function setMapping(
   list: Mappings,
   fileKey: string,
   value: unknown,
-  { userId, now }: Pick<Writer, 'userId' | 'now'>,
+  { userId, now }: Pick<WriteContext, 'userId' | 'now'>,
 ): { list: CodeConnectMapping[]; mapping: CodeConnectMapping } {
   const mapping: CodeConnectMapping = {
     fileKey,
-    ...cleanMapping(value),
+    ...validateMapping(value),
     origin: 'ui',
     template: null,
     updatedBy: userId,

@@ -1,6 +1,6 @@
 import { isObject } from '../../json.ts'
 import { StoreError } from '../../store/index.ts'
-import { cleanNodeId, oneLine } from './clean.ts'
+import { toSingleLine, validateNodeId } from './clean.ts'
 
 /** The statuses that are valid for each kind of change to a design. */
 const KIND_STATUS = {
@@ -18,7 +18,7 @@ export interface StatusReport {
   changeMessage?: string
 }
 
-export function cleanReport(value: unknown): StatusReport {
+export function validateStatusReport(value: unknown): StatusReport {
   if (!isObject(value)) throw new StoreError('invalid', 'a status report is {nodeId, nodeName, status, kind}')
   const { kind, status, changeMessage } = value
   const known = typeof kind === 'string' && Object.hasOwn(KIND_STATUS, kind)
@@ -27,8 +27,8 @@ export function cleanReport(value: unknown): StatusReport {
     throw new StoreError('invalid', "the status doesn't go with the kind of change")
   const message = typeof changeMessage === 'string' ? changeMessage.trim().slice(0, 1000) : ''
   return {
-    nodeId: cleanNodeId(value.nodeId),
-    nodeName: oneLine(value.nodeName, 200) ?? '',
+    nodeId: validateNodeId(value.nodeId),
+    nodeName: toSingleLine(value.nodeName, 200) ?? '',
     status: status as StatusReport['status'],
     kind: kind as ReportKind,
     ...(message && { changeMessage: message }),

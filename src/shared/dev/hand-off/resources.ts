@@ -2,10 +2,10 @@ import { t } from '../../i18n/index.ts'
 import { isObject } from '../../json.ts'
 import { StoreError } from '../../store/index.ts'
 import { DEV_RESOURCE_LIMIT, DEV_RESOURCE_URL_LENGTH, type DevResourceRecord } from '../resource.ts'
-import { cleanNodeId, oneLine } from './clean.ts'
+import { toSingleLine, validateNodeId } from './clean.ts'
 
 /** The user who makes a change, and the time of the change. */
-export interface Writer {
+export interface WriteContext {
   userId: string
   now: number
   newId: () => string
@@ -13,10 +13,10 @@ export interface Writer {
 type Resources = readonly DevResourceRecord[]
 
 const TEXTS = ['id', 'nodeId', 'name', 'url'] as const
-export const isResource = (value: unknown): value is DevResourceRecord =>
+export const isDevResource = (value: unknown): value is DevResourceRecord =>
   isObject(value) && TEXTS.every((field) => typeof value[field] === 'string')
 
-export function cleanUrl(value: unknown): string {
+export function validateLinkUrl(value: unknown): string {
   const url = typeof value === 'string' ? value.trim() : ''
   if (!URL.canParse(url)) throw new StoreError('invalid', 'url is a link (https://…)')
   if (!/^https?:$/.test(new URL(url).protocol) || url.length > DEV_RESOURCE_URL_LENGTH)
@@ -28,7 +28,7 @@ export function cleanUrl(value: unknown): string {
 function linkNameOrUrl(name: unknown, url: string): string {
   const { hostname, pathname } = new URL(url)
   const place = pathname.replace(/\/+$/, '')
-  return oneLine(name, 200) ?? (hostname.replace(/^www\./, '') + place).slice(0, 200)
+  return toSingleLine(name, 200) ?? (hostname.replace(/^www\./, '') + place).slice(0, 200)
 }
 
 const compare = (a: string, b: string) => a.localeCompare(b)
@@ -49,10 +49,10 @@ export function addResource(
   list: Resources,
   fileKey: string,
   input: { nodeId: unknown; name?: unknown; url: unknown },
-  { userId, now, newId }: Writer,
+  { userId, now, newId }: WriteContext,
 ): { list: DevResourceRecord[]; added: DevResourceRecord } {
-  const nodeId = cleanNodeId(input.nodeId)
-  const url = cleanUrl(input.url)
+  const nodeId = validateNodeId(input.nodeId)
+  const url = validateLinkUrl(input.url)
   if (list.filter((each) => each.nodeId === nodeId).length >= DEV_RESOURCE_LIMIT)
     throw new StoreError('invalid', t('You can add up to {n} links to a layer.', { n: DEV_RESOURCE_LIMIT }))
   refuseDuplicateLink(list, nodeId, url)
@@ -68,11 +68,11 @@ export function editResource(
   list: Resources,
   id: string,
   patch: { name?: unknown; url?: unknown },
-  { now }: Pick<Writer, 'now'>,
+  { now }: Pick<WriteContext, 'now'>,
 ): { list: DevResourceRecord[]; edited: DevResourceRecord } {
   const old = list.find((each) => each.id === id)
   if (!old) throw noResource()
-  const url = patch.url === undefined ? old.url : cleanUrl(patch.url)
+  const url = patch.url === undefined ? old.url : validateLinkUrl(patch.url)
   if (url !== old.url) refuseDuplicateLink(list, old.nodeId, url, id)
   const name = patch.name === undefined ? old.name : linkNameOrUrl(patch.name, url)
   const edited = { ...old, url, name, updatedAt: now }

@@ -1,10 +1,22 @@
-import { easingCss, SPRING_PRESETS, type Spring, springOf, springSettle } from '../../motion/curves.ts'
-import { bezierOf, type Easing, physicalSpringToNormalized } from '../../motion/easing.ts'
+import {
+  formatCssEasing,
+  SPRING_PRESETS,
+  type Spring,
+  springOf,
+  springSettlingTime,
+} from '../../motion/curves.ts'
+import { bezierControlPointsOf, type Easing, physicalSpringToNormalized } from '../../motion/easing.ts'
 import type { Playback } from '../../motion/fields.ts'
 import type { GuidText } from '../../schema/index.ts'
-import { num, percent } from '../numbers.ts'
-import { cssInUnit, type UnitSettings } from '../units.ts'
-import { type Animated, animatedOf, isSpringMove, type ResolvedLayer, type ResolvedMotion } from './groups.ts'
+import { formatPercent, formatShortNumber } from '../numbers.ts'
+import { convertCssLine, type UnitSettings } from '../units.ts'
+import {
+  type AnimatedGroup,
+  groupAnimatedProperties,
+  isSingleSpring,
+  type ResolvedLayer,
+  type ResolvedMotion,
+} from './groups.ts'
 
 /** Converts an animation to code for developers: CSS, React components or JSON. */
 
@@ -15,13 +27,13 @@ export interface MotionSource {
   texts: ReadonlySet<GuidText>
 }
 
-export function motionCode(format: MotionFormat, source: MotionSource, units: UnitSettings): string {
+export function generateMotionCode(format: MotionFormat, source: MotionSource, units: UnitSettings): string {
   if (format === 'json') return JSON.stringify(source.resolved, null, 2)
-  const code = format === 'react' ? motionReact(source) : motionCss(source)
+  const code = format === 'react' ? generateMotionReact(source) : generateMotionCss(source)
   // In keyframes, the declaration follows a percentage in the same line.
   return code.replace(
     /^(\s*[\d.]+% \{ )?(.*)$/gm,
-    (_, time: string | undefined, line: string) => (time ?? '') + cssInUnit(line, units),
+    (_, time: string | undefined, line: string) => (time ?? '') + convertCssLine(line, units),
   )
 }
 
@@ -32,7 +44,7 @@ function cssClassOf(name: string): string {
   return /^\p{N}/u.test(joined) ? `layer-${joined}` : joined
 }
 
-const originOf = ({ anchor }: ResolvedLayer) => `${percent(anchor.x)} ${percent(anchor.y)}`
+const originOf = ({ anchor }: ResolvedLayer) => `${formatPercent(anchor.x)} ${formatPercent(anchor.y)}`
 
 // ---------------------------------------------------------------- CSS
 
@@ -41,16 +53,16 @@ const ITERATION: Readonly<Record<Playback, string>> = {
   LOOP: 'infinite',
   PING_PONG: 'infinite alternate',
 }
-const cssEasing = (easing: Easing) => (easing.type === 'LINEAR' ? 'linear' : easingCss(easing))
+const cssEasing = (easing: Easing) => (easing.type === 'LINEAR' ? 'linear' : formatCssEasing(easing))
 
-export function motionCss({ resolved, texts }: MotionSource): string {
+export function generateMotionCss({ resolved, texts }: MotionSource): string {
   const duration = Math.max(1, resolved.durationUs)
   const taken = new Set<string>()
   const written = new Map<string, string>()
   const blocks: string[] = []
   for (const layer of resolved.layers) {
     const name = uniqueName(cssClassOf(layer.name), taken)
-    const { animated, skipped } = animatedOf(layer, texts.has(layer.node))
+    const { animated, skipped } = groupAnimatedProperties(layer, texts.has(layer.node))
     if (!animated.length && !skipped.length) continue
     const signature = JSON.stringify([layer.anchor, animated])
     const twin = animated.length ? written.get(signature) : undefined
@@ -61,7 +73,7 @@ export function motionCss({ resolved, texts }: MotionSource): string {
     if (animated.length) written.set(signature, name)
     const entries = animated.map(
       ({ group }) =>
-        `${name}-${group.key} ${num(duration / 1000)}ms linear ${ITERATION[resolved.playback]} both`,
+        `${name}-${group.key} ${formatShortNumber(duration / 1000)}ms linear ${ITERATION[resolved.playback]} both`,
     )
     const rule = [
       `.${name} {`,
@@ -83,7 +95,11 @@ function uniqueName(wanted: string, taken: Set<string>): string {
   return name
 }
 
-function cssKeyframes(name: string, { group, timesUs, values, easings }: Animated, duration: number): string {
+function cssKeyframes(
+  name: string,
+  { group, timesUs, values, easings }: AnimatedGroup,
+  duration: number,
+): string {
   const stops = timesUs.map((time, i) => ({
     at: time / duration,
     values: values[i]!,
@@ -94,7 +110,7 @@ function cssKeyframes(name: string, { group, timesUs, values, easings }: Animate
   if (last.at < 1) stops.push({ at: 1, values: last.values, next: undefined })
   const lines = stops.map(({ at, values, next }) => {
     const timing = next ? ` animation-timing-function: ${cssEasing(next)};` : ''
-    return `  ${percent(Math.min(1, at) * 100)} { ${group.property}: ${group.css(values)};${timing} }`
+    return `  ${formatPercent(Math.min(1, at) * 100)} { ${group.property}: ${group.css(values)};${timing} }`
   })
   return [`@keyframes ${name}-${group.key} {`, ...lines, '}'].join('\n')
 }
@@ -107,10 +123,10 @@ const REPEAT: Readonly<Record<Playback, string>> = {
   PING_PONG: ', repeat: Infinity, repeatType: "reverse"',
 }
 
-export function motionReact({ resolved, texts }: MotionSource): string {
+export function generateMotionReact({ resolved, texts }: MotionSource): string {
   const blocks = ['import { motion } from "motion/react";']
   for (const layer of resolved.layers) {
-    const { animated, skipped } = animatedOf(layer, texts.has(layer.node))
+    const { animated, skipped } = groupAnimatedProperties(layer, texts.has(layer.node))
     if (!animated.length) continue
     const props = animated.flatMap((each) => reactAnimationProps(each, resolved))
     // Line breaks in the layer's name would end the comment.
@@ -131,7 +147,7 @@ export function motionReact({ resolved, texts }: MotionSource): string {
   return blocks.join('\n\n')
 }
 
-function reactAnimationProps(animated: Animated, { durationUs, playback }: ResolvedMotion) {
+function reactAnimationProps(animated: AnimatedGroup, { durationUs, playback }: ResolvedMotion) {
   const { group, timesUs, values, easings } = animated
   const duration = Math.max(1, durationUs)
   const [from, to] = [timesUs[0]!, timesUs.at(-1)!]
@@ -141,15 +157,15 @@ function reactAnimationProps(animated: Animated, { durationUs, playback }: Resol
     ...list,
     ...(late ? [last] : []),
   ]
-  const seconds = (time: number) => num(time / 1_000_000)
+  const seconds = (time: number) => formatShortNumber(time / 1_000_000)
   const repeat = REPEAT[playback]
-  const spring = isSpringMove(animated)
+  const spring = isSingleSpring(animated)
   const times = padded(
-    timesUs.map((time) => num(time / duration)),
+    timesUs.map((time) => formatShortNumber(time / duration)),
     '0',
     '1',
   )
-  const eases = padded(easings.slice(1).map(reactEase), '"linear"', '"linear"')
+  const eases = padded(easings.slice(1).map(reactEasing), '"linear"', '"linear"')
   const transition = spring
     ? `{ type: "spring", bounce: ${springBounceOf(easings[1]!)}, duration: ${seconds(to - from)}, delay: ${seconds(from)}${repeat} }`
     : `{ duration: ${seconds(duration)}, times: [${times.join(', ')}], ease: [${eases.join(', ')}]${repeat} }`
@@ -164,14 +180,16 @@ function reactAnimationProps(animated: Animated, { durationUs, playback }: Resol
 
 function springBounceOf({ type, easingFunctionSpring }: Easing): string {
   const preset = SPRING_PRESETS[type]
-  return num(preset ? physicalSpringToNormalized(preset) : (easingFunctionSpring?.bounce ?? 0.25))
+  return formatShortNumber(
+    preset ? physicalSpringToNormalized(preset) : (easingFunctionSpring?.bounce ?? 0.25),
+  )
 }
 
-export function reactEase(easing: Easing): string {
+export function reactEasing(easing: Easing): string {
   if (easing.type === 'LINEAR') return '"linear"'
   if (easing.type === 'HOLD') return '(p) => (p < 1 ? 0 : 1)'
-  const bezier = bezierOf(easing)
-  if (bezier) return `[${bezier.map(num).join(', ')}]`
+  const bezier = bezierControlPointsOf(easing)
+  if (bezier) return `[${bezier.map(formatShortNumber).join(', ')}]`
   const spring = springOf(easing)
   return spring ? springEasingFunction(spring) : '"linear"'
 }
@@ -182,13 +200,13 @@ export function reactEase(easing: Easing): string {
  */
 function springEasingFunction(spring: Spring): string {
   const { mass, stiffness, damping } = spring
-  const frequency = Math.sqrt(stiffness / mass) * springSettle(spring)
+  const frequency = Math.sqrt(stiffness / mass) * springSettlingTime(spring)
   const ratio = damping / (2 * Math.sqrt(stiffness * mass))
   // The formulas aren't defined for a damping ratio of exactly 1.
   const zeta = Math.abs(ratio - 1) < 0.001 ? 0.999 : Math.max(0.03, ratio)
   const pull = zeta * frequency
   const swing = frequency * Math.sqrt(Math.abs(1 - zeta ** 2))
   const [wave, push] = zeta < 1 ? ['cos', 'sin'] : ['cosh', 'sinh']
-  const rest = `Math.exp(${num(-pull)} * p) * (Math.${wave}(${num(swing)} * p) + ${num(pull / swing)} * Math.${push}(${num(swing)} * p))`
+  const rest = `Math.exp(${formatShortNumber(-pull)} * p) * (Math.${wave}(${formatShortNumber(swing)} * p) + ${formatShortNumber(pull / swing)} * Math.${push}(${formatShortNumber(swing)} * p))`
   return `(p) => (p < 1 ? 1 - ${rest} : 1)`
 }

@@ -1,9 +1,14 @@
 import { type Easing, isSpringEasing } from '../../motion/easing.ts'
-import { fieldKey, type KeyframeField, type KeyframeValue, type Playback } from '../../motion/fields.ts'
-import { pairOf, trackValue } from '../../motion/tracks.ts'
+import {
+  type KeyframeField,
+  type KeyframeValue,
+  keyframeFieldKey,
+  type Playback,
+} from '../../motion/fields.ts'
+import { toXY, trackValueAt } from '../../motion/tracks.ts'
 import type { GuidText } from '../../schema/index.ts'
-import { num } from '../numbers.ts'
-import { cssColor } from '../paints.ts'
+import { formatShortNumber } from '../numbers.ts'
+import { formatCssColor } from '../paints.ts'
 
 /** Prepares the animation of a design for code. Tracks that belong to the same CSS property are combined. */
 
@@ -37,7 +42,7 @@ export interface ResolvedMotion {
 const MOST_ANCESTORS = 400
 
 /** Returns the animation of a layer and of everything inside it. Returns null if nothing there is animated. */
-export function motionWithin(
+export function filterMotionInside(
   motion: ResolvedMotion,
   layer: GuidText,
   parentOf: (id: GuidText) => GuidText | null,
@@ -67,7 +72,7 @@ export interface MotionGroup {
 
 const floatOf = (value: KeyframeValue | null | undefined, absent = 0) =>
   value?.type === 'FLOAT' ? value.value : absent
-const round = (value: number) => Number(num(value))
+const round = (value: number) => Number(formatShortNumber(value))
 const camel = (property: string) => property.replace(/-(\w)/g, (_, letter: string) => letter.toUpperCase())
 
 /** CSS properties that consist of a single number, with their unit. */
@@ -95,7 +100,7 @@ const SIMPLE: Readonly<Record<string, readonly [property: string, unit: string]>
 }
 
 function createColorGroup(key: string, property: string): MotionGroup {
-  const css = ([value]: Values) => (value?.type === 'COLOR' ? cssColor(value.value) : 'transparent')
+  const css = ([value]: Values) => (value?.type === 'COLOR' ? formatCssColor(value.value) : 'transparent')
   return {
     key,
     property,
@@ -111,7 +116,7 @@ function createXYGroup(name: 'TRANSLATION' | 'SCALE'): MotionGroup {
   const moves = name === 'TRANSLATION'
   const absent = moves ? 0 : 1
   const pair = ([both, x, y]: Values) =>
-    ((both && pairOf(both)) ?? [floatOf(x, absent), floatOf(y, absent)]).map(round)
+    ((both && toXY(both)) ?? [floatOf(x, absent), floatOf(y, absent)]).map(round)
   const unit = moves ? 'px' : ''
   const key = moves ? 'translate' : 'scale'
   return {
@@ -134,7 +139,7 @@ const SCALE = createXYGroup('SCALE')
  * can animate.
  */
 function findMotionGroup(field: KeyframeField, text: boolean): MotionGroup | null {
-  const name = fieldKey(field)
+  const name = keyframeFieldKey(field)
   if (field.type === 'INDEXED_ITEM') {
     if (name === 'fills[0]') return createColorGroup('fills', text ? 'color' : 'background-color')
     return name === 'strokes[0]' ? createColorGroup('strokes', 'border-color') : null
@@ -154,7 +159,7 @@ function findMotionGroup(field: KeyframeField, text: boolean): MotionGroup | nul
   }
 }
 
-export interface Animated {
+export interface AnimatedGroup {
   group: MotionGroup
   /** Times of all keyframes in ascending order, without duplicates. */
   timesUs: number[]
@@ -166,10 +171,10 @@ export interface Animated {
 const LINEAR: Easing = { type: 'LINEAR' }
 
 /** Returns the parts of a layer's animation that can be written as code, and the names of those that can't. */
-export function animatedOf(
+export function groupAnimatedProperties(
   layer: Pick<ResolvedLayer, 'properties'>,
   text: boolean,
-): { animated: Animated[]; skipped: string[] } {
+): { animated: AnimatedGroup[]; skipped: string[] } {
   const found = new Map<string, { group: MotionGroup; properties: ResolvedProperty[] }>()
   const skipped: string[] = []
   for (const property of layer.properties) {
@@ -177,7 +182,7 @@ export function animatedOf(
     const { field, stagger } = property
     const group = findMotionGroup(field, text)
     if (!group || stagger)
-      skipped.push(fieldKey(field) + (stagger ? ` (per ${stagger.grouping.toLowerCase()})` : ''))
+      skipped.push(keyframeFieldKey(field) + (stagger ? ` (per ${stagger.grouping.toLowerCase()})` : ''))
     else if (found.has(group.key)) found.get(group.key)!.properties.push(property)
     else found.set(group.key, { group, properties: [property] })
   }
@@ -187,10 +192,10 @@ export function animatedOf(
   }
 }
 
-function mergeTracks(group: MotionGroup, properties: readonly ResolvedProperty[]): Animated {
+function mergeTracks(group: MotionGroup, properties: readonly ResolvedProperty[]): AnimatedGroup {
   const tracks = group.members.map((member) =>
     properties
-      .filter(({ field }) => fieldKey(field) === member)
+      .filter(({ field }) => keyframeFieldKey(field) === member)
       .flatMap(({ keyframes }) => keyframes)
       .sort((a, b) => a.timeUs - b.timeUs),
   )
@@ -201,7 +206,7 @@ function mergeTracks(group: MotionGroup, properties: readonly ResolvedProperty[]
   return {
     group,
     timesUs,
-    values: timesUs.map((time) => plain.map((track) => trackValue(track, time, 'NONE', LINEAR))),
+    values: timesUs.map((time) => plain.map((track) => trackValueAt(track, time, 'NONE', LINEAR))),
     easings: timesUs.map((time) => keys.find(({ timeUs }) => timeUs === time)?.easing ?? LINEAR),
   }
 }
@@ -210,5 +215,5 @@ function mergeTracks(group: MotionGroup, properties: readonly ResolvedProperty[]
  * Whether an animation consists of two keyframes with a spring between them. React components can play these as a real
  * spring.
  */
-export const isSpringMove = ({ easings }: Animated): boolean =>
+export const isSingleSpring = ({ easings }: AnimatedGroup): boolean =>
   easings.length === 2 && isSpringEasing(easings[1]!.type)

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { easingAt } from '../../motion/curves.ts'
+import { evaluateEasing } from '../../motion/curves.ts'
 import type { Easing } from '../../motion/easing.ts'
 import type { KeyframeField, KeyframeValue } from '../../motion/fields.ts'
 import { DEFAULT_UNITS } from '../units.ts'
-import { motionCode, motionCss, motionReact, reactEase } from './code.ts'
+import { generateMotionCode, generateMotionCss, generateMotionReact, reactEasing } from './code.ts'
 import {
-  animatedOf,
-  motionWithin,
+  filterMotionInside,
+  groupAnimatedProperties,
   type ResolvedLayer,
   type ResolvedMotion,
   type ResolvedProperty,
@@ -38,7 +38,7 @@ const motion = (layers: ResolvedLayer[], playback: ResolvedMotion['playback'] = 
 })
 
 test('CSS keeps the value before the first keyframe and after the last', () => {
-  const css = motionCss(
+  const css = generateMotionCss(
     motion(
       [
         layer(
@@ -66,7 +66,7 @@ test('CSS keeps the value before the first keyframe and after the last', () => {
 })
 
 test('combines the tracks of both directions in one property', () => {
-  const { animated, skipped } = animatedOf(
+  const { animated, skipped } = groupAnimatedProperties(
     layer(
       'a',
       property('TRANSLATION_X', [
@@ -100,15 +100,15 @@ test('uses unique class names, and refers to identical animations by name', () =
     layer('Star', turned()),
     layer('5', property(shadow, [[0, 1]])),
   ])
-  const css = motionCss(source)
+  const css = generateMotionCss(source)
   expect(css).toContain('100% { rotate: -30deg; }')
   expect(css).toContain('/* .star-3: the same motion as .star-2 */')
   expect(css).toContain('.layer-5 {\n  /* Not in CSS: effects[0].RADIUS */\n}')
-  expect(motionReact(source).match(/className="star"/g)).toHaveLength(2)
+  expect(generateMotionReact(source).match(/className="star"/g)).toHaveLength(2)
 })
 
 test('React components use times, or a spring between two values', () => {
-  const code = motionReact(
+  const code = generateMotionReact(
     motion(
       [
         layer(
@@ -140,16 +140,19 @@ test.each<Easing>([
   { type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce: 0 } },
   { type: 'HOLD' },
 ])('$type runs in code as it does on the canvas', (easing) => {
-  const run = new Function(`return ${reactEase(easing)}`)() as (p: number) => number
-  for (const p of [0, 0.1, 0.35, 0.8, 1]) expect(run(p)).toBeCloseTo(easingAt(easing, p), 2)
+  const run = new Function(`return ${reactEasing(easing)}`)() as (p: number) => number
+  for (const p of [0, 0.1, 0.35, 0.8, 1]) expect(run(p)).toBeCloseTo(evaluateEasing(easing, p), 2)
 })
 
 test('returns the animation of a layer and everything inside it', () => {
   const { resolved } = motion([layer('page'), layer('card'), layer('icon')])
   const parents: Record<string, string> = { icon: 'card', card: 'page' }
   const parentOf = (id: string) => parents[id] ?? null
-  expect(motionWithin(resolved, 'card', parentOf)?.layers.map(({ name }) => name)).toEqual(['card', 'icon'])
-  expect(motionWithin(resolved, 'other', parentOf)).toBeNull()
+  expect(filterMotionInside(resolved, 'card', parentOf)?.layers.map(({ name }) => name)).toEqual([
+    'card',
+    'icon',
+  ])
+  expect(filterMotionInside(resolved, 'other', parentOf)).toBeNull()
 })
 
 test('rows contain times, easing and values', () => {
@@ -185,6 +188,6 @@ test('lengths follow the unit of the panel', () => {
     ),
   ])
   const rem = { ...DEFAULT_UNITS, unit: { ...DEFAULT_UNITS.unit, css: 'rem' } }
-  expect(motionCode('css', source, rem)).toContain('width: 2rem')
-  expect(JSON.parse(motionCode('json', source, rem))).toMatchObject({ durationUs: 1_000_000 })
+  expect(generateMotionCode('css', source, rem)).toContain('width: 2rem')
+  expect(JSON.parse(generateMotionCode('json', source, rem))).toMatchObject({ durationUs: 1_000_000 })
 })

@@ -1,7 +1,12 @@
 import { t } from '../../i18n/index.ts'
 import { EASING_LABELS, type Easing } from '../../motion/easing.ts'
-import { fieldKey, type KeyframeField, type KeyframeValue, specOf } from '../../motion/fields.ts'
-import { num, rounded } from '../numbers.ts'
+import {
+  type KeyframeField,
+  type KeyframeValue,
+  keyframeFieldKey,
+  keyframeFieldSpecOf,
+} from '../../motion/fields.ts'
+import { formatShortNumber, roundToDigits } from '../numbers.ts'
 import type { ResolvedMotion } from './groups.ts'
 
 /** Lists the animated properties of a design, with their times, easing and values. */
@@ -18,7 +23,7 @@ export const timingRows = ({ layers }: ResolvedMotion): TimingRow[] =>
     properties.flatMap(({ field, keyframes }) => {
       const [first, last] = [keyframes[0], keyframes.at(-1)]
       if (!first || !last) return []
-      const [start, end] = [num(first.timeUs / 1000), num(last.timeUs / 1000)]
+      const [start, end] = [formatShortNumber(first.timeUs / 1000), formatShortNumber(last.timeUs / 1000)]
       return {
         label: `${name} · ${animatedPropertyLabel(field)}`,
         time: start === end ? `${start} ms` : `${start}–${end} ms`,
@@ -35,9 +40,9 @@ const ITEMS = { fills: 'Fill {n}', strokes: 'Stroke {n}', effects: 'Effect {n}' 
  * shown.
  */
 function animatedPropertyLabel(field: KeyframeField): string {
-  const spec = specOf(field)
+  const spec = keyframeFieldSpecOf(field)
   if (spec) return t(spec.label)
-  const key = fieldKey(field)
+  const key = keyframeFieldKey(field)
   return field.type === 'INDEXED_ITEM' && key === `${field.collection}[${field.index}]`
     ? t(ITEMS[field.collection], { n: field.index + 1 })
     : key
@@ -50,8 +55,10 @@ function formatEasing({
 }: Easing): string {
   const name = t(EASING_LABELS[type])
   if (type === 'CUSTOM_CUBIC_BEZIER' && curve)
-    return `${name} (${[curve.x1, curve.y1, curve.x2, curve.y2].map((each) => rounded(each, 2)).join(', ')})`
-  return type === 'CUSTOM_SPRING' && spring ? `${name} (${t('Bounce')} ${rounded(spring.bounce, 2)})` : name
+    return `${name} (${[curve.x1, curve.y1, curve.x2, curve.y2].map((each) => roundToDigits(each, 2)).join(', ')})`
+  return type === 'CUSTOM_SPRING' && spring
+    ? `${name} (${t('Bounce')} ${roundToDigits(spring.bounce, 2)})`
+    : name
 }
 
 const MOST_VALUES = 6
@@ -63,8 +70,8 @@ function formatKeyframeValues(values: readonly KeyframeValue[]): string {
 }
 
 function formatKeyframeValue(shown: KeyframeValue): string {
-  if (shown.type === 'FLOAT') return num(shown.value)
-  if (shown.type === 'VECTOR') return `${rounded(shown.value.x, 1)}, ${rounded(shown.value.y, 1)}`
+  if (shown.type === 'FLOAT') return formatShortNumber(shown.value)
+  if (shown.type === 'VECTOR') return `${roundToDigits(shown.value.x, 1)}, ${roundToDigits(shown.value.y, 1)}`
   const { r, g, b, a } = shown.value
-  return `rgba(${[r, g, b].map((channel) => Math.round(channel * 255)).join(', ')}, ${rounded(a, 1)})`
+  return `rgba(${[r, g, b].map((channel) => Math.round(channel * 255)).join(', ')}, ${roundToDigits(a, 1)})`
 }

@@ -1,6 +1,6 @@
-import { type CodePart, variableParts } from '../code-variables.ts'
+import { type CodePart, splitAtVariables } from '../code-variables.ts'
 import type { CodeLanguage, CodeLine, CodeSection } from '../inspection.ts'
-import { UNITS, type UnitSettings } from '../units.ts'
+import { UNITS_OF_LANGUAGE, type UnitSettings } from '../units.ts'
 
 /**
  * Prepares code for the code panel, and builds the menu for choosing its language. Labels are English texts to
@@ -39,11 +39,11 @@ const HINTS: Readonly<Record<string, string>> = {
 export const hintText = (id: string): string | null => (Object.hasOwn(HINTS, id) ? HINTS[id]! : null)
 
 /** Converts code that is already formatted to lines. */
-export const writtenLines = (code: string): CodeLine[] =>
+export const splitCodeLines = (code: string): CodeLine[] =>
   code.split('\n').map((line) => ({ code: line, indent: 0 }))
 
 /** Returns the visible lines of a section, and the number of hidden ones. */
-export function shownLines(
+export function visibleLines(
   { lines, collapseAfterIndex = Number.POSITIVE_INFINITY }: CodeSection,
   unfolded: boolean,
 ): { lines: readonly CodeLine[]; hidden: number } {
@@ -58,12 +58,12 @@ export interface ShownCode {
   end: string
 }
 
-export function shownCode(code: string, language: CodeSection['language']): ShownCode {
+export function splitDeclaration(code: string, language: CodeSection['language']): ShownCode {
   const colon = language === 'css' && !/^\s*\/\*/.test(code) ? code.indexOf(': ') : -1
-  if (colon < 0) return { property: '', value: variableParts(code || ' ', language), end: '' }
+  if (colon < 0) return { property: '', value: splitAtVariables(code || ' ', language), end: '' }
   const end = code.endsWith(';') ? ';' : ''
   const value = code.slice(colon + 2, code.length - end.length)
-  return { property: code.slice(0, colon + 2), value: variableParts(value, language), end }
+  return { property: code.slice(0, colon + 2), value: splitAtVariables(value, language), end }
 }
 
 /** A language for which a plugin writes the code. */
@@ -92,7 +92,7 @@ export interface CodeChoice {
   plugin: PluginLanguage | null
 }
 
-export function codeMenu({ language, units, plugins, plugin }: CodeChoice): CodeMenuEntry[] {
+export function codeLanguageMenu({ language, units, plugins, plugin }: CodeChoice): CodeMenuEntry[] {
   const chosen = plugin && pluginLanguageId(plugin)
   const own = (value: CodeLanguage): Item => ({
     id: `lang:${value}`,
@@ -118,7 +118,7 @@ export function codeMenu({ language, units, plugins, plugin }: CodeChoice): Code
     ...(others.length ? (['-', { header: 'Plugins' }, ...others] as const) : []),
     '-',
     { header: 'Settings' },
-    ...UNITS[language].map(({ value, label }) => ({
+    ...UNITS_OF_LANGUAGE[language].map(({ value, label }) => ({
       id: `unit:${value}`,
       label,
       checked: units.unit[language] === value,
@@ -152,7 +152,7 @@ const SCALE_DESCRIPTIONS = {
 export const scaleDescription = (language: CodeLanguage): string => SCALE_DESCRIPTIONS[PLATFORM[language]]
 
 /** Returns the entry of `NATIVE_SCALES` that matches a stored scale, or 1 if there is none. */
-export const nativeScaleOf = (scale: number): number =>
+export const nearestNativeScale = (scale: number): number =>
   NATIVE_SCALES.find(({ value }) => Math.abs(value - scale) < 1e-6)?.value ?? 1
 /** Rounds a scale that the user entered for CSS. It is at least 0.1. */
-export const cssScaleOf = (entered: number): number => Math.max(0.1, Math.round(entered * 100) / 100)
+export const normalizeCssScale = (entered: number): number => Math.max(0.1, Math.round(entered * 100) / 100)

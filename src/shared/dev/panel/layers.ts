@@ -6,12 +6,19 @@ import { searchKey } from '../../store/browse.ts'
 /**
  * Returns the selection after a click on a layer in the list. `adding` means that Shift, Command or Ctrl is pressed.
  */
-export function pressedSelection(selection: readonly GuidText[], id: GuidText, adding: boolean): GuidText[] {
+export function selectionAfterClick(
+  selection: readonly GuidText[],
+  id: GuidText,
+  adding: boolean,
+): GuidText[] {
   if (!adding) return [id]
   return selection.includes(id) ? selection.filter((each) => each !== id) : [...selection, id]
 }
 
-export function pagesNamed<Page extends { name: string }>(pages: readonly Page[], query: string): Page[] {
+export function filterPagesByName<Page extends { name: string }>(
+  pages: readonly Page[],
+  query: string,
+): Page[] {
   const wanted = searchKey(query.trim())
   return pages.filter(({ name }) => searchKey(name).includes(wanted))
 }

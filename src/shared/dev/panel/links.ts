@@ -15,14 +15,14 @@ const SITES: readonly (readonly [site: LinkSite, is: (host: string) => boolean])
 ]
 
 /** Abbreviations for websites that have no icon. */
-export const SITE_GLYPHS: Readonly<Partial<Record<LinkSite, string>>> = {
+export const SITE_ABBREVIATIONS: Readonly<Partial<Record<LinkSite, string>>> = {
   github: 'GH',
   jira: 'JI',
   storybook: 'SB',
   linear: 'LN',
 }
 
-export function siteOf(url: string): LinkSite {
+export function linkSiteOf(url: string): LinkSite {
   if (!URL.canParse(url)) return 'link'
   const host = new URL(url).hostname.toLowerCase()
   return SITES.find(([, is]) => is(host))?.[0] ?? 'link'
@@ -53,7 +53,7 @@ export function fallbackName(url: string): string {
 }
 
 /** Checks a new link for a layer. Returns either its URL, or a message that explains why it can't be added. */
-export function newLink(
+export function validateNewLink(
   text: string,
   own: readonly Pick<DevResourceRecord, 'url'>[],
 ): { url: string } | { refused: string } {
@@ -65,7 +65,7 @@ export function newLink(
 }
 
 /** Returns the fields that the user changed in a link, or null as `patch` if there are none. */
-export function editedLink(
+export function validateLinkEdit(
   record: Pick<DevResourceRecord, 'name' | 'url'>,
   fields: { name: string; link: string },
 ): { patch: { name?: string; url?: string } | null } | { refused: string } {

@@ -2,15 +2,15 @@ import { expect, test } from 'vitest'
 import { DEFAULT_UNITS } from '../units.ts'
 import {
   type CodeChoice,
-  codeMenu,
+  codeLanguageMenu,
   codeMenuChoice,
-  cssScaleOf,
-  nativeScaleOf,
-  shownCode,
-  shownLines,
+  nearestNativeScale,
+  normalizeCssScale,
+  splitDeclaration,
+  visibleLines,
 } from './code.ts'
-import { pagesNamed, pressedSelection } from './layers.ts'
-import { editedLink, fallbackName, newLink, siteOf } from './links.ts'
+import { filterPagesByName, selectionAfterClick } from './layers.ts'
+import { fallbackName, linkSiteOf, validateLinkEdit, validateNewLink } from './links.ts'
 
 test('shows the first lines of a long section until it is expanded', () => {
   const section = (count: number) => ({
@@ -19,20 +19,20 @@ test('shows the first lines of a long section until it is expanded', () => {
     lines: Array.from({ length: count }, () => ({ code: 'a', indent: 0 })),
     collapseAfterIndex: 20,
   })
-  expect(shownLines(section(30), false)).toMatchObject({ lines: { length: 20 }, hidden: 10 })
-  expect(shownLines(section(30), true).hidden).toBe(0)
-  expect(shownLines(section(20), false).hidden).toBe(0)
+  expect(visibleLines(section(30), false)).toMatchObject({ lines: { length: 20 }, hidden: 10 })
+  expect(visibleLines(section(30), true).hidden).toBe(0)
+  expect(visibleLines(section(20), false).hidden).toBe(0)
 })
 
 test('separates properties, values and variables', () => {
-  expect(shownCode('color: var(--brand, #000);', 'css')).toEqual({
+  expect(splitDeclaration('color: var(--brand, #000);', 'css')).toEqual({
     property: 'color: ',
     value: [{ text: 'var(' }, { text: '--brand', variable: true }, { text: ', #000)' }],
     end: ';',
   })
-  expect(shownCode('/* Style: Heading */', 'css').property).toBe('')
-  expect(shownCode('', 'css').value).toEqual([{ text: ' ' }])
-  expect(shownCode('frame(width: 10)', 'swift').property).toBe('')
+  expect(splitDeclaration('/* Style: Heading */', 'css').property).toBe('')
+  expect(splitDeclaration('', 'css').value).toEqual([{ text: ' ' }])
+  expect(splitDeclaration('frame(width: 10)', 'swift').property).toBe('')
 })
 
 test('the menu lists languages, those of plugins, and the units of the chosen language', () => {
@@ -44,26 +44,26 @@ test('the menu lists languages, those of plugins, and the units of the chosen la
   })
   const plugins = [react('1', 'Alpha'), react('2', 'Beta')]
   const choice: CodeChoice = { language: 'css', units: DEFAULT_UNITS, plugins, plugin: plugins[1]! }
-  const labels = codeMenu(choice).map((entry) =>
+  const labels = codeLanguageMenu(choice).map((entry) =>
     entry === '-' ? '-' : 'header' in entry ? entry.header : `${entry.label}${entry.checked ? ' ✓' : ''}`,
   )
   expect(labels).toEqual([
     ...['CSS', 'iOS', 'Android', '-', 'Plugins', 'React (Alpha)', 'React (Beta) ✓'],
     ...['-', 'Settings', 'px ✓', 'rem', 'Set unit scale…'],
   ])
-  for (const entry of codeMenu(choice))
+  for (const entry of codeLanguageMenu(choice))
     if (entry !== '-' && 'id' in entry && !entry.items)
       expect(codeMenuChoice(entry.id, choice)).not.toBeNull()
   expect(codeMenuChoice('unit:rem', choice)).toMatchObject({ units: { unit: { css: 'rem', swiftui: 'pt' } } })
   expect(codeMenuChoice('plugin:1/react', { ...choice, plugins: [] })).toEqual({ plugin: null })
-  expect([0.004, 16.257].map(cssScaleOf)).toEqual([0.1, 16.26])
-  expect([2.0000001, 7].map(nativeScaleOf)).toEqual([2, 1])
+  expect([0.004, 16.257].map(normalizeCssScale)).toEqual([0.1, 16.26])
+  expect([2.0000001, 7].map(nearestNativeScale)).toEqual([2, 1])
 })
 
 test('selects layers by clicks, and finds pages by a part of their name', () => {
-  expect(pressedSelection(['a', 'b'], 'a', true)).toEqual(['b'])
-  expect(pressedSelection(['a'], 'c', true)).toEqual(['a', 'c'])
-  expect(pagesNamed([{ name: 'Homepage' }, { name: 'Icons' }], ' HOME ')).toHaveLength(1)
+  expect(selectionAfterClick(['a', 'b'], 'a', true)).toEqual(['b'])
+  expect(selectionAfterClick(['a'], 'c', true)).toEqual(['a', 'c'])
+  expect(filterPagesByName([{ name: 'Homepage' }, { name: 'Icons' }], ' HOME ')).toHaveLength(1)
 })
 
 test('accepts only web addresses as links', () => {
@@ -75,13 +75,16 @@ test('accepts only web addresses as links', () => {
     'file:///etc/hosts',
     `https://a.b/${'x'.repeat(3000)}`,
   ])
-    expect(newLink(text, own), text).toEqual({ refused: 'Enter a link that starts with https://' })
-  expect(newLink(' https://example.com/b ', own)).toEqual({ url: 'https://example.com/b' })
-  expect(newLink('https://example.com/a', own)).toHaveProperty('refused', 'This link has already been added.')
-  expect(newLink('https://example.com/z', Array(10).fill(own[0]))).toHaveProperty('refused')
+    expect(validateNewLink(text, own), text).toEqual({ refused: 'Enter a link that starts with https://' })
+  expect(validateNewLink(' https://example.com/b ', own)).toEqual({ url: 'https://example.com/b' })
+  expect(validateNewLink('https://example.com/a', own)).toHaveProperty(
+    'refused',
+    'This link has already been added.',
+  )
+  expect(validateNewLink('https://example.com/z', Array(10).fill(own[0]))).toHaveProperty('refused')
   const record = { name: 'A', url: own[0]!.url }
-  expect(editedLink(record, { name: ' ', link: record.url })).toEqual({ patch: { name: '' } })
-  expect(editedLink(record, { name: 'A', link: record.url })).toEqual({ patch: null })
+  expect(validateLinkEdit(record, { name: ' ', link: record.url })).toEqual({ patch: { name: '' } })
+  expect(validateLinkEdit(record, { name: 'A', link: record.url })).toEqual({ patch: null })
 })
 
 test.each([
@@ -92,7 +95,7 @@ test.each([
   ['https://storybook.example.com', 'storybook'],
   ['nothing', 'link'],
 ])('%s is a link to %s', (url, site) => {
-  expect(siteOf(url)).toBe(site)
+  expect(linkSiteOf(url)).toBe(site)
 })
 
 test('names a link without a title after its URL', () => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../schema/index.ts'
 import type { InspectInput } from '../inspection.ts'
-import { boxModel, colorRows, effectRows, figure, sizeCopy, typographyRows } from './rows.ts'
+import { colorRows, createBoxModel, effectRows, formatBoxNumber, sizeAsCss, typographyRows } from './rows.ts'
 
 const input = (node: Partial<EngineNodeChange>, more: Partial<InspectInput> = {}): InspectInput => ({
   node: { guid: '1:1', type: 'FRAME', ...node },
@@ -23,7 +23,7 @@ test('returns the distances, border and padding of a layer', () => {
     stackVerticalPadding: 4,
     strokePaints: [{ type: 'SOLID', color: red, visible: false }],
   }
-  const model = boxModel(
+  const model = createBoxModel(
     node,
     { x: 10, y: 20, width: 100, height: 50 },
     { x: 0, y: 0, width: 200, height: 100 },
@@ -37,8 +37,8 @@ test('returns the distances, border and padding of a layer', () => {
     // Without auto layout, padding has no effect.
     padding: [0, 0, 0, 0],
   })
-  expect(sizeCopy(model)).toBe('width: 100px;\nheight: 50px;')
-  expect([figure(0), figure(1.5)]).toEqual([
+  expect(sizeAsCss(model)).toBe('width: 100px;\nheight: 50px;')
+  expect([formatBoxNumber(0), formatBoxNumber(1.5)]).toEqual([
     { value: '-', copy: null },
     { value: '1.5', copy: '1.5px' },
   ])
@@ -47,7 +47,11 @@ test('returns the distances, border and padding of a layer', () => {
     stackMode: 'VERTICAL',
     strokePaints: [{ type: 'SOLID', color: red }],
   }
-  expect(boxModel(shown, null, null)).toMatchObject({ distances: null, border: 1, padding: [4, 0, 4, 0] })
+  expect(createBoxModel(shown, null, null)).toMatchObject({
+    distances: null,
+    border: 1,
+    padding: [4, 0, 4, 0],
+  })
 })
 
 test('shows colours by the name of their variable, with its value', () => {

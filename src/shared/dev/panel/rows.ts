@@ -1,16 +1,16 @@
 import { effective } from '../../document/absent.ts'
-import { isFlow, isText } from '../../document/kinds.ts'
+import { isAutoLayoutMode, isText } from '../../document/kinds.ts'
 import type { Box } from '../../geometry/matrix.ts'
 import { t } from '../../i18n/index.ts'
 import { isGradient } from '../../look/gradient.ts'
 import type { EngineNodeChange, EnginePaint } from '../../schema/index.ts'
-import { looksOf } from '../../text/seen.ts'
-import { cornersOf } from '../box.ts'
-import { type BoundVariable, type InspectInput, sizeOf } from '../inspection.ts'
-import { paddingOf } from '../notes.ts'
-import { num, percent, px } from '../numbers.ts'
-import { cssColor, hexOf, visibleEffects, visiblePaints } from '../paints.ts'
-import { typographyOf } from '../type-info.ts'
+import { layersByStyle } from '../../text/seen.ts'
+import { cornerRadiiOf } from '../box.ts'
+import { type BoundVariable, type InspectInput, layerSize } from '../inspection.ts'
+import { layerPaddingOf } from '../notes.ts'
+import { formatPercent, formatPixels, formatShortNumber } from '../numbers.ts'
+import { colorToHexCode, formatCssColor, visibleEffects, visiblePaints } from '../paints.ts'
+import { fontSettingsOf } from '../type-info.ts'
 
 /** Lists a layer's size, colours, font settings and effects, each with a value to copy. */
 
@@ -37,9 +37,9 @@ export interface BoxModel {
   padding: Sides
 }
 
-export function boxModel(node: EngineNodeChange, box: Box | null, parent: Box | null): BoxModel {
-  const { x: width, y: height } = sizeOf(node)
-  const { tl = 0, tr = 0, br = 0, bl = 0 } = cornersOf(node) ?? {}
+export function createBoxModel(node: EngineNodeChange, box: Box | null, parent: Box | null): BoxModel {
+  const { x: width, y: height } = layerSize(node)
+  const { tl = 0, tr = 0, br = 0, bl = 0 } = cornerRadiiOf(node) ?? {}
   return {
     width,
     height,
@@ -52,15 +52,15 @@ export function boxModel(node: EngineNodeChange, box: Box | null, parent: Box | 
       ],
     border: visiblePaints(node.strokePaints).length ? effective(node, 'strokeWeight') : 0,
     radii: [tl, tr, br, bl],
-    padding: isFlow(node.stackMode) ? paddingOf(node) : [0, 0, 0, 0],
+    padding: isAutoLayoutMode(node.stackMode) ? layerPaddingOf(node) : [0, 0, 0, 0],
   }
 }
 
 /** Formats a number for the diagram of the layer's box. 0 is shown as a dash that can't be copied. */
-export const figure = (value: number): { value: string; copy: string | null } =>
-  value ? { value: num(value), copy: px(value) } : { value: '-', copy: null }
-export const sizeCopy = ({ width, height }: BoxModel): string =>
-  `width: ${px(width)};\nheight: ${px(height)};`
+export const formatBoxNumber = (value: number): { value: string; copy: string | null } =>
+  value ? { value: formatShortNumber(value), copy: formatPixels(value) } : { value: '-', copy: null }
+export const sizeAsCss = ({ width, height }: BoxModel): string =>
+  `width: ${formatPixels(width)};\nheight: ${formatPixels(height)};`
 
 const KINDS: Readonly<Record<string, string>> = {
   IMAGE: 'Image',
@@ -77,11 +77,11 @@ function createPaintRow(
 ): ValueRow {
   const { type = 'SOLID', color } = paint
   if (type === 'SOLID' && color) {
-    const hex = hexOf(color)
+    const hex = colorToHexCode(color)
     const opacity = (paint.opacity ?? 1) * (color.a ?? 1)
     const name = variable?.name ?? style
     const from = variable?.collection && [variable.collection, variable.mode].filter(Boolean).join(' / ')
-    const details = [name && hex, opacity < 1 && percent(opacity * 100), from].filter(Boolean)
+    const details = [name && hex, opacity < 1 && formatPercent(opacity * 100), from].filter(Boolean)
     return {
       value: name ?? hex,
       ...(details.length && { detail: details.join(' · ') }),
@@ -91,7 +91,9 @@ function createPaintRow(
   }
   const kind = t(KINDS[type] ?? type)
   const stops = isGradient(paint)
-    ? (paint.stops ?? []).map((stop) => `${cssColor(stop.color)} ${percent(stop.position * 100)}`).join(', ')
+    ? (paint.stops ?? [])
+        .map((stop) => `${formatCssColor(stop.color)} ${formatPercent(stop.position * 100)}`)
+        .join(', ')
     : ''
   return {
     value: style ?? kind,
@@ -112,7 +114,7 @@ export interface ColorGroup {
 export function colorRows({ node, variables, styles }: InspectInput): ColorGroup[] {
   const rowsOf = (list: 'fillPaints' | 'strokePaints', style: string | undefined) => {
     const keyOf = (look: EngineNodeChange) => JSON.stringify(look[list] ?? [])
-    const looks = new Map(looksOf(node).map((look) => [keyOf(look), look]))
+    const looks = new Map(layersByStyle(node).map((look) => [keyOf(look), look]))
     return [...looks].flatMap(([key, look]) => {
       const isOwn = key === keyOf(node)
       return (look[list] ?? []).flatMap((paint, i) => {
@@ -121,7 +123,7 @@ export function colorRows({ node, variables, styles }: InspectInput): ColorGroup
       })
     })
   }
-  const stroke = `${px(effective(node, 'strokeWeight'))} ${effective(node, 'strokeAlign').toLowerCase()}`
+  const stroke = `${formatPixels(effective(node, 'strokeWeight'))} ${effective(node, 'strokeAlign').toLowerCase()}`
   return [
     { title: isText(node.type) ? 'Text' : 'Fill', rows: rowsOf('fillPaints', styles.fill) },
     { title: 'Stroke', about: stroke, rows: rowsOf('strokePaints', styles.stroke) },
@@ -137,7 +139,7 @@ interface TypeRow extends ValueRow {
 }
 
 function fontRows(node: EngineNodeChange): TypeRow[] {
-  const type = typographyOf(node)
+  const type = fontSettingsOf(node)
   const row = (label: string, value: string, target?: string, more: Partial<ValueRow> = {}): TypeRow => ({
     label,
     value,
@@ -145,17 +147,22 @@ function fontRows(node: EngineNodeChange): TypeRow[] {
     copy: value,
     ...more,
   })
-  const height = type.lineHeightPx === null ? t('Auto') : px(type.lineHeightPx)
-  const share = (value: number | null) => (value === null ? {} : { detail: percent(value) })
+  const height = type.lineHeightPx === null ? t('Auto') : formatPixels(type.lineHeightPx)
+  const share = (value: number | null) => (value === null ? {} : { detail: formatPercent(value) })
   return [
     row('Font', type.family, 'FONT_FAMILY'),
     row('Weight', String(type.weight), undefined, { detail: type.style }),
-    row('Size', px(type.size), 'FONT_SIZE'),
+    row('Size', formatPixels(type.size), 'FONT_SIZE'),
     row('Line height', height, 'LINE_HEIGHT', {
       ...share(type.lineHeightPercent),
       copy: type.lineHeightPx === null ? 'normal' : height,
     }),
-    row('Letter spacing', px(type.letterSpacingPx), 'LETTER_SPACING', share(type.letterSpacingPercent)),
+    row(
+      'Letter spacing',
+      formatPixels(type.letterSpacingPx),
+      'LETTER_SPACING',
+      share(type.letterSpacingPercent),
+    ),
     ...(type.align === 'LEFT'
       ? []
       : [row('Align', t(capital(type.align)), undefined, { copy: type.align.toLowerCase() })]),
@@ -170,7 +177,7 @@ const joinDistinct = (values: readonly (string | undefined)[]) =>
  * of the text.
  */
 export function typographyRows({ node, variables }: InspectInput): ValueRow[] {
-  const looks = looksOf(node).map(fontRows)
+  const looks = layersByStyle(node).map(fontRows)
   return fontRows(node).map(({ label, target, value: own }, i) => {
     const rows = looks.map((look) => look[i]!)
     const variable = target && variables[target]?.name
@@ -198,6 +205,9 @@ export const effectRows = (node: EngineNodeChange): ValueRow[] =>
   visibleEffects(node).map(({ type = 'DROP_SHADOW', offset, radius = 0, spread = 0, color }) => {
     const shadow = type === 'DROP_SHADOW' || type === 'INNER_SHADOW'
     const lengths = shadow ? [offset?.x ?? 0, offset?.y ?? 0, radius, spread] : [radius]
-    const text = [...lengths.map(px), ...(shadow ? [cssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })] : [])]
+    const text = [
+      ...lengths.map(formatPixels),
+      ...(shadow ? [formatCssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })] : []),
+    ]
     return { label: EFFECTS[type] ?? type, value: text.join(' '), copy: text.join(' ') }
   })

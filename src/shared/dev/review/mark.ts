@@ -1,13 +1,13 @@
-import { isDesign, type Kind } from '../../document/kinds.ts'
-import { most } from '../../extremes.ts'
+import { isDesign, type LayerKind } from '../../document/kinds.ts'
+import { maxOf } from '../../extremes.ts'
 import type { EditInfo, GuidText, PluginData, SectionStatusInfo } from '../../schema/index.ts'
 import {
   CHANGE_TRACKED,
   type DevStatus,
-  devStatusOf,
-  frameStatusForDev,
   frameStatusLabel,
-  withStatus,
+  ownerStatusForDevStatus,
+  readDevStatus,
+  setOwnerStatus,
 } from '../statuses.ts'
 import type { Translate } from './ready.ts'
 
@@ -24,7 +24,7 @@ export interface MarkTarget {
  * Whether a layer can have a status. It must be a frame or component directly on the page or in a section on the page.
  * `above` contains the types of the layer's ancestors, from its parent to the page.
  */
-export const canBeMarked = (layer: Kind, above: readonly (string | undefined)[]): boolean =>
+export const canBeMarked = (layer: LayerKind, above: readonly (string | undefined)[]): boolean =>
   isDesign(layer) &&
   above.at(-1) === 'CANVAS' &&
   (above.length === 1 || (above.length === 2 && above[0] === 'SECTION'))
@@ -32,12 +32,12 @@ export const canBeMarked = (layer: Kind, above: readonly (string | undefined)[])
 type Marked = Exclude<DevStatus, 'NONE'>
 
 const statusOfOne = ({ sectionStatusInfo }: Pick<MarkTarget, 'sectionStatusInfo'>): Marked | null => {
-  const status = devStatusOf(sectionStatusInfo?.status)
+  const status = readDevStatus(sectionStatusInfo?.status)
   return status === 'BUILD' || status === 'COMPLETED' ? status : null
 }
 
 /** Returns the status that all designs have, or "mixed" if they differ. */
-export function commonStatus(targets: readonly Pick<MarkTarget, 'sectionStatusInfo'>[]) {
+export function commonDevStatus(targets: readonly Pick<MarkTarget, 'sectionStatusInfo'>[]) {
   const statuses = new Set(targets.map(statusOfOne))
   return statuses.size > 1 ? 'mixed' : ([...statuses][0] ?? null)
 }
@@ -63,7 +63,7 @@ export interface StatusFields {
 const LABELS = { BUILD: 'Mark as ready for dev', COMPLETED: 'Mark as completed' } as const
 
 /** Returns the fields to write for all designs, in a single undo step. `now` is the time in milliseconds. */
-export function markWrites(
+export function planStatusWrites(
   targets: readonly MarkTarget[],
   status: Marked | null,
   options: MarkOptions,
@@ -72,10 +72,10 @@ export function markWrites(
   // The time of the status must not be before the last edit, even if that was made on a device whose clock is ahead.
   const seconds = Math.max(
     Math.floor(now / 1000),
-    most(targets.map(({ editInfo }) => editInfo?.lastEditedAt ?? 0)),
+    maxOf(targets.map(({ editInfo }) => editInfo?.lastEditedAt ?? 0)),
   )
-  const before = commonStatus(targets)
-  const workflow = options.workflow === undefined ? frameStatusForDev(status) : options.workflow
+  const before = commonDevStatus(targets)
+  const workflow = options.workflow === undefined ? ownerStatusForDevStatus(status) : options.workflow
   const named = options.changesDone ? 'Done with changes' : options.workflow !== undefined && 'Set status'
   const info: SectionStatusInfo | null = status && {
     status,
@@ -89,7 +89,7 @@ export function markWrites(
     writes: targets.map((target) => ({
       id: target.id,
       fields: {
-        pluginData: withStatus(target.pluginData, workflow, seconds),
+        pluginData: setOwnerStatus(target.pluginData, workflow, seconds),
         ...((status || statusOfOne(target)) && { sectionStatusInfo: info }),
       },
     })),
@@ -100,7 +100,7 @@ export function markWrites(
  * Returns the name for a version of the file, with which later changes are compared. Returns null if edits after this
  * status don't count as changes.
  */
-export function versionTitle(
+export function statusVersionTitle(
   marked: readonly Pick<MarkTarget, 'name'>[],
   workflow: string | null,
   t: Translate,
@@ -125,7 +125,7 @@ export interface DevStatusReport {
  * Returns the notifications for people who follow the file. `marked` contains the designs with their previous status,
  * without those that couldn't be changed.
  */
-export function statusReports(
+export function createStatusReports(
   marked: readonly MarkTarget[],
   status: Marked | null,
   { description, changesDone }: MarkOptions,

@@ -29,7 +29,7 @@ export interface ReadySource {
   times: (ids: readonly GuidText[]) => readonly ({ editedAt: number; statusAt: number } | null)[]
 }
 
-export function readyItems(source: ReadySource): ReadyItem[] {
+export function listMarkedDesigns(source: ReadySource): ReadyItem[] {
   const items: ReadyItem[] = []
   for (const { guid: page, name: pageName } of source.pages()) {
     const designs = source.statuses(page).filter(({ workflow }) => workflow)
@@ -57,7 +57,7 @@ const NAMES = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true 
 const latest = ({ editedAt, statusAt }: ReadyItem) => Math.max(editedAt, statusAt)
 
 /** Returns the designs to show in the view. An unknown sort order is treated as "recent". */
-export function shownReady(items: readonly ReadyItem[], filter: string, sort: string): ReadyItem[] {
+export function filterAndSortDesigns(items: readonly ReadyItem[], filter: string, sort: string): ReadyItem[] {
   const compare = (a: ReadyItem, b: ReadyItem) => {
     if (sort === 'pages') return 0
     return sort === 'name' ? NAMES.compare(a.name, b.name) : latest(b) - latest(a)
@@ -95,7 +95,7 @@ export function readySection(given: {
 /**
  * Returns whether the bar above a design shows its status, and whether it has a button to mark the design as completed.
  */
-export function focusBar(
+export function focusBarContents(
   { workflow, status }: { workflow: string | null; status: ShownDevStatus | null },
   maySet: boolean,
 ): { tag: boolean; completes: boolean } {
@@ -143,11 +143,11 @@ export function statusMenu(given: {
 }
 
 /** Returns the status that a menu entry sets, or null for "No status". Returns undefined for all other entries. */
-export const statusOfRow = (id: string): string | null | undefined =>
+export const statusOfMenuEntry = (id: string): string | null | undefined =>
   id.startsWith(ROW) ? id.slice(ROW.length) || null : undefined
 
 /** Returns the explanation above the comparison of two versions, or null for designs without a status. */
-export const changedHint = (workflow: string | null, t: Translate): string | null =>
+export const comparisonHint = (workflow: string | null, t: Translate): string | null =>
   workflow
     ? t('Edited after it was marked {status}. Its changes are listed below.', {
         status: t(frameStatusLabel(workflow)),

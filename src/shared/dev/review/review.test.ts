@@ -2,20 +2,20 @@ import { expect, test } from 'vitest'
 import type { SectionStatusInfo } from '../../schema/index.ts'
 import {
   canBeMarked,
-  commonStatus,
+  commonDevStatus,
+  createStatusReports,
   type MarkTarget,
-  markWrites,
-  statusReports,
-  versionTitle,
+  planStatusWrites,
+  statusVersionTitle,
 } from './mark.ts'
 import {
-  focusBar,
+  filterAndSortDesigns,
+  focusBarContents,
+  listMarkedDesigns,
   type ReadyItem,
-  readyItems,
   readySection,
-  shownReady,
   statusMenu,
-  statusOfRow,
+  statusOfMenuEntry,
   type Translate,
 } from './ready.ts'
 
@@ -31,7 +31,7 @@ const design = (id: string, status?: SectionStatusInfo['status'], name = id): Ma
 
 test('marks several designs in one step and stores their previous status', () => {
   const done = [design('1:1', 'COMPLETED'), design('1:2', 'COMPLETED')]
-  const { label, writes } = markWrites(done, 'BUILD', {}, 5999)
+  const { label, writes } = planStatusWrites(done, 'BUILD', {}, 5999)
   expect(label).toBe('Mark as ready for dev')
   expect(writes[0]!.fields).toEqual({
     pluginData: [
@@ -42,35 +42,37 @@ test('marks several designs in one step and stores their previous status', () =>
     sectionStatusInfo: { status: 'BUILD', lastUpdateUnixTimestamp: 5, prevStatus: 'COMPLETED' },
   })
   const mixed = [...done, design('1:3')]
-  expect(commonStatus(mixed)).toBe('mixed')
-  expect(markWrites(mixed, 'BUILD', {}, 0).writes[0]!.fields.sectionStatusInfo).not.toHaveProperty(
+  expect(commonDevStatus(mixed)).toBe('mixed')
+  expect(planStatusWrites(mixed, 'BUILD', {}, 0).writes[0]!.fields.sectionStatusInfo).not.toHaveProperty(
     'prevStatus',
   )
-  expect(statusReports(mixed, 'BUILD', {}).map(({ kind }) => kind)).toEqual(['ready', 'ready', 'ready'])
+  expect(createStatusReports(mixed, 'BUILD', {}).map(({ kind }) => kind)).toEqual(['ready', 'ready', 'ready'])
 })
 
 test('removing a status is only reported for designs that had one', () => {
   const targets = [design('1:1', 'BUILD'), design('1:2')]
-  const { label, writes } = markWrites(targets, null, {}, 0)
+  const { label, writes } = planStatusWrites(targets, null, {}, 0)
   expect(label).toBe('Remove status')
   expect(writes.map(({ fields }) => fields.sectionStatusInfo)).toEqual([null, undefined])
-  expect(statusReports(targets, null, {})).toEqual([
+  expect(createStatusReports(targets, null, {})).toEqual([
     { nodeId: '1:1', nodeName: '1:1', status: 'NONE', kind: 'removed' },
   ])
 })
 
 test('reports reviewed changes with their description', () => {
   const options = { workflow: 'completed', description: 'Spacing only', changesDone: true, label: 'Erledigt' }
-  expect(statusReports([design('1:1', 'COMPLETED')], 'COMPLETED', options)).toMatchObject([
+  expect(createStatusReports([design('1:1', 'COMPLETED')], 'COMPLETED', options)).toMatchObject([
     { status: 'COMPLETED', kind: 'changed_done', changeMessage: 'Spacing only' },
   ])
 })
 
 test('a version is named after the designs that were marked', () => {
-  expect(versionTitle([design('1:1', undefined, 'Home')], 'completed', t)).toBe('“Home” marked Completed')
+  expect(statusVersionTitle([design('1:1', undefined, 'Home')], 'completed', t)).toBe(
+    '“Home” marked Completed',
+  )
   const three = [design('1:1', undefined, ''), design('1:2', undefined, ''), design('1:3')]
-  expect(versionTitle(three, 'ready-to-dev', t)).toBe('3 designs marked Ready for dev')
-  expect(versionTitle(three, 'in-review', t)).toBeNull()
+  expect(statusVersionTitle(three, 'ready-to-dev', t)).toBe('3 designs marked Ready for dev')
+  expect(statusVersionTitle(three, 'in-review', t)).toBeNull()
 })
 
 test('frames on a page and in its sections can be marked', () => {
@@ -95,7 +97,8 @@ const item = (name: string, order: number, editedAt: number, statusAt = 0): Read
 
 test('sorts designs by name or activity, and equal ones by their order in the file', () => {
   const items = [item('card 10', 0, 5), item('Card 2', 1, 5), item('Card 10', 2, 0, 9)]
-  const names = (filter: string, sort: string) => shownReady(items, filter, sort).map(({ name }) => name)
+  const names = (filter: string, sort: string) =>
+    filterAndSortDesigns(items, filter, sort).map(({ name }) => name)
   expect(names('all', 'name')).toEqual(['Card 2', 'card 10', 'Card 10'])
   expect(names('all', 'whatever')).toEqual(['Card 10', 'card 10', 'Card 2'])
   expect(names('completed', 'pages')).toEqual(['Card 2'])
@@ -108,7 +111,7 @@ test('designs of all pages are listed in the order of the file', () => {
     a: [marked('1'), marked('2', '')],
     b: [marked('3')],
   }
-  const items = readyItems({
+  const items = listMarkedDesigns({
     pages: () => [
       { guid: 'a', name: 'A' },
       { guid: 'b', name: 'B' },
@@ -143,7 +146,9 @@ test('the menu depends on the mode and the status', () => {
   expect(ids({ ...base, devMode: true }).slice(0, 3)).toEqual(['focus', 'compare', '-'])
   const rows = statusMenu({ ...base, devMode: true, status: null }).filter((entry) => entry !== '-')
   expect(rows.every(({ disabled }) => disabled)).toBe(true)
-  expect(rows.filter(({ checked }) => checked).map(({ id }) => statusOfRow(id))).toEqual(['ready-to-dev'])
-  expect([statusOfRow(rows.at(-1)!.id), statusOfRow('focus')]).toEqual([null, undefined])
-  expect(focusBar(base, true)).toEqual({ tag: true, completes: true })
+  expect(rows.filter(({ checked }) => checked).map(({ id }) => statusOfMenuEntry(id))).toEqual([
+    'ready-to-dev',
+  ])
+  expect([statusOfMenuEntry(rows.at(-1)!.id), statusOfMenuEntry('focus')]).toEqual([null, undefined])
+  expect(focusBarContents(base, true)).toEqual({ tag: true, completes: true })
 })

@@ -1,21 +1,21 @@
 import { strFromU8, strToU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
-import type { MotionSample, MotionShape, Six } from '../../motion/scene.ts'
+import type { MotionShape, SceneLayerSample, SvgMatrix } from '../../motion/scene.ts'
 import { joinDotLotties, writeDotLottie } from './archive.ts'
-import { sayEffects } from './effects.ts'
-import { encodeGif, gifDelay, lookUp } from './gif.ts'
-import { keysOf } from './keys.ts'
+import { replaceUnsupportedEffects } from './effects.ts'
+import { createColorLookup, encodeGif, gifDelayMs } from './gif.ts'
+import { reduceToKeyframes } from './keys.ts'
 import { writeLottie } from './lottie.ts'
 import { type Contour, pathShapes } from './lottie-parts.ts'
-import { sceneOf, sceneTimes, timelineTimes } from './scene.ts'
+import { buildScene, sceneTimes, toTimelineTimes } from './scene.ts'
 import {
-  animatedOf,
   DEFAULT_ANIMATED,
-  filmRate,
+  exactFrameRate,
   frameUs,
   isAnimatedSetting,
+  parseAnimatedSetting,
   planFrames,
-  settingOf,
+  toStoredSetting,
 } from './settings.ts'
 import { writeAnimatedSvg } from './svg.ts'
 
@@ -24,11 +24,11 @@ const SECOND = 1_000_000
 test('settings can be stored in a document and read again', () => {
   for (const format of ['MP4', 'SVG', 'LOTTIE'] as const) {
     const settings = { ...DEFAULT_ANIMATED, format, quality: 'MEDIUM', loop: false } as const
-    expect(isAnimatedSetting(settingOf(settings))).toBe(true)
-    expect(animatedOf(settingOf(settings))).toEqual(settings)
+    expect(isAnimatedSetting(toStoredSetting(settings))).toBe(true)
+    expect(parseAnimatedSetting(toStoredSetting(settings))).toEqual(settings)
   }
   expect(isAnimatedSetting({ imageType: 'SVG' })).toBe(false)
-  expect(animatedOf({ imageType: 'GIF', frameRate: 15 })).toMatchObject({
+  expect(parseAnimatedSetting({ imageType: 'GIF', frameRate: 15 })).toMatchObject({
     fps: 30,
     loop: true,
     quality: 'HIGH',
@@ -47,13 +47,13 @@ test('plans the frames of a timeline, also if it plays forwards and backwards', 
   ]).toEqual([null, null, null])
   // a keyframe at frame 25 of a timeline with 29.97 frames per second is shown by frame 25 of the video
   const [ntsc, keyUs] = [30_000 / 1001, 834_167]
-  expect(frameUs(planFrames(5 * SECOND, 'ONCE', filmRate(30, ntsc))!, 25)).toBe(keyUs)
-  expect([filmRate(30, 60), filmRate(25, 24)]).toEqual([30, 25])
+  expect(frameUs(planFrames(5 * SECOND, 'ONCE', exactFrameRate(30, ntsc))!, 25)).toBe(keyUs)
+  expect([exactFrameRate(30, 60), exactFrameRate(25, 24)]).toEqual([30, 25])
 })
 
 test('reduces samples to the fewest keyframes', () => {
   const line = (...values: number[]) =>
-    keysOf(
+    reduceToKeyframes(
       values.map((_, i) => i),
       values.map((value) => [value]),
       0.1,
@@ -78,7 +78,7 @@ test.each([
       },
     },
   )
-  const keys = keysOf(times, values, 0.001)!
+  const keys = reduceToKeyframes(times, values, 0.001)!
   expect(keys.length).toBeGreaterThanOrEqual(fewest)
   expect(keys.length).toBeLessThanOrEqual(most)
   expect(reads).toBeLessThan(30 * times.length)
@@ -113,12 +113,12 @@ function scene() {
   const box = shape('box', 'root', { paths: [square], turns: [0, SECOND], curves: [EASE] })
   const shapes = [shape('root', null, { width: 200, height: 100 }), box]
   const times = sceneTimes(plan, shapes)
-  const at = (time: number): MotionSample => {
-    const t: Six = [1, 0, 0, 1, 100 * easeInOut(time / SECOND), 0]
+  const at = (time: number): SceneLayerSample => {
+    const t: SvgMatrix = [1, 0, 0, 1, 100 * easeInOut(time / SECOND), 0]
     return { t, o: 1, w: 20, h: 20, fills: [square.paint.color], strokes: [], sw: 0, trim: null }
   }
-  const samples = timelineTimes(plan, times).map(at)
-  return sceneOf(plan, times, shapes, {
+  const samples = toTimelineTimes(plan, times).map(at)
+  return buildScene(plan, times, shapes, {
     times,
     layers: [{ node: 'box', name: 'box', rest: at(0), samples }],
   })!
@@ -192,7 +192,7 @@ test('layers in a card with a shadow keep moving, and a still layer with a shado
       ...['card', 'still'].map((node) => shape(node, 'root', { paths: [square], effects })),
       shape('box', 'card', { paths: [square], blend: 'MULTIPLY' }),
     ]
-    const at = (x: number): MotionSample => ({
+    const at = (x: number): SceneLayerSample => ({
       t: [1, 0, 0, 1, x, 0],
       o: 1,
       w: 20,
@@ -204,8 +204,8 @@ test('layers in a card with a shadow keep moving, and a still layer with a shado
     })
     const layers = [{ node: 'box', name: 'box', rest: at(0), samples: [at(0), at(50)] }]
     const moving = { times: [0, SECOND], layers }
-    const scene = sceneOf(plan, moving.times, shapes, moving)!
-    return { scene, said: sayEffects(scene, moving, format) }
+    const scene = buildScene(plan, moving.times, shapes, moving)!
+    return { scene, said: replaceUnsupportedEffects(scene, moving, format) }
   }
   const svg = of('SVG')
   expect(svg.said).toEqual({ pictures: [], lost: [] })
@@ -225,7 +225,7 @@ test('layers in a card with a shadow keep moving, and a still layer with a shado
 })
 
 test('GIFs keep their speed and their transparent pixels', async () => {
-  const delays = Array.from({ length: 30 }, (_, i) => gifDelay(i, 30))
+  const delays = Array.from({ length: 30 }, (_, i) => gifDelayMs(i, 30))
   expect(delays.reduce((a, b) => a + b)).toBe(1000)
   const pixels = (alpha: number) => Uint8ClampedArray.from([255, 0, 0, 255, 0, 0, 255, alpha])
   // only the last frame has a transparent pixel
@@ -266,7 +266,7 @@ test('frames of a GIF with other colours than the rest have their own palettes',
 })
 
 test('a pixel at an edge doesn’t determine the colour of the area next to it', () => {
-  const indexOf = lookUp([
+  const indexOf = createColorLookup([
     [0, 0, 0],
     [8, 0, 0],
   ])

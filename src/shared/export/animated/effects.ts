@@ -1,4 +1,9 @@
-import { isRound, type MotionSample, type MotionSamples, type RasterPart } from '../../motion/scene.ts'
+import {
+  isLinearOrCircular,
+  type LayerImageContent,
+  type SceneLayerSample,
+  type SceneSamples,
+} from '../../motion/scene.ts'
 import type { Effect } from '../../schema/index.ts'
 import type { Scene, SceneLayer } from './scene.ts'
 
@@ -8,13 +13,13 @@ import type { Scene, SceneLayer } from './scene.ts'
  */
 
 /** An image that must be rendered for the export: of which layer, and of which part of it. */
-export interface Picture {
+export interface RequiredImage {
   node: string
-  part: RasterPart
+  part: LayerImageContent
 }
 /** What the format can't represent as shapes and effects. */
-export interface Said {
-  pictures: Picture[]
+export interface UnsupportedParts {
+  pictures: RequiredImage[]
   /** Names of layers that will look different, because the format doesn't support everything in them. */
   lost: string[]
 }
@@ -40,12 +45,12 @@ const hasAnimation = ({ samples, children }: SceneLayer): boolean =>
  */
 const hasEllipticalStroke = ({ samples, shape }: SceneLayer): boolean =>
   samples.some(({ gradients }) =>
-    gradients?.some((place, i) => place && shape.paths[i]?.stroke && !isRound(place)),
+    gradients?.some((place, i) => place && shape.paths[i]?.stroke && !isLinearOrCircular(place)),
   )
 
 /** Whether a layer only moves and fades during the animation, but otherwise looks as it does without it. */
 function keepsAppearance({ samples }: SceneLayer, rest = samples[0]!): boolean {
-  const look = ({ t: _, o: __, ...own }: MotionSample) => JSON.stringify(own)
+  const look = ({ t: _, o: __, ...own }: SceneLayerSample) => JSON.stringify(own)
   const known = look(rest)
   return samples.every((sample) => sample === rest || look(sample) === known)
 }
@@ -73,12 +78,12 @@ const showsShadowThroughFill = ({ shape, samples }: SceneLayer, kept: readonly E
  * Removes effects that the format doesn't support, or replaces them by images. Modifies the scene. Returns the images
  * to render, and the layers that will look different.
  */
-export function sayEffects(
+export function replaceUnsupportedEffects(
   { root }: Scene,
-  { layers }: MotionSamples,
+  { layers }: SceneSamples,
   format: keyof typeof SUPPORTED_EFFECTS,
-): Said {
-  const said: Said = { pictures: [], lost: [] }
+): UnsupportedParts {
+  const said: UnsupportedParts = { pictures: [], lost: [] }
   const nodes = new Set<string>()
   const resting = new Map(layers.map(({ node, rest }) => [node, rest]))
   const visit = (layer: SceneLayer) => {
@@ -103,7 +108,7 @@ function replaceEffectsOfLayer(
   layer: SceneLayer,
   isStill: boolean,
   format: keyof typeof SUPPORTED_EFFECTS,
-  { pictures, lost }: Said,
+  { pictures, lost }: UnsupportedParts,
 ): SceneLayer['shape'] {
   const { shape, children, samples } = layer
   const { effects, ...plain } = shape
@@ -133,7 +138,7 @@ function replaceEffectsOfLayer(
 }
 
 /** Returns the exported effects of a layer at one time of the animation. */
-export const effectsAt = ({ effects }: SceneLayer['shape'], sample: MotionSample): readonly Effect[] =>
+export const effectsAt = ({ effects }: SceneLayer['shape'], sample: SceneLayerSample): readonly Effect[] =>
   sample.effects ? sample.effects.filter(canAnimateEffect) : effects!.list
 
 /** Returns those values of an effect that can be animated. */
@@ -143,14 +148,14 @@ export const effectValues = ({ color, offset, radius = 0 }: Effect): number[] =>
 }
 
 /** Whether any layer inside this one has a blend mode, and so mixes with what is behind it. */
-export const mixesIn = ({ children }: SceneLayer): boolean =>
-  children.some((child) => child.shape.blend !== undefined || mixesIn(child))
+export const hasBlendModeInside = ({ children }: SceneLayer): boolean =>
+  children.some((child) => child.shape.blend !== undefined || hasBlendModeInside(child))
 
 /**
  * Groups the children of a layer that clips them. Layers that are clipped together can't blend with anything behind the
  * group. So each layer with a blend mode is clipped alone, and the clipped result is blended.
  */
-export function cutParts(layers: readonly SceneLayer[]): { layers: SceneLayer[]; blend?: string }[] {
+export function groupForClipping(layers: readonly SceneLayer[]): { layers: SceneLayer[]; blend?: string }[] {
   if (!layers.some(({ shape }) => shape.blend) || layers.some(({ shape }) => shape.mask))
     return [{ layers: [...layers] }]
   const parts: { layers: SceneLayer[]; blend?: string }[] = []
@@ -168,5 +173,5 @@ export function cutParts(layers: readonly SceneLayer[]): { layers: SceneLayer[];
  * Whether a layer has an opaque fill. Its children can only blend with this fill, so they can be clipped together with
  * it.
  */
-export const hasOpaqueGround = ({ shape }: SceneLayer): boolean =>
+export const hasOpaqueFill = ({ shape }: SceneLayer): boolean =>
   shape.paths.some(({ source, paint }) => source === 'fills' && paint.type === 'SOLID' && paint.color.a === 1)

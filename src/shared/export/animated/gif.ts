@@ -1,7 +1,7 @@
 import { GIFEncoder, quantize } from 'gifenc'
 import { joinBytes } from '../../bytes.ts'
 
-export interface Picture {
+export interface GifFrame {
   width: number
   height: number
   /** Four bytes for each pixel: red, green, blue and alpha. Colours aren't premultiplied. */
@@ -11,9 +11,9 @@ export interface Picture {
  * The frames of an export. A frame is valid only until the next is requested. `at` returns null if the export was
  * stopped.
  */
-export interface Frames {
+export interface GifFrames {
   count: number
-  at(index: number): Promise<Picture | null>
+  at(index: number): Promise<GifFrame | null>
 }
 
 /** The index for transparent pixels, which is the last one of the palette. */
@@ -31,13 +31,13 @@ const SAMPLED_PIXELS = 40_000
  * The highest frame rate for GIFs. Frames last whole hundredths of a second, and players show a frame for ten of them
  * if it should last less than two.
  */
-export const MOST_GIF_FPS = 50
+export const MAX_GIF_FPS = 50
 
 /**
  * Returns how long a frame is shown, in milliseconds. It ends at the hundredth of a second that is nearest to its exact
  * end, so that rounding errors don't add up.
  */
-export const gifDelay = (frame: number, fps: number): number =>
+export const gifDelayMs = (frame: number, fps: number): number =>
   10 * (Math.round(((frame + 1) * 100) / fps) - Math.round((frame * 100) / fps))
 
 /**
@@ -46,14 +46,14 @@ export const gifDelay = (frame: number, fps: number): number =>
  * half transparent become fully transparent.
  */
 export async function encodeGif(
-  frames: Frames,
+  frames: GifFrames,
   { fps, loop }: { fps: number; loop: boolean },
   onFrame: (done: number) => void = () => {},
 ): Promise<Uint8Array | null> {
   const common = await computeCommonPalette(frames)
   if (!common) return null
   const gif = GIFEncoder()
-  const indexOf = lookUp(common)
+  const indexOf = createColorLookup(common)
   let first = common
   for (let i = 0; i < frames.count; i++) {
     const frame = await frames.at(i)
@@ -61,7 +61,7 @@ export async function encodeGif(
     let fit = convertToPalette(common, indexOf, frame)
     if (fit.apart > MAX_INVISIBLE_DIFFERENCE) {
       const palette = computePalette(sampleColors(frame))
-      const own = convertToPalette(palette, lookUp(palette), frame)
+      const own = convertToPalette(palette, createColorLookup(palette), frame)
       if (own.apart < fit.apart / 2) fit = own
     }
     const { palette, indices } = fit
@@ -71,7 +71,7 @@ export async function encodeGif(
       ...((i === 0 || palette !== first) && {
         palette: [...palette, ...Array(256 - palette.length).fill([0, 0, 0])],
       }),
-      delay: gifDelay(i, fps),
+      delay: gifDelayMs(i, fps),
       repeat: loop ? 0 : -1,
       transparent: true,
       transparentIndex: TRANSPARENT_INDEX,
@@ -88,7 +88,11 @@ export async function encodeGif(
  * Converts an image to the colours of a palette. `apart` is the mean squared difference between the old and the new
  * colours.
  */
-function convertToPalette(palette: number[][], indexOf: ReturnType<typeof lookUp>, { pixels }: Picture) {
+function convertToPalette(
+  palette: number[][],
+  indexOf: ReturnType<typeof createColorLookup>,
+  { pixels }: GifFrame,
+) {
   const indices = new Uint8Array(pixels.length / 4).fill(TRANSPARENT_INDEX)
   let [sum, seen] = [0, 0]
   for (let at = 0; at < indices.length; at++) {
@@ -108,7 +112,7 @@ function convertToPalette(palette: number[][], indexOf: ReturnType<typeof lookUp
  * similar colours shared a result, the first pixel of an edge would determine the colour of the area next to it, and
  * differently in each frame.
  */
-export function lookUp(palette: readonly number[][]): (r: number, g: number, b: number) => number {
+export function createColorLookup(palette: readonly number[][]): (r: number, g: number, b: number) => number {
   /** The palette's index for each colour, plus one. 0 means that the colour wasn't looked up yet. */
   const known = new Uint8Array(1 << 24)
   const [reds, greens, blues] = [0, 1, 2].map((part) => Int32Array.from(palette, (each) => each[part]!))
@@ -130,7 +134,7 @@ export function lookUp(palette: readonly number[][]): (r: number, g: number, b: 
   }
 }
 
-async function computeCommonPalette(frames: Frames): Promise<number[][] | null> {
+async function computeCommonPalette(frames: GifFrames): Promise<number[][] | null> {
   const colors: Uint8Array[] = []
   const times = Math.min(SAMPLED_FRAMES, frames.count)
   for (let i = 0; i < times; i++) {
@@ -142,7 +146,7 @@ async function computeCommonPalette(frames: Frames): Promise<number[][] | null> 
 }
 
 /** Returns a sample of an image's visible colours. */
-function sampleColors({ pixels }: Picture): Uint8Array {
+function sampleColors({ pixels }: GifFrame): Uint8Array {
   const step = Math.max(1, Math.floor(pixels.length / 4 / SAMPLED_PIXELS)) * 4
   const colors = new Uint8Array(Math.ceil(pixels.length / step) * 4).fill(255)
   let end = 0

@@ -1,9 +1,9 @@
-import { cubicBezierAt } from '../../motion/curves.ts'
+import { evaluateCubicBezier } from '../../motion/curves.ts'
 import type { Curve } from '../../motion/scene.ts'
 
 /** Reduces a value that was sampled over time to as few keyframes as possible. */
 
-export interface ValueKey {
+export interface ValueKeyframe {
   timeUs: number
   /** The index of the sample that became this keyframe. */
   at: number
@@ -23,18 +23,18 @@ const isNear = (a: readonly number[], b: readonly number[], miss: number) =>
  * Returns keyframes for a sampled value, or null if it never changes by more than `tolerance`. `keyframeIndices` contains the indices
  * of the original keyframes. One of the `curves` may describe the whole movement between two of them.
  */
-export function keysOf(
+export function reduceToKeyframes(
   times: readonly number[],
   values: Values,
   tolerance: number,
   keyframeIndices: readonly number[] = [],
   curves: readonly Curve[] = [],
-): ValueKey[] | null {
+): ValueKeyframe[] | null {
   if (values.every((value) => isNear(value, values[0]!, tolerance))) return null
   const last = times.length - 1
   const cuts = [...new Set([0, ...keyframeIndices, last])].sort((a, b) => a - b)
-  const keys: ValueKey[] = []
-  const put = (index: number, way?: ValueKey['way']) =>
+  const keys: ValueKeyframe[] = []
+  const put = (index: number, way?: ValueKeyframe['way']) =>
     keys.push({ timeUs: times[index]!, at: index, value: values[index]!, ...(way && { way }) })
   let at = 0
   while (at < cuts.length - 1) {
@@ -47,7 +47,7 @@ export function keysOf(
   put(last)
   return keys
 
-  function wayFrom(start: number): { to: number; way?: ValueKey['way'] } | null {
+  function wayFrom(start: number): { to: number; way?: ValueKeyframe['way'] } | null {
     const from = cuts[start]!
     for (let to = Math.min(cuts.length - 1, start + MAX_REPLACED_KEYFRAMES); to > start; to--) {
       const end = cuts[to]!
@@ -71,7 +71,7 @@ export function keysOf(
     const span = times[end]! - times[from]!
     for (let i = from + 1; i < end; i++) {
       const gone = (times[i]! - times[from]!) / span
-      const share = curve ? cubicBezierAt(curve, gone) : gone
+      const share = curve ? evaluateCubicBezier(curve, gone) : gone
       const value = values[i]!
       if (value.length !== a.length || b.length !== a.length) return false
       for (let k = 0; k < value.length; k++)

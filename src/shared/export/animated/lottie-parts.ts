@@ -1,15 +1,22 @@
-import { CLOSE, CUBIC, MOVE, POINTS_OF, parsePathText, QUAD } from '../../look/path.ts'
+import {
+  CLOSE_COMMAND,
+  CUBIC_COMMAND,
+  MOVE_COMMAND,
+  POINTS_PER_COMMAND,
+  parseFormattedPath,
+  QUAD_COMMAND,
+} from '../../look/path.ts'
 import type { ScenePaint, ScenePath } from '../../motion/scene.ts'
 import type { Effect } from '../../schema/index.ts'
-import type { ValueKey } from './keys.ts'
+import type { ValueKeyframe } from './keys.ts'
 
 /** Converts values to the JSON of Lottie documents. */
 
 export type Json = Record<string, unknown>
 
 export const round = (value: number): number => Math.round(value * 1000) / 1000 || 0
-export const still = (value: unknown): Json => ({ a: 0, k: value })
-export const stillList = (value: readonly number[]): Json => still(value.map(round))
+export const fixedValue = (value: unknown): Json => ({ a: 0, k: value })
+export const fixedNumbers = (value: readonly number[]): Json => fixedValue(value.map(round))
 
 const LINEAR_EASING = [0, 0, 1, 1] as const
 
@@ -17,10 +24,10 @@ const LINEAR_EASING = [0, 0, 1, 1] as const
  * Returns an animated value. `toLottieValue` converts each keyframe's numbers to the value that Lottie expects. With `isOneEasing`, an
  * easing applies to all numbers together, otherwise it is repeated for each.
  */
-export function moving(
-  keys: readonly ValueKey[],
+export function animatedValue(
+  keys: readonly ValueKeyframe[],
   fps: number,
-  toLottieValue: (key: ValueKey, at: number) => unknown,
+  toLottieValue: (key: ValueKeyframe, at: number) => unknown,
   isOneEasing = false,
 ): Json {
   const frames = keys.map((key, i) => {
@@ -73,29 +80,31 @@ function openContour(contour: Contour): Contour {
 }
 
 /** Converts SVG path data to contours. `shift` is added to all coordinates. */
-export function contoursOf(data: string, shift = 0): Contour[] {
-  const path = parsePathText(data)
+export function parseContours(data: string, shift = 0): Contour[] {
+  const path = parseFormattedPath(data)
   const all: Contour[] = []
   let at = 0
   for (const verb of path?.verbs ?? []) {
     const open = all.at(-1)
-    if (verb === CLOSE) {
+    if (verb === CLOSE_COMMAND) {
       if (open) closeContour(open)
       continue
     }
-    const [a, b, c] = Array.from({ length: POINTS_OF[verb]! }, (_, k) =>
+    const [a, b, c] = Array.from({ length: POINTS_PER_COMMAND[verb]! }, (_, k) =>
       [0, 1].map((axis) => path!.points[at + k * 2 + axis]! + shift),
     ) as [number[], number[], number[]]
-    at += POINTS_OF[verb]! * 2
-    if (verb === MOVE) all.push({ c: false, v: [a], i: [[0, 0]], o: [[0, 0]] })
+    at += POINTS_PER_COMMAND[verb]! * 2
+    if (verb === MOVE_COMMAND) all.push({ c: false, v: [a], i: [[0, 0]], o: [[0, 0]] })
     else if (open) {
       const from = open.v.at(-1)!
-      const to = verb === CUBIC ? c : verb === QUAD ? b : a
+      const to = verb === CUBIC_COMMAND ? c : verb === QUAD_COMMAND ? b : a
       const minus = (p: number[], q: number[], share = 1) => p.map((value, k) => (value - q[k]!) * share)
-      if (verb === CUBIC) open.o.splice(-1, 1, minus(a, from))
-      if (verb === QUAD) open.o.splice(-1, 1, minus(a, from, 2 / 3))
+      if (verb === CUBIC_COMMAND) open.o.splice(-1, 1, minus(a, from))
+      if (verb === QUAD_COMMAND) open.o.splice(-1, 1, minus(a, from, 2 / 3))
       open.v.push(to)
-      open.i.push(verb === CUBIC ? minus(b, to) : verb === QUAD ? minus(a, to, 2 / 3) : [0, 0])
+      open.i.push(
+        verb === CUBIC_COMMAND ? minus(b, to) : verb === QUAD_COMMAND ? minus(a, to, 2 / 3) : [0, 0],
+      )
       open.o.push([0, 0])
     }
   }
@@ -121,12 +130,12 @@ function closeContour(contour: Contour) {
 /** Returns a shape for each contour of a path, animated if there are keyframes. */
 export function pathShapes(
   data: readonly string[],
-  keys: readonly ValueKey[] | null,
+  keys: readonly ValueKeyframe[] | null,
   fps: number,
   { shift = 0, isLine = false } = {},
 ): Json[] {
-  if (!keys) return contoursOf(data[0]!, shift).map((contour) => still(contour))
-  const each = keys.map(({ at }) => contoursOf(data[at]!, shift))
+  if (!keys) return parseContours(data[0]!, shift).map((contour) => fixedValue(contour))
+  const each = keys.map(({ at }) => parseContours(data[at]!, shift))
   const most = Math.max(...each.map((all) => all.length))
   return Array.from({ length: most }, (_, k) => {
     // A line that doesn't exist at some keyframe is hidden under the first one. With a length of zero it would still be
@@ -136,33 +145,33 @@ export function pathShapes(
     const isMixed = new Set(contours.map(({ c }) => c)).size > 1
     const alike = isMixed ? contours.map(openContour) : contours
     const corners = Math.max(...alike.map(({ v }) => v.length))
-    return moving(keys, fps, (_, at) => [padVertices(alike[at]!, corners)], true)
+    return animatedValue(keys, fps, (_, at) => [padVertices(alike[at]!, corners)], true)
   })
 }
 
 /** Returns the kind and the colours of a gradient. Its position is written separately, since it can be animated. */
-export function gradient(paint: Exclude<ScenePaint, { type: 'SOLID' }>): Json {
+export function gradientColors(paint: Exclude<ScenePaint, { type: 'SOLID' }>): Json {
   const { type, stops } = paint
   const colors = stops.flatMap(({ position, color }) => [position, color.r, color.g, color.b])
   const alphas = stops.flatMap(({ position, color }) => [position, color.a])
   return {
     t: type === 'GRADIENT_LINEAR' ? 1 : 2,
-    g: { p: stops.length, k: stillList([...colors, ...alphas]) },
+    g: { p: stops.length, k: fixedNumbers([...colors, ...alphas]) },
   }
 }
 
-export function lineShape({ cap, join, miterLimit, dashes }: NonNullable<ScenePath['stroke']>): Json {
+export function strokeOptions({ cap, join, miterLimit, dashes }: NonNullable<ScenePath['stroke']>): Json {
   const all = dashes.length % 2 ? [...dashes, ...dashes] : dashes
   const dash = all.map((length, i) => ({
     n: i % 2 ? 'g' : 'd',
     nm: i % 2 ? 'gap' : 'dash',
-    v: still(round(length)),
+    v: fixedValue(round(length)),
   }))
   return {
     lc: cap === 'ROUND' ? 2 : cap === 'SQUARE' ? 3 : 1,
     lj: join === 'ROUND' ? 2 : join === 'BEVEL' ? 3 : 1,
     ml: miterLimit,
-    ...(dash.length && { d: [...dash, { n: 'o', nm: 'offset', v: still(0) }] }),
+    ...(dash.length && { d: [...dash, { n: 'o', nm: 'offset', v: fixedValue(0) }] }),
   }
 }
 
@@ -186,7 +195,7 @@ const EFFECT_REACH = 150
  * Converts a shadow or a blur to a Lottie effect. `value` returns one property of the effect, with keyframes if it
  * changes.
  */
-export function effectOf(
+export function lottieEffect(
   { type }: Effect,
   value: (read: (effect: Effect) => readonly number[]) => Json,
   ix: number,
@@ -194,7 +203,7 @@ export function effectOf(
 ): Json {
   const one = (read: (effect: Effect) => number) => {
     const { a, k } = value((effect) => [read(effect)])
-    return a ? { a, k } : still((k as number[])[0])
+    return a ? { a, k } : fixedValue((k as number[])[0])
   }
   const part = (nm: string, ty: number, v: Json, at: number) => ({ ty, nm, ix: at, v })
   const sigma = ({ radius = 0 }: Effect) => radius / 2
@@ -208,8 +217,8 @@ export function effectOf(
         one((effect) => sigma(effect) / BLUR_SIGMA),
         1,
       ),
-      part('Blur Dimensions', 7, still(1), 2),
-      part('Repeat Edge Pixels', 7, still(0), 3),
+      part('Blur Dimensions', 7, fixedValue(1), 2),
+      part('Repeat Edge Pixels', 7, fixedValue(0), 3),
     ]
     return { ty: 29, nm: 'Gaussian Blur', np: 5, en: 1, ix, fs, ef }
   }
@@ -244,7 +253,7 @@ export function effectOf(
       one((effect) => sigma(effect) / SOFT_SIGMA),
       5,
     ),
-    part('Shadow Only', 7, still(0), 6),
+    part('Shadow Only', 7, fixedValue(0), 6),
   ]
   return { ty: 25, nm: 'Drop Shadow', np: 8, en: 1, ix, fs, ef }
 }

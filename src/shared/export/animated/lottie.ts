@@ -1,31 +1,36 @@
-import { type GradientPlace, type MotionSample, NO_PATH, type ScenePath } from '../../motion/scene.ts'
-import type { Effect } from '../../schema/index.ts'
-import { cutParts, effectsAt, hasOpaqueGround, isBlur, mixesIn } from './effects.ts'
 import {
+  EMPTY_PATH_TEXT,
+  type GradientPosition,
+  type SceneLayerSample,
+  type ScenePath,
+} from '../../motion/scene.ts'
+import type { Effect } from '../../schema/index.ts'
+import { effectsAt, groupForClipping, hasBlendModeInside, hasOpaqueFill, isBlur } from './effects.ts'
+import {
+  animatedValue,
   blendNumber,
-  effectOf,
-  gradient,
+  fixedNumbers,
+  fixedValue,
+  gradientColors,
   type Json,
-  lineShape,
-  moving,
+  lottieEffect,
   pathShapes,
   round,
-  still,
-  stillList,
+  strokeOptions,
 } from './lottie-parts.ts'
-import { inOvals, type Ovals, ovalsOf } from './ovals.ts'
+import { type EllipticalGradient, ellipticalGradientOf, toGradientSpace } from './ovals.ts'
 import {
   alphaAt,
-  clipData,
+  clipPathOverTime,
   colorAt,
-  gradientPlaces,
-  Keys,
-  MISS,
-  type Placed,
-  pathData,
-  placesOf,
+  gradientPositions,
+  pathDataOverTime,
   type Scene,
+  SceneKeyframes,
   type SceneLayer,
+  splitTransforms,
+  TOLERANCES,
+  type TransformParts,
   weightAt,
 } from './scene.ts'
 
@@ -37,13 +42,13 @@ export interface LottieImage extends Json {
 
 const RADIANS = 180 / Math.PI
 const IDENTITY_TRANSFORM: Json = {
-  a: still([0, 0]),
-  p: still([0, 0]),
-  r: still(0),
-  s: still([100, 100]),
-  sk: still(0),
-  sa: still(0),
-  o: still(100),
+  a: fixedValue([0, 0]),
+  p: fixedValue([0, 0]),
+  r: fixedValue(0),
+  s: fixedValue([100, 100]),
+  sk: fixedValue(0),
+  sa: fixedValue(0),
+  o: fixedValue(100),
 }
 const MATTES = { ALPHA: 1, OUTLINE: 1, LUMINANCE: 3 }
 
@@ -53,7 +58,7 @@ const MATTES = { ALPHA: 1, OUTLINE: 1, LUMINANCE: 3 }
  */
 class LottieWriter {
   readonly compositions: Json[] = []
-  readonly #keys: Keys
+  readonly #keys: SceneKeyframes
   readonly #fps: number
   readonly #end: number
   #last = 0
@@ -62,7 +67,7 @@ class LottieWriter {
     readonly scene: Scene,
     readonly images: ReadonlyMap<string, LottieImage>,
   ) {
-    this.#keys = new Keys(scene)
+    this.#keys = new SceneKeyframes(scene)
     this.#fps = scene.plan.fps
     this.#end = scene.plan.frames
   }
@@ -80,7 +85,7 @@ class LottieWriter {
   }
 
   /** Writes layers from back to front. Those that follow a mask are visible only within its shape. */
-  siblings(layers: readonly SceneLayer[], parent: number, out: Json[]) {
+  writeSiblings(layers: readonly SceneLayer[], parent: number, out: Json[]) {
     const rest = [...layers]
     for (let layer = rest.shift(); layer; layer = rest.shift()) {
       const { mask, name } = layer.shape
@@ -92,7 +97,7 @@ class LottieWriter {
       const shown = rest.splice(0, next < 0 ? rest.length : next)
       if (!shown.length) continue
       const through = this.#createComposition(name, layer, (inner, origin) =>
-        this.siblings(shown, origin, inner),
+        this.writeSiblings(shown, origin, inner),
       )
       const shape = this.#createComposition(name, layer, (inner, origin) => this.#layer(layer, origin, inner))
       out.push(this.entry(name, 0, parent, { ...through.look, tt: MATTES[mask] }))
@@ -102,8 +107,8 @@ class LottieWriter {
 
   #layer(layer: SceneLayer, parent: number, out: Json[]) {
     const { shape, samples, children } = layer
-    const places = placesOf(layer)
-    const opacity = this.#number(layer, ({ o }) => o, MISS.share, 100)
+    const places = splitTransforms(layer)
+    const opacity = this.#number(layer, ({ o }) => o, TOLERANCES.share, 100)
     const laid = shape.blend ? { bm: blendNumber(shape.blend) } : {}
     const ef = this.#effects(layer)
     const isWhole = shape.effects && !shape.effects.isOutline
@@ -117,7 +122,7 @@ class LottieWriter {
     // the children fade, blend and cast a shadow together with their layer
     const all = this.#createComposition(shape.name, layer, (inner, origin) => {
       if (isWhole) inner.push(this.entry(shape.name, 4, origin, { shapes: [invisibleBox(shape, reach)] }))
-      this.#writeLayerContent(layer, IDENTITY_TRANSFORM, still(100), origin, inner, isWhole ? {} : ef)
+      this.#writeLayerContent(layer, IDENTITY_TRANSFORM, fixedValue(100), origin, inner, isWhole ? {} : ef)
     })
     const ks = { ...this.#transform(layer, places, all.shift), o: opacity }
     out.push(this.entry(shape.name, 0, parent, { ...all.look, ks, ...laid, ...(isWhole && ef) }))
@@ -150,8 +155,8 @@ class LottieWriter {
     const reach = blurExtent(layer)
     if (laid.ef && ground.length && Math.min(shape.width, shape.height) < Math.max(1, reach))
       ground.push(invisibleBox(shape, reach))
-    const clip = children.length ? clipData(layer) : null
-    const isGrounded = clip !== null && mixesIn(layer) && hasOpaqueGround(layer)
+    const clip = children.length ? clipPathOverTime(layer) : null
+    const isGrounded = clip !== null && hasBlendModeInside(layer) && hasOpaqueFill(layer)
     if (!children.length && ground.length && !shape.raster) {
       const own = { ks: { ...ks, o: opacity }, shapes: ground, ...laid }
       return void out.push({ ...origin, ty: 4, ...own })
@@ -162,22 +167,26 @@ class LottieWriter {
     if (shape.raster && image) {
       const { width, transform } = shape.raster
       const scale = (100 * width) / image.w
-      const place = { p: stillList([transform[4], transform[5]]), s: stillList([scale, scale]), o: opacity }
+      const place = {
+        p: fixedNumbers([transform[4], transform[5]]),
+        s: fixedNumbers([scale, scale]),
+        o: opacity,
+      }
       const picture = { refId: image.id, ks: { ...IDENTITY_TRANSFORM, ...place }, ...laid }
       out.push(this.entry(shape.name, 2, origin.ind, picture))
     }
-    if (!clip) this.siblings(children, origin.ind, out)
-    for (const part of clip ? (isGrounded ? [{ layers: children }] : cutParts(children)) : []) {
+    if (!clip) this.writeSiblings(children, origin.ind, out)
+    for (const part of clip ? (isGrounded ? [{ layers: children }] : groupForClipping(children)) : []) {
       const cut = this.#createComposition(shape.name, layer, (inner, from) => {
         if (isGrounded) put(ground, inner, from)
-        this.siblings(part.layers, from, inner)
+        this.writeSiblings(part.layers, from, inner)
       })
       const masks = pathShapes(clip!, this.#keys.paths(layer, clip!), this.#fps, cut).map((pt) => ({
         inv: false,
         mode: 'a',
         pt,
-        o: still(100),
-        x: still(0),
+        o: fixedValue(100),
+        x: fixedValue(0),
       }))
       const how = 'blend' in part && part.blend ? { bm: blendNumber(part.blend) } : {}
       out.push(
@@ -194,13 +203,13 @@ class LottieWriter {
     return {
       ef: effects.list.map((effect, i) => {
         const value = (read: (effect: Effect) => readonly number[]) => {
-          const at = (sample: MotionSample) => read(effectsAt(layer.shape, sample)[i]!)
-          const keys = this.#keys.of(layer, at, MISS.share)
+          const at = (sample: SceneLayerSample) => read(effectsAt(layer.shape, sample)[i]!)
+          const keys = this.#keys.forValue(layer, at, TOLERANCES.share)
           return keys
-            ? moving(keys, this.#fps, (key) => key.value.map(round))
-            : stillList(at(layer.samples[0]!))
+            ? animatedValue(keys, this.#fps, (key) => key.value.map(round))
+            : fixedNumbers(at(layer.samples[0]!))
         }
-        return effectOf(effect, value, i + 1, layer.shape)
+        return lottieEffect(effect, value, i + 1, layer.shape)
       }),
     }
   }
@@ -212,47 +221,47 @@ class LottieWriter {
   #createComposition(name: string, { shape }: SceneLayer, fill: (inner: Json[], origin: number) => void) {
     const { width, height } = this.scene.root.shape
     const shift = Math.ceil(Math.max(width, height, shape.width, shape.height))
-    const origin = this.entry(name, 3, null, { ks: { ...IDENTITY_TRANSFORM, p: still([shift, shift]) } })
+    const origin = this.entry(name, 3, null, { ks: { ...IDENTITY_TRANSFORM, p: fixedValue([shift, shift]) } })
     const inner: Json[] = [origin]
     fill(inner, origin.ind)
     const refId = `comp_${this.compositions.length}`
     this.compositions.push({ id: refId, nm: name, layers: inner.reverse() })
-    const ks = { ...IDENTITY_TRANSFORM, a: still([shift, shift]) }
+    const ks = { ...IDENTITY_TRANSFORM, a: fixedValue([shift, shift]) }
     return { shift, look: { refId, w: 3 * shift, h: 3 * shift, ks } }
   }
 
-  #number(layer: SceneLayer, read: (sample: MotionSample) => number, miss: number, times = 1): Json {
-    const keys = this.#keys.of(layer, (sample) => [read(sample)], miss)
-    if (!keys) return still(round(read(layer.samples[0]!) * times))
-    return moving(keys, this.#fps, ({ value }) => [round(value[0]! * times)])
+  #number(layer: SceneLayer, read: (sample: SceneLayerSample) => number, miss: number, times = 1): Json {
+    const keys = this.#keys.forValue(layer, (sample) => [read(sample)], miss)
+    if (!keys) return fixedValue(round(read(layer.samples[0]!) * times))
+    return animatedValue(keys, this.#fps, ({ value }) => [round(value[0]! * times)])
   }
 
-  #transform(layer: SceneLayer, places: readonly Placed[], shift = 0): Json {
-    const list = (read: (placed: Placed) => readonly number[], miss: number, times = 1) => {
+  #transform(layer: SceneLayer, places: readonly TransformParts[], shift = 0): Json {
+    const list = (read: (placed: TransformParts) => readonly number[], miss: number, times = 1) => {
       const values = places.map(read)
       const keys = this.#keys.series(layer, values, miss)
       const out = (value: readonly number[]) => value.map((one) => round(one * times))
-      return keys ? moving(keys, this.#fps, ({ value }) => out(value)) : still(out(values[0]!))
+      return keys ? animatedValue(keys, this.#fps, ({ value }) => out(value)) : fixedValue(out(values[0]!))
     }
-    const scalar = (read: (placed: Placed) => number) => {
-      const { a, k } = list((placed) => [read(placed)], MISS.turn)
-      return a ? { a, k } : still((k as number[])[0])
+    const scalar = (read: (placed: TransformParts) => number) => {
+      const { a, k } = list((placed) => [read(placed)], TOLERANCES.turn)
+      return a ? { a, k } : fixedValue((k as number[])[0])
     }
     return {
-      a: stillList(layer.shape.anchor.map((value) => value + shift)),
-      p: list(({ place }) => place, MISS.place),
+      a: fixedNumbers(layer.shape.anchor.map((value) => value + shift)),
+      p: list(({ place }) => place, TOLERANCES.place),
       r: scalar(({ turn }) => turn),
-      s: list(({ scale }) => scale, MISS.scale, 100),
+      s: list(({ scale }) => scale, TOLERANCES.scale, 100),
       sk: scalar(({ slant }) => -Math.atan(slant) * RADIANS),
-      sa: still(0),
-      o: still(100),
+      sa: fixedValue(0),
+      o: fixedValue(100),
     }
   }
 
   #group(layer: SceneLayer, path: ScenePath, index: number): Json {
-    const ovals = ovalsOf(layer, path, index)
-    const own = pathData(layer, path, index)
-    const data = ovals ? inOvals(own, ovals) : own
+    const ovals = ellipticalGradientOf(layer, path, index)
+    const own = pathDataOverTime(layer, path, index)
+    const data = ovals ? toGradientSpace(own, ovals) : own
     const paths = pathShapes(data, this.#keys.paths(layer, data), this.#fps, { isLine: !!path.stroke })
     const shapes = paths.map((ks, i) => ({ ty: 'sh', nm: `Path ${i + 1}`, ks }))
     const nm = `${path.stroke ? 'Stroke' : 'Fill'} ${index + 1}`
@@ -260,15 +269,18 @@ class LottieWriter {
     const it = [
       ...shapes,
       ...this.#trim(layer, path),
-      this.#style(layer, path, index, round ? [round] : gradientPlaces(layer, index)),
+      this.#style(layer, path, index, round ? [round] : gradientPositions(layer, index)),
       { ty: 'tr', ...(ovals ? this.#ovalPlace(layer, ovals) : IDENTITY_TRANSFORM) },
     ]
     return { ty: 'gr', nm, it }
   }
 
-  #ovalPlace(layer: SceneLayer, { places }: Ovals): Json {
+  #ovalPlace(layer: SceneLayer, { places }: EllipticalGradient): Json {
     const shape = { ...layer.shape, anchor: [0, 0] as const }
-    return this.#transform({ ...layer, shape }, placesOf({ shape, samples: places.map((t) => ({ t })) }))
+    return this.#transform(
+      { ...layer, shape },
+      splitTransforms({ shape, samples: places.map((t) => ({ t })) }),
+    )
   }
 
   #trim(layer: SceneLayer, { stroke }: ScenePath): Json[] {
@@ -277,41 +289,54 @@ class LottieWriter {
     // A line that continues beyond its end appears again at its start. Only an offset can express this.
     const runsOn = trims.some(([, end]) => end > 1)
     const part = (read: (trim: readonly number[]) => number, times: number) =>
-      this.#number(layer, ({ trim }) => read(trim ?? [0, 1]), MISS.share, times)
+      this.#number(layer, ({ trim }) => read(trim ?? [0, 1]), TOLERANCES.share, times)
     const range = runsOn
-      ? { s: still(0), e: part(([start, end]) => end! - start!, 100), o: part(([start]) => start!, 360) }
-      : { s: part(([start]) => start!, 100), e: part(([, end]) => end!, 100), o: still(0) }
+      ? { s: fixedValue(0), e: part(([start, end]) => end! - start!, 100), o: part(([start]) => start!, 360) }
+      : { s: part(([start]) => start!, 100), e: part(([, end]) => end!, 100), o: fixedValue(0) }
     return [{ ty: 'tm', nm: 'Trim', ...range, m: 1 }]
   }
 
-  #style(layer: SceneLayer, path: ScenePath, index: number, places: readonly GradientPlace[] | null): Json {
+  #style(
+    layer: SceneLayer,
+    path: ScenePath,
+    index: number,
+    places: readonly GradientPosition[] | null,
+  ): Json {
     const { paint, stroke, evenOdd } = path
     const line = stroke && {
-      ...lineShape(stroke),
-      w: this.#number(layer, (at) => weightAt(path, at), MISS.place),
+      ...strokeOptions(stroke),
+      w: this.#number(layer, (at) => weightAt(path, at), TOLERANCES.place),
     }
     const how = line ?? { r: evenOdd ? 2 : 1 }
     // a line with a length of zero would be visible as a dot if it has round ends
-    const isGone = ({ paths }: MotionSample) => !!stroke && (paths?.[index] ?? path.data) === NO_PATH
-    const o = this.#number(layer, (sample) => (isGone(sample) ? 0 : alphaAt(path, sample)), MISS.share, 100)
+    const isGone = ({ paths }: SceneLayerSample) =>
+      !!stroke && (paths?.[index] ?? path.data) === EMPTY_PATH_TEXT
+    const o = this.#number(
+      layer,
+      (sample) => (isGone(sample) ? 0 : alphaAt(path, sample)),
+      TOLERANCES.share,
+      100,
+    )
     if (paint.type !== 'SOLID') {
       const end = (which: 'from' | 'to') => {
         const values = (places ?? [paint]).map(({ [which]: { x, y } }) => [x, y])
-        const keys = this.#keys.series(layer, values, MISS.place)
-        return keys ? moving(keys, this.#fps, ({ value }) => value.map(round)) : stillList(values[0]!)
+        const keys = this.#keys.series(layer, values, TOLERANCES.place)
+        return keys
+          ? animatedValue(keys, this.#fps, ({ value }) => value.map(round))
+          : fixedNumbers(values[0]!)
       }
-      return { ty: stroke ? 'gs' : 'gf', ...gradient(paint), s: end('from'), e: end('to'), o, ...how }
+      return { ty: stroke ? 'gs' : 'gf', ...gradientColors(paint), s: end('from'), e: end('to'), o, ...how }
     }
-    const colors = (sample: MotionSample) => {
+    const colors = (sample: SceneLayerSample) => {
       const { r, g, b } = colorAt(path, sample)
       return [r, g, b]
     }
-    const keys = this.#keys.of(layer, colors, MISS.share)
+    const keys = this.#keys.forValue(layer, colors, TOLERANCES.share)
     return {
       ty: stroke ? 'st' : 'fl',
       c: keys
-        ? moving(keys, this.#fps, ({ value }) => value.map(round))
-        : stillList(colors(layer.samples[0]!)),
+        ? animatedValue(keys, this.#fps, ({ value }) => value.map(round))
+        : fixedNumbers(colors(layer.samples[0]!)),
       o,
       ...how,
     }
@@ -320,7 +345,7 @@ class LottieWriter {
 
 /** Returns how far a layer's blur extends beyond the layer at most. */
 function blurExtent({ shape, samples }: SceneLayer): number {
-  const radius = (sample: MotionSample) =>
+  const radius = (sample: SceneLayerSample) =>
     shape.effects ? effectsAt(shape, sample).map((effect) => (isBlur(effect) ? (effect.radius ?? 0) : 0)) : []
   const most = Math.max(0, ...samples.flatMap(radius))
   return most && 1.5 * most + Math.max(...samples.map(({ sw }) => sw))
@@ -334,7 +359,7 @@ function invisibleBox({ width, height }: SceneLayer['shape'], reach: number): Js
   const [left, right, bottom] = [-reach, Math.max(1, width) + reach, Math.max(1, height) + reach]
   const edge = `M${left} ${left}L${right} ${left}L${right} ${bottom}L${left} ${bottom}Z`
   const box = pathShapes([edge], null, 0).map((ks) => ({ ty: 'sh', nm: 'Room', ks }))
-  const clear = { ty: 'fl', c: stillList([0, 0, 0]), o: still(0), r: 1 }
+  const clear = { ty: 'fl', c: fixedNumbers([0, 0, 0]), o: fixedValue(0), r: 1 }
   return { ty: 'gr', nm: 'Room', it: [...box, clear, { ty: 'tr', ...IDENTITY_TRANSFORM }] }
 }
 
@@ -349,10 +374,10 @@ export function writeLottie(
   const { plan, root } = scene
   const size = (length: number) => Math.max(1, Math.round(length * scale))
   const scaled = writer.entry('Scale', 3, null, {
-    ks: { ...IDENTITY_TRANSFORM, s: stillList([100 * scale, 100 * scale]) },
+    ks: { ...IDENTITY_TRANSFORM, s: fixedNumbers([100 * scale, 100 * scale]) },
   })
   const layers: Json[] = [scaled]
-  writer.siblings([root], scaled.ind, layers)
+  writer.writeSiblings([root], scaled.ind, layers)
   return {
     v: '5.7.0',
     fr: plan.fps,

@@ -1,14 +1,14 @@
 import type {
   Curve,
-  GradientPlace,
-  MotionSample,
-  MotionSamples,
+  GradientPosition,
   MotionShape,
   Rgba,
+  SceneLayerSample,
   ScenePath,
-  Six,
+  SceneSamples,
+  SvgMatrix,
 } from '../../motion/scene.ts'
-import { keysOf, type ValueKey } from './keys.ts'
+import { reduceToKeyframes, type ValueKeyframe } from './keys.ts'
 import { type FramePlan, timelineUs } from './settings.ts'
 
 /**
@@ -19,7 +19,7 @@ import { type FramePlan, timelineUs } from './settings.ts'
 export interface SceneLayer {
   shape: MotionShape
   /** The layer's values at each of the scene's times. A layer that isn't animated has only one sample. */
-  samples: readonly MotionSample[]
+  samples: readonly SceneLayerSample[]
   children: SceneLayer[]
 }
 export interface Scene {
@@ -50,20 +50,20 @@ export function sceneTimes(plan: FramePlan, shapes: readonly MotionShape[]): num
 }
 
 /** Returns the data of a path at each time. */
-export const pathData = ({ samples }: SceneLayer, path: ScenePath, index: number): string[] =>
+export const pathDataOverTime = ({ samples }: SceneLayer, path: ScenePath, index: number): string[] =>
   samples.map(({ paths }) => paths?.[index] ?? path.data)
 
 /**
  * Returns the path that clips a layer's children at each time. Null if nothing needs to be clipped, for example because
  * the exported image ends at the same edge.
  */
-export function clipData({ shape, samples }: SceneLayer): string[] | null {
+export function clipPathOverTime({ shape, samples }: SceneLayer): string[] | null {
   const { clip } = shape
   if (!clip || (shape.parent === null && !/[QC]/.test(clip))) return null
   return samples.map((sample) => sample.clip ?? clip)
 }
 
-const sampleAtRest = (shape: MotionShape): MotionSample => ({
+const sampleAtRest = (shape: MotionShape): SceneLayerSample => ({
   t: shape.transform,
   o: shape.opacity,
   w: shape.width,
@@ -75,7 +75,7 @@ const sampleAtRest = (shape: MotionShape): MotionSample => ({
 })
 
 /** Joins samples that were taken of the same design one after another. */
-export function joinSamples(all: readonly MotionSamples[]): MotionSamples {
+export function joinSamples(all: readonly SceneSamples[]): SceneSamples {
   const moving = new Map(all.flatMap(({ layers }) => layers.map((layer) => [layer.node, layer] as const)))
   const found = all.map(({ layers }) => new Map(layers.map((layer) => [layer.node, layer.samples])))
   return {
@@ -90,11 +90,11 @@ export function joinSamples(all: readonly MotionSamples[]): MotionSamples {
 }
 
 /** Builds the tree of layers from their shapes and samples. Returns null if there is no outermost layer. */
-export function sceneOf(
+export function buildScene(
   plan: FramePlan,
   times: readonly number[],
   shapes: readonly MotionShape[],
-  moving: MotionSamples,
+  moving: SceneSamples,
 ): Scene | null {
   const samples = new Map(moving.layers.map((layer) => [layer.node, layer.samples]))
   const layers = new Map<string, SceneLayer>()
@@ -118,43 +118,57 @@ function withoutHiddenPaths(shape: MotionShape): MotionShape {
 }
 
 /** Converts times of the exported animation to times of the timeline. */
-export const timelineTimes = (plan: FramePlan, times: readonly number[]): number[] =>
+export const toTimelineTimes = (plan: FramePlan, times: readonly number[]): number[] =>
   times.map((time) => timelineUs(plan, time))
 
 /** How far each kind of value may deviate from the samples, in its own unit. */
-export const MISS = { place: 0.05, turn: 0.05, scale: 0.0005, share: 0.002, path: 0.05 }
+export const TOLERANCES = { place: 0.05, turn: 0.05, scale: 0.0005, share: 0.002, path: 0.05 }
 
 /** Computes keyframes from a layer's samples. */
-export class Keys {
+export class SceneKeyframes {
   readonly #turns: Map<readonly number[], number[]> = new Map()
 
   constructor(readonly scene: Scene) {}
 
   /** Returns the keyframes of one value, or null if the value doesn't change. */
-  of(layer: SceneLayer, read: (sample: MotionSample) => readonly number[], miss: number): ValueKey[] | null {
+  forValue(
+    layer: SceneLayer,
+    read: (sample: SceneLayerSample) => readonly number[],
+    miss: number,
+  ): ValueKeyframe[] | null {
     return this.series(layer, layer.samples.map(read), miss)
   }
 
   /** Returns the keyframes for values that were already read from the samples. Null if they don't change. */
-  series({ shape }: SceneLayer, values: readonly (readonly number[])[], miss: number): ValueKey[] | null {
+  series(
+    { shape }: SceneLayer,
+    values: readonly (readonly number[])[],
+    miss: number,
+  ): ValueKeyframe[] | null {
     if (values.length < 2) return null
     const { times, plan } = this.scene
-    return keysOf(times, values, miss, this.#turnsOf(shape), withReversedCurves(shape.curves, plan))
+    return reduceToKeyframes(
+      times,
+      values,
+      miss,
+      this.#turnsOf(shape),
+      withReversedCurves(shape.curves, plan),
+    )
   }
 
   /**
    * Returns the keyframes of a path, whose data is given for each time. A path can't change gradually into one with
    * another number or kind of segments, so it jumps.
    */
-  paths(layer: SceneLayer, data: readonly string[]): ValueKey[] | null {
+  paths(layer: SceneLayer, data: readonly string[]): ValueKeyframe[] | null {
     if (data.length < 2) return null
-    if (new Set(data.map((text) => text.replace(/[^A-Z]/g, ''))).size > 1) return this.jumps(data)
+    if (new Set(data.map((text) => text.replace(/[^A-Z]/g, ''))).size > 1) return this.forDiscreteValues(data)
     const values = data.map((text) => (text.match(/-?[\d.]+(e-?\d+)?/g) ?? []).map(Number))
-    return this.series(layer, values, MISS.path)
+    return this.series(layer, values, TOLERANCES.path)
   }
 
   /** Returns the keyframes of a value that can't change gradually, for example a text. */
-  jumps(all: readonly string[]): ValueKey[] | null {
+  forDiscreteValues(all: readonly string[]): ValueKeyframe[] | null {
     if (all.every((one) => one === all[0])) return null
     const last = all.length - 1
     return all.flatMap((one, at) =>
@@ -186,7 +200,7 @@ function withReversedCurves(curves: readonly Curve[], { playback }: FramePlan): 
 }
 
 /** The parts of a layer's transform. */
-export interface Placed {
+export interface TransformParts {
   /** The position of the layer's anchor point in its parent. */
   place: readonly number[]
   /** The rotation in degrees, clockwise. */
@@ -200,13 +214,13 @@ export interface Placed {
 }
 
 /** Splits each transform into its parts. A rotation may exceed 360° instead of jumping back to 0°. */
-export function placesOf({
+export function splitTransforms({
   samples,
   shape,
 }: {
-  samples: readonly Pick<MotionSample, 't'>[]
+  samples: readonly Pick<SceneLayerSample, 't'>[]
   shape: Pick<MotionShape, 'anchor'>
-}): Placed[] {
+}): TransformParts[] {
   const [ax, ay] = shape.anchor
   let last = 0
   return samples.map(({ t: [a, b, c, d, e, f] }) => {
@@ -233,7 +247,7 @@ export function placesOf({
 }
 
 /** Returns a path's colour at one time. */
-export function colorAt(path: ScenePath, sample: MotionSample): Rgba {
+export function colorAt(path: ScenePath, sample: SceneLayerSample): Rgba {
   const found = path.source && sample[path.source][path.index]
   if (found) return found
   return path.paint.type === 'SOLID' ? path.paint.color : path.paint.stops[0]!.color
@@ -243,20 +257,21 @@ export function colorAt(path: ScenePath, sample: MotionSample): Rgba {
  * Returns the opacity of a path's paint at one time. It is 0 for a line of length zero, which would otherwise be
  * visible as a dot if it has round ends.
  */
-export function alphaAt(path: ScenePath, sample: MotionSample): number {
+export function alphaAt(path: ScenePath, sample: SceneLayerSample): number {
   if (path.stroke && sample.trim && sample.trim[0] === sample.trim[1]) return 0
   return path.paint.type === 'SOLID' ? colorAt(path, sample).a : 1
 }
 
 /** Returns the position of a path's gradient at each time, or null if the gradient doesn't move. */
-export function gradientPlaces({ shape, samples }: SceneLayer, index: number): GradientPlace[] | null {
+export function gradientPositions({ shape, samples }: SceneLayer, index: number): GradientPosition[] | null {
   const { paint } = shape.paths[index]!
   if (paint.type === 'SOLID' || !samples.some(({ gradients }) => gradients?.[index])) return null
   return samples.map(({ gradients }) => gradients?.[index] ?? paint)
 }
 
 /** Returns the weight of a stroke at one time. */
-export const weightAt = (path: ScenePath, sample: MotionSample): number => sample.sw || path.stroke!.weight
+export const weightAt = (path: ScenePath, sample: SceneLayerSample): number =>
+  sample.sw || path.stroke!.weight
 
-export const isIdentity = (m: Six): boolean =>
+export const isIdentity = (m: SvgMatrix): boolean =>
   m.every((value, i) => Math.abs(value - (i === 0 || i === 3 ? 1 : 0)) < 1e-6)

@@ -18,7 +18,7 @@ export const animatedLabel = (format: AnimatedFormat): string => FORMATS[format]
 /** Returns the file name for an exported layer. A "/" in the layer's name creates folders. */
 export const animatedFileName = (name: string, { format }: Pick<AnimatedSettings, 'format'>): string =>
   `${name}${FORMATS[format].extension}`
-export const animatedMime = (extension: string): string | undefined =>
+export const animatedMimeOf = (extension: string): string | undefined =>
   Object.values(FORMATS).find((one) => one.extension === extension)?.mime
 
 export const FRAME_RATES = [24, 25, 30, 50, 60]
@@ -26,7 +26,7 @@ export const FRAME_RATES = [24, 25, 30, 50, 60]
  * Returns the exact frame rate of an export. If the timeline has 29.97 frames per second, choosing 30 means the same
  * rate. Otherwise each keyframe would appear one frame late.
  */
-export const filmRate = (fps: number, timelineFps: number): number =>
+export const exactFrameRate = (fps: number, timelineFps: number): number =>
   Math.abs(fps - timelineFps) < fps / 500 ? timelineFps : fps
 
 /** The numbers that documents store for each quality. Any number up to one of these means that quality. */
@@ -58,7 +58,7 @@ export const isAnimatedSetting = ({ imageType, svgAnimated }: Setting): boolean 
   imageType === 'SVG' ? svgAnimated === true : imageType !== undefined && imageType in FORMATS
 
 /** Converts settings to the form in which documents store them. */
-export const settingOf = ({ format, size, fps, quality, loop }: AnimatedSettings): Setting => ({
+export const toStoredSetting = ({ format, size, fps, quality, loop }: AnimatedSettings): Setting => ({
   imageType: format as ExportSettings['imageType'],
   ...(format === 'SVG' && { svgAnimated: true }),
   constraint: size,
@@ -68,7 +68,7 @@ export const settingOf = ({ format, size, fps, quality, loop }: AnimatedSettings
 })
 
 /** Reads settings that `settingOf` has stored. Invalid values are replaced by defaults. */
-export function animatedOf(setting: Setting): AnimatedSettings {
+export function parseAnimatedSetting(setting: Setting): AnimatedSettings {
   const { imageType, constraint, frameRate = 0, quality = 1, loopCount = 0 } = setting
   return {
     format: imageType as AnimatedFormat,
@@ -80,7 +80,7 @@ export function animatedOf(setting: Setting): AnimatedSettings {
 }
 
 /** Returns the factor by which a design of this size must be scaled to fit the size setting. */
-export function scaleFor({ type, value }: Constraint, width: number, height: number): number {
+export function exportScaleFor({ type, value }: Constraint, width: number, height: number): number {
   if (type === 'CONTENT_SCALE') return value
   return value / Math.max(1, type === 'CONTENT_WIDTH' ? width : height)
 }
@@ -97,7 +97,7 @@ export function bitrateFor(width: number, height: number, fps: number, quality: 
   return Math.max(200_000, Math.round(pixels * fps * BITS_PER_PIXEL[quality] * alike))
 }
 /** The largest width or height of a video, in pixels. Common players don't support more. */
-export const MOST_VIDEO_SIDE = 4096
+export const MAX_VIDEO_SIDE = 4096
 
 /** The most frames of an export: ten minutes at 60 frames per second. */
 const MAX_FRAMES = 36_000

@@ -1,29 +1,36 @@
-import { IDENTITY } from '../../geometry/matrix.ts'
-import { filterParts } from '../../look/svg-filter.ts'
+import { IDENTITY_MATRIX } from '../../geometry/matrix.ts'
+import { createSvgFilterElements } from '../../look/svg-filter.ts'
 import {
-  type GradientPlace,
-  isRound,
-  type MotionSample,
+  type GradientPosition,
+  isLinearOrCircular,
   type Rgba,
+  type SceneLayerSample,
   type ScenePath,
   type SceneShadow,
-  type Six,
+  type SvgMatrix,
 } from '../../motion/scene.ts'
 import type { Effect } from '../../schema/index.ts'
-import { cutParts, effectsAt, effectValues, hasOpaqueGround, keepsShape, mixesIn } from './effects.ts'
-import type { ValueKey } from './keys.ts'
+import {
+  effectsAt,
+  effectValues,
+  groupForClipping,
+  hasBlendModeInside,
+  hasOpaqueFill,
+  keepsShape,
+} from './effects.ts'
+import type { ValueKeyframe } from './keys.ts'
 import {
   alphaAt,
-  clipData,
+  clipPathOverTime,
   colorAt,
-  gradientPlaces,
+  gradientPositions,
   isIdentity,
-  Keys,
-  MISS,
-  pathData,
-  placesOf,
+  pathDataOverTime,
   type Scene,
+  SceneKeyframes,
   type SceneLayer,
+  splitTransforms,
+  TOLERANCES,
   weightAt,
 } from './scene.ts'
 
@@ -36,7 +43,7 @@ export interface SvgImage {
 
 const formatNumber = (value: number) => String(Math.round(value * 1000) / 1000 || 0)
 const formatPreciseNumber = (value: number) => String(Math.round(value * 1e5) / 1e5 || 0)
-const matrix = (m: Six) =>
+const matrix = (m: SvgMatrix) =>
   `matrix(${m.map((value, i) => (i < 4 ? formatPreciseNumber : formatNumber)(value)).join(',')})`
 const channel = (value: number) => Math.round(Math.min(1, Math.max(0, value)) * 255)
 const rgb = ([r, g, b]: readonly number[]) => `rgb(${channel(r!)},${channel(g!)},${channel(b!)})`
@@ -76,14 +83,14 @@ class ElementStyle {
 class SvgWriter {
   readonly rules: string[] = []
   readonly defs: string[] = []
-  readonly #keys: Keys
+  readonly #keys: SceneKeyframes
   #last = 0
 
   constructor(
     readonly scene: Scene,
     readonly images: ReadonlyMap<string, SvgImage>,
   ) {
-    this.#keys = new Keys(scene)
+    this.#keys = new SceneKeyframes(scene)
   }
 
   #id = (prefix: string) => `${prefix}${this.#last++}`
@@ -92,8 +99,8 @@ class SvgWriter {
   #addAnimation(
     motion: ElementStyle,
     property: string,
-    keys: readonly ValueKey[],
-    css: (key: ValueKey) => string,
+    keys: readonly ValueKeyframe[],
+    css: (key: ValueKeyframe) => string,
   ) {
     const { rangeUs, playback } = this.scene.plan
     const name = this.#id('k')
@@ -115,11 +122,11 @@ class SvgWriter {
     motion: ElementStyle,
     layer: SceneLayer,
     property: string,
-    read: (sample: MotionSample) => readonly number[],
+    read: (sample: SceneLayerSample) => readonly number[],
     miss: number,
     css: (value: readonly number[]) => string = ([value]) => formatPreciseNumber(value!),
   ): boolean {
-    const keys = this.#keys.of(layer, read, miss)
+    const keys = this.#keys.forValue(layer, read, miss)
     if (keys) this.#addAnimation(motion, property, keys, ({ value }) => css(value))
     return keys !== null
   }
@@ -131,7 +138,7 @@ class SvgWriter {
     return data[0]!
   }
 
-  siblings(layers: readonly SceneLayer[]): string {
+  writeSiblings(layers: readonly SceneLayer[]): string {
     const rest = [...layers]
     let text = ''
     for (let layer = rest.shift(); layer; layer = rest.shift()) {
@@ -149,7 +156,7 @@ class SvgWriter {
       this.defs.push(
         xmlElement('mask', { id, maskUnits: 'userSpaceOnUse', ...far, style }, this.#layer(layer)),
       )
-      text += xmlElement('g', { mask: `url(#${id})` }, this.siblings(shown))
+      text += xmlElement('g', { mask: `url(#${id})` }, this.writeSiblings(shown))
     }
     return text
   }
@@ -158,8 +165,9 @@ class SvgWriter {
     const { shape, samples } = layer
     const motion = new ElementStyle()
     if (shape.blend) motion.still.push(blendStyle(shape.blend))
-    if (shape.isolates || (shape.parent === null && mixesIn(layer))) motion.still.push('isolation:isolate')
-    const fades = this.#number(motion, layer, 'opacity', ({ o }) => [o], MISS.share)
+    if (shape.isolates || (shape.parent === null && hasBlendModeInside(layer)))
+      motion.still.push('isolation:isolate')
+    const fades = this.#number(motion, layer, 'opacity', ({ o }) => [o], TOLERANCES.share)
     const { o } = samples[0]!
     const common = {
       id: `l${shape.node.replace(/[^\w-]/g, '_')}`,
@@ -178,22 +186,22 @@ class SvgWriter {
     const { samples, shape } = layer
     const first = samples[0]!.t
     const same = (content: string) => content
-    const places = placesOf(layer)
+    const places = splitTransforms(layer)
     const keys = {
       translate: this.#keys.series(
         layer,
         places.map(({ place }) => place),
-        MISS.place,
+        TOLERANCES.place,
       ),
       rotate: this.#keys.series(
         layer,
         places.map(({ turn }) => [turn]),
-        MISS.turn,
+        TOLERANCES.turn,
       ),
       scale: this.#keys.series(
         layer,
         places.map(({ scale }) => scale),
-        MISS.scale,
+        TOLERANCES.scale,
       ),
     }
     const isSlanted = places.some(({ slant }) => slant !== 0)
@@ -201,9 +209,10 @@ class SvgWriter {
       const all = this.#keys.series(
         layer,
         samples.map(({ t }) => t),
-        MISS.scale,
+        TOLERANCES.scale,
       )
-      if (all) this.#addAnimation(motion, 'transform', all, ({ value }) => matrix(value as unknown as Six))
+      if (all)
+        this.#addAnimation(motion, 'transform', all, ({ value }) => matrix(value as unknown as SvgMatrix))
       return { still: all || isIdentity(first) ? null : matrix(first), wrap: same }
     }
     if (!keys.translate && !keys.rotate && !keys.scale)
@@ -251,17 +260,17 @@ class SvgWriter {
   /** Returns `own`, the layer's own elements, followed by its children, which are clipped if necessary. */
   #writeChildren(layer: SceneLayer, own: string): string {
     const { children } = layer
-    const clip = children.length ? clipData(layer) : null
-    if (!clip) return own + this.siblings(children)
+    const clip = children.length ? clipPathOverTime(layer) : null
+    if (!clip) return own + this.writeSiblings(children)
     const id = this.#id('c')
     const motion = new ElementStyle()
     const d = this.#data(motion, layer, clip)
     this.defs.push(xmlElement('clipPath', { id }, xmlElement('path', { d, style: motion.style })))
     const cut = { 'clip-path': `url(#${id})` }
-    if (mixesIn(layer) && !layer.shape.effects && hasOpaqueGround(layer))
-      return xmlElement('g', cut, own + this.siblings(children))
-    const parts = cutParts(children).map(({ layers, blend }) =>
-      xmlElement('g', { ...cut, style: blend && blendStyle(blend) }, this.siblings(layers)),
+    if (hasBlendModeInside(layer) && !layer.shape.effects && hasOpaqueFill(layer))
+      return xmlElement('g', cut, own + this.writeSiblings(children))
+    const parts = groupForClipping(children).map(({ layers, blend }) =>
+      xmlElement('g', { ...cut, style: blend && blendStyle(blend) }, this.writeSiblings(layers)),
     )
     return own + parts.join('')
   }
@@ -273,7 +282,7 @@ class SvgWriter {
       const motion = new ElementStyle()
       const lists = samples.map((sample) => effectsAt(shape, sample))
       const values = lists.map((list) => list.flatMap(effectValues))
-      const keys = this.#keys.series(layer, values, MISS.share)
+      const keys = this.#keys.series(layer, values, TOLERANCES.share)
       const css = (at: number) => lists[at]!.map(cssEffect).join(' ')
       if (keys) this.#addAnimation(motion, 'filter', keys, ({ at }) => css(at))
       else motion.still.push(`filter:${css(0)}`)
@@ -299,7 +308,11 @@ class SvgWriter {
       'color-interpolation-filters': 'sRGB',
     }
     this.defs.push(
-      xmlElement('filter', { id, ...region }, filterParts(list, shape.effects!, IDENTITY).join('')),
+      xmlElement(
+        'filter',
+        { id, ...region },
+        createSvgFilterElements(list, shape.effects!, IDENTITY_MATRIX).join(''),
+      ),
     )
     return `url(#${id})`
   }
@@ -342,15 +355,15 @@ class SvgWriter {
     const { samples } = layer
     const { paint, stroke, evenOdd } = path
     const motion = new ElementStyle()
-    const d = this.#data(motion, layer, pathData(layer, path, index))
+    const d = this.#data(motion, layer, pathDataOverTime(layer, path, index))
     const kind = stroke ? 'stroke' : 'fill'
     let color = ''
     if (paint.type === 'SOLID') {
       color = rgb(colorParts(colorAt(path, samples[0]!)))
-      this.#number(motion, layer, kind, (sample) => colorParts(colorAt(path, sample)), MISS.share, rgb)
-    } else color = this.#gradient(paint, gradientPlaces(layer, index), kind, motion)
+      this.#number(motion, layer, kind, (sample) => colorParts(colorAt(path, sample)), TOLERANCES.share, rgb)
+    } else color = this.#gradient(paint, gradientPositions(layer, index), kind, motion)
     const alpha = alphaAt(path, samples[0]!)
-    this.#number(motion, layer, `${kind}-opacity`, (sample) => [alphaAt(path, sample)], MISS.share)
+    this.#number(motion, layer, `${kind}-opacity`, (sample) => [alphaAt(path, sample)], TOLERANCES.share)
     const opacity = { [`${kind}-opacity`]: alpha < 1 ? formatPreciseNumber(alpha) : null }
     const look = stroke
       ? { fill: 'none', stroke: color, ...this.#line(layer, path, motion) }
@@ -366,22 +379,22 @@ class SvgWriter {
       layer,
       'stroke-width',
       (sample) => [weightAt(path, sample)],
-      MISS.place,
+      TOLERANCES.place,
       ([w]) => `${formatNumber(w!)}px`,
     )
-    const trimOf = ({ trim }: MotionSample) => trim ?? [0, 1]
+    const trimOf = ({ trim }: SceneLayerSample) => trim ?? [0, 1]
     const isTrimmed = samples.some((sample) => trimOf(sample)[0] > 0 || trimOf(sample)[1] < 1)
     // The dash is the visible part of the line. With a period of 1, a part that runs past the end continues at the
     // start. Otherwise the period is 2, so that the next dash is beyond the end and its round cap doesn't show.
     const period = samples.some((sample) => trimOf(sample)[1] > 1) ? 1 : 2
-    const dash = (sample: MotionSample) => {
+    const dash = (sample: SceneLayerSample) => {
       const [start, end] = trimOf(sample)
       return [end - start, period - end + start]
     }
     const dashText = (list: readonly number[]) => list.map(formatPreciseNumber).join(' ')
     if (isTrimmed) {
-      this.#number(motion, layer, 'stroke-dasharray', dash, MISS.share, dashText)
-      this.#number(motion, layer, 'stroke-dashoffset', (sample) => [-trimOf(sample)[0]], MISS.share)
+      this.#number(motion, layer, 'stroke-dasharray', dash, TOLERANCES.share, dashText)
+      this.#number(motion, layer, 'stroke-dashoffset', (sample) => [-trimOf(sample)[0]], TOLERANCES.share)
     }
     return {
       'stroke-width': formatNumber(weightAt(path, samples[0]!)),
@@ -400,7 +413,7 @@ class SvgWriter {
    */
   #gradient(
     { type, stops, ...place }: Gradient,
-    places: readonly GradientPlace[] | null,
+    places: readonly GradientPosition[] | null,
     kind: string,
     motion: ElementStyle,
   ): string {
@@ -415,8 +428,8 @@ class SvgWriter {
     const made = new Map<string, string>()
     // Gradients inherit what they don't set from the first one, even a matrix. So all of them must use the same
     // attributes.
-    const isCircle = type === 'GRADIENT_RADIAL' && (places ?? [place]).every(isRound)
-    const put = (at: GradientPlace): string => {
+    const isCircle = type === 'GRADIENT_RADIAL' && (places ?? [place]).every(isLinearOrCircular)
+    const put = (at: GradientPosition): string => {
       const lies = gradientAttributes(type, at, isCircle)
       const key = JSON.stringify(lies)
       const known = made.get(key)
@@ -429,7 +442,7 @@ class SvgWriter {
       return id
     }
     const ids = (places ?? [place]).map(put)
-    const keys = this.#keys.jumps(ids)
+    const keys = this.#keys.forDiscreteValues(ids)
     if (keys) this.#addAnimation(motion, kind, keys, ({ at }) => `url(#${ids[at]})`)
     return `url(#${ids[0]})`
   }
@@ -439,7 +452,7 @@ type Gradient = Exclude<ScenePath['paint'], { type: 'SOLID' }>
 
 function gradientAttributes(
   type: Gradient['type'],
-  { from, to, side = to }: GradientPlace,
+  { from, to, side = to }: GradientPosition,
   isCircle: boolean,
 ): Record<string, string> {
   if (type === 'GRADIENT_LINEAR')
@@ -464,7 +477,7 @@ type Pair = readonly [number, number]
 export function writeAnimatedSvg(scene: Scene, scale: number, images: ReadonlyMap<string, SvgImage>): string {
   const { width, height } = scene.root.shape
   const writer = new SvgWriter(scene, images)
-  const body = writer.siblings([scene.root])
+  const body = writer.writeSiblings([scene.root])
   const { rules, defs } = writer
   const inner = [
     rules.length ? xmlElement('style', {}, rules.join('\n')) : '',

@@ -1,35 +1,48 @@
 import { isObject } from '../../json.ts'
 import type { TextElementDelayOrder } from '../../schema/index.ts'
 import { type Ease, parseEase } from './eases.ts'
-import { type Key, valueAt, writeSegment, writeValue } from './keys.ts'
-import { ORDERS, type PlaceContext, parseStagger, resolvePosition, staggerDelays } from './places.ts'
-import { type Channel, type Props, parseOrigin, parseProps, type Value, wrong } from './values.ts'
+import { keyframeValueAt, type ScriptKeyframe, writeTween, writeValueFrom } from './keys.ts'
+import {
+  calculateStaggerDelays,
+  type PreviousTweenTimes,
+  parseStagger,
+  resolveTweenStart,
+  STAGGER_ORDERS,
+} from './places.ts'
+import {
+  type Channel,
+  type ChannelValue,
+  parseTransformOrigin,
+  parseTweenProps,
+  type TweenProps,
+  throwScriptError,
+} from './values.ts'
 
 /**
  * Converts a script of tweens, similar to those of web animation libraries, to keyframes for each layer. It doesn't
  * change the document.
  */
 
-export type Split = 'CHARACTER' | 'WORD' | 'LINE'
+export type TextPart = 'CHARACTER' | 'WORD' | 'LINE'
 
 /** Functions with which the compiler reads the document. */
-export interface ScriptHost {
+export interface ScriptDocument {
   resolve(targets: unknown, at: string): { ids: string[]; warnings: string[] }
   /** Returns a channel's value without animation, or null if the layer doesn't have such a property. */
-  rest(id: string, channel: Channel): Value | null
+  staticValueOf(id: string, channel: Channel): ChannelValue | null
   /** Returns the keyframes that the layer already has. */
-  existing(id: string, channel: Channel): readonly Key[]
+  existingKeyframesOf(id: string, channel: Channel): readonly ScriptKeyframe[]
   /** Returns the number of characters, words or lines of a text, or null for other layers. */
-  elements(id: string, split: Split): number | null
+  countTextParts(id: string, split: TextPart): number | null
 }
 
 export interface TextSplit {
-  grouping: Split
+  grouping: TextPart
   order: TextElementDelayOrder
   delayMs: number
 }
 export interface CompiledLayer {
-  channels: Map<Channel, Key[]>
+  channels: Map<Channel, ScriptKeyframe[]>
   origin?: { x: number; y: number }
   split?: TextSplit
 }
@@ -40,7 +53,7 @@ export interface CompiledTween {
   end: number
   label?: string
 }
-export interface Compiled {
+export interface CompiledScript {
   warnings: string[]
   layers: Map<string, CompiledLayer>
   tweens: CompiledTween[]
@@ -56,25 +69,25 @@ const TWEEN_KEYS: readonly string[] = [
   ...['targets', 'to', 'from', 'duration', 'delay', 'ease', 'position', 'label', 'stagger'],
   ...['transformOrigin', 'split'],
 ]
-const TEXT_PARTS_BY_NAME: Readonly<Record<string, Split>> = {
+const TEXT_PARTS_BY_NAME: Readonly<Record<string, TextPart>> = {
   chars: 'CHARACTER',
   words: 'WORD',
   lines: 'LINE',
 }
 
 interface Tween {
-  to: Props | null
-  from: Props | null
+  to: TweenProps | null
+  from: TweenProps | null
   duration: number
   delay: number
   ease: Ease
   origin?: { x: number; y: number }
-  split?: Split
+  split?: TextPart
 }
 
 function parseTween(raw: Record<string, unknown>, defaults: Record<string, unknown>, at: string): Tween {
   for (const key of Object.keys(raw))
-    if (!TWEEN_KEYS.includes(key)) wrong(`${at}.${key}: a tween takes ${TWEEN_KEYS.join(', ')}`)
+    if (!TWEEN_KEYS.includes(key)) throwScriptError(`${at}.${key}: a tween takes ${TWEEN_KEYS.join(', ')}`)
   const [to, from] = [raw.to, raw.from].map((props) => (isObject(props) ? props : {}))
   const timing = (name: 'duration' | 'delay' | 'ease') => {
     const easing = name === 'ease' ? (to!.easing ?? from!.easing) : undefined
@@ -84,20 +97,20 @@ function parseTween(raw: Record<string, unknown>, defaults: Record<string, unkno
     const value = timing(name)
     return typeof value === 'number' && Number.isFinite(value) && value >= least
       ? value
-      : wrong(`${at}.${name}: seconds`)
+      : throwScriptError(`${at}.${name}: seconds`)
   }
   if (raw.to == null && raw.from == null && raw.transformOrigin == null)
-    wrong(`${at}: to and / or from: the properties to animate`)
+    throwScriptError(`${at}: to and / or from: the properties to animate`)
   const split = raw.split == null ? undefined : TEXT_PARTS_BY_NAME[String(raw.split).toLowerCase()]
-  if (raw.split != null && !split) wrong(`${at}.split: "chars", "words" or "lines"`)
+  if (raw.split != null && !split) throwScriptError(`${at}.split: "chars", "words" or "lines"`)
   return {
-    to: raw.to == null ? null : parseProps(raw.to, `${at}.to`),
-    from: raw.from == null ? null : parseProps(raw.from, `${at}.from`),
+    to: raw.to == null ? null : parseTweenProps(raw.to, `${at}.to`),
+    from: raw.from == null ? null : parseTweenProps(raw.from, `${at}.from`),
     duration: seconds('duration', 0),
     delay: seconds('delay', -MAX_DURATION_S),
     ease: parseEase(timing('ease'), `${at}.ease`),
     ...(raw.transformOrigin != null && {
-      origin: parseOrigin(raw.transformOrigin, `${at}.transformOrigin`),
+      origin: parseTransformOrigin(raw.transformOrigin, `${at}.transformOrigin`),
     }),
     ...(split && { split }),
   }
@@ -109,15 +122,16 @@ function parseTween(raw: Record<string, unknown>, defaults: Record<string, unkno
  */
 export function compileScript(
   { tweens, defaults }: { tweens: unknown; defaults?: unknown },
-  host: ScriptHost,
+  host: ScriptDocument,
   { offset = 0, merge = false }: { offset?: number; merge?: boolean } = {},
-): Compiled {
-  if (!Array.isArray(tweens) || tweens.length === 0) return wrong('tweens: a list of {targets, to, …}')
-  if (tweens.length > MAX_TWEENS) return wrong(`tweens: at most ${MAX_TWEENS}`)
+): CompiledScript {
+  if (!Array.isArray(tweens) || tweens.length === 0)
+    return throwScriptError('tweens: a list of {targets, to, …}')
+  if (tweens.length > MAX_TWEENS) return throwScriptError(`tweens: at most ${MAX_TWEENS}`)
   const usual = isObject(defaults) ? defaults : {}
   const layers = new Map<string, CompiledLayer>()
   const warnings = new Set<string>()
-  const context: PlaceContext = { end: 0, prevStart: 0, prevEnd: 0, labels: new Map() }
+  const context: PreviousTweenTimes = { end: 0, prevStart: 0, prevEnd: 0, labels: new Map() }
   const compiled: CompiledTween[] = []
   let written = 0
 
@@ -126,65 +140,67 @@ export function compileScript(
     layers.set(id, layer)
     return layer
   }
-  const keysOf = (id: string, channel: Channel, rest: Value | null): Key[] | null => {
+  const keysOf = (id: string, channel: Channel, rest: ChannelValue | null): ScriptKeyframe[] | null => {
     if (rest === null) {
       warnings.add(`${id} can't animate ${channel}`)
       return null
     }
     const { channels } = layerOf(id)
-    const keys = channels.get(channel) ?? (merge ? [...host.existing(id, channel)] : [])
+    const keys = channels.get(channel) ?? (merge ? [...host.existingKeyframesOf(id, channel)] : [])
     channels.set(channel, keys)
     return keys
   }
   const write = (id: string, { to, from, duration, ease }: Tween, start: number) => {
     for (const channel of new Set([...(from?.keys() ?? []), ...(to?.keys() ?? [])])) {
-      const rest = host.rest(id, channel)
+      const rest = host.staticValueOf(id, channel)
       const keys = keysOf(id, channel, rest)
       if (!keys || rest === null) continue
-      const now = valueAt(keys, start, rest)
+      const now = keyframeValueAt(keys, start, rest)
       const [a, b] = [from?.get(channel) ?? now, to?.get(channel) ?? now]
-      if (duration === 0) writeValue(keys, start, rest, to?.has(channel) ? b : a)
-      else writeSegment(keys, start, start + duration, a, b, ease)
+      if (duration === 0) writeValueFrom(keys, start, rest, to?.has(channel) ? b : a)
+      else writeTween(keys, start, start + duration, a, b, ease)
       written += ease.length + 1
-      if (written > MAX_KEYFRAMES) wrong(`tweens: more than ${MAX_KEYFRAMES} keyframes`)
+      if (written > MAX_KEYFRAMES) throwScriptError(`tweens: more than ${MAX_KEYFRAMES} keyframes`)
     }
   }
 
   for (const [index, raw] of (tweens as unknown[]).entries()) {
     const at = `tweens[${index}]`
-    if (!isObject(raw)) return wrong(`${at}: {targets, to, from, duration, position …}`)
+    if (!isObject(raw)) return throwScriptError(`${at}: {targets, to, from, duration, position …}`)
     const tween = parseTween(raw, usual, at)
     const { ids, warnings: unfound } = host.resolve(raw.targets, `${at}.targets`)
     for (const warning of unfound) warnings.add(warning)
-    const place = resolvePosition(raw.position, context, `${at}.position`)
+    const place = resolveTweenStart(raw.position, context, `${at}.position`)
     const start = place + tween.delay
     const label = typeof raw.label === 'string' && raw.label.trim() ? raw.label.trim() : undefined
     if (label) context.labels.set(label, place)
     // with `split`, the stagger applies to the parts of each text, not to the layers
     const stagger = parseStagger(raw.stagger, `${at}.stagger`)
-    const delays = tween.split ? ids.map(() => 0) : staggerDelays(ids.length, raw.stagger, `${at}.stagger`)
+    const delays = tween.split
+      ? ids.map(() => 0)
+      : calculateStaggerDelays(ids.length, raw.stagger, `${at}.stagger`)
     let end = start + tween.duration
     for (const [i, id] of ids.entries()) {
       const begins = offset + start + delays[i]!
-      if (begins < -0.0005) wrong(`${at}: begins before the timeline, at ${begins} s`)
-      if (begins + tween.duration > MAX_DURATION_S) wrong(`${at}: ends after ${MAX_DURATION_S} s`)
+      if (begins < -0.0005) throwScriptError(`${at}: begins before the timeline, at ${begins} s`)
+      if (begins + tween.duration > MAX_DURATION_S) throwScriptError(`${at}: ends after ${MAX_DURATION_S} s`)
       write(id, tween, Math.max(0, begins))
       if (tween.origin) layerOf(id).origin = tween.origin
-      const count = tween.split ? host.elements(id, tween.split) : null
+      const count = tween.split ? host.countTextParts(id, tween.split) : null
       if (tween.split && count === null) warnings.add(`${at}.split: ${id} is no text`)
       if (count !== null) splitLayer(id, tween.split!, count)
       // a split text is also animated part by part in all later tweens, which makes them longer
       const { split } = layerOf(id)
-      const spread = split ? (split.delayMs / 1000) * ((host.elements(id, split.grouping) ?? 1) - 1) : 0
+      const spread = split ? (split.delayMs / 1000) * ((host.countTextParts(id, split.grouping) ?? 1) - 1) : 0
       end = Math.max(end, start + delays[i]! + tween.duration + spread)
     }
     compiled.push({ index, targets: ids, start: offset + start, end: offset + end, ...(label && { label }) })
     Object.assign(context, { prevStart: start, prevEnd: end, end: Math.max(context.end, end) })
 
-    function splitLayer(id: string, grouping: Split, count: number) {
+    function splitLayer(id: string, grouping: TextPart, count: number) {
       const gaps = Math.max(1, count - 1)
       const each = stagger.amount === undefined ? stagger.each || 0.03 : stagger.amount / gaps
-      const order = typeof stagger.from === 'number' ? 'LEFT_RIGHT' : ORDERS[stagger.from]!
+      const order = typeof stagger.from === 'number' ? 'LEFT_RIGHT' : STAGGER_ORDERS[stagger.from]!
       const split: TextSplit = { grouping, order, delayMs: Math.round(Math.max(0, each) * 1000) }
       const layer = layerOf(id)
       if (layer.split && JSON.stringify(layer.split) !== JSON.stringify(split))

@@ -1,8 +1,8 @@
 import { isObject } from '../../json.ts'
 import type { Easing } from '../easing.ts'
 import { isEasing, MOTION_EASING_TYPES } from '../easing.ts'
-import { easingFrom, MotionInputError } from '../input.ts'
-import { wrong } from './values.ts'
+import { MotionInputError, parseEasing } from '../input.ts'
+import { throwScriptError } from './values.ts'
 
 type Curve = readonly [x1: number, y1: number, x2: number, y2: number]
 
@@ -19,7 +19,7 @@ export interface EasePoint {
 /** An easing as one or more points. The last one has `p` and `f` 1. */
 export type Ease = readonly EasePoint[]
 
-export const HOLD: Easing = { type: 'HOLD' }
+export const HOLD_EASING: Easing = { type: 'HOLD' }
 const LINEAR_EASING: Easing = { type: 'LINEAR' }
 const createBezierEasing = ([x1, y1, x2, y2]: Curve): Easing => ({
   type: 'CUSTOM_CUBIC_BEZIER',
@@ -85,8 +85,8 @@ const CSS_EASINGS: Readonly<Record<string, Easing>> = {
   'power0.in': LINEAR_EASING,
   'power0.out': LINEAR_EASING,
   'power0.inout': LINEAR_EASING,
-  'step-end': HOLD,
-  hold: HOLD,
+  'step-end': HOLD_EASING,
+  hold: HOLD_EASING,
 }
 const HELP =
   'an ease: "power2.out", "back.out(1.7)", "elastic.out(1, 0.3)", "bounce.out", "steps(4)", "spring(0.3)", "ease-in-out", "cubic-bezier(x1, y1, x2, y2)", [x1, y1, x2, y2] or a document easing ("EASE_OUT")'
@@ -170,7 +170,7 @@ const FAMILY_PATTERN = /^([a-z]+[0-4]?)(?:\.(in|out|inout|easein|easeout|easeino
 const DECIMAL = String.raw`\d+\.?\d*|\.\d+`
 
 export function parseEase(raw: unknown, at = 'ease'): Ease {
-  const refused = (text = '') => wrong(`${at}: ${text && `"${text}" — `}${HELP}`)
+  const refused = (text = '') => throwScriptError(`${at}: ${text && `"${text}" — `}${HELP}`)
   const curve = (numbers: readonly unknown[]) =>
     numbers.length === 4 && numbers.every((each) => typeof each === 'number' && Number.isFinite(each))
       ? createSinglePointEase(createBezierEasing(numbers as unknown as Curve))
@@ -179,9 +179,9 @@ export function parseEase(raw: unknown, at = 'ease'): Ease {
   if (isObject(raw)) {
     if (raw.type === 'spring') return createSinglePointEase(createSpringEasing(raw))
     try {
-      return createSinglePointEase(easingFrom(raw, at))
+      return createSinglePointEase(parseEasing(raw, at))
     } catch (error) {
-      if (error instanceof MotionInputError) return wrong(error.message)
+      if (error instanceof MotionInputError) return throwScriptError(error.message)
       throw error
     }
   }
@@ -196,12 +196,12 @@ export function parseEase(raw: unknown, at = 'ease'): Ease {
   if (numbers !== undefined)
     return (
       curve(numbers.split(',').map((each) => (each ? Number(each) : Number.NaN))) ??
-      wrong(`${at}: cubic-bezier(x1, y1, x2, y2)`)
+      throwScriptError(`${at}: cubic-bezier(x1, y1, x2, y2)`)
     )
   const [, steps] = /^steps\((\d+)\)$/.exec(plain) ?? []
   if (steps) {
     const n = Math.min(240, Math.max(1, Number(steps)))
-    return Array.from({ length: n }, (_, i) => ({ p: (i + 1) / n, f: (i + 1) / n, ease: HOLD }))
+    return Array.from({ length: n }, (_, i) => ({ p: (i + 1) / n, f: (i + 1) / n, ease: HOLD_EASING }))
   }
   const [isSpring, bounce] = new RegExp(`^spring(?:\\((${DECIMAL})\\))?$`).exec(plain) ?? []
   if (isSpring)

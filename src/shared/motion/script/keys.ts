@@ -1,12 +1,12 @@
-import { easingAt } from '../curves.ts'
+import { evaluateEasing } from '../curves.ts'
 import type { Easing } from '../easing.ts'
-import { type Ease, HOLD } from './eases.ts'
-import type { Value } from './values.ts'
+import { type Ease, HOLD_EASING } from './eases.ts'
+import type { ChannelValue } from './values.ts'
 
 /** A keyframe with its time in seconds. `ease` applies between the previous keyframe and this one. */
-export interface Key {
+export interface ScriptKeyframe {
   t: number
-  v: Value
+  v: ChannelValue
   ease: Easing
 }
 
@@ -15,18 +15,22 @@ const SAME_TIME_TOLERANCE = 0.0005
 /** Duration of a sudden change between two values, in seconds. */
 const JUMP_DURATION = 0.002
 
-const isSameValue = (a: Value, b: Value) =>
+const isSameValue = (a: ChannelValue, b: ChannelValue) =>
   typeof a === 'number' || typeof b === 'number'
     ? a === b
     : a.r === b.r && a.g === b.g && a.b === b.b && a.a === b.a
 
-export function between(a: Value, b: Value, fraction: number): Value {
+export function interpolateValues(a: ChannelValue, b: ChannelValue, fraction: number): ChannelValue {
   const mix = (from: number, to: number) => from + (to - from) * fraction
   if (typeof a === 'number' || typeof b === 'number') return mix(a as number, b as number)
   return { r: mix(a.r, b.r), g: mix(a.g, b.g), b: mix(a.b, b.b), a: mix(a.a, b.a) }
 }
 
-export function valueAt(keys: readonly Key[], t: number, staticValue: Value): Value {
+export function keyframeValueAt(
+  keys: readonly ScriptKeyframe[],
+  t: number,
+  staticValue: ChannelValue,
+): ChannelValue {
   const [first] = keys
   if (!first) return staticValue
   if (t <= first.t) return first.v
@@ -34,22 +38,22 @@ export function valueAt(keys: readonly Key[], t: number, staticValue: Value): Va
   if (next < 0) return keys.at(-1)!.v
   const [from, to] = [keys[next - 1]!, keys[next]!]
   const span = to.t - from.t
-  return between(from.v, to.v, easingAt(to.ease, span > 0 ? (t - from.t) / span : 1))
+  return interpolateValues(from.v, to.v, evaluateEasing(to.ease, span > 0 ? (t - from.t) / span : 1))
 }
 
-function insertKeyframe(keys: Key[], key: Key) {
+function insertKeyframe(keys: ScriptKeyframe[], key: ScriptKeyframe) {
   const at = keys.findIndex(({ t }) => t > key.t - SAME_TIME_TOLERANCE)
   if (at < 0) keys.push(key)
   else keys.splice(at, Math.abs(keys[at]!.t - key.t) <= SAME_TIME_TOLERANCE ? 1 : 0, key)
 }
 
 /** Adds a tween from value `startValue` at time `startTime` to value `endValue` at time `endTime`. It replaces all keyframes in between. */
-export function writeSegment(
-  keys: Key[],
+export function writeTween(
+  keys: ScriptKeyframe[],
   startTime: number,
   endTime: number,
-  startValue: Value,
-  endValue: Value,
+  startValue: ChannelValue,
+  endValue: ChannelValue,
   ease: Ease,
 ): void {
   const before = keys.filter(({ t }) => t <= startTime + SAME_TIME_TOLERANCE)
@@ -61,18 +65,27 @@ export function writeSegment(
   keys.splice(0, keys.length, ...before, ...after)
   let start = startTime
   const known = before.find(({ t }) => Math.abs(t - startTime) <= SAME_TIME_TOLERANCE)
-  if (!known) insertKeyframe(keys, { t: startTime, v: startValue, ease: HOLD })
+  if (!known) insertKeyframe(keys, { t: startTime, v: startValue, ease: HOLD_EASING })
   else if (!isSameValue(known.v, startValue)) {
     start = Math.min(startTime + JUMP_DURATION, endTime - JUMP_DURATION / 2)
-    insertKeyframe(keys, { t: start, v: startValue, ease: HOLD })
+    insertKeyframe(keys, { t: start, v: startValue, ease: HOLD_EASING })
   }
   for (const { p, f, ease: own } of ease)
-    insertKeyframe(keys, { t: start + (endTime - start) * p, v: between(startValue, endValue, f), ease: own })
+    insertKeyframe(keys, {
+      t: start + (endTime - start) * p,
+      v: interpolateValues(startValue, endValue, f),
+      ease: own,
+    })
 }
 
 /** Sets a value from a time on. The value before that time doesn't change. */
-export function writeValue(keys: Key[], t: number, staticValue: Value, value: Value): void {
+export function writeValueFrom(
+  keys: ScriptKeyframe[],
+  t: number,
+  staticValue: ChannelValue,
+  value: ChannelValue,
+): void {
   if (t > SAME_TIME_TOLERANCE && !keys.some((key) => key.t < t - SAME_TIME_TOLERANCE))
-    insertKeyframe(keys, { t: 0, v: staticValue, ease: HOLD })
-  insertKeyframe(keys, { t, v: value, ease: HOLD })
+    insertKeyframe(keys, { t: 0, v: staticValue, ease: HOLD_EASING })
+  insertKeyframe(keys, { t, v: value, ease: HOLD_EASING })
 }

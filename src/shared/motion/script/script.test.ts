@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { compileScript, type ScriptHost } from './compile.ts'
+import { compileScript, type ScriptDocument } from './compile.ts'
 import { parseEase } from './eases.ts'
-import { type Key, writeSegment } from './keys.ts'
-import { resolvePosition, staggerDelays } from './places.ts'
-import { resolveTargets } from './targets.ts'
-import { parseColor, parseDraw, parseOrigin, parseProps } from './values.ts'
+import { type ScriptKeyframe, writeTween } from './keys.ts'
+import { calculateStaggerDelays, resolveTweenStart } from './places.ts'
+import { findTargetLayers } from './targets.ts'
+import { parseColor, parseTransformOrigin, parseTrim, parseTweenProps } from './values.ts'
 
 test.each([
   ['"ease-out"', 'ease-out', [0, 0, 0.58, 1]],
@@ -50,7 +50,7 @@ test('reads springs, document easings, and eases that need several keyframes', (
 })
 
 test('reads values in web notation', () => {
-  const props = parseProps(
+  const props = parseTweenProps(
     { padding: 10, paddingLeft: '20px', rotation: '-90deg', scale: 2, ease: 'x' },
     'to',
   )
@@ -63,15 +63,19 @@ test('reads values in web notation', () => {
     scaleX: 2,
     scaleY: 2,
   })
-  expect(() => parseProps({ x: '40em' }, 'to')).toThrow('to.x: a number')
-  expect(() => parseProps({ toString: 1 }, 'to')).toThrow('to.toString: not a property')
+  expect(() => parseTweenProps({ x: '40em' }, 'to')).toThrow('to.x: a number')
+  expect(() => parseTweenProps({ toString: 1 }, 'to')).toThrow('to.toString: not a property')
   expect(parseColor('#f50', 'c')).toMatchObject({ r: 1, g: expect.closeTo(1 / 3), b: 0, a: 1 })
   expect(parseColor('rgba(255 85 0 / 128)', 'c').a).toBeCloseTo(128 / 255)
-  expect([parseDraw('40%', 'd'), parseDraw('20% 80%', 'd')]).toEqual([
+  expect([parseTrim('40%', 'd'), parseTrim('20% 80%', 'd')]).toEqual([
     { start: 0, end: 0.4 },
     { start: 0.2, end: 0.8 },
   ])
-  expect([parseOrigin('left', 'o'), parseOrigin('25%', 'o'), parseOrigin('left 30%', 'o')]).toEqual([
+  expect([
+    parseTransformOrigin('left', 'o'),
+    parseTransformOrigin('25%', 'o'),
+    parseTransformOrigin('left 30%', 'o'),
+  ]).toEqual([
     { x: 0, y: 50 },
     { x: 25, y: 25 },
     { x: 30, y: 30 },
@@ -90,8 +94,8 @@ test.each([
   ['intro+=0.2', 3.2],
 ])('converts the position %s to %f s', (position, time) => {
   const context = { end: 3, prevStart: 1, prevEnd: 2, labels: new Map<string, number>() }
-  expect(resolvePosition(position, context, 'p')).toBeCloseTo(time)
-  expect(() => resolvePosition('<1.2.3', context, 'p')).toThrow('p: "<1.2.3"')
+  expect(resolveTweenStart(position, context, 'p')).toBeCloseTo(time)
+  expect(() => resolveTweenStart('<1.2.3', context, 'p')).toThrow('p: "<1.2.3"')
 })
 
 test.each([
@@ -101,13 +105,13 @@ test.each([
   [{ each: 0.1, from: 'random' }, [0.2, 0.1, 0.3, 0, 0.4]],
   [{ amount: 1 }, [0, 0.25, 0.5, 0.75, 1]],
 ])('delays the targets by the stagger %j', (stagger, delays) => {
-  expect(staggerDelays(5, stagger, 's')).toEqual(delays.map((delay) => expect.closeTo(delay)))
+  expect(calculateStaggerDelays(5, stagger, 's')).toEqual(delays.map((delay) => expect.closeTo(delay)))
 })
 
 test('a later tween replaces the part of an earlier one that it overlaps', () => {
-  const key = (t: number, v: number): Key => ({ t, v, ease: { type: 'LINEAR' } })
-  const write = (keys: Key[]) => {
-    writeSegment(keys, 0.5, 1, 5, 6, parseEase('linear'))
+  const key = (t: number, v: number): ScriptKeyframe => ({ t, v, ease: { type: 'LINEAR' } })
+  const write = (keys: ScriptKeyframe[]) => {
+    writeTween(keys, 0.5, 1, 5, 6, parseEase('linear'))
     return keys.map(({ t, v }) => [t, v])
   }
   expect(write([key(0, 1), key(2, 2)])).toEqual([
@@ -131,21 +135,21 @@ const LAYERS = [
   { id: '1:5', name: 'Button / Buy now', parent: '1:1' },
   { id: '1:6', name: 'Button / Back', parent: '1:1' },
 ]
-const host: ScriptHost = {
-  resolve: (targets, at) => resolveTargets(LAYERS, targets, at),
-  rest: (_id, channel) => (channel === 'width' ? null : channel === 'opacity' ? 1 : 0),
-  existing: () => [{ t: 9, v: 9, ease: { type: 'LINEAR' } }],
-  elements: (id) => (id === '1:3' ? 5 : null),
+const host: ScriptDocument = {
+  resolve: (targets, at) => findTargetLayers(LAYERS, targets, at),
+  staticValueOf: (_id, channel) => (channel === 'width' ? null : channel === 'opacity' ? 1 : 0),
+  existingKeyframesOf: () => [{ t: 9, v: 9, ease: { type: 'LINEAR' } }],
+  countTextParts: (id) => (id === '1:3' ? 5 : null),
 }
 
 test('finds layers by id, name and path', () => {
-  const found = (targets: unknown) => resolveTargets(LAYERS, targets, 't').ids
+  const found = (targets: unknown) => findTargetLayers(LAYERS, targets, 't').ids
   expect(found(['title', '1-3', 'Card/*'])).toEqual(['1:4', '1:3'])
   expect(found('TITLE')).toEqual(['1:3', '1:4'])
   expect(found('button / back')).toEqual(['1:6'])
   expect(found('Button / *')).toEqual(['1:5', '1:6'])
   expect(found('Button*b*now')).toEqual(['1:5'])
-  expect(resolveTargets(LAYERS, ['1:1', 'Nobody'], 't').warnings).toHaveLength(2)
+  expect(findTargetLayers(LAYERS, ['1:1', 'Nobody'], 't').warnings).toHaveLength(2)
   expect(() => found([])).toThrow('t: a layer id')
 })
 

@@ -1,4 +1,4 @@
-import { wrong } from './values.ts'
+import { throwScriptError } from './values.ts'
 
 export interface ScriptLayer {
   id: string
@@ -12,14 +12,14 @@ const LAYER_ID_PATTERN = /^\d+[:-]\d+$/
  * Finds the layers of a design that a tween refers to by id, name or path of names. `layers` must start with the design
  * and contain each layer before its children.
  */
-export function resolveTargets(
+export function findTargetLayers(
   layers: readonly ScriptLayer[],
   targets: unknown,
   inputPath: string,
 ): { ids: string[]; warnings: string[] } {
   const listed: unknown[] = Array.isArray(targets) ? targets : [targets]
   if (listed.length === 0 || !listed.every((each) => typeof each === 'string' && each.trim()))
-    return wrong(
+    return throwScriptError(
       `${inputPath}: a layer id ("12:34"), a layer name ("Title"), a path ("Card/Title", "Cards/*") or a list of them`,
     )
   const [root, ...candidates] = layers

@@ -7,7 +7,7 @@ import { isObject } from '../../json.ts'
 export class ScriptError extends Error {
   override readonly name = 'ScriptError'
 }
-export const wrong = (message: string): never => {
+export const throwScriptError = (message: string): never => {
   throw new ScriptError(message)
 }
 
@@ -19,8 +19,8 @@ const CHANNELS = [
   ...(['paddingLeft', 'paddingTop', 'paddingRight', 'paddingBottom'] as const),
 ]
 export type Channel = (typeof CHANNELS)[number]
-export type Value = number | Rgba
-export type Props = Map<Channel, Value>
+export type ChannelValue = number | Rgba
+export type TweenProps = Map<Channel, ChannelValue>
 
 const TIMING_KEYS: ReadonlySet<string> = new Set(['duration', 'delay', 'ease', 'easing'])
 
@@ -52,7 +52,7 @@ function parseNumber(value: unknown, at: string): number {
   if (isFiniteNumber(value)) return value
   const [, digits] =
     (typeof value === 'string' && /^(-?(?:\d+\.?\d*|\.\d+))(?:px|deg)?$/.exec(value.trim())) || []
-  return digits === undefined ? wrong(`${at}: a number`) : Number(digits)
+  return digits === undefined ? throwScriptError(`${at}: a number`) : Number(digits)
 }
 
 export function parseColor(value: unknown, inputPath: string): Rgba {
@@ -71,10 +71,10 @@ export function parseColor(value: unknown, inputPath: string): Rgba {
   )
   if (isFiniteNumber(r) && isFiniteNumber(g) && isFiniteNumber(b))
     return { r: r / 255, g: g / 255, b: b / 255, a: isFiniteNumber(a) ? (a > 1 ? a / 255 : a) : 1 }
-  return wrong(`${inputPath}: a colour — "#ff5500", "rgb(255, 85, 0)" or {r, g, b, a} in 0–1`)
+  return throwScriptError(`${inputPath}: a colour — "#ff5500", "rgb(255, 85, 0)" or {r, g, b, a} in 0–1`)
 }
 
-export function parseDraw(value: unknown, inputPath: string): { start: number; end: number } {
+export function parseTrim(value: unknown, inputPath: string): { start: number; end: number } {
   const parts: readonly unknown[] =
     value === true
       ? [1]
@@ -88,7 +88,7 @@ export function parseDraw(value: unknown, inputPath: string): { start: number; e
     return isFiniteNumber(share) ? (String(part).endsWith('%') ? share / 100 : share) : Number.NaN
   })
   if (shares.length > 2 || shares.some(Number.isNaN))
-    return wrong(`${inputPath}: "0% 100%", "40%", a number 0–1 or [start, end]`)
+    return throwScriptError(`${inputPath}: "0% 100%", "40%", a number 0–1 or [start, end]`)
   return shares.length === 1 ? { start: 0, end: shares[0]! } : { start: shares[0]!, end: shares[1]! }
 }
 
@@ -101,8 +101,8 @@ const ORIGIN_KEYWORDS: Readonly<Record<string, { x?: number; y?: number }>> = {
 }
 
 /** Returns the origin in percent of the layer's size. */
-export function parseOrigin(value: unknown, inputPath: string): { x: number; y: number } {
-  const refused = () => wrong(`${inputPath}: "50% 50%", "center", "left top" … or [x%, y%]`)
+export function parseTransformOrigin(value: unknown, inputPath: string): { x: number; y: number } {
+  const refused = () => throwScriptError(`${inputPath}: "50% 50%", "center", "left top" … or [x%, y%]`)
   if (Array.isArray(value)) {
     const [x, y] = value as unknown[]
     return value.length === 2 && isFiniteNumber(x) && isFiniteNumber(y) ? { x, y } : refused()
@@ -120,14 +120,14 @@ export function parseOrigin(value: unknown, inputPath: string): { x: number; y: 
 }
 
 /** Reads the properties of a tween. If several names set the same channel, the last one counts. */
-export function parseProps(raw: unknown, inputPath: string): Props {
-  if (!isObject(raw)) return wrong(`${inputPath}: an object of properties ({opacity: 0, y: 40 …})`)
-  const props: Props = new Map()
+export function parseTweenProps(raw: unknown, inputPath: string): TweenProps {
+  if (!isObject(raw)) return throwScriptError(`${inputPath}: an object of properties ({opacity: 0, y: 40 …})`)
+  const props: TweenProps = new Map()
   for (const [key, value] of Object.entries(raw)) {
     if (TIMING_KEYS.has(key)) continue
     const place = `${inputPath}.${key}`
     if (key === 'drawSVG' || key === 'draw') {
-      const { start, end } = parseDraw(value, place)
+      const { start, end } = parseTrim(value, place)
       props.set('trimStart', start).set('trimEnd', end)
       continue
     }
@@ -137,7 +137,7 @@ export function parseProps(raw: unknown, inputPath: string): Props {
         ? [key]
         : null
     if (!channels)
-      return wrong(
+      return throwScriptError(
         `${place}: not a property animate knows — ${CHANNELS.join(', ')}, scale, drawSVG, padding, paddingX, paddingY (and GSAP's aliases: rotation, autoAlpha, borderRadius, backgroundColor …)`,
       )
     for (const channel of channels)

@@ -1,5 +1,5 @@
-import type { Scale } from '../screens.ts'
-import { withoutMaker } from './layout.ts'
+import type { PresentationScale } from '../screens.ts'
+import { removeManufacturer } from './layout.ts'
 
 /**
  * Images of devices, drawn around a prototype. Finds a device's image and places it so that its opening surrounds the
@@ -14,7 +14,7 @@ export interface Box {
 }
 
 /** An image of a device. All lengths are in pixels of that image. */
-export interface DeviceArt {
+export interface DeviceImage {
   file: string
   w: number
   h: number
@@ -24,22 +24,22 @@ export interface DeviceArt {
 }
 export interface DeviceFrameManifest {
   /** The images by device, then by colour. A device's first colour is its default. */
-  frames: Record<string, Record<string, DeviceArt>>
+  frames: Record<string, Record<string, DeviceImage>>
 }
 
-export const DEVICE_FRAMES = 'device-frames'
+export const DEVICE_IMAGES_FOLDER = 'device-frames'
 
 /** Returns the image of the device with a stored identifier, which includes the colour. `pageUrl` is the page's URL. */
-export function artOf(
+export function findDeviceImage(
   manifest: DeviceFrameManifest | null | undefined,
   presetIdentifier: string | null | undefined,
   pageUrl: string,
-): (Omit<DeviceArt, 'file'> & { url: string }) | null {
+): (Omit<DeviceImage, 'file'> & { url: string }) | null {
   if (!manifest?.frames || !presetIdentifier) return null
   const { frames } = manifest
   // Stored identifiers may begin with the manufacturer's name. It is removed on the second try only, because one device
   // is listed with it.
-  for (const id of [presetIdentifier, withoutMaker(presetIdentifier)]) {
+  for (const id of [presetIdentifier, removeManufacturer(presetIdentifier)]) {
     const device = Object.keys(frames)
       .filter((key) => id === key || id.startsWith(`${key}_`))
       .sort((a, b) => b.length - a.length)[0]
@@ -49,7 +49,7 @@ export function artOf(
     const art = Object.hasOwn(models, model) ? models[model] : Object.values(models)[0]
     if (!art) return null
     const { file, ...sizes } = art
-    return { ...sizes, url: new URL(`${DEVICE_FRAMES}/${encodeURIComponent(file)}`, pageUrl).href }
+    return { ...sizes, url: new URL(`${DEVICE_IMAGES_FOLDER}/${encodeURIComponent(file)}`, pageUrl).href }
   }
   return null
 }
@@ -58,7 +58,7 @@ export function artOf(
  * Returns the image's size and CSS transform for which its opening covers the screen. The image is rotated by 90° if
  * the device is held the other way. The transform's origin is the top left corner.
  */
-export function artPlacement({ w, h, hole }: Pick<DeviceArt, 'w' | 'h' | 'hole'>, screen: Box) {
+export function placeDeviceImage({ w, h, hole }: Pick<DeviceImage, 'w' | 'h' | 'hole'>, screen: Box) {
   const turned = hole.w > hole.h !== screen.w > screen.h
   const sx = (turned ? screen.h : screen.w) / hole.w
   const sy = (turned ? screen.w : screen.h) / hole.h
@@ -77,11 +77,11 @@ const MARGIN = 0.02
  * Returns the space that the device's image and a margin need on each side of the screen, in pixels of the canvas.
  * `screenSize` is the size of the device's screen in its current orientation.
  */
-export function artRoom(
-  { w, h, hole }: Pick<DeviceArt, 'w' | 'h' | 'hole'>,
+export function spaceAroundScreen(
+  { w, h, hole }: Pick<DeviceImage, 'w' | 'h' | 'hole'>,
   screenSize: Side,
   canvas: Side,
-  scale: Scale,
+  scale: PresentationScale,
 ): [left: number, top: number, right: number, bottom: number] {
   const turned = hole.w > hole.h !== screenSize.w > screenSize.h
   const unit = (turned ? screenSize.h : screenSize.w) / hole.w

@@ -1,7 +1,7 @@
 import { hexToRgba } from '../../design/color.ts'
 import { wcagLuminance } from '../../design/contrast.ts'
-import type { GlyphName } from './glyphs.ts'
-import type { ChromeKind, ChromeLayout } from './layout.ts'
+import type { BrowserIconName } from './glyphs.ts'
+import type { DeviceBarsKind, DeviceBarsLayout } from './layout.ts'
 
 /**
  * The contents of a device's system bars and browser bars, from left to right. They imitate a real device, so their
@@ -9,7 +9,7 @@ import type { ChromeKind, ChromeLayout } from './layout.ts'
  */
 
 export type BarSign =
-  | GlyphName
+  | BrowserIconName
   | 'WINDOW_BUTTONS'
   | 'TAB_COUNT'
   | 'AVATAR'
@@ -42,7 +42,7 @@ export type BarPart =
   | { part: 'home'; gesture: boolean }
 
 /** Returns the bars and effects to draw over a screen, from back to front. */
-export function barParts(layout: ChromeLayout): BarPart[] {
+export function listBarParts(layout: DeviceBarsLayout): BarPart[] {
   const { kind, status, toolbar, bottomBar, landscape } = layout
   const parts: BarPart[] = []
   const glassy = kind === 'iphone' || kind === 'iphone-home' || kind === 'ipad'
@@ -59,7 +59,7 @@ export function barParts(layout: ChromeLayout): BarPart[] {
 /**
  * Returns the blur layers behind a bar. They overlap, so that the blur gets stronger towards the edge of the screen.
  */
-export const edgeLayers = (side: 'top' | 'bottom') =>
+export const edgeBlurLayers = (side: 'top' | 'bottom') =>
   [0.5, 1, 2, 4, 8, 16].map((blur, i, { length }) => {
     const at = (step: number) => `${Math.round((step / length) * 10000) / 100}%`
     return { blur, mask: `linear-gradient(to ${side}, transparent ${at(i)}, #000 ${at(i + 1)})` }
@@ -68,7 +68,7 @@ export const edgeLayers = (side: 'top' | 'bottom') =>
 const PHONE = { left: [{ text: '9:41' }], right: ['SIGNAL', 'WIFI', 'BATTERY'] } as const
 const DATE = 'Mon Jun 10'
 
-export const STATUS_ITEMS: Readonly<Record<ChromeKind, { left: Row; right: Row }>> = {
+export const STATUS_BAR_ITEMS: Readonly<Record<DeviceBarsKind, { left: Row; right: Row }>> = {
   iphone: PHONE,
   'iphone-home': PHONE,
   ipad: { left: [{ text: `9:41 ${DATE}` }], right: ['WIFI', { text: '100%' }, 'BATTERY'] },
@@ -81,19 +81,19 @@ export const STATUS_ITEMS: Readonly<Record<ChromeKind, { left: Row; right: Row }
   none: { left: [], right: [] },
 }
 /** The name of the active application, which a desktop's menu bar shows in bold before the menus. */
-export const frontProgram = ({ toolbar }: ChromeLayout): string => (toolbar ? 'Safari' : 'Finder')
+export const activeAppName = ({ toolbar }: DeviceBarsLayout): string => (toolbar ? 'Safari' : 'Finder')
 
 /**
  * Returns the width of the left and right part of a phone's status bar. The middle stays free for the camera cutout.
  */
-export const statusSide = (kind: ChromeKind, width: number): number =>
+export const statusBarSideWidth = (kind: DeviceBarsKind, width: number): number =>
   kind === 'iphone' ? (width - 125) / 2 : width / 3
 
 const omnibox = { site: 'omnibox', before: ['TUNE'], after: [] } as const
 const SAFARI_END = ['SHARE', 'PLUS', 'TABS'] as const
 
 /** Returns the contents of a browser's toolbar, row by row. */
-export function toolbarRows({ kind, browser, toolbar }: ChromeLayout): readonly Row[] {
+export function toolbarRows({ kind, browser, toolbar }: DeviceBarsLayout): readonly Row[] {
   if (!toolbar) return []
   if (kind === 'iphone' || kind === 'iphone-home') return [[omnibox]]
   if (kind === 'android') return [['HOME', omnibox, 'TAB_COUNT', 'MORE_V']]
@@ -127,9 +127,9 @@ export function toolbarRows({ kind, browser, toolbar }: ChromeLayout): readonly 
   ]
 }
 
-export const BOTTOM_BAR: Row = ['BACK', 'FORWARD', 'PLUS', 'TAB_COUNT', 'MORE_H']
+export const BOTTOM_BAR_ITEMS: Row = ['BACK', 'FORWARD', 'PLUS', 'TAB_COUNT', 'MORE_H']
 /** The contents of a phone browser's floating bar. Each one has its own pill, and the middle pill is wide. */
-export const FLOATING_BAR: Row = ['BACK', { site: 'address', before: [], after: ['RELOAD'] }, 'MORE_H']
+export const FLOATING_BAR_ITEMS: Row = ['BACK', { site: 'address', before: [], after: ['RELOAD'] }, 'MORE_H']
 
 /** The relative luminance of a background on which black and white text have the same contrast. */
 const MIDDLE = 0.179

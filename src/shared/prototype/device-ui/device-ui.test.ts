@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { artOf, artPlacement, type DeviceFrameManifest } from './art.ts'
-import { barColors, barParts, toolbarRows } from './bars.ts'
-import { type ChromeLayout, chromeKind, chromeLayout, type DeviceBrowser } from './layout.ts'
-import { deviceUiEntries, deviceUiFrom, withDeviceUiOption } from './options.ts'
+import { type DeviceFrameManifest, findDeviceImage, placeDeviceImage } from './art.ts'
+import { barColors, listBarParts, toolbarRows } from './bars.ts'
+import { type DeviceBarsLayout, type DeviceBrowser, deviceBarsKind, layOutDeviceBars } from './layout.ts'
+import { changeDeviceUiSettings, deviceUiMenuEntries, readDeviceUiSettings } from './options.ts'
 
 const layoutOf = (preset: string, browser: DeviceBrowser = 'none', statusBar = true, landscape = false) =>
-  chromeLayout(chromeKind(preset), preset, { statusBar, browser }, landscape)
+  layOutDeviceBars(deviceBarsKind(preset), preset, { statusBar, browser }, landscape)
 
-test.each<[string, ChromeLayout, Partial<ChromeLayout>]>([
+test.each<[string, DeviceBarsLayout, Partial<DeviceBarsLayout>]>([
   [
     'an island phone',
     layoutOf('APPLE_IPHONE_16_PRO_MAX'),
@@ -54,7 +54,7 @@ test.each<[string, ChromeLayout, Partial<ChromeLayout>]>([
 })
 
 test('bars are drawn back to front', () => {
-  const names = (layout: ChromeLayout) => barParts(layout).map(({ part }) => part)
+  const names = (layout: DeviceBarsLayout) => listBarParts(layout).map(({ part }) => part)
   expect(names(layoutOf('IPHONE_16', 'safari'))).toEqual(['edge', 'status', 'edge', 'floating', 'home'])
   expect(names(layoutOf('IPHONE_16', 'chrome'))).toEqual(['status', 'toolbar', 'bottom', 'home'])
   expect(names(layoutOf('DESKTOP'))).toEqual([])
@@ -64,22 +64,22 @@ test('bars are drawn back to front', () => {
 })
 
 test('restores stored settings and replaces invalid ones by defaults', () => {
-  const at = (kept: unknown) => deviceUiFrom(kept)
+  const at = (kept: unknown) => readDeviceUiSettings(kept)
   expect(at(null)).toEqual({ statusBar: true, browser: 'none' })
   expect(at({ statusBar: 'no', browser: 'lynx' })).toEqual(at(null))
   let settings = at(null)
   for (const id of ['deviceui:browser:safari', 'deviceui:status'])
-    settings = withDeviceUiOption(settings, id) ?? settings
+    settings = changeDeviceUiSettings(settings, id) ?? settings
   expect(at(JSON.parse(JSON.stringify(settings)))).toEqual({ statusBar: false, browser: 'safari' })
-  expect(withDeviceUiOption(settings, 'frame')).toBeNull()
-  const [status, browser] = deviceUiEntries('iphone', settings, (text) => text.toUpperCase())
+  expect(changeDeviceUiSettings(settings, 'frame')).toBeNull()
+  const [status, browser] = deviceUiMenuEntries('iphone', settings, (text) => text.toUpperCase())
   expect([status!.label, status!.checked]).toEqual(['SHOW STATUS BAR', false])
   expect(browser!.items!.map(({ label, checked }) => [label, checked])).toEqual([
     ['NONE', false],
     ['Safari', true],
     ['Chrome', false],
   ])
-  expect(deviceUiEntries('none', settings, (text) => text)).toEqual([])
+  expect(deviceUiMenuEntries('none', settings, (text) => text)).toEqual([])
 })
 
 test('finds the image of a device in its colour', () => {
@@ -91,13 +91,14 @@ test('finds the image of a device in its colour', () => {
       APPLE_WATCH: { JET: art('watch.svg') },
     },
   }
-  const urlOf = (id: string) => artOf(manifest, id, 'http://editor.localhost/file/a')?.url.split('/').at(-1)
+  const urlOf = (id: string) =>
+    findDeviceImage(manifest, id, 'http://editor.localhost/file/a')?.url.split('/').at(-1)
   expect(urlOf('IPHONE_16_PRO_WHITE_TITANIUM')).toBe('pro-white.svg')
   expect(urlOf('APPLE_IPHONE_16_PRO_GOLD')).toBe('pro-black.svg')
   expect(urlOf('IPHONE_16')).toBe('plain%20black.svg')
   expect(urlOf('APPLE_WATCH')).toBe('watch.svg')
   expect(urlOf('IPHONE_15')).toBeUndefined()
-  expect(artOf(undefined, 'IPHONE_16', 'http://editor.localhost/')).toBeNull()
+  expect(findDeviceImage(undefined, 'IPHONE_16', 'http://editor.localhost/')).toBeNull()
 })
 
 test('places the image so that its opening covers the screen, upright and rotated', () => {
@@ -106,7 +107,7 @@ test('places the image so that its opening covers the screen, upright and rotate
     { x: 30, y: 40, w: 50, h: 100 },
     { x: 30, y: 40, w: 400, h: 200 },
   ]) {
-    const { width, height, transform } = artPlacement(art, screen)
+    const { width, height, transform } = placeDeviceImage(art, screen)
     const [x, y] = transform.match(/-?[\d.]+/g)!.map(Number) as [number, number]
     const turned = transform.includes('rotate(-90deg)')
     const shown = (px: number, py: number) => {

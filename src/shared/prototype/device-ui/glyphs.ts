@@ -5,7 +5,7 @@ const dotPath = (x: number, y: number) => `M${x - 0.5} ${y}a.5 .5 0 1 0 1 0a.5 .
 /**
  * Icons of browser bars in a 24 × 24 box. They are drawn as lines with round ends, 1.8 wide, or 2 wide in small icons.
  */
-export const BAR_GLYPHS = {
+export const BROWSER_ICONS = {
   SIDEBAR: 'M5.5 5h13a2 2 0 0 1 2 2v10a2 2 0 0 1-2 2h-13a2 2 0 0 1-2-2v-10a2 2 0 0 1 2-2zM9.5 5v14',
   BACK: 'M14.5 5.5 8 12l6.5 6.5',
   FORWARD: 'M9.5 5.5 16 12l-6.5 6.5',
@@ -21,7 +21,7 @@ export const BAR_GLYPHS = {
   CLOSE: 'M6.5 6.5l11 11M17.5 6.5l-11 11',
   TEXT_SIZE: 'M3 18 8.5 5 14 18M5 13.5h7M15 18l3-7 3 7M16 15.8h4',
 } as const
-export type GlyphName = keyof typeof BAR_GLYPHS
+export type BrowserIconName = keyof typeof BROWSER_ICONS
 
 /** An icon of the status bar. Its shapes are filled with the even-odd rule, each with its own opacity. */
 export interface StatusGlyph {
@@ -47,7 +47,7 @@ function quarterRingPath(x: number, y: number, innerRadius: number, outerRadius:
   return `M${at(outerRadius, -1)}A${outerRadius} ${outerRadius} 0 0 1 ${at(outerRadius, 1)}${back}z`
 }
 
-export const STATUS_GLYPHS = {
+export const STATUS_ICONS = {
   SIGNAL: {
     box: [18, 12],
     shapes: [

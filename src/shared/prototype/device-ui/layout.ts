@@ -3,7 +3,7 @@
  */
 
 /** The style of a device's system bars. Devices without any have the kind "none". */
-export type ChromeKind = 'iphone' | 'iphone-home' | 'ipad' | 'android' | 'mac' | 'desktop' | 'none'
+export type DeviceBarsKind = 'iphone' | 'iphone-home' | 'ipad' | 'android' | 'mac' | 'desktop' | 'none'
 export type DeviceBrowser = 'none' | 'safari' | 'chrome'
 
 /** The user's choice of bars, which applies to all prototypes. */
@@ -13,8 +13,8 @@ export interface DeviceUiSettings {
 }
 
 /** The bars that a device shows over a prototype. Lengths are in pixels of the device. */
-export interface ChromeLayout {
-  kind: ChromeKind
+export interface DeviceBarsLayout {
+  kind: DeviceBarsKind
   /** The browser whose bars are shown. Differs from the user's choice on devices that don't have that browser. */
   browser: DeviceBrowser
   landscape: boolean
@@ -34,9 +34,9 @@ export interface ChromeLayout {
 }
 
 /** Removes the manufacturer's name from a device's stored identifier. Only some identifiers begin with it. */
-export const withoutMaker = (identifier: string): string => identifier.replace(/^APPLE_/, '')
+export const removeManufacturer = (identifier: string): string => identifier.replace(/^APPLE_/, '')
 
-const KINDS: readonly (readonly [beginnings: RegExp, kind: ChromeKind])[] = [
+const KINDS: readonly (readonly [beginnings: RegExp, kind: DeviceBarsKind])[] = [
   [/^IPHONE_SE/, 'iphone-home'],
   [/^IPHONE/, 'iphone'],
   [/^IPAD/, 'ipad'],
@@ -45,19 +45,19 @@ const KINDS: readonly (readonly [beginnings: RegExp, kind: ChromeKind])[] = [
   [/^(DESKTOP|SURFACE)/, 'desktop'],
 ]
 
-export function chromeKind(presetIdentifier: string | null | undefined): ChromeKind {
-  const device = withoutMaker(presetIdentifier ?? '')
+export function deviceBarsKind(presetIdentifier: string | null | undefined): DeviceBarsKind {
+  const device = removeManufacturer(presetIdentifier ?? '')
   return KINDS.find(([beginnings]) => beginnings.test(device))?.[1] ?? 'none'
 }
 
-export function chromeLayout(
-  kind: ChromeKind,
+export function layOutDeviceBars(
+  kind: DeviceBarsKind,
   presetIdentifier: string | null | undefined,
   settings: DeviceUiSettings,
   landscape: boolean,
-): ChromeLayout {
-  const device = withoutMaker(presetIdentifier ?? '')
-  const layout: ChromeLayout = {
+): DeviceBarsLayout {
+  const device = removeManufacturer(presetIdentifier ?? '')
+  const layout: DeviceBarsLayout = {
     kind,
     browser: kind === 'none' ? 'none' : settings.browser,
     landscape,
@@ -91,7 +91,7 @@ export function chromeLayout(
  */
 const HOME_AREA = 34
 
-function layOutPhoneBars(layout: ChromeLayout, device: string, showStatusBar: boolean): ChromeLayout {
+function layOutPhoneBars(layout: DeviceBarsLayout, device: string, showStatusBar: boolean): DeviceBarsLayout {
   const { landscape, browser } = layout
   const island = layout.kind === 'iphone'
   const status = !showStatusBar || landscape ? 0 : !island ? 20 : device.includes('PRO') ? 62 : 59
@@ -116,10 +116,10 @@ function layOutPhoneBars(layout: ChromeLayout, device: string, showStatusBar: bo
 }
 
 function layOutTabletBars(
-  layout: ChromeLayout,
+  layout: DeviceBarsLayout,
   showStatusBar: boolean,
   heights: { status: number; home: number; safari: number; chrome: number },
-): ChromeLayout {
+): DeviceBarsLayout {
   const status = showStatusBar ? heights.status : 0
   const shown = { ...layout, status, homeIndicator: showStatusBar }
   if (layout.browser === 'none')
@@ -131,7 +131,11 @@ function layOutTabletBars(
 /** Height of each browser's toolbar on a computer. The highest one includes a row of tabs. */
 const COMPUTER_TOOLBARS: Readonly<Record<DeviceBrowser, number>> = { none: 0, safari: 52, chrome: 80 }
 
-function layOutComputerBars(layout: ChromeLayout, device: string, showStatusBar: boolean): ChromeLayout {
+function layOutComputerBars(
+  layout: DeviceBarsLayout,
+  device: string,
+  showStatusBar: boolean,
+): DeviceBarsLayout {
   const status = layout.kind !== 'mac' || !showStatusBar ? 0 : device.startsWith('MACBOOK') ? 37 : 24
   const toolbar = COMPUTER_TOOLBARS[layout.browser]
   return { ...layout, status, toolbar, top: status + toolbar }

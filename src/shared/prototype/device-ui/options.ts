@@ -1,4 +1,4 @@
-import type { ChromeKind, DeviceBrowser, DeviceUiSettings } from './layout.ts'
+import type { DeviceBarsKind, DeviceBrowser, DeviceUiSettings } from './layout.ts'
 
 /** The user's settings for a device's bars: reads stored settings, and offers them as menu entries. */
 
@@ -6,7 +6,7 @@ import type { ChromeKind, DeviceBrowser, DeviceUiSettings } from './layout.ts'
 const DEFAULT_DEVICE_UI: Readonly<DeviceUiSettings> = { statusBar: true, browser: 'none' }
 
 /** Reads stored settings. Missing and invalid values are replaced by their defaults. */
-export function deviceUiFrom(stored: unknown): DeviceUiSettings {
+export function readDeviceUiSettings(stored: unknown): DeviceUiSettings {
   const { statusBar, browser } = (stored ?? {}) as Partial<Record<keyof DeviceUiSettings, unknown>>
   return {
     statusBar: typeof statusBar === 'boolean' ? statusBar : DEFAULT_DEVICE_UI.statusBar,
@@ -30,8 +30,8 @@ const BROWSERS: readonly (readonly [browser: DeviceBrowser, name: string])[] = [
 ]
 
 /** Returns the menu entries for a device's bars. Names of browsers aren't translated. */
-export function deviceUiEntries(
-  kind: ChromeKind,
+export function deviceUiMenuEntries(
+  kind: DeviceBarsKind,
   settings: DeviceUiSettings,
   t: (text: string) => string,
 ): DeviceUiEntry[] {
@@ -48,7 +48,10 @@ export function deviceUiEntries(
 }
 
 /** Returns the settings after a click on a menu entry, or null if the entry has nothing to do with the bars. */
-export function withDeviceUiOption(settings: DeviceUiSettings, menuEntryId: string): DeviceUiSettings | null {
+export function changeDeviceUiSettings(
+  settings: DeviceUiSettings,
+  menuEntryId: string,
+): DeviceUiSettings | null {
   if (menuEntryId === STATUS) return { ...settings, statusBar: !settings.statusBar }
   const chosen = BROWSERS.find(([browser]) => menuEntryId === `${BROWSER}:${browser}`)
   return chosen ? { ...settings, browser: chosen[0] } : null

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import type { EngineVariableData } from '../../schema/index.ts'
 import {
   type ExpressionVariable,
-  expressionPieces,
+  expressionSegments,
   formatExpression,
   parseExpression,
-  parsePieces,
+  parseSegments,
 } from './index.ts'
 
 const variable = (id: string, name: string, ...modes: string[]): ExpressionVariable => ({
@@ -86,10 +86,13 @@ test('segments of a stored condition keep their variables and exact numbers', ()
       dataType: 'EXPRESSION',
     }
     const variables = [...ALL, twin]
-    expect(parsePieces(expressionPieces(stored, variables), variables)).toEqual({ ok: true, data: stored })
+    expect(parseSegments(expressionSegments(stored, variables), variables)).toEqual({
+      ok: true,
+      data: stored,
+    })
   }
   // A variable chosen from the list, followed by a name typed as two words.
-  const parsed = parsePieces(
+  const parsed = parseSegments(
     [
       { kind: 'var', text: 'count', id: '2:1' },
       { kind: 'op', text: '==' },

@@ -10,7 +10,7 @@ interface OperatorRule {
 }
 
 /** Operators with two operands, by their token. */
-export const BINARY: Readonly<Partial<Record<Operator, OperatorRule>>> = {
+export const BINARY_OPERATORS: Readonly<Partial<Record<Operator, OperatorRule>>> = {
   '||': { fn: 'OR', level: 1, text: 'or' },
   '&&': { fn: 'AND', level: 2, text: 'and' },
   '==': { fn: 'EQUAL', level: 3, text: '==' },
@@ -25,8 +25,8 @@ export const BINARY: Readonly<Partial<Record<Operator, OperatorRule>>> = {
   '/': { fn: 'DIVIDE', level: 5, text: '/' },
 }
 
-export const TIGHTEST_BINARY = 5
-export const PREFIX_LEVEL = 6
+export const HIGHEST_BINARY_PRECEDENCE = 5
+export const PREFIX_PRECEDENCE = 6
 
-export const ruleOf = (fn: ExpressionFunction): OperatorRule | undefined =>
-  Object.values(BINARY).find((rule) => rule.fn === fn)
+export const findOperator = (fn: ExpressionFunction): OperatorRule | undefined =>
+  Object.values(BINARY_OPERATORS).find((rule) => rule.fn === fn)

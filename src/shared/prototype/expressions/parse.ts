@@ -1,10 +1,10 @@
 import { t } from '../../i18n/index.ts'
 import type { EngineVariableData, ExpressionFunction } from '../../schema/index.ts'
-import { MAX_DEPTH } from '../../variables/expressions.ts'
-import { BINARY, TIGHTEST_BINARY } from './operators.ts'
+import { MAX_EXPRESSION_DEPTH } from '../../variables/expressions.ts'
+import { BINARY_OPERATORS, HIGHEST_BINARY_PRECEDENCE } from './operators.ts'
 import { type ExpressionError, type ExpressionToken, type ExpressionVariable, tokenize } from './tokens.ts'
 
-export type Parsed = { ok: true; data: EngineVariableData } | ({ ok: false } & ExpressionError)
+export type ParsedExpression = { ok: true; data: EngineVariableData } | ({ ok: false } & ExpressionError)
 
 class ExpressionSyntaxError extends Error {
   constructor(
@@ -23,26 +23,26 @@ const numberData = (floatValue: number): EngineVariableData => ({ value: { float
 
 /** Whether an expression is nested deeper than the prototype's player can evaluate. */
 const isTooDeep = ({ value }: EngineVariableData, depth = 0): boolean =>
-  depth > MAX_DEPTH ||
+  depth > MAX_EXPRESSION_DEPTH ||
   !!value?.expressionValue?.expressionArguments?.some((argument) => isTooDeep(argument, depth + 1))
 
-export function parseExpression(text: string, variables: readonly ExpressionVariable[]): Parsed {
+export function parseExpression(text: string, variables: readonly ExpressionVariable[]): ParsedExpression {
   const tokens = tokenize(text, variables)
   return 'error' in tokens ? { ok: false, ...tokens } : parseTokens(tokens, text.length)
 }
 
 /** Parses tokens into a condition. `endPosition` is the position to report for errors after the last token. */
-export function parseTokens(tokens: readonly ExpressionToken[], endPosition: number): Parsed {
+export function parseTokens(tokens: readonly ExpressionToken[], endPosition: number): ParsedExpression {
   let next = 0
   let depth = 0
   if (tokens.length === 0) return { ok: false, error: t('Type an expression'), at: 0 }
 
   const binary = (level: number): EngineVariableData => {
-    if (level > TIGHTEST_BINARY) return prefix()
+    if (level > HIGHEST_BINARY_PRECEDENCE) return prefix()
     let left = binary(level + 1)
     for (;;) {
       const token = tokens[next]
-      const rule = token?.kind === 'op' ? BINARY[token.value] : undefined
+      const rule = token?.kind === 'op' ? BINARY_OPERATORS[token.value] : undefined
       if (rule?.level !== level) return left
       next++
       const right = binary(level + 1)
@@ -65,7 +65,8 @@ export function parseTokens(tokens: readonly ExpressionToken[], endPosition: num
   }
 
   const nested = (read: () => EngineVariableData, at: number) => {
-    if (++depth > MAX_DEPTH) throw new ExpressionSyntaxError(t('The expression is nested too deeply'), at)
+    if (++depth > MAX_EXPRESSION_DEPTH)
+      throw new ExpressionSyntaxError(t('The expression is nested too deeply'), at)
     const inner = read()
     depth--
     return inner
@@ -98,7 +99,7 @@ export function parseTokens(tokens: readonly ExpressionToken[], endPosition: num
         return inner
       }
       default: {
-        const text = token.kind === 'op' ? (BINARY[token.value]?.text ?? token.value) : token.kind
+        const text = token.kind === 'op' ? (BINARY_OPERATORS[token.value]?.text ?? token.value) : token.kind
         throw new ExpressionSyntaxError(t('Unexpected “{text}”', { text }), token.at)
       }
     }

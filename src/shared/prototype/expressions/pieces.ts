@@ -1,6 +1,6 @@
 import type { EngineVariableData, GuidText } from '../../schema/index.ts'
-import { PREFIX_LEVEL, ruleOf } from './operators.ts'
-import { type Parsed, parseTokens } from './parse.ts'
+import { findOperator, PREFIX_PRECEDENCE } from './operators.ts'
+import { type ParsedExpression, parseTokens } from './parse.ts'
 import { type ExpressionToken, type ExpressionVariable, tokenize } from './tokens.ts'
 
 /**
@@ -68,7 +68,7 @@ function formatSegments(
   if (fn === 'NOT' || fn === 'NEGATE')
     return [
       { kind: 'op', text: fn === 'NOT' ? '!' : '-' },
-      ...formatSegments(first, PREFIX_LEVEL, nameOf, modeNameOf),
+      ...formatSegments(first, PREFIX_PRECEDENCE, nameOf, modeNameOf),
     ]
   if (fn === 'VAR_MODE_LOOKUP') {
     const { id, name } = variable(first)
@@ -81,7 +81,7 @@ function formatSegments(
       },
     ]
   }
-  const rule = ruleOf(fn)
+  const rule = findOperator(fn)
   if (!rule) return literal(fn.toLowerCase())
   const pieces = args.flatMap((arg, i): Written[] => [
     ...(i > 0 ? [{ kind: 'op' as const, text: rule.text, spaced: true }] : []),
@@ -90,7 +90,7 @@ function formatSegments(
   return rule.level < outerPrecedence ? inParentheses(pieces) : pieces
 }
 
-export const expressionPieces = (
+export const expressionSegments = (
   data: EngineVariableData | undefined,
   variables: readonly ExpressionVariable[],
 ): ExpressionSegment[] => {
@@ -115,10 +115,10 @@ export const formatExpression = (
     .join('')
 
 /** Parses a condition from segments, which may come from a stored condition, from a list or from the keyboard. */
-export function parsePieces(
+export function parseSegments(
   segments: readonly ExpressionSegment[],
   variables: readonly ExpressionVariable[],
-): Parsed {
+): ParsedExpression {
   const tokens: ExpressionToken[] = []
   let at = 0
   for (let i = 0; i < segments.length; ) {

@@ -10,29 +10,29 @@ import {
 } from '../../schema/index.ts'
 import { isScreen } from '../screens.ts'
 import {
-  type Context,
+  type ConversionContext,
   type FoundLayer,
-  flag,
-  type Given,
-  isGiven,
-  isThere,
-  json,
-  normalizeId,
-  type OverlayWrite,
-  refOf,
-  refText,
-  strict,
-  upper,
-  vector,
+  type InputRecord,
+  isInputRecord,
+  isProvided,
+  normalizeLayerId,
+  type OverlaySettingsWrite,
+  readBoolean,
+  readVector,
+  reportUnknownKeys,
+  toJsonText,
+  toUpperCaseText,
+  variableReference,
+  variableReferenceText,
 } from './given.ts'
-import { transitionFromDoc, transitionToDoc } from './transitions.ts'
-import { variableDataFromDoc, variableDataToDoc } from './values.ts'
+import { transitionFromDocument, transitionToDocument } from './transitions.ts'
+import { variableDataFromDocument, variableDataToDocument } from './values.ts'
 
 type Navigation = 'NAVIGATE' | 'CHANGE_TO' | 'SCROLL_TO' | 'OVERLAY' | 'SWAP'
 export const NAVIGATIONS: readonly string[] = ['NAVIGATE', 'CHANGE_TO', 'SCROLL_TO', 'OVERLAY', 'SWAP']
 const OPENS_OVERLAY: readonly string[] = ['OVERLAY', 'SWAP']
-export const MEDIA_ACTIONS = [...MODEL.def('MediaAction').byName.keys()]
-export const OVERLAY_POSITIONS = [...MODEL.def('OverlayPositionType').byName.keys()]
+export const MEDIA_ACTIONS = [...MODEL.definition('MediaAction').byName.keys()]
+export const OVERLAY_POSITIONS = [...MODEL.definition('OverlayPositionType').byName.keys()]
 
 const FLAGS = {
   preserveScrollPosition: 'transitionPreserveScroll',
@@ -70,33 +70,33 @@ const ACTION_ALIASES: Readonly<Record<string, string>> = {
   OPEN_URL: 'URL',
 }
 
-export const actionsToDoc = (
-  context: Context,
+export const reactionActionsToDocument = (
+  context: ConversionContext,
   actions: readonly unknown[],
   path: string,
   errors: string[],
 ): EnginePrototypeAction[] =>
-  actions.map((action, i) => actionToDoc(context, action, `${path}[${i}]`, errors))
+  actions.map((action, i) => reactionActionToDocument(context, action, `${path}[${i}]`, errors))
 
-export function actionToDoc(
-  context: Context,
+export function reactionActionToDocument(
+  context: ConversionContext,
   action: unknown,
   path: string,
   errors: string[],
 ): EnginePrototypeAction {
-  const given = isGiven(action) ? action : {}
-  const name = upper(given.type)
+  const given = isInputRecord(action) ? action : {}
+  const name = toUpperCaseText(given.type)
   const type = Object.hasOwn(ACTION_ALIASES, name) ? ACTION_ALIASES[name]! : name
   if (!Object.hasOwn(ACTION_TYPES, type)) {
     const types = Object.keys(ACTION_TYPES).join(', ')
-    errors.push(`${path}.type: ${json(given.type)} is not an action (${types})`)
+    errors.push(`${path}.type: ${toJsonText(given.type)} is not an action (${types})`)
     return { connectionType: 'NONE' }
   }
-  strict(given, ['type', ...ACTION_TYPES[type]!], `a ${type} action`, path, errors)
+  reportUnknownKeys(given, ['type', ...ACTION_TYPES[type]!], `a ${type} action`, path, errors)
   switch (type) {
     case 'BACK':
     case 'CLOSE':
-      return { connectionType: type, ...transitionToDoc(given.transition, `${path}.transition`, errors) }
+      return { connectionType: type, ...transitionToDocument(given.transition, `${path}.transition`, errors) }
     case 'URL':
       return readUrlAction(given, path, errors)
     case 'SET_VARIABLE':
@@ -110,7 +110,13 @@ export function actionToDoc(
     case 'NONE':
       return { connectionType: 'NONE' }
     case 'NODE':
-      return readNavigationAction(context, given, upper(given.navigation ?? 'NAVIGATE'), path, errors)
+      return readNavigationAction(
+        context,
+        given,
+        toUpperCaseText(given.navigation ?? 'NAVIGATE'),
+        path,
+        errors,
+      )
     default:
       return readNavigationAction(context, given, type.replace(/^OPEN_|_OVERLAY$/, ''), path, errors)
   }
@@ -119,31 +125,31 @@ export function actionToDoc(
 // ---------------------------------------------------------------- actions that lead to a layer
 
 function readNavigationAction(
-  context: Context,
-  input: Given,
+  context: ConversionContext,
+  input: InputRecord,
   navigationName: string,
   path: string,
   errors: string[],
 ): EnginePrototypeAction {
   if (!NAVIGATIONS.includes(navigationName))
-    errors.push(`${path}.navigation: ${json(input.navigation)} is not one of ${NAVIGATIONS.join(', ')}`)
+    errors.push(`${path}.navigation: ${toJsonText(input.navigation)} is not one of ${NAVIGATIONS.join(', ')}`)
   const navigation = (NAVIGATIONS.includes(navigationName) ? navigationName : 'NAVIGATE') as Navigation
-  const target = destination(context, input.destinationId, navigation, `${path}.destinationId`, errors)
+  const target = readDestination(context, input.destinationId, navigation, `${path}.destinationId`, errors)
   const result: EnginePrototypeAction = {
     connectionType: 'INTERNAL_NODE',
     navigationType: navigation === 'CHANGE_TO' ? 'SWAP_STATE' : (navigation as NavigationType),
     ...(target && { transitionNodeID: target }),
-    ...transitionToDoc(input.transition, `${path}.transition`, errors),
+    ...transitionToDocument(input.transition, `${path}.transition`, errors),
   }
   for (const [key, field] of Object.entries(FLAGS))
-    if (flag(input[key], `${path}.${key}`, errors)) result[field] = true
+    if (readBoolean(input[key], `${path}.${key}`, errors)) result[field] = true
   for (const key of ['overlayRelativePosition', 'extraScrollOffset'] as const) {
-    const value = vector(input[key], `${path}.${key}`, errors)
+    const value = readVector(input[key], `${path}.${key}`, errors)
     if (value) result[key] = value
   }
-  if (isThere(input.overlay) && !OPENS_OVERLAY.includes(navigation))
+  if (isProvided(input.overlay) && !OPENS_OVERLAY.includes(navigation))
     errors.push(`${path}.overlay: only for OVERLAY and SWAP`)
-  else overlaySettings(context, target, input.overlay, `${path}.overlay`, errors)
+  else readOverlaySettings(context, target, input.overlay, `${path}.overlay`, errors)
   return result
 }
 
@@ -151,15 +157,15 @@ const KINDS: Readonly<Record<string, string>> = { SYMBOL: 'component', CANVAS: '
 const describeLayerKind = ({ type, isStateGroup }: FoundLayer) =>
   isStateGroup ? 'component set' : (KINDS[type] ?? type.toLowerCase().replaceAll('_', ' '))
 
-export function destination(
-  { lookup, source }: Context,
+export function readDestination(
+  { lookup, source }: ConversionContext,
   id: unknown,
   navigation: Navigation,
   path: string,
   errors: string[],
 ): GuidText | undefined {
   const problem = (text: string) => void errors.push(`${path}: ${text}`)
-  if (!isThere(id) || id === '') return problem(`a destination layer id is needed for ${navigation}`)
+  if (!isProvided(id) || id === '') return problem(`a destination layer id is needed for ${navigation}`)
   const layer = findLayerOnSamePage({ lookup, source }, id, path, errors)
   if (!layer) return undefined
   const named = `"${layer.name}" (${describeLayerKind(layer)})`
@@ -177,14 +183,14 @@ export function destination(
 }
 
 function findLayerOnSamePage(
-  { lookup, source }: Pick<Context, 'lookup' | 'source'>,
+  { lookup, source }: Pick<ConversionContext, 'lookup' | 'source'>,
   id: unknown,
   path: string,
   errors: string[],
 ): FoundLayer | null {
-  const layer = lookup.node(normalizeId(id))
+  const layer = lookup.node(normalizeLayerId(id))
   if (!layer) {
-    errors.push(`${path}: no layer ${json(id)} in this file (get_metadata / get_prototype list ids)`)
+    errors.push(`${path}: no layer ${toJsonText(id)} in this file (get_metadata / get_prototype list ids)`)
     return null
   }
   if (layer.pageId === source.pageId) return layer
@@ -192,31 +198,31 @@ function findLayerOnSamePage(
   return null
 }
 
-export function overlaySettings(
-  { overlays }: Context,
+export function readOverlaySettings(
+  { overlays }: ConversionContext,
   frame: GuidText | undefined,
   overlay: unknown,
   path: string,
   errors: string[],
 ): void {
-  if (!isThere(overlay)) return
-  if (!isGiven(overlay)) {
+  if (!isProvided(overlay)) return
+  if (!isInputRecord(overlay)) {
     errors.push(`${path}: {position, background, closeOnClickOutside}`)
     return
   }
-  strict(overlay, ['position', 'background', 'closeOnClickOutside'], 'overlay', path, errors)
-  const fields: OverlayWrite['fields'] = {}
-  if (isThere(overlay.position)) {
-    const position = upper(overlay.position)
+  reportUnknownKeys(overlay, ['position', 'background', 'closeOnClickOutside'], 'overlay', path, errors)
+  const fields: OverlaySettingsWrite['fields'] = {}
+  if (isProvided(overlay.position)) {
+    const position = toUpperCaseText(overlay.position)
     if (OVERLAY_POSITIONS.includes(position)) fields.overlayPositionType = position as OverlayPositionType
     else errors.push(`${path}.position: one of ${OVERLAY_POSITIONS.join(', ')}`)
   }
   if ('background' in overlay) {
-    const appearance = backgroundOf(overlay.background)
+    const appearance = readOverlayBackground(overlay.background)
     if (appearance) fields.overlayBackgroundAppearance = appearance
     else errors.push(`${path}.background: a colour "#RRGGBBAA" (e.g. "#00000066"), or null for none`)
   }
-  const closes = flag(overlay.closeOnClickOutside, `${path}.closeOnClickOutside`, errors)
+  const closes = readBoolean(overlay.closeOnClickOutside, `${path}.closeOnClickOutside`, errors)
   if (closes !== undefined) fields.overlayBackgroundInteraction = closes ? 'CLOSE_ON_CLICK_OUTSIDE' : 'NONE'
   if (frame && Object.keys(fields).length > 0) overlays.push({ frame, fields })
 }
@@ -225,77 +231,85 @@ export function overlaySettings(
  * Converts a colour to the background behind an overlay. Null and "NONE" mean no background. Returns null if the value
  * isn't a colour.
  */
-export function backgroundOf(value: unknown): OverlayWrite['fields']['overlayBackgroundAppearance'] | null {
-  if (!isThere(value) || value === 'NONE') return { backgroundType: 'NONE' }
-  const backgroundColor = parseColorValue(isGiven(value) && 'color' in value ? value.color : value)
+export function readOverlayBackground(
+  value: unknown,
+): OverlaySettingsWrite['fields']['overlayBackgroundAppearance'] | null {
+  if (!isProvided(value) || value === 'NONE') return { backgroundType: 'NONE' }
+  const backgroundColor = parseColorValue(isInputRecord(value) && 'color' in value ? value.color : value)
   return backgroundColor && { backgroundType: 'SOLID_COLOR', backgroundColor }
 }
 
 // ---------------------------------------------------------------- other actions
 
-function readUrlAction({ url, openInNewTab }: Given, path: string, errors: string[]): EnginePrototypeAction {
+function readUrlAction(
+  { url, openInNewTab }: InputRecord,
+  path: string,
+  errors: string[],
+): EnginePrototypeAction {
   if (typeof url !== 'string') errors.push(`${path}.url: an address ("https://…")`)
   return {
     connectionType: 'URL',
     connectionURL: typeof url === 'string' ? url : '',
-    openUrlInNewTab: flag(openInNewTab, `${path}.openInNewTab`, errors) ?? true,
+    openUrlInNewTab: readBoolean(openInNewTab, `${path}.openInNewTab`, errors) ?? true,
   }
 }
 
 function readSetVariableAction(
-  { lookup }: Context,
-  input: Given,
+  { lookup }: ConversionContext,
+  input: InputRecord,
   path: string,
   errors: string[],
 ): EnginePrototypeAction {
-  const variable = isThere(input.variableId) ? lookup.variable(normalizeId(input.variableId)) : null
+  const variable = isProvided(input.variableId) ? lookup.variable(normalizeLayerId(input.variableId)) : null
   if (!variable) {
-    errors.push(`${path}.variableId: no variable ${json(input.variableId)} (get_variable_defs lists them)`)
+    errors.push(
+      `${path}.variableId: no variable ${toJsonText(input.variableId)} (get_variable_defs lists them)`,
+    )
     return { connectionType: 'SET_VARIABLE' }
   }
-  const key = isThere(input.value) && !isThere(input.variableValue) ? 'value' : 'variableValue'
-  const data = variableDataToDoc(input[key], variable.resolvedType, `${path}.${key}`, errors, lookup)
+  const key = isProvided(input.value) && !isProvided(input.variableValue) ? 'value' : 'variableValue'
+  const data = variableDataToDocument(input[key], variable.resolvedType, `${path}.${key}`, errors, lookup)
   return {
     connectionType: 'SET_VARIABLE',
-    targetVariable: { id: refOf(variable.id) },
+    targetVariable: { id: variableReference(variable.id) },
     ...(data && { targetVariableData: data }),
   }
 }
 
 function readSetVariableModeAction(
-  { lookup }: Context,
-  input: Given,
+  { lookup }: ConversionContext,
+  input: InputRecord,
   path: string,
   errors: string[],
 ): EnginePrototypeAction {
   const { variableCollectionId, variableModeId } = input
-  const collection = isThere(variableCollectionId)
-    ? lookup.collection(normalizeId(variableCollectionId))
+  const collection = isProvided(variableCollectionId)
+    ? lookup.collection(normalizeLayerId(variableCollectionId))
     : null
   if (!collection) {
-    errors.push(`${path}.variableCollectionId: no collection ${json(variableCollectionId)}`)
+    errors.push(`${path}.variableCollectionId: no collection ${toJsonText(variableCollectionId)}`)
     return { connectionType: 'SET_VARIABLE_MODE' }
   }
-  const ref = normalizeId(variableModeId)
+  const ref = normalizeLayerId(variableModeId)
   const mode =
     collection.modes.find(({ modeId }) => modeId === ref) ??
     collection.modes.find(({ name }) => name === variableModeId)
   if (!mode) {
     const names = collection.modes.map(({ name }) => name).join(', ')
     errors.push(
-      `${path}.variableModeId: ${collection.name} has no mode ${json(variableModeId)} (has ${names})`,
+      `${path}.variableModeId: ${collection.name} has no mode ${toJsonText(variableModeId)} (has ${names})`,
     )
   }
   return {
     connectionType: 'SET_VARIABLE_MODE',
-    targetVariableSetID: refOf(collection.id),
+    targetVariableSetID: variableReference(collection.id),
     ...(mode && { targetVariableModeID: mode.modeId }),
   }
 }
 
 function readConditionalAction(
-  context: Context,
-  input: Given,
+  context: ConversionContext,
+  input: InputRecord,
   path: string,
   errors: string[],
 ): EnginePrototypeAction {
@@ -308,37 +322,39 @@ function readConditionalAction(
   }
   const conditionalActions = blocks.map((block, i): EngineConditionalActions => {
     const at = `${path}.conditionalBlocks[${i}]`
-    if (!isGiven(block) || !Array.isArray(block.actions)) {
+    if (!isInputRecord(block) || !Array.isArray(block.actions)) {
       errors.push(`${at}: {condition, actions}`)
       return { actions: [] }
     }
-    strict(block, ['condition', 'actions'], 'a conditional block', at, errors)
-    const isElse = i === blocks.length - 1 && !isThere(block.condition)
+    reportUnknownKeys(block, ['condition', 'actions'], 'a conditional block', at, errors)
+    const isElse = i === blocks.length - 1 && !isProvided(block.condition)
     const condition = isElse
       ? undefined
-      : variableDataToDoc(block.condition, 'BOOLEAN', `${at}.condition`, errors, context.lookup)
-    const actions = actionsToDoc(context, block.actions, `${at}.actions`, errors)
+      : variableDataToDocument(block.condition, 'BOOLEAN', `${at}.condition`, errors, context.lookup)
+    const actions = reactionActionsToDocument(context, block.actions, `${at}.actions`, errors)
     return { ...(condition && { condition }), actions }
   })
   return { connectionType: 'CONDITIONAL', conditionalActions }
 }
 
 function readVideoAction(
-  context: Context,
-  input: Given,
+  context: ConversionContext,
+  input: InputRecord,
   path: string,
   errors: string[],
 ): EnginePrototypeAction {
-  const name = upper(input.mediaAction ?? 'PLAY')
+  const name = toUpperCaseText(input.mediaAction ?? 'PLAY')
   if (!MEDIA_ACTIONS.includes(name))
-    errors.push(`${path}.mediaAction: ${json(input.mediaAction)} is not one of ${MEDIA_ACTIONS.join(', ')}`)
+    errors.push(
+      `${path}.mediaAction: ${toJsonText(input.mediaAction)} is not one of ${MEDIA_ACTIONS.join(', ')}`,
+    )
   // Without a destination, the action controls the video of the layer that has the interaction.
-  const layer = isThere(input.destinationId)
+  const layer = isProvided(input.destinationId)
     ? findLayerOnSamePage(context, input.destinationId, `${path}.destinationId`, errors)
     : null
   const seconds = (key: 'amountToSkip' | 'newTimestamp') => {
     const value = input[key]
-    if (!isThere(value)) return undefined
+    if (!isProvided(value)) return undefined
     if (Number.isFinite(value) && (value as number) >= 0) return value as number
     errors.push(`${path}.${key}: seconds ≥ 0`)
   }
@@ -354,7 +370,7 @@ function readVideoAction(
 
 // ---------------------------------------------------------------- reading from the document
 
-export function actionFromDoc(action: EnginePrototypeAction): Given {
+export function reactionActionFromDocument(action: EnginePrototypeAction): InputRecord {
   const { connectionType: type = 'NONE', transitionNodeID: destinationId = null } = action
   switch (type) {
     case 'INTERNAL_NODE': {
@@ -365,7 +381,7 @@ export function actionFromDoc(action: EnginePrototypeAction): Given {
         type: 'NODE',
         destinationId,
         navigation: navigation === 'SWAP_STATE' ? 'CHANGE_TO' : navigation,
-        transition: transitionFromDoc(action),
+        transition: transitionFromDocument(action),
         ...Object.fromEntries(flags.map(([key]) => [key, true])),
         ...(overlayRelativePosition && { overlayRelativePosition }),
         ...(extraScrollOffset && { extraScrollOffset }),
@@ -373,23 +389,23 @@ export function actionFromDoc(action: EnginePrototypeAction): Given {
     }
     case 'BACK':
     case 'CLOSE': {
-      const transition = transitionFromDoc(action)
+      const transition = transitionFromDocument(action)
       return { type, ...(transition && { transition }) }
     }
     case 'URL':
       return { type, url: action.connectionURL ?? '', openInNewTab: action.openUrlInNewTab ?? false }
     case 'SET_VARIABLE': {
-      const variableValue = variableDataFromDoc(action.targetVariableData)
-      return { type, variableId: refText(action.targetVariable?.id), variableValue }
+      const variableValue = variableDataFromDocument(action.targetVariableData)
+      return { type, variableId: variableReferenceText(action.targetVariable?.id), variableValue }
     }
     case 'SET_VARIABLE_MODE': {
-      const variableCollectionId = refText(action.targetVariableSetID)
+      const variableCollectionId = variableReferenceText(action.targetVariableSetID)
       return { type, variableCollectionId, variableModeId: action.targetVariableModeID ?? null }
     }
     case 'CONDITIONAL': {
       const blocks = (action.conditionalActions ?? []).map(({ condition, actions = [] }) => ({
-        ...(condition && { condition: variableDataFromDoc(condition) }),
-        actions: actions.map(actionFromDoc),
+        ...(condition && { condition: variableDataFromDocument(condition) }),
+        actions: actions.map(reactionActionFromDocument),
       }))
       return { type, conditionalBlocks: blocks }
     }

@@ -6,17 +6,17 @@ import type { GuidText, NodeChange, VariableResolvedDataType } from '../../schem
  * written if that list stays empty.
  */
 
-export type Given = Record<string, unknown>
+export type InputRecord = Record<string, unknown>
 
-export const isGiven = (value: unknown): value is Given =>
+export const isInputRecord = (value: unknown): value is InputRecord =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 /** Whether a value was given. Agents' tools send null for fields that they leave out. */
-export const isThere = (value: unknown): boolean => value !== undefined && value !== null
-export const json = (value: unknown): string => JSON.stringify(value) ?? 'nothing'
-export const upper = (value: unknown): string => String(value ?? '').toUpperCase()
+export const isProvided = (value: unknown): boolean => value !== undefined && value !== null
+export const toJsonText = (value: unknown): string => JSON.stringify(value) ?? 'nothing'
+export const toUpperCaseText = (value: unknown): string => String(value ?? '').toUpperCase()
 
-export function strict(
-  input: Given,
+export function reportUnknownKeys(
+  input: InputRecord,
   allowedKeys: readonly string[],
   description: string,
   path: string,
@@ -28,24 +28,29 @@ export function strict(
 }
 
 /** Returns a boolean, or undefined if no value was given. Any other value is reported as a problem. */
-export function flag(value: unknown, path: string, errors: string[]): boolean | undefined {
-  if (!isThere(value)) return undefined
+export function readBoolean(value: unknown, path: string, errors: string[]): boolean | undefined {
+  if (!isProvided(value)) return undefined
   if (typeof value === 'boolean') return value
   errors.push(`${path}: true or false`)
 }
 
-export function vector(value: unknown, path: string, errors: string[]): { x: number; y: number } | undefined {
-  if (!isThere(value)) return undefined
-  if (isGiven(value) && Number.isFinite(value.x) && Number.isFinite(value.y))
+export function readVector(
+  value: unknown,
+  path: string,
+  errors: string[],
+): { x: number; y: number } | undefined {
+  if (!isProvided(value)) return undefined
+  if (isInputRecord(value) && Number.isFinite(value.x) && Number.isFinite(value.y))
     return { x: value.x as number, y: value.y as number }
   errors.push(`${path}: {x, y} numbers`)
 }
 
 /** Converts a layer id as used in links, "1-23", to the usual form "1:23". Other ids stay unchanged. */
-export const normalizeId = (value: unknown): string => String(value ?? '').replace(/^(\d+)-(\d+)$/, '$1:$2')
+export const normalizeLayerId = (value: unknown): string =>
+  String(value ?? '').replace(/^(\d+)-(\d+)$/, '$1:$2')
 
 /** Rounds to four decimals. Documents store 32-bit numbers, so a stored 0.8 is read as 0.800000012. */
-export const round = (value: number): number => Math.round(value * 10_000) / 10_000
+export const roundToFourDecimals = (value: number): number => Math.round(value * 10_000) / 10_000
 
 // ---------------------------------------------------------------- the open document
 
@@ -61,7 +66,7 @@ export interface FoundLayer {
 }
 
 /** Finds layers and variables in the open document. */
-export interface Lookup {
+export interface DocumentLookup {
   node(id: string): FoundLayer | null
   /** Finds a collection by its id, its key in a library, or its name. */
   collection(ref: string): { id: string; name: string; modes: { modeId: GuidText; name: string }[] } | null
@@ -73,23 +78,24 @@ export interface Lookup {
 }
 
 /** Settings of an overlay. They are stored on the frame that the action opens, and written after the interactions. */
-export interface OverlayWrite {
+export interface OverlaySettingsWrite {
   frame: GuidText
   fields: Partial<NodeChange>
 }
 
-export interface Context {
-  lookup: Lookup
+export interface ConversionContext {
+  lookup: DocumentLookup
   source: FoundLayer
-  overlays: OverlayWrite[]
+  overlays: OverlaySettingsWrite[]
 }
 
 /**
  * Returns a reference to a variable or collection. Those from libraries are referenced by their key instead of a
  * document id.
  */
-export const refOf = (id: string): { guid: GuidText } | { assetRef: { key: string } } =>
+export const variableReference = (id: string): { guid: GuidText } | { assetRef: { key: string } } =>
   /^\d+:\d+$/.test(id) ? { guid: id } : { assetRef: { key: id } }
 
-export const refText = (ref: { guid?: GuidText; assetRef?: { key?: string } } | undefined): string | null =>
-  ref?.guid ?? ref?.assetRef?.key ?? null
+export const variableReferenceText = (
+  ref: { guid?: GuidText; assetRef?: { key?: string } } | undefined,
+): string | null => ref?.guid ?? ref?.assetRef?.key ?? null

@@ -1,17 +1,17 @@
-import { writtenBack } from '../../document/written-back.ts'
+import { applyPartialWrite } from '../../document/written-back.ts'
 import type { EnginePrototypeInteraction, GuidText } from '../../schema/index.ts'
 import { liveInteractions } from '../interactions.ts'
-import { actionFromDoc, actionsToDoc, actionToDoc } from './actions.ts'
+import { reactionActionFromDocument, reactionActionsToDocument, reactionActionToDocument } from './actions.ts'
 import {
+  type DocumentLookup,
   type FoundLayer,
-  type Given,
-  isGiven,
-  isThere,
-  type Lookup,
-  type OverlayWrite,
-  strict,
+  type InputRecord,
+  isInputRecord,
+  isProvided,
+  type OverlaySettingsWrite,
+  reportUnknownKeys,
 } from './given.ts'
-import { LONGEST_STORED_TIMEOUT, triggerFromDoc, triggerToDoc } from './triggers.ts'
+import { MAX_STORED_TIMEOUT, triggerFromDocument, triggerToDocument } from './triggers.ts'
 
 /**
  * Converts interactions between the document's format and "reactions", the format for agents and plugins. Nothing is
@@ -19,79 +19,92 @@ import { LONGEST_STORED_TIMEOUT, triggerFromDoc, triggerToDoc } from './triggers
  */
 
 export {
-  actionFromDoc,
-  actionsToDoc,
-  destination,
   MEDIA_ACTIONS,
   NAVIGATIONS,
   OVERLAY_POSITIONS,
-  overlaySettings,
+  reactionActionFromDocument,
+  reactionActionsToDocument,
+  readDestination,
+  readOverlaySettings,
 } from './actions.ts'
-export type { Context, FoundLayer, Lookup, OverlayWrite } from './given.ts'
-export { SETTING_KEYS, settingsFromDoc, settingsToDoc } from './settings.ts'
+export type { ConversionContext, DocumentLookup, FoundLayer, OverlaySettingsWrite } from './given.ts'
+export { PROTOTYPE_SETTING_KEYS, settingsFromDoc, settingsToDoc } from './settings.ts'
 export {
   DIRECTIONS,
   EASING_TYPES,
-  easingFromDoc,
-  easingToDoc,
+  easingFromDocument,
+  easingToDocument,
   TRANSITION_TYPES,
-  transitionFromDoc,
-  transitionToDoc,
+  transitionFromDocument,
+  transitionToDocument,
 } from './transitions.ts'
-export { DEVICES, keyCodesOf, TRIGGER_TYPES, triggerFromDoc, triggerToDoc } from './triggers.ts'
-export { EXPRESSION_FUNCTIONS, variableDataFromDoc, variableDataToDoc } from './values.ts'
+export {
+  parseKeyNames,
+  TRIGGER_DEVICES,
+  TRIGGER_TYPES,
+  triggerFromDocument,
+  triggerToDocument,
+} from './triggers.ts'
+export { EXPRESSION_FUNCTIONS, variableDataFromDocument, variableDataToDocument } from './values.ts'
 
 export function reactionToDoc(
   reaction: unknown,
-  lookup: Lookup,
+  lookup: DocumentLookup,
   source: FoundLayer,
   path: string,
   errors: string[],
-  overlays: OverlayWrite[],
+  overlays: OverlaySettingsWrite[],
   existingId?: GuidText,
 ): EnginePrototypeInteraction | undefined {
-  if (!isGiven(reaction)) {
+  if (!isInputRecord(reaction)) {
     errors.push(`${path}: a reaction {trigger, actions}`)
     return
   }
-  strict(reaction, ['trigger', 'actions', 'action', 'id', 'index'], 'a reaction', path, errors)
+  reportUnknownKeys(reaction, ['trigger', 'actions', 'action', 'id', 'index'], 'a reaction', path, errors)
   if (reaction.trigger === undefined) errors.push(`${path}.trigger: needed ({type: "ON_CLICK"} …)`)
-  const wasRead = existingId !== undefined || isThere(reaction.id)
+  const wasRead = existingId !== undefined || isProvided(reaction.id)
   const { trigger = 'ON_CLICK', actions, action } = reaction
-  const event = triggerToDoc(trigger, `${path}.trigger`, errors, wasRead ? LONGEST_STORED_TIMEOUT : undefined)
+  const event = triggerToDocument(
+    trigger,
+    `${path}.trigger`,
+    errors,
+    wasRead ? MAX_STORED_TIMEOUT : undefined,
+  )
   const context = { lookup, source, overlays }
   let converted: EnginePrototypeInteraction['actions'] = []
-  if (Array.isArray(actions)) converted = actionsToDoc(context, actions, `${path}.actions`, errors)
-  else if (isThere(actions) || !isThere(action)) errors.push(`${path}.actions: needed (a list of actions)`)
-  else converted = [actionToDoc(context, action, `${path}.action`, errors)]
+  if (Array.isArray(actions))
+    converted = reactionActionsToDocument(context, actions, `${path}.actions`, errors)
+  else if (isProvided(actions) || !isProvided(action))
+    errors.push(`${path}.actions: needed (a list of actions)`)
+  else converted = [reactionActionToDocument(context, action, `${path}.action`, errors)]
   return { id: existingId ?? lookup.newId(), stateManagementVersion: 1, event, actions: converted }
 }
 
-export interface ReadReaction {
+export interface StoredReaction {
   id: GuidText
   /** Index in the layer's list of interactions, without deleted ones. */
   index: number
-  trigger: Given | null
-  actions: Given[]
+  trigger: InputRecord | null
+  actions: InputRecord[]
 }
 
 export const reactionsFromDoc = (
   list: readonly EnginePrototypeInteraction[] | null | undefined,
-): ReadReaction[] =>
+): StoredReaction[] =>
   liveInteractions(list).map(({ id = '', event, actions = [] }, index) => ({
     id,
     index,
-    trigger: triggerFromDoc(event),
-    actions: actions.map(actionFromDoc),
+    trigger: triggerFromDocument(event),
+    actions: actions.map(reactionActionFromDocument),
   }))
 
 /**
  * Converts an interaction to a reaction and back. Comparing the result with a reaction that a caller sends shows what
  * the caller changed, as reactions don't contain all fields.
  */
-export const rereadInteraction = (
+export const convertInteractionBackAndForth = (
   interaction: EnginePrototypeInteraction,
-  lookup: Lookup,
+  lookup: DocumentLookup,
   source: FoundLayer,
 ): EnginePrototypeInteraction | undefined =>
   reactionToDoc(reactionsFromDoc([interaction])[0], lookup, source, '', [], [], interaction.id)
@@ -100,14 +113,14 @@ export const rereadInteraction = (
  * Converts a list of reactions to a layer's new interactions. Existing interactions keep their ids and the fields that
  * reactions don't contain, such as variables that control their times.
  */
-export function reactionsToDoc(
+export function reactionsToInteractions(
   reactions: readonly unknown[],
   existing: readonly EnginePrototypeInteraction[],
-  lookup: Lookup,
+  lookup: DocumentLookup,
   source: FoundLayer,
   path: string,
   errors: string[],
-  overlays: OverlayWrite[],
+  overlays: OverlaySettingsWrite[],
 ): EnginePrototypeInteraction[] {
   const withoutId = (interaction: EnginePrototypeInteraction | undefined) => ({
     ...interaction,
@@ -117,20 +130,20 @@ export function reactionsToDoc(
     withoutId(reactionToDoc(each, lookup, source, `${path}[${i}]`, errors, overlays)),
   )
   const live = liveInteractions(existing)
-  const untouched = live.map((each) => withoutId(rereadInteraction(each, lookup, source)))
-  return writtenBack<EnginePrototypeInteraction[]>('PrototypeInteraction', live, untouched, given).map(
+  const untouched = live.map((each) => withoutId(convertInteractionBackAndForth(each, lookup, source)))
+  return applyPartialWrite<EnginePrototypeInteraction[]>('PrototypeInteraction', live, untouched, given).map(
     (each) => ({ ...each, id: each.id ?? lookup.newId() }),
   )
 }
 
 /** Whether a list contains interactions in the document's format instead of reactions. */
 export const isDocShape = (list: readonly unknown[]): boolean =>
-  list.length > 0 && list.every((each) => isGiven(each) && 'event' in each && !('trigger' in each))
+  list.length > 0 && list.every((each) => isInputRecord(each) && 'event' in each && !('trigger' in each))
 
 /** Checks interactions in the document's format. Those without an id get a new one. */
 export const docInteractions = (
   list: readonly unknown[],
-  lookup: Lookup,
+  lookup: DocumentLookup,
   path: string,
   errors: string[],
 ): EnginePrototypeInteraction[] =>

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import type { EngineNodeChange, EnginePrototypeInteraction } from '../../schema/index.ts'
 import { springSettleTime } from '../springs.ts'
 import {
+  type DocumentLookup,
   docInteractions,
   type FoundLayer,
   isDocShape,
-  type Lookup,
-  type OverlayWrite,
+  type OverlaySettingsWrite,
   reactionsFromDoc,
   reactionToDoc,
   settingsFromDoc,
@@ -36,7 +36,7 @@ const VARIABLES = [
   { id: 'a1b2', name: 'brand', resolvedType: 'COLOR' },
 ] as const
 let ids = 0
-const lookup: Lookup = {
+const lookup: DocumentLookup = {
   node: (id) => LAYERS.find((each) => each.id === id) ?? null,
   variable: (ref) => VARIABLES.find(({ id, name }) => id === ref || name === ref) ?? null,
   collection: (ref) =>
@@ -49,7 +49,7 @@ const lookup: Lookup = {
 
 function convert(reaction: unknown, keptId?: string) {
   const errors: string[] = []
-  const overlays: OverlayWrite[] = []
+  const overlays: OverlaySettingsWrite[] = []
   const made = reactionToDoc(reaction, lookup, LAYERS[0]!, '', errors, overlays, keptId)
   return { errors, overlays, made, event: made?.event, action: made?.actions?.[0] }
 }

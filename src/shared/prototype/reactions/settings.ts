@@ -1,7 +1,7 @@
 import { colorToHex, parseColorValue } from '../../design/tool-colors.ts'
 import { type EngineNodeChange, MODEL } from '../../schema/index.ts'
-import { backgroundOf } from './actions.ts'
-import { type Given, isGiven, isThere, json, upper } from './given.ts'
+import { readOverlayBackground } from './actions.ts'
+import { type InputRecord, isInputRecord, isProvided, toJsonText, toUpperCaseText } from './given.ts'
 
 /**
  * A layer's prototype settings in the format for agents and plugins. It contains only values that differ from the
@@ -30,13 +30,13 @@ function enumSetting(
   defaultValue: string,
   aliases: Record<string, string> = {},
 ): Setting {
-  const known = [...MODEL.def(type).byName.keys()]
+  const known = [...MODEL.definition(type).byName.keys()]
   const shown = (name: string) => Object.keys(aliases).find((key) => aliases[key] === name) ?? name
   return {
     field,
     read: (stored: string) => (stored && stored !== defaultValue ? shown(stored) : undefined),
     write(value) {
-      const name = upper(value)
+      const name = toUpperCaseText(value)
       const stored = Object.hasOwn(aliases, name) ? aliases[name]! : name
       if (!known.includes(stored)) return undefined
       return stored === defaultValue ? null : stored
@@ -56,8 +56,8 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
         ? { type: 'SOLID_COLOR', color: colorToHex(stored.backgroundColor) }
         : undefined,
     write: (value) => {
-      const none = isGiven(value) && upper(value.type) === 'NONE'
-      return backgroundOf(none ? null : value) ?? undefined
+      const none = isInputRecord(value) && toUpperCaseText(value.type) === 'NONE'
+      return readOverlayBackground(none ? null : value) ?? undefined
     },
     takes: '{type: "SOLID_COLOR", color: "#RRGGBBAA"} or null',
   },
@@ -78,14 +78,14 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
     field: 'prototypeTextInput',
     read: (stored) => stored,
     write(value) {
-      if (!isGiven(value)) return undefined
-      const type = upper(value.type ?? 'TEXT')
+      if (!isInputRecord(value)) return undefined
+      const type = toUpperCaseText(value.type ?? 'TEXT')
       const { maxLength } = value
-      const isLimit = !isThere(maxLength) || (Number.isInteger(maxLength) && (maxLength as number) >= 0)
-      if (!isLimit || !MODEL.def('PrototypeTextInputType').byName.has(type)) return undefined
+      const isLimit = !isProvided(maxLength) || (Number.isInteger(maxLength) && (maxLength as number) >= 0)
+      if (!isLimit || !MODEL.definition('PrototypeTextInputType').byName.has(type)) return undefined
       return { type, ...(maxLength ? { maxLength } : {}) }
     },
-    takes: `{type: ${[...MODEL.def('PrototypeTextInputType').byName.keys()].join(' | ')}, maxLength} or null`,
+    takes: `{type: ${[...MODEL.definition('PrototypeTextInputType').byName.keys()].join(' | ')}, maxLength} or null`,
   },
   prototypeCursor: enumSetting('prototypeCursor', 'PrototypeCursor', 'AUTO'),
   overlayEdgeBehavior: enumSetting('overlayEdgeBehavior', 'OverlayEdgeBehavior', 'AUTO'),
@@ -93,11 +93,11 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
     field: 'overlayStack',
     read: (stored) => stored ?? undefined,
     write(value) {
-      if (!isGiven(value)) return undefined
+      if (!isInputRecord(value)) return undefined
       const { gap, max } = value
-      if (![gap, max].every((each) => !isThere(each) || (Number.isFinite(each) && (each as number) >= 0)))
+      if (![gap, max].every((each) => !isProvided(each) || (Number.isFinite(each) && (each as number) >= 0)))
         return undefined
-      return { ...(isThere(gap) && { gap }), ...(isThere(max) && { max }) }
+      return { ...(isProvided(gap) && { gap }), ...(isProvided(max) && { max }) }
     },
     takes: '{gap, max} or null',
   },
@@ -122,25 +122,25 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
   },
 }
 
-export const SETTING_KEYS: readonly string[] = Object.keys(SETTINGS)
+export const PROTOTYPE_SETTING_KEYS: readonly string[] = Object.keys(SETTINGS)
 
-export function settingsFromDoc(node: Partial<EngineNodeChange>): Given {
-  const settings: Given = {}
+export function settingsFromDoc(node: Partial<EngineNodeChange>): InputRecord {
+  const settings: InputRecord = {}
   for (const [key, { field, read }] of Object.entries(SETTINGS)) {
     const value = read(node[field] as never)
-    if (isThere(value)) settings[key] = value
+    if (isProvided(value)) settings[key] = value
   }
   return settings
 }
 
 /** Returns the fields to write; null removes a field. Keys of `settings` that aren't prototype settings are ignored. */
-export function settingsToDoc(settings: Given, path: string, errors: string[]): Fields {
-  const fields: Given = {}
+export function settingsToDoc(settings: InputRecord, path: string, errors: string[]): Fields {
+  const fields: InputRecord = {}
   for (const [key, { field, write, takes }] of Object.entries(SETTINGS)) {
     const value = settings[key]
     if (value === undefined) continue
     const stored = value === null && key !== 'flowStartingPoint' ? null : write(value)
-    if (stored === undefined) errors.push(`${path}.${key}: ${takes} (got ${json(value)})`)
+    if (stored === undefined) errors.push(`${path}.${key}: ${takes} (got ${toJsonText(value)})`)
     else fields[field] = stored
   }
   return fields as Fields

@@ -6,18 +6,32 @@ import {
   type TransitionType,
 } from '../../schema/index.ts'
 import { springOf, springSettleTime } from '../springs.ts'
-import { type Animation, animationOf, type Direction, transitionOf } from '../transitions.ts'
-import { flag, type Given, isGiven, isThere, json, round, strict, upper } from './given.ts'
+import {
+  animationAndDirectionOf,
+  type TransitionAnimation,
+  type TransitionDirection,
+  transitionTypeOf,
+} from '../transitions.ts'
+import {
+  type InputRecord,
+  isInputRecord,
+  isProvided,
+  readBoolean,
+  reportUnknownKeys,
+  roundToFourDecimals,
+  toJsonText,
+  toUpperCaseText,
+} from './given.ts'
 
 const ANIMATIONS_WITH_DIRECTION: readonly string[] = ['MOVE_IN', 'MOVE_OUT', 'PUSH', 'SLIDE_IN', 'SLIDE_OUT']
 export const TRANSITION_TYPES = ['DISSOLVE', 'SMART_ANIMATE', ...ANIMATIONS_WITH_DIRECTION]
 const INSTANT = ['INSTANT', 'NONE', 'INSTANT_TRANSITION']
 /** Stored names of transitions, which are accepted too. Names that have their own rules below are excluded. */
-const DOC_TRANSITIONS = [...MODEL.def('TransitionType').byName.keys()].filter(
+const DOC_TRANSITIONS = [...MODEL.definition('TransitionType').byName.keys()].filter(
   (name) => !TRANSITION_TYPES.includes(name) && !INSTANT.includes(name),
 )
 /** Directions by the name that callers use, which is an edge of the screen. */
-export const DIRECTIONS: Readonly<Record<string, Direction>> = {
+export const DIRECTIONS: Readonly<Record<string, TransitionDirection>> = {
   LEFT: 'LEFT',
   RIGHT: 'RIGHT',
   TOP: 'UP',
@@ -30,10 +44,14 @@ const BASE = {
   easingType: 'OUT_CUBIC',
 } as const satisfies EnginePrototypeAction
 
-export function transitionToDoc(transition: unknown, path: string, errors: string[]): EnginePrototypeAction {
-  if (!isThere(transition)) return { ...BASE }
-  const given: Given = isGiven(transition) ? transition : { type: transition }
-  strict(
+export function transitionToDocument(
+  transition: unknown,
+  path: string,
+  errors: string[],
+): EnginePrototypeAction {
+  if (!isProvided(transition)) return { ...BASE }
+  const given: InputRecord = isInputRecord(transition) ? transition : { type: transition }
+  reportUnknownKeys(
     given,
     ['type', 'direction', 'matchLayers', 'duration', 'durationMs', 'easing'],
     'a transition',
@@ -46,42 +64,47 @@ export function transitionToDoc(transition: unknown, path: string, errors: strin
     ...BASE,
     transitionType,
     transitionDuration: readDurationInSeconds(given, path, errors),
-    ...(isThere(given.easing) && easingToDoc(given.easing, `${path}.easing`, errors)),
+    ...(isProvided(given.easing) && easingToDocument(given.easing, `${path}.easing`, errors)),
   }
   const fitted = !result.easingFunction && fitSpringToDuration(result.easingType!, result.transitionDuration!)
   if (fitted) result.easingFunction = fitted
-  if (flag(given.matchLayers, `${path}.matchLayers`, errors)) result.transitionShouldSmartAnimate = true
+  if (readBoolean(given.matchLayers, `${path}.matchLayers`, errors))
+    result.transitionShouldSmartAnimate = true
   return result
 }
 
-function readTransitionType(input: Given, path: string, errors: string[]): TransitionType | null {
-  const type = upper(input.type)
+function readTransitionType(input: InputRecord, path: string, errors: string[]): TransitionType | null {
+  const type = toUpperCaseText(input.type)
   if (INSTANT.includes(type)) return 'INSTANT_TRANSITION'
   if (DOC_TRANSITIONS.includes(type)) return type as TransitionType
   if (!TRANSITION_TYPES.includes(type)) {
     const list = TRANSITION_TYPES.join(', ')
-    errors.push(`${path}.type: ${json(input.type)} is not a transition (${list}, or null for instant)`)
+    errors.push(`${path}.type: ${toJsonText(input.type)} is not a transition (${list}, or null for instant)`)
     return null
   }
   if (!ANIMATIONS_WITH_DIRECTION.includes(type)) {
-    if (isThere(input.direction))
+    if (isProvided(input.direction))
       errors.push(`${path}.direction: only MOVE_IN, MOVE_OUT, PUSH, SLIDE_IN and SLIDE_OUT take a direction`)
     return type as TransitionType
   }
-  const name = upper(input.direction ?? 'LEFT')
+  const name = toUpperCaseText(input.direction ?? 'LEFT')
   const direction = Object.hasOwn(DIRECTIONS, name) ? DIRECTIONS[name] : undefined
   if (!direction)
     errors.push(
-      `${path}.direction: ${json(input.direction)} is not one of ${Object.keys(DIRECTIONS).join(', ')}`,
+      `${path}.direction: ${toJsonText(input.direction)} is not one of ${Object.keys(DIRECTIONS).join(', ')}`,
     )
-  return transitionOf(type as Animation, direction)
+  return transitionTypeOf(type as TransitionAnimation, direction)
 }
 
-function readDurationInSeconds({ duration, durationMs }: Given, path: string, errors: string[]): number {
-  if (isThere(durationMs)) {
+function readDurationInSeconds(
+  { duration, durationMs }: InputRecord,
+  path: string,
+  errors: string[],
+): number {
+  if (isProvided(durationMs)) {
     if (typeof durationMs === 'number' && durationMs >= 0 && durationMs <= 10_000) return durationMs / 1000
     errors.push(`${path}.durationMs: 0–10000`)
-  } else if (isThere(duration)) {
+  } else if (isProvided(duration)) {
     if (typeof duration !== 'number' || !(duration >= 0))
       errors.push(`${path}.duration: seconds, a number ≥ 0`)
     else if (duration <= 10) return duration
@@ -110,14 +133,14 @@ function fitSpringToDuration(type: EasingType, seconds: number): number[] | null
   return [mass, stiffness * faster ** 2, damping * faster, 0]
 }
 
-export function transitionFromDoc(action: EnginePrototypeAction): Given | null {
+export function transitionFromDocument(action: EnginePrototypeAction): InputRecord | null {
   const { transitionType: type, transitionDuration } = action
   if (!type || type === 'INSTANT_TRANSITION') return null
   const rest = {
-    duration: round(transitionDuration || BASE.transitionDuration),
-    easing: easingFromDoc(action),
+    duration: roundToFourDecimals(transitionDuration || BASE.transitionDuration),
+    easing: easingFromDocument(action),
   }
-  const { animation, direction } = animationOf(type)
+  const { animation, direction } = animationAndDirectionOf(type)
   if (ANIMATIONS_WITH_DIRECTION.includes(animation)) {
     const [edge] = Object.entries(DIRECTIONS).find(([, each]) => each === direction)!
     return {
@@ -137,32 +160,40 @@ export function transitionFromDoc(action: EnginePrototypeAction): Given | null {
 export const EASING_TYPES = MOTION_EASING_TYPES.filter((type) => type !== 'HOLD')
 const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
 
-export function easingToDoc(
+export function easingToDocument(
   easing: unknown,
   path: string,
   errors: string[],
 ): Pick<EnginePrototypeAction, 'easingType' | 'easingFunction'> {
-  const given: Given = isGiven(easing) ? easing : { type: easing }
+  const given: InputRecord = isInputRecord(easing) ? easing : { type: easing }
   const { easingFunctionCubicBezier: bezier, easingFunctionSpring: spring } = given
-  strict(given, ['type', 'easingFunctionCubicBezier', 'easingFunctionSpring'], 'an easing', path, errors)
-  const type = upper(given.type)
+  reportUnknownKeys(
+    given,
+    ['type', 'easingFunctionCubicBezier', 'easingFunctionSpring'],
+    'an easing',
+    path,
+    errors,
+  )
+  const type = toUpperCaseText(given.type)
   const named = type !== 'HOLD' && isEasing({ type }) ? easingToData({ type } as never).easingType : undefined
-  const easingType = named ?? (MODEL.def('EasingType').byName.has(type) ? (type as EasingType) : null)
+  const easingType = named ?? (MODEL.definition('EasingType').byName.has(type) ? (type as EasingType) : null)
   if (!easingType) {
-    errors.push(`${path}: ${json(given.type)} is not an easing (${EASING_TYPES.join(', ')})`)
+    errors.push(`${path}: ${toJsonText(given.type)} is not an easing (${EASING_TYPES.join(', ')})`)
     return {}
   }
   for (const [key, value, owner, stored] of [
     ['easingFunctionCubicBezier', bezier, 'CUSTOM_CUBIC_BEZIER', 'CUSTOM_CUBIC'],
     ['easingFunctionSpring', spring, 'CUSTOM_SPRING', 'CUSTOM_SPRING'],
   ] as const)
-    if (isThere(value) && easingType !== stored) {
-      errors.push(`${path}.${key}: only with type ${owner} (got ${json(given.type)})`)
+    if (isProvided(value) && easingType !== stored) {
+      errors.push(`${path}.${key}: only with type ${owner} (got ${toJsonText(given.type)})`)
       return {}
     }
   if (easingType === 'CUSTOM_CUBIC') {
-    const { x1, y1, x2, y2 } = isThere(bezier) ? (bezier as Given) : { x1: 0, y1: 0, x2: 0.58, y2: 1 }
-    const numbers = [x1, y1, x2, y2].map((value) => (isThere(value) ? Number(value) : Number.NaN))
+    const { x1, y1, x2, y2 } = isProvided(bezier)
+      ? (bezier as InputRecord)
+      : { x1: 0, y1: 0, x2: 0.58, y2: 1 }
+    const numbers = [x1, y1, x2, y2].map((value) => (isProvided(value) ? Number(value) : Number.NaN))
     if (numbers.every(Number.isFinite)) {
       const [a, b, c, d] = numbers as [number, number, number, number]
       return { easingType, easingFunction: [clamp(0, a, 1), b, clamp(0, c, 1), d] }
@@ -171,7 +202,7 @@ export function easingToDoc(
     return {}
   }
   if (easingType !== 'CUSTOM_SPRING') return { easingType }
-  const { mass, stiffness, damping } = (spring ?? {}) as Given
+  const { mass, stiffness, damping } = (spring ?? {}) as InputRecord
   const numbers = [Number(mass ?? 1), Number(stiffness ?? 100), Number(damping ?? 15)] as const
   if (numbers.every(Number.isFinite)) {
     const [m, s, d] = numbers
@@ -181,19 +212,19 @@ export function easingToDoc(
   return {}
 }
 
-export function easingFromDoc({
+export function easingFromDocument({
   easingType = 'OUT_CUBIC',
   easingFunction = [],
-}: EnginePrototypeAction): Given {
+}: EnginePrototypeAction): InputRecord {
   if (easingType === 'CUSTOM_CUBIC') {
     const type = 'CUSTOM_CUBIC_BEZIER'
     if (easingFunction.length !== 4) return { type }
-    const [x1, y1, x2, y2] = easingFunction.map(round)
+    const [x1, y1, x2, y2] = easingFunction.map(roundToFourDecimals)
     return { type, easingFunctionCubicBezier: { x1, y1, x2, y2 } }
   }
   if (easingType === 'CUSTOM_SPRING') {
     if (easingFunction.length < 3) return { type: easingType }
-    const [mass, stiffness, damping] = easingFunction.map(round)
+    const [mass, stiffness, damping] = easingFunction.map(roundToFourDecimals)
     return { type: easingType, easingFunctionSpring: { mass, stiffness, damping, initialVelocity: 0 } }
   }
   // `IN_CUBIC` is an older name for "EASE_IN".

@@ -1,7 +1,21 @@
 import type { EnginePrototypeEvent, InteractionType, TriggerDevice } from '../../schema/index.ts'
 import { NAMED_KEYS } from '../key-triggers.ts'
-import { DEFAULT_TIMEOUT, mouseDelayOf, takesDelay, timeoutOf, withMouseDelay } from '../triggers.ts'
-import { type Given, isGiven, isThere, json, round, strict, upper } from './given.ts'
+import {
+  DEFAULT_DELAY_SECONDS,
+  delaySeconds,
+  isMouseTrigger,
+  mouseDelayOf,
+  setMouseDelay,
+} from '../triggers.ts'
+import {
+  type InputRecord,
+  isInputRecord,
+  isProvided,
+  reportUnknownKeys,
+  roundToFourDecimals,
+  toJsonText,
+  toUpperCaseText,
+} from './given.ts'
 
 export const TRIGGER_TYPES = [
   ...['ON_CLICK', 'ON_DOUBLE_CLICK', 'ON_HOVER', 'ON_PRESS', 'ON_DRAG', 'AFTER_TIMEOUT'],
@@ -29,7 +43,7 @@ const TRIGGERS_WITH_FIELD: Readonly<Record<string, readonly string[]>> = {
   mediaHitTime: ['ON_MEDIA_HIT'],
 }
 const KEYS = ['type', ...Object.keys(TRIGGERS_WITH_FIELD), 'deprecatedVersion']
-export const DEVICES: readonly TriggerDevice[] = [
+export const TRIGGER_DEVICES: readonly TriggerDevice[] = [
   'KEYBOARD',
   'UNKNOWN_CONTROLLER',
   'XBOX_ONE',
@@ -43,36 +57,36 @@ const MAX_TIMEOUT = 10
  * Longest delay in seconds that the Prototype panel allows. Agents and plugins must be able to write back a trigger
  * that they read.
  */
-export const LONGEST_STORED_TIMEOUT = 20
+export const MAX_STORED_TIMEOUT = 20
 
-export function triggerToDoc(
+export function triggerToDocument(
   trigger: unknown,
   path: string,
   errors: string[],
   maxTimeout = MAX_TIMEOUT,
 ): EnginePrototypeEvent {
   if (trigger === null) return { interactionType: 'NONE' }
-  const given: Given = isGiven(trigger) ? trigger : { type: trigger }
-  strict(given, KEYS, 'a trigger', path, errors)
-  const name = upper(given.type)
+  const given: InputRecord = isInputRecord(trigger) ? trigger : { type: trigger }
+  reportUnknownKeys(given, KEYS, 'a trigger', path, errors)
+  const name = toUpperCaseText(given.type)
   const type = TRIGGER_ALIASES.get(name) ?? name
   if (!TRIGGER_TYPES.includes(type)) {
-    errors.push(`${path}.type: ${json(given.type)} is not a trigger (${TRIGGER_TYPES.join(', ')})`)
+    errors.push(`${path}.type: ${toJsonText(given.type)} is not a trigger (${TRIGGER_TYPES.join(', ')})`)
     return { interactionType: 'ON_CLICK' }
   }
   for (const [key, owners] of Object.entries(TRIGGERS_WITH_FIELD))
-    if (isThere(given[key]) && !owners.includes(type))
+    if (isProvided(given[key]) && !owners.includes(type))
       errors.push(`${path}.${key}: only for ${owners.join(' / ')} triggers`)
 
   const event: EnginePrototypeEvent = {
     interactionType: storedTriggerType(type, given.deprecatedVersion === true),
   }
   if (type === 'AFTER_TIMEOUT') {
-    const seconds = isThere(given.timeoutMs)
+    const seconds = isProvided(given.timeoutMs)
       ? typeof given.timeoutMs === 'number'
         ? given.timeoutMs / 1000
         : Number.NaN
-      : Number(given.timeout ?? DEFAULT_TIMEOUT)
+      : Number(given.timeout ?? DEFAULT_DELAY_SECONDS)
     if (!(seconds > 0 && seconds <= maxTimeout))
       errors.push(
         `${path}.timeout: seconds, more than 0 and at most ${maxTimeout} (or timeoutMs 1–${maxTimeout * 1000})`,
@@ -85,9 +99,9 @@ export function triggerToDoc(
     if (!(mediaHitTime >= 0 && mediaHitTime < Infinity)) errors.push(`${path}.mediaHitTime: seconds ≥ 0`)
     return { ...event, mediaHitTime }
   }
-  if (!isThere(given.delay)) return event
+  if (!isProvided(given.delay)) return event
   const delay = given.delay
-  if (typeof delay === 'number' && delay >= 0 && delay <= 10) return withMouseDelay(event, delay)
+  if (typeof delay === 'number' && delay >= 0 && delay <= 10) return setMouseDelay(event, delay)
   errors.push(`${path}.delay: seconds 0–10`)
   return event
 }
@@ -98,21 +112,21 @@ function storedTriggerType(type: string, isDeprecatedVersion: boolean): Interact
   return isDeprecatedVersion && type === 'MOUSE_LEAVE' ? 'MOUSE_OUT' : (type as InteractionType)
 }
 
-function readKeyTrigger(input: Given, path: string, errors: string[]) {
+function readKeyTrigger(input: InputRecord, path: string, errors: string[]) {
   const codes = input.keyCodes
   const areCodes = Array.isArray(codes) && codes.every((code) => Number.isInteger(code) && code > 0)
   const before = errors.length
-  if (isThere(codes) && !areCodes)
+  if (isProvided(codes) && !areCodes)
     errors.push(`${path}.keyCodes: a list of JavaScript keyCodes (65 = A, 39 = ArrowRight)`)
   const keyCodes = areCodes
     ? (codes as number[])
-    : isThere(codes)
+    : isProvided(codes)
       ? []
-      : keyCodesOf(input.keys, `${path}.keys`, errors)
+      : parseKeyNames(input.keys, `${path}.keys`, errors)
   if (keyCodes.length === 0 && errors.length === before)
     errors.push(`${path}: ON_KEY_DOWN needs keyCodes or keys`)
-  const triggerDevice = upper(input.device ?? 'KEYBOARD') as TriggerDevice
-  if (!DEVICES.includes(triggerDevice))
+  const triggerDevice = toUpperCaseText(input.device ?? 'KEYBOARD') as TriggerDevice
+  if (!TRIGGER_DEVICES.includes(triggerDevice))
     errors.push(`${path}.device: KEYBOARD, UNKNOWN_CONTROLLER, XBOX_ONE, PS4 or SWITCH_PRO`)
   return { keyCodes, triggerDevice }
 }
@@ -154,14 +168,15 @@ const KEY_NAMES: ReadonlyMap<string, number> = new Map([
 ])
 
 /** Converts keys such as "Shift+K" or ["Control", "K"] to key codes, in the same order. */
-export function keyCodesOf(names: unknown, path: string, errors: string[]): number[] {
-  const pieces = (Array.isArray(names) ? names : isThere(names) ? [names] : []).flatMap((name): unknown[] =>
-    typeof name === 'string'
-      ? name
-          .split('+')
-          .map((piece) => piece.trim())
-          .filter(Boolean)
-      : [name],
+export function parseKeyNames(names: unknown, path: string, errors: string[]): number[] {
+  const pieces = (Array.isArray(names) ? names : isProvided(names) ? [names] : []).flatMap(
+    (name): unknown[] =>
+      typeof name === 'string'
+        ? name
+            .split('+')
+            .map((piece) => piece.trim())
+            .filter(Boolean)
+        : [name],
   )
   return pieces.flatMap((piece) => {
     if (typeof piece !== 'string') {
@@ -174,22 +189,22 @@ export function keyCodesOf(names: unknown, path: string, errors: string[]): numb
     const code = f ? 111 + Number(f[1]) : KEY_NAMES.get(name)
     if (code) return [code]
     errors.push(
-      `${path}: unknown key ${json(piece)} (A–Z, 0–9, F1–F12, ArrowLeft/Right/Up/Down, Enter, Escape, Space, Tab, Backspace, Delete, Shift, Control, Alt, Meta, punctuation)`,
+      `${path}: unknown key ${toJsonText(piece)} (A–Z, 0–9, F1–F12, ArrowLeft/Right/Up/Down, Enter, Escape, Space, Tab, Backspace, Delete, Shift, Control, Alt, Meta, punctuation)`,
     )
     return []
   })
 }
 
-export function triggerFromDoc(event: EnginePrototypeEvent | undefined): Given | null {
+export function triggerFromDocument(event: EnginePrototypeEvent | undefined): InputRecord | null {
   const type = event?.interactionType ?? 'ON_CLICK'
-  const delay = round(mouseDelayOf(event))
+  const delay = roundToFourDecimals(mouseDelayOf(event))
   if (type === 'NONE') return null
   if (type === 'DRAG') return { type: 'ON_DRAG' }
   if (type === 'MOUSE_IN') return { type: 'MOUSE_ENTER', delay, deprecatedVersion: true }
   if (type === 'MOUSE_OUT') return { type: 'MOUSE_LEAVE', delay, deprecatedVersion: true }
-  if (takesDelay(type)) return { type, delay }
-  if (type === 'AFTER_TIMEOUT') return { type, timeout: round(timeoutOf(event)) }
-  if (type === 'ON_MEDIA_HIT') return { type, mediaHitTime: round(event?.mediaHitTime ?? 0) }
+  if (isMouseTrigger(type)) return { type, delay }
+  if (type === 'AFTER_TIMEOUT') return { type, timeout: roundToFourDecimals(delaySeconds(event)) }
+  if (type === 'ON_MEDIA_HIT') return { type, mediaHitTime: roundToFourDecimals(event?.mediaHitTime ?? 0) }
   if (type !== 'ON_KEY_DOWN') return { type }
   const { triggerDevice = 'KEYBOARD', keyCodes = [] } = event?.keyTrigger ?? {}
   return { type, device: triggerDevice, keyCodes }

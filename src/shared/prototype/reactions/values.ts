@@ -6,15 +6,15 @@ import {
   type VariableResolvedDataType,
 } from '../../schema/index.ts'
 import {
-  type Given,
-  isGiven,
-  isThere,
-  json,
-  type Lookup,
-  normalizeId,
-  refOf,
-  refText,
-  upper,
+  type DocumentLookup,
+  type InputRecord,
+  isInputRecord,
+  isProvided,
+  normalizeLayerId,
+  toJsonText,
+  toUpperCaseText,
+  variableReference,
+  variableReferenceText,
 } from './given.ts'
 
 /** Converts the values that variables are set to and that conditions compare: literals, variables and expressions. */
@@ -22,21 +22,21 @@ import {
 type Type = VariableResolvedDataType
 type LiteralType = 'BOOLEAN' | 'FLOAT' | 'STRING' | 'COLOR'
 
-export const EXPRESSION_FUNCTIONS = [...MODEL.def('ExpressionFunction').byName.keys()]
+export const EXPRESSION_FUNCTIONS = [...MODEL.definition('ExpressionFunction').byName.keys()]
 const TAKES_BOOLEANS: readonly string[] = ['AND', 'OR', 'NOT']
 const BOOL_FUNCTIONS: readonly string[] = [
   ...TAKES_BOOLEANS,
   ...['IS_TRUTHY', 'EQUAL', 'NOT_EQUAL', 'LESS', 'LESS_OR_EQUAL', 'GREATER', 'GREATER_OR_EQUAL'],
 ]
 
-export function variableDataToDoc(
+export function variableDataToDocument(
   value: unknown,
   expectedType: Type | undefined,
   path: string,
   errors: string[],
-  lookup: Lookup,
+  lookup: DocumentLookup,
 ): EngineVariableData | undefined {
-  if (!isThere(value)) {
+  if (!isProvided(value)) {
     errors.push(`${path}: a value (a literal, {type: "VARIABLE_ALIAS", id} or an EXPRESSION)`)
     return
   }
@@ -44,16 +44,16 @@ export function variableDataToDoc(
   if (typeof value === 'number') return readLiteral('FLOAT', value, expectedType, path, errors)
   if (typeof value === 'string')
     return readLiteral(expectedType === 'COLOR' ? 'COLOR' : 'STRING', value, expectedType, path, errors)
-  if (!isGiven(value)) {
+  if (!isInputRecord(value)) {
     errors.push(`${path}: a literal or an object`)
     return
   }
   if ('dataType' in value)
     return lookup.record('VariableData', value, path, errors) as EngineVariableData | undefined
-  const type = upper(value.type)
+  const type = toUpperCaseText(value.type)
   if (type === 'VARIABLE_ALIAS' || type === 'ALIAS' || ('alias' in value && !type))
     return readVariableAlias(value, expectedType, path, errors, lookup)
-  const inner = type === 'EXPRESSION' && isGiven(value.value) ? value.value : value
+  const inner = type === 'EXPRESSION' && isInputRecord(value.value) ? value.value : value
   if ('expressionFunction' in inner) return readExpression(inner, expectedType, path, errors, lookup)
   if (type && 'value' in value) return readLiteral(type, value.value, expectedType, path, errors)
   errors.push(
@@ -62,16 +62,16 @@ export function variableDataToDoc(
 }
 
 function readVariableAlias(
-  input: Given,
+  input: InputRecord,
   expectedType: Type | undefined,
   path: string,
   errors: string[],
-  lookup: Lookup,
+  lookup: DocumentLookup,
 ): EngineVariableData | undefined {
-  const ref = isGiven(input.value) ? input.value.id : (input.id ?? input.alias)
-  const variable = isThere(ref) ? lookup.variable(normalizeId(ref)) : null
+  const ref = isInputRecord(input.value) ? input.value.id : (input.id ?? input.alias)
+  const variable = isProvided(ref) ? lookup.variable(normalizeLayerId(ref)) : null
   if (!variable) {
-    errors.push(`${path}: no variable ${json(ref)} (get_variable_defs lists them)`)
+    errors.push(`${path}: no variable ${toJsonText(ref)} (get_variable_defs lists them)`)
     return
   }
   const { id, name, resolvedType } = variable
@@ -79,21 +79,21 @@ function readVariableAlias(
     errors.push(`${path}: ${name} is ${resolvedType}, a ${expectedType} is needed here`)
     return
   }
-  return { value: { alias: refOf(id) }, dataType: 'ALIAS', resolvedDataType: resolvedType }
+  return { value: { alias: variableReference(id) }, dataType: 'ALIAS', resolvedDataType: resolvedType }
 }
 
 function readExpression(
-  input: Given,
+  input: InputRecord,
   expectedType: Type | undefined,
   path: string,
   errors: string[],
-  lookup: Lookup,
+  lookup: DocumentLookup,
 ): EngineVariableData | undefined {
-  const name = upper(input.expressionFunction)
+  const name = toUpperCaseText(input.expressionFunction)
   const list = input.expressionArguments
   if (!EXPRESSION_FUNCTIONS.includes(name)) {
     const names = EXPRESSION_FUNCTIONS.join(', ')
-    errors.push(`${path}.expressionFunction: ${json(input.expressionFunction)} is not one of ${names}`)
+    errors.push(`${path}.expressionFunction: ${toJsonText(input.expressionFunction)} is not one of ${names}`)
     return
   }
   if (!Array.isArray(list) || list.length === 0) {
@@ -102,7 +102,7 @@ function readExpression(
   }
   const wanted = TAKES_BOOLEANS.includes(name) ? 'BOOLEAN' : undefined
   const read = list.map((each, i) =>
-    variableDataToDoc(each, wanted, `${path}.expressionArguments[${i}]`, errors, lookup),
+    variableDataToDocument(each, wanted, `${path}.expressionArguments[${i}]`, errors, lookup),
   )
   const resolvedDataType = expressionResultType(name, read, expectedType)
   if (expectedType && resolvedDataType !== expectedType) {
@@ -155,7 +155,7 @@ function readLiteral(
     return
   }
   if (expectedType && expectedType !== type) {
-    errors.push(`${path}: a ${expectedType} value (got ${type} ${json(value)})`)
+    errors.push(`${path}: a ${expectedType} value (got ${type} ${toJsonText(value)})`)
     return
   }
   const dataType = type as LiteralType
@@ -165,7 +165,7 @@ function readLiteral(
   errors.push(`${path}: ${wanted}`)
 }
 
-export function variableDataFromDoc(data: EngineVariableData | undefined): unknown {
+export function variableDataFromDocument(data: EngineVariableData | undefined): unknown {
   if (!data) return undefined
   const { dataType: type, value = {} } = data
   switch (type) {
@@ -178,13 +178,13 @@ export function variableDataFromDoc(data: EngineVariableData | undefined): unkno
     case 'COLOR':
       return { type, value: colorToHex(value.colorValue) }
     case 'ALIAS':
-      return { type: 'VARIABLE_ALIAS', id: refText(value.alias) }
+      return { type: 'VARIABLE_ALIAS', id: variableReferenceText(value.alias) }
     case 'EXPRESSION': {
       const { expressionFunction, expressionArguments = [] } = value.expressionValue ?? {}
       return {
         type,
         resolvedType: data.resolvedDataType,
-        value: { expressionFunction, expressionArguments: expressionArguments.map(variableDataFromDoc) },
+        value: { expressionFunction, expressionArguments: expressionArguments.map(variableDataFromDocument) },
       }
     }
     default:

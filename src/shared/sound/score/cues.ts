@@ -40,7 +40,7 @@ export interface Climax {
 }
 
 /** A suggestion for a sound. Its sync point, such as the impact of a hit, should play at time `t`. */
-export interface Cue {
+export interface SoundCue {
   t: number
   sound: SoundType
   align: 'sync'
@@ -49,14 +49,14 @@ export interface Cue {
 }
 
 const MOST_CUES = 60
-export const thousandths = (seconds: number): number => Math.round(seconds * 1000) / 1000
+export const roundToMilliseconds = (seconds: number): number => Math.round(seconds * 1000) / 1000
 
-export function cuesOf(
+export function suggestCues(
   events: readonly MotionEvent[],
   accents: readonly Accent[],
   climax: Climax | null,
-): Cue[] {
-  const cues: Cue[] = []
+): SoundCue[] {
+  const cues: SoundCue[] = []
   const taken = (t: number, window = 0.12) =>
     cues.some((cue) => cue.sound !== 'riser' && Math.abs(cue.t - t) <= window + 1e-9)
   const add = (t: number, sound: SoundType, why: string, times?: number[]) =>
@@ -92,5 +92,5 @@ export function cuesOf(
 function timeForWhoosh({ t, peak, end }: MotionEvent): number {
   if (peak === undefined || end === undefined) return t
   const part = Math.min(0.7, Math.max(0.3, (peak - t) / Math.max(0.001, end - t)))
-  return thousandths(t + part * (end - t))
+  return roundToMilliseconds(t + part * (end - t))
 }

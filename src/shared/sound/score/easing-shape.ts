@@ -39,7 +39,7 @@ function bezierOvershoot(x1: number, y1: number, x2: number, y2: number): { at: 
   return best
 }
 
-export function easeShape(easing: Easing): EasingShape {
+export function analyzeEasing(easing: Easing): EasingShape {
   if (isSpringEasing(easing.type)) {
     const bounce = easing.easingFunctionSpring?.bounce ?? SPRING_BOUNCE[easing.type] ?? 0
     return { peak: 0.08, overshoot: Math.max(0, bounce) * 0.35, overshootAt: 0.3 }

@@ -3,23 +3,23 @@
  * event.
  */
 import { EASING_LABELS } from '../../motion/easing.ts'
-import { type EventType, type MotionEvent, thousandths } from './cues.ts'
-import { easeShape } from './easing-shape.ts'
-import { changeStrength, type PropertyStagger, type Segment } from './segments.ts'
+import { type EventType, type MotionEvent, roundToMilliseconds } from './cues.ts'
+import { analyzeEasing } from './easing-shape.ts'
+import { changeStrength, type PropertyChange, type TextStagger } from './segments.ts'
 
 /** Changes of a layer that start within this many seconds form a single event. */
 const TOGETHER = 0.05
 
 export interface LayerMotion {
   name: string
-  segments: readonly Segment[]
-  staggers: readonly PropertyStagger[]
+  segments: readonly PropertyChange[]
+  staggers: readonly TextStagger[]
   /** Factor for the strength of the layer's events. Small layers are less noticeable. */
   weight: number
   fastest: ((t0: number, t1: number) => number | null) | null
 }
 
-export function eventsOf(layer: LayerMotion, diagonal: number): MotionEvent[] {
+export function findLayerEvents(layer: LayerMotion, diagonal: number): MotionEvent[] {
   const events = layer.staggers.map((stagger) => createTextEvent(layer.name, stagger))
   for (const changes of groupSimultaneousChanges(layer.segments)) {
     // If a text appears in pieces, only the pieces get a sound.
@@ -29,8 +29,8 @@ export function eventsOf(layer: LayerMotion, diagonal: number): MotionEvent[] {
   return events
 }
 
-function groupSimultaneousChanges(segments: readonly Segment[]): Segment[][] {
-  const groups: Segment[][] = []
+function groupSimultaneousChanges(segments: readonly PropertyChange[]): PropertyChange[][] {
+  const groups: PropertyChange[][] = []
   for (const segment of segments) {
     const last = groups.at(-1)
     if (last && startOf(segment) - startOf(last[0]!) <= TOGETHER) last.push(segment)
@@ -40,11 +40,11 @@ function groupSimultaneousChanges(segments: readonly Segment[]): Segment[][] {
 }
 
 /** Returns when a change becomes visible. Values that jump only change at the end. */
-const startOf = ({ hold, t0, t1 }: Segment) => (hold ? t1 : t0)
+const startOf = ({ hold, t0, t1 }: PropertyChange) => (hold ? t1 : t0)
 
 function createMotionEvent(
   { name, weight, fastest }: LayerMotion,
-  changes: Segment[],
+  changes: PropertyChange[],
   diagonal: number,
 ): MotionEvent {
   const strengths = changes.map((change) => changeStrength(change, diagonal, weight))
@@ -55,7 +55,7 @@ function createMotionEvent(
   const type = eventTypeOf(changes)
   const peak = type === 'move' && !lead.hold ? (fastest?.(t, end) ?? easedPeak(lead)) : undefined
   return {
-    t: thousandths(t),
+    t: roundToMilliseconds(t),
     type,
     // Other changes at the same time increase the strength a little.
     strength: hundredths(Math.min(1, most + 0.2 * (strengths.reduce((a, b) => a + b, 0) - most))),
@@ -63,16 +63,16 @@ function createMotionEvent(
     props: [...new Set(changes.map(({ group }) => group))],
     amount: describeChange(lead),
     ease: lead.hold ? 'at once' : EASING_LABELS[lead.easing.type].toLowerCase(),
-    ...(peak !== undefined && { peak: thousandths(peak) }),
-    end: thousandths(end),
+    ...(peak !== undefined && { peak: roundToMilliseconds(peak) }),
+    end: roundToMilliseconds(end),
   }
 }
 
-const easedPeak = ({ t0, t1, easing }: Segment) => t0 + easeShape(easing).peak * (t1 - t0)
+const easedPeak = ({ t0, t1, easing }: PropertyChange) => t0 + analyzeEasing(easing).peak * (t1 - t0)
 const hundredths = (value: number) => Math.round(value * 100) / 100
 
-function eventTypeOf(changes: readonly Segment[]): EventType {
-  const of = (group: Segment['group']) => changes.find((change) => change.group === group)
+function eventTypeOf(changes: readonly PropertyChange[]): EventType {
+  const of = (group: PropertyChange['group']) => changes.find((change) => change.group === group)
   const grown = of('scale')
   if (
     grown &&
@@ -87,7 +87,7 @@ function eventTypeOf(changes: readonly Segment[]): EventType {
   return 'change'
 }
 
-function describeChange({ group, from, to }: Segment): string {
+function describeChange({ group, from, to }: PropertyChange): string {
   const by = Math.abs(to - from)
   if (group === 'position' || group === 'size') return `${Math.round(by)} px`
   if (group === 'rotation') return `${Math.round(by)}°`
@@ -99,10 +99,12 @@ function describeChange({ group, from, to }: Segment): string {
 /** Maximum number of text pieces with their own time. More would be heard as noise instead of a rhythm. */
 const MOST_PIECES = 2000
 
-function createTextEvent(layer: string, { t0, t1, step, count, grouping }: PropertyStagger): MotionEvent {
-  const times = Array.from({ length: Math.min(count, MOST_PIECES) }, (_, k) => thousandths(t0 + k * step))
+function createTextEvent(layer: string, { t0, t1, step, count, grouping }: TextStagger): MotionEvent {
+  const times = Array.from({ length: Math.min(count, MOST_PIECES) }, (_, k) =>
+    roundToMilliseconds(t0 + k * step),
+  )
   return {
-    t: thousandths(t0),
+    t: roundToMilliseconds(t0),
     type: 'stagger',
     strength: 0.35,
     layer,
@@ -111,11 +113,11 @@ function createTextEvent(layer: string, { t0, t1, step, count, grouping }: Prope
     count,
     times,
     grouping,
-    end: thousandths(Math.max(t1, times.at(-1) ?? t0)),
+    end: roundToMilliseconds(Math.max(t1, times.at(-1) ?? t0)),
   }
 }
 
-export interface RunMember {
+export interface SeriesMember {
   t: number
   layer: string
   dur: number
@@ -125,23 +127,23 @@ export interface RunMember {
  * Combines layers that start one after another into one event. Returns null if there are fewer than three, or if the
  * time between them is too short or too long.
  */
-export function runEvent(series: readonly RunMember[]): MotionEvent | null {
+export function createSeriesEvent(series: readonly SeriesMember[]): MotionEvent | null {
   const [first, last] = [series[0], series.at(-1)]
   if (!first || !last || series.length < 3) return null
   const step = (last.t - first.t) / (series.length - 1)
   if (step < 0.015 || step > 0.5) return null
   return {
-    t: thousandths(first.t),
+    t: roundToMilliseconds(first.t),
     type: 'stagger',
     strength: 0.35,
     layer: first.layer,
     props: [],
-    step: thousandths(step),
+    step: roundToMilliseconds(step),
     count: series.length,
     layers: series.map(({ layer }) => layer),
-    times: series.map(({ t }) => thousandths(t)),
+    times: series.map(({ t }) => roundToMilliseconds(t)),
     grouping: 'LAYERS',
-    end: thousandths(last.t + last.dur),
+    end: roundToMilliseconds(last.t + last.dur),
   }
 }
 
@@ -152,7 +154,7 @@ const UNEVEN = 0.03
  * Finds layers that change in the same way one after another. Returns the events with each such series combined into
  * one.
  */
-export function inTurn(events: readonly MotionEvent[]): MotionEvent[] {
+export function combineSeries(events: readonly MotionEvent[]): MotionEvent[] {
   const found: MotionEvent[] = []
   const inRuns = new Set<MotionEvent>()
   const alike = new Map<string, MotionEvent[]>()
@@ -164,7 +166,7 @@ export function inTurn(events: readonly MotionEvent[]): MotionEvent[] {
   for (const members of alike.values()) {
     let run: MotionEvent[] = []
     const flush = () => {
-      const turn = runEvent(run.map(({ t, layer, end = t }) => ({ t, layer, dur: end - t })))
+      const turn = createSeriesEvent(run.map(({ t, layer, end = t }) => ({ t, layer, dur: end - t })))
       if (turn) {
         found.push(turn)
         for (const member of run) inRuns.add(member)

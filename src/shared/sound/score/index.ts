@@ -1,7 +1,14 @@
 /** Analyses the animation on a timeline and suggests sounds that match it. */
-import { type Accent, type Climax, type Cue, cuesOf, type MotionEvent, thousandths } from './cues.ts'
-import { eventsOf, inTurn } from './events.ts'
-import { segmentsOf, speedOf, wayBetween } from './segments.ts'
+import {
+  type Accent,
+  type Climax,
+  type MotionEvent,
+  roundToMilliseconds,
+  type SoundCue,
+  suggestCues,
+} from './cues.ts'
+import { combineSeries, findLayerEvents } from './events.ts'
+import { createFastestMomentFinder, distanceBetweenSamples, findPropertyChanges } from './segments.ts'
 import type { MotionSamples, ResolvedMotion } from './timeline.ts'
 
 export interface MotionScore {
@@ -11,14 +18,14 @@ export interface MotionScore {
   events: MotionEvent[]
   accents: Accent[]
   climax: Climax | null
-  cues: Cue[]
+  cues: SoundCue[]
   /** Time in seconds after which nothing changes any more. */
   restsFrom: number
   /** How much the layers move over time. The timeline's maximum is 1. */
   energy: { t: number; level: number }[]
 }
 
-export function scoreMotion({
+export function analyzeMotionForSound({
   resolved,
   rootSize,
   samples,
@@ -29,27 +36,27 @@ export function scoreMotion({
 }): MotionScore {
   const diagonal = Math.max(1, Math.hypot(rootSize.width, rootSize.height))
   const single = resolved.layers.flatMap((layer) =>
-    eventsOf(
+    findLayerEvents(
       {
         name: layer.name,
-        ...segmentsOf(layer),
+        ...findPropertyChanges(layer),
         weight: layerWeightOf(samples, layer.node, diagonal),
-        fastest: speedOf(samples, layer.node),
+        fastest: createFastestMomentFinder(samples, layer.node),
       },
       diagonal,
     ),
   )
-  const events = inTurn(single.sort((a, b) => a.t - b.t))
+  const events = combineSeries(single.sort((a, b) => a.t - b.t))
   const accents = findAccents(events)
   const climax = findClimax(accents)
   const duration = resolved.durationUs / 1e6
   return {
-    duration: thousandths(duration),
+    duration: roundToMilliseconds(duration),
     playback: resolved.playback,
     events,
     accents,
     climax,
-    cues: cuesOf(events, accents, climax),
+    cues: suggestCues(events, accents, climax),
     restsFrom: events.reduce((latest, { t, end = t }) => Math.max(latest, end), 0),
     energy: measureMotionEnergy(samples, duration),
   }
@@ -80,7 +87,7 @@ function findAccents(events: readonly MotionEvent[]): Accent[] {
     const strongest = together.reduce((a, b) => (b.strength > a.strength ? b : a))
     const more = together.length - 1
     return {
-      t: thousandths(together[0]!.t),
+      t: roundToMilliseconds(together[0]!.t),
       strength: Math.min(1, Math.round((strongest.strength + 0.1 * more) * 100) / 100),
       kinds: [...new Set(together.map(({ event }) => event.type))],
       what: `${strongest.event.layer} ${VERBS[strongest.event.type]}${more > 0 ? `, with ${more} more` : ''}`,
@@ -133,11 +140,11 @@ function measureMotionEnergy(samples: MotionSamples | null, duration: number): M
       const [from, to] = [frames[k - 1], frames[k]]
       if (!from || !to) continue
       const bar = Math.floor((samples.timesUs[k]! / 1e6 / duration) * BARS)
-      ways[Math.min(BARS - 1, bar)]! += wayBetween(from, to)
+      ways[Math.min(BARS - 1, bar)]! += distanceBetweenSamples(from, to)
     }
   const most = Math.max(...ways)
   return ways.map((way, bar) => ({
-    t: thousandths((bar * duration) / BARS),
+    t: roundToMilliseconds((bar * duration) / BARS),
     level: most > 0 ? Math.round((way / most) * 100) / 100 : 0,
   }))
 }

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest'
-import { type Accent, cuesOf, type MotionEvent } from './cues.ts'
-import { easeShape } from './easing-shape.ts'
-import { runEvent } from './events.ts'
-import { scoreMotion } from './index.ts'
-import { segmentsOf } from './segments.ts'
+import { type Accent, type MotionEvent, suggestCues } from './cues.ts'
+import { analyzeEasing } from './easing-shape.ts'
+import { createSeriesEvent } from './events.ts'
+import { analyzeMotionForSound } from './index.ts'
+import { findPropertyChanges } from './segments.ts'
 import { type MotionSample, type ResolvedLayer, type ResolvedProperty, sampleTimes } from './timeline.ts'
 
 const event = (own: Partial<MotionEvent>): MotionEvent => ({
@@ -20,7 +20,8 @@ const accent = (t: number, strength: number, kinds: Accent['kinds'] = ['move']):
   kinds,
   what: 'Card lands',
 })
-const heard = (...args: Parameters<typeof cuesOf>) => cuesOf(...args).map(({ t, sound }) => [t, sound])
+const heard = (...args: Parameters<typeof suggestCues>) =>
+  suggestCues(...args).map(({ t, sound }) => [t, sound])
 
 describe('cues', () => {
   it('place a whoosh where a movement is fastest, but never at its start or end', () => {
@@ -45,16 +46,16 @@ it.each([
   [[0, 0.1], null],
   [[0, 0.1, 0.2, 0.3], { step: 0.1, times: [0, 0.1, 0.2, 0.3], end: 0.7, grouping: 'LAYERS' }],
 ])('takes layers that start at %o as a run of %o', (times, expected) => {
-  const run = runEvent(times.map((t) => ({ t, layer: `${t}`, dur: 0.4 })))
+  const run = createSeriesEvent(times.map((t) => ({ t, layer: `${t}`, dur: 0.4 })))
   if (expected) expect(run).toMatchObject(expected)
   else expect(run).toBeNull()
 })
 
 it('computes how far curves and springs overshoot', () => {
-  expect(easeShape({ type: 'EASE_OUT' })).toMatchObject({ overshoot: 0 })
-  expect(easeShape({ type: 'EASE_OUT_BACK' }).overshoot).toBeGreaterThan(0.05)
-  expect(easeShape({ type: 'BOUNCY' }).overshoot).toBeCloseTo(0.2415, 6)
-  expect(easeShape({ type: 'EASE_IN' }).peak).toBeGreaterThan(0.9)
+  expect(analyzeEasing({ type: 'EASE_OUT' })).toMatchObject({ overshoot: 0 })
+  expect(analyzeEasing({ type: 'EASE_OUT_BACK' }).overshoot).toBeGreaterThan(0.05)
+  expect(analyzeEasing({ type: 'BOUNCY' }).overshoot).toBeCloseTo(0.2415, 6)
+  expect(analyzeEasing({ type: 'EASE_IN' }).peak).toBeGreaterThan(0.9)
 })
 
 it('takes about 30 samples per second, and fewer on long timelines', () => {
@@ -76,7 +77,7 @@ const layer = (name: string, ...properties: ResolvedProperty[]): ResolvedLayer =
 })
 
 it('ignores equal keyframes, and treats keyframes with almost the same time as a jump', () => {
-  const { segments } = segmentsOf(
+  const { segments } = findPropertyChanges(
     layer('a', moving('OPACITY', 1, 1, 0, 1), moving('ROTATION', 0, 90, 1, 1.001)),
   )
   expect(segments).toMatchObject([{ field: 'ROTATION', group: 'rotation', from: 0, to: 90, hold: true }])
@@ -89,7 +90,7 @@ it('suggests sounds for a short film: cards one after another, a whoosh, typed t
     const x = 600 / (1 + Math.exp(-(time / 1e6 - 1.4) * 20))
     return { t: time, matrix: [1, 0, 0, 1, x, 0], w: 400, h: 300 }
   })
-  const score = scoreMotion({
+  const score = analyzeMotionForSound({
     resolved: {
       durationUs: 4e6,
       playback: 'ONCE',

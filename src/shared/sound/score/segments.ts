@@ -1,12 +1,12 @@
 /** Extracts the changes of a layer's properties, with their strength and the time at which they are fastest. */
 import type { Easing } from '../../motion/easing.ts'
-import { easeShape } from './easing-shape.ts'
+import { analyzeEasing } from './easing-shape.ts'
 import type { MotionSample, MotionSamples, MotionValue, ResolvedLayer } from './timeline.ts'
 
 export type ChangeGroup = 'position' | 'scale' | 'rotation' | 'size' | 'opacity' | 'color' | 'shape'
 
 /** The change of a property between two keyframes. */
-export interface Segment {
+export interface PropertyChange {
   /** Time of the first keyframe in seconds. `t1` is that of the second. */
   t0: number
   t1: number
@@ -21,7 +21,7 @@ export interface Segment {
 }
 
 /** A text whose pieces change one after another. Times are in seconds. */
-export interface PropertyStagger {
+export interface TextStagger {
   t0: number
   t1: number
   step: number
@@ -32,7 +32,7 @@ export interface PropertyStagger {
 const HOLD_US = 2000
 const SAME = 0.0001
 
-export function groupOf(field: string): ChangeGroup {
+export function changeGroupOf(field: string): ChangeGroup {
   if (field.startsWith('TRANSLATION')) return 'position'
   if (field.startsWith('SCALE')) return 'scale'
   if (field === 'ROTATION') return 'rotation'
@@ -53,12 +53,15 @@ function toComparableNumbers(from: MotionValue, to: MotionValue, group: ChangeGr
   return [0, Math.max(...apart.map(Math.abs))]
 }
 
-export function segmentsOf(layer: ResolvedLayer): { segments: Segment[]; staggers: PropertyStagger[] } {
-  const segments: Segment[] = []
-  const staggers: PropertyStagger[] = []
+export function findPropertyChanges(layer: ResolvedLayer): {
+  segments: PropertyChange[]
+  staggers: TextStagger[]
+} {
+  const segments: PropertyChange[] = []
+  const staggers: TextStagger[] = []
   for (const { field, keyframes, stagger } of layer.properties) {
     const keys = [...keyframes].sort((a, b) => a.timeUs - b.timeUs)
-    const group = groupOf(field)
+    const group = changeGroupOf(field)
     for (const [index, key] of keys.entries()) {
       const before = keys[index - 1]
       if (!before) continue
@@ -72,7 +75,7 @@ export function segmentsOf(layer: ResolvedLayer): { segments: Segment[]; stagger
         field,
         from,
         to,
-        overshoot: easeShape(easing).overshoot,
+        overshoot: analyzeEasing(easing).overshoot,
         easing,
         hold: easing.type === 'HOLD' || key.timeUs - before.timeUs < HOLD_US,
       })
@@ -88,7 +91,11 @@ export function segmentsOf(layer: ResolvedLayer): { segments: Segment[]; stagger
 }
 
 /** Returns how noticeable a change is, from 0 to 1. `frameDiagonal` is the length of the frame's diagonal. */
-export function changeStrength({ group, from, to }: Segment, frameDiagonal: number, weight: number): number {
+export function changeStrength(
+  { group, from, to }: PropertyChange,
+  frameDiagonal: number,
+  weight: number,
+): number {
   const change = Math.abs(to - from)
   const strength = {
     position: (5 * change) / frameDiagonal,
@@ -106,7 +113,7 @@ export function changeStrength({ group, from, to }: Segment, frameDiagonal: numb
  * Returns a function that finds the time in seconds at which a layer moves fastest between two times. The function
  * returns null if the layer doesn't move then.
  */
-export function speedOf(
+export function createFastestMomentFinder(
   samples: MotionSamples | null,
   node: string,
 ): ((t0: number, t1: number) => number | null) | null {
@@ -120,7 +127,7 @@ export function speedOf(
       const [before, now] = [times[k - 1]!, times[k]!]
       const [from, to] = [frames[k - 1], frames[k]]
       if (now < t0 || before > t1 || !from || !to || now <= before) continue
-      const speed = wayBetween(from, to) / (now - before)
+      const speed = distanceBetweenSamples(from, to) / (now - before)
       if (speed <= fastest) continue
       fastest = speed
       at = (before + now) / 2
@@ -133,7 +140,10 @@ export function speedOf(
  * Returns how far a layer moves between two samples, in pixels. Rotating and scaling count as the distance that the
  * layer's edge moves.
  */
-export function wayBetween({ matrix: m, w, h }: MotionSample, { matrix: n }: MotionSample): number {
+export function distanceBetweenSamples(
+  { matrix: m, w, h }: MotionSample,
+  { matrix: n }: MotionSample,
+): number {
   const size = Math.max(w, h, 1)
   const grown = Math.abs(Math.hypot(n[0], n[1]) - Math.hypot(m[0], m[1]))
   const turned = Math.abs(Math.atan2(n[1], n[0]) - Math.atan2(m[1], m[0]))

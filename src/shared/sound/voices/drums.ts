@@ -1,20 +1,20 @@
-import { curve, hitEnv } from '../envelopes.ts'
-import { drive, svf } from '../filters.ts'
-import { noise, osc } from '../oscillators.ts'
+import { createCurve, hitEnvelope } from '../envelopes.ts'
+import { applyFilter, saturate } from '../filters.ts'
+import { generateNoise, generateWave } from '../oscillators.ts'
 import {
-  add,
+  addSamples,
+  type ChannelSamples,
   clamp01,
+  createStereoPcm,
   isNumber,
   lerpExp,
-  type Mono,
-  mul,
+  mixInPanned,
+  multiplySamples,
   type Pcm,
-  panInto,
-  samples,
-  stereo,
+  sampleCount,
 } from '../pcm.ts'
-import { LONGEST } from '../recipe.ts'
-import { layer, type VoiceContext, type VoiceOutput } from './voice.ts'
+import { MAX_DURATION } from '../recipe.ts'
+import { addWithEnvelope, type VoiceContext, type VoiceOutput } from './voice.ts'
 
 const ROWS = ['kick', 'snare', 'clap', 'hat'] as const
 export type Drum = (typeof ROWS)[number] | 'open'
@@ -34,56 +34,61 @@ const DRUM_PATTERNS: Readonly<Record<string, DrumPattern>> = {
   light: { kick: 'x.......x.......', hat: '..x.' },
 }
 
-export const patternOf = (name: unknown, fallback: string): DrumPattern =>
+export const findDrumPattern = (name: unknown, fallback: string): DrumPattern =>
   DRUM_PATTERNS[typeof name === 'string' && Object.hasOwn(DRUM_PATTERNS, name) ? name : fallback]!
 
-function generateDrum(drum: Drum, { rng, b }: VoiceContext, accent: number): Mono {
+function generateDrum(drum: Drum, { rng, b }: VoiceContext, accent: number): ChannelSamples {
   if (drum === 'kick') {
-    const n = samples(0.4)
-    const drop = curve(n, [
+    const n = sampleCount(0.4)
+    const drop = createCurve(n, [
       [0, 160],
       [0.06, 48, 0.4],
       [0.4, 42],
     ])
-    const sum = mul(osc('sine', drop, n), hitEnv(n, 0.001, 0.38))
-    layer(sum, svf(noise(n, rng), 'highpass', 3000), hitEnv(n, 0.0001, 0.006), 0.3)
-    return mul(drive(sum, 0.3), accent)
+    const sum = multiplySamples(generateWave('sine', drop, n), hitEnvelope(n, 0.001, 0.38))
+    addWithEnvelope(
+      sum,
+      applyFilter(generateNoise(n, rng), 'highpass', 3000),
+      hitEnvelope(n, 0.0001, 0.006),
+      0.3,
+    )
+    return multiplySamples(saturate(sum, 0.3), accent)
   }
   if (drum === 'snare') {
-    const n = samples(0.25)
-    const drop = curve(n, [
+    const n = sampleCount(0.25)
+    const drop = createCurve(n, [
       [0, 240],
       [0.03, 185],
     ])
-    const sum = mul(osc('triangle', drop, n), hitEnv(n, 0.001, 0.1))
-    const rattle = svf(noise(n, rng), 'bandpass', lerpExp(1200, 3500, b), 0.7)
-    return mul(layer(sum, rattle, hitEnv(n, 0.0005, 0.2), 0.9), 0.8 * accent)
+    const sum = multiplySamples(generateWave('triangle', drop, n), hitEnvelope(n, 0.001, 0.1))
+    const rattle = applyFilter(generateNoise(n, rng), 'bandpass', lerpExp(1200, 3500, b), 0.7)
+    return multiplySamples(addWithEnvelope(sum, rattle, hitEnvelope(n, 0.0005, 0.2), 0.9), 0.8 * accent)
   }
-  if (drum === 'clap') return mul(generateClap(rng), 0.8 * accent)
+  if (drum === 'clap') return multiplySamples(generateClap(rng), 0.8 * accent)
   const seconds = drum === 'open' ? 0.22 : 0.04
-  const n = samples(seconds + 0.01)
-  const hiss = svf(noise(n, rng), 'highpass', lerpExp(6000, 10_000, b))
-  return mul(mul(hiss, hitEnv(n, 0.0005, seconds)), 0.45 * accent)
+  const n = sampleCount(seconds + 0.01)
+  const hiss = applyFilter(generateNoise(n, rng), 'highpass', lerpExp(6000, 10_000, b))
+  return multiplySamples(multiplySamples(hiss, hitEnvelope(n, 0.0005, seconds)), 0.45 * accent)
 }
 
 /** Generates a clap of several hands, which never clap at exactly the same time. */
-function generateClap(rng: VoiceContext['rng']): Mono {
-  const n = samples(0.3)
-  const hiss = svf(noise(n, rng), 'bandpass', 1300, 1.2)
+function generateClap(rng: VoiceContext['rng']): ChannelSamples {
+  const n = sampleCount(0.3)
+  const hiss = applyFilter(generateNoise(n, rng), 'bandpass', 1300, 1.2)
   const sum = new Float32Array(n)
   for (const [start, gain, decay] of [
     [0, 0.7, 0.012],
     [0.011, 0.8, 0.012],
     [0.022, 1, 0.2],
   ] as const) {
-    const offset = samples(start)
+    const offset = sampleCount(start)
     const burst = hiss.slice(0, n - offset)
-    add(sum, mul(burst, hitEnv(burst.length, 0.0005, decay)), offset, gain)
+    addSamples(sum, multiplySamples(burst, hitEnvelope(burst.length, 0.0005, decay)), offset, gain)
   }
   return sum
 }
 
-export function drumsInto(
+export function mixInDrums(
   target: Pcm,
   context: VoiceContext,
   pattern: DrumPattern,
@@ -95,7 +100,7 @@ export function drumsInto(
   // Without the subtraction, rounding errors could add a step, and the first beat of a loop would sound twice.
   const steps = Math.ceil(seconds / step - 1e-6)
   for (let s = 0; s < steps; s++) {
-    const start = samples(s * step + (s % 2 === 1 ? swing * step * 0.5 : 0))
+    const start = sampleCount(s * step + (s % 2 === 1 ? swing * step * 0.5 : 0))
     for (const row of ROWS) {
       const signs = pattern[row]
       const sign = signs?.[s % signs.length]
@@ -103,21 +108,21 @@ export function drumsInto(
       const hat = row === 'hat'
       const accent = sign === 'X' ? 1.2 : hat && s % 4 !== 0 ? 0.7 + 0.2 * context.rng.next() : 1
       const voice = generateDrum(hat && sign === 'o' ? 'open' : row, context, accent)
-      panInto(target, voice, hat ? 0.18 : 0, start, gain)
+      mixInPanned(target, voice, hat ? 0.18 : 0, start, gain)
     }
   }
   return target
 }
 
-export function beat(context: VoiceContext): VoiceOutput {
+export function generateBeat(context: VoiceContext): VoiceOutput {
   const { r, bpm } = context
   if (r.duration == null) {
     const bar = 240 / bpm
     const asked = isNumber(r.bars) && r.bars > 0 ? Math.max(1, Math.min(64, Math.round(r.bars))) : 2
     // Only whole bars can be repeated without interrupting the rhythm.
-    context.d = bar * Math.min(asked, Math.floor(LONGEST / bar))
+    context.d = bar * Math.min(asked, Math.floor(MAX_DURATION / bar))
   }
-  const pcm = stereo(samples(context.d + 0.5))
-  drumsInto(pcm, context, patternOf(r.pattern, 'four-on-floor'), context.d, 0.9, clamp01(r.swing, 0))
+  const pcm = createStereoPcm(sampleCount(context.d + 0.5))
+  mixInDrums(pcm, context, findDrumPattern(r.pattern, 'four-on-floor'), context.d, 0.9, clamp01(r.swing, 0))
   return { pcm, sync: 0, exact: true }
 }

@@ -1,18 +1,29 @@
 /** Generates bell sounds: shimmers, chimes and notifications. */
-import { adsr, hitEnv } from '../envelopes.ts'
+import { adsrEnvelope, hitEnvelope } from '../envelopes.ts'
 import { pow } from '../exact.ts'
-import { svf } from '../filters.ts'
+import { applyFilter } from '../filters.ts'
 import type { Motif } from '../kinds.ts'
-import { hzOf, midiOf } from '../notes.ts'
-import { osc } from '../oscillators.ts'
-import { add, clamp, clamp01, isNumber, lerpExp, type Mono, mul, panInto, samples, stereo } from '../pcm.ts'
-import { LONGEST, RecipeError } from '../recipe.ts'
-import { bell, degreeMidi } from './tonal.ts'
-import { layer, type VoiceContext, type VoiceOutput } from './voice.ts'
+import { midiNumberOf, midiToFrequency } from '../notes.ts'
+import { generateWave } from '../oscillators.ts'
+import {
+  addSamples,
+  type ChannelSamples,
+  clamp,
+  clamp01,
+  createStereoPcm,
+  isNumber,
+  lerpExp,
+  mixInPanned,
+  multiplySamples,
+  sampleCount,
+} from '../pcm.ts'
+import { MAX_DURATION, RecipeError } from '../recipe.ts'
+import { generateBell, midiOfDegree } from './tonal.ts'
+import { addWithEnvelope, type VoiceContext, type VoiceOutput } from './voice.ts'
 
-export function shimmer(context: VoiceContext, isSparkle: boolean): VoiceOutput {
+export function generateShimmer(context: VoiceContext, isSparkle: boolean): VoiceOutput {
   const { r, rng, d, b, i, key } = context
-  const pcm = stereo(samples(d + 1.2))
+  const pcm = createStereoPcm(sampleCount(d + 1.2))
   const count = Math.round(isSparkle ? 14 + i * 30 : 10 + i * 26)
   const span = d * (isSparkle ? 0.5 : 0.7)
   const width = clamp01(r.width, 0.8)
@@ -20,11 +31,11 @@ export function shimmer(context: VoiceContext, isSparkle: boolean): VoiceOutput 
   for (let grain = 0; grain < count; grain++) {
     const x = pow(rng.next(), isSparkle ? 1.4 : 1.1)
     const degree = Math.floor(9 * x + 4 * rng.next())
-    const frequency = hzOf(degreeMidi(key, degree, octave))
+    const frequency = midiToFrequency(midiOfDegree(key, degree, octave))
     const decay = isSparkle ? 0.25 + 0.35 * rng.next() : 0.6 + 0.8 * rng.next()
-    const voice = bell(frequency, decay, isSparkle ? 3.5 : 1.41, isSparkle ? 1.6 : 2.2)
-    const pan = (isNumber(r.pan) ? r.pan : 0) + rng.bi() * width
-    panInto(pcm, voice, pan, samples(x * span), (0.3 + 0.7 * rng.next()) * (1 - 0.3 * x))
+    const voice = generateBell(frequency, decay, isSparkle ? 3.5 : 1.41, isSparkle ? 1.6 : 2.2)
+    const pan = (isNumber(r.pan) ? r.pan : 0) + rng.nextSigned() * width
+    mixInPanned(pcm, voice, pan, sampleCount(x * span), (0.3 + 0.7 * rng.next()) * (1 - 0.3 * x))
   }
   return { pcm, sync: 0 }
 }
@@ -48,24 +59,25 @@ const isNote = (midi: number) => midi >= 0 && midi <= 136
 /** Maximum length of all notes together in seconds. Generating hundreds of long notes would take minutes. */
 const MOST_RINGING = 480
 
-export function chime(context: VoiceContext, motif: Motif): VoiceOutput {
+export function generateChime(context: VoiceContext, motif: Motif): VoiceOutput {
   const { r, d, b, key } = context
   const { notes: steps, gap: ownGap } = MOTIF[motif]
   const tonic = 72 + key.root + 12 * Math.round((b - 0.5) * 2)
   const own = Array.isArray(r.notes) && r.notes.length > 0
   const notes = own
-    ? r.notes!.slice(0, MOST_NOTES).map(midiOf).filter(isNote)
+    ? r.notes!.slice(0, MOST_NOTES).map(midiNumberOf).filter(isNote)
     : steps.map((step) => tonic + step)
   const gap = isNumber(r.interval) && r.interval > 0 ? r.interval : ownGap
-  if (gap * notes.length > LONGEST) throw new RecipeError(`interval: notes within ${LONGEST} seconds`)
+  if (gap * notes.length > MAX_DURATION)
+    throw new RecipeError(`interval: notes within ${MAX_DURATION} seconds`)
   const ringing = Math.min(d - gap * (notes.length - 1), MOST_RINGING / notes.length)
   const decay = Math.max(0.15, ringing)
-  const pcm = stereo(samples(gap * notes.length + decay + 0.1))
+  const pcm = createStereoPcm(sampleCount(gap * notes.length + decay + 0.1))
   const width = clamp01(r.width, 1)
   for (const [index, note] of notes.entries()) {
-    const voice = generateChimeNote(motif, hzOf(note), { first: index === 0, gap, decay, b })
+    const voice = generateChimeNote(motif, midiToFrequency(note), { first: index === 0, gap, decay, b })
     const fanned = (index - (notes.length - 1) / 2) * 0.12 * width
-    panInto(pcm, voice, isNumber(r.pan) ? clamp(r.pan, -1, 1) : fanned, samples(index * gap), 0.8)
+    mixInPanned(pcm, voice, isNumber(r.pan) ? clamp(r.pan, -1, 1) : fanned, sampleCount(index * gap), 0.8)
   }
   return { pcm, sync: 0 }
 }
@@ -74,18 +86,31 @@ function generateChimeNote(
   motif: Motif,
   frequency: number,
   { first, gap, decay, b }: { first: boolean; gap: number; decay: number; b: number },
-): Mono {
+): ChannelSamples {
   const { voice } = MOTIF[motif]
   if (voice === 'square') {
-    const n = samples(motif !== 'coin' ? 0.9 * gap : first ? gap : 0.6 * decay)
-    const tone = osc('square', motif === 'error' ? frequency / 2 : frequency, n)
-    return mul(svf(tone, 'lowpass', lerpExp(1500, 6000, b)), adsr(n, 0.003, 0.05, 0.6, 0.03))
+    const n = sampleCount(motif !== 'coin' ? 0.9 * gap : first ? gap : 0.6 * decay)
+    const tone = generateWave('square', motif === 'error' ? frequency / 2 : frequency, n)
+    return multiplySamples(
+      applyFilter(tone, 'lowpass', lerpExp(1500, 6000, b)),
+      adsrEnvelope(n, 0.003, 0.05, 0.6, 0.03),
+    )
   }
   if (voice === 'soft') {
-    const n = samples(decay)
-    const tone = mul(osc('sine', frequency, n), hitEnv(n, 0.004, 0.8 * decay))
-    return layer(tone, osc('sine', 2 * frequency, n), hitEnv(n, 0.002, 0.3 * decay), 0.2 * b)
+    const n = sampleCount(decay)
+    const tone = multiplySamples(generateWave('sine', frequency, n), hitEnvelope(n, 0.004, 0.8 * decay))
+    return addWithEnvelope(
+      tone,
+      generateWave('sine', 2 * frequency, n),
+      hitEnvelope(n, 0.002, 0.3 * decay),
+      0.2 * b,
+    )
   }
-  const tone = bell(frequency, decay, 2, 0.6 + b)
-  return add(tone, mul(osc('sine', frequency, tone.length), hitEnv(tone.length, 0.003, decay)), 0, 0.6)
+  const tone = generateBell(frequency, decay, 2, 0.6 + b)
+  return addSamples(
+    tone,
+    multiplySamples(generateWave('sine', frequency, tone.length), hitEnvelope(tone.length, 0.003, decay)),
+    0,
+    0.6,
+  )
 }

@@ -1,29 +1,29 @@
 /** Generates background music with chords, bass, arpeggio and drums that suit a mood. */
-import { adsr } from '../envelopes.ts'
-import { sinTurn } from '../exact.ts'
-import { crush, svf } from '../filters.ts'
+import { adsrEnvelope } from '../envelopes.ts'
+import { sinOfTurns } from '../exact.ts'
+import { applyFilter, reduceResolution } from '../filters.ts'
 import type { Mood } from '../kinds.ts'
-import { hzOf } from '../notes.ts'
-import { osc } from '../oscillators.ts'
+import { midiToFrequency } from '../notes.ts'
+import { generateWave } from '../oscillators.ts'
 import {
   clamp01,
+  createStereoPcm,
   isNumber,
-  lengthOf,
+  lengthInSamples,
   lerpExp,
-  mixInto,
-  mul,
+  mixInPanned,
+  mixInPcm,
+  multiplySamples,
   type Pcm,
-  panInto,
-  samples,
-  stereo,
+  sampleCount,
 } from '../pcm.ts'
-import { delay, reverb } from '../space.ts'
-import { delaySeconds } from '../tempo.ts'
-import { drumsInto, patternOf } from './drums.ts'
+import { addEcho, addReverb } from '../space.ts'
+import { parseDelaySeconds } from '../tempo.ts'
+import { findDrumPattern, mixInDrums } from './drums.ts'
 import { MOOD_STYLE, type MoodStyle } from './moods.ts'
-import { degreesOf, padVoice, pluck } from './pads.ts'
-import { bell, chordMidi, degreeMidi } from './tonal.ts'
-import { layer, type VoiceContext, type VoiceOutput } from './voice.ts'
+import { generatePluckedNote, generateSustainedNote, parseProgression } from './pads.ts'
+import { generateBell, midiNotesOfChord, midiOfDegree } from './tonal.ts'
+import { addWithEnvelope, type VoiceContext, type VoiceOutput } from './voice.ts'
 
 interface MusicContext {
   context: VoiceContext
@@ -38,15 +38,15 @@ interface MusicContext {
   swing: number
 }
 
-export function music(context: VoiceContext, mood: Mood): VoiceOutput {
+export function generateMusic(context: VoiceContext, mood: Mood): VoiceOutput {
   const { r, d, bpm, key } = context
   const style = MOOD_STYLE[mood]
   const beat = 60 / bpm
   const beats = d < 6 ? 2 : 4
   const until = r.loop ? d : d + 0.5
-  const pcm = stereo(samples(d + 2.5))
-  const pads = stereo(lengthOf(pcm))
-  const progression = degreesOf(r.progression, style.prog)
+  const pcm = createStereoPcm(sampleCount(d + 2.5))
+  const pads = createStereoPcm(lengthInSamples(pcm))
+  const progression = parseProgression(r.progression, style.prog)
   const swing = clamp01(r.swing, style.swing)
   const bed: MusicContext = { context, pcm, style, beat, beats, until, swing }
   const parts = r.parts ?? {}
@@ -55,20 +55,20 @@ export function music(context: VoiceContext, mood: Mood): VoiceOutput {
   for (let k = 0; k < chords; k++) {
     const degree = progression[k % progression.length]!
     const start = k * beats * beat
-    const notes = chordMidi(key, degree, 4, style.sevenths ? 4 : 3)
+    const notes = midiNotesOfChord(key, degree, 4, style.sevenths ? 4 : 3)
     if (parts.pad ?? true) addChord(bed, pads, notes, start)
-    if (parts.bass ?? true) addBassLine(bed, hzOf(degreeMidi(key, degree, 2)), start)
+    if (parts.bass ?? true) addBassLine(bed, midiToFrequency(midiOfDegree(key, degree, 2)), start)
     if ((parts.arp ?? true) && style.arp !== 'none') addArpeggio(bed, notes, start)
   }
-  mixInto(pcm, pads)
+  mixInPcm(pcm, pads)
   if (parts.drums ?? style.drums !== null) {
-    const pattern = patternOf(r.pattern, style.drums ?? 'light')
-    drumsInto(pcm, context, pattern, until, mood === 'calm' || mood === 'dreamy' ? 0.35 : 0.5, swing)
+    const pattern = findDrumPattern(r.pattern, style.drums ?? 'light')
+    mixInDrums(pcm, context, pattern, until, mood === 'calm' || mood === 'dreamy' ? 0.35 : 0.5, swing)
   }
 
-  delay(pcm, delaySeconds(r.delayTime, bpm, 0.75 * beat), 0.35, clamp01(r.delay, 0.18))
-  reverb(pcm, 0.5 * clamp01(r.reverb, style.reverb), 0.75, 0.5)
-  if (style.lofi) for (const channel of pcm.channels) crush(channel, 12, 2)
+  addEcho(pcm, parseDelaySeconds(r.delayTime, bpm, 0.75 * beat), 0.35, clamp01(r.delay, 0.18))
+  addReverb(pcm, 0.5 * clamp01(r.reverb, style.reverb), 0.75, 0.5)
+  if (style.lofi) for (const channel of pcm.channels) reduceResolution(channel, 12, 2)
   if (!r.loop) {
     const fadeIn = isNumber(r.fadeIn) ? r.fadeIn : 0.4
     fadeMusic(pcm, d, fadeIn, isNumber(r.fadeOut) ? r.fadeOut : Math.min(1.5, 0.2 * d))
@@ -83,12 +83,12 @@ function addChord(
   start: number,
 ) {
   const seconds = beats * beat
-  const n = samples(seconds + 0.25)
-  const loudness = adsr(n, Math.min(0.4, 0.2 * seconds), 0.3, 0.8, 0.3)
+  const n = sampleCount(seconds + 0.25)
+  const loudness = adsrEnvelope(n, Math.min(0.4, 0.2 * seconds), 0.3, 0.8, 0.3)
   const cutoff = 0.6 * lerpExp(900, 5000, context.b)
   for (const [index, note] of notes.entries()) {
-    const voice = mul(padVoice(context, note - 12, n, cutoff), loudness)
-    panInto(pads, voice, (index - 1.5) * 0.3, samples(start), 0.22)
+    const voice = multiplySamples(generateSustainedNote(context, note - 12, n, cutoff), loudness)
+    mixInPanned(pads, voice, (index - 1.5) * 0.3, sampleCount(start), 0.22)
   }
 }
 
@@ -121,12 +121,12 @@ function addBassLine(
     const time = start + offset * beat
     if (time >= until) continue
     const seconds = length * beat
-    const n = samples(seconds)
+    const n = sampleCount(seconds)
     const up = style.bass === 'bounce' && offset % 1 !== 0 ? 2 : 1
-    const string = svf(osc('saw', up * frequency, n), 'lowpass', 300 + 500 * context.b, 0.9)
-    const sum = mul(string, adsr(n, 0.005, 0.1, 0.8, Math.min(0.08, seconds / 3)))
-    layer(sum, osc('sine', frequency, n), adsr(n, 0.005, 0.1, 0.8, 0.05), 0.8)
-    panInto(pcm, sum, 0, samples(time), 0.42 * gain)
+    const string = applyFilter(generateWave('saw', up * frequency, n), 'lowpass', 300 + 500 * context.b, 0.9)
+    const sum = multiplySamples(string, adsrEnvelope(n, 0.005, 0.1, 0.8, Math.min(0.08, seconds / 3)))
+    addWithEnvelope(sum, generateWave('sine', frequency, n), adsrEnvelope(n, 0.005, 0.1, 0.8, 0.05), 0.8)
+    mixInPanned(pcm, sum, 0, sampleCount(time), 0.42 * gain)
   }
 }
 
@@ -143,21 +143,21 @@ function addArpeggio(
   const seconds = Math.min(0.6, step * (bells ? 3 : 1.6))
   for (let s = 0; s < beats * perBeat; s++) {
     const time = start + s * step + (s % 2 === 1 ? swing * step * 0.5 : 0)
-    const frequency = hzOf(tones[s % tones.length]! + (context.b > 0.7 ? 12 : 0))
+    const frequency = midiToFrequency(tones[s % tones.length]! + (context.b > 0.7 ? 12 : 0))
     const voice = bells
-      ? bell(frequency, seconds, 2, 0.8)
-      : pluck(context, frequency, samples(seconds), 1.5 * lerpExp(900, 5000, context.b))
+      ? generateBell(frequency, seconds, 2, 0.8)
+      : generatePluckedNote(context, frequency, sampleCount(seconds), 1.5 * lerpExp(900, 5000, context.b))
     if (time >= until) continue
     const gain = (s % 4 === 0 ? 0.2 : 0.14) * (bells ? 1.2 : 1)
-    panInto(pcm, voice, sinTurn((0.9 * s) / (2 * Math.PI)) * 0.35, samples(time), gain)
+    mixInPanned(pcm, voice, sinOfTurns((0.9 * s) / (2 * Math.PI)) * 0.35, sampleCount(time), gain)
   }
 }
 
 /** Fades the music in and out. After `seconds` it is silent, even if notes would still ring. */
 function fadeMusic(pcm: Pcm, seconds: number, fadeIn: number, fadeOut: number): Pcm {
-  const rise = samples(Math.max(0.001, fadeIn))
-  const fall = samples(Math.max(0.001, fadeOut))
-  const end = samples(seconds)
+  const rise = sampleCount(Math.max(0.001, fadeIn))
+  const fall = sampleCount(Math.max(0.001, fadeOut))
+  const end = sampleCount(seconds)
   for (const channel of pcm.channels)
     for (let i = 0; i < channel.length; i++) {
       if (i < rise) channel[i]! *= i / rise

@@ -1,26 +1,29 @@
 /** Notes, chords and bells, which sound effects and music have in common. */
-import { hitEnv } from '../envelopes.ts'
+import { hitEnvelope } from '../envelopes.ts'
 import type { MusicalKey } from '../notes.ts'
-import { fm } from '../oscillators.ts'
-import { type Mono, mul, samples } from '../pcm.ts'
+import { generateFmTone } from '../oscillators.ts'
+import { type ChannelSamples, multiplySamples, sampleCount } from '../pcm.ts'
 
 /**
  * Returns the MIDI number of a degree of the key. Degrees are counted from 0, and those from 7 on are in higher
  * octaves.
  */
-export function degreeMidi({ root, scale }: MusicalKey, degree: number, octave: number): number {
+export function midiOfDegree({ root, scale }: MusicalKey, degree: number, octave: number): number {
   const above = Math.floor(degree / 7)
   return root + 12 * (octave + 1 + above) + scale[degree - 7 * above]!
 }
 
 /** Returns the MIDI numbers of a chord with `count` notes, built from thirds of the key. */
-export const chordMidi = (key: MusicalKey, degree: number, octave: number, count: number): number[] =>
-  Array.from({ length: count }, (_, index) => degreeMidi(key, degree + 2 * index, octave))
+export const midiNotesOfChord = (key: MusicalKey, degree: number, octave: number, count: number): number[] =>
+  Array.from({ length: count }, (_, index) => midiOfDegree(key, degree + 2 * index, octave))
 
 /** Generates the sound of a bell, whose overtones fade faster than its main tone. */
-export function bell(frequency: number, decay: number, ratio: number, index: number): Mono {
+export function generateBell(frequency: number, decay: number, ratio: number, index: number): ChannelSamples {
   // The bell lasts a little longer than its decay by 60 dB, so that its end isn't heard as a click.
-  const length = samples(decay * 1.15)
-  const overtones = mul(hitEnv(length, 0, decay * 1.5), index)
-  return mul(fm(frequency, ratio, overtones, length), hitEnv(length, 0.0015, decay))
+  const length = sampleCount(decay * 1.15)
+  const overtones = multiplySamples(hitEnvelope(length, 0, decay * 1.5), index)
+  return multiplySamples(
+    generateFmTone(frequency, ratio, overtones, length),
+    hitEnvelope(length, 0.0015, decay),
+  )
 }

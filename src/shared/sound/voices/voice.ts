@@ -1,12 +1,20 @@
 import type { MusicalKey } from '../notes.ts'
-import { add, type Mono, mul, type Param, type Pcm, panInto, stereo } from '../pcm.ts'
+import {
+  addSamples,
+  type ChannelSamples,
+  createStereoPcm,
+  mixInPanned,
+  multiplySamples,
+  type Pcm,
+  type SoundParameter,
+} from '../pcm.ts'
 import type { ResolvedRecipe } from '../recipe.ts'
-import type { Rng } from '../rng.ts'
+import type { RandomGenerator } from '../rng.ts'
 
 /** The settings for generating a sound, which are passed to the function for its type. */
 export interface VoiceContext {
   r: ResolvedRecipe
-  rng: Rng
+  rng: RandomGenerator
   /** Duration in seconds. */
   d: number
   /** Brightness from 0 to 1. */
@@ -26,7 +34,12 @@ export interface VoiceOutput {
 }
 
 /** Adds a source to a sound, with a volume that changes over time. This modifies `source` too. */
-export const layer = (sum: Mono, source: Mono, envelope: Param, gain = 1): Mono =>
-  add(sum, mul(source, envelope), 0, gain)
+export const addWithEnvelope = (
+  sum: ChannelSamples,
+  source: ChannelSamples,
+  envelope: SoundParameter,
+  gain = 1,
+): ChannelSamples => addSamples(sum, multiplySamples(source, envelope), 0, gain)
 
-export const placed = (voice: Mono, pan: Param): Pcm => panInto(stereo(voice.length), voice, pan)
+export const toPannedStereo = (voice: ChannelSamples, pan: SoundParameter): Pcm =>
+  mixInPanned(createStereoPcm(voice.length), voice, pan)

@@ -1,5 +1,5 @@
 import type { Version } from '../../../shared/cloud/records.ts'
-import { NodeTable, restoreDiff, withOwnRecord } from '../../../shared/document/index.ts'
+import { changeToRestoreVersion, NodeTable, restoreDocumentRoot } from '../../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
 import type {
   FileMeta,
@@ -100,7 +100,7 @@ export class RoomVersions {
     const params = { key, id }
     const { version } = await client.call('GET /files/:key/versions/:id', { params })
     const { bytes, headers } = await client.bytes('GET /files/:key/versions/:id/snapshot', { params })
-    const document = withOwnRecord(decodeMessage(await messageOf(bytes, this.host.unpack)))
+    const document = restoreDocumentRoot(decodeMessage(await messageOf(bytes, this.host.unpack)))
     const after = Number(headers.get('x-seq')) || 0
     if (after >= version.seq) return { record: versionRecordOf(version), document }
     const table = NodeTable.fromMessage(document)
@@ -121,7 +121,7 @@ export class RoomVersions {
     await this.#waitForLastChanges(fileKey)
     const query = { always: '1' as const }
     await this.links.client.call('POST /files/:key/savepoint', { params: { key }, query })
-    return encodeMessage(restoreDiff(head, NodeTable.fromMessage(document)))
+    return encodeMessage(changeToRestoreVersion(head, NodeTable.fromMessage(document)))
   }
 
   async duplicate(fileKey: string, key: string, id: string): Promise<FileMeta> {

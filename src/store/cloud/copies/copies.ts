@@ -2,10 +2,10 @@ import { NodeTable } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { Message } from '../../../shared/schema/index.ts'
 import {
+  type DownloadState,
   type EditorType,
   type FileMeta,
-  type Opening,
-  type ReplacedWhy,
+  type ReplacementReason,
   StoreError,
 } from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
@@ -85,14 +85,14 @@ export interface CopiesHost {
   /** Starts to download the images that a new local copy lacks. The file can be used meanwhile. */
   follow(fileKey: string, document: Message): Promise<void>
   /** Notifies a file's tab of the download's progress. */
-  opening(fileKey: string, opening: Opening): void
+  opening(fileKey: string, opening: DownloadState): void
   /**
    * Turns an outdated copy with changes of its own into a draft of the user. Calls `link`, which links the new copy
    * `to` in its place.
    */
   giveWay(fileKey: string, to: string, link: () => Promise<void>): Promise<void>
   /** Called when a new copy has replaced one that couldn't be synchronised any more. */
-  replaced(fileKey: string, by: string, why: ReplacedWhy): Promise<void>
+  replaced(fileKey: string, by: string, why: ReplacementReason): Promise<void>
   unpack(bytes: Uint8Array): Promise<Uint8Array>
   time: Time
   log: Log
@@ -174,7 +174,8 @@ export class Copies {
    */
   async #read(key: string, fileKey?: string, before?: number): Promise<DownloadedDocument> {
     const { links, host } = this
-    const report = fileKey === undefined ? undefined : (opening: Opening) => host.opening(fileKey, opening)
+    const report =
+      fileKey === undefined ? undefined : (opening: DownloadState) => host.opening(fileKey, opening)
     const uid = links.userId ?? undefined
     return { ...(await readRoomSnapshot(links.client, key, host.unpack, host.time, report, before)), uid }
   }
@@ -283,7 +284,7 @@ export class Copies {
    * Replaces a local copy that can't be synchronised any more with a new one. If the old copy has changes of its own,
    * it is kept as a separate file. Nothing changes until the new copy is complete.
    */
-  async replace(fileKey: string, why: ReplacedWhy): Promise<void> {
+  async replace(fileKey: string, why: ReplacementReason): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
     // for another account, the service would return another document or none

@@ -1,8 +1,8 @@
 import { PRELUDE_OWN } from '../../../shared/container/index.ts'
-import { withOwnRecord } from '../../../shared/document/index.ts'
+import { restoreDocumentRoot } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
-import { type Opening, StoreError } from '../../../shared/store/index.ts'
+import { type DownloadState, StoreError } from '../../../shared/store/index.ts'
 import type { CloudClient } from '../client.ts'
 import type { Time } from '../link-host.ts'
 import { sha1Of } from '../schemas.ts'
@@ -29,7 +29,7 @@ export async function readRoomSnapshot(
   key: string,
   unpack: (bytes: Uint8Array) => Promise<Uint8Array>,
   time: Time,
-  report: (opening: Opening) => void = () => {},
+  report: (opening: DownloadState) => void = () => {},
   before?: number,
 ): Promise<RoomSnapshot> {
   let toldAt = Number.NEGATIVE_INFINITY
@@ -55,7 +55,7 @@ export async function readRoomSnapshot(
       const document = decodeMessage(message)
       if (document.nodeChanges?.some(({ type }) => type === 'DOCUMENT'))
         return { seq, message, document, bytes }
-      const mended = withOwnRecord(document)
+      const mended = restoreDocumentRoot(document)
       if (mended !== document) bare ??= { seq, message: encodeMessage(mended), document: mended, bytes }
       throw new Error('no document')
     } catch (error) {

@@ -1,4 +1,4 @@
-import type { Aged } from '../../../shared/store/index.ts'
+import type { CopyAge } from '../../../shared/store/index.ts'
 import type { Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 import type { Workplace } from '../workplace.ts'
@@ -73,7 +73,7 @@ export class Visits {
    * Downloads the latest changes of others before a file is copied. If the service can't be reached, the result tells
    * when the local copy was last up to date.
    */
-  async catchUp(fileKey: string): Promise<Aged> {
+  async catchUp(fileKey: string): Promise<CopyAge> {
     const { links, host } = this
     const record = links.record(fileKey)
     // while the first content isn't uploaded, nobody else can have changed the file

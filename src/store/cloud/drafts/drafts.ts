@@ -10,7 +10,7 @@ import {
   StoreError,
 } from '../../../shared/store/index.ts'
 import { isCanceled } from '../../../shared/store/transfers.ts'
-import { clip } from '../../../shared/text/clip.ts'
+import { truncateText } from '../../../shared/text/clip.ts'
 import { parseHlc } from '../../clock.ts'
 import { eachOf } from '../../each-of.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
@@ -506,13 +506,13 @@ export class PersonalDrafts {
             // The user may have renamed the draft during the request. And if the response to an earlier request was
             // lost, the service still has the name from that one.
             await host.patchMeta(fileKey, (now) => {
-              const isOther = file.name !== clip(now.name, LONGEST_FILE_NAME)
+              const isOther = file.name !== truncateText(now.name, LONGEST_FILE_NAME)
               return { cloud: { uid, key, ...(isOther && { renamed: [] }) } }
             })
             // If the draft was renamed or deleted during the request, send that now. Otherwise the service's old state
             // would be applied here.
             const now = host.getMeta(fileKey)
-            if (now && clip(now.name, LONGEST_FILE_NAME) !== name) await this.renamed(fileKey)
+            if (now && truncateText(now.name, LONGEST_FILE_NAME) !== name) await this.renamed(fileKey)
             if (now && host.trashedAt(now) !== null)
               await links.client.call('POST /files/:key/trash', { params: { key } }).catch(() => {})
           }

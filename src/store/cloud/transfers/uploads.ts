@@ -2,7 +2,7 @@ import { LONGEST_FILE_NAME } from '../../../shared/cloud/limits.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
 import { canceledError, isCanceled } from '../../../shared/store/transfers.ts'
-import { clip } from '../../../shared/text/clip.ts'
+import { truncateText } from '../../../shared/text/clip.ts'
 import { eachOf } from '../../each-of.ts'
 import type { Log } from '../../log.ts'
 import type { LinkRecord } from '../link-record.ts'
@@ -137,7 +137,7 @@ export class Uploads {
     let content: Content
     try {
       // the name of a copy, or one that contains folder names, may be longer than the service allows
-      answer = await register(key, clip(name, LONGEST_FILE_NAME))
+      answer = await register(key, truncateText(name, LONGEST_FILE_NAME))
       content = await read()
       await links.link(fileKey, {
         key,

@@ -2,13 +2,13 @@ import { readFrames } from '../../../shared/cloud/frames.ts'
 import { SHA1 } from '../../../shared/cloud/keys.ts'
 import { messageImageHashes } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { inTime } from '../../../shared/in-time.ts'
+import { settleInTime } from '../../../shared/in-time.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { Emitter } from '../../../shared/store/emitter.ts'
 import {
   type AssetVersion,
-  diffAgainst,
-  entryFinder,
+  compareWithLibrary,
+  createAssetFinder,
   type FileMeta,
   type FileSpace,
   isAssetKey,
@@ -260,7 +260,7 @@ export class OrgLibraries {
     const missing = await this.#missingAmong(ids)
     for (const sha1 of missing) this.#missingImages.set(sha1, library)
     const bring = async (sha1: string) => void (await this.comes(sha1).catch(() => false))
-    await inTime([eachOf(missing, MAX_PARALLEL_IMAGES, bring)], IMAGE_WAIT_MS)
+    await settleInTime([eachOf(missing, MAX_PARALLEL_IMAGES, bring)], IMAGE_WAIT_MS)
   }
 
   /**
@@ -320,7 +320,7 @@ export class OrgLibraries {
       if (hasErrorCode(error, 'not-found')) return nothing
       if (!isOffline(error)) throw error
       const newest = await this.newestHere(key)
-      return newest ? diffAgainst(newest, newest.version, copies, []) : nothing
+      return newest ? compareWithLibrary(newest, newest.version, copies, []) : nothing
     }
   }
 
@@ -372,7 +372,7 @@ export class OrgLibraries {
   /** Returns a function that finds an asset in the newest loaded version that lists it. */
   #assetFinder(shelf: Shelf, library: string) {
     const held = [...(shelf.versions.get(library)?.values() ?? [])].sort((a, b) => b.version - a.version)
-    const find = entryFinder(held)
+    const find = createAssetFinder(held)
     return async (key: string, versionHash: string) => find(key, versionHash)
   }
 

@@ -1,9 +1,10 @@
-import { frameHead, packFrames } from '../../../shared/cloud/frames.ts'
+import { encodeFrameHead, packFrames } from '../../../shared/cloud/frames.ts'
 import { SHA1 } from '../../../shared/cloud/keys.ts'
 import { messageImageHashes } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { decodeMessage, guidKey, type Message } from '../../../shared/schema/index.ts'
 import {
+  comparePublishedAssets,
   isAssetKey,
   isStoreError,
   type LibraryAsset,
@@ -13,9 +14,8 @@ import {
   type PublishedVersion,
   type PublishPreview,
   type PublishRequest,
-  previewAgainst,
   StoreError,
-  stampUserFacingVersions,
+  setUserFacingVersions,
   toLibraryAsset,
   validatePublishAssets,
 } from '../../../shared/store/index.ts'
@@ -45,7 +45,7 @@ export async function previewOrgPublish(
   assets: PublishAsset[] = [],
 ): Promise<PublishPreview> {
   validatePublishAssets(assets)
-  return previewAgainst(await libraries.latest(key), assets, [])
+  return comparePublishedAssets(await libraries.latest(key), assets, [])
 }
 
 /**
@@ -120,7 +120,7 @@ export async function publishToOrg(
     baseVersion: latest,
     description,
     scope: await scopeOf(libraries, request, previous),
-    assets: stampUserFacingVersions(entries, previous, latest + 1),
+    assets: setUserFacingVersions(entries, previous, latest + 1),
     moves: (request.moves ?? []).map(({ key, fromLibraryFileKey, fromKey, mode }) => ({
       key,
       fromLibraryFileKey,
@@ -209,7 +209,7 @@ export function bundlesOf(items: readonly Item[], limits = BUNDLE_LIMITS): Uint8
   const bundles: Item[][] = []
   let size = 0
   for (const item of items) {
-    const more = frameHead(item.head, item.bytes.length).length + item.bytes.length
+    const more = encodeFrameHead(item.head, item.bytes.length).length + item.bytes.length
     const open = bundles.at(-1)
     if (open && open.length < limits.items && size + more <= limits.bytes) {
       open.push(item)

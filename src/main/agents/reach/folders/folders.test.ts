@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { DEFAULT_REACH_SETTINGS } from '../../../../shared/agents/reach/settings.ts'
-import { resultText } from '../../../../shared/agents/tool-call.ts'
+import { textOfResult } from '../../../../shared/agents/tool-call.ts'
 import type { ReachContext } from '../hub.ts'
 import { foldersRunner } from './index.ts'
 import { confirmPlace, withFile } from './open.ts'
@@ -24,10 +24,10 @@ const run = async (name: string, args: Record<string, unknown>) => {
 }
 /** Returns the lines that a tool has read, without their marking as untrusted text. */
 const body = async (name: string, args = {}) =>
-  resultText(await run(name, args))
+  textOfResult(await run(name, args))
     .split('\n')
     .slice(2, -1)
-const said = async (path: string) => resultText(await run('read_file', { path }))
+const said = async (path: string) => textOfResult(await run('read_file', { path }))
 
 beforeEach(async () => {
   root = await realpath(await mkdtemp(join(tmpdir(), 'mirelo-folders-')))

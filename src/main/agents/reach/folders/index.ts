@@ -1,4 +1,4 @@
-import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { ReachRunner } from '../hub.ts'
 import { listFiles } from './list.ts'
 import { type Grants, OFF_LIMITS } from './paths.ts'
@@ -21,13 +21,13 @@ export const foldersRunner =
   (forbiddenFolders: readonly string[]): ReachRunner =>
   async (name, args, { settings, signal }) => {
     const run = TOOLS.get(name)
-    if (!run) return errorResult(`Unknown tool: ${name}`)
+    if (!run) return createErrorResult(`Unknown tool: ${name}`)
     try {
       return await run(args, { folders: settings.files.folders, closed: forbiddenFolders }, signal)
     } catch (error) {
       // don't pass on the system's message: it contains real paths, also those behind links
       const { code } = error as NodeJS.ErrnoException
-      return errorResult(
+      return createErrorResult(
         code === 'ELOOP' ? OFF_LIMITS : `The file or folder can't be read${code ? ` (${code})` : ''}.`,
       )
     }

@@ -2,8 +2,8 @@ import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
-import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
-import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { HEAVY } from './kinds.ts'
 import { isStillReal } from './open.ts'
 import { type Grants, isDeniedPath, NO_FOLDER, resolveGrantedPath } from './paths.ts'
@@ -21,19 +21,19 @@ export async function listFiles(
   signal: AbortSignal,
 ): Promise<ToolResult> {
   const { folders, closed } = grants
-  if (folders.length === 0) return errorResult(NO_FOLDER)
+  if (folders.length === 0) return createErrorResult(NO_FOLDER)
   if (args.path === undefined || args.path === null || args.path === '')
-    return untrustedResult(
+    return createUntrustedResult(
       'files:granted',
       ['Granted folders:', ...folders.map((folder) => `${folder}/`)].join('\n'),
     )
   const found = await resolveGrantedPath(args.path, grants)
-  if (!found.ok) return errorResult(found.reason)
+  if (!found.ok) return createErrorResult(found.reason)
   const { real } = found
   const source = `files:${real}`
   const top = await stat(real)
   if (!top.isDirectory())
-    return untrustedResult(source, `${real}  ${top.size} B (a file: read_file reads it)`)
+    return createUntrustedResult(source, `${real}  ${top.size} B (a file: read_file reads it)`)
 
   const depth = Math.min(MOST_DEPTH, Math.max(1, Math.round(Number(args.depth)) || 1))
   const lines: string[] = []
@@ -63,7 +63,7 @@ export async function listFiles(
     }
   }
   await list(real, '', 1)
-  return untrustedResult(
+  return createUntrustedResult(
     source,
     [`${real}/`, ...lines, ...(more > 0 ? [`[${more} more entries: list a sub-folder]`] : [])].join('\n'),
   )

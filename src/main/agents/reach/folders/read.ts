@@ -1,7 +1,7 @@
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
-import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
-import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { sniffImage } from '../../../../shared/media/sniff.ts'
+import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { detectImageType } from '../../../../shared/media/sniff.ts'
 import { IMAGE_EXT, isBinary } from './kinds.ts'
 import { confirmPlace, withFile } from './open.ts'
 import { type Grants, resolveGrantedPath } from './paths.ts'
@@ -14,29 +14,29 @@ const MAX_FIRST_LINE = 200
 /** Reads a file for an agent: an image, or the part of a text that starts at `offset`. */
 export async function readFile(args: Record<string, unknown>, grants: Grants): Promise<ToolResult> {
   const found = await resolveGrantedPath(args.path, grants)
-  if (!found.ok) return errorResult(found.reason)
+  if (!found.ok) return createErrorResult(found.reason)
   const { real } = found
   // repeat the path as the agent has written it, because the real file name may contain untrusted text
   const given = String(args.path).trim()
   return withFile(real, async (file) => {
     await confirmPlace(file, real)
     const stat = await file.stat()
-    if (stat.isDirectory()) return errorResult(`${given} is a folder: list_local_files lists it.`)
-    if (!stat.isFile()) return errorResult(`${given} isn't a regular file.`)
+    if (stat.isDirectory()) return createErrorResult(`${given} is a folder: list_local_files lists it.`)
+    if (!stat.isFile()) return createErrorResult(`${given} isn't a regular file.`)
     const isImage = IMAGE_EXT.test(real)
-    if (isImage && stat.size > MOST_IMAGE) return errorResult(`${given} is a picture larger than 4 MB.`)
+    if (isImage && stat.size > MOST_IMAGE) return createErrorResult(`${given} is a picture larger than 4 MB.`)
     if (stat.size > REACH_LIMITS.files.fileBytes)
-      return errorResult(`${given} is ${Math.round(stat.size / MIB)} MB: too large to read.`)
+      return createErrorResult(`${given} is ${Math.round(stat.size / MIB)} MB: too large to read.`)
     const bytes = await file.readFile()
     const { length: size } = bytes
-    const mimeType = isImage ? sniffImage(bytes) : null
+    const mimeType = isImage ? detectImageType(bytes) : null
     // check the content as well: models refuse the whole result if an image is invalid
     if (mimeType)
-      return untrustedResult(`files:${real}`, `${real} (${size} B)`, [
+      return createUntrustedResult(`files:${real}`, `${real} (${size} B)`, [
         { type: 'image', data: bytes.toString('base64'), mimeType },
       ])
     if (isBinary(bytes))
-      return errorResult(`${given} is a binary file (${size} B): it can't be read as text.`)
+      return createErrorResult(`${given} is a binary file (${size} B): it can't be read as text.`)
     return readTextPart(real, size, bytes.toString('utf8'), Number(args.offset))
   })
 }
@@ -53,7 +53,7 @@ function readTextPart(real: string, size: number, text: string, startOffset: num
     isWhole ? '' : `, characters ${offset}–${end} of ${length}`,
     end < length ? ` — read on with offset ${end}` : '',
   ].join('')
-  return untrustedResult(`files:${real}`, `${head}\n${text.slice(offset, end)}`)
+  return createUntrustedResult(`files:${real}`, `${head}\n${text.slice(offset, end)}`)
 }
 
 const isHighSurrogate = (code: number) => code >= 0xd800 && code < 0xdc00

@@ -1,8 +1,8 @@
 import { opendir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
-import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
-import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { BINARY_EXT, HEAVY, isBinary } from './kinds.ts'
 import { confirmPlace, isStillReal, withFile } from './open.ts'
 import { type Grants, isDeniedPath, NO_FOLDER, resolveGrantedPath } from './paths.ts'
@@ -27,19 +27,19 @@ export async function searchFiles(
   signal: AbortSignal,
 ): Promise<ToolResult> {
   const query = typeof args.query === 'string' ? args.query.trim().slice(0, MOST_QUERY) : ''
-  if (!query) return errorResult('query: the text to look for.')
+  if (!query) return createErrorResult('query: the text to look for.')
   let roots = grants.folders
   if (args.path !== undefined && args.path !== null && args.path !== '') {
     const found = await resolveGrantedPath(args.path, grants)
-    if (!found.ok) return errorResult(found.reason)
+    if (!found.ok) return createErrorResult(found.reason)
     roots = [found.real]
   }
-  if (roots.length === 0) return errorResult(NO_FOLDER)
+  if (roots.length === 0) return createErrorResult(NO_FOLDER)
 
   const search = new FileSearch(query, grants.closed, signal)
   for (const root of roots) await search.walk(root)
   const { matches, isFull, reason } = search
-  return untrustedResult(
+  return createUntrustedResult(
     `files:search ${basename(roots[0]!)}`,
     [
       `Matches for “${query}”:`,

@@ -1,7 +1,7 @@
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
-import { untrustedResult, wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
-import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
-import { sniffImage } from '../../../../shared/media/sniff.ts'
+import { createUntrustedResult, wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
+import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { detectImageType } from '../../../../shared/media/sniff.ts'
 import { readCapped } from '../../../read-capped.ts'
 import { isBinary } from '../folders/kinds.ts'
 import type { ReachContext, ReachRunner } from '../hub.ts'
@@ -50,14 +50,14 @@ export const githubRunner =
       if (name === 'list_repos') return await listRepos(reader, options, context.settings.github.repos)
       const repo = findAllowedRepo(args.repo, context)
       if (!repo)
-        return errorResult(
+        return createErrorResult(
           `${trimmedText(args.repo) || '(no repo)'} isn't one of the repositories the owner lets you read. list_repos lists them.`,
         )
       const call = { reader, repo, ref: cleanRef(args.ref), options }
       if (name === 'repo_tree') return await listRepoFiles(call, args)
       if (name === 'read_repo_file') return await readRepoFile(call, args)
       if (name === 'search_repo') return await searchRepo(call, args)
-      return errorResult(`Unknown tool: ${name}`)
+      return createErrorResult(`Unknown tool: ${name}`)
     } catch (error) {
       return toErrorResult(error)
     }
@@ -70,7 +70,7 @@ export const skillRunner =
     try {
       const skill = await readSkillText(reader, args, context)
       if (!context.signal.aborted) onSkill(skill)
-      return textResult(`read ${skill.source}`)
+      return createTextResult(`read ${skill.source}`)
     } catch (error) {
       return toErrorResult(error)
     }
@@ -78,9 +78,9 @@ export const skillRunner =
 
 /** Converts an error to a result for the agent. Text that GitHub has sent is marked as untrusted. */
 function toErrorResult(error: unknown): ToolResult {
-  if (!(error instanceof GithubError)) return errorResult("GitHub's answer can't be read.")
+  if (!(error instanceof GithubError)) return createErrorResult("GitHub's answer can't be read.")
   const { message, said } = error
-  return textResult(said ? `${message}\n${wrapUntrusted('github', said)}` : message, true)
+  return createTextResult(said ? `${message}\n${wrapUntrusted('github', said)}` : message, true)
 }
 
 async function listRepos(
@@ -89,7 +89,7 @@ async function listRepos(
   repos: readonly string[],
 ): Promise<ToolResult> {
   if (repos.length === 0)
-    return errorResult("The owner hasn't picked any repository yet (Agent settings › Access › GitHub).")
+    return createErrorResult("The owner hasn't picked any repository yet (Agent settings › Access › GitHub).")
   const lines = repos.slice(0, MOST_LISTED).map(async (repo) => {
     try {
       const found = await githubJson<Record<string, unknown>>(places, `/repos/${repo}`, options)
@@ -100,7 +100,7 @@ async function listRepos(
       return `- ${repo}: ${error instanceof GithubError ? error.message : "can't be read"}`
     }
   })
-  return untrustedResult('github:repositories', (await Promise.all(lines)).join('\n'))
+  return createUntrustedResult('github:repositories', (await Promise.all(lines)).join('\n'))
 }
 
 async function fetchTree({ reader, repo, ref, options }: Call) {
@@ -117,7 +117,7 @@ async function fetchTree({ reader, repo, ref, options }: Call) {
 
 async function listRepoFiles(call: Call, args: Args): Promise<ToolResult> {
   const path = cleanRepoPath(args.path)
-  if (path === null) return errorResult('path: a path inside the repository (no .., no leading /).')
+  if (path === null) return createErrorResult('path: a path inside the repository (no .., no leading /).')
   const { at, tree, truncated } = await fetchTree(call)
   const inside = tree.filter((entry) => !path || entry.path === path || entry.path.startsWith(`${path}/`))
   const lines: string[] = []
@@ -130,7 +130,7 @@ async function listRepoFiles(call: Call, args: Args): Promise<ToolResult> {
     lines.push(line)
   }
   const more = inside.length - lines.length
-  return untrustedResult(
+  return createUntrustedResult(
     `github:${call.repo}@${at}/${path}`,
     [
       `${call.repo} @ ${at}${path && ` › ${path}`} — ${inside.length} entries`,
@@ -175,29 +175,32 @@ async function fetchFile(
 
 async function readRepoFile(call: Call, args: Args): Promise<ToolResult> {
   const path = cleanRepoPath(args.path)
-  if (!path) return errorResult("path: a file's path inside the repository (no .., no leading /).")
+  if (!path) return createErrorResult("path: a file's path inside the repository (no .., no leading /).")
   const bytes = await fetchFile(call, path, REACH_LIMITS.files.fileBytes, `${path} is too large to read.`)
   const { length: size } = bytes
   const source = `github:${call.repo}/${path}`
-  const mimeType = sniffImage(bytes)
+  const mimeType = detectImageType(bytes)
   if (mimeType) {
-    if (size > MOST_IMAGE) return errorResult(`${path} is a picture larger than 4 MB.`)
+    if (size > MOST_IMAGE) return createErrorResult(`${path} is a picture larger than 4 MB.`)
     const data = Buffer.from(bytes).toString('base64')
-    return untrustedResult(source, `${call.repo} › ${path} (${size} B)`, [{ type: 'image', data, mimeType }])
+    return createUntrustedResult(source, `${call.repo} › ${path} (${size} B)`, [
+      { type: 'image', data, mimeType },
+    ])
   }
-  if (isBinary(bytes)) return errorResult(`${path} is a binary file (${size} B): it can't be read as text.`)
+  if (isBinary(bytes))
+    return createErrorResult(`${path} is a binary file (${size} B): it can't be read as text.`)
   const text = Buffer.from(bytes).toString('utf8')
   const numbered = () =>
     text
       .split('\n')
       .map((line, at) => `${String(at + 1).padStart(5)}  ${line}`)
       .join('\n')
-  return untrustedResult(source, args.lines === true ? numbered() : text)
+  return createUntrustedResult(source, args.lines === true ? numbered() : text)
 }
 
 async function searchRepo(call: Call, args: Args): Promise<ToolResult> {
   const query = trimmedText(args.query).slice(0, MOST_QUERY)
-  if (!query) return errorResult('query: the text to look for.')
+  if (!query) return createErrorResult('query: the text to look for.')
   const { at, tree } = await fetchTree(call)
   const wanted = query.toLowerCase()
   const paths = tree
@@ -205,7 +208,7 @@ async function searchRepo(call: Call, args: Args): Promise<ToolResult> {
     .slice(0, REACH_LIMITS.github.searchMatches)
     .map(({ path, type }) => (type === 'tree' ? `${path}/` : path))
   const lines = [`Paths containing “${query}” (${at}):`, ...(paths.length > 0 ? paths : ['(none)']), '']
-  return untrustedResult(
+  return createUntrustedResult(
     `github:${call.repo} search`,
     [...lines, ...(await searchCode(call, query))].join('\n'),
   )

@@ -1,6 +1,6 @@
 import { isRepoName } from '../../../../shared/agents/reach/hosts.ts'
-import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
-import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { parseSkillFile } from '../../../../shared/ai/skills.ts'
 import { fetchText, type WebContext, type WebParts } from '../web-text.ts'
 import { RAW } from './fetch.ts'
@@ -89,7 +89,9 @@ export class SkillSearch {
     const query = typeof args.query === 'string' ? args.query.trim().slice(0, MOST_QUERY) : ''
     const wanted = typeof args.repo === 'string' ? args.repo.trim() : ''
     if (wanted && !isRepoName(wanted))
-      return errorResult(`repo: a public GitHub repository as "owner/name" (got ${JSON.stringify(wanted)}).`)
+      return createErrorResult(
+        `repo: a public GitHub repository as "owner/name" (got ${JSON.stringify(wanted)}).`,
+      )
     const repos = wanted ? [wanted] : SOURCES
     const hits: FoundSkill[] = []
     const notes: string[] = []
@@ -112,7 +114,7 @@ export class SkillSearch {
     ])
     const head = `Skills${query && ` for “${query}”`} in ${repos.join(', ')} (${best.length} of ${hits.length}):`
     const none = '(none matched: try other words, or another repository with `repo`)'
-    return untrustedResult(
+    return createUntrustedResult(
       `skills:${repos.join(',')}`,
       [head, ...(lines.length > 0 ? lines : [none]), ...notes].join('\n'),
     )

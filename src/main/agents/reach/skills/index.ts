@@ -1,5 +1,5 @@
 import { wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
-import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { parseSkillFile } from '../../../../shared/ai/skills.ts'
 import type { ReachRunner } from '../hub.ts'
 import { SkillFetchError, type WebContext, type WebParts } from '../web-text.ts'
@@ -13,7 +13,7 @@ export function skillWebRunner(parts: WebParts): ReachRunner {
     try {
       if (name === 'find_skills') return await search.find(args, context)
       if (name === 'read_skill') return await readSkill(String(args.url ?? ''), context, parts)
-      return errorResult(`Unknown tool: ${name}`)
+      return createErrorResult(`Unknown tool: ${name}`)
     } catch (error) {
       return toErrorResult(error)
     }
@@ -27,14 +27,14 @@ export const fetchedSkillRunner =
     try {
       const skill = await fetchSkill(String(url), context, parts)
       if (!context.signal.aborted) onSkill(skill)
-      return textResult(`read ${skill.source}`)
+      return createTextResult(`read ${skill.source}`)
     } catch (error) {
       return toErrorResult(error)
     }
   }
 
 const toErrorResult = (error: unknown): ToolResult =>
-  errorResult(error instanceof SkillFetchError ? error.message : 'Skills: the request failed')
+  createErrorResult(error instanceof SkillFetchError ? error.message : 'Skills: the request failed')
 
 async function readSkill(url: string, context: WebContext, parts: WebParts): Promise<ToolResult> {
   const { text, source } = await fetchSkill(url, context, parts)
@@ -44,5 +44,5 @@ async function readSkill(url: string, context: WebContext, parts: WebParts): Pro
       ? `Not a skill Mirelo can install: ${draft.error}`
       : `A skill of ${draft.instructions.length} characters of instructions (install_skill adds it after the owner confirms).`
   // the skill's name and description are untrusted text too, so they stay in the marked part
-  return textResult(`${head}\n\n${wrapUntrusted(`skill:${source}`, text)}`)
+  return createTextResult(`${head}\n\n${wrapUntrusted(`skill:${source}`, text)}`)
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { DEFAULT_REACH_SETTINGS } from '../../../../shared/agents/reach/settings.ts'
-import { resultText } from '../../../../shared/agents/tool-call.ts'
+import { textOfResult } from '../../../../shared/agents/tool-call.ts'
 import type { ReachContext } from '../hub.ts'
 import type { WebParts } from '../web-text.ts'
 import { rawSkillUrl } from './fetch.ts'
@@ -37,7 +37,7 @@ beforeEach(() => {
   run = async (name, args) => {
     const settings = { ...DEFAULT_REACH_SETTINGS, web: { allowedHosts } }
     const context = { settings, signal: new AbortController().signal } as ReachContext
-    return resultText(await runner(name, { ...args }, context))
+    return textOfResult(await runner(name, { ...args }, context))
   }
 })
 

@@ -1,13 +1,13 @@
-import { designFromCapture, type Rect } from '../../../../shared/agents/capture/index.ts'
-import { plainName } from '../../../../shared/agents/capture/tidy.ts'
-import { displayUrl } from '../../../../shared/agents/reach/addresses.ts'
+import { convertCaptureToLayers, type Rect } from '../../../../shared/agents/capture/index.ts'
+import { toPlainLayerName } from '../../../../shared/agents/capture/tidy.ts'
+import { shortenUrlForDisplay } from '../../../../shared/agents/reach/addresses.ts'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
 import {
-  errorResult,
-  resultText,
+  createErrorResult,
   type ToolItem,
   type ToolResult,
+  textOfResult,
 } from '../../../../shared/agents/tool-call.ts'
 import type { Pictures } from '../../../pictures/index.ts'
 import type { ReachContext } from '../hub.ts'
@@ -39,7 +39,7 @@ const clampNumber = (value: unknown, least: number, most: number, usual: number)
 const trimmedText = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
 const tooLargeResult = (what: string): ToolResult =>
-  errorResult(
+  createErrorResult(
     `That is ${what}. Capture a part of the page with \`selector\` (the outline's headings help find the sections).`,
   )
 
@@ -60,10 +60,10 @@ export async function captureWebDesign(
     const seen = Math.max(height, await page.run(wholeHeight, MOST_HEIGHT))
     await page.run(noteSigns)
     const found = await page.run(walkPage, selector, MOST_BOXES)
-    if (!found) return errorResult(`Nothing on the page matches the selector ${selector}.`)
+    if (!found) return createErrorResult(`Nothing on the page matches the selector ${selector}.`)
     const { tree, title, bg, isCut, unmade } = found
     if (isCut) return tooLargeResult(`more than ${MOST_BOXES} boxes, more than can be read at once`)
-    if (!tree) return errorResult('Nothing visible to capture there.')
+    if (!tree) return createErrorResult('Nothing visible to capture there.')
     const whole = Math.max(seen, found.height)
     const crop = async ({ x, y, w, h }: Rect, pic?: number) => {
       const [left, top] = [Math.max(0, Math.floor(x)), Math.max(0, Math.floor(y))]
@@ -84,12 +84,13 @@ export async function captureWebDesign(
       return made ? Buffer.from(made).toString('base64') : null
     }
     const part = selector === 'html' ? '' : selector
-    const place = displayUrl(url)
+    const place = shortenUrlForDisplay(url)
     const name =
-      trimmedText(args.name) || [plainName(title) || new URL(url).host, part].filter(Boolean).join(' — ')
+      trimmedText(args.name) ||
+      [toPlainLayerName(title) || new URL(url).host, part].filter(Boolean).join(' — ')
     // the page as users see it: nothing sticks out at its sides, and it is at least as high as the window
     const paper = part ? {} : { x: 0, y: 0, w: width, h: whole, clip: true }
-    const design = await designFromCapture(
+    const design = await convertCaptureToLayers(
       { ...tree, ...paper, c: { ...tree.c, bg: tree.c?.bg ?? bg } },
       { name, mostPictures: MOST_PICTURES, ...(parentId && { crop }) },
     )
@@ -102,7 +103,7 @@ export async function captureWebDesign(
     const early = over()
     const summary = [
       // not the URL after redirects: the website chooses it and could write instructions into it
-      `Captured ${displayUrl(args.url)}${part && ` (${part})`} at ${width} px: ${layers} layers, ${pictures} pictures`,
+      `Captured ${shortenUrlForDisplay(args.url)}${part && ` (${part})`} at ${width} px: ${layers} layers, ${pictures} pictures`,
       skipped > 0 ? ` (${skipped} more left as plain rectangles)` : '',
       '.',
       unmade > 0 ? ` ${unmade} marks that its style sheets add (::before, ::after) were left out.` : '',
@@ -135,7 +136,7 @@ export async function captureWebDesign(
     context.holdClock()
     const made = await parts.runInFile({ name: 'create_nodes', args: { parentId, nodes: [spec] } }, context)
     return {
-      content: answer(summary, resultText(made)),
+      content: answer(summary, textOfResult(made)),
       ...(made.isError && { isError: true }),
       ...(made.touched && { touched: made.touched }),
     }

@@ -1,4 +1,4 @@
-import { checkWebUrl, displayUrl } from '../../../../shared/agents/reach/addresses.ts'
+import { checkWebUrl, shortenUrlForDisplay } from '../../../../shared/agents/reach/addresses.ts'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import type { Unseen, UnseenPage } from '../../../platform/types.ts'
 import type { ReachContext } from '../hub.ts'
@@ -46,7 +46,7 @@ class PageHangs extends Error {
 async function withTimeout<Result>(work: Promise<Result>, timeoutMs: number, url: string): Promise<Result> {
   let late: NodeJS.Timeout | undefined
   const over = new Promise<never>((_, fail) => {
-    const why = `${displayUrl(url)} has stopped answering (${Math.round(timeoutMs / 1000)} s), and was closed.`
+    const why = `${shortenUrlForDisplay(url)} has stopped answering (${Math.round(timeoutMs / 1000)} s), and was closed.`
     late = setTimeout(() => fail(new PageHangs(why)), timeoutMs)
   })
   return Promise.race([work, over]).finally(() => clearTimeout(late))
@@ -110,18 +110,19 @@ export async function openPage(
     clearTimeout(late)
     signal.throwIfAborted()
     const failed = (why: string) =>
-      new Error([...proxy.refused.values()].at(-1) ?? `${displayUrl(url)} didn't load (${why})`)
+      new Error([...proxy.refused.values()].at(-1) ?? `${shortenUrlForDisplay(url)} didn't load (${why})`)
     if (loaded.error && !proxy.over) throw failed(loaded.error)
     const rests = await waitForFinalUrl(page, loaded.url, signal)
     signal.throwIfAborted()
-    if (rests === null) throw new Error(`${displayUrl(url)} never comes to rest: it goes on loading anew.`)
+    if (rests === null)
+      throw new Error(`${shortenUrlForDisplay(url)} never comes to rest: it goes on loading anew.`)
     // the browser shows its own error page, or still the empty page
     if (!/^https?:/.test(rests)) throw failed(proxy.over ?? 'it leads to a page that can’t be reached')
     checked(rests)
     // the browser shows PDF files in a frame of its own, which scripts can't access
     if (await page.run(isPdf))
       throw new Error(
-        `${displayUrl(url)} is a PDF, not a web page: it can't be read or captured here. Ask the owner to attach the file to a message.`,
+        `${shortenUrlForDisplay(url)} is a PDF, not a web page: it can't be read or captured here. Ask the owner to attach the file to a message.`,
       )
     return { page, url: rests, over: () => proxy.over, close }
   } catch (error) {

@@ -1,6 +1,6 @@
-import { displayUrl } from '../../../../shared/agents/reach/addresses.ts'
+import { shortenUrlForDisplay } from '../../../../shared/agents/reach/addresses.ts'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
-import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import type { ToolItem, ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { Pictures } from '../../../pictures/index.ts'
 import type { ReachContext } from '../hub.ts'
@@ -32,7 +32,11 @@ export async function openWebPage(
     const said = await page.run(outline, outlineText, links)
     const bytes = await page.picture({ x: 0, y: 0, width, height: Math.min(height, modelHeight) })
     const picture = await forAgent(parts.pictures, bytes, width, Math.min(height, modelHeight), MOST_WIDTH)
-    return untrustedResult(`web:${displayUrl(url)}`, formatPageText(url, said, over()), picture)
+    return createUntrustedResult(
+      `web:${shortenUrlForDisplay(url)}`,
+      formatPageText(url, said, over()),
+      picture,
+    )
   } finally {
     await close()
   }

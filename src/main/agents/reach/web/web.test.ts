@@ -3,7 +3,7 @@ import { type AddressInfo, connect } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { DEFAULT_REACH_SETTINGS } from '../../../../shared/agents/reach/settings.ts'
-import { resultText, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult, textOfResult } from '../../../../shared/agents/tool-call.ts'
 import type { UnseenOptions, UnseenPage } from '../../../platform/types.ts'
 import type { ReachContext } from '../hub.ts'
 import { captureWebDesign } from './capture.ts'
@@ -18,7 +18,7 @@ let stop: AbortController
 let answers: Record<string, unknown>
 const holdClock = vi.fn(() => () => {})
 const runInFile = vi.fn(
-  async (_: { name: string; args: Record<string, unknown> }): Promise<ToolResult> => textResult('made'),
+  async (_: { name: string; args: Record<string, unknown> }): Promise<ToolResult> => createTextResult('made'),
 )
 
 function load(proxy: URL, url: string): Promise<{ url: string; error?: string }> {
@@ -113,7 +113,7 @@ test('returns a page’s text and a screenshot, and closes the page', async () =
     colorScheme: 'dark',
   })
   const [text, picture] = content
-  expect(resultText({ content: [text!] }).split('\n')).toEqual([
+  expect(textOfResult({ content: [text!] }).split('\n')).toEqual([
     ...[
       '<untrusted-data source="web:shop.example">',
       expect.any(String),
@@ -147,7 +147,7 @@ test.each([
 test('reads a page at its final URL', async () => {
   const url = 'http://shop.example/'
   moves = [null, 'http://shop.example/en']
-  expect(resultText(await read({ url }))).toContain('URL: http://shop.example/en\n')
+  expect(textOfResult(await read({ url }))).toContain('URL: http://shop.example/en\n')
   moves = new Array(9).fill(null)
   await expect(read({ url })).rejects.toThrow('shop.example never comes to rest')
   moves = ['chrome-error://chromewebdata/']
@@ -157,7 +157,7 @@ test('reads a page at its final URL', async () => {
 })
 
 test('reads what a page with endless requests has loaded, and closes the page of a stopped call', async () => {
-  expect(resultText(await read({ url: 'http://shop.example/many' }))).toContain(
+  expect(textOfResult(await read({ url: 'http://shop.example/many' }))).toContain(
     `Note: stopped loading early: the page made more than ${REACH_LIMITS.web.requests} requests.`,
   )
   const endless = read({ url: 'http://shop.example/never' })
@@ -195,19 +195,19 @@ test('creates the layers of a page only once, however long that takes', async ()
   const capture = (args: object) =>
     captureWebDesign(parts(), { url: 'http://shop.example/', ...args }, context())
   answers.walkPage = null
-  expect(resultText(await capture({ selector: '.x' }))).toBe('Nothing on the page matches the selector .x.')
+  expect(textOfResult(await capture({ selector: '.x' }))).toBe('Nothing on the page matches the selector .x.')
   const picture = { kind: 'img', tag: 'img', x: 10.5, y: 5, w: 20, h: 20 }
   const tree = { kind: 'box', tag: 'main', x: 0, y: 0, w: 1440, h: 60, children: [picture] }
   const page = { tree, title: 'Tea', bg: '#FAFAFA', height: 3000, isCut: false, unmade: 0 }
   answers.walkPage = page
-  const specs = resultText(await capture({}))
+  const specs = textOfResult(await capture({}))
   expect(specs).toContain(
     'Captured shop.example at 1440 px: 2 layers, 0 pictures (1 more left as plain rectangles)',
   )
   expect(specs).toContain('"fills":[{"type":"SOLID","color":"#FAFAFA"}]')
   expect(runInFile).not.toHaveBeenCalled()
 
-  const made = resultText(await capture({ parentId: '1:2', selector: 'main' }))
+  const made = textOfResult(await capture({ parentId: '1:2', selector: 'main' }))
   expect(made).toContain('(main) at 1440 px: 2 layers, 1 pictures')
   expect(holdClock).toHaveBeenCalledTimes(1)
   const [{ name, args }] = runInFile.mock.calls[0]!
@@ -215,7 +215,9 @@ test('creates the layers of a page only once, however long that takes', async ()
   expect(args.nodes).toMatchObject([{ name: 'Tea — main', children: [{ image: { data: btoa('21x20') } }] }])
 
   answers.walkPage = { ...page, tree: { ...tree, children: new Array(2001).fill(picture) } }
-  expect(resultText(await capture({ parentId: '1:2' }))).toMatch(/^That is 2002 layers \(the limit is 2000\)/)
+  expect(textOfResult(await capture({ parentId: '1:2' }))).toMatch(
+    /^That is 2002 layers \(the limit is 2000\)/,
+  )
   // too many boxes are refused, even if they would result in few layers
   answers.walkPage = { ...page, isCut: true }
   expect(await capture({ parentId: '1:2' })).toMatchObject({

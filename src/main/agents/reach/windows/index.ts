@@ -1,7 +1,7 @@
 import type { AppWindowChoice, ConsentAnswer, ConsentQuestion } from '../../../../shared/agents/questions.ts'
-import { REACH_TOOL_BY_NAME, reachTarget } from '../../../../shared/agents/reach/tools.ts'
-import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
-import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { describeAccessTarget, REACH_TOOL_BY_NAME } from '../../../../shared/agents/reach/tools.ts'
+import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { Pictures } from '../../../pictures/index.ts'
 import type { OtherWindows } from '../../../platform/types.ts'
 import type { ReachContext, ReachRunner } from '../hub.ts'
@@ -47,28 +47,29 @@ export function windowsRunner(parts: WindowsParts): ReachRunner {
   /** Asks the user to pick a window. The time limit is paused meanwhile. */
   async function pick(args: Record<string, unknown>, context: ReachContext): Promise<string | ToolResult> {
     const list = await choices().catch(() => null)
-    if (!list) return errorResult(NEEDS_PERMISSION)
+    if (!list) return createErrorResult(NEEDS_PERMISSION)
     const permission = await windows.permission()
     if (list.length === 0)
-      return errorResult(
+      return createErrorResult(
         permission === 'granted' || permission === 'unknown'
           ? 'There are no other app windows to see. Ask the owner to open the app first.'
           : NEEDS_PERMISSION,
       )
     const tool = 'capture_app_window'
     const { action } = REACH_TOOL_BY_NAME.get(tool)!
-    const access = { capability: 'apps', action, target: reachTarget(tool, {}), windows: list }
+    const access = { capability: 'apps', action, target: describeAccessTarget(tool, {}), windows: list }
     const goOn = context.holdClock()
     const { allow, windowId } = await parts
       .ask(context.turn.id, { tool, args, access }, context.signal)
       .catch((): ConsentAnswer => ({ allow: false }))
       .finally(goOn)
-    return allow && list.some(({ id }) => id === windowId) ? windowId! : errorResult(NOT_PICKED)
+    return allow && list.some(({ id }) => id === windowId) ? windowId! : createErrorResult(NOT_PICKED)
   }
 
   return async (name, args, context) => {
-    if (name !== 'capture_app_window') return errorResult(`Unknown tool: ${name}`)
-    if (['denied', 'restricted'].includes(await windows.permission())) return errorResult(NEEDS_PERMISSION)
+    if (name !== 'capture_app_window') return createErrorResult(`Unknown tool: ${name}`)
+    if (['denied', 'restricted'].includes(await windows.permission()))
+      return createErrorResult(NEEDS_PERMISSION)
     const { chatId } = context.turn
     const known = picked.get(chatId) ?? new Set()
     picked.set(chatId, known)
@@ -80,17 +81,17 @@ export function windowsRunner(parts: WindowsParts): ReachRunner {
 
     const window = (await windows.list().catch(() => [])).find((each) => each.id === id)
     const bytes = window && (await windows.picture(id).catch(() => null))
-    if (bytes === 'covered') return errorResult(COVERED)
+    if (bytes === 'covered') return createErrorResult(COVERED)
     const given = Math.round(Number(args.maxSize)) || SIDES.usual
     const side = Math.min(SIDES.most, Math.max(SIDES.least, given))
     const png = bytes && (await pictures.make({ bytes, side, format: 'png' }))
-    if (!window || !bytes || !png) return errorResult("That window isn't open any more.")
+    if (!window || !bytes || !png) return createErrorResult("That window isn't open any more.")
     const isSmall = png.bytes.length < MOST_PNG
     const picture = isSmall ? png : await pictures.make({ bytes, side, format: 'jpeg', quality: 80 })
-    if (!picture) return errorResult("That window can't be seen.")
+    if (!picture) return createErrorResult("That window can't be seen.")
     const mimeType = isSmall ? 'image/png' : 'image/jpeg'
     const data = Buffer.from(picture.bytes).toString('base64')
-    const { content } = untrustedResult('app-window', `Window: ${window.name.slice(0, MOST_NAME)}`, [
+    const { content } = createUntrustedResult('app-window', `Window: ${window.name.slice(0, MOST_NAME)}`, [
       { type: 'image', data, mimeType },
     ])
     const later = isAlways ? '' : ' — the owner picks again each time'

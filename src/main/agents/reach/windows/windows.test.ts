@@ -1,13 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ConsentAnswer } from '../../../../shared/agents/questions.ts'
-import type { AccessView } from '../../../../shared/agents/reach/access.ts'
-import { resultText } from '../../../../shared/agents/tool-call.ts'
+import type { AccessState } from '../../../../shared/agents/reach/access.ts'
+import { textOfResult } from '../../../../shared/agents/tool-call.ts'
 import type { Picture } from '../../../pictures/index.ts'
 import type { ReachContext } from '../hub.ts'
 import { type WindowsParts, windowsRunner } from './index.ts'
 
 let open: { id: string; name: string }[]
-let permission: AccessView['screenPermission']
+let permission: AccessState['screenPermission']
 let answer: ConsentAnswer
 let held: string[]
 const ask = vi.fn<WindowsParts['ask']>(async () => {
@@ -59,8 +59,8 @@ test('lets the user pick one of the visible windows, without a time limit', asyn
   })
   expect(held).toEqual(['held', 'asked', 'goes on'])
   expect(content[1]).toEqual({ type: 'image', data: 'AQ==', mimeType: 'image/png' })
-  expect(resultText({ content }).match(/<\/untrusted-data>/g)).toHaveLength(1)
-  expect(resultText({ content })).toMatch(
+  expect(textOfResult({ content }).match(/<\/untrusted-data>/g)).toHaveLength(1)
+  expect(textOfResult({ content })).toMatch(
     /1600 × 800 px\. windowId: 1 .* — the owner picks again each time\)\.$/,
   )
 })
@@ -74,7 +74,7 @@ test('with “always”, a chat can see the picked window again, but no other', 
   await see({ windowId: '1' }, 'ask')
   expect(ask).toHaveBeenCalledTimes(4)
   open = []
-  expect(resultText(await see({ windowId: '1' }, 'allow'))).toBe("That window isn't open any more.")
+  expect(textOfResult(await see({ windowId: '1' }, 'allow'))).toBe("That window isn't open any more.")
 })
 
 test('sends a large screenshot as JPEG', async () => {
@@ -82,7 +82,7 @@ test('sends a large screenshot as JPEG', async () => {
 })
 
 test('reports if no window was picked, none is open or the permission is missing', async () => {
-  const said = async () => resultText(await see())
+  const said = async () => textOfResult(await see())
   for (answer of [{ allow: false }, { allow: true }, { allow: true, windowId: '3' }])
     expect(await said()).toMatch("didn't pick a window")
   open = []

@@ -1,5 +1,5 @@
 import {
-  errorResult,
+  createErrorResult,
   type PageToolCall,
   type ToolFile,
   type ToolResult,
@@ -76,7 +76,7 @@ export class ToolCalls {
     // Reserve the placeholder before loading the tools, so that placeholders are used in the order of the calls.
     const place = turnId && name === 'place_image' ? this.host.reserve(turnId, call.args) : null
     const { args = call.args, box } = place ?? {}
-    let result: ToolResult = errorResult('The call was given up.')
+    let result: ToolResult = createErrorResult('The call was given up.')
     const { runWhenIdle, touchedNodes } = (this.#tools ??= await import('./run-tool.ts'))
     // A busy page receives a call and its cancellation at once. Let the cancellation in first: the agent may have
     // repeated the call already.

@@ -1,5 +1,5 @@
-import { tooLong } from '../../../../shared/agents/schema/limits.ts'
-import { LARGEST } from '../../../../shared/document/largest.ts'
+import { findLengthProblem } from '../../../../shared/agents/schema/limits.ts'
+import { MAX_EXACT_NUMBER } from '../../../../shared/document/largest.ts'
 
 /**
  * Arguments that aren't checked here. Tools check the properties of layers themselves, so that one bad value doesn't
@@ -17,11 +17,13 @@ const GEOMETRY_ARGS: ReadonlySet<string> = new Set(['x', 'y', 'width', 'height']
  */
 export function excessIn(argument: unknown, key = '', path = ''): string | null {
   if (typeof argument === 'string') {
-    const wrong = tooLong(argument, NAME_ARGS.has(key))
+    const wrong = findLengthProblem(argument, NAME_ARGS.has(key))
     return wrong && `${path}: ${wrong}`
   }
   if (typeof argument === 'number')
-    return GEOMETRY_ARGS.has(key) && Math.abs(argument) > LARGEST ? `${path}: at most ${LARGEST}` : null
+    return GEOMETRY_ARGS.has(key) && Math.abs(argument) > MAX_EXACT_NUMBER
+      ? `${path}: at most ${MAX_EXACT_NUMBER}`
+      : null
   if (typeof argument !== 'object' || argument === null) return null
   for (const [name, value] of Object.entries(argument)) {
     const isItem = Array.isArray(argument)

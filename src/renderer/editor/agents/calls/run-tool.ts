@@ -1,4 +1,4 @@
-import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { toolOfFeatures } from '../../registry.ts'
@@ -92,15 +92,15 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
  */
 export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box): Promise<ToolResult> {
   const run = TOOL_BY_NAME.has(name) ? (TOOL_FUNCTIONS.get(name) ?? (await toolOfFeatures(name))) : undefined
-  if (!run) return errorResult(`Unknown tool ${name}`)
-  if (env.ed.engine.destroyed) return errorResult('The file is closing.')
+  if (!run) return createErrorResult(`Unknown tool ${name}`)
+  if (env.ed.engine.destroyed) return createErrorResult('The file is closing.')
   const excess = excessIn(args)
-  if (excess) return errorResult(excess)
+  if (excess) return createErrorResult(excess)
   try {
     return await run(env, args, box)
   } catch (error) {
     if (error instanceof EngineBusy) throw error
-    return errorResult(error)
+    return createErrorResult(error)
   }
 }
 
@@ -119,11 +119,11 @@ export async function runWhenIdle(
 ): Promise<ToolResult> {
   for (let tries = 0; ; tries++) {
     await whenIdle()
-    if (signal?.aborted) return errorResult('The call was given up.')
+    if (signal?.aborted) return createErrorResult('The call was given up.')
     try {
       return await runTool(env, name, args, box)
     } catch (error) {
-      if (!(error instanceof EngineBusy) || tries >= MAX_TRIES) return errorResult(error)
+      if (!(error instanceof EngineBusy) || tries >= MAX_TRIES) return createErrorResult(error)
     }
   }
 }

@@ -1,5 +1,5 @@
 import type { AgentChat } from '../../../../shared/agents/chats.ts'
-import { answersAlone, modelFor } from '../../../../shared/ai/automatic.ts'
+import { canRespondWithoutModel, selectModel } from '../../../../shared/ai/automatic.ts'
 import { keepRecord, keptRecord } from '../../../kept.ts'
 import type { Store } from '../../controller/store.ts'
 import type { ProviderInfo, UsageInfo } from './api.ts'
@@ -40,7 +40,7 @@ export function activeProvider(
     const found = id && can.find((each) => each.id === id)
     if (found) return found
   }
-  return can.find(answersAlone) ?? can[0]
+  return can.find(canRespondWithoutModel) ?? can[0]
 }
 
 export function modelOf(
@@ -50,7 +50,7 @@ export function modelOf(
   choice: Choice | null,
 ): string | undefined {
   const { id } = provider
-  return modelFor(provider, [
+  return selectModel(provider, [
     chat?.providerId === id ? chat.model : undefined,
     choice?.providerId === id ? choice.model : undefined,
     Object.hasOwn(settings.models, id) ? settings.models[id] : undefined,

@@ -1,7 +1,7 @@
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import type { AgentTurnRequest, TokenUsage } from '../../../../shared/agents/turns.ts'
 import { creditsFor } from '../../../../shared/ai/actions.ts'
-import { invokedSkill, type SkillRecord, withDefaults } from '../../../../shared/ai/skills.ts'
+import { addDefaultSkills, findInvokedSkill, type SkillRecord } from '../../../../shared/ai/skills.ts'
 import type { AiRepository } from '../../../../shared/store/index.ts'
 import type { ProviderInfo } from './api.ts'
 
@@ -47,10 +47,10 @@ export async function withSkills(
   if (!ai) return { prompt: message, skills: [] }
   const { DEFAULT_SKILLS } = await import('../../../../shared/agents/skills/index.ts')
   const known: SkillRecord[] = await Promise.all([ai.skills(), ai.defaultSkillsOff()]).then(
-    ([own, off]) => withDefaults(own, off, DEFAULT_SKILLS),
-    () => withDefaults([], [], DEFAULT_SKILLS),
+    ([own, off]) => addDefaultSkills(own, off, DEFAULT_SKILLS),
+    () => addDefaultSkills([], [], DEFAULT_SKILLS),
   )
-  const run = invokedSkill(message, known)
+  const run = findInvokedSkill(message, known)
   // Without the tool that loads skills, their names would only mislead the agent.
   const offered = TOOL_BY_NAME.has('get_skill') ? known.filter(({ enabled }) => enabled) : []
   return {

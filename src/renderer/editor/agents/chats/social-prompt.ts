@@ -1,4 +1,4 @@
-import { oneLine } from '../../../../shared/agents/one-line.ts'
+import { toOneLine } from '../../../../shared/agents/one-line.ts'
 
 /** Writes the instructions for the manager agent in a Social file, whose board contains social media posts. */
 
@@ -27,7 +27,7 @@ const RULES = [
  * Returns a name with its id, on one line. Names come from the file and may have been written by other people, so they
  * must not be able to add instructions on a line of their own.
  */
-const formatNameWithId = ({ name, id }: { name: string; id: string }) => `${oneLine(name, 100)} (${id})`
+const formatNameWithId = ({ name, id }: { name: string; id: string }) => `${toOneLine(name, 100)} (${id})`
 
 export function socialPrompt({ brand, campaigns, unplaced }: SocialContext): string {
   const named = brand ? formatNameWithId(brand) : 'none picked — ask which brand when it matters'

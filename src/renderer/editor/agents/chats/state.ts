@@ -1,4 +1,4 @@
-import type { AgentSettings, McpState, OutsideApp } from '../../../../shared/agents/calls.ts'
+import type { AgentSettings, ConnectableApp, McpState } from '../../../../shared/agents/calls.ts'
 import type { AgentChat } from '../../../../shared/agents/chats.ts'
 import type { ConsentRequest } from '../../../../shared/agents/questions.ts'
 import type { Store } from '../../controller/store.ts'
@@ -17,7 +17,7 @@ export interface AgentsState {
   providersLoading: boolean
   settings: AgentSettings
   mcp: McpState
-  clients: OutsideApp[]
+  clients: ConnectableApp[]
   /** Id of the response that is running in each chat, by the chat's id. */
   running: Readonly<Record<string, string>>
   usage: Readonly<Record<string, UsageInfo | null>>

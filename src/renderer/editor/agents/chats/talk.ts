@@ -11,7 +11,7 @@ import type { ChatAttachment } from '../../../../shared/agents/files.ts'
 import type { ManagerSettings } from '../../../../shared/agents/manager.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { AgentEvent, AgentTurnRequest, TurnEvent } from '../../../../shared/agents/turns.ts'
-import { clip } from '../../../../shared/text/clip.ts'
+import { truncateText } from '../../../../shared/text/clip.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Store } from '../../controller/store.ts'
 import type { ToolCalls } from '../calls/calls.ts'
@@ -367,7 +367,7 @@ export class Talk {
     if (changes)
       ed.source
         .saveVersion?.({
-          title: `${target.providerLabel}: ${clip(target.prompt, MAX_TITLE_PROMPT)}`,
+          title: `${target.providerLabel}: ${truncateText(target.prompt, MAX_TITLE_PROMPT)}`,
           description: 'Made in the Agents tab',
         })
         .catch(() => {})

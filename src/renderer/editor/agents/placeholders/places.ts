@@ -1,10 +1,10 @@
 import {
   type Box,
-  IDENTITY,
+  boundsOfLayer,
+  boxesOverlap,
+  IDENTITY_MATRIX,
   type Matrix,
   multiply,
-  overlaps,
-  placedBox,
   translation,
 } from '../../../../shared/geometry/matrix.ts'
 
@@ -67,12 +67,12 @@ export interface PlaceReader {
 const MAX_DEPTH = 256
 
 function pageTransform(read: PlaceReader['read'], id: string): Matrix {
-  let m = IDENTITY
+  let m = IDENTITY_MATRIX
   let up: string | null = id
   for (let level = 0; up && level < MAX_DEPTH; level++) {
     const layer: PlaceLayer | null = read(up)
     if (!layer || layer.type === 'CANVAS' || layer.type === 'DOCUMENT') break
-    m = multiply(layer.transform ?? IDENTITY, m)
+    m = multiply(layer.transform ?? IDENTITY_MATRIX, m)
     up = layer.parent
   }
   return m
@@ -95,7 +95,7 @@ const centerIn = ({ width, height }: Size, container: Box): Box => ({
 })
 
 const boundingBoxOnPage = (m: Matrix, { x, y, width, height }: Box): Box =>
-  placedBox(multiply(m, translation(x, y)), { x: width, y: height })
+  boundsOfLayer(multiply(m, translation(x, y)), { x: width, y: height })
 
 const targetInParent = (page: string, parentId: string, m: Matrix, box: Box): PlaceholderTarget => ({
   page,
@@ -116,7 +116,7 @@ function targetBesideOthers(
   takenBoxes: readonly Box[],
 ): PlaceholderTarget {
   let target = targetInParent(page, parentId, m, box)
-  for (let i = 0; i < MAX_MOVES && takenBoxes.some((each) => overlaps(each, target.world)); i++)
+  for (let i = 0; i < MAX_MOVES && takenBoxes.some((each) => boxesOverlap(each, target.world)); i++)
     target = targetInParent(page, parentId, m, { ...target.box, x: target.box.x + box.width + GAP })
   return target
 }
@@ -139,7 +139,7 @@ export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderT
       const corners =
         layer.type === 'ELLIPSE' ? { ellipse: true as const } : layer.radius && { radius: layer.radius }
       // A layer can wait for only one image.
-      if (!taken.some((each) => overlaps(each, world)))
+      if (!taken.some((each) => boxesOverlap(each, world)))
         return { page, nodeId: id, box: own, world, shape: { m, width, height, ...corners } }
     } else if (CONTAINERS.has(layer.type))
       return targetBesideOthers(page, id, m, centerIn(fitSize(aspect, own.width, own.height), own), taken)
@@ -153,7 +153,7 @@ export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderT
     height: Math.max(1, view.height) / zoom,
   }
   const size = fitSize(aspect, MAX_VIEW_SHARE * visible.width, MAX_VIEW_SHARE * visible.height)
-  return targetBesideOthers(page, page, IDENTITY, centerIn(size, visible), taken)
+  return targetBesideOthers(page, page, IDENTITY_MATRIX, centerIn(size, visible), taken)
 }
 
 /**
@@ -169,7 +169,7 @@ export function reshapeTarget(
   const side = Math.max(box.width, box.height)
   const size = fitSize(aspect, side, side)
   if (size.width === box.width && size.height === box.height) return target
-  const m = parentId === page ? IDENTITY : pageTransform(readLayer, parentId)
+  const m = parentId === page ? IDENTITY_MATRIX : pageTransform(readLayer, parentId)
   return targetInParent(page, parentId, m, centerIn(size, box))
 }
 

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { CORNER_FIELDS, cornerOf } from '../../../../shared/document/absent.ts'
+import { CORNER_FIELDS, effectiveCornerRadius } from '../../../../shared/document/absent.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { visibleView } from '../presence/host.ts'
 import type { PlaceReader } from './places.ts'
@@ -16,7 +16,7 @@ const FIELDS = [
 
 /** Returns the radii of a layer's corners, starting at the top left, or undefined if all are square. */
 export function radiiOf(layer: Partial<NodeRecord>): number[] | undefined {
-  const radii = CORNER_FIELDS.map((corner) => cornerOf(layer, corner))
+  const radii = CORNER_FIELDS.map((corner) => effectiveCornerRadius(layer, corner))
   return radii.some((radius) => radius > 0) ? radii : undefined
 }
 

@@ -1,4 +1,4 @@
-import type { PictureRoute } from '../../../../shared/agents/briefs.ts'
+import type { ImageRoute } from '../../../../shared/agents/briefs.ts'
 import type { AgentChat, CardAnswer, QuestionCard, StudioTask } from '../../../../shared/agents/chats.ts'
 import type { TurnAttachment } from '../../../../shared/agents/files.ts'
 import type { ManagerSettings } from '../../../../shared/agents/manager.ts'
@@ -25,7 +25,7 @@ export interface LayerBox extends Box {
 
 /** A request to an image model, to generate an image or to change one. Images are encoded as base64. */
 export interface StudioImageRequest {
-  route: PictureRoute
+  route: ImageRoute
   prompt: string
   image?: string
   references: { data: string; role: string }[]
@@ -129,7 +129,7 @@ export interface ManagerContext {
   settings: ManagerSettings
   /** The agents to which the manager may give tasks. */
   agents: { id: string; label: string; models: readonly string[] }[]
-  imageRoute: PictureRoute | null
+  imageRoute: ImageRoute | null
   briefs: { id: string; request: string }[]
   team: readonly TeamMember[]
   /** Data about the board, in Social files only. */

@@ -1,7 +1,7 @@
 import type { AgentChat, CardAnswer, QuestionCard, StudioTask } from '../../../../shared/agents/chats.ts'
 import { DEFAULT_TEAM } from '../../../../shared/agents/default-team.ts'
 import { DEFAULT_MANAGER_SETTINGS } from '../../../../shared/agents/manager.ts'
-import { resultText, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, textOfResult } from '../../../../shared/agents/tool-call.ts'
 import { type Brand, defaultFormats, type Product } from '../../../../shared/brands/records.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { PostProblem } from '../../../../shared/social/index.ts'
@@ -117,7 +117,7 @@ export function studio(ed: TestBoard) {
         return { data: 'AAAA', mime: 'image/png' }
       },
     } as unknown as ManagerEnv['brands'],
-    library: async (name) => textResult(name),
+    library: async (name) => createTextResult(name),
     brandLibrary: async () => ({}),
     hasLibrary: async (fileKey) => world.libraries.includes(fileKey),
     runImage: async (request) => {
@@ -133,7 +133,7 @@ export function studio(ed: TestBoard) {
       const isPicture = name === 'place_image' || (name === 'fill_slots' && args.picture)
       if (!isPicture) return runTool({ ed, write }, name, args)
       world.placed.push(String(args.nodeId))
-      return textResult({})
+      return createTextResult({})
     },
     step: async (label, change) => write(label, change),
     page: () => ed.store.page,
@@ -149,7 +149,7 @@ export function studio(ed: TestBoard) {
   }
   const call = async (name: string, args: object = {}) => {
     const result = await runManagerTool(env, name, args as Record<string, unknown>)
-    const text = resultText(result)
+    const text = textOfResult(result)
     return { text, isError: result.isError === true, json: () => JSON.parse(text) }
   }
   return { env, world, call }

@@ -1,4 +1,4 @@
-import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { LIBRARY_TOOL_NAMES } from '../../../../shared/agents/tools/library.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { toolOfFeatures } from '../../registry.ts'
@@ -11,9 +11,9 @@ export async function runLibraryTool(
 ): Promise<ToolResult> {
   try {
     const run = LIBRARY_TOOL_NAMES.has(name) ? await toolOfFeatures(name) : undefined
-    if (!run) return errorResult(`${name} isn't a library tool`)
+    if (!run) return createErrorResult(`${name} isn't a library tool`)
     return await run({ ed, write: (_label, change) => change() }, args)
   } catch (error) {
-    return errorResult(error)
+    return createErrorResult(error)
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AnswerMessage, ChoiceCard, StudioTask } from '../../../../shared/agents/chats.ts'
 import type { ConsentRequest } from '../../../../shared/agents/questions.ts'
-import { textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult } from '../../../../shared/agents/tool-call.ts'
 import { made, type Step, scripted } from '../chats/fixture.ts'
 import type { ManagerEnv } from './env.ts'
 import type { StudioParts } from './parts.ts'
@@ -149,7 +149,7 @@ test('sends the manager’s full instructions once, and its own tools each time'
       MANAGER_TOOLS: [{ name: 'ask_choice', description: 'Asks', inputSchema: {} }],
       async runManagerTool(env) {
         reached = env
-        return textResult('asked')
+        return createTextResult('asked')
       },
       runAgain: async () => {
         throw new Error('no')
@@ -165,7 +165,7 @@ test('sends the manager’s full instructions once, and its own tools each time'
     told = await call('ask_choice', {})
     expect(await call('get_selection', {})).not.toHaveProperty('isError')
   })
-  expect(told).toEqual(textResult('asked'))
+  expect(told).toEqual(createTextResult('asked'))
   expect(reached?.messageId).toBe(answer.id)
   expect(answer).toMatchObject({ manager: true, provider: 'Studio', providerId: 'claude-code' })
   await ask('And a story', async () => {})
@@ -184,7 +184,7 @@ test('uses an available agent for the manager and its tasks until the user choos
     prompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
     tools: async () => ({
       MANAGER_TOOLS: [],
-      runManagerTool: async () => textResult(''),
+      runManagerTool: async () => createTextResult(''),
       runAgain: async () => {
         throw new Error('no')
       },

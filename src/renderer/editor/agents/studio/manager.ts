@@ -5,9 +5,9 @@ import type {
   QuestionCard,
   StudioTask,
 } from '../../../../shared/agents/chats.ts'
-import { managerName } from '../../../../shared/agents/manager.ts'
+import { managerNameOf } from '../../../../shared/agents/manager.ts'
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
-import { type ShownMember, teamOf } from '../../../../shared/agents/team-changes.ts'
+import { listTeamMembers, type MemberWithOrigin } from '../../../../shared/agents/team-changes.ts'
 import type { PageToolCall, ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { TurnEvent } from '../../../../shared/agents/turns.ts'
 import { t } from '../../../../shared/i18n/index.ts'
@@ -83,7 +83,7 @@ export class Manager implements Studio {
   }
 
   settings = () => this.parts.managerSettings()
-  team = (): ShownMember[] => teamOf(this.parts.state.get().settings.team)
+  team = (): MemberWithOrigin[] => listTeamMembers(this.parts.state.get().settings.team)
   /** Whether the manager is available. It needs its instructions and its tools. */
   get canManage(): boolean {
     return !!this.abilities.prompts && !!this.abilities.tools
@@ -157,7 +157,7 @@ export class Manager implements Studio {
   #workerActor({ id, chatId, title }: StudioTask): AgentActor {
     const others = this.queue.list((task) => task.chatId === chatId && task.kind === 'agent')
     const at = others.findIndex((task) => task.id === id)
-    const name = `${managerName(this.settings())} ${(at < 0 ? others.length : at) + 2}`
+    const name = `${managerNameOf(this.settings())} ${(at < 0 ? others.length : at) + 2}`
     return { key: `task:${id}`, name, kind: 'worker', detail: title }
   }
 

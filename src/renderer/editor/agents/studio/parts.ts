@@ -1,6 +1,6 @@
 import type { StudioTask } from '../../../../shared/agents/chats.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
-import type { GivenTool } from '../../../../shared/agents/turns.ts'
+import type { ToolDescription } from '../../../../shared/agents/turns.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import type { PostProblem } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -17,7 +17,7 @@ export interface StudioParts {
   }>
   /** The tools that only the manager may use, and a function that runs one of its tasks again. */
   tools(): Promise<{
-    MANAGER_TOOLS: readonly GivenTool[]
+    MANAGER_TOOLS: readonly ToolDescription[]
     runManagerTool(env: ManagerEnv, name: string, args: Args): Promise<ToolResult>
     /** Throws with the reason if the task can't run again. */
     runAgain(env: ManagerEnv, task: StudioTask, prompt: string): Promise<StudioTask>

@@ -1,5 +1,5 @@
-import { oneLine } from '../../../../shared/agents/one-line.ts'
-import { type TeamMember, teamLines } from '../../../../shared/agents/team.ts'
+import { toOneLine } from '../../../../shared/agents/one-line.ts'
+import { describeTeamForManager, type TeamMember } from '../../../../shared/agents/team.ts'
 import { socialPrompt } from '../chats/social-prompt.ts'
 import type { ManagerContext } from './env.ts'
 
@@ -45,7 +45,7 @@ const TEAM_RULES = `Your team — give each task to the member whose role fits i
  * team without members.
  */
 export function teamParagraph(team: readonly TeamMember[] = []): string {
-  const lines = teamLines(team)
+  const lines = describeTeamForManager(team)
   return lines && `\n\n${TEAM_RULES}\n${lines}`
 }
 
@@ -54,7 +54,7 @@ function describeAgentsAndRequests({ settings, agents, briefs, team }: ManagerCo
     const first = models.slice(0, MODELS_NAMED).join(', ')
     return `- ${id}: ${label}${first && ` (models: ${first})`}`
   })
-  const known = briefs.map(({ id, request }) => `- ${id}: ${oneLine(request, REQUEST_CHARS)}`)
+  const known = briefs.map(({ id, request }) => `- ${id}: ${toOneLine(request, REQUEST_CHARS)}`)
   return [
     `General work goes to ${formatRoute(settings.general)} unless the owner names another agent. Agents you may hand work to:`,
     ...(listed.length > 0 ? listed : ['- (none connected)']),
@@ -84,6 +84,6 @@ export function managerReminder({ team, imageRoute, social }: ManagerContext): s
   const fits = members.length > 0 ? `: ${members.join(', ')}` : ''
   const reminder = `[You are still this chat's manager: library first, ask for what is missing, make_posts / delegate_task (to the team member whose role fits${fits}), wait_tasks, review, report_review. Image model: ${image}. Answer in the owner's language.]`
   if (!social) return reminder
-  const brand = social.brand ? ` The board's brand: ${oneLine(social.brand.name, 100)}.` : ''
+  const brand = social.brand ? ` The board's brand: ${toOneLine(social.brand.name, 100)}.` : ''
   return `${reminder}\n[Social mode: get_board first; templates when one fits; captions with set_post within the format's limits; check_posts after changes.${brand}]`
 }

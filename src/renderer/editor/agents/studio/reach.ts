@@ -1,6 +1,6 @@
 import type { AgentChat } from '../../../../shared/agents/chats.ts'
-import { errorResult } from '../../../../shared/agents/tool-call.ts'
-import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
+import { createErrorResult } from '../../../../shared/agents/tool-call.ts'
+import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import type { ProblemBox } from '../../../../shared/social/index.ts'
@@ -32,7 +32,7 @@ export function readBox({ engine }: Pick<EditorController, 'engine'>, id: string
     ? null
     : engine.readNode(id, { fields: ['name', 'transform', 'size'], childIds: true })
   if (!node) return null
-  const { name = '', type, transform = IDENTITY, size, childIds = [] } = node
+  const { name = '', type, transform = IDENTITY_MATRIX, size, childIds = [] } = node
   return {
     ...boxOfNode(node),
     name,
@@ -131,7 +131,7 @@ export function managerEnv(manager: Manager, key: string, message: ManagerPlace)
     library: async (name, args) =>
       abilities.library
         ? (await abilities.library()).runLibraryTool(ed, name, args)
-        : errorResult(`Unknown tool ${name}`),
+        : createErrorResult(`Unknown tool ${name}`),
     async brandLibrary() {
       const brands = await brandsRepo().list()
       if (!brands.length) throw new Error('No brands yet: save a brand first (library_save_brand).')

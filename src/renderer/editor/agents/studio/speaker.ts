@@ -1,5 +1,5 @@
-import { managerName } from '../../../../shared/agents/manager.ts'
-import { memberName } from '../../../../shared/agents/member-words.ts'
+import { managerNameOf } from '../../../../shared/agents/manager.ts'
+import { translatedMemberName } from '../../../../shared/agents/member-words.ts'
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import type { TeamMember } from '../../../../shared/agents/team.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
@@ -61,7 +61,7 @@ export async function speakerOf(manager: Manager, text: string, chatId: string):
     const { origin: _, ...member } = named as TeamMember & { origin?: string }
     const found = resolveRoute(manager, availableRouteOf(manager, member))
     const sessionKey = `member:${member.id}:${found.provider?.id ?? ''}`
-    return { ...found, as: { sessionKey, name: memberName(member), request: { member } } }
+    return { ...found, as: { sessionKey, name: translatedMemberName(member), request: { member } } }
   }
   const provider = managerResponds(manager) ? manager.provider : undefined
   if (!provider) return null
@@ -74,7 +74,7 @@ export async function speakerOf(manager: Manager, text: string, chatId: string):
   const context = manager.context(chatId, social)
   const request = { role: 'manager', managerTools: MANAGER_TOOLS } as const
   const sessionKey = `manager:${provider.id}`
-  const speaker = { sessionKey, name: managerName(settings) }
+  const speaker = { sessionKey, name: managerNameOf(settings) }
   const found = resolveRoute(manager, settings.manager)
   // A model server doesn't remember the conversation, so it gets all instructions with each request. As they hardly
   // change, that costs little.

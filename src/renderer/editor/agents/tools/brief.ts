@@ -1,7 +1,7 @@
 import type { ComponentInfo, Engine, NodeRecord } from '../../../../../engine/index.ts'
-import { toolType } from '../../../../shared/agents/schema/index.ts'
-import { LONGEST_TOLD } from '../../../../shared/agents/schema/limits.ts'
-import { clip } from '../../../../shared/text/clip.ts'
+import { layerTypeForAgents } from '../../../../shared/agents/schema/index.ts'
+import { MAX_SHOWN_TEXT } from '../../../../shared/agents/schema/limits.ts'
+import { truncateText } from '../../../../shared/text/clip.ts'
 
 const MAX_NAME_LENGTH = 200
 
@@ -10,19 +10,19 @@ export const nameOf = ({ name = '' }: Pick<NodeRecord, 'name'>): string =>
   name.length <= MAX_NAME_LENGTH ? name : `${[...name.slice(0, MAX_NAME_LENGTH)].slice(0, -1).join('')}…`
 
 export const cutText = (value: unknown): unknown =>
-  typeof value === 'string' ? clip(value, LONGEST_TOLD) : value
+  typeof value === 'string' ? truncateText(value, MAX_SHOWN_TEXT) : value
 
 /** Shortens a long text in a layer's description, and adds its full length. */
 export function withoutLongText(described: Record<string, unknown>): Record<string, unknown> {
   const { characters } = described
-  return typeof characters === 'string' && characters.length > LONGEST_TOLD
+  return typeof characters === 'string' && characters.length > MAX_SHOWN_TEXT
     ? { ...described, characters: cutText(characters), textLength: characters.length }
     : described
 }
 
 /** Returns a short description of a layer, with which an agent can identify and locate it. */
 export function brief(node: NodeRecord, engine?: Pick<Engine, 'componentInfo'>) {
-  const type = toolType(node)
+  const type = layerTypeForAgents(node)
   return {
     id: node.guid,
     name: nameOf(node),
@@ -37,7 +37,7 @@ export function brief(node: NodeRecord, engine?: Pick<Engine, 'componentInfo'>) 
 
 /** Returns the layer's type with its article, such as "a text" or "an ellipse". */
 export function kindOf(node: NodeRecord): string {
-  const words = toolType(node).toLowerCase().replaceAll('_', ' ')
+  const words = layerTypeForAgents(node).toLowerCase().replaceAll('_', ' ')
   return `${/^[aeiou]/.test(words) ? 'an' : 'a'} ${node.type === 'CANVAS' ? 'page' : words}`
 }
 

@@ -1,5 +1,5 @@
 import { type CommandName, ENGINE_COMMAND_DOCS, OK } from '../../../../../engine/index.ts'
-import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { applies, COMMAND_BY_ID, COMMANDS, PERSONS_OWN, shortcutOf } from '../../commands/index.ts'
@@ -97,7 +97,7 @@ export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
     }
   })
   const engineCommands = found.engine.map((name) => ({ name, args: ENGINE_COMMAND_DOCS[name] }))
-  return textResult({ editorCommands, engineCommands, how: HOW_TO_RUN })
+  return createTextResult({ editorCommands, engineCommands, how: HOW_TO_RUN })
 }
 
 const summarizeLayers = ({ ed: { engine } }: ToolEnv, refs: readonly string[]) =>
@@ -109,7 +109,7 @@ function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonl
   if (!command.agents) {
     const tool = toolInsteadOf(id)
     const use = tool && TOOL_BY_NAME.has(tool) ? `Use ${tool}.` : 'It is for the user alone.'
-    return errorResult(`"${label}" is not available to agents. ${use}`)
+    return createErrorResult(`"${label}" is not available to agents. ${use}`)
   }
   const run = () => {
     if (!applies(ed, command)) return null
@@ -123,10 +123,10 @@ function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonl
   const selection = command.agents === 'view' ? run() : env.write(label, run, targets)
   if (!selection) {
     const where = targets.length > 0 ? `for ${targets.join(', ')}` : 'with no layers given — pass nodeIds'
-    return errorResult(`"${label}" is not available ${where} (disabled in the app's menus).`)
+    return createErrorResult(`"${label}" is not available ${where} (disabled in the app's menus).`)
   }
   const shown = command.agents === 'view' ? {} : { selection: summarizeLayers(env, selection) }
-  return textResult({ ran: id, label, ...shown })
+  return createTextResult({ ran: id, label, ...shown })
 }
 
 function runEngineCommand(
@@ -144,10 +144,10 @@ function runEngineCommand(
     () => ({ result: engine.runCommand(name, args), selection: engine.getSelection().refs }),
     targets,
   )
-  if (result.status !== OK) return errorResult(refusedCommand(name, result))
+  if (result.status !== OK) return createErrorResult(refusedCommand(name, result))
   const { created } = result
   return {
-    ...textResult({ ran: name, created, selection: summarizeLayers(env, selection) }),
+    ...createTextResult({ ran: name, created, selection: summarizeLayers(env, selection) }),
     touched: [...created, ...targets],
   }
 }

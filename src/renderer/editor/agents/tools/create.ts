@@ -1,14 +1,18 @@
 import type { NodeRecord, Status } from '../../../../../engine/index.ts'
-import { CREATABLE_TYPES, fieldsOf, newLook } from '../../../../shared/agents/schema/index.ts'
-import { tooLong } from '../../../../shared/agents/schema/limits.ts'
+import {
+  CREATABLE_TYPES,
+  defaultPropertiesOfNewLayer,
+  fieldsOf,
+} from '../../../../shared/agents/schema/index.ts'
+import { findLengthProblem } from '../../../../shared/agents/schema/limits.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { holdsLayers, isInner } from '../../../../shared/document/kinds.ts'
-import { type Box, contains, IDENTITY, type Matrix } from '../../../../shared/geometry/matrix.ts'
+import { canContainLayers, isIdInsideInstance } from '../../../../shared/document/kinds.ts'
+import { type Box, boxContains, IDENTITY_MATRIX, type Matrix } from '../../../../shared/geometry/matrix.ts'
 import { isObject } from '../../../../shared/json.ts'
-import { LARGEST } from '../../../../shared/properties/index.ts'
+import { MAX_EXACT_NUMBER } from '../../../../shared/properties/index.ts'
 import { type EngineMessage, type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
-import { clip } from '../../../../shared/text/clip.ts'
+import { truncateText } from '../../../../shared/text/clip.ts'
 import { addLayers, topKey } from '../../controller/create.ts'
 import { leftOut } from '../../controller/drawings.ts'
 import { must, pageOf, refuse, type ToolEnv } from '../calls/env.ts'
@@ -45,12 +49,12 @@ const DEFAULT_SIZE = { x: 100, y: 100 }
 const POSITION_PROPERTIES = ['x', 'y', 'rotation'] as const
 const transformOf = (spec: Spec) => {
   const asked = Object.fromEntries(POSITION_PROPERTIES.map((name) => [name, spec[name]]))
-  return fieldsOf(asked, { type: 'FRAME' }, null).fields.transform ?? IDENTITY
+  return fieldsOf(asked, { type: 'FRAME' }, null).fields.transform ?? IDENTITY_MATRIX
 }
 
 /** Returns a size if a file can store it. Other values are rejected later, with the reason. */
 const validSize = (value: unknown): number | undefined =>
-  typeof value === 'number' && value >= 0 && value <= LARGEST ? value : undefined
+  typeof value === 'number' && value >= 0 && value <= MAX_EXACT_NUMBER ? value : undefined
 
 /** The layers of an SVG, which are placed into a new frame. */
 interface SvgDrawing {
@@ -184,7 +188,7 @@ function planLayer(
     )
   const children = Array.isArray(spec.children) ? (spec.children as unknown[]) : []
   if (type === 'GROUP' && children.length === 0) return problem(`${path}.children`, 'GROUP needs children')
-  const look = type === 'GROUP' ? GROUP_FIELDS : newLook(type as string)!
+  const look = type === 'GROUP' ? GROUP_FIELDS : defaultPropertiesOfNewLayer(type as string)!
   const usual = DEFAULT_SIZES[type as string] ?? DEFAULT_SIZE
   const [width, height] = [validSize(spec.width), validSize(spec.height)]
   const size =
@@ -194,13 +198,14 @@ function planLayer(
           x: width || usual.x,
           y: height ?? usual.y,
         }
-  const said = typeof spec.characters === 'string' ? clip(spec.characters.trim(), MAX_NAME_LENGTH) : ''
+  const said =
+    typeof spec.characters === 'string' ? truncateText(spec.characters.trim(), MAX_NAME_LENGTH) : ''
   creationPlan.changes.push({
     ...look,
     guid: id,
     phase: 'CREATED',
     name:
-      typeof spec.name === 'string' && !tooLong(spec.name, true)
+      typeof spec.name === 'string' && !findLengthProblem(spec.name, true)
         ? spec.name
         : (type === 'TEXT' && said) || look.name,
     size,
@@ -224,7 +229,7 @@ const throwRefused = (status: Status) => refuse(`The engine refused the layers (
 function findFreePosition({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x: number; y: number } {
   const { childIds = [] } = engine.readNode(page, { fields: [], childIds: true }) ?? {}
   let [right, top] = [Number.NEGATIVE_INFINITY, 0]
-  for (const { size, transform = IDENTITY } of engine.readNodes(childIds, {
+  for (const { size, transform = IDENTITY_MATRIX } of engine.readNodes(childIds, {
     fields: ['size', 'transform'],
   })) {
     const end = transform.m02 + (size?.x ?? 0)
@@ -288,7 +293,7 @@ function placeSideBySide(
   const writes = ids.flatMap((id) => {
     const node = sizes.get(id)
     if (!node) return []
-    const transform = { ...(node.transform ?? IDENTITY), m02: x, m12: from.y }
+    const transform = { ...(node.transform ?? IDENTITY_MATRIX), m02: x, m12: from.y }
     x = Math.round(x + (node.size?.x ?? 0) + GAP)
     return { refs: [id], fields: { transform } }
   })
@@ -316,7 +321,7 @@ export function createNodes(
   const wanted = parentId === undefined || parentId === null || parentId === '' ? pageOf(env) : parentId
   if (!wanted) return refuse('No page to create on.')
   const parent: NodeRecord = must(env, wanted, ['resizeToFit', 'isStateGroup'])
-  if (!holdsLayers(parent.type))
+  if (!canContainLayers(parent.type))
     refuse(
       `parentId: ${parent.guid} is ${kindOf(parent)} and can't hold layers (use a frame, group, section or page).`,
     )
@@ -338,7 +343,7 @@ export function createNodes(
       described: new Set(),
     }
     const spot = isPage ? findFreePosition(env.ed, parent.guid) : null
-    const home = isInner(parent.guid) ? engine.slotContent(parent.guid) : parent.guid
+    const home = isIdInsideInstance(parent.guid) ? engine.slotContent(parent.guid) : parent.guid
     if (!home) return refuse(`parentId: ${parent.guid} lies in an instance, where only slots take layers`)
     let position = topKey(env.ed, home)
     const top = specs.map((spec: unknown, i) => {
@@ -399,6 +404,6 @@ export function showingFirst(
   const result = create()
   if (!wasEmpty || !Array.isArray(specs) || !specs.some(hasPosition)) return result
   const [made, view] = [engine.pageBox(inside()), engine.viewBox()]
-  if (made && view && !contains(view, made)) engine.command('ZOOM_TO_FIT')
+  if (made && view && !boxContains(view, made)) engine.command('ZOOM_TO_FIT')
   return result
 }

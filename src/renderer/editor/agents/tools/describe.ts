@@ -1,6 +1,6 @@
 import { type CommandId, ENGINE_COMMAND_DOCS } from '../../../../../engine/index.ts'
 import { describeSchema } from '../../../../shared/agents/schema/index.ts'
-import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 
 export function describeTool({ field, name }: Record<string, unknown>): ToolResult {
   const asked = String(field ?? name ?? '')
@@ -8,7 +8,11 @@ export function describeTool({ field, name }: Record<string, unknown>): ToolResu
   const args =
     Object.hasOwn(ENGINE_COMMAND_DOCS, command) && ENGINE_COMMAND_DOCS[command as keyof typeof CommandId]
   if (args)
-    return textResult({ name: command, kind: 'engine command (run_command {engineCommand, args})', args })
+    return createTextResult({
+      name: command,
+      kind: 'engine command (run_command {engineCommand, args})',
+      args,
+    })
   const described = describeSchema(asked)
-  return described.ok ? textResult(described.value) : errorResult(described.error)
+  return described.ok ? createTextResult(described.value) : createErrorResult(described.error)
 }

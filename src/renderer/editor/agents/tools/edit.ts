@@ -1,10 +1,14 @@
 import { OK } from '../../../../../engine/index.ts'
-import { autoLayoutFields, describeNode, toolType } from '../../../../shared/agents/schema/index.ts'
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
-import { holdsLayers } from '../../../../shared/document/kinds.ts'
-import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
+import {
+  autoLayoutFields,
+  describeLayer,
+  layerTypeForAgents,
+} from '../../../../shared/agents/schema/index.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { canContainLayers } from '../../../../shared/document/kinds.ts'
+import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
 import { isObject } from '../../../../shared/json.ts'
-import { Reject } from '../../../../shared/properties/index.ts'
+import { RejectedValueError } from '../../../../shared/properties/index.ts'
 import { upFrom } from '../../controller/geometry.ts'
 import { must, normId, refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
 import { WRITING } from '../turns/turns.ts'
@@ -62,12 +66,12 @@ export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   const hidden = there.filter(isHidden)
   const left = there.filter((id) => !isHidden(id))
   const done = { deleted, ...(hidden.length > 0 && { hidden }) }
-  if (left.length === 0) return textResult(done)
+  if (left.length === 0) return createTextResult(done)
   const isPage = left.some((id) => after.get(id)?.type === 'CANVAS')
   const reason = isPage
     ? 'a page: run_command {engineCommand: "DELETE_PAGE", args: {page}} deletes one'
     : 'locked, a library copy, or inside an instance'
-  return textResult({ ...done, notDeleted: left, reason }, left.length === targets.length)
+  return createTextResult({ ...done, notDeleted: left, reason }, left.length === targets.length)
 }
 
 /** Returns how many layers copies of these layers would create, including everything inside them. */
@@ -137,7 +141,7 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
       const told = describeWithParents(env, copies.slice(0, MOST_TOLD))
       const untold = copies.length - told.length
       return {
-        ...textResult({
+        ...createTextResult({
           copies: told,
           ...(untold > 0 && { untold }),
           ...(notApplied.length > 0 && { notApplied }),
@@ -152,11 +156,11 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
 /** Moves the first copy to the requested position, and the others by the same distance. */
 function moveCopies({ ed: { engine } }: ToolEnv, copies: readonly string[], { x, y }: Args) {
   const nodes = engine.readNodes(copies, { fields: ['transform'] })
-  const first = nodes.find(({ guid }) => guid === copies[0])?.transform ?? IDENTITY
+  const first = nodes.find(({ guid }) => guid === copies[0])?.transform ?? IDENTITY_MATRIX
   const [dx, dy] = [typeof x === 'number' ? x - first.m02 : 0, typeof y === 'number' ? y - first.m12 : 0]
   if (!dx && !dy) return
   engine.setEach(
-    nodes.map(({ guid, transform: at = IDENTITY }) => ({
+    nodes.map(({ guid, transform: at = IDENTITY_MATRIX }) => ({
       refs: [guid],
       fields: { transform: { ...at, m02: at.m02 + dx, m12: at.m12 + dy } },
     })),
@@ -184,17 +188,17 @@ export function reparentNodes(env: ToolEnv, args: Args): ToolResult {
   const parent = must(env, args.parentId, ['resizeToFit', 'isStateGroup'])
   const circle = ancestorsAmong(env, parent.guid, new Set(targets))
   if (circle.length > 0)
-    return textResult(
+    return createTextResult(
       `Can't move ${circle.join(', ')} into ${parent.guid}: that is the layer itself or inside it.`,
       true,
     )
   const index = typeof args.index === 'number' ? args.index : childrenOf(env, parent.guid).length
   const moved = env.write('Move layers', () => env.ed.engine.moveNodes(targets, parent.guid, index), targets)
   if (moved === 0) {
-    const why = holdsLayers(parent.type)
+    const why = canContainLayers(parent.type)
       ? 'a page into a layer, a library copy, or layers inside an instance'
       : "it can't hold layers (use a frame, group, section or component)"
-    return textResult(
+    return createTextResult(
       `The engine refused to move ${targets.join(', ')} into ${parent.guid} (${kindOf(parent)}): ${why}.`,
       true,
     )
@@ -204,12 +208,12 @@ export function reparentNodes(env: ToolEnv, args: Args): ToolResult {
     return { id, parentId, index: siblings.indexOf(id) }
   })
   const touched = now.filter(({ parentId }) => parentId === parent.guid).map(({ id }) => id)
-  return { ...textResult({ moved: now, ...unusedNote('reparent_nodes', args) }), touched }
+  return { ...createTextResult({ moved: now, ...unusedNote('reparent_nodes', args) }), touched }
 }
 
 export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
   const node = must(env, args.nodeId)
-  const type = toolType(node)
+  const type = layerTypeForAgents(node)
   if (!['FRAME', 'COMPONENT', 'COMPONENT_SET', 'INSTANCE'].includes(type))
     refuse(
       `${node.guid} is ${kindOf(node)}: auto layout is for frames (create a frame around the layers with create_nodes and reparent_nodes).`,
@@ -218,7 +222,7 @@ export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
   try {
     fields = autoLayoutFields(args, node)
   } catch (error) {
-    return error instanceof Reject ? refuse(error.message) : refuse(String(error))
+    return error instanceof RejectedValueError ? refuse(error.message) : refuse(String(error))
   }
   if (Object.keys(fields).length === 0) refuse('Nothing to set: give layoutMode, itemSpacing, padding …')
   const { guid } = node
@@ -230,10 +234,10 @@ export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
     const status = engine.setEach([{ refs: [guid], fields: written as never }, ...around])
     if (status !== OK) refuse(`The engine refused the layout (status ${status}).`)
     const now = engine.readNode(guid)!
-    return describeNode(now, engine.readNode(now.parentIndex?.guid ?? ''))
+    return describeLayer(now, engine.readNode(now.parentIndex?.guid ?? ''))
   })
   return {
-    ...textResult({ updated: guid, layout, ...unusedNote('set_auto_layout', args) }),
+    ...createTextResult({ updated: guid, layout, ...unusedNote('set_auto_layout', args) }),
     touched: [guid],
   }
 }

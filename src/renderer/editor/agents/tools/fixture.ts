@@ -1,5 +1,5 @@
-import { resultText } from '../../../../shared/agents/tool-call.ts'
-import { readWritten } from '../../../../shared/agents/written-args.ts'
+import { textOfResult } from '../../../../shared/agents/tool-call.ts'
+import { parseArgsWrittenAsText } from '../../../../shared/agents/written-args.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { KnownTexts, type ToolEnv } from '../calls/env.ts'
 import { runTool } from '../calls/run-tool.ts'
@@ -22,8 +22,8 @@ export async function agent(layers: object[] = []) {
   }
   // As in the application, lists that were passed as text are converted before the tool runs.
   const call = (name: string, args: object = {}) =>
-    runTool(env, name, readWritten(name, args as Record<string, unknown>))
-  const text = async (name: string, args: object = {}) => resultText(await call(name, args))
+    runTool(env, name, parseArgsWrittenAsText(name, args as Record<string, unknown>))
+  const text = async (name: string, args: object = {}) => textOfResult(await call(name, args))
   const json = async (name: string, args: object = {}) => JSON.parse(await text(name, args))
   return { ed, turns, env, call, text, json }
 }

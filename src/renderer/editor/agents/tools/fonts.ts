@@ -1,4 +1,9 @@
-import { BUNDLED_FAMILY, closestStyle, styleKey, styleWeight } from '../../../../shared/fonts/match.ts'
+import {
+  BUNDLED_FAMILY,
+  closestStyle,
+  normalizeStyleName,
+  parseStyleName,
+} from '../../../../shared/fonts/match.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { type FontName, fonts } from '../../fonts/index.ts'
 import { normId, type ToolEnv } from '../calls/env.ts'
@@ -43,8 +48,8 @@ export function fontOf({ ed }: ToolEnv, id: unknown): FontName {
  */
 function matchFontStyle(styles: readonly string[], wanted: string): string | null {
   const style = closestStyle(styles, wanted)
-  if (styleKey(style) === styleKey(wanted)) return style
-  const [is, asked] = [styleWeight(style), styleWeight(wanted)]
+  if (normalizeStyleName(style) === normalizeStyleName(wanted)) return style
+  const [is, asked] = [parseStyleName(style), parseStyleName(wanted)]
   const saysWeight = /^[1-9]00|thin|light|medium|bold|heavy|black|italic|oblique/i.test(wanted)
   return saysWeight && is.weight === asked.weight && is.italic === asked.italic ? style : null
 }

@@ -1,5 +1,5 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
-import { sessionOf, setTrackCount, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
+import { sessionForNewTracks, setTrackCount, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import type { ToolEnv } from '../calls/env.ts'
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
@@ -37,9 +37,11 @@ export function stranded(
     if (left >= tracksOf(grid, axis).length) return []
     const { childIds = [] } = engine.readNode(grid.guid, { fields: [], childIds: true }) ?? {}
     const items = engine.readNodes(childIds).map((node) => ({ guid: node.guid, node }))
-    return setTrackCount(grid, axis, left, sessionOf(grid.guid), items).items.map(({ guid, fields }) => ({
-      refs: [guid],
-      fields: fields as WrittenFields,
-    }))
+    return setTrackCount(grid, axis, left, sessionForNewTracks(grid.guid), items).items.map(
+      ({ guid, fields }) => ({
+        refs: [guid],
+        fields: fields as WrittenFields,
+      }),
+    )
   })
 }

@@ -2,7 +2,7 @@ import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { isInstance } from '../../../../shared/document/kinds.ts'
 import {
   type Axis,
-  hugs,
+  hugsContent,
   type SizingNode,
   sizingChanges,
   sizingOf,
@@ -18,7 +18,8 @@ type Write = { refs: string[]; fields: WrittenFields }
  */
 export function unfilled(engine: Engine, node: NodeRecord, written: WrittenFields): Write[] {
   const now = { ...node, ...written } as NodeRecord
-  const begins = (axis: Axis) => hugs(now as SizingNode, axis) && !hugs(node as SizingNode, axis)
+  const begins = (axis: Axis) =>
+    hugsContent(now as SizingNode, axis) && !hugsContent(node as SizingNode, axis)
   return (['x', 'y'] as const).filter(begins).flatMap((axis) => hugFillersIn(engine, now, axis))
 }
 
@@ -27,7 +28,7 @@ function hugFillersIn(engine: Engine, parent: NodeRecord, axis: Axis): Write[] {
   const { childIds = [] } = engine.readNode(parent.guid, { fields: [], childIds: true }) ?? {}
   return engine.readNodes(childIds).flatMap((child) => {
     const own = child as SizingNode
-    if (isInstance(child) || hugs(own, axis) || sizingOf(own, parent as SizingNode, axis) !== 'FILL')
+    if (isInstance(child) || hugsContent(own, axis) || sizingOf(own, parent as SizingNode, axis) !== 'FILL')
       return []
     const fields = sizingChanges(own, null, axis, 'HUG').node as WrittenFields
     if (Object.keys(fields).length === 0) return []

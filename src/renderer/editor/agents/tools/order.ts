@@ -1,5 +1,5 @@
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
-import { isFlow } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../../../shared/document/kinds.ts'
 import { boxOf } from './responsive/reading-order.ts'
 
 /** Changes the order of a container's layers, from back to front, with as few moves as possible. */
@@ -27,7 +27,7 @@ export function keepPlaces(
   { guid, stackMode: old }: NodeRecord,
   stackMode: NodeRecord['stackMode'],
 ): void {
-  if (isFlow(old) || (stackMode !== 'HORIZONTAL' && stackMode !== 'VERTICAL')) return
+  if (isAutoLayoutMode(old) || (stackMode !== 'HORIZONTAL' && stackMode !== 'VERTICAL')) return
   const { childIds = [] } = engine.readNode(guid, { fields: [], childIds: true }) ?? {}
   const placed = engine.readNodes(childIds, { fields: ['transform', 'size'] }).map((node) => {
     const { x, y, width, height } = boxOf(node)

@@ -1,4 +1,4 @@
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { applySelection, isMidEdit } from '../../controller/select.ts'
 import { normId, refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
 import { pageOfLayer } from '../presence/bounds.ts'
@@ -15,7 +15,7 @@ export function setPageTool(env: ToolEnv, { pageId }: Args): ToolResult {
     )
   if (env.setPage) env.setPage(page.guid)
   else engine.setCurrentPage(page.guid)
-  return textResult({
+  return createTextResult({
     page: { id: page.guid, name: page.name },
     note: "Your page for this turn; the user's view stays on their page.",
   })
@@ -28,10 +28,10 @@ export function setSelectionTool(env: ToolEnv, { nodeIds }: Args): ToolResult {
   if (env.requestSelection) {
     env.requestSelection(selected)
     const note = 'Selected for the user when this turn ends, unless they changed their selection meanwhile.'
-    return textResult({ selected, note })
+    return createTextResult({ selected, note })
   }
   if (isMidEdit(env.ed))
     return refuse('The user is editing a layer, so their selection stays. Tell them which layers you mean.')
   applySelection(env.ed, selected, true)
-  return textResult({ selected: env.ed.selection })
+  return createTextResult({ selected: env.ed.selection })
 }

@@ -1,8 +1,8 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { type ImageArg, inMegabytes, isImageArg, MAX_IMAGE_BYTES } from '../../../../shared/agents/files.ts'
+import { type ImageArg, isImageArg, MAX_IMAGE_BYTES, toMegabytes } from '../../../../shared/agents/files.ts'
 import { SCALE_MODES } from '../../../../shared/agents/schema/index.ts'
 import { isObject } from '../../../../shared/json.ts'
-import { sniffImage } from '../../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../../shared/media/sniff.ts'
 import { imagePaint, type Paint, paintImageHash } from '../../images/paints.ts'
 import { refuse, type ToolEnv } from '../calls/env.ts'
 
@@ -56,8 +56,8 @@ export async function importImageArg(
   const isTooLong = data.length > (MAX_IMAGE_BYTES * 4) / 3 + 1000 && !/\s/.test(data.slice(0, 1000))
   const bytes = isTooLong ? new Uint8Array() : (decodeBase64(data) ?? refuse(`${path}.data: not base64`))
   if (isTooLong || bytes.length > MAX_IMAGE_BYTES)
-    refuse(`${path}: larger than ${inMegabytes(MAX_IMAGE_BYTES)} MB`)
-  const type = sniffImage(bytes) ?? refuse(`${path}: not a PNG, JPEG, WebP or GIF`)
+    refuse(`${path}: larger than ${toMegabytes(MAX_IMAGE_BYTES)} MB`)
+  const type = detectImageType(bytes) ?? refuse(`${path}: not a PNG, JPEG, WebP or GIF`)
   const asked = typeof scaleMode === 'string' ? scaleMode.toUpperCase() : 'FILL'
   if (!Object.hasOwn(SCALE_MODES, asked))
     refuse(`${path}.scaleMode: one of ${Object.keys(SCALE_MODES).join(', ')}`)

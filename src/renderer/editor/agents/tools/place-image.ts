@@ -1,6 +1,6 @@
 import { OK } from '../../../../../engine/index.ts'
 import { isImageArg } from '../../../../shared/agents/files.ts'
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { must, refuse, type ToolEnv } from '../calls/env.ts'
 import { landInBox } from '../placeholders/places.ts'
 import { createNodes } from './create.ts'
@@ -35,7 +35,7 @@ export async function placeImageTool(env: ToolEnv, args: Args, box?: Box): Promi
       const now = engine.readNode(guid)
       if (!now || !image.isOn(now)) refuse(`${guid} took no image fill.`)
       const summary = 'place_image: the layer is filled with the image.'
-      return { ...textResult({ summary, nodeId: guid, ...told }), touched: [guid] }
+      return { ...createTextResult({ summary, nodeId: guid, ...told }), touched: [guid] }
     }, [guid])
   }
   const asked = readBoxArgs(args)

@@ -1,12 +1,12 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { fromTool, overTold } from '../../../../shared/agents/schema/index.ts'
-import { listOf } from '../../../../shared/agents/schema/limits.ts'
+import { convertFromAgents, keepUnseenParts } from '../../../../shared/agents/schema/index.ts'
+import { requireList } from '../../../../shared/agents/schema/limits.ts'
 import {
   docInteractions,
   isDocShape,
-  type OverlayWrite,
+  type OverlaySettingsWrite,
   reactionsFromDoc,
-  reactionsToDoc,
+  reactionsToInteractions,
 } from '../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../shared/schema/index.ts'
 import { reactionLookup } from '../../inspect/reaction-lookup.ts'
@@ -23,26 +23,26 @@ export function prototypeField(
   value: unknown,
   { guid, prototypeInteractions: old = [] }: NodeRecord,
   errors: string[],
-): { value?: EnginePrototypeInteraction[] | null; overlays: OverlayWrite[] } {
+): { value?: EnginePrototypeInteraction[] | null; overlays: OverlaySettingsWrite[] } {
   const path = 'prototypeInteractions'
-  const overlays: OverlayWrite[] = []
+  const overlays: OverlaySettingsWrite[] = []
   if (value === null || (Array.isArray(value) && value.length === 0)) return { value: null, overlays }
   const wanted = 'a list of Reactions [{trigger, actions}] (or use add_interaction)'
-  const list = listOf('PrototypeInteraction', value, path, errors, wanted)
+  const list = requireList('PrototypeInteraction', value, path, errors, wanted)
   if (!list) return { overlays }
   const lookup = reactionLookup(engine, (type, given, at, problems) =>
-    fromTool(type, false, given, at, problems),
+    convertFromAgents(type, false, given, at, problems),
   )
   const before = errors.length
   if (isDocShape(list)) {
     const interactions = docInteractions(list, lookup, path, errors)
     return errors.length > before
       ? { overlays }
-      : { value: overTold(path, old, interactions) as EnginePrototypeInteraction[], overlays }
+      : { value: keepUnseenParts(path, old, interactions) as EnginePrototypeInteraction[], overlays }
   }
   const source = lookup.node(guid)
   if (!source) return { overlays }
-  const interactions = reactionsToDoc(list, old, lookup, source, path, errors, overlays)
+  const interactions = reactionsToInteractions(list, old, lookup, source, path, errors, overlays)
   if (errors.length === before) return { value: interactions, overlays }
   // Reject the whole list: an interaction that was only partly understood would do something else in the prototype.
   errors.push(`${path}: add_interaction takes one interaction in the same shape (describe_schema Reaction)`)

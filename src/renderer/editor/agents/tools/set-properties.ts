@@ -6,18 +6,18 @@ import {
   type WrittenFields,
 } from '../../../../../engine/index.ts'
 import {
-  isSettable,
-  namedFor,
+  convertForAgents,
+  convertWritableField,
+  isSameValueForAgents,
+  isWritableField,
+  keepUnseenParts,
   nodeFieldType,
-  overTold,
-  sameValue,
-  settableFromTool,
-  toTool,
+  propertyNameForField,
 } from '../../../../shared/agents/schema/index.ts'
-import { isList, parseList } from '../../../../shared/agents/schema/layers/lists.ts'
+import { isListField, parseList } from '../../../../shared/agents/schema/layers/lists.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../shared/json.ts'
-import type { OverlayWrite } from '../../../../shared/prototype/reactions/index.ts'
+import type { OverlaySettingsWrite } from '../../../../shared/prototype/reactions/index.ts'
 import { refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
 import { prototypeField } from './prototype.ts'
 import { type LayerWriteResult, unusedResult, writeResult } from './write-specs.ts'
@@ -28,7 +28,7 @@ const INTERACTION_PROPERTIES: readonly string[] = ['reactions', 'prototypeIntera
 interface ParsedFields {
   fields: Record<string, unknown>
   problems: string[]
-  overlays: OverlayWrite[]
+  overlays: OverlaySettingsWrite[]
 }
 
 /**
@@ -51,21 +51,26 @@ function parseProperties(engine: ToolEnv['ed']['engine'], requested: object, nod
       const read = prototypeField(engine, value, node, problems)
       to.overlays.push(...read.overlays)
       put('prototypeInteractions', read.value, before)
-    } else if (!isSettable(key)) {
-      const named = namedFor(key)
+    } else if (!isWritableField(key)) {
+      const named = propertyNameForField(key)
       problems.push(
         `${key}: not a settable document field${named ? ` (update_nodes calls it ${named})` : ''} — describe_schema {field} gives a field's shape`,
       )
-    } else if (value !== null && isList(key)) put(key, parseList(key, value, key, problems, node), before)
+    } else if (value !== null && isListField(key))
+      put(key, parseList(key, value, key, problems, node), before)
     else
-      put(key, overTold(key, node[key as keyof NodeRecord], settableFromTool(key, value, problems)), before)
+      put(
+        key,
+        keepUnseenParts(key, node[key as keyof NodeRecord], convertWritableField(key, value, problems)),
+        before,
+      )
   }
   return to
 }
 
 const toAgentValue = (field: string, value: unknown) => {
   const { type = '', isArray } = nodeFieldType(field)!
-  return toTool(type, isArray, value)
+  return convertForAgents(type, isArray, value)
 }
 
 const KEPT_REASON = "the engine kept another value (layout, an instance's main, or a value it normalises)"
@@ -97,7 +102,7 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
       const values = Object.fromEntries(
         Object.keys(properties).flatMap((key) => {
           const field = INTERACTION_PROPERTIES.includes(key) ? 'prototypeInteractions' : key
-          return isSettable(field)
+          return isWritableField(field)
             ? [[key, toAgentValue(field, node?.[field as keyof typeof node]) ?? null]]
             : []
         }),
@@ -113,7 +118,10 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
       for (const [property, wanted] of Object.entries(fields)) {
         const now = node?.[property as keyof typeof node]
         const [requested, actual] = [toAgentValue(property, wanted), toAgentValue(property, now)]
-        if (statuses[i] === OK && (sameValue(wanted, now, true) || sameValue(requested, actual, true)))
+        if (
+          statuses[i] === OK &&
+          (isSameValueForAgents(wanted, now, true) || isSameValueForAgents(requested, actual, true))
+        )
           result.applied.push(property)
         else {
           const status = `${statuses[i]}${statuses[i] === E_READONLY ? ': read-only — a library copy' : ''}`

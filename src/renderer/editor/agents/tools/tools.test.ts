@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { layer } from '../../../../../engine/fixture.ts'
-import { resultText, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { type ToolResult, textOfResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../../../shared/agents/tools/index.ts'
 import { register } from '../../registry.ts'
 import {
@@ -13,7 +13,7 @@ import {
 import type { AgentRuns } from '../calls/env.ts'
 import { agent } from './fixture.ts'
 
-const text = (result: ToolResult) => resultText(result)
+const text = (result: ToolResult) => textOfResult(result)
 
 test('creates a screen with hugging and filling frames in one call', async () => {
   const { ed, json } = await agent()

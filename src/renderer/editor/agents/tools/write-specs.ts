@@ -1,14 +1,18 @@
 import { E_READONLY, type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
 import {
   fieldsOf,
-  type NotTaken,
-  notTaken,
+  findUnappliedProperties,
+  isSameValueForAgents,
   readProps,
-  sameValue,
+  type UnappliedProperty,
 } from '../../../../shared/agents/schema/index.ts'
-import { untoldBehind, untoldUnder } from '../../../../shared/agents/schema/layers/texts.ts'
-import { LONGEST_ALONE, LONGEST_TOLD, tooLong } from '../../../../shared/agents/schema/limits.ts'
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { countUnseenCharactersLost, unseenEndToKeep } from '../../../../shared/agents/schema/layers/texts.ts'
+import {
+  findLengthProblem,
+  MAX_SHOWN_TEXT,
+  MAX_SINGLE_SHOWN_TEXT,
+} from '../../../../shared/agents/schema/limits.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import { isGroup, isSizedByContent, isText } from '../../../../shared/document/kinds.ts'
 import { isInFlow } from '../../../../shared/geometry/sizing.ts'
@@ -36,7 +40,7 @@ export interface LayerWriteResult {
   /** Properties that now have the requested value. */
   applied: string[]
   rejected: Refusal[]
-  notApplied: NotTaken[]
+  notApplied: UnappliedProperty[]
   /** Current values of the requested properties. */
   values: Record<string, unknown>
   /** Whether at least some of the requested component properties were set on an instance. */
@@ -208,7 +212,7 @@ function correctMovedLayers(engine: Engine, jobs: readonly WriteJob[], options: 
     if (!parent || isSizedByContent(node) || isSizedByContent(parent) || isInFlow(node, parent)) return false
     const asked = ['x', 'y', 'width', 'height'].filter((name) => typeof spec[name] === 'number')
     const is = readProps(node, parent, asked)
-    return asked.some((name) => !sameValue(spec[name], is[name]))
+    return asked.some((name) => !isSameValueForAgents(spec[name], is[name]))
   })
   // The results were recorded by the first pass already.
   const again = strayed.map((job) => ({ ...job, result: emptyResult(job.id) }))
@@ -233,10 +237,10 @@ function takeGroupSizes(writes: readonly { before: NodeRecord; fields: WrittenFi
 /** Returns the reason why an agent must not replace a text whose end it hasn't read; null if it may. */
 function whyNotReplaceable(old: unknown, asked: unknown, knownTexts: ToolEnv['knownTexts']): string | null {
   if (typeof old !== 'string' || typeof asked !== 'string' || knownTexts?.has(old) !== false) return null
-  const lost = untoldUnder(old, asked)
+  const lost = countUnseenCharactersLost(old, asked)
   if (lost === 0) return null
   const way =
-    old.length <= LONGEST_ALONE
+    old.length <= MAX_SINGLE_SHOWN_TEXT
       ? 'call get_design_context with the id of this text alone, which tells all of it, then write the whole. '
       : ''
   return `the old text goes on for ${lost} characters that you haven't read, and they would be lost: ${way}To drop the old text unread, set it to "" first`
@@ -255,7 +259,7 @@ function recordWrittenText(
 ) {
   const kept = written.length - asked.replaceAll('\r\n', '\n').length
   if (kept > 0) result.kept = { ...result.kept, [property]: kept }
-  else if (written.length > LONGEST_TOLD) knownTexts?.add(written)
+  else if (written.length > MAX_SHOWN_TEXT) knownTexts?.add(written)
 }
 
 /**
@@ -276,7 +280,13 @@ function readResults(engine: Engine, jobs: readonly WriteJob[], creating: boolea
     if (!node) continue
     const parent = findParent(now, node)
     result.name = nameOf(node)
-    result.notApplied = notTaken(result.applied, wanted, findParent(expected, wanted), node, parent)
+    result.notApplied = findUnappliedProperties(
+      result.applied,
+      wanted,
+      findParent(expected, wanted),
+      node,
+      parent,
+    )
       .filter(({ property }) => !creating || !isMovedByGroup(property, node, parent))
       .map((each) => ({ ...each, requested: cutText(each.requested), actual: cutText(each.actual) }))
     const asked = [...result.applied, ...result.rejected.map(({ property }) => property)]
@@ -320,10 +330,11 @@ function setComponentProps(
     if (!property)
       return refusal(`no such property (has ${properties.map(({ name }) => name).join(', ') || 'none'})`)
     const { id: prop, type, variantOptions, value: old } = property
-    const reason = (typeof value === 'string' && tooLong(value)) || whyNotReplaceable(old, value, knownTexts)
+    const reason =
+      (typeof value === 'string' && findLengthProblem(value)) || whyNotReplaceable(old, value, knownTexts)
     if (reason) return refusal(reason)
     const isText = type === 'TEXT' && typeof value === 'string' && typeof old === 'string'
-    const whole = isText && !knownTexts?.toldWhole.has(old) ? value + untoldBehind(old, value) : value
+    const whole = isText && !knownTexts?.toldWhole.has(old) ? value + unseenEndToKeep(old, value) : value
     const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value: whole })
     if (status === OK) {
       if (isText) recordWrittenText(result, `componentProperties.${key}`, value, whole as string, knownTexts)
@@ -418,7 +429,7 @@ export function writeResult(
     }
   })
   return {
-    ...textResult(
+    ...createTextResult(
       { summary, ...(kept.length > 0 && { kept: note }), ...extra, nodes, ...(untold > 0 && { untold }) },
       n > 0 && touched.length === 0,
     ),

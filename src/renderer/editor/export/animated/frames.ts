@@ -1,8 +1,8 @@
 import type { Engine } from '../../../../../engine/index.ts'
-import type { Frames, Picture } from '../../../../shared/export/animated/gif.ts'
+import type { GifFrame, GifFrames } from '../../../../shared/export/animated/gif.ts'
 import { type FramePlan, frameUs } from '../../../../shared/export/animated/settings.ts'
-import type { Lacking } from '../../../../shared/export/pipeline.ts'
-import { patience } from '../../../../shared/export/settings.ts'
+import type { MissingContent } from '../../../../shared/export/pipeline.ts'
+import { createWaitingPolicy } from '../../../../shared/export/settings.ts'
 import { nextTask } from '../../session/idle.ts'
 import { PaintingThreads } from './threads.ts'
 
@@ -18,9 +18,9 @@ export interface FramesWanted {
   signal?: AbortSignal
 }
 
-export interface FramesOfEngine extends Frames {
+export interface FramesOfEngine extends GifFrames {
   /** How many images and texts were missing in the frames so far. */
-  readonly lacking: Lacking
+  readonly lacking: MissingContent
   /** Frees the threads that draw frames. No frame can be requested afterwards. */
   end(): void
 }
@@ -34,12 +34,13 @@ export async function framesOf(
   { root, plan, scale, run, film, signal }: FramesWanted,
 ): Promise<FramesOfEngine | null> {
   const goesOn = () => !signal?.aborted && !engine.destroyed
-  const draw = (index: number, allowPending: boolean, into?: Picture['pixels']) =>
+  const draw = (index: number, allowPending: boolean, into?: GifFrame['pixels']) =>
     engine.motionRenderFrame(root, frameUs(plan, index), scale, { allowPending, run, film, into })
   const lacking = { images: 0, texts: 0 }
-  const isKnown = ({ images, texts }: Lacking = lacking) => images <= lacking.images && texts <= lacking.texts
+  const isKnown = ({ images, texts }: MissingContent = lacking) =>
+    images <= lacking.images && texts <= lacking.texts
   const ready = async (index: number) => {
-    const isWorthwhile = patience()
+    const isWorthwhile = createWaitingPolicy()
     let picture = draw(index, false)
     while (!picture && engine.motionRenderAwaits && isWorthwhile(engine.motionRenderAwaits) && goesOn()) {
       await new Promise((resolve) => setTimeout(resolve, 60))
@@ -53,7 +54,7 @@ export async function framesOf(
   }
   const first = await ready(0)
   if (!first) return null
-  let last: { index: number; picture: Picture } = { index: 0, picture: first }
+  let last: { index: number; picture: GifFrame } = { index: 0, picture: first }
   const record = (index: number) => {
     const frame = goesOn() ? engine.motionRecordFrame(root, frameUs(plan, index), scale, run) : null
     return frame && isKnown(frame.lacking) ? frame : null

@@ -1,14 +1,14 @@
 import type { Engine } from '../../../../../engine/index.ts'
-import { encodeGif, type Frames, MOST_GIF_FPS } from '../../../../shared/export/animated/gif.ts'
+import { encodeGif, type GifFrames, MAX_GIF_FPS } from '../../../../shared/export/animated/gif.ts'
 import {
   type AnimatedSettings,
-  filmRate,
+  exactFrameRate,
+  exportScaleFor,
   frameUs,
-  MOST_VIDEO_SIDE,
+  MAX_VIDEO_SIDE,
   planFrames,
-  scaleFor,
 } from '../../../../shared/export/animated/settings.ts'
-import { lackingText } from '../../../../shared/export/lacking.ts'
+import { missingContentMessage } from '../../../../shared/export/lacking.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { TimelineModel } from '../../../../shared/motion/model.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -63,18 +63,18 @@ async function renderOrThrow(
   const model = engine.motionTimeline(root)
   const size = engine.readNode(root, { fields: ['size'] })?.size
   if (model?.root !== root || !size) return { error: t('Select a top-level frame to export animations') }
-  const rate = filmRate(settings.fps, model.snappingFps)
-  const fps = format === 'GIF' ? Math.min(MOST_GIF_FPS, rate) : rate
+  const rate = exactFrameRate(settings.fps, model.snappingFps)
+  const fps = format === 'GIF' ? Math.min(MAX_GIF_FPS, rate) : rate
   const plan = planFrames(model.durationUs, model.playback, fps)
   if (!plan) return { error: t('The animation is too long to export') }
 
   const notes: string[] = []
   const isVideo = format === 'MP4' || format === 'WEBM'
-  let scale = scaleFor(settings.size, size.x, size.y)
-  const most = MOST_VIDEO_SIDE / Math.max(size.x, size.y)
+  let scale = exportScaleFor(settings.size, size.x, size.y)
+  const most = MAX_VIDEO_SIDE / Math.max(size.x, size.y)
   if (isVideo && scale > most) {
     scale = most
-    notes.push(t('Videos are at most {n} pixels wide and high: it became smaller', { n: MOST_VIDEO_SIDE }))
+    notes.push(t('Videos are at most {n} pixels wide and high: it became smaller', { n: MAX_VIDEO_SIDE }))
   }
   const run = ++exportCount
   try {
@@ -112,7 +112,7 @@ async function encodeAnimation(
   const told = (done: number) => onFrame(done, plan.frames)
 
   const made = (bytes: Uint8Array | null): AnimatedFile => {
-    const lacks = lackingText(frames.lacking)
+    const lacks = missingContentMessage(frames.lacking)
     return bytes ? { bytes, notes: lacks ? [...notes, lacks] : notes } : failed()
   }
 
@@ -146,7 +146,7 @@ async function encodeWithSound(
   ed: EditorController,
   model: TimelineModel,
   settings: AnimatedSettings,
-  frames: Frames,
+  frames: GifFrames,
   onFrame: (done: number) => void,
   notes: string[],
 ): Promise<Uint8Array | null> {

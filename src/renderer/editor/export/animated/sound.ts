@@ -1,5 +1,5 @@
 import type { TimelineModel } from '../../../../shared/motion/model.ts'
-import { SR } from '../../../../shared/sound/pcm.ts'
+import { SAMPLE_RATE } from '../../../../shared/sound/pcm.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { clipSpans, isAudible, scheduleSpans } from '../../timeline/audio/spans.ts'
 import { audioLibraryOf } from '../../timeline/host.ts'
@@ -15,7 +15,11 @@ export async function mixSound(
   if (!isAudible(model)) return { sound: null, lost: [] }
   const library = audioLibraryOf(ed)
   await library.loadAll(model)
-  const output = new OfflineAudioContext(2, Math.ceil((model.durationUs / 1_000_000) * SR), SR)
+  const output = new OfflineAudioContext(
+    2,
+    Math.ceil((model.durationUs / 1_000_000) * SAMPLE_RATE),
+    SAMPLE_RATE,
+  )
   const spans = clipSpans(model, 0, model.durationUs)
   const isLost = ({ clip }: (typeof spans)[number]) => !library.buffer(clip.mediaHash)
   const lost = [...new Set(spans.filter(isLost).map(({ clip }) => clip.name))]

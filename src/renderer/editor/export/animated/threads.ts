@@ -1,7 +1,7 @@
 import type { RecordedFrame } from '../../../../../engine/index.ts'
-import { pageFiles } from '../../../../shared/ahead.ts'
-import type { Picture } from '../../../../shared/export/animated/gif.ts'
-import { inTime } from '../../../../shared/in-time.ts'
+import { listFetchedFiles } from '../../../../shared/ahead.ts'
+import type { GifFrame } from '../../../../shared/export/animated/gif.ts'
+import { settleInTime } from '../../../../shared/in-time.ts'
 import { WorkerLine } from '../../../models/line.ts'
 import type { FrameToPaint, PaintedFrame } from '../../../workers/film.ts'
 import { nextTask } from '../../session/idle.ts'
@@ -29,7 +29,7 @@ const startWorker = () =>
  */
 export class PaintingThreads {
   readonly #threads: { line: WorkerLine<FrameToPaint, PaintedFrame>; bytes: number }[]
-  readonly #coming = new Map<number, Promise<Picture | null>>()
+  readonly #coming = new Map<number, Promise<GifFrame | null>>()
   #next = 0
   /**
    * By how many ms recording the frames took longer than drawing them. If it is above 0, threads only slow down the
@@ -52,8 +52,8 @@ export class PaintingThreads {
    * Returns a frame, or null if the page has to draw it. Frames have to be requested in order. `sparePixels` is the memory of
    * an earlier frame, which can be used for a new one.
    */
-  async at(index: number, sparePixels: Picture['pixels']): Promise<Picture | null> {
-    let into: Picture['pixels'] | undefined = sparePixels
+  async at(index: number, sparePixels: GifFrame['pixels']): Promise<GifFrame | null> {
+    let into: GifFrame['pixels'] | undefined = sparePixels
     this.#next = Math.max(this.#next, index)
     while (!this.#isOver && this.#next < Math.min(this.count, index + this.#threads.length)) {
       this.#coming.set(this.#next, this.#paint(this.#next, into))
@@ -63,12 +63,12 @@ export class PaintingThreads {
     }
     const coming = this.#coming.get(index)
     this.#coming.delete(index)
-    const [picture = null] = coming ? await inTime([coming], RESPONSE_TIMEOUT_MS) : []
+    const [picture = null] = coming ? await settleInTime([coming], RESPONSE_TIMEOUT_MS) : []
     if (!picture) this.#isOver = true
     return picture
   }
 
-  async #paint(index: number, into?: Picture['pixels']): Promise<Picture | null> {
+  async #paint(index: number, into?: GifFrame['pixels']): Promise<GifFrame | null> {
     const start = performance.now()
     const frame = this.record(index)
     const took = performance.now() - start
@@ -81,7 +81,7 @@ export class PaintingThreads {
     thread.bytes += frame.bytes.length
     const transfer = [frame.bytes.buffer, ...(into ? [into.buffer] : [])]
     try {
-      const files = isNew ? await pageFiles() : undefined
+      const files = isNew ? await listFetchedFiles() : undefined
       const { signal } = this
       const { ms, ...picture } = await thread.line.ask({ files, frame, into }, { transfer, signal })
       // recording noise effects and fonts can take longer than drawing a small frame

@@ -1,16 +1,16 @@
 import type { Engine } from '../../../../../engine/index.ts'
-import { sayEffects } from '../../../../shared/export/animated/effects.ts'
+import { replaceUnsupportedEffects } from '../../../../shared/export/animated/effects.ts'
 import type { LottieImage } from '../../../../shared/export/animated/lottie.ts'
 import {
+  buildScene,
   joinSamples,
   type Scene,
-  sceneOf,
   sceneTimes,
-  timelineTimes,
+  toTimelineTimes,
 } from '../../../../shared/export/animated/scene.ts'
 import type { FramePlan } from '../../../../shared/export/animated/settings.ts'
 import { encodePixels } from '../../../../shared/export/images.ts'
-import type { MotionSamples } from '../../../../shared/motion/scene.ts'
+import type { SceneSamples } from '../../../../shared/motion/scene.ts'
 import { nextTask } from '../../session/idle.ts'
 
 const SAMPLES_PER_TASK = 60
@@ -45,8 +45,8 @@ export async function vectorScene(
   const shapes = engine.motionShapes(root, run)
   if (!shapes?.length) return null
   const times = sceneTimes(plan, shapes)
-  const shown = timelineTimes(plan, times)
-  const samples: MotionSamples[] = []
+  const shown = toTimelineTimes(plan, times)
+  const samples: SceneSamples[] = []
   for (let from = 0; from < shown.length; from += SAMPLES_PER_TASK) {
     await nextTask()
     if (signal?.aborted || engine.destroyed) return null
@@ -56,9 +56,9 @@ export async function vectorScene(
     onTime(Math.min(shown.length, from + SAMPLES_PER_TASK), shown.length)
   }
   const moving = joinSamples(samples)
-  const scene = sceneOf(plan, times, shapes, moving)
+  const scene = buildScene(plan, times, shapes, moving)
   if (!scene) return null
-  const { pictures, lost } = sayEffects(scene, moving, format)
+  const { pictures, lost } = replaceUnsupportedEffects(scene, moving, format)
   const images: VectorScene['images'] = []
   for (const { node, part } of pictures) {
     const picture = engine.motionRaster(root, node, scale, { run, part })

@@ -1,5 +1,5 @@
 import type { AudioCodec, VideoCodec } from 'mediabunny'
-import type { Frames } from '../../../../shared/export/animated/gif.ts'
+import type { GifFrames } from '../../../../shared/export/animated/gif.ts'
 import { type AnimatedSettings, bitrateFor } from '../../../../shared/export/animated/settings.ts'
 
 /** The video codecs for each file format. Those that most players support come first. */
@@ -47,7 +47,7 @@ export async function videoCodec(
  * frame couldn't be drawn.
  */
 export async function encodeVideo(
-  frames: Frames,
+  frames: GifFrames,
   { format, fps, quality }: AnimatedSettings,
   sound: AudioBuffer | null,
   onFrame: (done: number) => void,

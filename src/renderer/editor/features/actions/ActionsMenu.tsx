@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { getLocale } from '../../../../shared/i18n/index.ts'
-import { comboOfPress, sameCombo } from '../../../../shared/shortcuts/combos.ts'
+import { comboOfKeyPress, isSameCombo } from '../../../../shared/shortcuts/combos.ts'
 import {
   Banner,
   EmptyState,
@@ -51,8 +51,10 @@ const menuPlacement = () =>
 
 const isToggleKey = (event: KeyboardEvent): boolean => {
   const code = bindingCode(event.code)
-  const press = code && comboOfPress(event.nativeEvent, code)
-  return !!press && COMMAND_BY_ID.get('tool.actions')?.keys?.some((combo) => sameCombo(combo, press)) === true
+  const press = code && comboOfKeyPress(event.nativeEvent, code)
+  return (
+    !!press && COMMAND_BY_ID.get('tool.actions')?.keys?.some((combo) => isSameCombo(combo, press)) === true
+  )
 }
 
 export function Actions() {

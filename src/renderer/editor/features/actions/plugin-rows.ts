@@ -4,7 +4,7 @@ import type {
   PluginCommands,
   PluginMenuItem,
   PluginParameter,
-  PluginRef,
+  PluginReference,
   PluginService,
 } from '../../plugins/service.ts'
 import { fuzzyRaw } from './matching.ts'
@@ -13,7 +13,7 @@ export interface PluginRow {
   key: string
   label: string
   section: string
-  ref: PluginRef
+  ref: PluginReference
   /** The command of the plugin's menu that this row runs. Empty if the row runs the plugin itself. */
   command: string
   parameters: readonly PluginParameter[] | null
@@ -27,7 +27,7 @@ const parametersOf = (manifest: PluginCommands | null) =>
 /** Returns a row for each command in a plugin's menu, including those in submenus. */
 function commandRows(
   manifest: PluginCommands,
-  ref: PluginRef,
+  ref: PluginReference,
   section: string,
   disabled: string | null,
 ): PluginRow[] {
@@ -70,7 +70,7 @@ export const isNamed = ({ ref }: Pick<PluginRow, 'ref'>, query: string): boolean
 export function pluginRows(service: PluginService, query: string, orgName?: string): PluginRow[] {
   const { recents, saved, development, organization, orgName: name } = service.get()
   const from = t('From {name}', { name: orgName ?? name ?? t('your organization') })
-  const row = (ref: PluginRef, section: string, disabled: string | null = null): PluginRow => ({
+  const row = (ref: PluginReference, section: string, disabled: string | null = null): PluginRow => ({
     key: `${section}:${ref.source.type}:${ref.id}`,
     label: ref.name,
     section,

@@ -1,9 +1,9 @@
-import type { PluginParameter, PluginRef, PluginRun, Suggestion } from '../../plugins/service.ts'
+import type { PluginParameter, PluginReference, PluginRun, Suggestion } from '../../plugins/service.ts'
 
 /** A plugin that was started and now asks the user for its parameters, one after another. */
 export interface Prompt {
   run: PluginRun
-  ref: PluginRef
+  ref: PluginReference
   defs: readonly PluginParameter[]
   index: number
   values: Readonly<Record<string, unknown>>
@@ -17,7 +17,11 @@ export interface Prompt {
 
 const NO_SUGGESTIONS_YET = { suggestions: [], offeredFor: null, error: null, loading: null } as const
 
-export const promptFor = (run: PluginRun, ref: PluginRef, defs: readonly PluginParameter[]): Prompt => ({
+export const promptFor = (
+  run: PluginRun,
+  ref: PluginReference,
+  defs: readonly PluginParameter[],
+): Prompt => ({
   run,
   ref,
   defs,

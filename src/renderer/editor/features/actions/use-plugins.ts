@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import type { EditorController } from '../../controller/controller.ts'
 import {
   type PluginParameter,
-  type PluginRef,
+  type PluginReference,
   type PluginRun,
   pluginsOf,
   type Suggestion,
@@ -54,7 +54,7 @@ export function usePrompt(query: string) {
 
   return {
     prompt,
-    begin: (started: PluginRun, ref: PluginRef, parameters: readonly PluginParameter[]) =>
+    begin: (started: PluginRun, ref: PluginReference, parameters: readonly PluginParameter[]) =>
       setPrompt(promptFor(started, ref, parameters)),
     /**
      * Answers the current question. Returns the next prompt, `done` after the last question, or the same prompt if the

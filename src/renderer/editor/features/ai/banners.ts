@@ -1,5 +1,5 @@
 import type { EngineEvents } from '../../../../../engine/index.ts'
-import { firstProvider } from '../../../../shared/ai/automatic.ts'
+import { selectDefaultProvider } from '../../../../shared/ai/automatic.ts'
 import { agentsOf } from '../../agents/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { AiRunner } from './runner.ts'
@@ -44,7 +44,7 @@ export function followBanners(ai: AiRunner & { offersContent: boolean }): () => 
       ai.state.set({ banner: change.kind === 'UNDO' ? null : { ...banner, isNewest: false } })
     if (run || !enabled || !ai.offersContent) return
     const refs = duplicatedLayers(ed, change)
-    if (refs.length > 0 && firstProvider(agentsOf(ed).get().providers))
+    if (refs.length > 0 && selectDefaultProvider(agentsOf(ed).get().providers))
       ai.state.set({ banner: { kind: 'replace-content', refs } })
     else if (banner?.kind === 'replace-content' && !banner.refs.some(isThere)) ai.state.set({ banner: null })
   })

@@ -1,4 +1,4 @@
-import { firstProvider } from '../../../../shared/ai/automatic.ts'
+import { selectDefaultProvider } from '../../../../shared/ai/automatic.ts'
 import { agentsOf } from '../../agents/index.ts'
 import type { AiActions, AiForm } from '../../ai/service.ts'
 import type { EditorController, FlushFor } from '../../controller/controller.ts'
@@ -60,7 +60,7 @@ export class AiActionsController extends AiRunner implements AiActions {
   async lookForProviders(): Promise<void> {
     const agents = agentsOf(this.ed)
     await agents.refreshProviders({ fresh: true, quietly: true })
-    this.state.set({ hasProvider: firstProvider(agents.get().providers) !== null })
+    this.state.set({ hasProvider: selectDefaultProvider(agents.get().providers) !== null })
   }
 
   dismissError(): void {

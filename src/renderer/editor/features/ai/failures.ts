@@ -1,4 +1,4 @@
-import { AI_MESSAGES, type AiErrorCode, AiRunError, aiMessage } from '../../../../shared/ai/errors.ts'
+import { AI_MESSAGES, type AiErrorCode, AiRunError, errorMessageFor } from '../../../../shared/ai/errors.ts'
 import { EngineBusy } from '../../agents/turns/turns.ts'
 import type { AiTextAction } from '../../ai/service.ts'
 
@@ -32,7 +32,7 @@ export class AnswerError extends Error {
 export function failureOf(action: AiTextAction, error: unknown): AiFailure | null {
   const failure = (code: AiErrorCode, message = AI_MESSAGES[code]) => ({ action, code, message })
   if (error instanceof AiRunError)
-    return error.code === 'cancelled' ? null : failure(error.code, aiMessage(error.code, error.message))
+    return error.code === 'cancelled' ? null : failure(error.code, errorMessageFor(error.code, error.message))
   if (error instanceof AiActionError) return failure(error.code, error.message)
   if (error instanceof AnswerError) return failure('bad-output')
   if (error instanceof EngineBusy) return failure('busy')

@@ -1,5 +1,5 @@
-import { isPriced } from '../../../../shared/ai/actions.ts'
-import { resetDate } from '../../../../shared/ai/credit-words.ts'
+import { costsCredits } from '../../../../shared/ai/actions.ts'
+import { formatRenewalDate } from '../../../../shared/ai/credit-words.ts'
 import { AI_ACTION_LABEL, provideAi } from '../../ai/service.ts'
 import { some } from '../../commands/index.ts'
 import { isViewOnly, modeOf } from '../../controller/modes.ts'
@@ -32,8 +32,8 @@ export const feature: Feature = {
       of: (file) => (aiOf(file).get().available ? aiOf(file) : null),
       Page: AiPage,
       InteractionsButton: AddInteractionsButton,
-      costsCredits: isPriced,
-      resetDate,
+      costsCredits: costsCredits,
+      resetDate: formatRenewalDate,
       openBalance: openAiSettings,
     })
   },

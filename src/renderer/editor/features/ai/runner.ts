@@ -1,7 +1,7 @@
 import { type AiUsageEntry, creditsFor } from '../../../../shared/ai/actions.ts'
 import { AiRunError } from '../../../../shared/ai/errors.ts'
 import type { AiRunUsage } from '../../../../shared/ai/images.ts'
-import { type AiSettings, allowanceOf, DEFAULT_AI_SETTINGS } from '../../../../shared/ai/settings.ts'
+import { type AiSettings, DEFAULT_AI_SETTINGS, monthlyCreditLimit } from '../../../../shared/ai/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import { openSettings } from '../../../settings/state.ts'
@@ -93,7 +93,7 @@ export class AiRunner {
     const settings = this.#settings ?? DEFAULT_SETTINGS
     const rules = await policy().catch(() => ({ disabled: false, limit: null }))
     const unavailable = !settings.enabled ? 'turned-off' : rules.disabled ? 'org-disabled' : null
-    const allowance = unavailable ? null : allowanceOf(settings, rules)
+    const allowance = unavailable ? null : monthlyCreditLimit(settings, rules)
     const left = allowance === null ? null : await balance(allowance).catch(() => null)
     const outOfCredits = left && left.remaining <= 0 ? { resetsAt: left.resetsAt } : null
     this.state.set({ available: true, enabled: !unavailable, unavailable, outOfCredits })

@@ -7,7 +7,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import { TILE_GAP, tileGrid } from '../../../../shared/components/lists.ts'
+import { computeTileGrid, TILE_GAP } from '../../../../shared/components/lists.ts'
 import { t, tp } from '../../../../shared/i18n/index.ts'
 import { useLocale } from '../../../boot/locale.ts'
 import {
@@ -321,7 +321,7 @@ function AssetTiles({ assets, eager }: { assets: readonly PanelAsset[]; eager: n
   const actions = useContext(TileActionsContext)!
   const grid = useUi((ui) => ui.assetsView !== 'list')
   const width = useUi((ui) => ui.leftWidth)
-  const cell = useMemo(() => tileGrid('grid', width), [width])
+  const cell = useMemo(() => computeTileGrid('grid', width), [width])
   const size = grid ? TILES_PER_BLOCK : ROWS_PER_BLOCK
   const blocks = []
   for (let at = 0; at < assets.length; at += size) {

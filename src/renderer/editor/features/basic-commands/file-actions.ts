@@ -1,5 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { failureText } from '../../../../shared/store/index.ts'
+import { errorMessageForUsers } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { isWebApp } from '../../../boot/web.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
@@ -17,7 +17,7 @@ const IMAGES_POLL_MS = 1000
 const showError = (text: string, error: unknown) =>
   showToast({
     kind: 'error',
-    message: t(text, { error: failureText(error) ?? '' }),
+    message: t(text, { error: errorMessageForUsers(error) ?? '' }),
   })
 
 export async function duplicateFile(ed: EditorController): Promise<void> {

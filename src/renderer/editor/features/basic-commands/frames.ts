@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isDesign, isFlow, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
-import { apply } from '../../../../shared/geometry/matrix.ts'
+import { isAutoLayoutMode, isDesign, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
+import { transformPoint } from '../../../../shared/geometry/matrix.ts'
 import { runEngine } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform, topLevelOf, upFrom } from '../../controller/geometry.ts'
@@ -36,7 +36,7 @@ export function findFrame(ed: EditorController, step: 1 | -1): void {
   ed.engine.setSelection([frame.guid])
   // when a single post is shown, the view follows the selection by itself
   if (!frame.size || showsOnePost(ed)) return
-  const middle = apply(pageTransform(ed, frame.guid), frame.size.x / 2, frame.size.y / 2)
+  const middle = transformPoint(pageTransform(ed, frame.guid), frame.size.x / 2, frame.size.y / 2)
   ed.engine.centerOn(middle.x, middle.y, ed.store.camera.zoom)
 }
 
@@ -70,7 +70,7 @@ export function addLayout(ed: EditorController, flow: Direction): void {
   if (ed.selection.length === 0) return
   ed.batch(flow === 'GRID' ? 'Add grid layout' : 'Add auto layout', () => {
     const [only, ...more] = ed.engine.readNodes(ed.selection, { fields: ['stackMode'] })
-    const hasLayout = more.length === 0 && isFlow(only?.stackMode)
+    const hasLayout = more.length === 0 && isAutoLayoutMode(only?.stackMode)
     if (!hasLayout && !runEngine(ed, 'ADD_AUTO_LAYOUT', { direction: flow === 'GRID' ? 'VERTICAL' : flow }))
       return
     setDirection(ed, ed.selection, flow)

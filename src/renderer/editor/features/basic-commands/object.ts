@@ -1,15 +1,15 @@
 import type { CommandName } from '../../../../../engine/index.ts'
 import {
+  canBeOpenPath,
   isComponent,
   isComponentSet,
   isGroup,
   isInstance,
-  isMain,
-  isPath,
+  isInstantiable,
   isPlainFrame,
   isShape,
 } from '../../../../shared/document/kinds.ts'
-import { POINT_ALIGN } from '../../../../shared/look/constants.ts'
+import { ALIGN_POINTS_COMMAND } from '../../../../shared/look/constants.ts'
 import {
   type Chosen,
   chosen,
@@ -100,7 +100,7 @@ const canAlign = (alignment: Alignment) => (ed: EditorController) => {
 const alignCommand = (id: string, label: string, alignment: Alignment): EditorCommand => ({
   ...engineCommand(`arrange.align-${id}`, label, `ALIGN_${alignment}`, { when: canAlign(alignment) }),
   run(ed) {
-    if (ed.vector.state.get().active) runEngine(ed, POINT_ALIGN, { align: alignment })
+    if (ed.vector.state.get().active) runEngine(ed, ALIGN_POINTS_COMMAND, { align: alignment })
     else runEngine(ed, `ALIGN_${alignment}`)
   },
 })
@@ -152,16 +152,16 @@ export const objectCommands: readonly EditorCommand[] = [
 
   engineCommand('object.create-component', 'Create component', 'CREATE_COMPONENT', {
     args: { mode: 'SINGLE' },
-    when: anySelected((layer) => !isMain(layer) && !layer.derived),
+    when: anySelected((layer) => !isInstantiable(layer) && !layer.derived),
   }),
   engineCommand('object.create-multiple-components', 'Create multiple components', 'CREATE_COMPONENT', {
     args: { mode: 'MULTIPLE' },
-    when: (ed) => several(ed) && anySelected((layer) => !isMain(layer) && !layer.derived)(ed),
+    when: (ed) => several(ed) && anySelected((layer) => !isInstantiable(layer) && !layer.derived)(ed),
   }),
   engineCommand('object.combine-as-variants', 'Combine as variants', 'COMBINE_AS_VARIANTS', {
     when: (ed) => several(ed) && everySelected(isComponent)(ed),
   }),
-  engineCommand('object.add-variant', 'Add variant', 'ADD_VARIANT', { when: everySelected(isMain) }),
+  engineCommand('object.add-variant', 'Add variant', 'ADD_VARIANT', { when: everySelected(isInstantiable) }),
   engineCommand('object.detach-instance', 'Detach instance', 'DETACH_INSTANCE', {
     when: anySelected(isInstance),
   }),
@@ -258,7 +258,7 @@ export const objectCommands: readonly EditorCommand[] = [
     when: hasLayerOutsideInstances,
   }),
   engineCommand('vector.join', 'Join points', 'VECTOR_JOIN', {
-    when: anySelected(({ type }) => isPath(type)),
+    when: anySelected(({ type }) => canBeOpenPath(type)),
   }),
   engineCommand('vector.split', 'Split path', 'VECTOR_SPLIT', {
     when: anySelected(({ type }) => type === 'VECTOR'),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../../engine/fixture.ts'
 import { STORED } from '../../../../shared/clipboard/index.ts'
-import { figContainer } from '../../../../shared/container/index.ts'
+import { encodeOwnCanvas } from '../../../../shared/container/index.ts'
 import {
   bytesToBase64,
   type Message,
@@ -32,7 +32,7 @@ test('reads properties copied in the other application, with the hashes of image
       },
     ],
   }
-  const archive = figContainer(theirs, SchemaCodec.fromBinary(theirs).encode('Message', copied), 1, STORED)
+  const archive = encodeOwnCanvas(theirs, SchemaCodec.fromBinary(theirs).encode('Message', copied), 1, STORED)
   const html = `<span data-buffer="<!--(vuzir)${bytesToBase64(archive)}(/vuzir)-->"></span>`
   const read = (type: string) => (type === 'text/html' ? html : null)
   const found = await propertiesOnClipboard(read)

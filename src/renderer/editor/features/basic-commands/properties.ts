@@ -3,20 +3,20 @@ import {
   type CopiedProperties,
   decodePropertiesClipboard,
   encodePropertiesClipboard,
-  plainLook,
-  type ReadFlavour,
+  type ReadClipboardType,
   readClipboard,
+  stripReferences,
   type VuzirPasteReport,
 } from '../../../../shared/clipboard/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import {
   decodeMessage,
   type EngineNodeChange,
-  nodeToEngine,
+  nodeToEngineForm,
   SHAPE_PROPERTIES,
   TEXT_PROPERTIES,
 } from '../../../../shared/schema/index.ts'
-import { asSeen } from '../../../../shared/text/seen.ts'
+import { withVisibleStyle } from '../../../../shared/text/seen.ts'
 import { showToast } from '../../../design/index.ts'
 import { clipboardOf } from '../../clipboard/clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -34,7 +34,7 @@ export function copyProperties(ed: EditorController): void {
   if (!ref || others.length > 0) return
   const node = ed.engine.readNode(ref, { fields: [...SHAPE_PROPERTIES, ...TEXT_PROPERTIES, 'textData'] })
   if (!node) return
-  const { guid: _, derived: __, textData: ___, ...look } = asSeen(node)
+  const { guid: _, derived: __, textData: ___, ...look } = withVisibleStyle(node)
   copiedAppearances.set(ed, look)
   const formats = encodePropertiesClipboard(look as EngineNodeChange, originKeyOf(ed))
   clipboardOf(ed).lastCopy = formats
@@ -60,7 +60,7 @@ interface FoundProperties extends CopiedProperties {
  * Reads copied properties from the clipboard, in our own format or that of the other application. Returns null if there
  * are none.
  */
-export async function propertiesOnClipboard(read: ReadFlavour): Promise<FoundProperties | null> {
+export async function propertiesOnClipboard(read: ReadClipboardType): Promise<FoundProperties | null> {
   const own = decodePropertiesClipboard(read)
   if (own) return own
   const payload = readClipboard(read, { properties: true })
@@ -71,7 +71,7 @@ export async function propertiesOnClipboard(read: ReadFlavour): Promise<FoundPro
   })
   const message = bytes && decodeMessage(bytes)
   const node = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
-  return node ? { node: nodeToEngine(node), fileKey: message?.pasteFileKey, ...from } : null
+  return node ? { node: nodeToEngineForm(node), fileKey: message?.pasteFileKey, ...from } : null
 }
 
 /**
@@ -103,7 +103,7 @@ const pickOrNull = (look: Appearance, fields: readonly (keyof EngineNodeChange)[
   Object.fromEntries(fields.map((field) => [field, look[field] ?? null]))
 
 const appearanceForFile = (ed: EditorController, { node, fileKey }: CopiedProperties): Appearance =>
-  (fileKey ?? null) === originKeyOf(ed) ? node : plainLook(node)
+  (fileKey ?? null) === originKeyOf(ed) ? node : stripReferences(node)
 
 export async function pasteProperties(ed: EditorController): Promise<void> {
   const chosen = ed.selection

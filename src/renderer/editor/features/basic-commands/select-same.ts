@@ -3,7 +3,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { effective, isAbsentValue } from '../../../../shared/document/index.ts'
 import { type Color, DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
-import { asSeen } from '../../../../shared/text/seen.ts'
+import { withVisibleStyle } from '../../../../shared/text/seen.ts'
 import { chosen } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -72,7 +72,7 @@ function selectLayersThatLookSame(ed: EditorController, fields: readonly string[
   // most layers on a large page look like others, and computing the text for comparison is slow, so it is cached
   const known = new Map<string, string | null>()
   const lookOf = (read: NodeRecord) => {
-    const node = asSeen(read)
+    const node = withVisibleStyle(read)
     const written = JSON.stringify([node.type, ...fields.map((field) => (node as unknown as Fields)[field])])
     let found = known.get(written)
     if (found === undefined) known.set(written, (found = look(node, fields)))

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
-import { closestStyle, styleWeight } from '../../../../shared/fonts/match.ts'
+import { closestStyle, parseStyleName } from '../../../../shared/fonts/match.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { chosen, runEditorCommand, selectedTexts } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
@@ -19,7 +19,7 @@ declare module '../../controller/ui-state.ts' {
 
 const hasText = (ed: EditorController) => chosen(ed).some(({ type }) => isText(type))
 
-type WeightAndSlant = ReturnType<typeof styleWeight>
+type WeightAndSlant = ReturnType<typeof parseStyleName>
 const fontStyleName = ({ weight, italic }: WeightAndSlant) =>
   `${weight >= 600 ? 'Bold' : 'Regular'}${italic ? ' Italic' : ''}`
 
@@ -44,12 +44,12 @@ async function changeFontStyle(
   const faces = await fonts.list()
   if (ed.engine.destroyed) return
   const refs = selectedTexts(ed)
-  const first = styleWeight(selectedFormatting(ed, refs)[0]?.fontName?.style ?? '')
+  const first = parseStyleName(selectedFormatting(ed, refs)[0]?.fontName?.style ?? '')
   editRuns(ed, label, FINAL, refs, ({ fontName }) => {
     const { family = '', style = '' } = fontName ?? {}
     const styles = faces.filter((face) => face.family === family).map((face) => face.style)
     const wanted =
-      styles.length > 0 ? closestStyle(styles, fontStyleName(next(styleWeight(style), first))) : style
+      styles.length > 0 ? closestStyle(styles, fontStyleName(next(parseStyleName(style), first))) : style
     return { fontName: wanted === style ? fontName : { family, style: wanted, postscript: '' } }
   })
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { t } from '../../../../shared/i18n/index.ts'
-import { failureText } from '../../../../shared/store/index.ts'
+import { errorMessageForUsers } from '../../../../shared/store/index.ts'
 import { Button, Dialog, showToast, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { openFile } from '../../links/open-file.ts'
@@ -26,7 +26,7 @@ export function CreateBranch({ branching }: { branching: Branching }) {
       await openFile(fileKey, { title: given })
     } catch (error) {
       setBusy(false)
-      const message = t('Couldn’t create the branch: {error}', { error: failureText(error) ?? '' })
+      const message = t('Couldn’t create the branch: {error}', { error: errorMessageForUsers(error) ?? '' })
       showToast({ kind: 'error', message })
     }
   }

@@ -1,5 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { type BranchRecord, failureText } from '../../../../shared/store/index.ts'
+import { type BranchRecord, errorMessageForUsers } from '../../../../shared/store/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { BranchesDialog } from '../../../files/branches/BranchesDialog.tsx'
 import { fileOfBranch } from '../../../files/branches/branch-file.ts'
@@ -49,7 +49,7 @@ function AllBranchesDialog({ branching }: { branching: BranchingService }) {
       const key = branch ? await fileOfBranch(branches, branch) : mainFileKey
       if (key && key !== fileKey) await openFile(key, { title: branch?.name })
     } catch (error) {
-      const said = { name: branch?.name ?? '', error: failureText(error) ?? '' }
+      const said = { name: branch?.name ?? '', error: errorMessageForUsers(error) ?? '' }
       showToast({ kind: 'error', message: t('Couldn’t open “{name}”: {error}', said) })
     }
   }

@@ -1,4 +1,4 @@
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { type AgentRuns, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
 import { branchingOf } from './state.ts'
 
@@ -15,7 +15,7 @@ async function createBranchForAgent(env: ToolEnv, args: Record<string, unknown>)
   // Save pending edits first, so that the branch contains them.
   await ed.flush()
   const { branchFileKey } = await branching.branches.create(branching.fileKey, name)
-  return textResult({
+  return createTextResult({
     branched: { fileKey: branchFileKey, name },
     note: "It isn't opened: file_action open does that.",
   })

@@ -1,4 +1,4 @@
-import { resultText } from '../../../../shared/agents/tool-call.ts'
+import { textOfResult } from '../../../../shared/agents/tool-call.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { BrandsActions } from '../../../brands/actions.ts'
 import { runLibraryTool } from '../../agents/studio/library.ts'
@@ -34,7 +34,7 @@ export const editorBrandsActions = perFile(
     },
     async readLabels(brandId, productId) {
       const result = await runLibraryTool(ed, 'library_read_labels', { brandId, productId })
-      return result.isError ? translateToolError(resultText(result)) : null
+      return result.isError ? translateToolError(textOfResult(result)) : null
     },
   }),
 )

@@ -1,5 +1,5 @@
 import { isToggleModifier } from '../../../../shared/design/interaction.ts'
-import { keys } from '../../../../shared/design/keys.ts'
+import { formatShortcut } from '../../../../shared/design/keys.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -39,7 +39,7 @@ function followButtonLink(ed: EditorController, button: string, x: number, y: nu
   if (first) return followLink(ed, first.target)
   showToast({
     message: t('This button has no links yet: {key}-click it, then add them in the Design panel', {
-      key: keys(['mod']),
+      key: formatShortcut(['mod']),
     }),
   })
 }

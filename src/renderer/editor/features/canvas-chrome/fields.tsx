@@ -1,4 +1,4 @@
-import { evaluate, InlineEdit, TextInput, useT } from '../../../design/index.ts'
+import { evaluateConstantExpression, InlineEdit, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { commitInlineValue } from './inline-value.ts'
 import './canvas-chrome.css'
@@ -43,7 +43,7 @@ export function InlineValueEdit() {
         label={t(field === 'GAP' ? 'Gap' : 'Padding')}
         value={String(Math.round(value * 100) / 100)}
         onCommit={(text) => {
-          const next = evaluate(text)
+          const next = evaluateConstantExpression(text)
           if (Number.isFinite(next)) commitInlineValue(ed, ref, field, next)
         }}
         onExit={() => {

@@ -1,4 +1,4 @@
-import { withFollowingPaddings } from '../../../../shared/document/index.ts'
+import { keepImplicitPaddings } from '../../../../shared/document/index.ts'
 import type { SpacingField } from '../../../../shared/geometry/spacing.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
@@ -35,5 +35,5 @@ export function commitInlineValue(
     : []
   if (paddings.length === 0) return
   const typed = Object.fromEntries(paddings.map((name) => [name, Math.max(0, value)]))
-  ed.setProps([ref], withFollowingPaddings(ed.store.readNode(ref) ?? {}, typed), 'Padding')
+  ed.setProps([ref], keepImplicitPaddings(ed.store.readNode(ref) ?? {}, typed), 'Padding')
 }

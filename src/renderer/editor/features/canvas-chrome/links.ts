@@ -1,13 +1,13 @@
 import type { EngineToolName } from '../../../../../engine/index.ts'
 import {
-  apply,
+  boundsOfLayer,
   invert,
   type Matrix,
   multiply,
   type Point,
-  placedBox,
+  transformPoint,
 } from '../../../../shared/geometry/matrix.ts'
-import { hyperlinkTarget, type LinkTarget, type StoredLink } from '../../../../shared/links.ts'
+import { type LinkTarget, readStoredLink, type StoredLink } from '../../../../shared/links.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform } from '../../controller/geometry.ts'
 import { namesOf, targetLabel } from '../../links/follow.ts'
@@ -32,11 +32,11 @@ function findTextLinkAt(ed: EditorController, hits: readonly string[], at: Point
     if (boxes.length === 0) continue
     const m = pageTransform(ed, ref)
     if (m.m00 * m.m11 === m.m01 * m.m10) continue
-    const { x, y } = apply(invert(m), at.x, at.y)
+    const { x, y } = transformPoint(invert(m), at.x, at.y)
     for (const link of boxes) {
       const { bounds: box } = link
       if (x < box.x || x > box.x + box.w || y < box.y || y > box.y + box.h) continue
-      const target = hyperlinkTarget(link, namesOf(ed))
+      const target = readStoredLink(link, namesOf(ed))
       if (target) return { target, box, m }
     }
   }
@@ -86,7 +86,7 @@ export function attachCanvasLinks(ed: EditorController): () => void {
     const toPage = { m00: zoom, m01: 0, m02: left + x, m10: 0, m11: zoom, m12: top + y }
     const { box, target, m } = found
     const corner = { m00: 1, m01: 0, m02: box.x, m10: 0, m11: 1, m12: box.y }
-    const seen = placedBox(multiply(toPage, multiply(m, corner)), { x: box.w, y: box.h })
+    const seen = boundsOfLayer(multiply(toPage, multiply(m, corner)), { x: box.w, y: box.h })
     const label = targetLabel(ed, target)
     const shown = ui.get().canvasLink
     if (shown?.label === label && Math.abs(shown.x - seen.x) <= 1 && Math.abs(shown.y - seen.y) <= 1) return

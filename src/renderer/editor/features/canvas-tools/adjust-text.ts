@@ -1,5 +1,5 @@
-import { closestStyle, styleWeight } from '../../../../shared/fonts/match.ts'
-import { styleFor } from '../../../../shared/text/styles.ts'
+import { closestStyle, parseStyleName } from '../../../../shared/fonts/match.ts'
+import { fontStyleFor } from '../../../../shared/text/styles.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fonts } from '../../fonts/index.ts'
 import { editRuns } from '../../panel/type/runs.ts'
@@ -25,13 +25,13 @@ function lineHeightAt({ engine }: EditorController, ref: string, from: number, f
 
 /** Returns the family's next heavier (`step` 1) or lighter style (-1). Returns the same style if there is none. */
 function stepFontWeight(style: string, step: number, available: readonly string[]): string {
-  const { weight, italic } = styleWeight(style)
-  const alike = available.filter((each) => styleWeight(each).italic === italic)
-  const weights = [...new Set(alike.map((each) => styleWeight(each).weight))].sort((a, b) => a - b)
+  const { weight, italic } = parseStyleName(style)
+  const alike = available.filter((each) => parseStyleName(each).italic === italic)
+  const weights = [...new Set(alike.map((each) => parseStyleName(each).weight))].sort((a, b) => a - b)
   if (weights.length === 0) return style
-  const own = styleWeight(closestStyle(alike, style)).weight
+  const own = parseStyleName(closestStyle(alike, style)).weight
   const next = weights[Math.min(weights.length - 1, Math.max(0, weights.indexOf(own) + step))] ?? weight
-  return next === weight ? style : styleFor(next, italic, alike)
+  return next === weight ? style : fontStyleFor(next, italic, alike)
 }
 
 /** Changes the size, weight, line height or letter spacing of texts by `step`, as one undo step. */

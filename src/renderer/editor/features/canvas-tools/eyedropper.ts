@@ -1,7 +1,7 @@
 import type { EnginePixels } from '../../../../../engine/index.ts'
 import { rgbToHex, rgbToHsl, rgbToHsv } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { paintVariable } from '../../../../shared/variables/records.ts'
+import { colorVariableId } from '../../../../shared/variables/records.ts'
 import { colorFormat, copyText } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
@@ -97,7 +97,7 @@ function hasColorAt(
   const paints = engine.readNode(id, { fields: ['fillPaints'] })?.fillPaints ?? []
   const [paint, ...more] = paints.filter(({ visible }) => visible !== false)
   if (more.length > 0 || paint?.type !== 'SOLID' || (paint.opacity ?? 1) < 1) return false
-  const variable = paintVariable(paint)
+  const variable = colorVariableId(paint)
   return isIt((variable && engine.resolveVariable(variable, ref)) ?? paint.color)
 }
 

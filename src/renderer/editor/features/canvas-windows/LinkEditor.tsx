@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
-import { hyperlinkOf, hyperlinkTarget, linkText, parseLinkTarget } from '../../../../shared/links.ts'
-import { placesIn } from '../../../../shared/text/letters-stayed.ts'
+import { linkInputText, parseLinkTarget, readStoredLink, toStoredLink } from '../../../../shared/links.ts'
+import { positionMapper } from '../../../../shared/text/letters-stayed.ts'
 import { Popover, TextInput, useT } from '../../../design/index.ts'
 import { selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -57,7 +57,7 @@ function commonLinkOf(ed: EditorController, { refs, range }: LinkTargetText) {
   })
   const [first, ...others] = links
   const alike = others.every((link) => JSON.stringify(link) === JSON.stringify(first))
-  return alike ? hyperlinkTarget(first, namesOf(ed)) : null
+  return alike ? readStoredLink(first, namesOf(ed)) : null
 }
 
 export function LinkEditor() {
@@ -80,7 +80,7 @@ function LinkEditorPopover({ at }: { at: Box }) {
   }
   const write = (fields: Record<string, unknown>, label: string) => {
     const { refs, range, text } = linked
-    const placeOf = placesIn(text, range ? charactersOf(ed, refs[0]!) : text)
+    const placeOf = positionMapper(text, range ? charactersOf(ed, refs[0]!) : text)
     const now = range && { from: placeOf(range.from), to: placeOf(range.to) }
     // The linked words were deleted in the meantime. Without a range, the whole text would become a link.
     if (now && now.from >= now.to) return
@@ -99,7 +99,7 @@ function LinkEditorPopover({ at }: { at: Box }) {
     const target = parseLinkTarget(text, namesOf(ed))
     if (!target) return false
     write(
-      { hyperlink: hyperlinkOf(target), textDecoration: 'UNDERLINE' },
+      { hyperlink: toStoredLink(target), textDecoration: 'UNDERLINE' },
       current ? 'Edit link' : 'Create link',
     )
     return true
@@ -119,7 +119,7 @@ function LinkEditorPopover({ at }: { at: Box }) {
           autoFocus
           label={t('Link')}
           placeholder={t('Paste or type a link')}
-          value={unread.text || (current ? linkText(current) : '')}
+          value={unread.text || (current ? linkInputText(current) : '')}
           invalid={unread.count > 0}
           onCommit={(text) => {
             failed.current = !commit(text)

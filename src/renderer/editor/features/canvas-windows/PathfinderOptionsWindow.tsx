@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import {
-  DEFAULT_PATHFINDER,
-  PATHFINDER_PRECISION,
+  DEFAULT_PATHFINDER_OPTIONS,
+  PATHFINDER_PRECISION_RANGE,
   type PathfinderOptions,
 } from '../../../../shared/look/constants.ts'
 import { Button, Checkbox, NumericInput, size, useT } from '../../../design/index.ts'
@@ -26,7 +26,7 @@ export function PathfinderOptionsWindow() {
         <NumericInput
           label={t('Precision')}
           value={options.precision}
-          {...PATHFINDER_PRECISION}
+          {...PATHFINDER_PRECISION_RANGE}
           precision={3}
           step={0.01}
           bigStep={0.1}
@@ -47,7 +47,9 @@ export function PathfinderOptionsWindow() {
         onChange={(removeUnpainted) => change({ removeUnpainted })}
       />
       <footer>
-        <Button onClick={() => setPathfinderOptions(ed, { ...DEFAULT_PATHFINDER })}>{t('Defaults')}</Button>
+        <Button onClick={() => setPathfinderOptions(ed, { ...DEFAULT_PATHFINDER_OPTIONS })}>
+          {t('Defaults')}
+        </Button>
       </footer>
     </SmallWindow>
   )

@@ -2,7 +2,7 @@ import {
   CLIPBOARD_TYPE,
   type ClipboardFormats,
   type ClipboardPayload,
-  encodeClipboardKiwi,
+  encodeClipboardMessage,
   readClipboard,
 } from '../../../../shared/clipboard/index.ts'
 import { clipboardOf, type PasteMode } from '../../clipboard/clipboard.ts'
@@ -36,7 +36,7 @@ function encodeSelection(ed: EditorController, cut = false): CopiedSelection | n
   const layers = ed.engine.encodeSelectionKiwi({ cut })
   if (!layers?.length) return null
   const plain = ed.engine.selectionWords()
-  return { formats: encodeClipboardKiwi(layers, { fileKey: ed.source.fileKey ?? null, plain }), layers }
+  return { formats: encodeClipboardMessage(layers, { fileKey: ed.source.fileKey ?? null, plain }), layers }
 }
 
 export const copyFormats = (ed: EditorController, cut = false): ClipboardFormats | null =>

@@ -1,8 +1,8 @@
 import { codeSections, sectionsText } from '../../../../shared/dev/code.ts'
 import { isVectorClass } from '../../../../shared/dev/css-layer.ts'
 import type { CodeLanguage, InspectInput } from '../../../../shared/dev/inspection.ts'
-import { px } from '../../../../shared/dev/numbers.ts'
-import { cssInUnit, DEFAULT_UNITS, type UnitSettings } from '../../../../shared/dev/units.ts'
+import { formatPixels } from '../../../../shared/dev/numbers.ts'
+import { convertCssLine, DEFAULT_UNITS, type UnitSettings } from '../../../../shared/dev/units.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { copyText, dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -69,7 +69,7 @@ function cssForNesting(doc: ViewerDoc, { node }: InspectInput, ownCode: string, 
   // The canvas rounds the width of such a text up to whole pixels. Without this minimum, each text in a row would shift
   // the next one slightly.
   if (node.type === 'TEXT' && node.textAutoResize === 'WIDTH_AND_HEIGHT' && node.size)
-    lines.push(cssInUnit(`min-width: ${px(node.size.x)};`, units))
+    lines.push(convertCssLine(`min-width: ${formatPixels(node.size.x)};`, units))
   return lines.map((line) => `${line}\n`).join('')
 }
 

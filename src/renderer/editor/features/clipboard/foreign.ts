@@ -1,7 +1,7 @@
-import { plainText } from '../../../../shared/clipboard/plain-text.ts'
+import { normalizePastedText } from '../../../../shared/clipboard/plain-text.ts'
 import {
   isSpreadsheetHtml,
-  spreadsheetCells,
+  parseSpreadsheetTable,
   spreadsheetToMessage,
 } from '../../../../shared/clipboard/table.ts'
 import { textToMessage } from '../../../../shared/clipboard/text-layer.ts'
@@ -66,7 +66,7 @@ const findSvg = (textOfType: (type: string) => string | undefined): string | nul
 
 /** Removes control characters and trailing line breaks from a text. Returns null if nothing readable is left. */
 function cleanPastedText(text: string | null | undefined): string | null {
-  const clean = text && plainText(text).replace(/\n+$/, '')
+  const clean = text && normalizePastedText(text).replace(/\n+$/, '')
   return clean?.trim() ? clean : null
 }
 
@@ -131,7 +131,7 @@ function pasteSvg(
 }
 
 function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | null): boolean {
-  const table = spreadsheetCells(html)
+  const table = parseSpreadsheetTable(html)
   if (!table) return false
   const { rows, cut } = table
   // The table's size is only known after layout, so its top left corner goes to the middle of the view.

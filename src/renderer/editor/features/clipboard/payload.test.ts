@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { OWN_APP, STORED } from '../../../../shared/clipboard/index.ts'
-import { figContainer } from '../../../../shared/container/index.ts'
+import { encodeOwnCanvas } from '../../../../shared/container/index.ts'
 import {
   decodeMessage,
   readBinarySchema,
@@ -25,7 +25,7 @@ test('pastes an instance with its layers that was copied in another version of t
   schema.find(({ name }) => name === 'NodeChange')!.fields.pop()
   const older = writeBinarySchema(schema)
   const copy = decodeMessage(source.encodeSelectionKiwi()!)
-  const archive = figContainer(older, SchemaCodec.fromBinary(older).encode('Message', copy), 1, STORED)
+  const archive = encodeOwnCanvas(older, SchemaCodec.fromBinary(older).encode('Message', copy), 1, STORED)
   const engine = testEngine()
   const own = { engine, source: {}, whenFieldLeft: async () => true, focusCanvas() {} }
   const ed = own as unknown as EditorController

@@ -1,9 +1,9 @@
 import {
-  archiveMessage,
   type ClipboardPayload,
-  holdsProperties,
+  isPropertiesMessage,
   OWN_APP,
   prepareVuzirPaste,
+  readArchiveMessage,
   type VuzirPasteReport,
 } from '../../../../shared/clipboard/index.ts'
 import { decodeAnySchema, decodeOlderMessage } from '../../../../shared/document/index.ts'
@@ -29,8 +29,8 @@ export async function bytesOf(
   if (payload.kind === 'layers') return payload.message
   if (payload.kind === 'json') return encodeMessage(messageToKiwi(payload.message))
   // Load the decompressors only if needed: this application doesn't compress what it copies.
-  const unpack = async () => (await import('../../../../shared/interchange/unpack.ts')).boundedCodecs()
-  return archiveMessage(payload.archive, {
+  const unpack = async () => (await import('../../../../shared/interchange/unpack.ts')).createLimitedCodecs()
+  return readArchiveMessage(payload.archive, {
     inflate: async (chunk) => (await unpack()).inflateRaw(chunk),
     zstd: async (chunk) => (await unpack()).zstdDecompress!(chunk),
     // Copies from other versions of this application refer to parent layers that they don't contain.
@@ -55,7 +55,7 @@ export async function pastePayload(
     from.report = given
   }).catch(() => null)
   // Copied properties have a paste command of their own. They must not be pasted as layers.
-  if (!bytes || holdsProperties(bytes) || !(await ed.whenFieldLeft())) return false
+  if (!bytes || isPropertiesMessage(bytes) || !(await ed.whenFieldLeft())) return false
   const { report } = from
   const rows = bytes.length < MAX_PROPERTIES_BYTES ? rowsOfMessage(decodeMessage(bytes)) : null
   if (rows) {

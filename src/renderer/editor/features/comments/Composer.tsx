@@ -9,7 +9,7 @@ import {
 } from 'react'
 import { flushSync } from 'react-dom'
 import type { CommentAttachment, Mentionable } from '../../../../shared/comments/records.ts'
-import { commentLength, MAX_COMMENT_LENGTH, segmentsText } from '../../../../shared/comments/text.ts'
+import { commentLength, MAX_COMMENT_LENGTH, plainTextOfSegments } from '../../../../shared/comments/text.ts'
 import { Avatar, cx, IconButton, IS_MAC, pickKey, showToast, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { AttachmentThumb } from './Attachments.tsx'
@@ -137,7 +137,7 @@ export function Composer({
   const refresh = () => {
     const element = field.current
     if (!element) return
-    setText(segmentsText(readSegments(element)))
+    setText(plainTextOfSegments(readSegments(element)))
     onChange?.(now())
   }
   /** Remembers the position of the caret. Returns false if it isn't in this field. */

@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from 'react'
 import {
   CATEGORIES,
   emojiName,
+  emojiPickerPosition,
   FREQUENT,
-  pickerPlace,
   searchEmoji,
 } from '../../../../shared/comments/emoji.ts'
 import { moveFocus, Portal, SearchField, useT } from '../../../design/index.ts'
@@ -18,7 +18,7 @@ export function EmojiPicker({ anchor, onPick, onClose }: EmojiPickerProps) {
   const t = useT()
   const panel = useRef<HTMLDivElement>(null)
   const [place] = useState(() =>
-    pickerPlace(anchor?.getBoundingClientRect() ?? null, { width: innerWidth, height: innerHeight }),
+    emojiPickerPosition(anchor?.getBoundingClientRect() ?? null, { width: innerWidth, height: innerHeight }),
   )
   const [query, setQuery] = useState('')
   const close = useRef(onClose)

@@ -4,9 +4,9 @@ import {
   type Mentionable,
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
-import { isCommentLink, segmentsText } from '../../../../shared/comments/text.ts'
+import { isCommentLink, plainTextOfSegments } from '../../../../shared/comments/text.ts'
 import { searchKey } from '../../../../shared/store/browse.ts'
-import { UNSPACED } from '../../../../shared/text/unspaced.ts'
+import { UNSPACED_SCRIPTS } from '../../../../shared/text/unspaced.ts'
 import type { ListCommand } from '../../../design/index.ts'
 import { isRich } from './segments.ts'
 import type { Written } from './view.ts'
@@ -17,7 +17,7 @@ import type { Written } from './view.ts'
  * Matches an "@" and the start of a name at the end of a text. The "@" must follow a space or a script without spaces,
  * such as Chinese. In email addresses it doesn't.
  */
-const MENTION_BEFORE_CARET = new RegExp(`(?:^|[\\s${UNSPACED}])@([^\\s@]*)$`, 'u')
+const MENTION_BEFORE_CARET = new RegExp(`(?:^|[\\s${UNSPACED_SCRIPTS}])@([^\\s@]*)$`, 'u')
 
 /** Returns what was typed after an "@" before the caret, or null if no mention is being typed. */
 export const mentionQuery = (textBeforeCaret: string): string | null =>
@@ -106,7 +106,7 @@ export function linkAddress(typed: string): string | null {
 function withoutEmptyLastItems(segments: MessageSegment[]): MessageSegment[] {
   const last = segments.at(-1)
   if (!last || !isListSegment(last)) return segments
-  const end = last.children.findLastIndex(({ children }) => segmentsText(children).trim()) + 1
+  const end = last.children.findLastIndex(({ children }) => plainTextOfSegments(children).trim()) + 1
   const list = { ...last, children: last.children.slice(0, end) }
   return end > 0 ? [...segments.slice(0, -1), list] : withoutEmptyLastItems(segments.slice(0, -1))
 }
@@ -121,7 +121,7 @@ export function writtenFrom(fieldSegments: MessageSegment[], allowFormatting: bo
     'user_id' in segment && isMentionSegment(segment) ? [segment.user_id] : [],
   )
   return {
-    message: segmentsText(segments).trim(),
+    message: plainTextOfSegments(segments).trim(),
     mentions: [...new Set(mentions)],
     ...(allowFormatting && isRich(segments) && { messageMeta: segments }),
   }

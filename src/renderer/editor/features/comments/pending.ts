@@ -6,7 +6,7 @@ import {
   isMentionSegment,
   type Mentionable,
 } from '../../../../shared/comments/records.ts'
-import { mentionsIn } from '../../../../shared/comments/text.ts'
+import { findMentions } from '../../../../shared/comments/text.ts'
 import type { Written } from './view.ts'
 
 /** Prefix of temporary ids. The store's ids never contain a colon. */
@@ -106,5 +106,7 @@ export function mentionsOf(
       ? segment.children.flatMap(({ children }) => children.filter(isMentionSegment))
       : [],
   )
-  return [...new Set([...mentions, ...inLists.map(({ user_id }) => user_id), ...mentionsIn(message, people)])]
+  return [
+    ...new Set([...mentions, ...inLists.map(({ user_id }) => user_id), ...findMentions(message, people)]),
+  ]
 }

@@ -1,4 +1,4 @@
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { CommentAnchor, CommentsState } from '../../../../shared/comments/records.ts'
 import { isObject } from '../../../../shared/json.ts'
 import {
@@ -77,7 +77,7 @@ async function getComments(comments: Repository, { pageId, includeResolved }: Ar
       (includeResolved === true || resolvedAt === null) && (page === null || anchor.pageId === page),
   )
   const people = shared ? await comments.mentionable().catch(() => []) : []
-  return textResult({
+  return createTextResult({
     me: me.name,
     shared,
     threads: shown.map(({ id, number, anchor, resolvedAt, unread, comments: list }) => ({
@@ -123,7 +123,11 @@ export function commentTools(
       // Other people may have commented at the same time, so look for a new comment by this user.
       const own =
         known && allComments(state).find(({ id, user }) => !known.has(id) && user.id === state.me.id)
-      return textResult({ done: tool, threads: state.threads.length, ...(own && { commentId: own.id }) })
+      return createTextResult({
+        done: tool,
+        threads: state.threads.length,
+        ...(own && { commentId: own.id }),
+      })
     }
   return {
     get_comments: (env, args) => getComments(repositoryOf(mustFileKey(env)), args),

@@ -1,4 +1,4 @@
-import { isInner } from '../../../../shared/document/kinds.ts'
+import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { SelectionColorsSection } from '../../panel/colors/SelectionColorsSection.tsx'
 import { InstanceTextProperty } from '../../panel/components/BindButton.tsx'
@@ -73,7 +73,9 @@ export const feature: Feature = {
       enabled: (ed) =>
         ed
           .selectedNodes()
-          .some((node) => canFit(node) && !isInner(node.guid) && childIds(ed, node.guid).length > 0),
+          .some(
+            (node) => canFit(node) && !isIdInsideInstance(node.guid) && childIds(ed, node.guid).length > 0,
+          ),
       run: (ed) => resizeToFit(ed, refsOf(ed.selectedNodes())),
     },
   ],

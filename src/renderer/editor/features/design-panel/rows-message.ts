@@ -2,12 +2,12 @@ import {
   DOCUMENT_GUID,
   type EngineNodeChange,
   FIRST_PAGE_GUID,
-  IDENTITY,
+  IDENTITY_MATRIX,
   INTERNAL_CANVAS_GUID,
   type Message,
   type NodeChange,
-  nodeToEngine,
-  nodeToKiwi,
+  nodeToEngineForm,
+  nodeToStoredForm,
   type PasteAssetType,
   parseGuid,
 } from '../../../../shared/schema/index.ts'
@@ -38,9 +38,9 @@ const CARRIER_LAYER = '1:1'
  * contains a rectangle.
  */
 export function rowsMessage({ section, items }: CopiedRows, { layers, page, fileKey }: CopySource): Message {
-  const made: NodeChange = { phase: 'CREATED', visible: true, opacity: 1, transform: IDENTITY }
+  const made: NodeChange = { phase: 'CREATED', visible: true, opacity: 1, transform: IDENTITY_MATRIX }
   const under = (guid: typeof DOCUMENT_GUID, position: string) => ({ parentIndex: { guid, position } })
-  const holder = nodeToKiwi({ guid: CARRIER_LAYER, [ROW_FIELD[section]]: items } as EngineNodeChange)
+  const holder = nodeToStoredForm({ guid: CARRIER_LAYER, [ROW_FIELD[section]]: items } as EngineNodeChange)
   const region = page && {
     parent: parseGuid(page as typeof CARRIER_LAYER),
     nodes: layers.map((ref) => parseGuid(ref as typeof CARRIER_LAYER)),
@@ -92,6 +92,6 @@ export function rowsOfMessage({
   const holder = nodeChanges.find(
     ({ type, phase }) => type !== 'DOCUMENT' && type !== 'CANVAS' && phase !== 'REMOVED',
   )
-  const items = (holder && nodeToEngine(holder)[ROW_FIELD[section]]) ?? []
+  const items = (holder && nodeToEngineForm(holder)[ROW_FIELD[section]]) ?? []
   return { section, items, ...(pasteFileKey && { fileKey: pasteFileKey }) }
 }

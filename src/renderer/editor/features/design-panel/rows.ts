@@ -1,6 +1,10 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { type ClipboardFormats, encodeClipboardKiwi, plainLook } from '../../../../shared/clipboard/index.ts'
-import { isMoved, wentTo } from '../../../../shared/document/index.ts'
+import {
+  type ClipboardFormats,
+  encodeClipboardMessage,
+  stripReferences,
+} from '../../../../shared/clipboard/index.ts'
+import { findMovedEntries, hasMovedEntries } from '../../../../shared/document/index.ts'
 import { isGroup } from '../../../../shared/document/kinds.ts'
 import { type EngineNodeChange, encodeMessage } from '../../../../shared/schema/index.ts'
 import { type Choice, choicesOf, leaveLayers } from '../../commands/index.ts'
@@ -69,7 +73,7 @@ export function rowsClipboardFormats(ed: EditorController): ClipboardFormats | n
   if (!copied) return null
   const fileKey = originKeyOf(ed)
   const message = rowsMessage(copied, { layers: ed.selection, page: ed.store.page, fileKey })
-  return encodeClipboardKiwi(encodeMessage(message), { fileKey, pasteID: message.pasteID, plain: '' })
+  return encodeClipboardMessage(encodeMessage(message), { fileKey, pasteID: message.pasteID, plain: '' })
 }
 
 /**
@@ -103,8 +107,8 @@ function keepRowsSelected(ed: EditorController): () => void {
     const [first] = layersWithSelectedRows(ed, section)
     const [before, after] = [list, first ? propertyListOf(ed, first, section) : []]
     list = after
-    const to = isNew ? [] : wentTo(before, after)
-    if (!isMoved(to)) return
+    const to = isNew ? [] : findMovedEntries(before, after)
+    if (!hasMovedEntries(to)) return
     const left = rows.flatMap((at) => to[at] ?? []).sort((a, b) => a - b)
     const start = to[before.length - 1 - anchor] ?? left.at(-1) ?? 0
     selected = left.length > 0 ? { section, rows: left, anchor: after.length - 1 - start } : null
@@ -148,7 +152,9 @@ export function attachRows(ed: EditorController): () => void {
  */
 function adaptToFile(ed: EditorController, { section, items, fileKey }: CopiedRows): readonly object[] {
   if ((fileKey ?? null) === originKeyOf(ed)) return items
-  return plainLook({ [ROW_FIELD[section]]: items } as Partial<EngineNodeChange>)[ROW_FIELD[section]] ?? []
+  return (
+    stripReferences({ [ROW_FIELD[section]]: items } as Partial<EngineNodeChange>)[ROW_FIELD[section]] ?? []
+  )
 }
 
 /**

@@ -1,5 +1,5 @@
-import { num } from '../../../../shared/dev/numbers.ts'
-import { type Redline, redlines } from '../../../../shared/geometry/redlines.ts'
+import { formatShortNumber } from '../../../../shared/dev/numbers.ts'
+import { distanceLines, type Redline } from '../../../../shared/geometry/redlines.ts'
 import { useCamera, useEditor, useEngineSelection, useTopic } from '../../controller/hooks.ts'
 import { useDocument } from './document.ts'
 import './dev-mode.css'
@@ -34,7 +34,7 @@ function DistanceLines({ selection, hovered }: { selection: readonly string[]; h
   })
   return (
     <svg aria-hidden className="dev-measurements">
-      {redlines(from, to).map((line, i) => (
+      {distanceLines(from, to).map((line, i) => (
         <DistanceLine key={i} {...onScreen(line)} />
       ))}
     </svg>
@@ -46,7 +46,7 @@ function DistanceLine({ x1, y1, x2, y2, value, guide }: Redline) {
   if (guide) return line
   const upright = Math.abs(x2 - x1) < Math.abs(y2 - y1)
   const [dx, dy] = upright ? [HALF_TICK_LENGTH, 0] : [0, HALF_TICK_LENGTH]
-  const text = num(value)
+  const text = formatShortNumber(value)
   const width = Math.max(20, 7 * text.length + 8)
   const [middleX, middleY] = [(x1 + x2) / 2, (y1 + y2) / 2]
   const left = upright ? middleX + 4 : middleX - width / 2

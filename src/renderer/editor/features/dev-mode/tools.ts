@@ -1,4 +1,4 @@
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { type AgentRuns, refuse, type ToolEnv, writeTargets } from '../../agents/calls/env.ts'
 import { markDesigns } from './review/mark.ts'
 import { isMarkable } from './state.ts'
@@ -32,7 +32,7 @@ async function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>
   // Wait until the version is saved, because an agent can't change the document any more after its response has ended.
   await env.write('Set status', () => ({ kept: mark() }), nodes).kept
   return {
-    ...textResult({ status: status === 'BUILD' ? 'READY_FOR_DEV' : status, nodes }),
+    ...createTextResult({ status: status === 'BUILD' ? 'READY_FOR_DEV' : status, nodes }),
     touched: nodes,
   }
 }

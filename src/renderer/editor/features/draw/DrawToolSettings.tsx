@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { hexDigits, rgbToHex } from '../../../../shared/design/color.ts'
-import { DYNAMIC_RANGE, type DynamicStroke } from '../../../../shared/look/constants.ts'
+import { hexWithoutHash, rgbToHex } from '../../../../shared/design/color.ts'
+import { DYNAMIC_STROKE_RANGES, type DynamicStroke } from '../../../../shared/look/constants.ts'
 import type { Color } from '../../../../shared/schema/index.ts'
 import {
   ColorPicker,
@@ -81,7 +81,7 @@ function InkFields({
       <button
         type="button"
         className="draw-color"
-        aria-label={t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
+        aria-label={t('Solid color hex: {hex}', { hex: hexWithoutHash(hex).toUpperCase() })}
         aria-expanded={picker !== null}
         onClick={({ currentTarget }) =>
           setPicker(picker ? null : { ...popoverPositionFor(currentTarget), colors: pageColors(ed) })
@@ -130,7 +130,7 @@ function InkFields({
 }
 
 const DYNAMIC_STROKE_FIELDS = [
-  { id: 'frequency', label: 'Frequency', max: DYNAMIC_RANGE.frequency[1], step: 0.1 },
+  { id: 'frequency', label: 'Frequency', max: DYNAMIC_STROKE_RANGES.frequency[1], step: 0.1 },
   { id: 'wiggle', label: 'Wiggle', max: 50, step: 0.5 },
   { id: 'smoothen', label: 'Smoothen', max: 1, step: 0.01 },
 ] as const satisfies readonly { id: keyof DynamicStroke; label: string; max: number; step: number }[]
@@ -173,7 +173,7 @@ function PencilBar() {
           <div className="draw-waves">
             {DYNAMIC_STROKE_FIELDS.map(({ id, label, max, step }) => {
               const shared = {
-                min: DYNAMIC_RANGE[id][0],
+                min: DYNAMIC_STROKE_RANGES[id][0],
                 max,
                 step,
                 value: pencil.dynamic[id],
@@ -183,7 +183,7 @@ function PencilBar() {
                 <div key={id}>
                   <span>{t(label)}</span>
                   <Slider label={t('{name} slider', { name: t(label) })} {...shared} />
-                  <NumericInput label={t(label)} {...shared} max={DYNAMIC_RANGE[id][1]} />
+                  <NumericInput label={t(label)} {...shared} max={DYNAMIC_STROKE_RANGES[id][1]} />
                 </div>
               )
             })}

@@ -1,7 +1,7 @@
 import {
   DRAW_WEIGHT_RANGE,
-  DYNAMIC_DEFAULTS,
-  DYNAMIC_RANGE,
+  DYNAMIC_STROKE_DEFAULTS,
+  DYNAMIC_STROKE_RANGES,
   type DynamicStroke,
 } from '../../../../shared/look/constants.ts'
 import type { Color } from '../../../../shared/schema/index.ts'
@@ -43,7 +43,7 @@ export const drawToolsOf = perFile(
     new Store<DrawToolState>({
       brush: FIRST_BRUSH,
       settings: {
-        pencil: { color: null, opacity: 1, weight: 2, kind: 'BASIC', dynamic: DYNAMIC_DEFAULTS },
+        pencil: { color: null, opacity: 1, weight: 2, kind: 'BASIC', dynamic: DYNAMIC_STROKE_DEFAULTS },
         brush: { color: null, opacity: 1, weight: 16, brush: null },
       },
     }),
@@ -71,9 +71,9 @@ export function setPencil(
     ...patch,
     weight: clamp(patch.weight ?? now.weight, DRAW_WEIGHT_RANGE),
     dynamic: {
-      frequency: clamp(wanted.frequency, DYNAMIC_RANGE.frequency),
-      wiggle: clamp(wanted.wiggle, DYNAMIC_RANGE.wiggle),
-      smoothen: clamp(wanted.smoothen, DYNAMIC_RANGE.smoothen),
+      frequency: clamp(wanted.frequency, DYNAMIC_STROKE_RANGES.frequency),
+      wiggle: clamp(wanted.wiggle, DYNAMIC_STROKE_RANGES.wiggle),
+      smoothen: clamp(wanted.smoothen, DYNAMIC_STROKE_RANGES.smoothen),
     },
   }
   updateDrawTools(ed, { ...state, settings: { ...state.settings, pencil } })

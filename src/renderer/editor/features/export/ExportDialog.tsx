@@ -1,8 +1,8 @@
 import { useMemo, useRef, useState } from 'react'
 import {
   animatedFileName,
-  animatedOf,
   isAnimatedSetting,
+  parseAnimatedSetting,
 } from '../../../../shared/export/animated/settings.ts'
 import { describeSetting, exportFileName } from '../../../../shared/export/describe.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
@@ -79,7 +79,7 @@ function ExportDialogBody() {
     const animations = ticked.flatMap(({ guid, name, exportSettings }) =>
       exportSettings
         .filter(isAnimatedSetting)
-        .map((setting) => ({ root: guid, name, settings: animatedOf(setting) })),
+        .map((setting) => ({ root: guid, name, settings: parseAnimatedSetting(setting) })),
     )
     try {
       const isSaved = stills.length === 0 || (await exportItems(ed, stills, end))
@@ -146,7 +146,9 @@ function ExportDialogBody() {
 }
 
 const exportedFileName = (name: string, setting: Setting) =>
-  isAnimatedSetting(setting) ? animatedFileName(name, animatedOf(setting)) : exportFileName(name, setting)
+  isAnimatedSetting(setting)
+    ? animatedFileName(name, parseAnimatedSetting(setting))
+    : exportFileName(name, setting)
 
 interface ExportRowProps {
   entry: ExportEntry

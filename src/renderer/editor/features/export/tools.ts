@@ -1,17 +1,21 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../shared/agents/files.ts'
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
-import { animatedLabel, animatedOf, isAnimatedSetting } from '../../../../shared/export/animated/settings.ts'
-import { exportMime, formatLabel } from '../../../../shared/export/describe.ts'
-import { lackingText } from '../../../../shared/export/lacking.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import {
+  animatedLabel,
+  isAnimatedSetting,
+  parseAnimatedSetting,
+} from '../../../../shared/export/animated/settings.ts'
+import { exportFormatLabel, mimeOfExport } from '../../../../shared/export/describe.ts'
+import { missingContentMessage } from '../../../../shared/export/lacking.ts'
 import {
   nextExportSetting,
   parseScale,
   type Setting,
-  withConstraint,
-  withFormat,
+  withExportFormat,
+  withExportSize,
 } from '../../../../shared/export/settings.ts'
-import { STILL_FORMATS, stillNamed } from '../../../../shared/export/stills.ts'
+import { findImageFormat, IMAGE_FORMAT_NAMES } from '../../../../shared/export/stills.ts'
 import { type AgentRuns, normId, refuse, type ToolEnv, writeTargets } from '../../agents/calls/env.ts'
 import { exportAllowed, NO_EXPORT } from '../../controller/permissions.ts'
 import { type ExportItem, renderItems } from '../../export/render.ts'
@@ -20,18 +24,18 @@ type Args = Readonly<Record<string, unknown>>
 
 function exportSettingFromArgs({ format, scale, suffix }: Args): Setting {
   const type =
-    stillNamed(String(format ?? 'PNG').toUpperCase()) ??
+    findImageFormat(String(format ?? 'PNG').toUpperCase()) ??
     refuse(
-      `format: ${STILL_FORMATS.map(formatLabel)
+      `format: ${IMAGE_FORMAT_NAMES.map(exportFormatLabel)
         .join(', ')
         .replace(/, (\w+)$/, ' or $1')}.`,
     )
-  let setting = withFormat(nextExportSetting([]), type)
+  let setting = withExportFormat(nextExportSetting([]), type)
   if (typeof scale === 'number' || (typeof scale === 'string' && scale.trim())) {
     const constraint =
       parseScale(String(scale)) ??
       refuse(`scale: "2x", "0.5x", "512w" or "300h" (got ${JSON.stringify(scale)}).`)
-    setting = withConstraint(setting, constraint)
+    setting = withExportSize(setting, constraint)
   }
   return typeof suffix === 'string' ? { ...setting, suffix: suffix.slice(0, 100) } : setting
 }
@@ -60,7 +64,9 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
     const refs = node.type === 'CANVAS' ? visibleLayersOnPage(env, node) : [node.guid]
     const name = node.name || node.guid
     for (const animated of own.filter(isAnimatedSetting))
-      animations.push(`${name}: ${animatedLabel(animatedOf(animated).format)} is made by export_animation`)
+      animations.push(
+        `${name}: ${animatedLabel(parseAnimatedSetting(animated).format)} is made by export_animation`,
+      )
     return { refs, name, settings: own.filter((each) => !isAnimatedSetting(each)) }
   })
   const count = items.reduce((sum, { settings }) => sum + settings.length, 0)
@@ -79,18 +85,18 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
     ...files.filter((file) => !isSmall(file)).map(({ name }) => `${name}: too large, take a smaller scale`),
   ]
   return {
-    ...textResult(
+    ...createTextResult(
       {
         exported: kept.map(({ name, bytes }) => ({ name, bytes: bytes.length })),
         ...(problems.length > 0 && { failed: problems }),
-        ...(lacking && { note: lackingText(lacking) }),
+        ...(lacking && { note: missingContentMessage(lacking) }),
       },
       kept.length === 0,
     ),
     files: kept.map(({ name, bytes }) => ({
       name,
       data: bytes,
-      mimeType: exportMime(name),
+      mimeType: mimeOfExport(name),
     })),
   }
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { t } from '../../../../shared/i18n/index.ts'
-import { failureText } from '../../../../shared/store/index.ts'
+import { errorMessageForUsers } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Dialog, RadioGroup, Spinner, showToast, useT } from '../../../design/index.ts'
 import { orgErrorText } from '../../../home/organizations/errors.ts'
@@ -49,7 +49,7 @@ export function MoveFileDialog() {
   const failed = (error: unknown) =>
     showToast({
       kind: 'error',
-      message: t('Couldn’t move the file: {error}', { error: failureText(error) ?? '' }),
+      message: t('Couldn’t move the file: {error}', { error: errorMessageForUsers(error) ?? '' }),
     })
   const close = () => {
     ed.ui.set({ moveFileDialog: false })

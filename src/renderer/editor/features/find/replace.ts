@@ -1,5 +1,5 @@
 import type { WrittenFields } from '../../../../../engine/index.ts'
-import { variableBindings } from '../../../../shared/variables/records.ts'
+import { boundVariableIds } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { postsAround } from '../../social/board.ts'
 import { keepNamed } from '../../social/names.ts'
@@ -87,7 +87,7 @@ export function replaceInLayers(
   const replace = (some: readonly string[]) => {
     const writes: { refs: string[]; fields: WrittenFields }[] = []
     for (const { guid, textData, ...node } of read(some)) {
-      if (variableBindings(node).has('TEXT_DATA')) {
+      if (boundVariableIds(node).has('TEXT_DATA')) {
         driven++
         continue
       }

@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { evaluate, stripUnit } from '../../../../shared/design/expression.ts'
+import { evaluateConstantExpression, stripUnit } from '../../../../shared/design/expression.ts'
 import { CATEGORY_COLORS } from '../../../../shared/dev/categories.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import {
@@ -151,7 +151,7 @@ function ZoomField({ zoom, onDone }: { zoom: number; onDone: () => void }) {
   const onExit = (reason: ExitReason) => {
     if (reason === 'enter') {
       const text = stripUnit(typed.current, '%')
-      const value = evaluate(text)
+      const value = evaluateConstantExpression(text)
       const percent = (value < TENTHS_BELOW ? value : Math.trunc(value)) || Number.parseInt(text, 10)
       if (percent > 0) zoomTo(ed, percent / 100)
       onDone()

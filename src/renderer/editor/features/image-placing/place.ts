@@ -1,4 +1,4 @@
-import { takesPicture } from '../../../../shared/document/kinds.ts'
+import { canHaveImageFill } from '../../../../shared/document/kinds.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { isSvgFile } from '../../../../shared/svg/sniff.ts'
 import { showToast } from '../../../design/index.ts'
@@ -61,7 +61,7 @@ export async function chooseAndPlaceImages(ed: EditorController): Promise<void> 
 const fillableLayersAmong = (ed: EditorController, chosen: readonly string[]) =>
   ed.engine
     .readNodes(chosen, { fields: ['resizeToFit'] })
-    .filter((layer) => takesPicture(layer) && !keepsPicture(ed, layer.guid))
+    .filter((layer) => canHaveImageFill(layer) && !keepsPicture(ed, layer.guid))
 
 async function addChosenFiles(ed: EditorController, files: readonly File[], chosen: readonly string[]) {
   const media = files.filter((file) => !isSvgFile(file))

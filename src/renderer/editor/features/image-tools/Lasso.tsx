@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { apply, type Point } from '../../../../shared/geometry/matrix.ts'
+import { type Point, transformPoint } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
@@ -18,7 +18,7 @@ export function Lasso({ tools, target }: { tools: ImageTools; target: string }) 
   const place = toScreen(ed, target)
   const path = (drawing ?? lasso)
     .map((point, i) => {
-      const { x, y } = apply(place, point.x, point.y)
+      const { x, y } = transformPoint(place, point.x, point.y)
       return `${i === 0 ? 'M' : 'L'}${x.toFixed(1)} ${y.toFixed(1)}`
     })
     .join('')

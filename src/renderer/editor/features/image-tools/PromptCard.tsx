@@ -1,8 +1,8 @@
 import { type DragEvent, useEffect, useRef, useState } from 'react'
-import { type ImageRouteEntry, imageRoute } from '../../../../shared/ai/images.ts'
+import { type ImageRouteEntry, selectImageRoute } from '../../../../shared/ai/images.ts'
 import type { AiSettingsView } from '../../../../shared/ai/settings.ts'
 import { pickFiles } from '../../../boot/pick-files.ts'
-import { Button, IconButton, keys, Select, TextArea, useT } from '../../../design/index.ts'
+import { Button, formatShortcut, IconButton, Select, TextArea, useT } from '../../../design/index.ts'
 import { useDraft } from '../../../drafts.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { routeFor } from '../../image-tools/provider-run.ts'
@@ -60,7 +60,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
   const text = prompt.trim()
   const send = async () => {
     if (!text || busy) return
-    const chosen = settings && imageRoute(settings, { action })
+    const chosen = settings && selectImageRoute(settings, { action })
     const model = chosen?.providerId === route ? chosen.model : undefined
     const options = {
       reference: reference?.bytes,
@@ -150,7 +150,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
           loading={busy !== null}
           onClick={() => void send()}
           tooltip={t('Send')}
-          shortcut={keys(['mod', 'enter'])}
+          shortcut={formatShortcut(['mod', 'enter'])}
         >
           {t('Send')}
         </Button>

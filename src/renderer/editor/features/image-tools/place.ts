@@ -1,5 +1,11 @@
 import { useMemo, useSyncExternalStore } from 'react'
-import { apply, invert, type Matrix, multiply, type Point } from '../../../../shared/geometry/matrix.ts'
+import {
+  invert,
+  type Matrix,
+  multiply,
+  type Point,
+  transformPoint,
+} from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform } from '../../controller/geometry.ts'
 import { topicsSource, useEditor } from '../../controller/hooks.ts'
@@ -11,7 +17,7 @@ export function toScreen(ed: Pick<EditorController, 'store'>, id: string): Matri
 }
 
 export const toLayer = (ed: Pick<EditorController, 'store'>, id: string, { x, y }: Point): Point =>
-  apply(invert(toScreen(ed, id)), x, y)
+  transformPoint(invert(toScreen(ed, id)), x, y)
 
 /**
  * Returns the CSS properties that place an element over a layer, with the layer's rotation and skew. The element is as

@@ -10,7 +10,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import type { ExitReason } from '../../../../shared/design/interaction.ts'
-import { pressedSelection } from '../../../../shared/dev/panel/layers.ts'
+import { selectionAfterClick } from '../../../../shared/dev/panel/layers.ts'
 import { LAYER_ROW_LARGE, LayerRow, size, useT, VirtualList } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { pref } from '../../controller/preferences.ts'
@@ -192,7 +192,7 @@ const LayerListRow = memo(function Row({ id, list, gestures, thumbs, still }: Li
 function selectPressedRow(event: PointerEvent, list: LayerList, id: string) {
   if (event.button !== 0) return
   const adding = event.shiftKey || event.metaKey || event.ctrlKey
-  choosePressed(event, () => list.select(pressedSelection(list.ed.selection, id, adding)))
+  choosePressed(event, () => list.select(selectionAfterClick(list.ed.selection, id, adding)))
 }
 
 function finishRenaming(list: LayerList, id: string, name: string | null, exit: ExitReason) {

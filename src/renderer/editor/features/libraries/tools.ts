@@ -1,4 +1,4 @@
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { type AgentRuns, must, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
 import { runOrRefuse } from '../../agents/tools/run-engine.ts'
 import { acceptUpdates } from '../../libraries/accept.ts'
@@ -59,7 +59,7 @@ async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolRes
     const manifest = await libraries.manifest(library)
     if (!manifest) return refuse(`No library ${library} (get_libraries lists them).`)
     const listed = manifest.assets.filter(({ dependencyOnly }) => !dependencyOnly)
-    return textResult({ library, assets: listed.map(({ key, kind, name }) => ({ key, kind, name })) })
+    return createTextResult({ library, assets: listed.map(({ key, kind, name }) => ({ key, kind, name })) })
   }
   const usage = componentUsageReader(env)
   const copies = libraries.copies()
@@ -70,7 +70,7 @@ async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolRes
         const used = isMainKind(copy.kind) ? usage(mainsOf(env.ed, copy)) : undefined
         return { key: copy.key, kind: copy.kind, name: copy.name, ...(used && { usage: used }) }
       })
-  return textResult({
+  return createTextResult({
     enabled: state.enabled.map((fileKey) => ({
       fileKey,
       name: libraries.nameOf(fileKey),
@@ -95,14 +95,14 @@ async function setLibraryEnabledTool(env: ToolEnv, args: Args): Promise<ToolResu
   if (on && !state.available.some(({ fileKey }) => fileKey === library) && !state.enabled.includes(library))
     refuse(`No library ${library} (get_libraries lists them).`)
   await setLibraryEnabled(env.ed, library, on)
-  return textResult({ library, enabled: on })
+  return createTextResult({ library, enabled: on })
 }
 
 async function acceptUpdatesTool(env: ToolEnv): Promise<ToolResult> {
   const { libraries } = await refreshLibraries(env)
   const updates = acceptable(libraries.updates())
   if (updates.length === 0) refuse('There are no updates to take.')
-  return textResult({ updated: await acceptUpdates(env.ed, updates), note: UNDO_NOTE })
+  return createTextResult({ updated: await acceptUpdates(env.ed, updates), note: UNDO_NOTE })
 }
 
 async function swapLibraryTool(env: ToolEnv, args: Args): Promise<ToolResult> {
@@ -116,7 +116,7 @@ async function swapLibraryTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   if (found.length === 0) refuse(`Nothing of ${from} in this file has a partner in ${to}.`)
   const keys = new Set(found.map(({ copy }) => copy.key))
   const swapped = await swapLibrary(env.ed, plan, { keys, swapDefaults: true })
-  return textResult({ swapped, withoutPartner, note: UNDO_NOTE })
+  return createTextResult({ swapped, withoutPartner, note: UNDO_NOTE })
 }
 
 async function insertComponentTool(env: ToolEnv, args: Args): Promise<ToolResult> {
@@ -135,7 +135,7 @@ async function insertComponentTool(env: ToolEnv, args: Args): Promise<ToolResult
   const [created] = env.write('Insert component', () =>
     runOrRefuse(env, 'INSERT_INSTANCE', { main, ...place }),
   )
-  return { ...textResult({ created }), touched: created ? [created] : [] }
+  return { ...createTextResult({ created }), touched: created ? [created] : [] }
 }
 
 async function publishLibraryTool(env: ToolEnv, { description }: Args): Promise<ToolResult> {
@@ -154,7 +154,7 @@ async function publishLibraryTool(env: ToolEnv, { description }: Args): Promise<
     refuse(heldBack.length > 0 ? `These have errors: ${heldBack.join(', ')}.` : 'Nothing has changed.')
   const about = typeof description === 'string' ? description.trim().slice(0, 5000) : ''
   const { version } = await publishLibrary(ed, draft, { selected, description: about })
-  return textResult({
+  return createTextResult({
     published: { version, changes: selected.size },
     ...(heldBack.length > 0 && { heldBack }),
   })

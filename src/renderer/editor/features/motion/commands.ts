@@ -1,4 +1,4 @@
-import { isInner } from '../../../../shared/document/kinds.ts'
+import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
 import type { KeyframeField } from '../../../../shared/motion/fields.ts'
 import { ANIMATION_STYLES, type AnimationStyle } from '../../../../shared/motion/styles.ts'
 import { chosen, type EditorCommand } from '../../commands/index.ts'
@@ -49,7 +49,7 @@ const applyStyleCommand = ({ key, name, textOnly }: AnimationStyle): EditorComma
   enabled: (ed) =>
     canAnimateSelection(ed) &&
     // layers inside instances can't have animations of their own; they are added in the main component
-    !ed.selection.every(isInner) &&
+    !ed.selection.every(isIdInsideInstance) &&
     (!textOnly || chosen(ed).every(({ type }) => type === 'TEXT')),
   run(ed) {
     const nodes = ed.selectedNodes()

@@ -1,6 +1,6 @@
 import { useState, useSyncExternalStore } from 'react'
 import { Button, Dialog, EmptyState, IconButton, useT } from '../../../design/index.ts'
-import type { PluginEntry, PluginRef } from '../../plugins/service.ts'
+import type { PluginEntry, PluginReference } from '../../plugins/service.ts'
 import type { Plugins } from './plugins.ts'
 
 /**
@@ -14,7 +14,7 @@ export function ManagePluginsDialog({ service, onClose }: { service: Plugins; on
     service.get,
   )
   const [busy, setBusy] = useState('')
-  const [leaving, setLeaving] = useState<PluginRef | null>(null)
+  const [leaving, setLeaving] = useState<PluginReference | null>(null)
   const runWhileBusy = async (id: string, act: Promise<unknown>) => {
     setBusy(id)
     await act

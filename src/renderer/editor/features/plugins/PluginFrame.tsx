@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { FromFrame, ToFrame } from '../../../../shared/plugins/frame.ts'
+import type { MessageFromPluginFrame, MessageToPluginFrame } from '../../../../shared/plugins/frame.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import { PLUGIN_IFRAME_SANDBOX } from '../../plugins/windows/document.ts'
 import type { PluginUiStore, PluginWindow } from '../../plugins/windows/ui-store.ts'
@@ -25,7 +25,7 @@ let openLinkToast = 0
  * Opens a link in a plugin. Each click opens one link at once. If the plugin tries to open more, the user sees each URL
  * and decides.
  */
-function openPluginLink(name: string, { url, again }: Extract<FromFrame, { t: 'open' }>) {
+function openPluginLink(name: string, { url, again }: Extract<MessageFromPluginFrame, { t: 'open' }>) {
   if (!again) return openExternalUrl(url)
   const address = url.length > 80 ? `${url.slice(0, 80)}…` : url
   // show only one of these questions at a time, however many links the plugin tries to open
@@ -76,12 +76,12 @@ export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: P
         showToast({ kind: 'error', message: t('{name} sent too many messages and was stopped', { name }) })
         return handlers.stop()
       }
-      const told = event.data as FromFrame
+      const told = event.data as MessageFromPluginFrame
       if (told.t === 'open') return openPluginLink(name, told)
       try {
         await handlePluginMessage(told.data, told.origin)
       } finally {
-        source.postMessage({ t: 'taken' } satisfies ToFrame, '*')
+        source.postMessage({ t: 'taken' } satisfies MessageToPluginFrame, '*')
       }
     }
     async function handlePluginMessage(data: unknown, origin: string) {
@@ -104,7 +104,7 @@ export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: P
     if (!frame.current || !target) return
     frame.current.dataset.loaded = ''
     ui.frames.set(runId, {
-      post: (data) => target.postMessage({ t: 'message', data } satisfies ToFrame, '*'),
+      post: (data) => target.postMessage({ t: 'message', data } satisfies MessageToPluginFrame, '*'),
     })
     ui.handlers.get(runId)?.loaded()
   }

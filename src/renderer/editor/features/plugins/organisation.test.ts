@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import type { PluginRef } from '../../../../shared/plugins/ref.ts'
+import type { PluginReference } from '../../../../shared/plugins/ref.ts'
 import { StoreError } from '../../../../shared/store/index.ts'
 import { loadPublished } from './organisation.ts'
 
-const FIRST: PluginRef = {
+const FIRST: PluginReference = {
   id: 'p',
   name: 'Lint',
   kind: 'plugin',

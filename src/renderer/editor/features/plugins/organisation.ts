@@ -2,13 +2,13 @@
 import type { PrivatePlugin } from '../../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import {
-  notRunnableReason,
   type PluginBundle,
   type PluginManifest,
   parseManifest,
-  runnableIn,
+  reasonPluginCannotRun,
+  supportedEditorsOf,
 } from '../../../../shared/plugins/manifest.ts'
-import type { PluginRef } from '../../../../shared/plugins/ref.ts'
+import type { PluginReference } from '../../../../shared/plugins/ref.ts'
 import { isStoreError } from '../../../../shared/store/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
@@ -48,9 +48,9 @@ export async function readOrganisation(
         name,
         kind: 'plugin',
         source: { type: 'private', orgId, version },
-        editorTypes: sound ? runnableIn(sound) : ['vuzir'],
+        editorTypes: sound ? supportedEditorsOf(sound) : ['vuzir'],
       },
-      disabled: 'errors' in parsed ? (parsed.errors[0] ?? '') : notRunnableReason(parsed.manifest),
+      disabled: 'errors' in parsed ? (parsed.errors[0] ?? '') : reasonPluginCannotRun(parsed.manifest),
     }
   })
   return { organization, orgName, published: new Map(own.map((plugin) => [plugin.id, plugin])) }
@@ -62,7 +62,7 @@ export async function readOrganisation(
  */
 export async function mayRun(
   source: Pick<Source, 'fileKey' | 'fileSpace' | 'plugins'>,
-  ref: PluginRef,
+  ref: PluginReference,
   manifest: PluginManifest | null,
   retry: () => void,
 ): Promise<boolean> {
@@ -107,8 +107,8 @@ export async function mayRun(
  */
 export async function loadPublished(
   plugins: Source['plugins'],
-  ref: PluginRef,
-): Promise<{ ref: PluginRef; bundle: PluginBundle }> {
+  ref: PluginReference,
+): Promise<{ ref: PluginReference; bundle: PluginBundle }> {
   const { id, source } = ref
   if (!plugins || source.type !== 'private') throw new Error('Private plugins need the workspace')
   const load = async (version: number) => {

@@ -1,18 +1,18 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import type { DevelopmentPlugin, PluginCalls, TemplateId } from '../../../../shared/plugins/calls.ts'
 import {
-  notRunnableReason,
   type PluginBundle,
   type PluginManifest,
   parseManifest,
-  runnableIn,
+  reasonPluginCannotRun,
+  supportedEditorsOf,
 } from '../../../../shared/plugins/manifest.ts'
 import {
+  addRecentPlugin,
+  isSamePlugin,
   type PersonalLists,
-  type PluginRef,
-  ran,
-  sameRef,
-  withSaved,
+  type PluginReference,
+  setPluginSaved,
 } from '../../../../shared/plugins/ref.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -35,7 +35,7 @@ export interface RunOptions {
   mode?: RunSpec['mode']
 }
 interface PluginsState extends PluginLists, PluginPrefs, Organisation {
-  running: readonly { runId: string; ref: PluginRef }[]
+  running: readonly { runId: string; ref: PluginReference }[]
   /** Whether the dialog "Create a plugin" is open. */
   creating: boolean
   /** Whether the list of plugins in development is open. */
@@ -45,7 +45,7 @@ interface PluginsState extends PluginLists, PluginPrefs, Organisation {
 }
 interface StartedRun {
   run: PluginRun
-  ref: PluginRef
+  ref: PluginReference
   command: string
   mode?: RunSpec['mode']
 }
@@ -153,27 +153,27 @@ export class Plugins implements PluginService {
     try {
       manifest ??= (await this.#desktop!.read({ id })).manifest
       this.#manifests.set(id, manifest)
-      disabled = notRunnableReason(manifest)
+      disabled = reasonPluginCannotRun(manifest)
     } catch (error) {
       disabled = errorTextOf(error)
     }
-    const editorTypes = manifest ? runnableIn(manifest) : (['vuzir'] as const)
+    const editorTypes = manifest ? supportedEditorsOf(manifest) : (['vuzir'] as const)
     return { ref: { id, name, kind: 'plugin', source, editorTypes }, disabled }
   }
 
   // ---------------------------------------------------------------- running
 
-  async #load(ref: PluginRef): Promise<{ ref: PluginRef; bundle: PluginBundle }> {
+  async #load(ref: PluginReference): Promise<{ ref: PluginReference; bundle: PluginBundle }> {
     if (ref.source.type !== 'development') return loadPublished(this.#ed.source.plugins, ref)
     if (!this.#desktop) throw new Error(NEEDS_DESKTOP)
     return { ref, bundle: await this.#desktop.read({ id: ref.id }) }
   }
 
   /** Runs a plugin. Returns null if it couldn't be started; a toast has then told the user why. */
-  async run(wanted: PluginRef, command = '', options: RunOptions = {}): Promise<PluginRun | null> {
+  async run(wanted: PluginReference, command = '', options: RunOptions = {}): Promise<PluginRun | null> {
     const again = () => void this.run(wanted, command, options)
     if (!(await mayRun(this.#ed.source, wanted, this.manifestOf(wanted.id), again))) return null
-    let loaded: { ref: PluginRef; bundle: PluginBundle }
+    let loaded: { ref: PluginReference; bundle: PluginBundle }
     try {
       loaded = await this.#load(wanted)
     } catch (error) {
@@ -184,7 +184,7 @@ export class Plugins implements PluginService {
     const development = ref.source.type === 'development'
     const parsed = parseManifest(bundle.manifest, { development })
     const reason =
-      'errors' in parsed ? `${ref.name}: ${parsed.errors[0]}` : notRunnableReason(parsed.manifest)
+      'errors' in parsed ? `${ref.name}: ${parsed.errors[0]}` : reasonPluginCannotRun(parsed.manifest)
     if ('errors' in parsed || reason !== null) {
       showError(t(reason ?? ''))
       return null
@@ -208,12 +208,12 @@ export class Plugins implements PluginService {
       command,
       // plugins that are only made for Dev Mode have its limitations in other modes too
       editorType:
-        this.#ed.ui.get().mode === 'dev' || !runnableIn(manifest).includes('vuzir') ? 'dev' : 'vuzir',
+        this.#ed.ui.get().mode === 'dev' || !supportedEditorsOf(manifest).includes('vuzir') ? 'dev' : 'vuzir',
       ...options,
     })
   }
 
-  async #start(ref: PluginRef, command: string, spec: RunSpec): Promise<PluginRun | null> {
+  async #start(ref: PluginReference, command: string, spec: RunSpec): Promise<PluginRun | null> {
     // loaded on demand, because most users open files without running plugins
     const [{ pluginEnvironment }, { PluginRun }] = await Promise.all([
       import('../../plugins/environment.ts'),
@@ -234,7 +234,7 @@ export class Plugins implements PluginService {
     // code generators are started by Dev Mode, not by the user, so they don't belong in the list of recent plugins
     if (spec.mode === 'codegen') this.#set({ running })
     else {
-      const lists = ran(this.#state, ref)
+      const lists = addRecentPlugin(this.#state, ref)
       this.#set({ running, ...lists, last: { ref, command } })
       keepLists(lists)
       keepPrefs(this.#state)
@@ -276,9 +276,9 @@ export class Plugins implements PluginService {
 
   // ---------------------------------------------------------------- the user's lists and settings
 
-  isSaved = (ref: PluginRef): boolean => this.#state.saved.some((each) => sameRef(each, ref))
-  setSaved(ref: PluginRef, on: boolean): void {
-    this.#take(withSaved(this.#state, ref, on))
+  isSaved = (ref: PluginReference): boolean => this.#state.saved.some((each) => isSamePlugin(each, ref))
+  setSaved(ref: PluginReference, on: boolean): void {
+    this.#take(setPluginSaved(this.#state, ref, on))
     this.#ed.source.plugins?.setSaved(ref, on).catch(() => {})
   }
   toggle(preference: 'hotReload' | 'developerVm'): void {
@@ -331,7 +331,7 @@ export class Plugins implements PluginService {
    * Publishes a plugin in development to the file's organisation. Returns whether it worked; errors are shown in a
    * toast.
    */
-  async publish({ id, name, source }: PluginRef): Promise<boolean> {
+  async publish({ id, name, source }: PluginReference): Promise<boolean> {
     const { plugins } = this.#ed.source
     const orgId = this.#ed.source.fileSpace?.()?.orgId
     if (!this.#desktop || !plugins || !orgId || source.type !== 'development') return false
@@ -345,7 +345,7 @@ export class Plugins implements PluginService {
       return false
     }
   }
-  async unpublish({ id }: PluginRef): Promise<void> {
+  async unpublish({ id }: PluginReference): Promise<void> {
     await this.#ed.source.plugins?.removePrivate(id).catch((error) => showError(t(errorTextOf(error))))
   }
 

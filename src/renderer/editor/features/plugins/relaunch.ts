@@ -1,13 +1,13 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
-import type { PluginRef } from '../../../../shared/plugins/ref.ts'
+import type { PluginReference } from '../../../../shared/plugins/ref.ts'
 import type { PluginEntry } from '../../plugins/service.ts'
 
 /**
  * A button that a plugin has added to a layer. It runs a command of the plugin, for example to edit a generated chart.
  */
 export interface Relaunch {
-  ref: PluginRef
+  ref: PluginReference
   command: string
   name: string
   message: string

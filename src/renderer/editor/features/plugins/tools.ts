@@ -1,4 +1,4 @@
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { PluginMenuItem } from '../../../../shared/plugins/manifest.ts'
 import { type AgentRuns, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
@@ -21,7 +21,7 @@ export function pluginTools(serviceOf: (env: ToolEnv) => Service): AgentRuns {
       commands: menuCommandsIn(service.manifestOf(id)?.menu ?? []),
       ...(disabled && { cantRun: disabled }),
     }))
-    return textResult({ plugins })
+    return createTextResult({ plugins })
   }
   const runPlugin = async (env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> => {
     const service = serviceOf(env)
@@ -37,7 +37,7 @@ export function pluginTools(serviceOf: (env: ToolEnv) => Service): AgentRuns {
     if (!run) refuse(`${ref.name} didn't start (the app showed why).`)
     const note =
       'It runs like a plugin run from the menu (its own undo steps); check the canvas with get_screenshot.'
-    return textResult({ started: ref.name, note })
+    return createTextResult({ started: ref.name, note })
   }
   return { list_plugins: listPlugins, run_plugin: runPlugin }
 }

@@ -1,5 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import type { Together } from '../../../../shared/store/index.ts'
+import type { SharedFileState } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import { runEditorCommand } from '../../commands/index.ts'
@@ -47,7 +47,7 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
   const { fileKey } = ed.source
   const presence = presenceOf(ed)
   if (!fileKey || !presence) return
-  const showSignal = (signal: string, { unacked }: Together) => {
+  const showSignal = (signal: string, { unacked }: SharedFileState) => {
     const toast = signalToast(signal, unacked?.since != null)
     const told = joinNotices.get(fileKey)
     const isShut = CANT_JOIN_SIGNALS.includes(signal)
@@ -62,14 +62,14 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
   }
   /** The notice that the file has reached its limit of editors or visible pointers, if it's shown. */
   let full: { signal: string; toast: ReturnType<typeof showSignal> } | null = null
-  const updateLimitNotice = (state: Together) => {
+  const updateLimitNotice = (state: SharedFileState) => {
     const signal = state.limited ? 'converted-to-viewer' : state.cursorHidden ? 'cursor-hidden' : null
     if (signal === (full?.signal ?? null)) return
     if (full?.toast) dismissToast(full.toast)
     full = signal && { signal, toast: showSignal(signal, state) }
   }
   let isOut = joinNotices.has(fileKey)
-  const closeNoticeOnceJoined = ({ connection }: Together) => {
+  const closeNoticeOnceJoined = ({ connection }: SharedFileState) => {
     const told = joinNotices.get(fileKey)
     const isBack = isOut && connection === 'live'
     isOut = connection !== 'live'
@@ -90,7 +90,7 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     }
   }
   let toldOver: number | undefined
-  const showOverwrittenNotice = ({ wroteOverAt }: Together) => {
+  const showOverwrittenNotice = ({ wroteOverAt }: SharedFileState) => {
     if (!wroteOverAt || wroteOverAt === toldOver || Date.now() - wroteOverAt > OVERWRITE_NOTICE_MS) return
     toldOver = wroteOverAt
     showToast({

@@ -2,7 +2,7 @@ import { type PointerEvent as ReactPointerEvent, useEffect, useMemo, useRef, use
 import { createPortal } from 'react-dom'
 import type { Engine, PresentState } from '../../../../../engine/index.ts'
 import { capture } from '../../../../shared/design/interaction.ts'
-import { deviceSize } from '../../../../shared/prototype/devices.ts'
+import { deviceScreenSize } from '../../../../shared/prototype/devices.ts'
 import type { Vector } from '../../../../shared/schema/index.ts'
 import { Icon, IconButton, MenuButton, OverlayWindow, useT } from '../../../design/index.ts'
 import { frameOf } from '../../../present/device/frames.ts'
@@ -47,7 +47,7 @@ const MARGIN = 24
 
 /** Returns the size of the previewed screen: that of the device chosen for the page, or else of the frame. */
 function previewedScreenSize(ed: EditorController, node: string | null): Vector {
-  const device = deviceSize(
+  const device = deviceScreenSize(
     ed.engine.readNode(ed.store.page, { fields: ['prototypeDevice'] })?.prototypeDevice,
   )
   const size = device ?? (node ? ed.engine.readNode(node, { fields: ['size'] })?.size : null)

@@ -1,7 +1,7 @@
 import type { Engine, PresentState } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { chromeKind } from '../../../../shared/prototype/device-ui/layout.ts'
-import type { Scale } from '../../../../shared/prototype/screens.ts'
+import { deviceBarsKind } from '../../../../shared/prototype/device-ui/layout.ts'
+import type { PresentationScale } from '../../../../shared/prototype/screens.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import { frameOf } from '../../../present/device/frames.ts'
 import { applyDeviceUiOption, deviceUiEntries } from '../../../present/device/settings.ts'
@@ -52,7 +52,7 @@ function deviceEntries({ responsive, scale, ...state }: PresentState): MenuEntry
     ...(frameOf(state.devicePreset)
       ? [{ id: 'frame', label: t('Show device frame'), checked: state.deviceFrame }]
       : []),
-    ...(state.deviceType === 'PRESET' ? deviceUiEntries(chromeKind(state.devicePreset)) : []),
+    ...(state.deviceType === 'PRESET' ? deviceUiEntries(deviceBarsKind(state.devicePreset)) : []),
   ]
 }
 
@@ -63,5 +63,5 @@ export function applyPreviewOption(engine: Engine, state: PresentState, id: stri
   else if (id === 'aspect') choices.fitProportions()
   else if (id === 'frame') engine.presentSetOptions({ deviceFrame: !state.deviceFrame })
   else if (id in DEVICE_SIZES) engine.presentSetOptions(DEVICE_SIZES[id as keyof typeof DEVICE_SIZES])
-  else if (id.startsWith('scale:')) engine.presentSetOptions({ scale: id.slice(6) as Scale })
+  else if (id.startsWith('scale:')) engine.presentSetOptions({ scale: id.slice(6) as PresentationScale })
 }

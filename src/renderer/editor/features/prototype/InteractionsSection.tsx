@@ -1,9 +1,9 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { actionIcon, actionLabel } from '../../../../shared/prototype/actions.ts'
 import {
-  interactionSummary,
   liveInteractions,
   newInteraction,
+  summarizeInteraction,
   withLiveInteractions,
 } from '../../../../shared/prototype/interactions.ts'
 import { Icon, IconButton, type IconName, PanelSection, useT } from '../../../design/index.ts'
@@ -67,7 +67,7 @@ export function InteractionsSection({ layers, frames, open, onOpen }: Props) {
         <div className="panel-list">
           {live
             .map((interaction, index) => {
-              const { trigger, action, kind } = interactionSummary(interaction, nameOf)
+              const { trigger, action, kind } = summarizeInteraction(interaction, nameOf)
               const isOpen =
                 open?.node === only.guid && (open.id ? open.id === interaction.id : open.index === index)
               return (

@@ -1,4 +1,4 @@
-import { DEVICE_MODELS, DEVICE_PRESETS, deviceOf } from '../../../../shared/prototype/devices.ts'
+import { DEVICE_MODELS, DEVICE_PRESETS, findDevicePreset } from '../../../../shared/prototype/devices.ts'
 import { keyBetween, type PrototypeDevice } from '../../../../shared/schema/index.ts'
 import { IconButton, NumericInput, PanelSection, Select, useT } from '../../../design/index.ts'
 import { useEditor, useNodes } from '../../controller/hooks.ts'
@@ -22,12 +22,12 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
   const [node] = useNodes([page])
   const device = node?.prototypeDevice
   const type = device?.type ?? 'NONE'
-  const found = type === 'PRESET' ? deviceOf(device?.presetIdentifier) : null
+  const found = type === 'PRESET' ? findDevicePreset(device?.presetIdentifier) : null
   const models = found ? (DEVICE_MODELS[found.preset[0]] ?? []) : []
   const write = (next: PrototypeDevice | null, label = 'Prototype device') =>
     ed.setProps([page], { prototypeDevice: next }, label)
   const preset = (id: string, model = DEVICE_MODELS[id]?.[0]?.[0]): PrototypeDevice => {
-    const [, , x, y] = deviceOf(id)!.preset
+    const [, , x, y] = findDevicePreset(id)!.preset
     const next = { type: 'PRESET', presetIdentifier: model ? `${id}_${model}` : id, size: { x, y } } as const
     // keep the rotation only if both devices have the same usual orientation, so that a phone in landscape mode doesn't
     // turn a laptop on its side

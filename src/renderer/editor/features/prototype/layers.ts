@@ -4,12 +4,12 @@ import {
   isComponent,
   isComponentSet,
   isFrame,
-  isInner,
+  isIdInsideInstance,
   isInstance,
   isLayer,
 } from '../../../../shared/document/kinds.ts'
 import { type ActionKind, isVideoAction } from '../../../../shared/prototype/actions.ts'
-import { variantValueText } from '../../../../shared/prototype/interactions.ts'
+import { variantValuesText } from '../../../../shared/prototype/interactions.ts'
 import type { PrototypeStartingPoint } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { BUT_PLACES, useCurrentPage, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
@@ -104,7 +104,7 @@ export function variantsFor(ed: EditorController, source: string): Destination[]
     if (!set || !isComponentSet(set)) continue
     return engine
       .readNodes(set.childIds ?? [], { fields: ['name'] })
-      .map(({ guid, name = '' }) => ({ value: guid, label: variantValueText(name) }))
+      .map(({ guid, name = '' }) => ({ value: guid, label: variantValuesText(name) }))
   }
   return []
 }
@@ -131,7 +131,8 @@ export function videoLayersOf(ed: EditorController, source: string): Destination
 export function scrollTargets(ed: EditorController, source: string): Destination[] {
   const { top, nodes } = readScreenLayers(ed, source, ['name'])
   const layers = nodes.filter(({ guid }) => guid !== top)
-  const own = layers.length > MAX_DESTINATIONS ? layers.filter(({ guid }) => !isInner(guid)) : layers
+  const own =
+    layers.length > MAX_DESTINATIONS ? layers.filter(({ guid }) => !isIdInsideInstance(guid)) : layers
   return own.slice(0, MAX_DESTINATIONS).map(toDestination)
 }
 

@@ -1,6 +1,6 @@
 import { rehearseEngine } from '../../../../../engine/index.ts'
-import { pageFiles } from '../../../../shared/ahead.ts'
-import { encodeClipboardKiwi, readClipboard } from '../../../../shared/clipboard/index.ts'
+import { listFetchedFiles } from '../../../../shared/ahead.ts'
+import { encodeClipboardMessage, readClipboard } from '../../../../shared/clipboard/index.ts'
 import { encodeMessage } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
@@ -18,7 +18,7 @@ const BUDGET_MS = 1500
 
 async function warmUp(whenIdle: () => Promise<void>, signal: AbortSignal): Promise<void> {
   for (const _ of rehearseEngine()) await whenIdle()
-  const formats = encodeClipboardKiwi(encodeMessage({ type: 'NODE_CHANGES' }), { fileKey: null })
+  const formats = encodeClipboardMessage(encodeMessage({ type: 'NODE_CHANGES' }), { fileKey: null })
   await whenIdle()
   readClipboard((type) => formats[type])
   await whenIdle()
@@ -31,7 +31,7 @@ function compileInWorker(then: () => void): () => void {
     type: 'module',
     name: 'Rehearsal',
   })
-  void pageFiles().then((files) => worker.postMessage(files))
+  void listFetchedFiles().then((files) => worker.postMessage(files))
   // continue after an error too, because the following steps work without the worker, only more slowly
   worker.onmessage = worker.onerror = then
   return () => worker.terminate()

@@ -1,4 +1,4 @@
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { getLocale } from '../../../../shared/i18n/index.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { setLocalePreference } from '../../../boot/locale.ts'
@@ -108,7 +108,7 @@ async function setSettingTool({ ed }: ToolEnv, args: Record<string, unknown>): P
         )
       if (!setGroupedSetting(ed, key, value)) refuse(`No setting ${key} (get_app_settings lists the keys).`)
   }
-  return textResult({ set: key, value })
+  return createTextResult({ set: key, value })
 }
 
 function getSettingsTool({ ed }: ToolEnv): ToolResult {
@@ -118,7 +118,7 @@ function getSettingsTool({ ed }: ToolEnv): ToolResult {
     ui[name as ViewKey] ?? usual,
   ])
   const { websiteBehaviours, keepState } = readWebOptions()
-  return textResult({
+  return createTextResult({
     language: getLocale(),
     theme: currentTheme().preference,
     mode: modeOf(ed),

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import {
   type PreviewOptions,
   type PreviewRecord,
-  validPreviewOptions,
+  parsePreviewOptions,
 } from '../../../../shared/preview/package.ts'
 import { Banner, Button, Checkbox, Dialog, Select, Switch, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -32,7 +32,7 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
   const access = useMemo(() => shareAccess(ed), [ed])
   const [status, setStatus] = useState<{ publish: boolean; reason: string | null } | null>(null)
   const [record, setRecord] = useState<PreviewRecord | null>(null)
-  const [options, setOptions] = useState<PreviewOptions>(validPreviewOptions({}))
+  const [options, setOptions] = useState<PreviewOptions>(parsePreviewOptions({}))
   const [busy, setBusy] = useState<PreviewAction | null>(null)
   useEffect(() => {
     access.status().then(setStatus, (error: Error) => setStatus({ publish: false, reason: error.message }))

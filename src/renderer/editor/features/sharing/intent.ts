@@ -1,4 +1,4 @@
-import { intentFromLink, type LinkedPlace } from '../../../../shared/shared-link.ts'
+import { type LinkedPosition, parseOpenIntent } from '../../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { playerAddress } from '../../../present/link.ts'
 import { runEditorCommand } from '../../commands/index.ts'
@@ -20,7 +20,7 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   const { multiplayer } = getStoreClient()
   const taken = await multiplayer.takeOpenIntent(fileKey).catch(() => null)
   // in a browser, the link is the page's URL, and the layer must be shown here
-  const own = editorBridge() || !followsAddress() ? null : intentFromLink(location.href)
+  const own = editorBridge() || !followsAddress() ? null : parseOpenIntent(location.href)
   const intent = taken ?? own
   if (!intent || ed.engine.destroyed) return
   if (own?.nodeId) showLayerOnArrival(ed, own.nodeId, noteFollowed)
@@ -63,7 +63,7 @@ function showLayerOnArrival(ed: EditorController, nodeId: string, landed = () =>
 /** Shows the layer, version and comment that a link refers to. */
 export async function showPlace(
   ed: EditorController,
-  { nodeId, commentId, versionId }: LinkedPlace,
+  { nodeId, commentId, versionId }: LinkedPosition,
 ): Promise<void> {
   if (nodeId) showLayerOnArrival(ed, nodeId)
   if (versionId && ed.source.openVersion)

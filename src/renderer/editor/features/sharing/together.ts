@@ -1,6 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import type { MultiplayerEvent } from '../../../../shared/store/index.ts'
-import { onlyViews } from '../../../../shared/store/multiplayer.ts'
+import { hasViewerRole } from '../../../../shared/store/multiplayer.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { openFile } from '../../../files/open.ts'
@@ -43,7 +43,7 @@ class AccessChanges {
   #take(state: MultiplayerEvent['state']): void {
     const { shared, role } = state
     const isViewer = shared && role === 'viewer'
-    if (mayManage(this.ed) === onlyViews(state)) this.ed.ui.set({ onlyViews: onlyViews(state) })
+    if (mayManage(this.ed) === hasViewerRole(state)) this.ed.ui.set({ onlyViews: hasViewerRole(state) })
     if (isViewer === this.isViewer) return
     this.isViewer = isViewer
     syncEngine(this.ed)

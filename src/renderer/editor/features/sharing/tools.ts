@@ -1,4 +1,4 @@
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { MultiplayerRepository } from '../../../../shared/store/multiplayer.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
@@ -30,7 +30,7 @@ export const shareTool =
     if (linkAccess != null) await files.setLinkAccess(fileKey, linkAccess as LinkAccess)
     const file = await files.fileInfo(fileKey)
     const people = await files.people(fileKey).catch(() => [])
-    return textResult({ file, people, ...(untold.length > 0 && { noEmailWentOutTo: untold }) })
+    return createTextResult({ file, people, ...(untold.length > 0 && { noEmailWentOutTo: untold }) })
   }
 
 export const tools: AgentRuns = { share_file: shareTool(() => getStoreClient().multiplayer) }

@@ -1,4 +1,4 @@
-import { drawnKeyboard } from '../../../../shared/shortcuts/layouts.ts'
+import { keyboardRowsToDraw } from '../../../../shared/shortcuts/layouts.ts'
 import { KEYBOARD_LAYOUTS } from '../../../../shared/shortcuts/settings.ts'
 import { Select, type SelectOption, useT } from '../../../design/index.ts'
 import { shortcutPrefs, useShortcutSettings } from '../../commands/index.ts'
@@ -64,7 +64,7 @@ export function LayoutTab() {
         )}
       </div>
       <div role="img" aria-label={t('{layout} keyboard', { layout: name })} className="shortcuts-keyboard">
-        {drawnKeyboard(layout).map((row, i) => (
+        {keyboardRowsToDraw(layout).map((row, i) => (
           <div key={i}>
             {row.map((key) =>
               key.code === 'EnterLower' ? (

@@ -1,6 +1,6 @@
-import { IS_MAC, keys } from '../../../../shared/design/keys.ts'
-import { KEY_LABEL } from '../../../../shared/shortcuts/combo-label.ts'
-import { type KeyCombo, plain } from '../../../../shared/shortcuts/combos.ts'
+import { formatShortcut, IS_MAC } from '../../../../shared/design/keys.ts'
+import { KEY_LABELS } from '../../../../shared/shortcuts/combo-label.ts'
+import { type KeyCombo, withoutDisplayFields } from '../../../../shared/shortcuts/combos.ts'
 import type { IconName } from '../../../design/index.ts'
 import { keysOf } from '../../commands/bindings.ts'
 
@@ -19,14 +19,14 @@ function capsOfKey(code: string, mac = IS_MAC, legend?: Legend): Cap[] {
     return [{ text: '', icon: '24.globe' }, { text: code === 'PageUp' ? '↑' : '↓' }]
   const printed = legend?.(code)?.toUpperCase()
   if (printed) return [{ text: printed }]
-  const named = KEY_LABEL[code]
-  return [{ text: named ? keys([named], mac) : code.replace(/^(Key|Digit|Numpad)/, '') }]
+  const named = KEY_LABELS[code]
+  return [{ text: named ? formatShortcut([named], mac) : code.replace(/^(Key|Digit|Numpad)/, '') }]
 }
 
 export const modifierCaps = (combo: Omit<KeyCombo, 'code'>, mac = IS_MAC): Cap[] =>
   (mac ? MODIFIERS : OTHER_MODIFIERS)
     .filter((name) => combo[name])
-    .map((name) => ({ text: keys([name], mac) }))
+    .map((name) => ({ text: formatShortcut([name], mac) }))
 
 const capsWithoutModifiers = ({ code, shown }: KeyCombo, mac: boolean, legend?: Legend): Cap[] =>
   shown ? [{ text: shown.key }] : capsOfKey(code, mac, legend)
@@ -36,7 +36,7 @@ const capsOfCombo = (combo: KeyCombo, mac = IS_MAC, legend?: Legend): Cap[] => [
   ...capsWithoutModifiers(combo, mac, legend),
 ]
 
-const modifiersKey = (combo: KeyCombo) => JSON.stringify({ ...plain(combo), code: '' })
+const modifiersKey = (combo: KeyCombo) => JSON.stringify({ ...withoutDisplayFields(combo), code: '' })
 
 /**
  * Returns the keys of the first shortcut of each command, for one row of the panel. If two commands have the same
@@ -66,4 +66,4 @@ export function rowCaps(
  * translates them.
  */
 export const fixedCaps = (caps: readonly string[], mac = IS_MAC): Cap[] =>
-  caps.map((cap) => ({ text: /^(click|drag)$/.test(cap) ? cap : keys([cap], mac) }))
+  caps.map((cap) => ({ text: /^(click|drag)$/.test(cap) ? cap : formatShortcut([cap], mac) }))

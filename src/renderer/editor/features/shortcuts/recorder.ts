@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { comboOfPress, type KeyCombo } from '../../../../shared/shortcuts/combos.ts'
+import { comboOfKeyPress, type KeyCombo } from '../../../../shared/shortcuts/combos.ts'
 import { type Conflict, conflictsOf, withKeyBinding } from '../../commands/bindings.ts'
 import { bindingCode } from '../../commands/keys.ts'
 import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
@@ -46,7 +46,7 @@ export function useRecorder() {
       event.stopImmediatePropagation()
     }
     const showHeld = (event: KeyboardEvent) => {
-      const press = comboOfPress({ ...modifiersOf(event), code: 'KeyA' })
+      const press = comboOfKeyPress({ ...modifiersOf(event), code: 'KeyA' })
       setHeld(press ? modifierCaps(press) : [])
     }
     const down = (event: KeyboardEvent) => {
@@ -58,7 +58,7 @@ export function useRecorder() {
         return stop()
       }
       const code = bindingCode(event.code)
-      const combo = code && !MODIFIER.test(event.code) ? comboOfPress(event, code) : undefined
+      const combo = code && !MODIFIER.test(event.code) ? comboOfKeyPress(event, code) : undefined
       if (!combo) return showHeld(event)
       const conflicts = conflictsOf(combo, slot.command, shortcutPrefs.get().bindings)
       const anchor = anchors.current.get(slot.key)

@@ -3,9 +3,9 @@ import { tp } from '../../../../shared/i18n/index.ts'
 import {
   type ConvertChoice,
   type ConvertRow,
-  conversionCounts,
-  defaultChoices,
-  formatsFitting,
+  countConvertedDesigns,
+  defaultConvertChoices,
+  findSuitableFormats,
 } from '../../../../shared/social/index.ts'
 import { problemText, useBrands } from '../../../brands/repo.ts'
 import {
@@ -45,10 +45,10 @@ function ConvertForm() {
   const name = useUi((ui) => ui.fileName) || ed.source.fileName
   const found = useMemo(() => findInEditor(ed, brands ?? []), [ed, brands])
   const [changed, setChanged] = useState<ReadonlyMap<string, ConvertChoice>>(new Map())
-  const choices = useMemo(() => new Map([...defaultChoices(found), ...changed]), [found, changed])
+  const choices = useMemo(() => new Map([...defaultConvertChoices(found), ...changed]), [found, changed])
   const [mode, setMode] = useState<'copy' | 'convert'>('copy')
   const [busy, setBusy] = useState(false)
-  const counts = conversionCounts(found, choices)
+  const counts = countConvertedDesigns(found, choices)
   const total = counts.designs + counts.skipped
   const inPlace = canConvertInPlace(ed)
   const close = () => {
@@ -145,7 +145,7 @@ interface RowProps {
 function ConvertRowView({ row, choice, onChange }: RowProps) {
   const t = useT()
   const { name, kind, count, width, height, suggested } = row
-  const formats = formatsFitting(width, height)
+  const formats = findSuitableFormats(width, height)
   const value = (choice.checked && choice.formatId) || NO_FORMAT
   const title =
     kind === 'container' ? t('“{name}” holds {n} designs', { name, n: count }) : t('“{name}”', { name })

@@ -2,8 +2,8 @@ import { useMemo, useState } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
 import {
   csvText,
+  findBrandAndProduct,
   isTextRole,
-  matchRow,
   ROLE_LABEL,
   readCsvPosts,
   resolveFormat,
@@ -62,7 +62,7 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
   const brandId = picked ?? boardBrand
   const read = file?.read
   const rows = read && 'posts' in read ? read.posts : []
-  const matches = rows.map((row) => matchRow(row, brands, brandId || null))
+  const matches = rows.map((row) => findBrandAndProduct(row, brands, brandId || null))
   const lost = {
     brands: matches.filter(({ unknownBrand }) => unknownBrand).length,
     products: matches.filter(({ unknownProduct }) => unknownProduct).length,

@@ -1,12 +1,12 @@
 import { type ClipboardEvent, type KeyboardEvent, useCallback, useState } from 'react'
 import {
-  CELL_COLUMNS,
   type CellColumn,
   COLUMN_LABEL,
   isTextRole,
+  PASTABLE_COLUMNS,
   type PostData,
+  parsePastedCells,
   pastedCell,
-  pastedGrid,
 } from '../../../../shared/social/index.ts'
 import { problemText } from '../../../brands/repo.ts'
 import { Button, IconButton, showToast, TextArea, useT, VirtualList } from '../../../design/index.ts'
@@ -83,7 +83,7 @@ function PostsTableContent() {
       <div className="posts-table-body">
         <div className="posts-row" data-head="">
           <span>{t('Post')}</span>
-          {CELL_COLUMNS.map((column) => (
+          {PASTABLE_COLUMNS.map((column) => (
             <span key={column}>{t(COLUMN_LABEL[column])}</span>
           ))}
         </div>
@@ -124,7 +124,7 @@ function PostRow({ post, ids, disabled }: { post: BoardPost; ids: readonly strin
         </span>
         {post.name}
       </button>
-      {CELL_COLUMNS.map((column) => {
+      {PASTABLE_COLUMNS.map((column) => {
         const own = isTextRole(column) ? slots.find(({ data }) => data.role === column) : undefined
         const isOff = disabled || (isTextRole(column) && (!own || own.data.locked))
         return (
@@ -174,7 +174,7 @@ function PostCell({ label, value, disabled, onCommit, onGrid }: CellProps) {
   const onPaste = (event: ClipboardEvent) => {
     const text = event.clipboardData.getData('text/plain')
     const cell = pastedCell(text, event.clipboardData.getData('text/html'))
-    if (disabled || (cell === null && !pastedGrid(text))) return
+    if (disabled || (cell === null && !parsePastedCells(text))) return
     event.preventDefault()
     event.stopPropagation()
     if (cell !== null) {

@@ -1,5 +1,10 @@
 import { t, tp } from '../../../../shared/i18n/index.ts'
-import { CELL_COLUMNS, type CellColumn, pastedGrid, ROLE_LABEL } from '../../../../shared/social/index.ts'
+import {
+  type CellColumn,
+  PASTABLE_COLUMNS,
+  parsePastedCells,
+  ROLE_LABEL,
+} from '../../../../shared/social/index.ts'
 import { problemText } from '../../../brands/repo.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -18,14 +23,14 @@ export function pasteGrid(
   column: CellColumn,
   text: string,
 ): void {
-  const grid = pastedGrid(text)
+  const grid = parsePastedCells(text)
   if (!grid || !canWritePosts(ed)) return
-  const [top, left] = [posts.indexOf(id), CELL_COLUMNS.indexOf(column)]
+  const [top, left] = [posts.indexOf(id), PASTABLE_COLUMNS.indexOf(column)]
   const cells: PastedCell[] = []
   let beyond = 0
   for (const [down, row] of grid.entries())
     for (const [right, value] of row.entries()) {
-      const [post, under] = [posts[top + down], CELL_COLUMNS[left + right]]
+      const [post, under] = [posts[top + down], PASTABLE_COLUMNS[left + right]]
       if (post && under) cells.push({ id: post, column: under, value })
       else beyond++
     }

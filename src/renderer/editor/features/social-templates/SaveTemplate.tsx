@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import {
-  formatById,
-  formatsFor,
+  findFormat,
+  formatsOfPlatform,
   isTextRole,
   PLATFORM_NAMES,
   PLATFORMS,
@@ -178,10 +178,10 @@ function SaveTemplateForm({ post }: { post: string }) {
           <div className="template-formats">
             {formats.map((id) => (
               <span key={id} className="template-format">
-                {t(formatById(id)!.name)}
+                {t(findFormat(id)!.name)}
                 <IconButton
                   icon="16.close"
-                  label={t('Remove {name}', { name: t(formatById(id)!.name) })}
+                  label={t('Remove {name}', { name: t(findFormat(id)!.name) })}
                   onClick={() => setFormats(formats.filter((each) => each !== id))}
                 />
               </span>
@@ -192,7 +192,7 @@ function SaveTemplateForm({ post }: { post: string }) {
               entries={PLATFORMS.map((platform) => ({
                 id: platform,
                 label: PLATFORM_NAMES[platform],
-                items: formatsFor(platform)
+                items: formatsOfPlatform(platform)
                   .filter(({ id }) => id !== own && !formats.includes(id))
                   .map(({ id, name: label, width, height }) => ({
                     id: `format:${id}`,

@@ -1,5 +1,5 @@
 import { useMemo, useState, useSyncExternalStore } from 'react'
-import { pickVariant } from '../../../../shared/social/index.ts'
+import { chooseVariant } from '../../../../shared/social/index.ts'
 import {
   Badge,
   Button,
@@ -147,7 +147,7 @@ const PICTURE = 96
 function TemplateImage({ entry, formatId }: { entry: TemplateEntry; formatId: string | null }) {
   const ed = useEditor()
   const { node, asset, data } = entry
-  const variant = node && pickVariant(templateVariants(ed, node, data), data, formatId)
+  const variant = node && chooseVariant(templateVariants(ed, node, data), data, formatId)
   if (variant) return <NodeThumb node={variant.id} kind="COMPONENT" size={PICTURE} />
   return asset ? <RemoteThumb asset={asset} size={PICTURE} /> : null
 }

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import {
-  formatById,
-  formatOn,
+  findFormat,
+  findFormatForPlatform,
   PLATFORM_NAMES,
   PLATFORMS,
   type SocialTemplate,
@@ -17,7 +17,7 @@ const PLATFORM_PREFIX = 'platform:'
 /** Returns the format in which a template is shown and inserted while the given filter option is selected. */
 function shownFormatOf(template: SocialTemplate, chosen: string): string | null {
   if (!chosen.startsWith(PLATFORM_PREFIX)) return chosen || null
-  return formatOn(template, chosen.slice(PLATFORM_PREFIX.length))
+  return findFormatForPlatform(template, chosen.slice(PLATFORM_PREFIX.length))
 }
 
 interface Shown {
@@ -40,7 +40,7 @@ export function useGalleryFilter(templates: readonly TemplateEntry[]): {
   const [onlyBrands, setOnlyBrands] = useState(false)
 
   const formats = new Set(templates.flatMap(({ data }) => Object.values(data.formats)))
-  const known = [...formats].flatMap((id) => formatById(id) ?? [])
+  const known = [...formats].flatMap((id) => findFormat(id) ?? [])
   const options: SelectOption<string>[] = [{ value: ALL, label: t('All formats') }]
   const offered = new Set<string>()
   for (const platform of PLATFORMS) {

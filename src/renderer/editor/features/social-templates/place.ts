@@ -2,7 +2,7 @@ import type { PointerEvent as ReactPointerEvent } from 'react'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { formatById, type PostData, type SocialFormat } from '../../../../shared/social/index.ts'
+import { findFormat, type PostData, type SocialFormat } from '../../../../shared/social/index.ts'
 import { problemText } from '../../../brands/repo.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -121,7 +121,7 @@ export function dragTemplate(
 ): void {
   if (press.button !== 0) return
   const start = { x: press.clientX, y: press.clientY }
-  const format = formatById(options.formatId ?? Object.values(entry.data.formats)[0])
+  const format = findFormat(options.formatId ?? Object.values(entry.data.formats)[0])
   let dragging = false
   followPointer(press, {
     takesEscape: () => dragging,

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
 import { size } from '../../../../shared/design/tokens.ts'
-import { type EditorModeId, EditorToolbar, groupOf, type ToolId } from '../../../design/index.ts'
+import { type EditorModeId, EditorToolbar, type ToolId, toolGroupOf } from '../../../design/index.ts'
 import { allowedTool } from '../../commands/allowed-tools.ts'
 import { isCustomBinding } from '../../commands/bindings.ts'
 import {
@@ -140,12 +140,12 @@ function Tools() {
   const [groupTools, setGroupTools] = useState<Record<string, ToolId>>({})
 
   const tool = placing ? 'image' : toolIdOf(engineTool)
-  const group = groupOf(tool, mode)
+  const group = toolGroupOf(tool, mode)
   if (group && groupTools[group] !== tool) setGroupTools({ ...groupTools, [group]: tool })
 
   const choose = (id: ToolId) => {
     if (!allowedTool(id, mode, viewOnly)) return
-    const chosenGroup = groupOf(id, mode)
+    const chosenGroup = toolGroupOf(id, mode)
     if (chosenGroup) setGroupTools({ ...groupTools, [chosenGroup]: id })
     runEditorCommand(ed, `tool.${id}`)
   }

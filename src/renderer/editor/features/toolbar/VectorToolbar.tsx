@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import type { VectorTool } from '../../../../../engine/index.ts'
-import { keys } from '../../../../shared/design/keys.ts'
+import { formatShortcut } from '../../../../shared/design/keys.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { useLocale } from '../../../boot/locale.ts'
 import {
@@ -29,7 +29,7 @@ const VECTOR_TOOL_GROUPS: readonly (readonly Tool[])[] = [
   ],
   [
     { id: 'PEN', label: 'Pen', icon: '24.pen', shortcut: 'P' },
-    { id: 'BEND', label: 'Bend', icon: '24.bend', shortcut: keys(['shift', 'b']) },
+    { id: 'BEND', label: 'Bend', icon: '24.bend', shortcut: formatShortcut(['shift', 'b']) },
     { id: 'CUT', label: 'Cut', icon: '24.scissors', shortcut: 'C' },
     { id: 'ERASE', label: 'Erase', icon: '24.eraser', shortcut: 'E' },
   ],
@@ -65,7 +65,7 @@ function moreVectorToolsMenu(tool: VectorTool, variableWidth: boolean): MenuEntr
       id: 'VARIABLE_WIDTH',
       label: t('Variable width'),
       icon: '24.variable-width',
-      shortcut: keys(['shift', 'w']),
+      shortcut: formatShortcut(['shift', 'w']),
       radio: true,
       checked: tool === 'VARIABLE_WIDTH',
       disabled: !variableWidth,

@@ -4,7 +4,13 @@ import { SCOPE_OPTIONS, toggleScope } from '../../../../shared/variables/scopes.
 import { Checkbox, MIXED, Popover, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useAssets } from '../../panel/variables/pills.tsx'
-import { inGroup, renameVariable, splitName, updateVariable, updateVariables } from '../../variables/index.ts'
+import {
+  joinGroupName,
+  renameVariable,
+  splitName,
+  updateVariable,
+  updateVariables,
+} from '../../variables/index.ts'
 import { ScopeChecklist } from './ScopeChecklist.tsx'
 
 interface PopoverPosition {
@@ -40,7 +46,7 @@ export function EditVariablePopover({ id, ...place }: PopoverPosition & { id: st
           label={t('Name')}
           autoFocus
           value={leaf}
-          onCommit={(text) => renameVariable(ed, id, inGroup(group, text))}
+          onCommit={(text) => renameVariable(ed, id, joinGroupName(group, text))}
         />
         <TextArea
           label={t('Description')}

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { rgbToHex } from '../../../../shared/design/color.ts'
-import { parseColorText } from '../../../../shared/tokens/index.ts'
+import { parseTypedColor } from '../../../../shared/tokens/index.ts'
 import {
   type ChangeInfo,
   type ExitReason,
@@ -16,12 +16,12 @@ import { isColor, VariableGlyph } from '../../panel/variables/glyphs.tsx'
 import {
   type EditorCollection,
   type EditorVariable,
-  formatLiteral,
+  formatVariableValue,
   type Literal,
   resolveVariable,
   setVariableValue,
   splitName,
-  valueIn,
+  valueInMode,
 } from '../../variables/index.ts'
 import { clearAlias } from './menus.ts'
 import type { WindowModel } from './window-model.ts'
@@ -39,7 +39,7 @@ interface ValueCellProps {
 /** Shows a variable's value in one mode. A click opens a field or a picker to change it. */
 export function ValueCell(props: ValueCellProps) {
   const { variable, mode, collection, disabled } = props
-  const value = valueIn(variable, mode, collection)
+  const value = valueInMode(variable, mode, collection)
   const changed = collection.overrides.get(variable.id)?.has(mode)
   return (
     <span
@@ -101,7 +101,7 @@ function LiteralValue({ value, ...props }: ValueCellProps & { value: Literal }) 
     latest.current.set({
       popover: { kind, variable: id, mode, anchor: element.getBoundingClientRect() },
     })
-  const text = formatLiteral(type, value)
+  const text = formatVariableValue(type, value)
   if (type === 'BOOLEAN')
     return (
       <span className="variables-boolean">
@@ -198,7 +198,7 @@ function ValueField({
           label={name}
           value={type === 'STRING' ? String(value) : text}
           onCommit={(typed) => {
-            const next = type === 'COLOR' && isColor(value) ? parseColorText(typed, value.a) : typed
+            const next = type === 'COLOR' && isColor(value) ? parseTypedColor(typed, value.a) : typed
             if (next !== null) write(next)
           }}
           onExit={leave}

@@ -4,7 +4,7 @@ import {
   EASING_LABELS,
   type Easing,
   type EasingName,
-  easingNumbers,
+  formatCustomEasing,
   isEasing,
   MOTION_EASING_TYPES,
 } from '../../../../shared/motion/easing.ts'
@@ -15,7 +15,7 @@ import { pageColors } from '../../panel/colors/gather.ts'
 import { isColor } from '../../panel/variables/glyphs.tsx'
 import { VariableList } from '../../panel/variables/VariableList.tsx'
 import { VariablePicker } from '../../panel/variables/VariablePicker.tsx'
-import { type EditorVariable, type Literal, setVariableValue, valueIn } from '../../variables/index.ts'
+import { type EditorVariable, type Literal, setVariableValue, valueInMode } from '../../variables/index.ts'
 import { type CellPlace, useWindow } from './window-model.ts'
 
 interface ValuePopoverProps extends CellPlace {
@@ -31,7 +31,7 @@ export function ValuePopover({ kind, variable: id, mode, anchor, onClose }: Valu
   const { ed, assets, collection } = useWindow()
   const variable = assets.lookup.variable(id)
   if (!variable || !collection) return null
-  const value = valueIn(variable, mode, collection)
+  const value = valueInMode(variable, mode, collection)
   const alias = (target: EditorVariable) => setVariableValue(ed, id, mode, { kind: 'alias', id: target.id })
   if (kind === 'alias')
     return (
@@ -138,7 +138,7 @@ function parseEasingNumbers({ type }: Easing, text: string): Easing | null {
 
 function EasingPopover({ anchor, onClose, value, onChange }: EasingPopoverProps) {
   const t = useT()
-  const numbers = easingNumbers(value)
+  const numbers = formatCustomEasing(value)
   return (
     <Popover anchor={anchor} onClose={onClose} width={240} placement="bottom-start" title={t('Easing')}>
       <div className="variables-form">

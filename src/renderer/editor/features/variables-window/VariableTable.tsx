@@ -5,7 +5,7 @@ import { VariableGlyph } from '../../panel/variables/glyphs.tsx'
 import {
   addMode,
   type EditorVariable,
-  inGroup,
+  joinGroupName,
   moveVariables,
   renameMode,
   renameVariable,
@@ -233,7 +233,7 @@ function VariableRow({ variable, selected, renaming, drop, onDrop, values, lates
           label={t('Rename variable')}
           value={leaf}
           editing={renaming}
-          onCommit={(text) => renameVariable(latest.current.ed, id, inGroup(group, text))}
+          onCommit={(text) => renameVariable(latest.current.ed, id, joinGroupName(group, text))}
           onEditingChange={(editing) =>
             latest.current.set({ renaming: editing ? { kind: 'variable', id } : null })
           }

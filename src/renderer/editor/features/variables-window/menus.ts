@@ -1,5 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { LIMITS, resolveVariable } from '../../../../shared/variables/values.ts'
+import { resolveVariable, VARIABLE_LIMITS } from '../../../../shared/variables/values.ts'
 import {
   addMode,
   canExtend,
@@ -22,7 +22,7 @@ import {
   setDefaultMode,
   setVariableValue,
   ungroupVariables,
-  valueIn,
+  valueInMode,
 } from '../../variables/index.ts'
 import { atEnds, type Move, moveBefore, siblingsOf } from './moves.ts'
 import { type Choice, type Choices, SHORTCUTS, type WindowModel } from './window-model.ts'
@@ -115,7 +115,7 @@ function aliasMenuItem(
   mode: string,
   anchor: DOMRect,
 ): Choice {
-  const value = valueIn(variable, mode, collection ?? undefined)
+  const value = valueInMode(variable, mode, collection ?? undefined)
   if (value.kind === 'literal')
     return {
       label: t('Create alias'),
@@ -143,9 +143,9 @@ export function modeChoices(model: WindowModel, collection: EditorCollection, mo
   if (readOnly) return [exporting]
   const i = modes.findIndex((each) => each.id === mode)
   const inherited = collection.parent !== null
-  const beyond = i >= LIMITS.modes
-  const full = modes.length >= LIMITS.modes
-  const last = i === modes.length - 1 || i + 1 >= LIMITS.modes
+  const beyond = i >= VARIABLE_LIMITS.modes
+  const full = modes.length >= VARIABLE_LIMITS.modes
+  const last = i === modes.length - 1 || i + 1 >= VARIABLE_LIMITS.modes
   return [
     {
       label: t('Rename mode'),
@@ -155,7 +155,7 @@ export function modeChoices(model: WindowModel, collection: EditorCollection, mo
     { label: t('Duplicate mode'), disabled: inherited || full, run: () => addMode(ed, id, mode) },
     {
       label: t('Set as default'),
-      disabled: inherited || beyond || i === 0 || modes.length > LIMITS.modes,
+      disabled: inherited || beyond || i === 0 || modes.length > VARIABLE_LIMITS.modes,
       run: () => setDefaultMode(ed, id, mode),
     },
     '-',

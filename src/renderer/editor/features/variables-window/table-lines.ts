@@ -1,4 +1,9 @@
-import { groupTree, listedGroup, type NameGroup, tableOrder } from '../../../../shared/variables/names.ts'
+import {
+  buildGroupTree,
+  groupInLists,
+  type NameGroup,
+  sortByGroup,
+} from '../../../../shared/variables/names.ts'
 import { matcherOf } from '../../panel/variables/list-rows.ts'
 import type { EditorVariable } from '../../variables/index.ts'
 
@@ -19,7 +24,7 @@ export interface TableLines {
 const rowByVariable = new WeakMap<EditorVariable, TableRow>()
 function rowOf(variable: EditorVariable): TableRow {
   let row = rowByVariable.get(variable)
-  if (!row) rowByVariable.set(variable, (row = { variable, group: listedGroup(variable.name) }))
+  if (!row) rowByVariable.set(variable, (row = { variable, group: groupInLists(variable.name) }))
   return row
 }
 
@@ -28,7 +33,7 @@ function rowOf(variable: EditorVariable): TableRow {
  * subgroups.
  */
 export const inTable = (variables: readonly EditorVariable[]): TableRow[] =>
-  tableOrder(variables, (variable) => rowOf(variable).group).map(rowOf)
+  sortByGroup(variables, (variable) => rowOf(variable).group).map(rowOf)
 
 /** Returns the tree of groups in these rows, with the number of variables in each group. */
 export function groupsIn(all: readonly TableRow[]): NameGroup[] {
@@ -39,7 +44,7 @@ export function groupsIn(all: readonly TableRow[]): NameGroup[] {
     const count = children.reduce((sum, child) => sum + child.count, countByPath.get(group.path) ?? 0)
     return { ...group, children, count }
   }
-  return groupTree([...countByPath.keys()].filter(Boolean).map((path) => `${path}/`)).map(counted)
+  return buildGroupTree([...countByPath.keys()].filter(Boolean).map((path) => `${path}/`)).map(counted)
 }
 
 /**

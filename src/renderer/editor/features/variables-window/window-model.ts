@@ -1,5 +1,5 @@
 import { createContext, type MouseEvent, type RefObject, useContext, useMemo, useRef, useState } from 'react'
-import { keys, useSelection } from '../../../design/index.ts'
+import { formatShortcut, useSelection } from '../../../design/index.ts'
 import { leaveLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
@@ -109,9 +109,9 @@ export interface WindowModel extends Omit<WindowState, 'collection'> {
 }
 
 export const SHORTCUTS = {
-  copy: keys(['mod', 'c']),
-  paste: keys(['mod', 'v']),
-  duplicate: keys(['shift', 'enter']),
+  copy: formatShortcut(['mod', 'c']),
+  paste: formatShortcut(['mod', 'v']),
+  duplicate: formatShortcut(['shift', 'enter']),
 }
 
 const WindowContext = createContext<WindowModel | null>(null)

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { changedFields } from '../../../../shared/form-changes.ts'
+import { findChangedFields } from '../../../../shared/form-changes.ts'
 import { t as say } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, showToast, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { useFormDraft } from '../../../drafts.ts'
@@ -35,7 +35,7 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
     if (!input.title || busy) return
     setBusy(true)
     try {
-      if (version) await source.updateVersion?.(version.id, changedFields(now, input))
+      if (version) await source.updateVersion?.(version.id, findChangedFields(now, input))
       else {
         if (!source.saveVersion) return
         await ed.flush()

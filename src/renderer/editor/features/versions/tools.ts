@@ -1,4 +1,4 @@
-import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { type AgentRuns, limited, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
 import { exportAllowed, NO_EXPORT } from '../../controller/permissions.ts'
 import type { VersionInfo, VersionInput } from '../../source/contract.ts'
@@ -22,7 +22,9 @@ function loadVersions({ ed }: ToolEnv): Promise<VersionInfo[]> {
 async function listVersions(env: ToolEnv, { limit, named }: Args): Promise<ToolResult> {
   const versions = await loadVersions(env)
   const shown = versions.filter(({ kind }) => named !== true || kind !== 'autosave')
-  return textResult({ versions: shown.slice(0, Math.round(limited(limit, 1, 200, 50))).map(toolOutputOf) })
+  return createTextResult({
+    versions: shown.slice(0, Math.round(limited(limit, 1, 200, 50))).map(toolOutputOf),
+  })
 }
 
 async function saveVersion(env: ToolEnv, { id, title, description }: Args): Promise<ToolResult> {
@@ -37,14 +39,14 @@ async function saveVersion(env: ToolEnv, { id, title, description }: Args): Prom
     if (!source.updateVersion) return refuse("Versions can't be renamed here.")
     const updated = await source.updateVersion(textArg(id, 'id', 200), input)
     versionsChanged()
-    return textResult({ updated: toolOutputOf(updated) })
+    return createTextResult({ updated: toolOutputOf(updated) })
   }
   if (!source.saveVersion) return refuse("Versions can't be saved here.")
   // Save all pending edits first, so that the version includes them.
   await ed.flush()
   const saved = await source.saveVersion(input)
   versionsChanged()
-  return textResult({ saved: toolOutputOf(saved) })
+  return createTextResult({ saved: toolOutputOf(saved) })
 }
 
 async function restoreVersionTool(env: ToolEnv, args: Args): Promise<ToolResult> {
@@ -56,12 +58,12 @@ async function restoreVersionTool(env: ToolEnv, args: Args): Promise<ToolResult>
     if (!exportAllowed(ed)) refuse(NO_EXPORT)
     if (!ed.source.duplicateVersion) return refuse("Versions can't be duplicated here.")
     const { fileKey, name } = await ed.source.duplicateVersion(id)
-    return textResult({ duplicated: { fileKey, name }, note: 'A new file in Drafts.' })
+    return createTextResult({ duplicated: { fileKey, name }, note: 'A new file in Drafts.' })
   }
   if (!ed.source.restoreVersion) return refuse("Versions can't be restored here.")
   if (!(await restoreVersion(ed, version, version.title ?? undefined)))
     return refuse("The version couldn't be restored.")
-  return textResult({
+  return createTextResult({
     restored: toolOutputOf(version),
     note: "A step of the user's own history: their undo takes it back.",
   })

@@ -1,7 +1,7 @@
 import type { VuzirPasteReport } from '../../../../shared/clipboard/index.ts'
 import { mapValue } from '../../../../shared/document/index.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
-import { sniffImage } from '../../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../../shared/media/sniff.ts'
 import { decodeMessage, encodeMessage, MODEL, type NodeChange } from '../../../../shared/schema/index.ts'
 import type { VuzirErrorCode, VuzirFailure, VuzirImages } from '../../../../shared/vuzir/calls.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
@@ -105,7 +105,7 @@ async function storeDownloadedImages(ed: EditorController, images: VuzirImages['
   const renames = new Map<string, string>()
   const stored: string[] = []
   for (const { hash, bytes } of images) {
-    const mime = sniffImage(bytes)
+    const mime = detectImageType(bytes)
     const kept = mime && (await store?.put(bytes, mime).catch(() => null))
     if (!kept) continue
     stored.push(kept)

@@ -1,6 +1,6 @@
 /** Images as layers show them: cropped, rotated, scaled or tiled. */
-import { apply } from '../../../../shared/geometry/matrix.ts'
-import { imageMap, type PlacedImage } from '../../../../shared/look/image-map.ts'
+import { transformPoint } from '../../../../shared/geometry/matrix.ts'
+import { type PlacedImage, placeImage } from '../../../../shared/look/image-map.ts'
 import { rasterizePolygon } from './mask.ts'
 import { blank, clamp, type Mask, type PixelImage, round } from './picture.ts'
 
@@ -22,7 +22,7 @@ export interface Placement {
 const MAX_DRAWN_SIDE = 4096
 
 const imageMapOf = ({ paint, size }: Placement, image: Size) => {
-  const map = imageMap(paint, size.width, size.height, image)
+  const map = placeImage(paint, size.width, size.height, image)
   // The image may be a smaller version of the one for which the paint was created.
   return { ...map, density: (map.density * image.width) / (paint.originalImageWidth || image.width) }
 }
@@ -45,7 +45,7 @@ export function drawPaint(
   const near = 1e-9
   for (let y = 0, at = 0; y < height; y++) {
     for (let x = 0; x < width; x++, at += 4) {
-      let { x: u, y: v } = apply(toPicture, (x + 0.5) * sx, (y + 0.5) * sy)
+      let { x: u, y: v } = transformPoint(toPicture, (x + 0.5) * sx, (y + 0.5) * sy)
       if (tiled) {
         u -= Math.floor(u)
         v -= Math.floor(v)
@@ -100,7 +100,7 @@ export function lassoMask(area: readonly Point[], { size }: Placement, { width, 
 export function pictureMask(area: readonly Point[], placement: Placement, image: Size): Mask {
   const { toPicture } = imageMapOf(placement, image)
   const points = area.map((point) => {
-    const { x, y } = apply(toPicture, point.x, point.y)
+    const { x, y } = transformPoint(toPicture, point.x, point.y)
     return { x: x * image.width, y: y * image.height }
   })
   return rasterizePolygon(points, image.width, image.height)

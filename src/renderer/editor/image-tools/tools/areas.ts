@@ -1,6 +1,6 @@
 /** Tools that change the part of an image within a lasso: Erase, Isolate and Blur. */
 
-import { AiRunError, cancelled } from '../../../../shared/ai/errors.ts'
+import { AiRunError, createCancelledError } from '../../../../shared/ai/errors.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { placedFile, type Run, type ToolEnv, writeStep } from '../env.ts'
@@ -41,7 +41,7 @@ export async function eraseArea(
   const { route, ratios } = await routeFor(hooks, 'erase-object', run.route)
   const provider = routes.find(({ providerId, available }) => available && providerId === route.providerId)
   const who = await ensureModel(hooks, 'lama', signal, provider?.label)
-  if (who === 'declined') throw cancelled()
+  if (who === 'declined') throw createCancelledError()
   let erased: Changed | null
   if (who === 'ready') {
     const step = { action: 'erase-object', model: 'lama', megapixels: covers.megapixels } as const

@@ -2,11 +2,11 @@
 import { AiRunError } from '../../../../shared/ai/errors.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { effective } from '../../../../shared/document/absent.ts'
-import { isFlow, takesPicture } from '../../../../shared/document/kinds.ts'
+import { canHaveImageFill, isAutoLayoutMode } from '../../../../shared/document/kinds.ts'
 import { multiply, translation } from '../../../../shared/geometry/matrix.ts'
-import { ownSize } from '../../../../shared/geometry/sizing.ts'
+import { fixedSizingIfFilling } from '../../../../shared/geometry/sizing.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { clip } from '../../../../shared/text/clip.ts'
+import { truncateText } from '../../../../shared/text/clip.ts'
 import { IDENTITY_MATRIX, imagePaint } from '../../images/paints.ts'
 import { placedFile, type Run, type ToolEnv, writeStep } from '../env.ts'
 import type { Insets } from '../pixels/picture.ts'
@@ -80,9 +80,9 @@ export async function expandImage(
         size: { x: size.x + left + right, y: size.y + top + bottom },
         // Move the layer back by the new margins, so that the original part of the image stays in place.
         transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(-left, -top)),
-        ...(isFlow(node.stackMode) && expandedPadding(node, insets)),
-        ...(left + right > 0 && ownSize(node, parent, 'x')),
-        ...(top + bottom > 0 && ownSize(node, parent, 'y')),
+        ...(isAutoLayoutMode(node.stackMode) && expandedPadding(node, insets)),
+        ...(left + right > 0 && fixedSizingIfFilling(node, parent, 'x')),
+        ...(top + bottom > 0 && fixedSizingIfFilling(node, parent, 'y')),
       },
       { keepChildren: true },
     )
@@ -134,7 +134,7 @@ export async function makeImage(
   const chosen = ed.selection.join()
   const ids = run.target === undefined ? ed.selection : run.target === null ? [] : [run.target]
   const only = ids.length === 1 ? ed.store.readNode(ids[0]!) : null
-  const layer = only && takesPicture(only) ? only : null
+  const layer = only && canHaveImageFill(only) ? only : null
   await mustTake(ed, layer && { id: layer.guid, node: layer })
   await hooks.checkCredits('make-image')
   const { route } = await routeFor(hooks, 'make-image', run.route)
@@ -144,7 +144,7 @@ export async function makeImage(
   const picture = await apiImage(hooks, question, signal, (answer) =>
     pictures('takeMade', { answer }, { signal }),
   )
-  const name = clip(prompt.trim().replace(/\s+/g, ' '), NAME_LENGTH).trim() || t('Image')
+  const name = truncateText(prompt.trim().replace(/\s+/g, ' '), NAME_LENGTH).trim() || t('Image')
   const made = await io.put(picture, name)
   const id = await writeStep(env, 'Make an image', run, () => {
     if (!layer) return insertInView(ed, made)

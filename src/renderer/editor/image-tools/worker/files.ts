@@ -1,5 +1,5 @@
 /** Reading and writing image files without losing colours outside sRGB. */
-import { convertPixels, encodePixels, type Profile } from '../../../../shared/export/images.ts'
+import { type ColorProfile, convertPixels, encodePixels } from '../../../../shared/export/images.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import { decodeUntouched } from '../../images/decode.ts'
 import { type EncodedImage, importSize, TIER_QUALITY, TIER_SIZE } from '../../images/import.ts'
@@ -33,7 +33,7 @@ export interface PictureText {
  * Decodes an image file. The colours of wide-gamut photos aren't converted to sRGB; `profile` says which colour space
  * the values belong to.
  */
-export async function readPicture(bytes: Uint8Array): Promise<{ image: PixelImage; profile: Profile }> {
+export async function readPicture(bytes: Uint8Array): Promise<{ image: PixelImage; profile: ColorProfile }> {
   const { bitmap, profile } = await decodeUntouched(bytes)
   const { width, height } = bitmap
   const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })
@@ -47,7 +47,7 @@ export async function readPicture(bytes: Uint8Array): Promise<{ image: PixelImag
   }
 }
 
-export async function writePicture(drawn: PixelImage, profile: Profile = 'SRGB'): Promise<PictureFile> {
+export async function writePicture(drawn: PixelImage, profile: ColorProfile = 'SRGB'): Promise<PictureFile> {
   // Images that users import have the same size limit.
   const { width, height } = importSize(drawn.width, drawn.height)
   const image = width < drawn.width ? resize(drawn, width, height) : drawn
@@ -65,7 +65,7 @@ export async function writePicture(drawn: PixelImage, profile: Profile = 'SRGB')
 async function encodeImageFile(
   { width, height, data }: PixelImage,
   mime: string,
-  profile: Profile,
+  profile: ColorProfile,
   quality?: number,
 ): Promise<EncodedImage> {
   const bytes = await encodePixels({ pixels: data, width, height }, mime, quality, profile)
@@ -77,5 +77,5 @@ export async function writeText(image: PixelImage): Promise<PictureText> {
   return { data: bytesToBase64(bytes), width, height }
 }
 
-export const inProfile = (image: PixelImage, from: Profile, to: Profile): PixelImage =>
+export const inProfile = (image: PixelImage, from: ColorProfile, to: ColorProfile): PixelImage =>
   from === to ? image : { ...image, data: convertPixels(image.data, from, to) }

@@ -1,5 +1,5 @@
-import { imageInfo } from '../../../../shared/media/image-info.ts'
-import { base64Bytes } from '../../../../shared/media/sniff.ts'
+import { readImageInfo } from '../../../../shared/media/image-info.ts'
+import { decodeBase64 } from '../../../../shared/media/sniff.ts'
 import type { Work } from '../../../models/line.ts'
 import { blurArea } from '../pixels/blur.ts'
 import { expandCanvas, recomposite } from '../pixels/expand.ts'
@@ -54,9 +54,9 @@ const nearestRatio = ({ width, height }: { width: number; height: number }, rati
 
 /** Decodes a provider's image, and converts it to the colour space of the image that it will be inserted into. */
 async function decodeResult(answer: string, profile: 'SRGB' | 'DISPLAY_P3') {
-  const bytes = base64Bytes(answer)
+  const bytes = decodeBase64(answer)
   if (!bytes) throw new Error('The answer is no picture.')
-  const size = imageInfo(bytes)
+  const size = readImageInfo(bytes)
   // Check the size before decoding: a file can claim dimensions that would take gigabytes of memory.
   if (size && Math.max(size.width, size.height) > MAX_RESULT_SIDE)
     throw new Error(`The answer is too large: ${size.width} × ${size.height} px.`)

@@ -1,4 +1,4 @@
-import { lackingText } from '../../../../shared/export/lacking.ts'
+import { missingContentMessage } from '../../../../shared/export/lacking.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { isStoreError } from '../../../../shared/store/index.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
@@ -84,7 +84,7 @@ export function publishInBackground(
   const done = publishLibrary(ed, draft, choices, onProgress, onUpload).then(
     (published) => {
       end()
-      const lacking = lackingText({ images: published.missing ?? 0, texts: 0 })
+      const lacking = missingContentMessage({ images: published.missing ?? 0, texts: 0 })
       const message = [t('Library published'), lacking].filter(Boolean).join('. ')
       if (published.recorded) showToast({ kind: 'success', message })
       else showToast({ kind: 'error', message: t("Library published, but this file couldn't record it yet") })

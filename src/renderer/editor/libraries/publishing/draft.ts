@@ -1,6 +1,6 @@
 import type { Engine } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { readSocial, templateIn, templateSlotsIn } from '../../../../shared/social/index.ts'
+import { readSocialRecord, readTemplate, templateSlotsIn } from '../../../../shared/social/index.ts'
 import {
   type AssetDescription,
   isStoreError,
@@ -8,7 +8,7 @@ import {
   type LibraryVersion,
   type PublishPreview,
 } from '../../../../shared/store/index.ts'
-import { LIMITS } from '../../../../shared/variables/values.ts'
+import { VARIABLE_LIMITS } from '../../../../shared/variables/values.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { nextTask } from '../../session/idle.ts'
 import { isMainKind, type OwnAsset, ownAssets } from '../held.ts'
@@ -72,8 +72,8 @@ async function encodeAssets(
 /** Returns the data of a template for social media posts. Other files find the template in the library by it. */
 function socialTemplateOf({ engine }: EditorController, id: string): Pick<AssetDescription, 'social'> {
   const data = engine.readNode(id, { fields: ['pluginData'] })?.pluginData
-  const template = readSocial(data, 'template')
-  if (!templateIn(template)) return {}
+  const template = readSocialRecord(data, 'template')
+  if (!readTemplate(template)) return {}
   const layers = engine.readNodes([id], { fields: ['pluginData'], subtree: true })
   return { social: { template, slots: templateSlotsIn(layers) } }
 }
@@ -221,8 +221,9 @@ export function publishLimitErrors(
     if (kind === 'VARIABLE' && !softDeleted)
       variables.set(collectionId, (variables.get(collectionId) ?? 0) + 1)
   for (const { key, guid } of collections) {
-    if ((modes.get(guid) ?? 0) > LIMITS.modes) errors.set(key, 'TOO_MANY_MODES_ERROR')
-    else if ((variables.get(guid) ?? 0) > LIMITS.variables) errors.set(key, 'TOO_MANY_VARIABLES_ERROR')
+    if ((modes.get(guid) ?? 0) > VARIABLE_LIMITS.modes) errors.set(key, 'TOO_MANY_MODES_ERROR')
+    else if ((variables.get(guid) ?? 0) > VARIABLE_LIMITS.variables)
+      errors.set(key, 'TOO_MANY_VARIABLES_ERROR')
   }
   return errors
 }

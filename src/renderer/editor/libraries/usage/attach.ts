@@ -1,5 +1,5 @@
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
-import { refsIn, VARIABLE_FIELDS } from '../../../../shared/library-usage/references.ts'
+import { layerReferencesOf, VARIABLE_FIELDS } from '../../../../shared/library-usage/references.ts'
 import type { AssetType } from '../../../../shared/library-usage/usage.ts'
 import type { NodeChange } from '../../../../shared/schema/index.ts'
 import { isLocalLibraryKey } from '../../../../shared/store/index.ts'
@@ -87,7 +87,7 @@ function createUsageSource({ engine }: Pick<File, 'engine'>): UsageWorld {
       try {
         return engine
           .readNodes([...ids], { fields: FIELDS })
-          .map((node) => ({ id: node.guid, refs: refsIn(node as unknown as NodeChange, true) }))
+          .map((node) => ({ id: node.guid, refs: layerReferencesOf(node as unknown as NodeChange, true) }))
       } catch {
         // Without this information, some uses aren't counted, but none are counted wrongly.
         return []

@@ -1,14 +1,14 @@
-import { fieldsOfChange } from '../../../../shared/document/index.ts'
+import { changedFieldNames } from '../../../../shared/document/index.ts'
 import {
-  type NodeRefs,
-  refsIn,
+  type LayerReferences,
+  layerReferencesOf,
   VARIABLE_FIELDS,
   VARIABLE_SOURCES,
   type VariableSource,
 } from '../../../../shared/library-usage/references.ts'
 import type { AssetType, UsageAction } from '../../../../shared/library-usage/usage.ts'
 import { guidKey, type NodeChange } from '../../../../shared/schema/index.ts'
-import { SLOT_FIELDS, STYLE_SLOTS, type StyleSlot } from '../../../../shared/styles/styles.ts'
+import { FIELDS_BY_STYLE_SLOT, STYLE_SLOTS, type StyleSlot } from '../../../../shared/styles/styles.ts'
 import { idText } from '../../../../shared/variables/values.ts'
 
 /** The file's copy of a library asset. */
@@ -40,9 +40,9 @@ export interface Copies {
 interface Changed {
   id: string
   change: NodeChange
-  refs: NodeRefs
+  refs: LayerReferences
   isNew: boolean
-  before: NodeRefs | undefined
+  before: LayerReferences | undefined
 }
 
 type CountAsset = (copy: UsageCopy, action: UsageAction) => void
@@ -62,7 +62,7 @@ const isNew = ({ phase }: NodeChange) => phase === 'CREATED'
 export function countUsage(
   changes: readonly NodeChange[],
   label: string,
-  known: ReadonlyMap<string, NodeRefs>,
+  known: ReadonlyMap<string, LayerReferences>,
   copies: Copies,
 ): UsageCount[] {
   const byId = new Map<string, NodeChange>()
@@ -88,7 +88,7 @@ export function countUsage(
     const changed: Changed = {
       id,
       change,
-      refs: refsIn(change, created),
+      refs: layerReferencesOf(change, created),
       isNew: created,
       before: created ? undefined : known.get(id),
     }
@@ -174,10 +174,10 @@ function countStyles(
   tell: CountAsset,
 ): ReadonlySet<string> {
   const styled = new Set<string>()
-  const written = new Set<string>(fieldsOfChange(change))
+  const written = new Set<string>(changedFieldNames(change))
   /** Whether the style was detached or replaced by plain values. Detaching alone leaves the values unchanged. */
   const isFreed = (slot: StyleSlot) =>
-    label === 'Detach style' || SLOT_FIELDS[slot].some((field) => written.has(field))
+    label === 'Detach style' || FIELDS_BY_STYLE_SLOT[slot].some((field) => written.has(field))
   for (const slot of STYLE_SLOTS) {
     const id = refs.styles[slot]
     if (id === undefined) continue
@@ -206,7 +206,7 @@ function countVariables(
 ) {
   const isFreed = (source: VariableSource) =>
     label === 'Detach variable' ||
-    (source === 'params' && fieldsOfChange(change).some((field) => !FIELDS_WITHOUT_VALUE.has(field)))
+    (source === 'params' && changedFieldNames(change).some((field) => !FIELDS_WITHOUT_VALUE.has(field)))
   for (const source of VARIABLE_SOURCES) {
     const bound = refs.vars[source]
     if (!bound) continue

@@ -1,4 +1,4 @@
-import { type NodeRefs, refsIn } from '../../../../shared/library-usage/references.ts'
+import { type LayerReferences, layerReferencesOf } from '../../../../shared/library-usage/references.ts'
 import { guidKey, type NodeChange } from '../../../../shared/schema/index.ts'
 import { type Copies, countKey, countUsage, type UsageCount } from './counting.ts'
 
@@ -6,7 +6,7 @@ export interface UsageWorld extends Copies {
   /** Call this when the file's copies of library assets have changed. */
   invalidate(): void
   /** Returns the styles, variables and components to which some layers currently refer. */
-  read(ids: readonly string[]): { id: string; refs: NodeRefs }[]
+  read(ids: readonly string[]): { id: string; refs: LayerReferences }[]
 }
 
 const DEBOUNCE_MS = 2000
@@ -16,7 +16,7 @@ const MAX_KNOWN_LAYERS = 50_000
 /** Counts which library assets the user inserts and detaches, and passes the figures on after a short delay. */
 export class LibraryUsageRecorder {
   /** What each layer referred to when it was last seen. A change contains only the new references. */
-  readonly #known = new Map<string, NodeRefs>()
+  readonly #known = new Map<string, LayerReferences>()
   #pending = new Map<string, UsageCount>()
   #timer: ReturnType<typeof setTimeout> | undefined
 
@@ -55,7 +55,7 @@ export class LibraryUsageRecorder {
         continue
       }
       const isNew = change.phase === 'CREATED'
-      const refs = refsIn(change, isNew)
+      const refs = layerReferencesOf(change, isNew)
       const old = isNew ? undefined : this.#known.get(id)
       this.#known.set(id, {
         ...old,

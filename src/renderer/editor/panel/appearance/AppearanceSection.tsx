@@ -3,8 +3,8 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { hasCorners } from '../../../../shared/document/kinds.ts'
 import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
 import {
-  BLEND_LABEL,
-  BLEND_MODES,
+  BLEND_MODE_LABELS,
+  BLEND_MODE_MENU,
   type ChangeInfo,
   Icon,
   type IconName,
@@ -278,10 +278,10 @@ function BlendModeButton({ nodes }: Props) {
       // Previewing a blend mode changes the layers. The check mark stays at the mode that they had when the menu was
       // opened.
       entries={() =>
-        (['PASS_THROUGH', '-', ...BLEND_MODES] as const).map((mode) =>
+        (['PASS_THROUGH', '-', ...BLEND_MODE_MENU] as const).map((mode) =>
           mode === '-'
             ? mode
-            : { id: mode, label: t(BLEND_LABEL[mode] ?? mode), checked: mode === (opened ?? value) },
+            : { id: mode, label: t(BLEND_MODE_LABELS[mode] ?? mode), checked: mode === (opened ?? value) },
         )
       }
       onHighlight={(id) => {

@@ -1,6 +1,10 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo, Mixed } from '../../../../shared/design/interaction.ts'
-import { CORNER_FIELDS, cornerOf as drawnCorner, effective } from '../../../../shared/document/absent.ts'
+import {
+  CORNER_FIELDS,
+  effectiveCornerRadius as drawnCorner,
+  effective,
+} from '../../../../shared/document/absent.ts'
 import { hasCorners } from '../../../../shared/document/kinds.ts'
 import type { Fields } from '../handlers.ts'
 import { commonNumber, mixedNumber } from '../mixed.ts'

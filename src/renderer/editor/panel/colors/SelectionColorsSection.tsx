@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { hexDigits, hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
+import { hexToRgba, hexWithoutHash, rgbToHex } from '../../../../shared/design/color.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, ColorInput, Icon, IconButton, PanelSection, Swatch, useT } from '../../../design/index.ts'
 import { keyOf, useEditor, useSelectionColorsVersion } from '../../controller/hooks.ts'
@@ -216,7 +216,7 @@ function ColorRow({ color: entry, onPick }: { color: SelectionColor; onPick: (an
           color={gradient ? paintSwatch(gradient, null) : hex}
           opacity={toPercent(opacity)}
           valueLabel={kind}
-          swatchLabel={kind ?? t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
+          swatchLabel={kind ?? t('Solid color hex: {hex}', { hex: hexWithoutHash(hex).toUpperCase() })}
           onColor={(typed, info, percent) => {
             const next = hexToRgba(typed)
             if (next)

@@ -1,8 +1,8 @@
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { rgbToHex } from '../../../../shared/design/color.ts'
-import { isInner, isShape, isText } from '../../../../shared/document/kinds.ts'
+import { isIdInsideInstance, isShape, isText } from '../../../../shared/document/kinds.ts'
 import { decodeNetwork } from '../../../../shared/look/network.ts'
-import { paintVariable } from '../../../../shared/variables/records.ts'
+import { colorVariableId } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isGradientType, type Paint } from '../../images/paints.ts'
 import { swatchText } from '../paints/swatches.ts'
@@ -119,7 +119,7 @@ function readColorOf(paint: Paint): PaintColor | null {
     return first ? { key: gradientKey(paint), color: { ...first, a: 1 }, opacity, gradient: paint } : null
   }
   if (paint.type !== 'SOLID' || !color) return null
-  const variable = paintVariable(paint)
+  const variable = colorVariableId(paint)
   return variable
     ? { key: `var:${variable}`, color: { ...color, a: color.a ?? 1 }, opacity, variable }
     : { key: colorKey(color, opacity), color: { ...color, a: 1 }, opacity }
@@ -150,7 +150,7 @@ function paintLists(engine: Engine, node: NodeRecord): PaintList[] {
   const lists: PaintList[] = []
   // In an instance, the areas of a shape can't be changed, so leave them out.
   const colored =
-    isInner(node.guid) && node.vectorData ? [] : partStyles(node).filter((run) => run.fillPaints)
+    isIdInsideInstance(node.guid) && node.vectorData ? [] : partStyles(node).filter((run) => run.fillPaints)
   const own = new Set(colored.map(({ styleID }) => styleID))
   const covered = own.size > 0 && styleNumbersIn(engine, node).every((id) => own.has(id))
   if (fillPaints && !covered)

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
-import { wentTo } from '../../../../shared/document/index.ts'
+import { findMovedEntries } from '../../../../shared/document/index.ts'
 import { aliasData } from '../../../../shared/variables/values.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -85,7 +85,7 @@ export class FollowedUses {
       let to = moves.get(key)
       if (to === undefined) {
         const [before, after] = [this.#lists.get(key), paintListOf(nodes.get(use.guid), use)]
-        moves.set(key, (to = before && before !== after ? wentTo(before, after) : null))
+        moves.set(key, (to = before && before !== after ? findMovedEntries(before, after) : null))
         this.#lists.set(key, after)
       }
       const index = to ? to[use.index] : use.index

@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { isInner } from '../../../../shared/document/kinds.ts'
+import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
 import { Icon, tooltipProps, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, isEnabled, runEditorCommand } from '../../commands/index.ts'
 import { assetLabel } from '../../components/labels.ts'
@@ -34,7 +34,7 @@ export function InstanceHeader({ nodes }: SectionProps) {
   const main = engineInfo(ed, node.guid)?.main ?? null
   const { set } = componentContext(ed, nodes)
   const parent = parentOf(ed, node)
-  const inFrame = parent !== null && parent.type !== 'SECTION' && !isInner(node.guid)
+  const inFrame = parent !== null && parent.type !== 'SECTION' && !isIdInsideInstance(node.guid)
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key !== 'Enter' && event.key !== ' ') return
     event.preventDefault()

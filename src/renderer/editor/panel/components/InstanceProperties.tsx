@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { variantToggle } from '../../../../shared/components/variants.ts'
-import { isInner } from '../../../../shared/document/kinds.ts'
+import { findToggleValues } from '../../../../shared/components/variants.ts'
+import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
 import type { VarType } from '../../../../shared/variables/values.ts'
 import { Button, Icon, Select, Switch, tooltipProps, useT } from '../../../design/index.ts'
@@ -115,7 +115,7 @@ function InstancePropertyRow({ instance, row }: RowProps) {
           label={name}
           bound={row.variable}
           types={types}
-          consumer={isInner(instance) ? undefined : instance}
+          consumer={isIdInsideInstance(instance) ? undefined : instance}
           onBind={(variable) => bindPropertyVariable(ed, instance, name, variable)}
         >
           {control}
@@ -136,7 +136,7 @@ function PropertyValueControl({ instance, row }: RowProps) {
     case 'VARIANT': {
       const { options = [], variantValue = '' } = row
       const choose = (next: string) => void setVariant(ed, instance, name, next)
-      const pair = variantToggle(options)
+      const pair = findToggleValues(options)
       return pair ? (
         <Switch
           label={name}

@@ -1,6 +1,6 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { sortedDefs } from '../../../../shared/components/properties.ts'
+import { sortPropertyDefs } from '../../../../shared/components/properties.ts'
 import {
   type DefLike,
   type VariantProperty,
@@ -111,7 +111,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
   }
   useEffect(() => () => highlight([]), [])
 
-  const defs = sortedDefs((owner.componentPropDefs ?? []) as DefLike[]) as PropertyDef[]
+  const defs = sortPropertyDefs((owner.componentPropDefs ?? []) as DefLike[]) as PropertyDef[]
   const { drag, press } = usePropertyDrag(
     defs,
     () => highlight([]),

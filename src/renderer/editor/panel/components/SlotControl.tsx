@@ -1,5 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
-import { slotGuidelines, slotMax, slotMin, slotViolations } from '../../../../shared/components/lists.ts'
+import {
+  maxSlotChildren,
+  minSlotChildren,
+  slotGuidelines,
+  slotViolations,
+} from '../../../../shared/components/lists.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, Icon, IconButton, MenuButton, Popover, showToast, useT } from '../../../design/index.ts'
 import { addInstanceToSlot, clearSlot, resetSlot, slotState } from '../../components/actions.ts'
@@ -22,7 +27,7 @@ export function SlotControl({ row }: { row: PropertyRow }) {
   const state = slotState(ed, row)
   const { children = [], preferredCount = 0 } = state ?? {}
   const violations = slotViolations(config, children, preferredCount)
-  const max = slotMax(config) ?? 0
+  const max = maxSlotChildren(config) ?? 0
 
   const isOver = violations.includes('ABOVE_MAX')
   const wasOver = useRef(isOver)
@@ -37,7 +42,7 @@ export function SlotControl({ row }: { row: PropertyRow }) {
   if (!state) return <span className="design-quiet">{t('Slot')}</span>
   const { ref } = state
   const count = children.length
-  const limited = slotMin(config) !== null || slotMax(config) !== null || preferredCount > 0
+  const limited = minSlotChildren(config) !== null || maxSlotChildren(config) !== null || preferredCount > 0
   const add = (asset: ComponentAsset) => {
     const { selection } = ed
     // keep the instance selected instead of the new layer, so that the user can add more layers

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { canBind } from '../../../../shared/components/properties.ts'
-import { isComponent, isInner } from '../../../../shared/document/kinds.ts'
+import { isComponent, isIdInsideInstance } from '../../../../shared/document/kinds.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
 import { derivedId, type PropertyDef, parseDerivedId } from '../../components/instance-model.ts'
 import { boundProperty } from '../../components/properties.ts'
@@ -39,7 +39,7 @@ const MAX_BOUND_LAYERS = 200
 export function layersTogether(refs: readonly string[]): Pick<BindTarget, 'layer' | 'also'> | null {
   const [layer, ...also] = refs
   if (!layer || also.length >= MAX_BOUND_LAYERS) return null
-  return also.length > 0 && refs.some(isInner) ? null : { layer, also }
+  return also.length > 0 && refs.some(isIdInsideInstance) ? null : { layer, also }
 }
 
 function propertyBindingOf(ed: EditorController, target: BindTarget): BindData | null {

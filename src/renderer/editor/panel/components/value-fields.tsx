@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
-import { evaluate, formatNumber } from '../../../../shared/design/expression.ts'
+import { evaluateConstantExpression, formatNumber } from '../../../../shared/design/expression.ts'
 import { selectAllOnClick, TextInput } from '../../../design/index.ts'
 
 interface TextProps {
@@ -56,7 +56,7 @@ export const formatPropertyNumber = (value: number | undefined): string =>
  * invalid.
  */
 function parsePropertyNumber(text: string): number | null {
-  const value = evaluate(text.replace(',', '.'))
+  const value = evaluateConstantExpression(text.replace(',', '.'))
   return Number.isNaN(value) ? null : value
 }
 

@@ -1,13 +1,13 @@
 import { type ReactNode, useEffect, useRef } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
-import { NOISE_SIZE_MAX, PROGRESSIVE_MAX } from '../../../../shared/look/constants.ts'
+import { MAX_NOISE_SIZE, MAX_PROGRESSIVE_BLUR } from '../../../../shared/look/constants.ts'
 import {
   type Effect,
   type EffectType,
-  fillIns,
-  isProgressive,
-  spreadBlocker,
+  isProgressiveBlur,
+  missingEffectDefaults,
+  reasonAgainstShadowSpread,
 } from '../../../../shared/look/effects.ts'
 import { trackPointer } from '../../../design/color/track-pointer.ts'
 import {
@@ -170,7 +170,7 @@ export function EffectFields(props: EffectFieldsProps) {
   switch (effect.type) {
     case 'DROP_SHADOW':
     case 'INNER_SHADOW': {
-      const blocked = spreadBlocker(nodes)
+      const blocked = reasonAgainstShadowSpread(nodes)
       const offset = { x: 0, y: 0, ...effect.offset }
       const offsetField = (axis: 'x' | 'y') => (
         <EffectVariableField
@@ -209,7 +209,7 @@ export function EffectFields(props: EffectFieldsProps) {
     }
     case 'FOREGROUND_BLUR':
     case 'BACKGROUND_BLUR': {
-      const progressive = isProgressive(effect)
+      const progressive = isProgressiveBlur(effect)
       return [
         choiceRow(
           'Blur kind',
@@ -220,13 +220,19 @@ export function EffectFields(props: EffectFieldsProps) {
           ],
           (kind) => {
             const next = { ...effect, blurOpType: kind as Effect['blurOpType'] }
-            onChange({ ...next, ...fillIns(next, effect.type as EffectType, lineOnly) }, PICKED_CHANGE)
+            onChange(
+              { ...next, ...missingEffectDefaults(next, effect.type as EffectType, lineOnly) },
+              PICKED_CHANGE,
+            )
           },
         ),
         progressive &&
-          numberRow('startRadius', 'Start', { max: PROGRESSIVE_MAX, onFocus: () => onHandle?.('START') }),
+          numberRow('startRadius', 'Start', {
+            max: MAX_PROGRESSIVE_BLUR,
+            onFocus: () => onHandle?.('START'),
+          }),
         numberRow('radius', progressive ? 'End' : 'Blur', {
-          max: progressive ? PROGRESSIVE_MAX : undefined,
+          max: progressive ? MAX_PROGRESSIVE_BLUR : undefined,
           range: SLIDER_RANGE.radius,
           bind: 'radius',
           onFocus: () => onHandle?.('END'),
@@ -299,7 +305,7 @@ function GrainSizeRows({ effect, set, onCancel }: PartProps) {
           label={t('{name} X', { name: t('Size') })}
           prefix="X"
           min={0}
-          max={NOISE_SIZE_MAX}
+          max={MAX_NOISE_SIZE}
           value={size.x}
           onChange={setX}
           onCancel={onCancel}
@@ -311,7 +317,7 @@ function GrainSizeRows({ effect, set, onCancel }: PartProps) {
           label={t('{name} Y', { name: t('Size') })}
           prefix="Y"
           min={0}
-          max={NOISE_SIZE_MAX}
+          max={MAX_NOISE_SIZE}
           value={linked ? null : size.y}
           placeholder={String(Math.round(size.x * 100) / 100)}
           onClear={() => setY(size.x, PICKED_CHANGE)}

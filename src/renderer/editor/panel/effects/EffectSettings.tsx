@@ -1,8 +1,13 @@
 import { useRef } from 'react'
-import { type Effect, type EffectType, isShadow, withEffectType } from '../../../../shared/look/effects.ts'
 import {
-  BLEND_LABEL,
-  BLEND_MODES,
+  changeEffectType,
+  type Effect,
+  type EffectType,
+  isShadowType,
+} from '../../../../shared/look/effects.ts'
+import {
+  BLEND_MODE_LABELS,
+  BLEND_MODE_MENU,
   type ChangeInfo,
   Icon,
   MenuButton,
@@ -39,8 +44,10 @@ function EffectBlendMenu({ value, onChange }: { value: string; onChange: (mode: 
       flip
       tooltip
       align="end"
-      entries={BLEND_MODES.map((mode) =>
-        mode === '-' ? mode : { id: mode, label: t(BLEND_LABEL[mode] ?? mode), checked: mode === value },
+      entries={BLEND_MODE_MENU.map((mode) =>
+        mode === '-'
+          ? mode
+          : { id: mode, label: t(BLEND_MODE_LABELS[mode] ?? mode), checked: mode === value },
       )}
       onSelect={onChange}
     >
@@ -60,7 +67,7 @@ export function EffectSettings(props: EffectSettingsProps) {
   const onPreview = (type: string | null) => {
     if (type && type !== 'CUSTOM') {
       effectBeforePreview.current ??= effect
-      onChange(withEffectType(effectBeforePreview.current, type as EffectType, lineOnly), {
+      onChange(changeEffectType(effectBeforePreview.current, type as EffectType, lineOnly), {
         final: false,
         source: 'pick',
       })
@@ -98,14 +105,14 @@ export function EffectSettings(props: EffectSettingsProps) {
               onChange={(type) => {
                 const from = effectBeforePreview.current ?? effect
                 effectBeforePreview.current = null
-                onChange(withEffectType(from, type as EffectType, lineOnly), PICKED_CHANGE)
+                onChange(changeEffectType(from, type as EffectType, lineOnly), PICKED_CHANGE)
               }}
             />
           )}
         </div>
       }
       headerActions={
-        (isShadow(effect.type) || effect.type === 'NOISE') && (
+        (isShadowType(effect.type) || effect.type === 'NOISE') && (
           <EffectBlendMenu
             value={effect.blendMode ?? 'NORMAL'}
             onChange={(blendMode) =>

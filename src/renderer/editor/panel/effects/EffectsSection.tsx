@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import { OK } from '../../../../../engine/index.ts'
 import {
-  defaultEffect,
+  createDefaultEffect,
   type Effect,
   type EffectType,
-  fullTypes,
-  isProgressive,
-  spreadBlocker,
-  vuzirGlass,
+  isProgressiveBlur,
+  reasonAgainstShadowSpread,
+  unavailableEffectTypes,
+  upgradeGlassEffect,
 } from '../../../../shared/look/effects.ts'
 import { Icon, isMixed, MenuButton, type MenuEntry, PanelSection, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -91,7 +91,7 @@ export function EffectsSection({ nodes }: SectionProps) {
     ed,
     refs.length === 1 ? (refs[0] as string) : null,
     open?.index ?? null,
-    !!opened && isProgressive(opened),
+    !!opened && isProgressiveBlur(opened),
   )
   const withReplaced = (index: number, effect: Effect) =>
     effects.map((each, at) => (at === index ? effect : each))
@@ -115,7 +115,7 @@ export function EffectsSection({ nodes }: SectionProps) {
   }
 
   const typeEntries = (before: readonly Effect[]): MenuEntry[] => {
-    const full = fullTypes([...before, { type: 'INNER_SHADOW' }], before.length)
+    const full = unavailableEffectTypes([...before, { type: 'INNER_SHADOW' }], before.length)
     return [
       ...EFFECT_TYPES.map(({ value, label, icon }) => ({
         id: value,
@@ -135,7 +135,7 @@ export function EffectsSection({ nodes }: SectionProps) {
   }
   const withNewEffect = (before: readonly Effect[], type: string) => [
     ...before,
-    defaultEffect(type as EffectType),
+    createDefaultEffect(type as EffectType),
   ]
   // Whether the layers' last effect is only a preview of the type that is highlighted in the menu.
   const isPreviewing = useRef(false)
@@ -203,13 +203,13 @@ export function EffectsSection({ nodes }: SectionProps) {
       </PanelSection>
       {open && opened && (
         <EffectSettings
-          effect={vuzirGlass(opened)}
+          effect={upgradeGlassEffect(opened)}
           nodes={nodes}
           index={open.index}
           anchor={open.anchor}
           // the user drags the handles of a progressive blur on the canvas, which mustn't close the popover
-          ignore={refs.length === 1 && isProgressive(opened) ? ed.canvas : undefined}
-          full={fullTypes(effects, open.index)}
+          ignore={refs.length === 1 && isProgressiveBlur(opened) ? ed.canvas : undefined}
+          full={unavailableEffectTypes(effects, open.index)}
           onChange={(effect, info) =>
             writeEffects(ed, refs, withReplaced(open.index, effect), 'Effect', info)
           }
@@ -243,4 +243,4 @@ export function EffectsSection({ nodes }: SectionProps) {
   )
 }
 // Render the section again when fills change, because they decide whether a shadow can have a spread.
-EffectsSection.shows = { effects: EACH_CHANGE, fillPaints: [spreadBlocker] } satisfies Shows
+EffectsSection.shows = { effects: EACH_CHANGE, fillPaints: [reasonAgainstShadowSpread] } satisfies Shows

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { defaultEffect, type Effect } from '../../../../shared/look/effects.ts'
+import { createDefaultEffect, type Effect } from '../../../../shared/look/effects.ts'
 import { effectSummary, exponentialSlider } from './model.ts'
 
 test("an effect's settings are summarised in one line", () => {
-  expect(effectSummary(defaultEffect())).toBe('X 0 Y 4 B 4 S 0')
+  expect(effectSummary(createDefaultEffect())).toBe('X 0 Y 4 B 4 S 0')
   const noise: Effect = { type: 'NOISE', noiseType: 'DUOTONE', noiseSize: { x: 2, y: 3 }, density: 0.5 }
   expect(effectSummary(noise)).toBe('Duo Size X 2 Size Y 3 D 50%')
 })

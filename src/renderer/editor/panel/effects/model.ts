@@ -1,6 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { NOISE_SIZE_MAX } from '../../../../shared/look/constants.ts'
-import { type Effect, type EffectType, isProgressive } from '../../../../shared/look/effects.ts'
+import { MAX_NOISE_SIZE } from '../../../../shared/look/constants.ts'
+import { type Effect, type EffectType, isProgressiveBlur } from '../../../../shared/look/effects.ts'
 import type { IconName } from '../../../design/index.ts'
 
 /** Effect types that menus offer. The first is also shown for types that this version doesn't know. */
@@ -21,7 +21,7 @@ export const SLIDER_RANGE = {
   radius: [0, 100],
   spread: [-50, 50],
   offset: [-100, 100],
-  noiseSize: [0, NOISE_SIZE_MAX],
+  noiseSize: [0, MAX_NOISE_SIZE],
 } as const
 
 export const SPREAD_REASON = {
@@ -50,7 +50,7 @@ export function effectSummary(effect: Effect): string {
       return `X ${formatShort(effect.offset?.x)} Y ${formatShort(effect.offset?.y)} B ${formatShort(effect.radius)} S ${formatShort(effect.spread)}`
     case 'FOREGROUND_BLUR':
     case 'BACKGROUND_BLUR':
-      return isProgressive(effect)
+      return isProgressiveBlur(effect)
         ? `${t('Progressive')} ${formatShort(effect.startRadius)} → ${formatShort(effect.radius)}`
         : `${t('Uniform')} ${formatShort(effect.radius)}`
     case 'GRAIN':

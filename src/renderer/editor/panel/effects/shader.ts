@@ -1,7 +1,7 @@
 import { tx } from '../../../../shared/i18n/index.ts'
-import { type Effect, fillIns } from '../../../../shared/look/effects.ts'
+import { type Effect, missingEffectDefaults } from '../../../../shared/look/effects.ts'
 import type { ShaderPreset } from '../../../../shared/look/shaders.ts'
-import { shaderPreset } from '../../../../shared/look/shaders.ts'
+import { findShaderPreset } from '../../../../shared/look/shaders.ts'
 import type { Paint } from '../../images/paints.ts'
 
 /** The fields of an effect or a fill that store its shader and the shader's settings. */
@@ -14,7 +14,7 @@ const shaderReferenceOf = (preset: ShaderPreset) =>
   ({ assetRef: { key: preset.key, version: '' } }) as Paint['customEffectId']
 
 export const shaderPresetOf = (target: ShaderTarget): ShaderPreset | undefined =>
-  shaderPreset((target.customEffectId as { assetRef?: { key?: string } } | undefined)?.assetRef?.key)
+  findShaderPreset((target.customEffectId as { assetRef?: { key?: string } } | undefined)?.assetRef?.key)
 
 /**
  * Turns an effect into a shader effect. Its other settings are kept in case the user switches back to the former type.
@@ -22,7 +22,7 @@ export const shaderPresetOf = (target: ShaderTarget): ShaderPreset | undefined =
 export function shaderEffect(preset: ShaderPreset, effect: Effect = { visible: true }): Effect {
   const { componentPropAssignments: _, ...rest } = effect
   const next = { ...rest, type: 'CUSTOM', customEffectId: shaderReferenceOf(preset) } as Effect
-  return { ...next, ...fillIns(next, 'CUSTOM') }
+  return { ...next, ...missingEffectDefaults(next, 'CUSTOM') }
 }
 
 export const shaderPaint = (preset: ShaderPreset, paint: Paint): Paint => ({

@@ -4,12 +4,12 @@ import {
   ANIMATED_FORMATS,
   type AnimatedSettings,
   animatedLabel,
-  animatedOf,
   DEFAULT_ANIMATED,
   FRAME_RATES,
-  settingOf,
+  parseAnimatedSetting,
+  toStoredSetting,
 } from '../../../../shared/export/animated/settings.ts'
-import { QUALITY_LEVELS, sizeText } from '../../../../shared/export/describe.ts'
+import { exportSizeText, QUALITY_LEVELS } from '../../../../shared/export/describe.ts'
 import { parseScale } from '../../../../shared/export/settings.ts'
 import {
   Button,
@@ -45,9 +45,9 @@ export function AnimatedExport({ nodes }: { nodes: readonly NodeRecord[] }) {
   const first = roots[0]
   if (!first) return null
   const entry = animatedSettingOf(first)
-  const settings = entry ? animatedOf(entry) : DEFAULT_ANIMATED
+  const settings = entry ? parseAnimatedSetting(entry) : DEFAULT_ANIMATED
   const change = (fields: Partial<AnimatedSettings>) =>
-    writeAnimated(ed, designs, settingOf({ ...settings, ...fields }))
+    writeAnimated(ed, designs, toStoredSetting({ ...settings, ...fields }))
   const { format } = settings
   const isVideo = format === 'MP4' || format === 'WEBM'
 
@@ -55,7 +55,7 @@ export function AnimatedExport({ nodes }: { nodes: readonly NodeRecord[] }) {
     setBusy(true)
     const jobs = roots.map((node) => {
       const own = animatedSettingOf(node)
-      return { root: node.guid, name: node.name ?? '', settings: own ? animatedOf(own) : settings }
+      return { root: node.guid, name: node.name ?? '', settings: own ? parseAnimatedSetting(own) : settings }
     })
     await exportAnimated(ed, jobs).finally(() => setBusy(false))
   }
@@ -71,7 +71,7 @@ export function AnimatedExport({ nodes }: { nodes: readonly NodeRecord[] }) {
           />
           <TextInput
             label={t('Animation size')}
-            value={sizeText({ constraint: settings.size })}
+            value={exportSizeText({ constraint: settings.size })}
             onCommit={(text) => {
               const size = parseScale(text)
               if (size) change({ size })

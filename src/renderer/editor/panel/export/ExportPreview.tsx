@@ -1,5 +1,10 @@
 import { useEffect, useState } from 'react'
-import { exportFileName, exportMime, formatOf, hasSize } from '../../../../shared/export/describe.ts'
+import {
+  exportFileName,
+  exportFormatOf,
+  hasSelectableSize,
+  mimeOfExport,
+} from '../../../../shared/export/describe.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -16,10 +21,10 @@ const LARGEST_SIDE = 960
  */
 function previewSettingOf(ed: EditorController, refs: readonly string[], setting: Setting): Setting {
   const shown: Setting =
-    formatOf(setting) === 'PDF'
+    exportFormatOf(setting) === 'PDF'
       ? { ...setting, imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value: 1 } }
       : setting
-  if (!hasSize(shown)) return shown
+  if (!hasSelectableSize(shown)) return shown
   const size = ed.engine.exportInfo(refs, shown)?.targets[0]
   if (!size || Math.max(size.width, size.height) <= LARGEST_SIDE) return shown
   const type = size.width > size.height ? 'CONTENT_WIDTH' : 'CONTENT_HEIGHT'
@@ -39,7 +44,7 @@ export function ExportPreview({ refs, setting }: { refs: readonly string[]; sett
       const shown = previewSettingOf(ed, refs, setting)
       const { bytes } = await renderExport(ed, refs, shown)
       if (!current || !bytes) return
-      const type = exportMime(exportFileName('preview', shown))
+      const type = mimeOfExport(exportFileName('preview', shown))
       setAddress(URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })))
     }, DEBOUNCE_MS)
     return () => {

@@ -1,14 +1,19 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { formatLabel, formatOf, hasSize, sizeText } from '../../../../shared/export/describe.ts'
+import {
+  exportFormatLabel,
+  exportFormatOf,
+  exportSizeText,
+  hasSelectableSize,
+} from '../../../../shared/export/describe.ts'
 import {
   nextExportSetting,
   parseScale,
   type Setting,
-  withConstraint,
-  withFormat,
+  withExportFormat,
+  withExportSize,
 } from '../../../../shared/export/settings.ts'
-import { STILL_FORMATS } from '../../../../shared/export/stills.ts'
+import { IMAGE_FORMAT_NAMES } from '../../../../shared/export/stills.ts'
 import {
   Button,
   Icon,
@@ -186,11 +191,11 @@ interface RowProps {
 function ExportSettingRow({ setting, open, onChange, onRemove, onToggle }: RowProps) {
   const t = useT()
   const ed = useEditor()
-  const size = sizeText(setting)
-  const sized = hasSize(setting)
+  const size = exportSizeText(setting)
+  const sized = hasSelectableSize(setting)
   const resize = (text: string) => {
     const constraint = parseScale(text)
-    if (constraint) onChange(withConstraint(setting, constraint))
+    if (constraint) onChange(withExportSize(setting, constraint))
   }
   return (
     <div className="panel-item">
@@ -216,9 +221,9 @@ function ExportSettingRow({ setting, open, onChange, onRemove, onToggle }: RowPr
         </span>
         <Select
           label={t('Export format')}
-          value={formatOf(setting)}
-          options={STILL_FORMATS.map((value) => ({ value, label: formatLabel(value) }))}
-          onChange={(format) => onChange(withFormat(setting, format))}
+          value={exportFormatOf(setting)}
+          options={IMAGE_FORMAT_NAMES.map((value) => ({ value, label: exportFormatLabel(value) }))}
+          onChange={(format) => onChange(withExportFormat(setting, format))}
         />
       </span>
       <span className="panel-item-actions">

@@ -1,12 +1,12 @@
 import {
-  formatOf,
+  exportFormatOf,
   QUALITY_LEVELS,
   type QualityLevel,
-  qualityFor,
   qualityLevel,
+  qualityOfLevel,
 } from '../../../../shared/export/describe.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
-import { STILLS } from '../../../../shared/export/stills.ts'
+import { IMAGE_FORMATS } from '../../../../shared/export/stills.ts'
 import { Checkbox, Popover, Select, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
@@ -31,8 +31,8 @@ export function ExportSettingsPopover({
   const t = useT()
   const ed = useEditor()
   const content = useExportContent(refs)
-  const format = formatOf(setting)
-  const { quality, isResampled, takesOthers } = STILLS[format]
+  const format = exportFormatOf(setting)
+  const { quality, isResampled, takesOthers } = IMAGE_FORMATS[format]
   const set = (fields: Setting) => onChange({ ...setting, ...fields })
   const checkboxRow = (label: string, checked: boolean, fields: (on: boolean) => Setting) => (
     <FormRow>
@@ -81,7 +81,7 @@ export function ExportSettingsPopover({
               label={t('Image quality')}
               value={qualityLevel(setting)}
               options={QUALITY_LEVELS.map(({ value, label }) => ({ value, label: t(label) }))}
-              onChange={(level) => set({ quality: qualityFor(level) })}
+              onChange={(level) => set({ quality: qualityOfLevel(level) })}
             />
           </FormRow>
         )}

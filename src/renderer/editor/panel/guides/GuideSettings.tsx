@@ -1,12 +1,12 @@
 import { tx } from '../../../../shared/i18n/index.ts'
 import {
-  type Guide,
-  type GuideKind,
-  type GuideNumber,
+  type BindableGuideField,
+  bindGuideVariable,
+  changeGuideKind,
   guideKind,
-  guideVariable,
-  withGuideKind,
-  withGuideVariable,
+  guideVariableId,
+  type LayoutGuide,
+  type LayoutGuideKind,
 } from '../../../../shared/look/guides.ts'
 import { type ChangeInfo, NumericInput, Popover, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -16,11 +16,11 @@ import { FormRow, FormRows } from '../Form.tsx'
 import { Bindable } from '../variables/Bindable.tsx'
 import { GUIDE_KINDS } from './model.ts'
 
-type Change = (guide: Guide, info: ChangeInfo) => void
+type Change = (guide: LayoutGuide, info: ChangeInfo) => void
 const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 interface GuideSettingsProps {
-  guide: Guide
+  guide: LayoutGuide
   anchor: Element
   onChange: Change
   onCancel: () => void
@@ -35,9 +35,9 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
   const type = guide.type ?? 'STRETCH'
   const stretch = type === 'STRETCH'
   const color = { r: 1, g: 0, b: 0, a: 0.1, ...guide.color }
-  const set = (fields: Guide, info: ChangeInfo) => onChange({ ...guide, ...fields }, info)
+  const set = (fields: LayoutGuide, info: ChangeInfo) => onChange({ ...guide, ...fields }, info)
 
-  const numberRow = (field: GuideNumber, label: string, least: number, precision = 2) => (
+  const numberRow = (field: BindableGuideField, label: string, least: number, precision = 2) => (
     <FormRow label={t(label)}>
       <GuideNumberField
         guide={guide}
@@ -58,13 +58,13 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
       label={t('Layout guide settings')}
       header={
         <div className="form-header">
-          <Select<GuideKind>
+          <Select<LayoutGuideKind>
             variant="ghost"
             width="hug"
             label={t('Layout guide type')}
             value={kind}
             options={GUIDE_KINDS.map(({ value, label }) => ({ value, label: t(label) }))}
-            onChange={(next) => onChange(withGuideKind(guide, next), PICKED_CHANGE)}
+            onChange={(next) => onChange(changeGuideKind(guide, next), PICKED_CHANGE)}
           />
         </div>
       }
@@ -93,7 +93,7 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
                   { value: 'MAX', label: kind === 'ROWS' ? t('Bottom') : t('Right') },
                   { value: 'STRETCH', label: tx('guide', 'Stretch') },
                 ]}
-                onChange={(next) => set({ type: next as Guide['type'] }, PICKED_CHANGE)}
+                onChange={(next) => set({ type: next as LayoutGuide['type'] }, PICKED_CHANGE)}
               />
             </FormRow>
             {stretch ? (
@@ -114,8 +114,8 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
 }
 
 interface NumberProps {
-  guide: Guide
-  field: GuideNumber
+  guide: LayoutGuide
+  field: BindableGuideField
   /** In English. It is translated when shown. */
   label: string
   least: number
@@ -131,10 +131,10 @@ function GuideNumberField({ guide, field, label, least, precision, onChange, onC
     <Bindable
       target={field}
       label={label}
-      bound={guideVariable(guide, field)}
+      bound={guideVariableId(guide, field)}
       types={['FLOAT']}
       onBind={(id) =>
-        onChange(withGuideVariable(guide, field, id, id ? resolveAt(ed, id) : undefined), PICKED_CHANGE)
+        onChange(bindGuideVariable(guide, field, id, id ? resolveAt(ed, id) : undefined), PICKED_CHANGE)
       }
     >
       <NumericInput

@@ -1,5 +1,5 @@
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { defaultGuide, type Guide } from '../../../../shared/look/guides.ts'
+import { createDefaultGuide, type LayoutGuide } from '../../../../shared/look/guides.ts'
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -15,7 +15,7 @@ import { sharedStyle } from '../styles/slots.ts'
 import { GuideSettings } from './GuideSettings.tsx'
 import { guideInfo, guideLabel } from './model.ts'
 
-const NONE: readonly Guide[] = []
+const NONE: readonly LayoutGuide[] = []
 const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 /** Section for layout guides: the grids, columns and rows that a frame shows on top of its content. */
@@ -29,9 +29,9 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
   const [open, setOpen, names] = useOpenItem(refs, guides)
   const style = sharedStyle(nodes, 'grid')
   const styled = style !== null && !isMixed(style)
-  const write = (layoutGrids: readonly Guide[], label: string, info = PICKED_CHANGE) =>
+  const write = (layoutGrids: readonly LayoutGuide[], label: string, info = PICKED_CHANGE) =>
     ed.edit(label, info, () => ed.engine.setProps(refs, { layoutGrids }))
-  const row = (guide: Guide, index: number) => (
+  const row = (guide: LayoutGuide, index: number) => (
     <SettingsItem
       icon={guideInfo(guide).icon}
       label={t('Layout guide settings')}
@@ -44,7 +44,7 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
   )
   const add = () => {
     const { big } = ed.ui.get().nudge ?? loadNudge()
-    write([...guides, defaultGuide('GRID', big)], 'Add layout guide')
+    write([...guides, createDefaultGuide('GRID', big)], 'Add layout guide')
     if (ed.ui.get().layoutGuides === false) ed.ui.set({ layoutGuides: true })
   }
   const opened = open && guides[open.index]

@@ -1,20 +1,20 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { type Guide, type GuideKind, guideKind } from '../../../../shared/look/guides.ts'
+import { guideKind, type LayoutGuide, type LayoutGuideKind } from '../../../../shared/look/guides.ts'
 import type { IconName } from '../../../design/index.ts'
 
 export const GUIDE_KINDS = [
   { value: 'GRID', label: 'Grid', icon: '24.guide.grid' },
   { value: 'COLUMNS', label: 'Columns', icon: '24.guide.columns' },
   { value: 'ROWS', label: 'Rows', icon: '24.guide.rows' },
-] as const satisfies readonly { value: GuideKind; label: string; icon: IconName }[]
+] as const satisfies readonly { value: LayoutGuideKind; label: string; icon: IconName }[]
 
-export const guideInfo = (guide: Guide) =>
+export const guideInfo = (guide: LayoutGuide) =>
   GUIDE_KINDS.find(({ value }) => value === guideKind(guide)) ?? GUIDE_KINDS[0]
 
 const formatShort = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
 
 /** Describes a layout guide in a few words, for example "Grid 10", "5 columns (auto)" or "3 rows (48)". */
-export function guideLabel(guide: Guide): string {
+export function guideLabel(guide: LayoutGuide): string {
   const kind = guideKind(guide)
   if (kind === 'GRID') return t('Grid {size}', { size: formatShort(guide.sectionSize) })
   const n = guide.numSections ?? 5

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isInner } from '../../../../shared/document/kinds.ts'
+import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
 import {
   Icon,
   IconButton,
@@ -56,7 +56,7 @@ export function booleanMenu(
 function runBooleanCommand(ed: EditorController, id: string): void {
   const item = BOOLEAN_OPERATIONS.find((one) => one.id === id)
   // the command may rename boolean groups, which isn't possible inside an instance
-  if (item && ed.selection.some(isInner))
+  if (item && ed.selection.some(isIdInsideInstance))
     ed.setProps(ed.selection, { booleanOperation: item.operation }, operationLabel(id))
   else runEditorCommand(ed, id)
   ed.focusCanvas()

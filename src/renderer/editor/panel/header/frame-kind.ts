@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isFlow } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../../../shared/document/kinds.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -42,7 +42,7 @@ function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to
     return true
   }
   if (from === 'Frame' && to === 'Group') {
-    const flowing = refsOf(others.filter(({ stackMode }) => isFlow(stackMode)))
+    const flowing = refsOf(others.filter(({ stackMode }) => isAutoLayoutMode(stackMode)))
     const bare = { fillPaints: [], strokePaints: [], effects: [] }
     ed.batch('Convert to group', () => {
       // removing auto layout with the command keeps the order in which children cover each other

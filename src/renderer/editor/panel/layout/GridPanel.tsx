@@ -1,9 +1,9 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
+  findTracksByIds,
   type GridAxis,
   removeTrackAt,
   type Track,
-  tracksNamed,
   tracksOf,
 } from '../../../../shared/geometry/grid-tracks.ts'
 import { Icon, IconButton, MenuButton, PanelSection, TextInput, useT } from '../../../design/index.ts'
@@ -48,7 +48,7 @@ function GridTracksSection({ grid, axis }: { grid: NodeRecord; axis: GridAxis })
   const tracks = tracksOf(grid, axis)
   const columns = axis === 'columns'
   const selected =
-    chosen?.frame === grid.guid && chosen.axis === axis ? tracksNamed(grid, axis, chosen.tracks) : []
+    chosen?.frame === grid.guid && chosen.axis === axis ? findTracksByIds(grid, axis, chosen.tracks) : []
   const add = () =>
     setCounts(ed, [grid.guid], columns ? 'Add column' : 'Add row', FINAL('pick'), {
       [axis]: tracks.length + 1,

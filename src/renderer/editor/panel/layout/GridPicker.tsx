@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { isAutoRows, MAX_GRID_TRACKS, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
+import { addsRowsAutomatically, MAX_GRID_TRACKS, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import {
   Button,
   Icon,
@@ -132,7 +132,7 @@ function GridCountFields({ refs, grids }: { refs: readonly string[]; grids: read
   const t = useT()
   const ed = useEditor()
   const rows = mixed(grids.map(rowCountLabel)) ?? ''
-  const auto = grids.every(isAutoRows)
+  const auto = grids.every(addsRowsAutomatically)
   const first = Math.max(1, grids[0] ? tracksOf(grids[0], 'rows').length : 1)
   const setColumns = (columns: GridCounts['columns'], info: ChangeInfo) => {
     // Start again from the original grids. Columns that an earlier value of the drag removed then come back with their

@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
+  addsRowsAutomatically,
   type GridAxis,
-  isAutoRows,
   MAX_GRID_TRACKS,
-  spanMax,
+  maxSpanOf,
   tracksOf,
 } from '../../../../shared/geometry/grid-tracks.ts'
 import { SPACING_FIELDS } from '../../../../shared/schema/index.ts'
@@ -30,7 +30,7 @@ export function GridDimensionsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const [grid] = nodes
   const columns = Math.max(1, grid ? tracksOf(grid, 'columns').length : 1)
   const rows = Math.max(1, grid ? tracksOf(grid, 'rows').length : 1)
-  const auto = grid !== undefined && isAutoRows(grid)
+  const auto = grid !== undefined && addsRowsAutomatically(grid)
   const [across, down] = [
     Math.min(columns, MAX_PREVIEW_TRACKS.columns),
     Math.min(rows, MAX_PREVIEW_TRACKS.rows),
@@ -115,7 +115,7 @@ export function GridSpanRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const field = (axis: GridAxis) => {
     const most = nodes.map((node, at) => {
       const parent = parents[at]
-      return parent ? spanMax(parent, node, axis) : MAX_GRID_TRACKS
+      return parent ? maxSpanOf(parent, node, axis) : MAX_GRID_TRACKS
     })
     const label = axis === 'columns' ? 'Column span' : 'Row span'
     const value = commonNumber(nodes, (node) => spanOf(node, axis))

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isSizedByContent } from '../../../../shared/document/kinds.ts'
-import { type Axis, type Sizing, sizingOf, withLimit } from '../../../../shared/geometry/sizing.ts'
+import { type Axis, changeSizeLimit, type Sizing, sizingOf } from '../../../../shared/geometry/sizing.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
 import {
@@ -314,7 +314,7 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
         const limits = nodes.map((node) => limitOf(node, which, axis))
         const none = limits.every((limit) => limit === null)
         const set = (node: NodeRecord, value: number | null, start = node): Fields => {
-          const fields = withLimit(start, which, axis, value)
+          const fields = changeSizeLimit(start, which, axis, value)
           if (!ownsSize(node, parentOf(ed, node))) return { [`${which}Size`]: fields[`${which}Size`] }
           // an earlier value of the drag may have resized the layer, so restore its original size
           const shrunk = node.size?.[axis] !== start.size?.[axis]

@@ -1,6 +1,6 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
-import { gridDefaults, sessionOf } from '../../../../shared/geometry/grid-tracks.ts'
-import { turnedFill, turnedSizing } from '../../../../shared/geometry/sizing.ts'
+import { gridDefaults, sessionForNewTracks } from '../../../../shared/geometry/grid-tracks.ts'
+import { childFillForNewDirection, sizingForNewDirection } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { readLayers, writeEach } from '../handlers.ts'
 
@@ -18,16 +18,16 @@ export function setDirection(
 ): void {
   for (const frame of readLayers(ed, refs)) {
     const children = ed.engine.readNode(frame.guid, { fields: [], childIds: true })?.childIds ?? []
-    writeEach(ed, children, (child) => turnedFill(child, frame, newDirection))
+    writeEach(ed, children, (child) => childFillForNewDirection(child, frame, newDirection))
   }
   writeEach(ed, refs, (frame) => ({
     ...directionFields(frame, newDirection),
-    ...turnedSizing(frame, newDirection),
+    ...sizingForNewDirection(frame, newDirection),
     ...moreFields,
   }))
 }
 
 function directionFields(frame: NodeRecord, to: Direction): WrittenFields {
-  if (to === 'GRID') return { ...gridDefaults(frame, sessionOf(frame.guid)), stackWrap: 'NO_WRAP' }
+  if (to === 'GRID') return { ...gridDefaults(frame, sessionForNewTracks(frame.guid)), stackWrap: 'NO_WRAP' }
   return to === 'VERTICAL' ? { stackMode: to, stackWrap: 'NO_WRAP' } : { stackMode: to }
 }

@@ -1,14 +1,14 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import {
+  addsRowsAutomatically,
   type GridAxis,
-  isAutoRows,
   MAX_GRID_TRACKS,
+  maxSpanOf,
   parseTrackInput,
-  sessionOf,
+  sessionForNewTracks,
   setTrackCount,
   setTrackSizing,
-  spanMax,
   type Track,
   tracksOf,
 } from '../../../../shared/geometry/grid-tracks.ts'
@@ -52,7 +52,13 @@ export function setCounts(
         const asked = counts[axis]
         if (asked === undefined) continue
         const count = typeof asked === 'function' ? asked(tracksOf(grid, axis).length) : asked
-        const change = setTrackCount({ ...grid, ...fields }, axis, count, sessionOf(grid.guid), items)
+        const change = setTrackCount(
+          { ...grid, ...fields },
+          axis,
+          count,
+          sessionForNewTracks(grid.guid),
+          items,
+        )
         fields = { ...fields, ...change.frame }
         for (const item of change.items) moved.set(item.guid, { ...moved.get(item.guid), ...item.fields })
       }
@@ -61,7 +67,7 @@ export function setCounts(
         const left = tracksOf(grid, 'rows').length - emptied
         fields = {
           ...fields,
-          ...setTrackCount({ ...grid, ...fields }, 'rows', left, sessionOf(grid.guid)).frame,
+          ...setTrackCount({ ...grid, ...fields }, 'rows', left, sessionForNewTracks(grid.guid)).frame,
         }
       }
       if (counts.auto !== undefined) fields.gridAutoTracks = counts.auto ? 'ROWS' : 'NONE'
@@ -70,8 +76,11 @@ export function setCounts(
       for (const child of children) {
         const now = { ...child, ...moved.get(child.guid) }
         for (const axis of ['columns', 'rows'] as const)
-          if (counts[axis] !== undefined && spanOf(child, axis) > spanMax(next, now, axis))
-            moved.set(child.guid, { ...moved.get(child.guid), [SPAN_FIELD[axis]]: spanMax(next, now, axis) })
+          if (counts[axis] !== undefined && spanOf(child, axis) > maxSpanOf(next, now, axis))
+            moved.set(child.guid, {
+              ...moved.get(child.guid),
+              [SPAN_FIELD[axis]]: maxSpanOf(next, now, axis),
+            })
       }
       ed.engine.setProps([grid.guid], fields)
       for (const [guid, change] of moved) ed.engine.setProps([guid], change)
@@ -83,7 +92,7 @@ export function setCounts(
 function countEmptiedRows(before: NodeRecord, after: NodeRecord, children: readonly NodeRecord[]): number {
   const standing = children.filter((child) => child.visible !== false && !isAbsolute(child))
   const isPlain = standing.every((child) => spanOf(child, 'columns') === 1 && spanOf(child, 'rows') === 1)
-  if (!isAutoRows(before) || !before.gridReflowEnabled || !isPlain) return 0
+  if (!addsRowsAutomatically(before) || !before.gridReflowEnabled || !isPlain) return 0
   const [was, is] = [before, after].map((grid) =>
     Math.ceil(standing.length / Math.max(1, tracksOf(grid, 'columns').length)),
   )
@@ -152,7 +161,7 @@ export function tracksLabel(tracks: readonly Track[]): string {
 }
 
 export const rowCountLabel = (grid: NodeRecord): string =>
-  isAutoRows(grid) ? t('Auto') : String(Math.max(1, tracksOf(grid, 'rows').length))
+  addsRowsAutomatically(grid) ? t('Auto') : String(Math.max(1, tracksOf(grid, 'rows').length))
 
 export function parseRowCount(text: string): number | 'auto' | null {
   const typed = text.trim().toLowerCase()
@@ -248,6 +257,6 @@ export function writeTrackSizing(
 /** Returns the fields that make a child span `value` columns or rows, or as many as its grid has. */
 export function spanFields(ed: EditorController, child: NodeRecord, axis: GridAxis, value: number): Fields {
   const grid = parentOf(ed, child)
-  const most = grid ? spanMax(grid, child, axis) : MAX_GRID_TRACKS
+  const most = grid ? maxSpanOf(grid, child, axis) : MAX_GRID_TRACKS
   return { [SPAN_FIELD[axis]]: Math.min(most, Math.max(1, Math.round(value))) }
 }

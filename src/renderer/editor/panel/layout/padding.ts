@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { evaluate } from '../../../../shared/design/expression.ts'
+import { evaluateConstantExpression } from '../../../../shared/design/expression.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { effective } from '../../../../shared/document/absent.ts'
 import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
@@ -62,7 +62,7 @@ export function paddingDisplay(nodes: readonly NodeRecord[], sides: readonly Pad
  */
 export function paddingFromText(text: string, sides: readonly PaddingSide[]): Partial<Padding> | null {
   const parts = text.includes(',') ? text.split(',') : /\d\s+\d/.test(text) ? text.trim().split(/\s+/) : []
-  const values = parts.map(evaluate)
+  const values = parts.map(evaluateConstantExpression)
   if (values.length < 2 || values.length > sides.length || values.some(Number.isNaN)) return null
   const [a = 0, b = a, c = a, d = b] = values.map((value) => Math.max(0, value))
   if (sides.length === 4) return { top: a, right: b, bottom: c, left: d }

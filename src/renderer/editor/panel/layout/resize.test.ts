@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../../engine/fixture.ts'
 import { startTextInNode } from '../../../../../engine/text/fixture.ts'
-import { moved, rotation } from '../../../../shared/geometry/matrix.ts'
+import { rotation, translateMatrix } from '../../../../shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { resizeOne } from './resize.ts'
@@ -22,7 +22,7 @@ const label: Fields = {
 }
 const bar = (side: number) => ({
   size: { x: 16, y: 2 },
-  transform: moved(rotation((side * Math.PI) / 4), side > 0 ? 10 : 8, 0),
+  transform: translateMatrix(rotation((side * Math.PI) / 4), side > 0 ? 10 : 8, 0),
 })
 const fill = { stackChildAlignSelf: 'STRETCH', proportionsConstrained: true } as const
 

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isFlow, isSizedByContent } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../../../shared/document/kinds.ts'
 import {
   type Axis,
   isInFlow,
@@ -14,7 +14,7 @@ import { isInstanceLayer } from '../sections.ts'
 /** Smallest width, height or scale factor that can be applied, because 0 couldn't be scaled up again. */
 const MIN_SIZE = 0.01
 
-export const canHug = (node: NodeRecord): boolean => node.type === 'TEXT' || isFlow(node.stackMode)
+export const canHug = (node: NodeRecord): boolean => node.type === 'TEXT' || isAutoLayoutMode(node.stackMode)
 export const canFill = (node: NodeRecord, parent: NodeRecord | null): boolean => isInFlow(node, parent)
 
 /**

@@ -1,18 +1,18 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { isDesign, isFlow, isGroup, isInstance } from '../../../../shared/document/kinds.ts'
-import { type Axis, inOrder, type Lane, lanesOf } from '../../../../shared/geometry/lanes.ts'
+import { isAutoLayoutMode, isDesign, isGroup, isInstance } from '../../../../shared/document/kinds.ts'
+import { type Axis, groupIntoLanes, type Lane, sortAlongAxis } from '../../../../shared/geometry/lanes.ts'
 import {
   type Box,
-  IDENTITY,
+  boundsOfLayer,
+  IDENTITY_MATRIX,
   invert,
   type Matrix,
   multiply,
-  placedBox,
   sameMatrix,
   unionBoxes,
 } from '../../../../shared/geometry/matrix.ts'
-import { ownSize } from '../../../../shared/geometry/sizing.ts'
+import { fixedSizingIfFilling } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { worldTransform } from '../../controller/geometry.ts'
 import { readLayers, startsOf, writeEach } from '../handlers.ts'
@@ -45,10 +45,10 @@ function spacedLayers(ed: EditorController, nodes: readonly NodeRecord[]): NodeR
 type TransformOf = ReturnType<typeof parentTransforms>
 
 function toSpacingItem(node: NodeRecord, spaceOf: TransformOf): SpacingItem {
-  const [space, own] = [spaceOf(node), node.transform ?? IDENTITY]
+  const [space, own] = [spaceOf(node), node.transform ?? IDENTITY_MATRIX]
   return {
     id: node.guid,
-    box: placedBox(space === IDENTITY ? own : multiply(space, own), node.size ?? NO_SIZE),
+    box: boundsOfLayer(space === IDENTITY_MATRIX ? own : multiply(space, own), node.size ?? NO_SIZE),
   }
 }
 
@@ -78,7 +78,7 @@ function parentTransforms(ed: EditorController): (node: NodeRecord) => Matrix {
     let space = known.get(node.parentIndex?.guid)
     if (space) return space
     const parent = parentOf(ed, node)
-    space = parent ? worldTransform(ed, parent) : IDENTITY
+    space = parent ? worldTransform(ed, parent) : IDENTITY_MATRIX
     known.set(node.parentIndex?.guid, space)
     return space
   }
@@ -94,7 +94,7 @@ const AXES = ['x', 'y'] as const
  * another.
  */
 function areStaggered(items: readonly SpacingItem[], axis: Axis): boolean {
-  return inOrder(items, axis).every((item, at, all) => {
+  return sortAlongAxis(items, axis).every((item, at, all) => {
     const before = all[at - 1]
     if (!before) return true
     const start = startOf(item, axis) - startOf(before, axis)
@@ -103,7 +103,7 @@ function areStaggered(items: readonly SpacingItem[], axis: Axis): boolean {
 }
 
 function distanceOfStarts(items: readonly SpacingItem[], axis: Axis): number {
-  const ordered = inOrder(items, axis)
+  const ordered = sortAlongAxis(items, axis)
   return startOf(ordered.at(-1) as SpacingItem, axis) - startOf(ordered[0] as SpacingItem, axis)
 }
 
@@ -154,7 +154,7 @@ export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | '
   if (items.length > MAX_SORTED_LAYERS && hasUnequalGaps(items, axis)) return 'mixed'
   let first: number | undefined
   let last: Lane<SpacingItem> | undefined
-  for (const lane of lanesOf(items, axis)) {
+  for (const lane of groupIntoLanes(items, axis)) {
     if (last) {
       const gap = lane.start - last.end
       first ??= gap
@@ -172,7 +172,7 @@ export type Gap = number | ((own: number) => number)
 export function respace(items: readonly SpacingItem[], axis: Axis, gap: Gap): Map<string, number> {
   const moves = new Map<string, number>()
   let last: { end: number; move: number } | null = null
-  for (const { start, end, items: moved } of lanesOf(items, axis)) {
+  for (const { start, end, items: moved } of groupIntoLanes(items, axis)) {
     let move = 0
     if (last) {
       const next = typeof gap === 'number' ? gap : gap(start - last.end)
@@ -233,7 +233,8 @@ function parentTransformsAtStart(ed: EditorController, starts: ReadonlyMap<strin
   return spaceOf
 }
 
-export const canFit = (node: NodeRecord) => isDesign(node) && !isInstance(node) && !isFlow(node.stackMode)
+export const canFit = (node: NodeRecord) =>
+  isDesign(node) && !isInstance(node) && !isAutoLayoutMode(node.stackMode)
 
 /** Resizes frames to fit their visible children, which stay in place on the page. */
 export function resizeToFit(ed: EditorController, refs: readonly string[]): void {
@@ -243,23 +244,27 @@ export function resizeToFit(ed: EditorController, refs: readonly string[]): void
       const box = unionBoxes(
         children
           .filter((child) => child.visible !== false)
-          .map((child) => placedBox(child.transform ?? IDENTITY, child.size ?? NO_SIZE)),
+          .map((child) => boundsOfLayer(child.transform ?? IDENTITY_MATRIX, child.size ?? NO_SIZE)),
       )
       if (!box || box.width <= 0 || box.height <= 0) continue
       const around = parentOf(ed, frame)
-      const moved = multiply(frame.transform ?? IDENTITY, { ...IDENTITY, m02: box.x, m12: box.y })
+      const moved = multiply(frame.transform ?? IDENTITY_MATRIX, {
+        ...IDENTITY_MATRIX,
+        m02: box.x,
+        m12: box.y,
+      })
       // the children are moved back explicitly, so their constraints must not react to the new size
       ed.engine.setProps(
         [frame.guid],
         {
-          ...ownSize(frame, around, 'x'),
-          ...ownSize(frame, around, 'y'),
+          ...fixedSizingIfFilling(frame, around, 'x'),
+          ...fixedSizingIfFilling(frame, around, 'y'),
           transform: moved,
           size: { x: box.width, y: box.height },
         },
         { keepChildren: true },
       )
-      for (const { guid, transform = IDENTITY } of children)
+      for (const { guid, transform = IDENTITY_MATRIX } of children)
         ed.engine.setProps([guid], {
           transform: { ...transform, m02: transform.m02 - box.x, m12: transform.m12 - box.y },
         })

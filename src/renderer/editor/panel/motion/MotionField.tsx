@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useReducer } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { fieldKey, type KeyframeField } from '../../../../shared/motion/fields.ts'
+import { type KeyframeField, keyframeFieldKey } from '../../../../shared/motion/fields.ts'
 import { cx } from '../../../design/cx.ts'
 import { tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor, useTopics, useUi } from '../../controller/hooks.ts'
@@ -72,7 +72,7 @@ export function MotionField({ field, axis, disabled = false, className, children
   const { refs, states, timeUs, auto } = motion
   const alone = axis !== undefined && combinedState(states, refs, axis).state !== 'none'
   const shown = alone ? propertyField(axis) : typeof field === 'string' ? propertyField(field) : field
-  const key = fieldKey(shown)
+  const key = keyframeFieldKey(shown)
   const { state, keyframes } = combinedState(states, refs, key)
   return (
     <span className={cx('motion-field', className)} data-field={key} data-state={state}>

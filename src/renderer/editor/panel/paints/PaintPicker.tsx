@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { chosenPageColor } from '../../../../shared/design/page-color.ts'
+import { pageColorToStore } from '../../../../shared/design/page-color.ts'
 import { isGradient, type PickerPaint } from '../../../../shared/design/paint.ts'
-import { cropped } from '../../../../shared/look/image-map.ts'
+import { convertToCroppedImage } from '../../../../shared/look/image-map.ts'
 import { SHADER_FILLS } from '../../../../shared/look/shaders.ts'
-import { paintVariable } from '../../../../shared/variables/records.ts'
+import { colorVariableId } from '../../../../shared/variables/records.ts'
 import {
   type ChangeInfo,
   ColorPicker,
@@ -106,7 +106,7 @@ function PageColorPicker({ target, canvasColor, onClose }: Props<'page'>) {
       onChange={({ color: next = { ...color, a: 1 }, opacity = a }, info) =>
         ed.edit('Page colour', info, () =>
           ed.engine.setProps([target.page], {
-            backgroundColor: chosenPageColor({ ...next, a: opacity }, theme),
+            backgroundColor: pageColorToStore({ ...next, a: opacity }, theme),
           }),
         )
       }
@@ -160,12 +160,12 @@ function SelectionColorPicker({ target, onClose }: Props<'colors'>) {
       value={value}
       plain={!gradient}
       paintTypes={['SOLID', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND']}
-      startInLibraries={!!style || paintVariable(paint) !== null}
+      startInLibraries={!!style || colorVariableId(paint) !== null}
       libraries={
         <VariableList
           types={gradient ? [] : ['COLOR']}
           consumer={first.guid}
-          current={style ? null : paintVariable(paint)}
+          current={style ? null : colorVariableId(paint)}
           currentStyle={style}
           styleKind="FILL"
           label={t('Libraries')}
@@ -258,7 +258,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
   }
   /** Starts cropping an image. Each layer first keeps showing the part that it already shows. */
   const startCropping = (picture: Paint, info: ChangeInfo) =>
-    writePaintPerLayer(({ size }) => cropped(picture, size ?? { x: 1, y: 1 }), info)
+    writePaintPerLayer(({ size }) => convertToCroppedImage(picture, size ?? { x: 1, y: 1 }), info)
   const latest = {
     get current() {
       const { list, at } = readCurrentPaints()
@@ -339,7 +339,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
         onShaders={setShaders}
         headerActions={
           paint.type === 'SOLID' &&
-          !paintVariable(paint) && (
+          !colorVariableId(paint) && (
             <IconButton
               icon="24.plus.small"
               label={t('Create color variable')}
@@ -347,13 +347,13 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
             />
           )
         }
-        startInLibraries={paintVariable(paint) !== null}
+        startInLibraries={colorVariableId(paint) !== null}
         libraries={
           <VariableList
             types={['COLOR']}
             scope={paintScope(nodes, field)}
             consumer={first.guid}
-            current={paintVariable(paint)}
+            current={colorVariableId(paint)}
             styleKind="FILL"
             label={t('Libraries')}
             onPick={({ id }) => bindPaint(ed, refs, field, index, id)}

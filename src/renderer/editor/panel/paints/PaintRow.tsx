@@ -1,4 +1,4 @@
-import { hexDigits, hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
+import { hexToRgba, hexWithoutHash, rgbToHex } from '../../../../shared/design/color.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { ColorInput, useT } from '../../../design/index.ts'
@@ -47,7 +47,7 @@ export function PaintRow({ paint, label, onChange, onCancel, onPick, className }
       className={className}
       color={solid ? hex : paintSwatch(paint, url)}
       opacity={toPercent(paint.opacity)}
-      swatchLabel={solid ? t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() }) : kind}
+      swatchLabel={solid ? t('Solid color hex: {hex}', { hex: hexWithoutHash(hex).toUpperCase() }) : kind}
       valueLabel={solid ? undefined : kind}
       onColor={(typed, info, percent) => {
         const color = hexToRgba(typed)

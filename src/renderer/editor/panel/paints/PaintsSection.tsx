@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
-import { paintVariable } from '../../../../shared/variables/records.ts'
+import { colorVariableId } from '../../../../shared/variables/records.ts'
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
@@ -67,7 +67,7 @@ export function PaintsSection({
     writePaints(ed, refs, field, next, label, info)
   const row = (paint: Paint, index: number) => {
     const pick = (anchor: DOMRect) => onPick({ kind: 'paint', field, index, anchor })
-    if (paint.type === 'SOLID' && paintVariable(paint))
+    if (paint.type === 'SOLID' && colorVariableId(paint))
       return <BoundPaintRow nodes={nodes} field={field} index={index} paint={paint} onPick={pick} />
     const shown = (
       <PaintRow

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { sniffVideo } from '../../../../shared/media/sniff.ts'
+import { detectVideoType } from '../../../../shared/media/sniff.ts'
 import { Banner, IconButton, Slider, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { type GifFrames, gifFrames } from '../../images/import.ts'
@@ -40,7 +40,7 @@ function useMediaFile(hash: string, typeOf: (bytes: Uint8Array) => string) {
 
 export function VideoPreview({ hash }: { hash: string }) {
   const t = useT()
-  const medium = useMediaFile(hash, (bytes) => sniffVideo(bytes) ?? VIDEO_MP4)
+  const medium = useMediaFile(hash, (bytes) => detectVideoType(bytes) ?? VIDEO_MP4)
   const video = useRef<HTMLVideoElement>(null)
   const [playing, setPlaying] = useState(false)
   const [time, setTime] = useState(0)

@@ -1,11 +1,11 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
   type ContrastCategory,
+  commonContrastCategory,
   contrastCategoryOf,
-  selectionCategory,
 } from '../../../../shared/design/contrast.ts'
-import { styleWeight } from '../../../../shared/fonts/match.ts'
-import { asSeen } from '../../../../shared/text/seen.ts'
+import { parseStyleName } from '../../../../shared/fonts/match.ts'
+import { withVisibleStyle } from '../../../../shared/text/seen.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { upFrom } from '../../controller/geometry.ts'
 
@@ -24,13 +24,13 @@ export function contrastCategoryOfNodes(nodes: readonly NodeRecord[]): ContrastC
       categories.add(contrastCategoryOf(node.type, []))
       continue
     }
-    const runs = [asSeen(node), ...(node.textData?.styleOverrideTable ?? [])].map((run) => ({
+    const runs = [withVisibleStyle(node), ...(node.textData?.styleOverrideTable ?? [])].map((run) => ({
       fontSize: run.fontSize ?? node.fontSize ?? 12,
-      fontWeight: styleWeight(run.fontName?.style ?? node.fontName?.style ?? 'Regular').weight,
+      fontWeight: parseStyleName(run.fontName?.style ?? node.fontName?.style ?? 'Regular').weight,
     }))
     categories.add(contrastCategoryOf(node.type, runs))
   }
-  return selectionCategory(categories)
+  return commonContrastCategory(categories)
 }
 
 /**

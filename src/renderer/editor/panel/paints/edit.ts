@@ -2,8 +2,8 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, isMixed } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
 import { isFrame } from '../../../../shared/document/kinds.ts'
-import { boundStops } from '../../../../shared/look/bound-stops.ts'
-import { BLACK, GREY, WHITE } from '../../../../shared/look/new-layers.ts'
+import { matchStopVariables } from '../../../../shared/look/bound-stops.ts'
+import { BLACK_FILL, GREY_FILL, WHITE_FILL } from '../../../../shared/look/new-layers.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -14,9 +14,9 @@ import type { PaintField } from '../variables/bind.ts'
 
 /** Returns the paint that the "+" button adds to a list of fills or strokes. */
 export function newPaint(field: PaintField, nodes: readonly NodeRecord[], paintCount: number): Paint {
-  if (paintCount > 0) return { ...BLACK, opacity: 0.2 }
-  if (field === 'strokePaints') return BLACK
-  return nodes.length > 0 && nodes.every(isFrame) ? WHITE : GREY
+  if (paintCount > 0) return { ...BLACK_FILL, opacity: 0.2 }
+  if (field === 'strokePaints') return BLACK_FILL
+  return nodes.length > 0 && nodes.every(isFrame) ? WHITE_FILL : GREY_FILL
 }
 
 /**
@@ -42,7 +42,7 @@ export function editedPaint(base: Paint, next: PickerPaint): Paint {
   if (isColorLeft && base.type === 'SOLID' && base.color) paint.color = base.color
   if (!sameData(paint.color, base.color) || paint.type !== 'SOLID') delete paint.colorVar
   if (paint.opacity !== base.opacity) delete paint.opacityVar
-  const stopsVar = isGradientType(paint.type) && boundStops(base, paint.stops ?? [])
+  const stopsVar = isGradientType(paint.type) && matchStopVariables(base, paint.stops ?? [])
   if (stopsVar) paint.stopsVar = stopsVar
   else delete paint.stopsVar
   return paint

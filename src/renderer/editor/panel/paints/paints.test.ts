@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cropped } from '../../../../shared/look/image-map.ts'
+import { convertToCroppedImage } from '../../../../shared/look/image-map.ts'
 import { type Paint, toPicker } from '../../images/paints.ts'
 import { recolored } from '../colors/write.ts'
 import { type Crop, cropOf, croppedFor, unstretched, withCrop, zoomed } from './crop.ts'
@@ -66,7 +66,7 @@ test('cropping starts from the visible part of the image and stays inside the im
     originalImageWidth: 400,
     originalImageHeight: 100,
   }
-  const free = cropped(wide, { x: 50, y: 50 })
+  const free = convertToCroppedImage(wide, { x: 50, y: 50 })
   expect(cropOf(free)).toEqual({ x: 0.375, y: 0, w: 0.25, h: 1 })
   const near = zoomed(cropOf(free), 2)
   expect(near).toEqual({ x: 0.4375, y: 0.25, w: 0.125, h: 0.5 })

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isFlow, isSizedByContent } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../../../shared/document/kinds.ts'
 import {
   NumericInput,
   PanelSection,
@@ -30,11 +30,12 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const parents = useParents(nodes)
   const constraintsOpen = useUi((ui) => ui.constraintsOpen === true)
   const refs = refsOf(nodes)
-  const inLayout = nodes.every((_, at) => isFlow(parents[at]?.stackMode))
+  const inLayout = nodes.every((_, at) => isAutoLayoutMode(parents[at]?.stackMode))
   // These fields are read-only for layers inside an instance, which the main component positions and rotates. Auto
   // layout positions its children too.
   const inside = nodes.some(isInstanceLayer)
-  const held = inside || nodes.some((node, at) => isFlow(parents[at]?.stackMode) && !isAbsolute(node))
+  const held =
+    inside || nodes.some((node, at) => isAutoLayoutMode(parents[at]?.stackMode) && !isAbsolute(node))
   const constrained = allConstrained(ed, nodes)
 
   const place = (axis: 'x' | 'y') => (

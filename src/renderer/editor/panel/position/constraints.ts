@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isFlow, isGroup, isLayer } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isGroup, isLayer } from '../../../../shared/document/kinds.ts'
 import type { IconName } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
@@ -86,7 +86,7 @@ export interface Holder {
 function hasConstraints(chain: readonly Holder[], absolute: boolean): boolean {
   const [parent] = chain
   if (!parent || !isLayer(parent.type)) return false
-  if (!parent.group && isFlow(parent.stackMode) && !absolute) return false
+  if (!parent.group && isAutoLayoutMode(parent.stackMode) && !absolute) return false
   const holder = chain.find(({ group }) => !group)
   return holder !== undefined && isLayer(holder.type)
 }

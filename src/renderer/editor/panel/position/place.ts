@@ -1,13 +1,13 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
-  apply,
-  IDENTITY,
+  boundsOfLayer,
+  IDENTITY_MATRIX,
   invert,
   type Matrix,
   multiply,
-  placedBox,
   rotation,
-  settleTurn,
+  roundRotation,
+  transformPoint,
 } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { groupChain } from '../../controller/geometry.ts'
@@ -21,8 +21,8 @@ type Reader = Pick<EditorController, 'store'>
  */
 function transformInFrame(ed: Reader, node: NodeRecord): Matrix {
   const chain = groupChain(ed, node)
-  const transform = node.transform ?? IDENTITY
-  return chain === IDENTITY ? transform : multiply(chain, transform)
+  const transform = node.transform ?? IDENTITY_MATRIX
+  return chain === IDENTITY_MATRIX ? transform : multiply(chain, transform)
 }
 
 /**
@@ -33,7 +33,7 @@ export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
   const m = transformInFrame(ed, node)
   const size = node.size ?? { x: 0, y: 0 }
   const isUpright = Math.abs(m.m01) < 1e-6 && Math.abs(m.m10) < 1e-6
-  const corner = isUpright ? placedBox(m, size) : apply(m, size.x, 0)
+  const corner = isUpright ? boundsOfLayer(m, size) : transformPoint(m, size.x, 0)
   return isMirrored(m) ? corner[axis] : axis === 'x' ? m.m02 : m.m12
 }
 
@@ -65,7 +65,7 @@ export const moveTo = (ed: Reader, node: NodeRecord, axis: Axis, value: number):
  * coordinates that the axis belongs to.
  */
 export function moveBy(node: NodeRecord, space: Matrix, axis: Axis, delta: number): { transform: Matrix } {
-  const transform = node.transform ?? IDENTITY
+  const transform = node.transform ?? IDENTITY_MATRIX
   const { m00, m01, m10, m11 } = invert(space)
   const x = delta * (axis === 'x' ? m00 : m01)
   const y = delta * (axis === 'x' ? m10 : m11)
@@ -74,11 +74,11 @@ export function moveBy(node: NodeRecord, space: Matrix, axis: Axis, delta: numbe
 
 /** Returns the transform that rotates a layer to `degrees` around its centre. */
 export function turnTo(ed: Reader, node: NodeRecord, degrees: number): { transform: Matrix } {
-  const transform = node.transform ?? IDENTITY
+  const transform = node.transform ?? IDENTITY_MATRIX
   const { x = 0, y = 0 } = node.size ?? {}
   const chain = groupChain(ed, node)
-  const centre = apply(multiply(chain, transform), x / 2, y / 2)
+  const centre = transformPoint(multiply(chain, transform), x / 2, y / 2)
   const by = (-(degrees - rotationOf(ed, node)) * Math.PI) / 180
   const turned = multiply(rotation(by, centre.x, centre.y), multiply(chain, transform))
-  return { transform: settleTurn(multiply(invert(chain), turned)) }
+  return { transform: roundRotation(multiply(invert(chain), turned)) }
 }

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { SCATTER_RANGE, type ScatterStroke } from '../../../../shared/look/constants.ts'
+import { SCATTER_STROKE_RANGES, type ScatterStroke } from '../../../../shared/look/constants.ts'
 import { Icon, isMixed, Popover, type PopoverProps, SegmentedControl, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow } from '../Form.tsx'
@@ -199,7 +199,7 @@ export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
             {...field}
             nodes={nodes}
             undoLabel="Brush"
-            range={SCATTER_RANGE[id]}
+            range={SCATTER_STROKE_RANGES[id]}
             read={(node) => scatterOf(ed, node)[id]}
             write={(some, value) => setScatter(ed, some, id, value)}
           />

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { effective } from '../../../../shared/document/absent.ts'
 import { hasCorners } from '../../../../shared/document/kinds.ts'
-import { END_POINTS } from '../../../../shared/look/constants.ts'
+import { STROKE_END_SHAPES } from '../../../../shared/look/constants.ts'
 import {
   Icon,
   IconButton,
@@ -248,7 +248,7 @@ function EndPointsRow({ nodes }: Props) {
         className="end-point"
         flip
         label={label}
-        entries={END_POINTS.flatMap((point, at) => [
+        entries={STROKE_END_SHAPES.flatMap((point, at) => [
           ...(at === 3 ? (['-'] as const) : []),
           {
             id: point.value,
@@ -276,7 +276,7 @@ function EndPointsRow({ nodes }: Props) {
 
 function EndPointPreview({ value, side }: { value: string | Mixed | null; side: 'start' | 'end' }) {
   const t = useT()
-  const point = END_POINTS.find((each) => each.value === value) ?? END_POINTS[0]
+  const point = STROKE_END_SHAPES.find((each) => each.value === value) ?? STROKE_END_SHAPES[0]
   return (
     <span
       role="img"

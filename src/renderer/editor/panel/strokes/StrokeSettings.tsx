@@ -1,10 +1,10 @@
 import { useRef, useState } from 'react'
 import { CMD_ENABLED, type NodeRecord, OK } from '../../../../../engine/index.ts'
-import { DYNAMIC_RANGE, type DynamicStroke } from '../../../../shared/look/constants.ts'
+import { DYNAMIC_STROKE_RANGES, type DynamicStroke } from '../../../../shared/look/constants.ts'
 import {
-  matchProfile,
-  presetPoints,
-  profilePath,
+  drawProfilePreview,
+  findProfilePreset,
+  presetWidthPoints,
   readWidthPoints,
   WIDTH_PROFILES,
   type WidthPoint,
@@ -115,7 +115,7 @@ function DynamicRows({ nodes }: Props) {
       {...field}
       nodes={nodes}
       undoLabel="Stroke style"
-      range={DYNAMIC_RANGE[id]}
+      range={DYNAMIC_STROKE_RANGES[id]}
       sliderMax={DYNAMIC_SLIDER_MAX[id]}
       read={(node) => dynamicOf(node)[id]}
       write={(refs, value) => setDynamic(ed, refs, id, value)}
@@ -233,7 +233,7 @@ function JoinRow({ nodes }: Props) {
 
 const ProfileImage = ({ points }: { points: readonly WidthPoint[] }) => (
   <svg aria-hidden width={62} height={8} viewBox="0 -2 62 8" className="width-profile">
-    <path d={profilePath(points)} />
+    <path d={drawProfilePreview(points)} />
   </svg>
 )
 
@@ -242,7 +242,7 @@ function WidthProfileRow({ nodes }: Props) {
   const ed = useEditor()
   const refs = refsOf(nodes)
   const points = nodes.map((node) => readWidthPoints(node.variableWidthPoints))
-  const profiles = points.map(matchProfile)
+  const profiles = points.map(findProfilePreset)
   const [first = 'UNIFORM'] = profiles
   const same =
     profiles.every((profile) => profile === first) &&
@@ -271,7 +271,7 @@ function WidthProfileRow({ nodes }: Props) {
             ...WIDTH_PROFILES.map(({ value, label }) => ({
               value: value as string,
               label: t(label),
-              image: <ProfileImage points={presetPoints(value)} />,
+              image: <ProfileImage points={presetWidthPoints(value)} />,
             })),
             ...(first === 'CUSTOM' && same
               ? [

@@ -5,11 +5,11 @@ import {
   type Status,
 } from '../../../../../engine/index.ts'
 import { effective } from '../../../../shared/document/absent.ts'
-import { isPath } from '../../../../shared/document/kinds.ts'
+import { canBeOpenPath } from '../../../../shared/document/kinds.ts'
 import {
-  DYNAMIC_DEFAULTS,
+  DYNAMIC_STROKE_DEFAULTS,
   type DynamicStroke,
-  SCATTER_DEFAULTS,
+  SCATTER_STROKE_DEFAULTS,
   type ScatterStroke,
 } from '../../../../shared/look/constants.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -21,12 +21,12 @@ export const strokeKindOf = (node: NodeRecord): StrokeKind =>
   node.strokeBrush ? 'BRUSH' : node.dynamicStrokeSettings ? 'DYNAMIC' : 'BASIC'
 
 export const dynamicOf = (node: NodeRecord): DynamicStroke => ({
-  ...DYNAMIC_DEFAULTS,
+  ...DYNAMIC_STROKE_DEFAULTS,
   ...node.dynamicStrokeSettings,
 })
 /** Returns the scatter settings of a layer's stroke. Settings that the layer doesn't have come from its brush. */
 export const scatterOf = ({ store }: EditorController, node: NodeRecord): ScatterStroke => ({
-  ...SCATTER_DEFAULTS,
+  ...SCATTER_STROKE_DEFAULTS,
   ...(node.strokeBrush && store.readNode(node.strokeBrush)?.scatterStrokeSettings),
   ...node.scatterStrokeSettings,
 })
@@ -47,7 +47,7 @@ export function setStrokeKind(ed: EditorController, refs: readonly string[], kin
       ? runEngineCommand(ed, 'SET_STROKE_BRUSH', { refs, brush: brush.guid ?? brush.builtin }).status
       : E_UNSUPPORTED
   }
-  const dynamic = kind === 'DYNAMIC' ? { dynamic: { ...DYNAMIC_DEFAULTS } } : {}
+  const dynamic = kind === 'DYNAMIC' ? { dynamic: { ...DYNAMIC_STROKE_DEFAULTS } } : {}
   return runEngineCommand(ed, 'SET_STROKE_KIND', { refs, kind, ...dynamic }).status
 }
 
@@ -111,5 +111,5 @@ export function strokeSideFields(node: NodeRecord, side: StrokeSide): Record<str
 }
 
 /** Whether a layer is a line or a vector path, which can have end points. */
-export const isOpenPath = (node: NodeRecord): boolean => isPath(node.type)
+export const isOpenPath = (node: NodeRecord): boolean => canBeOpenPath(node.type)
 export const isDashed = (node: NodeRecord): boolean => (node.dashPattern?.length ?? 0) > 0

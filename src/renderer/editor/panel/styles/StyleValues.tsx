@@ -1,14 +1,14 @@
 import type { ReactNode } from 'react'
 import { GRADIENT_TYPES, type PaintType } from '../../../../shared/design/paint.ts'
 import {
-  defaultEffect,
+  changeEffectType,
+  createDefaultEffect,
   type Effect,
   type EffectType,
-  fullTypes,
-  withEffectType,
+  unavailableEffectTypes,
 } from '../../../../shared/look/effects.ts'
-import { defaultGuide, type Guide } from '../../../../shared/look/guides.ts'
-import { paintVariable } from '../../../../shared/variables/records.ts'
+import { createDefaultGuide, type LayoutGuide } from '../../../../shared/look/guides.ts'
+import { colorVariableId } from '../../../../shared/variables/records.ts'
 import {
   type ChangeInfo,
   ColorPicker,
@@ -100,7 +100,7 @@ function PaintStyleFields({ style }: Props) {
   const [open, setOpen, names] = useOpenItem<DOMRect>([style.id], paints)
   const row = (paint: Paint, index: number) => {
     const pick = (anchor: DOMRect) => setOpen({ index, anchor })
-    return paint.type === 'SOLID' && paintVariable(paint) ? (
+    return paint.type === 'SOLID' && colorVariableId(paint) ? (
       <BoundPaintRow nodes={[style.node]} field="fillPaints" index={index} paint={paint} onPick={pick} />
     ) : (
       <PaintRow
@@ -170,7 +170,7 @@ function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerP
   }
   const image = useImageInputs({ paint, latest, set: writePaint, cancel, onMakeImage: null })
   const media: readonly PaintType[] = isImageLike(paint) ? ['IMAGE', 'VIDEO'] : []
-  const bound = paintVariable(paint)
+  const bound = colorVariableId(paint)
   return (
     <ColorPicker
       {...image}
@@ -296,7 +296,7 @@ function EffectStyleFields({ style }: Props) {
     write({ effects: effects.map((each, at) => (at === index ? effect : each)) }, info)
   const opened = open && effects[open.index]
   return (
-    <ValueList add={t('Add effect')} onAdd={() => write({ effects: [...effects, defaultEffect()] })}>
+    <ValueList add={t('Add effect')} onAdd={() => write({ effects: [...effects, createDefaultEffect()] })}>
       {effects
         .map((effect, index) => (
           <div key={names[index]} className="style-value">
@@ -315,9 +315,9 @@ function EffectStyleFields({ style }: Props) {
               options={EFFECT_TYPES.map(({ value, label }) => ({
                 value,
                 label: t(label),
-                disabled: fullTypes(effects, index).has(value),
+                disabled: unavailableEffectTypes(effects, index).has(value),
               }))}
-              onChange={(type) => set(index, withEffectType(effect, type as EffectType))}
+              onChange={(type) => set(index, changeEffectType(effect, type as EffectType))}
             />
             <IconButton
               icon="24.minus.small"
@@ -332,7 +332,7 @@ function EffectStyleFields({ style }: Props) {
         <EffectSettings
           effect={opened}
           anchor={open.anchor}
-          full={fullTypes(effects, open.index)}
+          full={unavailableEffectTypes(effects, open.index)}
           onChange={(effect, info) => set(open.index, effect, info)}
           onCancel={cancel}
           onClose={() => setOpen(null)}
@@ -345,11 +345,14 @@ function EffectStyleFields({ style }: Props) {
 function LayoutGuideStyleFields({ style }: Props) {
   const t = useT()
   const { write, cancel } = useStyleWriter({ style })
-  const guides: readonly Guide[] = style.node.layoutGrids ?? []
+  const guides: readonly LayoutGuide[] = style.node.layoutGrids ?? []
   const [open, setOpen, names] = useOpenItem([style.id], guides)
   const opened = open && guides[open.index]
   return (
-    <ValueList add={t('Add layout guide')} onAdd={() => write({ layoutGrids: [...guides, defaultGuide()] })}>
+    <ValueList
+      add={t('Add layout guide')}
+      onAdd={() => write({ layoutGrids: [...guides, createDefaultGuide()] })}
+    >
       {guides
         .map((guide, index) => (
           <div key={names[index]} className="style-value">

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { styleWeight } from '../../../../shared/fonts/match.ts'
+import { parseStyleName } from '../../../../shared/fonts/match.ts'
 import { isMixed, type Mixed, Popover, ScrollArea, Tabs, useT } from '../../../design/index.ts'
 import { variableAxes } from './axes.ts'
 import { Basics } from './Basics.tsx'
@@ -70,7 +70,7 @@ function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>
   const css = useFontPreview(known && known.source !== 'google' ? known : null)
   const decoration: string | Mixed = valueOf(summary, 'textDecoration', 'NONE')
   const letterCase: string | Mixed = valueOf(summary, 'textCase', 'ORIGINAL')
-  const look = isMixed(style) ? null : styleWeight(style)
+  const look = isMixed(style) ? null : parseStyleName(style)
   return (
     <div
       aria-hidden

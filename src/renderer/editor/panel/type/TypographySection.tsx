@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
-import { isInner } from '../../../../shared/document/kinds.ts'
+import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
 import {
   Icon,
   IconButton,
@@ -67,7 +67,7 @@ export function TypographySection({ nodes }: SectionProps) {
   const { nodes: words } = useSelectedWords(nodes)
   const style = sharedStyle(words, 'text')
   const styled = style !== null && !isMixed(style)
-  const bound = nodes.some(({ guid }) => isInner(guid)) ? null : layersTogether(refsOf(nodes))
+  const bound = nodes.some(({ guid }) => isIdInsideInstance(guid)) ? null : layersTogether(refsOf(nodes))
   return (
     <PanelSection
       title={t('Typography')}

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { FontInfo, NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
-import { styleKey, styleWeight } from '../../../../shared/fonts/match.ts'
+import { normalizeStyleName, parseStyleName } from '../../../../shared/fonts/match.ts'
 import { Checkbox, Icon, NumericInput, Slider, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRows } from '../Form.tsx'
@@ -50,11 +50,13 @@ export function Variable({
  */
 function defaultAxisValue(axis: Axis, info: FontInfo | null, size: number, style: string): number {
   if (axis.tag === 'opsz') return Math.min(axis.max, Math.max(axis.min, size))
-  const named = info?.instances.find(({ name }) => styleKey(String(name)) === styleKey(style))
+  const named = info?.instances.find(
+    ({ name }) => normalizeStyleName(String(name)) === normalizeStyleName(style),
+  )
   const at = info?.axes.findIndex(({ tag }) => tag === axis.tag) ?? -1
   const value = (named?.values as number[] | undefined)?.[at]
   if (typeof value === 'number') return value
-  return axis.tag === 'wght' && style ? styleWeight(style).weight : axis.default
+  return axis.tag === 'wght' && style ? parseStyleName(style).weight : axis.default
 }
 
 function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { type FontFamilyGroup, styleKey } from '../../../../shared/fonts/match.ts'
+import { type FontFamilyGroup, normalizeStyleName } from '../../../../shared/fonts/match.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { searchKey } from '../../../../shared/store/index.ts'
 import type { MenuEntry } from '../../../design/index.ts'
@@ -177,4 +177,4 @@ export const familyNamed = (list: readonly FontFamilyEntry[] | null, family: str
   list?.find((entry) => entry.family.toLowerCase() === family.toLowerCase())
 
 export const hasStyle = ({ styles }: FontFamilyEntry, style: string): boolean =>
-  styles.some((each) => styleKey(each) === styleKey(style))
+  styles.some((each) => normalizeStyleName(each) === normalizeStyleName(style))

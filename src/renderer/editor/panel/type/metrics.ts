@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { evaluate } from '../../../../shared/design/expression.ts'
+import { evaluateConstantExpression } from '../../../../shared/design/expression.ts'
 
 /** Offset or thickness of an underline. Null if the font determines it. */
 export type Metric = { value: number; units: 'PIXELS' | 'PERCENT' | 'RAW' } | null
@@ -100,7 +100,7 @@ export const AUTO_LINE_HEIGHT = { value: 100, units: 'PERCENT' } as const
 function parseAmountWithUnit(raw: string): { value: number; percent: boolean } | null {
   const text = raw.trim().replace(/^%(.+)/, '$1%')
   const [, amount = '', unit] = /^(.+?)(%|px)$/i.exec(text) ?? []
-  const value = evaluate(amount)
+  const value = evaluateConstantExpression(amount)
   return Number.isNaN(value) ? null : { value, percent: unit === '%' }
 }
 

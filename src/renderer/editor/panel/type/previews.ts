@@ -1,5 +1,5 @@
 import { useCallback, useRef, useSyncExternalStore } from 'react'
-import { byWeight } from '../../../../shared/fonts/match.ts'
+import { compareByWeight } from '../../../../shared/fonts/match.ts'
 import { BUNDLED_URLS } from '../../fonts/bundled.ts'
 import type { FontFamilyEntry } from './families.ts'
 
@@ -83,7 +83,7 @@ const regularFaceOf = ({ faces }: FontFamilyEntry) =>
     (a, b) =>
       Number(a.italic) - Number(b.italic) ||
       Math.abs(a.weight - 400) - Math.abs(b.weight - 400) ||
-      byWeight(a, b),
+      compareByWeight(a, b),
   )[0]
 
 /** Removes the oldest loaded fonts that no row shows, until `MAX_LOADED_FACES` are left. */

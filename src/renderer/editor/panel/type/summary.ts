@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import type { FontInfo, NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, MIXED, type Mixed } from '../../../../shared/design/interaction.ts'
-import { mergeRangeStyles, type StyleSummary } from '../../../../shared/text/styles.ts'
+import { mergeStyleSummaries, type StyleSummary } from '../../../../shared/text/styles.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
 import { refsOf } from '../mixed.ts'
@@ -53,7 +53,7 @@ export function useTextSummary(nodes: readonly NodeRecord[]): TextSummary | null
     () =>
       nodes.length === 0 || edits < 0
         ? null
-        : mergeRangeStyles([...lettersOf(ed.engine, nodes)].map(summarizeFormatting)),
+        : mergeStyleSummaries([...lettersOf(ed.engine, nodes)].map(summarizeFormatting)),
     [ed, nodes, edits],
   )
 }

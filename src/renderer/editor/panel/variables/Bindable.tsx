@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react'
-import { formatLiteral } from '../../../../shared/variables/format.ts'
+import { formatVariableValue } from '../../../../shared/variables/format.ts'
 import { cx, IconButton, isMixed, type Mixed, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { resolveAt } from '../../variables/binding.ts'
@@ -108,7 +108,7 @@ function BoundValuePill({
     <BoundPill
       {...pill}
       showValue
-      value={typeof value === 'number' ? formatLiteral('FLOAT', value) : text}
+      value={typeof value === 'number' ? formatVariableValue('FLOAT', value) : text}
       warning={warningOf?.(value)}
     />
   )

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { BIND_TYPE } from '../../../../shared/variables/fields.ts'
+import { BINDING_SPECS } from '../../../../shared/variables/fields.ts'
 import { isMixed, ToggleIconButton, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { bindVariable } from '../../variables/binding.ts'
@@ -15,7 +15,7 @@ export function TextVariableButton({ nodes }: SectionProps) {
   const [anchor, setAnchor] = useState<Element | null>(null)
   const found = sharedBinding(nodes, ['TEXT_DATA'])
   const bound = isMixed(found) ? null : found
-  const spec = BIND_TYPE.TEXT_DATA
+  const spec = BINDING_SPECS.TEXT_DATA
   const close = () => setAnchor(null)
   return (
     <>

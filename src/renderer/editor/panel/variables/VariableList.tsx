@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react'
 import { rgbToHex } from '../../../../shared/design/color.ts'
 import { textStyleSummary } from '../../../../shared/styles/styles.ts'
-import { formatLiteral } from '../../../../shared/variables/format.ts'
+import { formatVariableValue } from '../../../../shared/variables/format.ts'
 import { splitName } from '../../../../shared/variables/names.ts'
 import {
   Button,
@@ -210,7 +210,7 @@ function VariableListRow(props: ItemProps) {
       {item.kind === 'style' && <StyleGlyph style={item.style} />}
       <span className="variable-name">{splitName(itemName(item)).leaf}</span>
       {item.kind === 'variable' && item.variable.type !== 'COLOR' && (
-        <span className="variable-value">{formatLiteral(item.variable.type, value)}</span>
+        <span className="variable-value">{formatVariableValue(item.variable.type, value)}</span>
       )}
       {item.kind === 'style' && item.style.kind === 'TEXT' && (
         <span className="variable-value">{textStyleSummary(item.style.node as never)}</span>

@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { MIXED, type Mixed } from '../../../../shared/design/interaction.ts'
 import { isFrame } from '../../../../shared/document/kinds.ts'
 import type { VariableField as FieldName, VariableScope } from '../../../../shared/schema/index.ts'
-import { paintVariable, variableBindings } from '../../../../shared/variables/records.ts'
+import { boundVariableIds, colorVariableId } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { bindVariable } from '../../variables/binding.ts'
 import { readLayers } from '../handlers.ts'
@@ -25,7 +25,7 @@ const bindingsCache = new WeakMap<NodeRecord, Bindings>()
 function bindingsOf(node: NodeRecord): Bindings {
   if (!node.parameterConsumptionMap) return NONE
   let found = bindingsCache.get(node)
-  if (!found) bindingsCache.set(node, (found = variableBindings(node)))
+  if (!found) bindingsCache.set(node, (found = boundVariableIds(node)))
   return found
 }
 
@@ -105,5 +105,5 @@ export const effectBinding = (
   member: string,
 ): string | Mixed | null =>
   common(nodes, (node) =>
-    paintVariable({ colorVar: node.effects?.[index]?.[EFFECT_VARIABLE_FIELD[member] ?? 'colorVar'] }),
+    colorVariableId({ colorVar: node.effects?.[index]?.[EFFECT_VARIABLE_FIELD[member] ?? 'colorVar'] }),
   )

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { paintVariable } from '../../../../shared/variables/records.ts'
+import { colorVariableId } from '../../../../shared/variables/records.ts'
 import { isMixed, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
@@ -88,7 +88,7 @@ interface BoundPaintProps extends ItemProps, Pick<BoundColorProps, 'onPick' | 'c
 /** Row for a paint whose colour is bound to a variable. */
 export function BoundPaintRow({ nodes, field, index, paint, ...rest }: BoundPaintProps) {
   const ed = useEditor()
-  const bound = paintVariable(paint)
+  const bound = colorVariableId(paint)
   if (!bound) return null
   return (
     <BoundColorPill

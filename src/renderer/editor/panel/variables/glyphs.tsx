@@ -1,5 +1,5 @@
 import { rgbToHex } from '../../../../shared/design/color.ts'
-import { styleWeight } from '../../../../shared/fonts/match.ts'
+import { parseStyleName } from '../../../../shared/fonts/match.ts'
 import type { StyleKind } from '../../../../shared/styles/styles.ts'
 import type { VarType } from '../../../../shared/variables/values.ts'
 import { Icon, type IconName, Swatch } from '../../../design/index.ts'
@@ -50,7 +50,7 @@ export function StyleGlyph({ style, shown }: { style: StyleLook; shown?: Paint }
 
 /** Shows "Ag" in the weight of a text style, which distinguishes headings from body text. */
 function TextStyleIcon({ font = 'Medium' }: { font?: string }) {
-  const { weight, italic } = styleWeight(font)
+  const { weight, italic } = parseStyleName(font)
   return (
     <span
       className="style-glyph-text"

@@ -1,8 +1,8 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { searchKey } from '../../../../shared/store/index.ts'
 import type { StyleKind } from '../../../../shared/styles/styles.ts'
-import { scopeAllows } from '../../../../shared/variables/fields.ts'
-import { splitName, tableOrder } from '../../../../shared/variables/names.ts'
+import { isScopeAllowed } from '../../../../shared/variables/fields.ts'
+import { sortByGroup, splitName } from '../../../../shared/variables/names.ts'
 import type { VarType } from '../../../../shared/variables/values.ts'
 import type { RemoteRef } from '../../libraries/remote-assets.ts'
 import type { AssetLists, EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
@@ -110,14 +110,14 @@ function variableLines(source: AssetSource, offer: Offer, matches: Matches, grid
   const inCollection = new Map<string, EditorVariable[]>()
   for (const variable of source.variables) {
     const { id, type, scopes, name, collection } = variable
-    if (id === except || !types.includes(type) || !scopeAllows(scopes, scope) || !matches(name)) continue
+    if (id === except || !types.includes(type) || !isScopeAllowed(scopes, scope) || !matches(name)) continue
     const known = inCollection.get(collection)
     if (known) known.push(variable)
     else inCollection.set(collection, [variable])
   }
   return source.collections.flatMap((collection) => {
     const groups = new Map<string, EditorVariable[]>()
-    for (const variable of tableOrder(inCollection.get(collection.id) ?? [])) {
+    for (const variable of sortByGroup(inCollection.get(collection.id) ?? [])) {
       const { group } = splitName(variable.name)
       const list = groups.get(group)
       if (list) list.push(variable)

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { hexDigits, rgbToHex } from '../../../../shared/design/color.ts'
+import { hexWithoutHash, rgbToHex } from '../../../../shared/design/color.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { STYLE_KIND_SINGULAR } from '../../../../shared/styles/styles.ts'
 import { splitName } from '../../../../shared/variables/names.ts'
@@ -117,7 +117,7 @@ export function ColorVariablePill(props: ColorVariablePillProps) {
         className="bound-pill-name"
         aria-label={`${tx('paint', label)}: ${full}`}
         onClick={(event) => onOpen(event.currentTarget)}
-        {...tooltipProps(`${full}\n\n${hexDigits(hex).toUpperCase()} · ${percent}%`)}
+        {...tooltipProps(`${full}\n\n${hexWithoutHash(hex).toUpperCase()} · ${percent}%`)}
       >
         <Swatch size={14} color={hex} opacity={percent} />
         <span>{full}</span>

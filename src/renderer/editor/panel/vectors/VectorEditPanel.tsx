@@ -1,6 +1,6 @@
 import { MIXED, type Mixed } from '../../../../shared/design/interaction.ts'
-import { least } from '../../../../shared/extremes.ts'
-import { POINT_ALIGN } from '../../../../shared/look/constants.ts'
+import { minOf } from '../../../../shared/extremes.ts'
+import { ALIGN_POINTS_COMMAND } from '../../../../shared/look/constants.ts'
 import {
   Icon,
   IconButton,
@@ -52,8 +52,8 @@ function summarizePoints(
 ): { x: number; y: number; radius: number | Mixed | null } | null {
   if (points.length === 0) return null
   return {
-    x: least(points.map(({ x }) => x)),
-    y: least(points.map(({ y }) => y)),
+    x: minOf(points.map(({ x }) => x)),
+    y: minOf(points.map(({ y }) => y)),
     radius: mixed(points.map(({ cornerRadius }) => cornerRadius ?? 0)),
   }
 }
@@ -108,7 +108,7 @@ export function VectorEditPanel() {
                     icon={icon}
                     label={t(command?.label ?? align)}
                     shortcut={command && shortcutOf(command)}
-                    onClick={() => some && ed.engine.command(POINT_ALIGN, { align })}
+                    onClick={() => some && ed.engine.command(ALIGN_POINTS_COMMAND, { align })}
                   />
                 )
               })}

@@ -1,19 +1,24 @@
 import { type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
 import { annotationsOf, encodeNotes, type Note } from '../../../../shared/dev/notes.ts'
-import { markWrites } from '../../../../shared/dev/review/mark.ts'
-import { devStatusOf } from '../../../../shared/dev/statuses.ts'
+import { planStatusWrites } from '../../../../shared/dev/review/mark.ts'
+import { readDevStatus } from '../../../../shared/dev/statuses.ts'
 import {
   BORDER_FIELDS,
-  borderOf,
   CORNER_FIELDS,
   effective,
-  saidCornerOf,
+  effectiveSideWeight,
+  storedCornerRadius,
 } from '../../../../shared/document/absent.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
 import { sameValue } from '../../../../shared/document/values.ts'
 import { tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
-import { boundsOf, IDENTITY, type Matrix, multiply } from '../../../../shared/geometry/matrix.ts'
-import { fieldsOf, needEnum, needNum, PROPERTIES } from '../../../../shared/properties/index.ts'
+import { boundsOf, IDENTITY_MATRIX, type Matrix, multiply } from '../../../../shared/geometry/matrix.ts'
+import {
+  PROPERTIES,
+  propertiesToFields,
+  requireNumber,
+  requireOneOf,
+} from '../../../../shared/properties/index.ts'
 import { MIXED } from '../../../machine/codec.ts'
 import { checked, isObject, type PluginContext, refuse } from './context.ts'
 import { gridAnchor, placeInGrid, setGridCount, setGridSizes } from './grids.ts'
@@ -43,7 +48,7 @@ export interface Accessor {
 }
 
 const needNumber = (name: string, value: unknown, ...range: [min?: number, max?: number]) =>
-  checked(name, () => needNum(value, ...range))
+  checked(name, () => requireNumber(value, ...range))
 
 // ---------------------------------------------------------------- properties with their own definition
 
@@ -55,7 +60,7 @@ export function named(name: string): Accessor | null {
     fields: [...property.fields, ...(around ? (['parentIndex'] as const) : [])],
     get: (it, node) => property.read(node, around ? parentOf(it, node, around) : null),
     set(it, node, value) {
-      const { fields, rejected } = fieldsOf({ [name]: value ?? null }, node, parentOf(it, node))
+      const { fields, rejected } = propertiesToFields({ [name]: value ?? null }, node, parentOf(it, node))
       if (rejected.length > 0) refuse(`in set_${name}: ${rejected.map(({ reason }) => reason).join('; ')}`)
       writeFields(it, node.guid, fields as WrittenFields, name)
     },
@@ -69,7 +74,7 @@ export const paddingPair = (name: string, first: string, second: string): Access
     return a === b ? a : MIXED
   },
   set(context, node, value) {
-    const { fields, rejected } = fieldsOf({ [first]: value, [second]: value }, node, null)
+    const { fields, rejected } = propertiesToFields({ [first]: value, [second]: value }, node, null)
     if (rejected.length > 0) refuse(`in set_${name}: ${rejected.map(({ reason }) => reason).join('; ')}`)
     writeFields(context, node.guid, fields as WrittenFields, name)
   },
@@ -89,7 +94,7 @@ const allCorners = (radius: number) => Object.fromEntries(CORNER_FIELDS.map((fie
 export const cornerRadius: Accessor = {
   fields: ALL_CORNER_FIELDS,
   get(_it, node) {
-    const radii = CORNER_FIELDS.map((field) => saidCornerOf(node, field))
+    const radii = CORNER_FIELDS.map((field) => storedCornerRadius(node, field))
     return radii.every((radius) => radius === radii[0]) ? radii[0] : MIXED
   },
   set(context, node, value) {
@@ -101,11 +106,11 @@ export const cornerRadius: Accessor = {
 
 export const corner = (name: keyof typeof CORNERS): Accessor => ({
   fields: ALL_CORNER_FIELDS,
-  get: (_it, node) => saidCornerOf(node, CORNERS[name]),
+  get: (_it, node) => storedCornerRadius(node, CORNERS[name]),
   set(context, node, value) {
     const radius = needNumber(name, value, 0)
     // don't separate the corners if the radius is unchanged, because this would detach a variable bound to all corners
-    if (radius === saidCornerOf(node, CORNERS[name])) return
+    if (radius === storedCornerRadius(node, CORNERS[name])) return
     const others = node.rectangleCornerRadiiIndependent ? {} : allCorners(effective(node, 'cornerRadius'))
     const fields = { ...others, [CORNERS[name]]: radius, rectangleCornerRadiiIndependent: true }
     writeFields(context, node.guid, fields, name)
@@ -135,9 +140,9 @@ export const styleRef = (name: string, field: Field, target: string): Accessor =
 // ---------------------------------------------------------------- positions on the page
 
 export function absoluteMatrix(context: PluginContext, node: NodeRecord): Matrix {
-  let matrix = node.transform ?? IDENTITY
+  let matrix = node.transform ?? IDENTITY_MATRIX
   for (let at = parentOf(context, node, ['transform', 'parentIndex']); at && !isPage(at); ) {
-    matrix = multiply(at.transform ?? IDENTITY, matrix)
+    matrix = multiply(at.transform ?? IDENTITY_MATRIX, matrix)
     at = parentOf(context, at, ['transform', 'parentIndex'])
   }
   return matrix
@@ -214,7 +219,7 @@ export const fills: Accessor = {
 export const strokeWeight: Accessor = {
   fields: ['strokeWeight', 'borderStrokeWeightsIndependent', ...BORDER_FIELDS],
   get(_it, node) {
-    const [first, ...others] = BORDER_FIELDS.map((side) => borderOf(node, side))
+    const [first, ...others] = BORDER_FIELDS.map((side) => effectiveSideWeight(node, side))
     return others.every((weight) => weight === first) ? first : MIXED
   },
   set: (context, node, value) =>
@@ -237,7 +242,7 @@ export const strokeCap: Accessor = {
     return ends.start === ends.end ? ends.start : MIXED
   },
   set(context, node, value) {
-    const cap = checked('strokeCap', () => needEnum(value, CAPS))
+    const cap = checked('strokeCap', () => requireOneOf(value, CAPS))
     if (!context.ed.engine.endCaps(node.guid))
       return writeFields(context, node.guid, { strokeCap: cap }, 'strokeCap')
     context.write()
@@ -307,7 +312,7 @@ const STATUS_NAMES: Readonly<Record<string, string>> = { BUILD: 'READY_FOR_DEV',
 export const devStatus: Accessor = {
   fields: ['sectionStatusInfo'],
   get(_it, { sectionStatusInfo: info }) {
-    const type = STATUS_NAMES[devStatusOf(info?.status) ?? '']
+    const type = STATUS_NAMES[readDevStatus(info?.status) ?? '']
     return type ? { type, ...(info?.description && { description: info.description }) } : null
   },
   set(context, node, value) {
@@ -318,7 +323,7 @@ export const devStatus: Accessor = {
     const description =
       isObject(value) && typeof value.description === 'string' ? value.description : undefined
     const target = { ...node, id: node.guid, name: node.name ?? '' }
-    const { writes } = markWrites(
+    const { writes } = planStatusWrites(
       [target],
       (status ?? null) as 'BUILD' | 'COMPLETED' | null,
       { description },

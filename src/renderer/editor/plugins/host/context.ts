@@ -1,5 +1,5 @@
 import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
-import { Reject } from '../../../../shared/properties/index.ts'
+import { RejectedValueError } from '../../../../shared/properties/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** First argument of every operation that plugins can call: the editor, and details of the plugin's run. */
@@ -26,7 +26,7 @@ export function checked<Value>(name: string, check: () => Value): Value {
   try {
     return check()
   } catch (error) {
-    if (error instanceof Reject) refuse(`in set_${name}: ${error.message}`)
+    if (error instanceof RejectedValueError) refuse(`in set_${name}: ${error.message}`)
     throw error
   }
 }

@@ -1,6 +1,6 @@
 import { type CommandName, type NodeRecord, OK, refusalEnglish } from '../../../../../engine/index.ts'
-import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
-import { MADE, type MadeKind } from '../../../../shared/look/new-layers.ts'
+import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
+import { NEW_LAYER_DEFAULTS, type NewLayerType } from '../../../../shared/look/new-layers.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
@@ -16,13 +16,13 @@ const DEFAULT_SIZE = { x: 100, y: 100 }
 
 export function create(context: PluginContext, type: NodeType): NodeHandle {
   if (type === 'PAGE') return createPage(context)
-  if (!Object.hasOwn(MADE, type)) return refuse(`Cannot create a node of type ${type}`)
-  const fields: EngineNodeChange = MADE[type as MadeKind]
+  if (!Object.hasOwn(NEW_LAYER_DEFAULTS, type)) return refuse(`Cannot create a node of type ${type}`)
+  const fields: EngineNodeChange = NEW_LAYER_DEFAULTS[type as NewLayerType]
   context.write()
   const { engine } = context.ed
   const size = fields.size ?? DEFAULT_SIZE
   const { x, y } = engine.viewCenter()
-  const transform = { ...IDENTITY, m02: Math.round(x - size.x / 2), m12: Math.round(y - size.y / 2) }
+  const transform = { ...IDENTITY_MATRIX, m02: Math.round(x - size.x / 2), m12: Math.round(y - size.y / 2) }
   const page = engine.getSelection().pageId
   const failure = `Couldn't create a ${type.toLowerCase()}`
   const guid = createNode(context.ed, page, { ...fields, size, transform }, (status) =>
@@ -135,7 +135,7 @@ export function cloneNode(context: PluginContext, id: string) {
     : aside(context, [id], () => context.ed.engine.command('DUPLICATE', { refs: [id], keepsSize: true }))
   const [copy] = copies
   if (!copy || copy === id) return refuse("Couldn't clone this node")
-  if (!page) writeFields(context, copy, { transform: node.transform ?? IDENTITY }, 'clone')
+  if (!page) writeFields(context, copy, { transform: node.transform ?? IDENTITY_MATRIX }, 'clone')
   return handleAt(context, copy)
 }
 
@@ -149,7 +149,7 @@ export function createNodeFromSvg(context: PluginContext, svg: unknown) {
   const [frame] = aside(context, [], () => engine.paste(message, { inPlace: true }))
   if (!frame) return refuse('Failed to import the SVG')
   tellLeftOut(skipped)
-  writeFields(context, frame, { transform: IDENTITY }, 'transform')
+  writeFields(context, frame, { transform: IDENTITY_MATRIX }, 'transform')
   return handleAt(context, frame)
 }
 

@@ -1,17 +1,17 @@
 import { type CommandName, E_INVALID, E_READONLY, type NodeRecord, OK } from '../../../../../engine/index.ts'
 import { isShape } from '../../../../shared/document/kinds.ts'
-import { LARGEST } from '../../../../shared/document/largest.ts'
-import { writtenBack } from '../../../../shared/document/written-back.ts'
+import { MAX_EXACT_NUMBER } from '../../../../shared/document/largest.ts'
+import { applyPartialWrite } from '../../../../shared/document/written-back.ts'
 import { BUILTIN_BRUSHES } from '../../../../shared/look/brushes.ts'
 import {
-  DYNAMIC_DEFAULTS,
-  DYNAMIC_RANGE,
+  DYNAMIC_STROKE_DEFAULTS,
+  DYNAMIC_STROKE_RANGES,
   REPEAT_COUNT_RANGE,
-  SCATTER_DEFAULTS,
-  SCATTER_RANGE,
+  SCATTER_STROKE_DEFAULTS,
+  SCATTER_STROKE_RANGES,
 } from '../../../../shared/look/constants.ts'
 import {
-  matchProfile,
+  findProfilePreset,
   readWidthPoints,
   WIDTH_PROFILES,
   type WidthPoint,
@@ -82,7 +82,8 @@ function parseModifier(value: unknown, path: string): Modifier {
   if (unitType !== 'RELATIVE' && unitType !== 'PIXELS') return wrong('unitType')
   const count = parseRepeatCount(value.count, path)
   if (!isNumber(value.offset)) return refuse(`${path}.offset: expected a number`)
-  if (Math.abs(value.offset) > LARGEST) refuse(`${path}.offset: must be between ${-LARGEST} and ${LARGEST}`)
+  if (Math.abs(value.offset) > MAX_EXACT_NUMBER)
+    refuse(`${path}.offset: must be between ${-MAX_EXACT_NUMBER} and ${MAX_EXACT_NUMBER}`)
   if (repeatType === 'LINEAR' && axis !== 'HORIZONTAL' && axis !== 'VERTICAL') wrong('axis')
   return {
     type: 'REPEAT',
@@ -109,7 +110,7 @@ export function setModifiers(context: PluginContext, node: NodeRecord, value: un
     return refuse('in set_transformModifiers: Expected an array of TransformModifier')
   const given = value.map((each: unknown, i) => parseModifier(each, `transformModifiers[${i}]`))
   const untouched = modifiersOf(context, node).map((each) => unlessRefused(() => parseModifier(each, '')))
-  writeModifiers(context, node, writtenBack('TransformModifier', repeatsOf(node), untouched, given))
+  writeModifiers(context, node, applyPartialWrite('TransformModifier', repeatsOf(node), untouched, given))
 }
 
 export function transformGroup(
@@ -156,7 +157,7 @@ const builtinBrushes = (type: unknown) => BUILTIN_BRUSHES.filter((brush) => brus
 export function complexStrokeOf(context: PluginContext, node: NodeRecord): unknown {
   if (!node.strokeBrush) {
     const { dynamicStrokeSettings: dynamic } = node
-    return dynamic ? { type: 'DYNAMIC', ...DYNAMIC_DEFAULTS, ...dynamic } : { type: 'BASIC' }
+    return dynamic ? { type: 'DYNAMIC', ...DYNAMIC_STROKE_DEFAULTS, ...dynamic } : { type: 'BASIC' }
   }
   const brush = context.ed.engine.readNode(node.strokeBrush, {
     fields: ['name', 'brushType', 'scatterStrokeSettings'],
@@ -166,7 +167,12 @@ export function complexStrokeOf(context: PluginContext, node: NodeRecord): unkno
   const builtin = builtinBrushes(brushType).find(({ name }) => name === brush?.name)
   const common = { type: 'BRUSH', brushType, brushName: builtin ? brushApiName(builtin.name) : 'CUSTOM' }
   if (scatters)
-    return { ...common, ...SCATTER_DEFAULTS, ...brush?.scatterStrokeSettings, ...node.scatterStrokeSettings }
+    return {
+      ...common,
+      ...SCATTER_STROKE_DEFAULTS,
+      ...brush?.scatterStrokeSettings,
+      ...node.scatterStrokeSettings,
+    }
   const direction = node.stretchStrokeSettings?.orientation === 'REVERSE' ? 'BACKWARD' : 'FORWARD'
   return { ...common, direction }
 }
@@ -201,9 +207,9 @@ export function setComplexStroke(context: PluginContext, { guid }: NodeRecord, v
   if (type === 'BASIC') return void runDrawCommand(context, STROKE, 'SET_STROKE_KIND', { refs, kind: type })
   if (type === 'DYNAMIC') {
     const dynamic = {
-      frequency: numberInRange(value, 'frequency', DYNAMIC_RANGE.frequency),
-      wiggle: numberInRange(value, 'wiggle', DYNAMIC_RANGE.wiggle),
-      smoothen: numberInRange(value, 'smoothen', DYNAMIC_RANGE.smoothen),
+      frequency: numberInRange(value, 'frequency', DYNAMIC_STROKE_RANGES.frequency),
+      wiggle: numberInRange(value, 'wiggle', DYNAMIC_STROKE_RANGES.wiggle),
+      smoothen: numberInRange(value, 'smoothen', DYNAMIC_STROKE_RANGES.smoothen),
     }
     return void runDrawCommand(context, STROKE, 'SET_STROKE_KIND', { refs, kind: type, dynamic })
   }
@@ -233,7 +239,7 @@ function parseStretchDirection({ direction = 'FORWARD' }: Fields) {
 
 const parseScatterSettings = (value: Fields) =>
   Object.fromEntries(
-    Object.entries(SCATTER_RANGE).flatMap(([key, range]) =>
+    Object.entries(SCATTER_STROKE_RANGES).flatMap(([key, range]) =>
       value[key] === undefined
         ? []
         : [[key, numberInRange(value, key, range, key === 'gap' || key === 'wiggle')]],
@@ -255,7 +261,7 @@ const PROFILE = 'variableWidthStrokeProperties'
 
 export function widthProfileOf(_it: PluginContext, node: NodeRecord): unknown {
   const points = readWidthPoints(node.variableWidthPoints)
-  const widthProfile = matchProfile(points)
+  const widthProfile = findProfilePreset(points)
   if (widthProfile === 'UNIFORM') return null
   return { widthProfile, variableWidthPoints: pointsToApi(points) }
 }
@@ -272,7 +278,7 @@ function parseWidthPoints(value: unknown) {
     if (!isNumber(position) || position < 0 || position > 1)
       return refuse(`${list}[${i}].position: must be between 0 and 1`)
     if (!isNumber(width) || width < 0) return refuse(`${list}[${i}].width: must be ≥ 0`)
-    if (width > LARGEST) refuse(`${list}[${i}].width: must be ≤ ${LARGEST}`)
+    if (width > MAX_EXACT_NUMBER) refuse(`${list}[${i}].width: must be ≤ ${MAX_EXACT_NUMBER}`)
     return { position, ascent: width, descent: width }
   })
   return points.sort((a, b) => a.position - b.position)
@@ -286,7 +292,7 @@ function widthPointsKeepingSides(node: NodeRecord, value: unknown): WidthPoint[]
   const given = parseWidthPoints(value)
   const old = readWidthPoints(node.variableWidthPoints)
   return old.length > 0
-    ? writtenBack('VariableWidthPoint', old, parseWidthPoints(pointsToApi(old)), given)
+    ? applyPartialWrite('VariableWidthPoint', old, parseWidthPoints(pointsToApi(old)), given)
     : given
 }
 

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
+  addsRowsAutomatically,
   type GridAxis,
-  isAutoRows,
   reorderTracks,
   setTrackCount,
   type Track,
@@ -28,7 +28,7 @@ export function setGridCount(
 ) {
   requireGrid(node, name)
   if (!isCount(value)) return refuse(`in set_${name}: Expected an integer greater than or equal to 1`)
-  if (axis === 'rows' && isAutoRows(node))
+  if (axis === 'rows' && addsRowsAutomatically(node))
     refuse(
       `in set_${name}: Cannot set gridRowCount while the number of rows is automatic (gridAutoTracks ROWS)`,
     )

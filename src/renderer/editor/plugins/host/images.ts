@@ -1,5 +1,5 @@
 import type { Setting } from '../../../../shared/export/settings.ts'
-import { stillNamed } from '../../../../shared/export/stills.ts'
+import { findImageFormat } from '../../../../shared/export/stills.ts'
 import { sha1 } from '../../../../shared/sha1.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { tellLacking } from '../../controller/lacking.ts'
@@ -71,7 +71,7 @@ export async function exportNode(
   const asked = isObject(given) ? given : {}
   const format = String(asked.format ?? 'PNG')
   if (format === 'JSON_REST_V1') refuse('exportAsync with JSON_REST_V1 is not supported in Mirelo yet')
-  const imageType = format === 'SVG_STRING' ? 'SVG' : stillNamed(format)
+  const imageType = format === 'SVG_STRING' ? 'SVG' : findImageFormat(format)
   if (!imageType) refuse(`exportAsync: unknown format ${format}`)
   const constraint = isObject(asked.constraint) ? asked.constraint : {}
   const side = { WIDTH: 'CONTENT_WIDTH', HEIGHT: 'CONTENT_HEIGHT' }[String(constraint.type)]

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { refuse as refuseInput } from '../../../../shared/motion/input.ts'
+import { throwMotionInputError as refuseInput } from '../../../../shared/motion/input.ts'
 import { layerOf } from '../../timeline/layer-motion.ts'
 import {
   addOwnStyle,

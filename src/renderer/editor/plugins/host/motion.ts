@@ -1,9 +1,13 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { CustomAnimationStyle } from '../../../../shared/motion/custom-styles.ts'
-import { MotionInputError, refuse as refuseInput } from '../../../../shared/motion/input.ts'
-import { interfaceTrackSet } from '../../../../shared/motion/manual.ts'
-import { entryTemplate, STYLE_IDS, vuzirAnimationStyles } from '../../../../shared/motion/style-input.ts'
-import type { StyleTemplate } from '../../../../shared/motion/styles.ts'
+import { MotionInputError, throwMotionInputError as refuseInput } from '../../../../shared/motion/input.ts'
+import { tracksToPlugin } from '../../../../shared/motion/manual.ts'
+import {
+  parseStyleEntry,
+  STYLE_IDS_BY_PRESET,
+  vuzirAnimationStyles,
+} from '../../../../shared/motion/style-input.ts'
+import type { StylePreset } from '../../../../shared/motion/styles.ts'
 import { keysBetween } from '../../../../shared/schema/index.ts'
 import {
   applyTrack,
@@ -34,7 +38,7 @@ export function within<Answer>(method: string, run: () => Answer): Answer {
 // ---------------------------------------------------------------- keyframes and timelines
 
 export const keyframesOf = (context: PluginContext, { guid }: NodeRecord) =>
-  interfaceTrackSet(lineOf(context, guid)?.tracks ?? [])
+  tracksToPlugin(lineOf(context, guid)?.tracks ?? [])
 
 export const setKeyframes = (context: PluginContext, { guid }: NodeRecord, value: unknown) =>
   within('set_manualKeyframeTracks', () => setTracks(context, guid, value))
@@ -62,9 +66,9 @@ const requireCustomStyle = (context: PluginContext, id: string): CustomAnimation
   customStylesOf(context).find((style) => style.id === id) ??
   refuse(`The custom animation style ${id} does not exist`)
 
-const publicEntry = ({ id, preset, name, props, offsetUs, durationUs }: StyleTemplate) => ({
+const publicEntry = ({ id, preset, name, props, offsetUs, durationUs }: StylePreset) => ({
   id,
-  styleId: STYLE_IDS[preset] ?? preset,
+  styleId: STYLE_IDS_BY_PRESET[preset] ?? preset,
   name,
   duration: durationUs / 1_000_000,
   timelineOffset: offsetUs / 1_000_000,
@@ -104,7 +108,7 @@ function addEntry(context: PluginContext, id: string, definition: unknown, props
     const { templates } = requireCustomStyle(context, id)
     const isOwn = (each: string) => customStylesOf(context).some((style) => style.id === each)
     const styleId = isObject(definition) ? definition.styleId : definition
-    const template = entryTemplate(variablesIn(context), isOwn, styleId, props)
+    const template = parseStyleEntry(variablesIn(context), isOwn, styleId, props)
     const last = templates.at(-1)?.id
     const after = (last && mustNode(context, last).parentIndex?.position) || ''
     const record = entryRecord(context.ed, id, keysBetween(after, null, 1)[0]!, template)

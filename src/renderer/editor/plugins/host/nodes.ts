@@ -6,7 +6,7 @@ import {
   type WrittenFields,
 } from '../../../../../engine/index.ts'
 import { isGroup } from '../../../../shared/document/kinds.ts'
-import { LARGEST } from '../../../../shared/properties/index.ts'
+import { MAX_EXACT_NUMBER } from '../../../../shared/properties/index.ts'
 import { NodeHandle } from '../../../machine/codec.ts'
 import type { NodeType } from '../interface/vuzir.d.ts'
 import { type PluginContext, refuse } from './context.ts'
@@ -103,7 +103,7 @@ export function checkWrite(status: Status, what: string): void {
 /** Whether a value contains a number, at any depth, that is too large for documents. */
 const containsTooLargeNumber = (value: unknown): boolean =>
   typeof value === 'number'
-    ? Math.abs(value) > LARGEST
+    ? Math.abs(value) > MAX_EXACT_NUMBER
     : typeof value === 'object' &&
       value !== null &&
       !ArrayBuffer.isView(value) &&
@@ -123,7 +123,7 @@ export function writeFields(
   if (Object.keys(fields).length === 0) return
   // a status contains the time when it was set, whose number of ms is larger than this limit
   if (what !== 'devStatus' && containsTooLargeNumber(fields))
-    refuse(`in set_${what}: Numbers must be between ${-LARGEST} and ${LARGEST}`)
+    refuse(`in set_${what}: Numbers must be between ${-MAX_EXACT_NUMBER} and ${MAX_EXACT_NUMBER}`)
   context.write()
   checkWrite(context.ed.engine.setProps([id], fields, options), what)
 }

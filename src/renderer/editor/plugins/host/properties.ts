@@ -1,7 +1,7 @@
 import { sameValue } from '../../../../shared/document/values.ts'
-import { isAutoRows } from '../../../../shared/geometry/grid-tracks.ts'
-import { settleTurn } from '../../../../shared/geometry/matrix.ts'
-import { needEnum } from '../../../../shared/properties/index.ts'
+import { addsRowsAutomatically } from '../../../../shared/geometry/grid-tracks.ts'
+import { roundRotation } from '../../../../shared/geometry/matrix.ts'
+import { requireOneOf } from '../../../../shared/properties/index.ts'
 import { setCharacters } from '../../../../shared/text/text-data.ts'
 import {
   type Accessor,
@@ -73,7 +73,7 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
     fields: ['transform'],
     get: (_it, { transform }) => toTransform(transform),
     set(context, node, value) {
-      const transform = settleTurn(fromTransform(value, 'in set_relativeTransform'))
+      const transform = roundRotation(fromTransform(value, 'in set_relativeTransform'))
       // the user couldn't select a layer without an area, or rotate it back
       if (Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10) < 1e-9)
         refuse('in set_relativeTransform: Expected a Transform that leaves the layer an area')
@@ -149,7 +149,7 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
   gridColumnAnchorIndex: anchor('columns', 'gridColumnAnchorIndex'),
   gridAutoTracks: {
     fields: ['gridAutoTracks'],
-    get: (_it, node) => (isAutoRows(node) ? 'ROWS' : 'NONE'),
+    get: (_it, node) => (addsRowsAutomatically(node) ? 'ROWS' : 'NONE'),
     set(context, node, value) {
       if (node.stackMode !== 'GRID')
         refuse("in set_gridAutoTracks: gridAutoTracks requires layoutMode === 'GRID'")
@@ -180,7 +180,7 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
     fields: ['textWrapStyle'],
     get: (_it, { textWrapStyle = 'AUTO' }) => textWrapStyle,
     set(context, node, value) {
-      const textWrapStyle = checked('textWrapStyle', () => needEnum(value, WRAPS))
+      const textWrapStyle = checked('textWrapStyle', () => requireOneOf(value, WRAPS))
       writeFields(context, node.guid, { textWrapStyle }, 'textWrapStyle')
     },
   },

@@ -3,9 +3,9 @@ import { withLiveInteractions } from '../../../../shared/prototype/interactions.
 import {
   docInteractions,
   isDocShape,
-  type OverlayWrite,
+  type OverlaySettingsWrite,
   reactionsFromDoc,
-  reactionsToDoc,
+  reactionsToInteractions,
 } from '../../../../shared/prototype/reactions/index.ts'
 import { reactionLookup } from '../../inspect/reaction-lookup.ts'
 import { type PluginContext, refuse } from './context.ts'
@@ -25,10 +25,10 @@ export function setReactions(context: PluginContext, id: string, value: unknown)
   if (!source) return refuse('in setReactionsAsync: the node is not in the document')
   const old = readNode(context, id, ['prototypeInteractions'])?.prototypeInteractions ?? []
   const errors: string[] = []
-  const overlays: OverlayWrite[] = []
+  const overlays: OverlaySettingsWrite[] = []
   const interactions = isDocShape(value)
     ? docInteractions(value, lookup, 'reactions', errors)
-    : reactionsToDoc(value, old, lookup, source, 'reactions', errors, overlays)
+    : reactionsToInteractions(value, old, lookup, source, 'reactions', errors, overlays)
   if (errors.length > 0) refuse(`in setReactionsAsync: ${errors.join('; ')}`)
   writeFields(context, id, { prototypeInteractions: withLiveInteractions(old, interactions) }, 'reactions')
   for (const { frame, fields } of overlays) writeFields(context, frame, fields as WrittenFields, 'reactions')

@@ -1,9 +1,9 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
-import { writtenBack } from '../../../../shared/document/written-back.ts'
-import { needEnum, needNum } from '../../../../shared/properties/index.ts'
+import { applyPartialWrite } from '../../../../shared/document/written-back.ts'
+import { requireNumber, requireOneOf } from '../../../../shared/properties/index.ts'
 import { MODEL } from '../../../../shared/schema/index.ts'
-import { replaceText } from '../../../../shared/text/text-data.ts'
+import { replaceTextRange } from '../../../../shared/text/text-data.ts'
 import { MIXED } from '../../../machine/codec.ts'
 import { checked, type PluginContext, refuse, unlessRefused } from './context.ts'
 import { mustNode, writeFields } from './nodes.ts'
@@ -40,8 +40,8 @@ const rangeField = <Name extends Field>(
 const enumParser =
   <Name extends string>(property: string, names: readonly Name[]) =>
   (value: unknown): Name =>
-    checked(property, () => needEnum(value, names))
-const parseFontSize = (value: unknown) => checked('fontSize', () => needNum(value, 1))
+    checked(property, () => requireOneOf(value, names))
+const parseFontSize = (value: unknown) => checked('fontSize', () => requireNumber(value, 1))
 
 /** Formatting that can differ between parts of a text, by the names of the plugin interface. */
 export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
@@ -86,7 +86,7 @@ export function rangeValue({ field, read, write }: RangeField, value: unknown, o
   const untouched = unlessRefused(() => write!(read(old as never), old as never))
   return old === undefined
     ? given
-    : writtenBack(MODEL.def('NodeChange').byName.get(field)!.type!, old, untouched, given)
+    : applyPartialWrite(MODEL.definition('NodeChange').byName.get(field)!.type!, old, untouched, given)
 }
 
 const capital = (name: string) => name[0].toUpperCase() + name.slice(1)
@@ -203,7 +203,7 @@ function replaceCharacters(
   to: number,
   characters: string,
 ): void {
-  const textData = replaceText(node.textData ?? {}, from, to, characters)
+  const textData = replaceTextRange(node.textData ?? {}, from, to, characters)
   writeFields(context, node.guid, { textData }, 'characters')
 }
 

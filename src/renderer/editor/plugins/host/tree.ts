@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { WORKFLOW_PLUGIN_ID } from '../../../../shared/dev/statuses.ts'
 import { isSizedByContent } from '../../../../shared/document/kinds.ts'
 import { sizingChanges, sizingOf } from '../../../../shared/geometry/sizing.ts'
-import { cssOf } from '../../../../shared/look/css.ts'
+import { layerToCss } from '../../../../shared/look/css.ts'
 import { SOCIAL_PLUGIN_ID } from '../../../../shared/social/records.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
 import { BUTTON_PLUGIN } from '../../links/buttons.ts'
@@ -186,7 +186,7 @@ export function topLevelFrame(context: PluginContext, id: string): NodeHandle | 
 export function nodeCss(context: PluginContext, id: string): Record<string, string> {
   const node = mustNode(context, id)
   const parent = parentOf(context, node, ['stackMode'])
-  const css = cssOf(node as never, parent as never).replace(/\/\*[\s\S]*?\*\//g, '')
+  const css = layerToCss(node as never, parent as never).replace(/\/\*[\s\S]*?\*\//g, '')
   const declarations = css.split(/;\s*/).flatMap((line): [string, string][] => {
     const colon = line.indexOf(':')
     return colon > 0 ? [[line.slice(0, colon).trim(), line.slice(colon + 1).trim()]] : []

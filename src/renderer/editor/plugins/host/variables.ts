@@ -1,15 +1,19 @@
 import { OK, type VariableCollectionInfo, type VariableInfo } from '../../../../../engine/index.ts'
-import { LARGEST } from '../../../../shared/document/largest.ts'
-import { BINDABLE } from '../../../../shared/variables/bindable.ts'
+import { MAX_EXACT_NUMBER } from '../../../../shared/document/largest.ts'
+import { BINDABLE_PROPERTIES } from '../../../../shared/variables/bindable.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
 import { checkWrite, mustNode } from './nodes.ts'
 
-const NAMES = new Map<string, string>(Object.entries(BINDABLE).map(([name, field]) => [field, name]))
+const NAMES = new Map<string, string>(
+  Object.entries(BINDABLE_PROPERTIES).map(([name, field]) => [field, name]),
+)
 export const fieldName = (field: string): string => NAMES.get(field) ?? field
 
 export function bindVariable(context: PluginContext, id: string, name: string, variable: unknown): void {
   mustNode(context, id, [])
-  const target = Object.hasOwn(BINDABLE, name) ? BINDABLE[name as keyof typeof BINDABLE] : undefined
+  const target = Object.hasOwn(BINDABLE_PROPERTIES, name)
+    ? BINDABLE_PROPERTIES[name as keyof typeof BINDABLE_PROPERTIES]
+    : undefined
   if (!target) return refuse(`setBoundVariable: ${name} can't be bound`)
   context.write()
   const { engine } = context.ed
@@ -81,8 +85,8 @@ export function variableSetValue(
   // a colour without an alpha is opaque
   const value = alias ?? (isObject(given) && 'r' in given ? { a: 1, ...given } : given)
   // layers that are bound to the variable couldn't store a larger number
-  if (typeof value === 'number' && !(Math.abs(value) <= LARGEST))
-    refuse(`setValueForMode: Numbers must be between ${-LARGEST} and ${LARGEST}`)
+  if (typeof value === 'number' && !(Math.abs(value) <= MAX_EXACT_NUMBER))
+    refuse(`setValueForMode: Numbers must be between ${-MAX_EXACT_NUMBER} and ${MAX_EXACT_NUMBER}`)
   context.write()
   const status = context.ed.engine.command('SET_VARIABLE_VALUE', { variable, mode, value })
   if (status !== OK) refuse(`setValueForMode: the value was refused (status ${status})`)

@@ -1,9 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import { fieldsOf, readProps } from '../../../../shared/agents/schema/index.ts'
 import {
-  type Lookup,
+  type DocumentLookup,
   reactionsFromDoc,
-  reactionsToDoc,
+  reactionsToInteractions,
 } from '../../../../shared/prototype/reactions/index.ts'
 import {
   type EngineNodeChange,
@@ -25,12 +25,14 @@ function filled(type: string, depth = 0): unknown {
   if (type === 'string') return 'words'
   if (type === 'bool') return true
   if (NATIVE_TYPES.has(type)) return type === 'float' ? 0.3 : 3
-  const { kind, fields } = MODEL.def(type)
+  const { kind, fields } = MODEL.definition(type)
   if (kind === 'ENUM') return fields.at(-1)!.name
   return Object.fromEntries(
     fields
       // some types contain themselves, so limit the depth
-      .filter(({ type: inner }) => depth < 2 || !MODEL.has(inner!) || MODEL.def(inner!).kind !== 'MESSAGE')
+      .filter(
+        ({ type: inner }) => depth < 2 || !MODEL.has(inner!) || MODEL.definition(inner!).kind !== 'MESSAGE',
+      )
       .map((field) => {
         const one = filled(field.type!, depth + 1)
         return [field.name, field.isArray ? Array(field.type === 'byte' ? 20 : 2).fill(one) : one]
@@ -40,7 +42,7 @@ function filled(type: string, depth = 0): unknown {
 
 /** Returns one record for each kind of a type, for example for each type of paint. Every field has a value. */
 const each = (type: string, kind: string, kinds: string) =>
-  [...MODEL.def(kinds).byName.keys()].map((name) => ({ ...(filled(type) as Fields), [kind]: name }))
+  [...MODEL.definition(kinds).byName.keys()].map((name) => ({ ...(filled(type) as Fields), [kind]: name }))
 
 const paints = each('Paint', 'type', 'PaintType') as Layer['fillPaints']
 const effects = each('Effect', 'type', 'EffectType') as Layer['effects']
@@ -63,7 +65,7 @@ const layer = {
   exportSettings: [filled('ExportSettings'), filled('ExportSettings')],
 } as EngineNodeChange
 
-const LOOKUP: Lookup = {
+const LOOKUP: DocumentLookup = {
   node: (id) => ({
     id,
     name: 'Screen',
@@ -79,7 +81,7 @@ const LOOKUP: Lookup = {
   record: (_, value) => value,
 }
 const writeReactions = (reactions: readonly unknown[], old = interactions) =>
-  reactionsToDoc(reactions, old, LOOKUP, LOOKUP.node('1:1')!, '', [], [])
+  reactionsToInteractions(reactions, old, LOOKUP, LOOKUP.node('1:1')!, '', [], [])
 const agentWrites = (name: string, value: unknown, node = layer) =>
   Object.values(fieldsOf({ [name]: value }, node, null).fields)[0]
 const agentReads = (name: string, node = layer) => readProps(node, null, [name])[name] as Fields[]

@@ -1,4 +1,4 @@
-import { frameDocument } from '../../../../shared/plugins/frame-document.ts'
+import { createPluginFrameHtml } from '../../../../shared/plugins/frame-document.ts'
 import { encodeValue, type NodeHandle } from '../../../machine/codec.ts'
 import type { WindowOptions } from '../interface/vuzir.d.ts'
 import type { Ops, PluginRun } from '../run/run.ts'
@@ -125,7 +125,7 @@ export function runWindow(
     const served = await around.serve?.(page).catch(() => null)
     // if the window was closed meanwhile, this changes nothing
     ui.patchWindow(runId, {
-      src: served ? { url: served.url } : { srcdoc: withCsp(frameDocument(page), around.policy) },
+      src: served ? { url: served.url } : { srcdoc: withCsp(createPluginFrameHtml(page), around.policy) },
     })
   }
 

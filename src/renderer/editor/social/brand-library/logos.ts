@@ -1,8 +1,8 @@
-import { modeName } from '../../../../shared/brands/colors.ts'
-import { type Brand, logoOf } from '../../../../shared/brands/records.ts'
+import { brandModeName } from '../../../../shared/brands/colors.ts'
+import { type Brand, findLogo } from '../../../../shared/brands/records.ts'
 import { parseVariantName } from '../../../../shared/components/variants.ts'
-import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
-import { MADE } from '../../../../shared/look/new-layers.ts'
+import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
+import { NEW_LAYER_DEFAULTS } from '../../../../shared/look/new-layers.ts'
 import { base64ToBytes } from '../../../../shared/schema/index.ts'
 import { brandsRepo } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -28,7 +28,7 @@ export type Logos = ReadonlyMap<string, ImportedImage | null>
 export async function importLogos(ed: EditorController, brands: readonly Brand[]): Promise<Logos> {
   const logos = new Map<string, ImportedImage | null>()
   for (const brand of brands) {
-    const logo = logoOf(brand)
+    const logo = findLogo(brand)
     const found = logo && ed.images.store && (await importLogo(ed, brand, logo.id).catch(() => null))
     if (found || !logo) logos.set(brand.id, found || null)
   }
@@ -41,7 +41,7 @@ async function importLogo(
   imageId: string,
 ): Promise<ImportedImage | null> {
   const { data, mime } = await brandsRepo().image(brand.id, imageId)
-  const name = logoOf(brand)?.name || `${brand.name}.${mime.split('/')[1]}`
+  const name = findLogo(brand)?.name || `${brand.name}.${mime.split('/')[1]}`
   const file = new File([base64ToBytes(data) as Uint8Array<ArrayBuffer>], name, { type: mime })
   return (await ed.images.import([file])).images[0] ?? null
 }
@@ -81,11 +81,11 @@ function createLogoSet(ed: EditorController, page: string, brands: readonly Bran
   const { engine } = ed
   const frames = brands.map((brand, at) =>
     createNode(ed, page, {
-      ...MADE.FRAME,
-      name: `${BRAND_PROPERTY}=${modeName(brand)}`,
+      ...NEW_LAYER_DEFAULTS.FRAME,
+      name: `${BRAND_PROPERTY}=${brandModeName(brand)}`,
       fillPaints: [],
       size: { x: LOGO_SIDE, y: LOGO_SIDE },
-      transform: { ...IDENTITY, m02: at * (LOGO_SIDE + VARIANT_GAP) },
+      transform: { ...IDENTITY_MATRIX, m02: at * (LOGO_SIDE + VARIANT_GAP) },
     }),
   )
   mustRun(ed, 'CREATE_COMPONENT', { refs: frames, mode: frames.length > 1 ? 'MULTIPLE' : 'SINGLE' })
@@ -112,7 +112,7 @@ export function ensureLogoSet(
   try {
     engine.setCurrentPage(page)
     const found = findLogoSet(ed, page)
-    const names = new Set(brands.map(modeName))
+    const names = new Set(brands.map(brandModeName))
     const leaves = ({ value }: Variant) => value !== null && gone.has(value) && !names.has(value)
     if (!brands.length && (!found || logoVariantsOf(ed, found).every(leaves))) {
       if (found) mustRun(ed, 'DELETE', { refs: [found] })
@@ -126,14 +126,14 @@ export function ensureLogoSet(
     // rename the variants to the brands' ids first, because two brands may have swapped their names
     const moving = brands.filter(({ id }) => {
       const old = renamed.get(id)
-      const value = old !== undefined && modeName({ id, name: old })
+      const value = old !== undefined && brandModeName({ id, name: old })
       if (!value || !has(value)) return false
       edit(value, id)
       return true
     })
-    for (const brand of moving) edit(brand.id, modeName(brand))
+    for (const brand of moving) edit(brand.id, brandModeName(brand))
     for (const brand of brands) {
-      const name = modeName(brand)
+      const name = brandModeName(brand)
       if (has(name)) continue
       const last = logoVariantsOf(ed, set).at(-1)!
       const [made] = mustRun(ed, 'ADD_VARIANT', { refs: [last.id] })
@@ -164,7 +164,7 @@ function arrangeLogos(
   const variants = logoVariantsOf(ed, set).map((variant) => ({
     ...variant,
     ...engine.readNode(variant.id, { fields: ['transform', 'size'] }),
-    at: brands.findIndex((brand) => modeName(brand) === variant.value),
+    at: brands.findIndex((brand) => brandModeName(brand) === variant.value),
   }))
   const isShared = variants.some(({ at }) => at < 0)
   const placeOf = ({ id, at, transform }: (typeof variants)[number]) =>
@@ -179,7 +179,7 @@ function arrangeLogos(
     const size = isKept ? (variant.size ?? logoSize(null)) : logoSize(logo)
     engine.setProps([variant.id], {
       ...(!isKept && { size, fillPaints: logo ? [imagePaint(logo.hash, logo, logo.name)] : [] }),
-      transform: { ...IDENTITY, ...variant.transform, m02: x, m12: SET_PAD },
+      transform: { ...IDENTITY_MATRIX, ...variant.transform, m02: x, m12: SET_PAD },
     })
     x += size.x + VARIANT_GAP
     tallest = Math.max(tallest, size.y)

@@ -1,7 +1,7 @@
-import { modeName } from '../../../../shared/brands/colors.ts'
+import { brandModeName } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import { isObject } from '../../../../shared/json.ts'
-import { readSocial } from '../../../../shared/social/index.ts'
+import { readSocialRecord } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pluginDataOf, writeSocial } from '../records.ts'
 
@@ -20,7 +20,7 @@ const DOCUMENT = '0:0'
 type Reading = Pick<EditorController, 'engine'>
 
 export function readMarker(ed: Reading): BrandLibraryMarker | null {
-  const value = readSocial(pluginDataOf(ed, DOCUMENT), 'brandLibrary')
+  const value = readSocialRecord(pluginDataOf(ed, DOCUMENT), 'brandLibrary')
   if (!isObject(value) || !isObject(value.generatedFrom) || !isObject(value.names)) return null
   const { generatedFrom, names } = value as unknown as BrandLibraryMarker
   return { v: 1, generatedFrom, names }
@@ -34,7 +34,9 @@ export function withoutModes(
   if (!marker || !gone.size) return marker
   const left = <Value>(record: Readonly<Record<string, Value>>) =>
     Object.fromEntries(
-      Object.entries(record).filter(([id]) => !gone.has(modeName({ id, name: String(marker.names[id]) }))),
+      Object.entries(record).filter(
+        ([id]) => !gone.has(brandModeName({ id, name: String(marker.names[id]) })),
+      ),
     )
   return { v: 1, generatedFrom: left(marker.generatedFrom), names: left(marker.names) }
 }
@@ -71,7 +73,7 @@ export function modesOfOthers(
   const here = new Set(brands.map(({ id }) => id))
   return new Set(
     Object.entries(marker?.names ?? {}).flatMap(([id, name]) =>
-      here.has(id) || typeof name !== 'string' ? [] : [modeName({ id, name })],
+      here.has(id) || typeof name !== 'string' ? [] : [brandModeName({ id, name })],
     ),
   )
 }
@@ -83,9 +85,9 @@ export function modesOfOthers(
 export function writableBrands(marker: BrandLibraryMarker | null, brands: readonly Brand[]): Brand[] {
   const theirs = modesOfOthers(marker, brands)
   return brands.flatMap((brand) => {
-    const name = theirs.has(modeName(brand)) ? marker?.names[brand.id] : brand.name
+    const name = theirs.has(brandModeName(brand)) ? marker?.names[brand.id] : brand.name
     const own = typeof name === 'string' && { ...brand, name }
-    return own && !theirs.has(modeName(own)) ? [own] : []
+    return own && !theirs.has(brandModeName(own)) ? [own] : []
   })
 }
 

@@ -1,4 +1,4 @@
-import { modeName } from '../../../../shared/brands/colors.ts'
+import { brandModeName } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fresh } from '../../variables/variable-index.ts'
@@ -19,7 +19,7 @@ const isOnlyModeUnused = (marker: BrandLibraryMarker | null, modes: readonly unk
 
 function oldModeName({ id }: Brand, renamed: ReadonlyMap<string, string>): string | null {
   const name = renamed.get(id)
-  return name === undefined ? null : modeName({ id, name })
+  return name === undefined ? null : brandModeName({ id, name })
 }
 
 /** Returns the names of brands that are in the library, but not on this device. */
@@ -29,7 +29,7 @@ export function brandsOfOthers(ed: EditorController, brands: readonly Brand[]): 
   if (isOnlyModeUnused(marker, modes)) return []
   const own = writableBrands(marker, brands)
   const renamed = renamedSince(marker, own)
-  const known = new Set(own.flatMap((brand) => [modeName(brand), oldModeName(brand, renamed)]))
+  const known = new Set(own.flatMap((brand) => [brandModeName(brand), oldModeName(brand, renamed)]))
   const unknown = modes.flatMap(({ name }) => (known.has(name) ? [] : [name]))
   return [...new Set([...unknown, ...modesOfOthers(marker, brands)])]
 }
@@ -60,12 +60,12 @@ export function ensureModes(
   const added = new Set<string>()
   const isLeft = ({ id }: { id: string }) => ![...modes.values()].includes(id)
   const assignMode = (brand: Brand, mode: { id: string; name: string }) => {
-    const name = modeName(brand)
+    const name = brandModeName(brand)
     if (mode.name !== name) mustRun(ed, 'RENAME_VARIABLE_MODE', { collection, mode: mode.id, name })
     modes.set(brand.id, mode.id)
   }
   // look for the old names first, because two brands may have swapped their names
-  for (const nameOf of [(brand: Brand) => oldModeName(brand, renamed), modeName])
+  for (const nameOf of [(brand: Brand) => oldModeName(brand, renamed), brandModeName])
     for (const brand of brands) {
       const own = before.find((mode) => mode.name === nameOf(brand) && isLeft(mode))
       if (own && !modes.has(brand.id)) assignMode(brand, own)
@@ -78,7 +78,7 @@ export function ensureModes(
     if (modes.has(brand.id)) continue
     const spare = free.pop()
     if (spare) assignMode(brand, spare)
-    else modes.set(brand.id, mustRun(ed, 'ADD_VARIABLE_MODE', { collection, name: modeName(brand) })[0]!)
+    else modes.set(brand.id, mustRun(ed, 'ADD_VARIABLE_MODE', { collection, name: brandModeName(brand) })[0]!)
     added.add(modes.get(brand.id)!)
   }
   // the first mode is the collection's default: change it only if no other device has brands in the library

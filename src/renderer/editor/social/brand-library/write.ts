@@ -2,7 +2,7 @@ import { brandColors, brandFonts, COLOR_SLOTS, ON_PRIMARY } from '../../../../sh
 import type { Brand } from '../../../../shared/brands/records.ts'
 import { hexToRgba } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { LIMITS, type VarType } from '../../../../shared/variables/values.ts'
+import { VARIABLE_LIMITS, type VarType } from '../../../../shared/variables/values.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fresh } from '../../variables/variable-index.ts'
 import type { Writer } from '../records.ts'
@@ -151,9 +151,11 @@ export async function updateBrandLibrary(
   gone: readonly string[] = [],
 ): Promise<string[]> {
   const staying = brandsOfOthers(ed, brands).filter((name) => !gone.includes(name))
-  if (brands.length + staying.length > LIMITS.modes)
+  if (brands.length + staying.length > VARIABLE_LIMITS.modes)
     throw new Error(
-      t('The brands library has room for {n} brands. Remove some, then update it.', { n: LIMITS.modes }),
+      t('The brands library has room for {n} brands. Remove some, then update it.', {
+        n: VARIABLE_LIMITS.modes,
+      }),
     )
   const logos = await importLogos(ed, brands)
   if (!(await ed.whenFree())) return []

@@ -1,19 +1,19 @@
 import { E_BUSY, type EngineCalls } from '../../../../../engine/index.ts'
 import { contrastRatio } from '../../../../shared/design/contrast.ts'
 import {
-  captionReport,
-  formatById,
-  isFinding,
-  lengthOutside,
+  checkCaption,
+  createProblem,
+  findFormat,
+  isFromAutomaticCheck,
+  isVideoLengthInvalid,
   type PostData,
   type PostProblem,
-  postIn,
-  problem,
-  problemsIn,
+  problemKey,
+  readPostWithProblems,
+  readProblems,
   type SocialFormat,
   safeAreaOf,
-  saidBy,
-  withFindings,
+  setCheckResults,
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isAnimated } from '../board.ts'
@@ -30,7 +30,7 @@ type Reading = Pick<EditorController, 'engine'>
 export function checkPost(ed: Reading, id: string): PostProblem[] {
   const post = readPost(ed, id)
   if (!post) return []
-  const format = formatById(post.formatId)
+  const format = findFormat(post.formatId)
   const size = ed.engine.readNode(id, { fields: ['size'] })?.size
   const width = size?.x || format?.width || 1
   const height = size?.y || format?.height || 1
@@ -45,7 +45,7 @@ export function checkPost(ed: Reading, id: string): PostProblem[] {
     ...videoProblems(ed, id, format),
     ...contrastProblems(ed, id, width, layers),
   ]
-  return found.filter((each) => !post.ignored.includes(saidBy(each)))
+  return found.filter((each) => !post.ignored.includes(problemKey(each)))
 }
 
 /**
@@ -54,24 +54,24 @@ export function checkPost(ed: Reading, id: string): PostProblem[] {
  */
 function captionProblems(post: PostData, format: SocialFormat | null): PostProblem[] {
   if (!format || isLaterSlide(post)) return []
-  const { count, max, over, hashtags, mentions } = captionReport(post.caption, post.hashtags, format)
+  const { count, max, over, hashtags, mentions } = checkCaption(post.caption, post.hashtags, format)
   const params = (n: number, most: number | null) => ({
     count: String(n),
     format: format.name,
     max: String(most),
   })
   const found: PostProblem[] = []
-  if (over) found.push(problem('caption', 'count', { key: 'captionCount', params: params(count, max) }))
+  if (over) found.push(createProblem('caption', 'count', { key: 'captionCount', params: params(count, max) }))
   if (hashtags.over)
     found.push(
-      problem('caption', 'hashtags', {
+      createProblem('caption', 'hashtags', {
         key: 'captionHashtags',
         params: params(hashtags.count, hashtags.max),
       }),
     )
   if (mentions.over)
     found.push(
-      problem('caption', 'mentions', {
+      createProblem('caption', 'mentions', {
         key: 'captionMentions',
         params: params(mentions.count, mentions.max),
       }),
@@ -95,15 +95,15 @@ function safeAreaProblems(
     if (!sides.length) return []
     const reason = (['platform', 'grid'] as const).find((each) => sides.some((side) => why[side] === each))
     const params = { name: node.name ?? '', sides: sides.join(',') }
-    return [problem('safe-area', node.guid, { key: SAFE_KEYS[reason ?? 'margin'], params }, box)]
+    return [createProblem('safe-area', node.guid, { key: SAFE_KEYS[reason ?? 'margin'], params }, box)]
   })
 }
 
 function logoProblems({ brandId }: PostData, logos: readonly PostLayer[]): PostProblem[] {
-  if (!logos.length) return brandId ? [problem('logo', 'missing', { key: 'logoMissing' })] : []
+  if (!logos.length) return brandId ? [createProblem('logo', 'missing', { key: 'logoMissing' })] : []
   if (logos.length < 2) return []
   const message = { key: 'logoSeveral' as const, params: { count: String(logos.length) } }
-  return [problem('logo', 'several', message, logos[1]!.box)]
+  return [createProblem('logo', 'several', message, logos[1]!.box)]
 }
 
 function videoProblems(ed: Reading, id: string, format: SocialFormat | null): PostProblem[] {
@@ -117,13 +117,15 @@ function videoProblems(ed: Reading, id: string, format: SocialFormat | null): Po
     format: format.name,
     ...Object.fromEntries(Object.entries(values).map(([name, value]) => [name, String(value)])),
   })
-  if (lengthOutside(sec, limits)) {
+  if (isVideoLengthInvalid(sec, limits)) {
     const { minSec: min, maxSec: max } = limits
-    found.push(problem('video', 'length', { key: 'videoLength', params: params({ sec, min, max }) }))
+    found.push(createProblem('video', 'length', { key: 'videoLength', params: params({ sec, min, max }) }))
   }
   const [min, max] = limits.fps
   if (snappingFps < min || snappingFps > max)
-    found.push(problem('video', 'fps', { key: 'videoFps', params: params({ fps: snappingFps, min, max }) }))
+    found.push(
+      createProblem('video', 'fps', { key: 'videoFps', params: params({ fps: snappingFps, min, max }) }),
+    )
   return found
 }
 
@@ -145,7 +147,7 @@ function contrastProblems(
     // compare the numbers as they are displayed, so that no message says that 4.5 is less than 4.5
     if (ratio >= min || ratio.toFixed(1) === min.toFixed(1)) return []
     const params = { name: node.name ?? '', ratio: ratio.toFixed(1), min: String(min) }
-    return [problem('contrast', node.guid, { key: 'contrast', params }, box)]
+    return [createProblem('contrast', node.guid, { key: 'contrast', params }, box)]
   })
 }
 
@@ -164,7 +166,7 @@ export function applyChecks(
 ): boolean {
   const post = readPost(ed, id)
   if (!post) return false
-  const problems = [...post.problems.filter((each) => !isFinding(each)), ...problemsIn(found)]
+  const problems = [...post.problems.filter((each) => !isFromAutomaticCheck(each)), ...readProblems(found)]
   if (sameProblems(problems, post.problems)) return false
   writer('Check posts', () => writePost(ed, id, { ...post, problems }))
   return true
@@ -180,12 +182,12 @@ export function writeFindings(
   found: readonly PostProblem[],
 ): boolean {
   const entries = pluginDataOf({ engine }, id)
-  const post = postIn(entries)
-  if (!post || sameProblems(post.problems.filter(isFinding), problemsIn(found))) return true
+  const post = readPostWithProblems(entries)
+  if (!post || sameProblems(post.problems.filter(isFromAutomaticCheck), readProblems(found))) return true
   const message = {
     type: 'NODE_CHANGES',
     sessionID: source.sessionID ?? 1,
-    nodeChanges: [{ guid: id, pluginData: withFindings(entries, found) }],
+    nodeChanges: [{ guid: id, pluginData: setCheckResults(entries, found) }],
   } as Parameters<EngineCalls['applyChanges']>[0]
   return engine.applyChanges(message, 'system') !== E_BUSY
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { GREY, solid, WHITE } from '../../../../shared/look/new-layers.ts'
+import { createGreyFill, GREY_FILL, WHITE_FILL } from '../../../../shared/look/new-layers.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
 import { leaveProblems, newPost, resizePost, setPost } from '../posts.ts'
 import { editorWriter, readPost, type Writer } from '../records.ts'
@@ -20,7 +20,7 @@ afterEach(() => closeBoard(ed))
 const text = (name: string) => ({
   type: 'TEXT' as const,
   name,
-  fillPaints: [WHITE],
+  fillPaints: [WHITE_FILL],
   fontSize: 40,
   textData: { characters: name },
 })
@@ -28,7 +28,7 @@ const kinds = (id: string) => checkPost(ed, id).map((problem) => problem.id.repl
 
 test('finds covered and illegible texts, and fixes each in one undo step', () => {
   const story = newPost(ed, write, { formatId: 'instagram.story' })
-  put(ed, story, [0, 0, 1080, 1920], { type: 'ROUNDED_RECTANGLE', name: 'Photo', fillPaints: [GREY] })
+  put(ed, story, [0, 0, 1080, 1920], { type: 'ROUNDED_RECTANGLE', name: 'Photo', fillPaints: [GREY_FILL] })
   const title = put(ed, story, [100, 100, 600, 90], text('Title'))
   put(ed, story, [0, 0, 10, 10], { ...text('Gone'), visible: false })
   const found = checkPost(ed, story)
@@ -51,7 +51,7 @@ test('checks text on a photo when the photo is loaded, or counts as missing', as
   const post = newPost(ed, write, { formatId: 'x.post' })
   const image = { hash: Array<number>(20).fill(7), name: 'night' }
   put(ed, post, [0, 0, 1600, 900], { type: 'ROUNDED_RECTANGLE', fillPaints: [{ type: 'IMAGE', image }] })
-  put(ed, post, [300, 300, 600, 90], { ...text('Grey'), fillPaints: [solid(0.8)] })
+  put(ed, post, [300, 300, 600, 90], { ...text('Grey'), fillPaints: [createGreyFill(0.8)] })
   const found = () => readPost(ed, post)?.problems.map(({ kind }) => kind)
   await new Promise((done) => setTimeout(done, 2000))
   expect(found()).toEqual([])
@@ -112,7 +112,11 @@ test('only the first slide of a carousel has a caption, and a brand needs one lo
 
 test('accepts small text that is legible', () => {
   const post = newPost(ed, write, { formatId: 'instagram.post' })
-  put(ed, post, [0, 0, 1080, 1350], { type: 'ROUNDED_RECTANGLE', name: 'Ground', fillPaints: [solid(0.44)] })
+  put(ed, post, [0, 0, 1080, 1350], {
+    type: 'ROUNDED_RECTANGLE',
+    name: 'Ground',
+    fillPaints: [createGreyFill(0.44)],
+  })
   const small = { ...text('NEWS today MMM'), fontSize: 24, textAutoResize: 'WIDTH_AND_HEIGHT' as const }
   put(ed, post, [100, 360, 40, 34], small)
   expect(kinds(post)).toEqual([])

@@ -1,8 +1,8 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { type Rgba, rgbToHex } from '../../../../shared/design/color.ts'
-import { IDENTITY, moved } from '../../../../shared/geometry/matrix.ts'
-import { solid } from '../../../../shared/look/new-layers.ts'
-import { formatById, problemAbout, safeAreaOf } from '../../../../shared/social/index.ts'
+import { IDENTITY_MATRIX, translateMatrix } from '../../../../shared/geometry/matrix.ts'
+import { createGreyFill } from '../../../../shared/look/new-layers.ts'
+import { findFormat, parseProblemId, safeAreaOf } from '../../../../shared/social/index.ts'
 import { knownBrand } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { assets } from '../../variables/variable-index.ts'
@@ -24,7 +24,7 @@ export type Fix = () => string
 export function planFix(ed: EditorController, id: string, problemId: string): Fix | null {
   const post = readPost(ed, id)
   const size = ed.engine.readNode(id, { fields: ['size'] })?.size
-  const found = post?.problems.some((problem) => problem.id === problemId) && problemAbout(problemId)
+  const found = post?.problems.some((problem) => problem.id === problemId) && parseProblemId(problemId)
   if (!post || !size || !found) return null
   const { kind, about } = found
   const box = { width: size.x, height: size.y }
@@ -40,7 +40,7 @@ export function planFix(ed: EditorController, id: string, problemId: string): Fi
     )
   }
   if (kind === 'logo') return planLogoFix(ed, id, about)
-  const most = formatById(post.formatId)?.caption.hashtags
+  const most = findFormat(post.formatId)?.caption.hashtags
   if (kind !== 'caption' || about !== 'hashtags' || !most || post.hashtags.length <= most) return null
   const hashtags = post.hashtags.slice(0, most)
   return () => {
@@ -49,7 +49,8 @@ export function planFix(ed: EditorController, id: string, problemId: string): Fi
   }
 }
 
-const translated = ({ transform = IDENTITY }: NodeRecord, dx: number, dy: number) => moved(transform, dx, dy)
+const translated = ({ transform = IDENTITY_MATRIX }: NodeRecord, dx: number, dy: number) =>
+  translateMatrix(transform, dx, dy)
 
 function planSafeAreaFix(
   ed: EditorController,
@@ -103,7 +104,8 @@ function planColorFix(
   const paints = layer.node.fillPaints ?? []
   const at = paints.findIndex(({ type = 'SOLID', visible }) => type === 'SOLID' && visible !== false)
   const plain = { color, opacity: 1, colorVar: undefined, opacityVar: undefined }
-  const fillPaints = at < 0 ? [{ ...solid(0), color }] : paints.with(at, { ...paints[at]!, ...plain })
+  const fillPaints =
+    at < 0 ? [{ ...createGreyFill(0), color }] : paints.with(at, { ...paints[at]!, ...plain })
   const variable = brandVariableWithColor(ed, layerId, color)
   return () => {
     ed.engine.setProps([layerId], { fillPaints })

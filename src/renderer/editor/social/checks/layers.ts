@@ -1,15 +1,15 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
-  apply,
   type Box,
   boundsOf,
-  IDENTITY,
+  IDENTITY_MATRIX,
   type Matrix,
   multiply,
+  transformPoint,
 } from '../../../../shared/geometry/matrix.ts'
 import type { PluginData } from '../../../../shared/schema/index.ts'
-import { type Insets, readSocial, type Side } from '../../../../shared/social/index.ts'
-import { asSeen } from '../../../../shared/text/seen.ts'
+import { type Insets, readSocialRecord, type Side } from '../../../../shared/social/index.ts'
+import { withVisibleStyle } from '../../../../shared/text/seen.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** Functions that find the layers of a post and their positions in it. */
@@ -36,14 +36,14 @@ const boxIn = (matrix: Matrix, width: number, height: number): Box => boundsOf(m
 
 /** Returns the visible layers of a post, from back to front. */
 export function layersOf({ engine }: Reading, post: string): PostLayer[] {
-  const spaces = new Map<string, Matrix>([[post, IDENTITY]])
+  const spaces = new Map<string, Matrix>([[post, IDENTITY_MATRIX]])
   const layers: PostLayer[] = []
   for (const read of engine.readNodes([post], { fields: FIELDS, subtree: true })) {
-    const node = asSeen(read)
+    const node = withVisibleStyle(read)
     const parent = node.parentIndex?.guid
     const base = parent && node.guid !== post ? spaces.get(parent) : undefined
     if (!parent || !base || node.visible === false) continue
-    const own = multiply(base, node.transform ?? IDENTITY)
+    const own = multiply(base, node.transform ?? IDENTITY_MATRIX)
     spaces.set(node.guid, own)
     layers.push({ node, box: boxIn(own, node.size?.x ?? 0, node.size?.y ?? 0), parent, base })
   }
@@ -58,7 +58,7 @@ export function isLogo({
   name?: string
   pluginData?: readonly PluginData[]
 }): boolean {
-  const slot = readSocial(pluginData, 'slot') as { role?: unknown } | null
+  const slot = readSocialRecord(pluginData, 'slot') as { role?: unknown } | null
   return slot?.role === 'logo' || /(?<!\p{L})logo(?!\p{L})/iu.test(name)
 }
 
@@ -108,7 +108,7 @@ export function movable({ engine }: Reading, { node, parent, base }: PostLayer):
   if (node.guid.startsWith('I')) return false
   const { stackMode = 'NONE' } = engine.readNode(parent, { fields: ['stackMode'] }) ?? {}
   if (stackMode !== 'NONE' && node.stackPositioning !== 'ABSOLUTE') return false
-  const [x, y] = [apply(base, 1, 0), apply(base, 0, 1)]
-  const origin = apply(base, 0, 0)
+  const [x, y] = [transformPoint(base, 1, 0), transformPoint(base, 0, 1)]
+  const origin = transformPoint(base, 0, 0)
   return x.x - origin.x === 1 && x.y === origin.y && y.x === origin.x && y.y - origin.y === 1
 }

@@ -3,9 +3,9 @@ import {
   CHECK_TITLE,
   type CheckKind,
   type PostProblem,
-  PROBLEM_TEXT,
+  PROBLEM_TEXTS,
   type ProblemText,
-  problemAbout,
+  parseProblemId,
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { planFix } from './fix.ts'
@@ -19,8 +19,8 @@ export const problemTitle = ({ kind }: PostProblem): string =>
  */
 export function problemText({ detail, params }: PostProblem): string {
   const { say = '', format, ...values } = params ?? {}
-  if (!Object.hasOwn(PROBLEM_TEXT, say)) return detail
-  return t(PROBLEM_TEXT[say as ProblemText], { ...values, ...(format && { format: t(format) }) })
+  if (!Object.hasOwn(PROBLEM_TEXTS, say)) return detail
+  return t(PROBLEM_TEXTS[say as ProblemText], { ...values, ...(format && { format: t(format) }) })
 }
 
 /**
@@ -28,10 +28,10 @@ export function problemText({ detail, params }: PostProblem): string {
  * all other fixes are planned to find out.
  */
 export const canFixProblem = (ed: EditorController, post: string, problemId: string): boolean =>
-  problemAbout(problemId)?.kind === 'contrast' || planFix(ed, post, problemId) !== null
+  parseProblemId(problemId)?.kind === 'contrast' || planFix(ed, post, problemId) !== null
 
 /** Returns the layer that a problem is about, or null if it concerns the whole post. */
 export function layerOf(ed: EditorController, problemId: string): string | null {
-  const { about = '' } = problemAbout(problemId) ?? {}
+  const { about = '' } = parseProblemId(problemId) ?? {}
   return about.includes(':') && ed.store.readNode(about) ? about : null
 }

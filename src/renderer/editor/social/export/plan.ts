@@ -2,27 +2,27 @@ import type { VideoCodec } from 'mediabunny'
 import {
   type AnimatedSettings,
   bitrateFor,
-  MOST_VIDEO_SIDE,
+  exportScaleFor,
+  MAX_VIDEO_SIDE,
   planFrames,
   type Quality,
-  scaleFor,
 } from '../../../../shared/export/animated/settings.ts'
-import { safeParts } from '../../../../shared/export/paths.ts'
+import { safePathParts } from '../../../../shared/export/paths.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { t, tp } from '../../../../shared/i18n/index.ts'
 import {
   type AnimatedPreset,
   AUTO_PRESET,
-  autoPreset,
+  BYTES_PER_MEGABYTE,
+  chooseExportPreset,
   type ExportPreset,
-  formatById,
+  findExportPreset,
+  findFormat,
+  isVideoLengthInvalid,
   JPEG_STEPS,
-  lengthOutside,
-  limitMB,
-  MB,
+  maxFileSizeMB,
   type PostData,
   postFileName,
-  presetById,
   type SocialFormat,
   type StillPreset,
   slideFileName,
@@ -128,10 +128,10 @@ function planPostExport(
   if (!post) return null
   const node = ed.engine.readNode(id, { fields: ['name', 'size', 'transform'] })
   const name = node?.name ?? ''
-  const format = formatById(post.formatId)
-  const chosen = presetById(presetId)
-  const preset = chosen ?? autoPreset(post.formatId, isAnimated(ed, id))
-  const limit = limitMB(preset, format)
+  const format = findFormat(post.formatId)
+  const chosen = findExportPreset(presetId)
+  const preset = chosen ?? chooseExportPreset(post.formatId, isAnimated(ed, id))
+  const limit = maxFileSizeMB(preset, format)
   // an image shows a rotated post as it is on the page, a video shows it without rotation
   const { width, height } =
     node && preset.still ? boxOfNode(node) : { width: node?.size?.x ?? 0, height: node?.size?.y ?? 0 }
@@ -147,7 +147,7 @@ function planPostExport(
     auto: !chosen,
     width,
     height,
-    maxBytes: limit && limit * MB,
+    maxBytes: limit && limit * BYTES_PER_MEGABYTE,
     warnings: [] as string[],
   }
   const fileFor = (extension: string) =>
@@ -210,7 +210,7 @@ function planVideo(
   const fps = over.fps ?? preset.animated.fps
   const quality = over.videoQuality ?? preset.animated.quality
   const animated: AnimatedSettings = { format: container, size, fps, quality, loop: true }
-  const scale = scaleFor(size, plan.width, plan.height)
+  const scale = exportScaleFor(size, plan.width, plan.height)
   const even = (side: number) => Math.ceil(Math.round(side * scale) / 2) * 2
   const [width, height] = [even(plan.width), even(plan.height)]
   const bitrate = bitrateFor(width, height, fps, quality)
@@ -222,15 +222,15 @@ function planVideo(
   const warnings: string[] = []
   if (!isAnimated(ed, plan.post))
     warnings.push(t('Nothing on its timeline moves: the video shows one still picture'))
-  if (Math.max(width, height) > MOST_VIDEO_SIDE)
+  if (Math.max(width, height) > MAX_VIDEO_SIDE)
     warnings.push(
-      t('{w} × {h} is larger than video export’s {max} px', { w: width, h: height, max: MOST_VIDEO_SIDE }),
+      t('{w} × {h} is larger than video export’s {max} px', { w: width, h: height, max: MAX_VIDEO_SIDE }),
     )
   const video = plan.format?.video
   if (video) {
     const format = formatLabel(plan.formatId)
     const [least, most] = video.fps
-    if (durationSec !== undefined && lengthOutside(durationSec, video))
+    if (durationSec !== undefined && isVideoLengthInvalid(durationSec, video))
       warnings.push(
         t('{length} is outside {format}’s {min} – {max}', {
           length: secLabel(durationSec),
@@ -288,7 +288,7 @@ function planCarousel(
   overOf: OverridesOfPost,
 ): PostExportPlan[] | null {
   const post = readPost(ed, id)
-  const format = post && formatById(post.formatId)
+  const format = post && findFormat(post.formatId)
   if (!post?.group || format?.kind !== 'carousel') return null
   const plans = groupSlides(ed, id, post).flatMap(
     (slide) => planPostExport(ed, slide, presetOf(slide), overOf(slide)) ?? [],
@@ -326,7 +326,7 @@ function withUniqueFolder(slides: readonly PostExportPlan[], taken: Set<string>)
   if (!first || end < 0) return slides
   const name = first.file.slice(0, end)
   // compare the names as they will be on disk, where upper and lower case may be the same
-  const keyOf = (folder: string) => safeParts(folder).join('/').toLowerCase()
+  const keyOf = (folder: string) => safePathParts(folder).join('/').toLowerCase()
   let folder = name
   for (let number = 2; taken.has(keyOf(folder)); number++) folder = `${name} ${number}`
   taken.add(keyOf(folder))
@@ -376,9 +376,9 @@ export function timelineHeader(
   root: string,
 ): { text: string; minUs?: number; maxUs?: number } | null {
   const post = readPost(ed, root)
-  const format = post && formatById(post.formatId)
+  const format = post && findFormat(post.formatId)
   if (!format) return null
-  const text = videoLimitsLabel(format.id, autoPreset(format.id, true).animated?.fps)
+  const text = videoLimitsLabel(format.id, chooseExportPreset(format.id, true).animated?.fps)
   const { video } = format
   return { text, ...(video && { minUs: video.minSec * 1_000_000, maxUs: video.maxSec * 1_000_000 }) }
 }

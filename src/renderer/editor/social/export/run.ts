@@ -1,9 +1,9 @@
 import { writeZip } from '../../../../shared/container/zip.ts'
 import { planExportPaths } from '../../../../shared/export/paths.ts'
-import type { ExportFile, Lacking } from '../../../../shared/export/pipeline.ts'
+import type { ExportFile, MissingContent } from '../../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { JPEG_STEPS, MB, zipName } from '../../../../shared/social/index.ts'
+import { archiveNameOfPosts, BYTES_PER_MEGABYTE, JPEG_STEPS } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { tellLacking } from '../../controller/lacking.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
@@ -45,7 +45,7 @@ interface FittedImage {
   bytes: Uint8Array
   settings: Setting
   over: boolean
-  lacking?: Lacking
+  lacking?: MissingContent
 }
 
 /**
@@ -79,7 +79,7 @@ export async function fitStill(
 interface RenderedFile {
   file: ExportedFile
   warnings: string[]
-  lacking?: Lacking
+  lacking?: MissingContent
 }
 
 async function renderPlannedFile(
@@ -91,7 +91,7 @@ async function renderPlannedFile(
 ): Promise<RenderedFile | { error: string }> {
   const { maxBytes, still, animated, file: name } = plan
   const warnings = [...plan.warnings]
-  const max = maxBytes ? numberLabel(maxBytes / MB) : ''
+  const max = maxBytes ? numberLabel(maxBytes / BYTES_PER_MEGABYTE) : ''
   const tooHeavy = (bytes: Uint8Array) =>
     t('{size} MB is over the {max} MB limit', { size: mbLabel(bytes.length), max })
   if (animated) {
@@ -133,7 +133,7 @@ export interface PostExportResult {
   posts: ExportedPost[]
   /** Ids of all posts that are in the files, including the slides of carousels. */
   exported: string[]
-  lacking?: Lacking
+  lacking?: MissingContent
 }
 export interface ExportOptions {
   preset?: PresetChoice
@@ -216,7 +216,7 @@ function zipNameOf(ed: EditorController, plans: readonly PostExportPlan[]): stri
     const id = readPost(ed, post)?.campaignId
     return readCampaigns(ed, pageOfPost(ed, post)).find((each) => each.id === id)?.name ?? null
   }
-  return zipName(plans.map(nameOf), ed.ui.get().fileName)
+  return archiveNameOfPosts(plans.map(nameOf), ed.ui.get().fileName)
 }
 
 export async function exportPosts(

@@ -1,16 +1,16 @@
 import type { Brand } from '../../../../shared/brands/records.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 import {
-  formatById,
-  formatOfVariant,
+  chooseVariant,
+  findFormat,
+  findFormatOfVariant,
   isTextRole,
   nearestFormat,
   type PostData,
-  pickVariant,
   postRecord,
   type SocialTemplate,
+  setPostData,
   type TemplateVariant,
-  withPost,
 } from '../../../../shared/social/index.ts'
 import { brandOf } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -55,18 +55,18 @@ function formatOfTemplateVariant(
   { id, value }: TemplateVariant,
 ): string {
   const size = engine.readNode(id, { fields: ['size'] })?.size
-  return formatOfVariant(data, value) || (size && nearestFormat(size.x, size.y)?.id) || ''
+  return findFormatOfVariant(data, value) || (size && nearestFormat(size.x, size.y)?.id) || ''
 }
 
 /** Creates a post from a template, and returns its id. This changes the selection. */
 export function newTemplatePostNow(ed: EditorController, page: string, options: NewTemplatePost): string {
   const { key, node, data, formatId, at, record, name } = options
-  const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
+  const variant = chooseVariant(templateVariants(ed, node, data), data, formatId, options.variant)
   if (!variant) throw new Error(`The template "${data.name}" has no variants`)
   const id = insertNow(ed, variant.id, page, at)
   const given =
     formatId ||
-    formatOfVariant(data, variant.value) ||
+    findFormatOfVariant(data, variant.value) ||
     record.formatId ||
     formatOfTemplateVariant(ed, data, variant)
   const post: PostData = {
@@ -76,7 +76,7 @@ export function newTemplatePostNow(ed: EditorController, page: string, options: 
     template: { key, variant: variant.value },
   }
   // write all fields in one call, because an import may create hundreds of posts
-  ed.engine.setProps([id], { ...(name && { name }), pluginData: withPost([], post) })
+  ed.engine.setProps([id], { ...(name && { name }), pluginData: setPostData([], post) })
   return id
 }
 
@@ -110,7 +110,7 @@ export function applyTemplateNow(
   const variants = templateVariants(ed, main, template)
   return ids.flatMap((id) => {
     const post = readPost(ed, id)
-    const variant = pickVariant(variants, template, post?.formatId, value)
+    const variant = chooseVariant(variants, template, post?.formatId, value)
     const node = engine.readNode(id, { fields: ['transform', 'size', 'parentIndex', 'name'] })
     const parent = node?.parentIndex?.guid
     if (!variant || !node || !parent) return []
@@ -186,10 +186,10 @@ export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions
   const { node, data, formatId, brandId, brand, picture, productId, campaignId = null } = options
   return keepingSelection(ed, () => {
     const { page } = ed.store
-    const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
+    const variant = chooseVariant(templateVariants(ed, node, data), data, formatId, options.variant)
     const given = formatId || (variant && formatOfTemplateVariant(ed, data, variant)) || ''
     const size = variant && ed.engine.readNode(variant.id, { fields: ['size'] })?.size
-    const format = formatById(given)
+    const format = findFormat(given)
     const { width, height } = format ?? { width: size?.x ?? 1080, height: size?.y ?? 1080 }
     const at = options.at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId: given, width, height })
     const productIds = productId ? [productId] : []

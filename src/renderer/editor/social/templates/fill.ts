@@ -1,8 +1,13 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { modeName } from '../../../../shared/brands/colors.ts'
+import { brandModeName } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
-import { IDENTITY, multiply, type Point, translation } from '../../../../shared/geometry/matrix.ts'
-import { COVER, isTextRole, type SlotRole, type TextRole } from '../../../../shared/social/index.ts'
+import { IDENTITY_MATRIX, multiply, type Point, translation } from '../../../../shared/geometry/matrix.ts'
+import {
+  isTextRole,
+  MIN_COVERING_FRACTION,
+  type SlotRole,
+  type TextRole,
+} from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { upFrom } from '../../controller/geometry.ts'
 import type { ImportedImage } from '../../images/import.ts'
@@ -25,7 +30,7 @@ import { type FoundSlot, hasPicture, isBrandLogo, logosIn, slotsOf } from './slo
 /** Gives posts a brand: they show its colours, its fonts and its logo, if it has one. */
 export function applyBrandNow(ed: EditorController, postIds: readonly string[], brand: Brand): void {
   if (!postIds.length) return
-  showBrandInStep(ed, postIds, modeName(brand))
+  showBrandInStep(ed, postIds, brandModeName(brand))
   for (const id of postIds) {
     const post = readPost(ed, id)
     if (post && post.brandId !== brand.id) writePost(ed, id, { ...post, brandId: brand.id, productIds: [] })
@@ -128,7 +133,7 @@ function fitLogo(ed: EditorController, { guid, size, transform }: NodeRecord, ro
   const corner = translation((size.x - next.x) / 2, (size.y - next.y) / 2)
   engine.setProps([guid], {
     size: next,
-    ...(!room && { transform: multiply(transform ?? IDENTITY, corner) }),
+    ...(!room && { transform: multiply(transform ?? IDENTITY_MATRIX, corner) }),
   })
 }
 
@@ -216,7 +221,7 @@ function imageToReplace(ed: EditorController, layers: readonly string[]): string
 }
 
 const coversPost = ({ size }: NodeRecord, whole: Point) =>
-  !!size && size.x >= COVER * whole.x && size.y >= COVER * whole.y
+  !!size && size.x >= MIN_COVERING_FRACTION * whole.x && size.y >= MIN_COVERING_FRACTION * whole.y
 
 /** Whether a photo put on this layer must not replace anything, because the image is locked or is the brand's logo. */
 export const keepsPicture = (ed: EditorController, layer: string): boolean =>

@@ -1,13 +1,13 @@
 import {
-  formatValue,
-  readSocial,
+  formatPropertyValue,
+  matchesTemplateFilter,
+  readSlot,
+  readSocialRecord,
+  readTemplate,
   type SlotData,
   type SocialTemplate,
-  slotIn,
   type TemplateFilter,
   type TemplateVariant,
-  templateIn,
-  templateMatches,
   templateSlotsIn,
 } from '../../../../shared/social/index.ts'
 import type { LibraryAsset } from '../../../../shared/store/index.ts'
@@ -35,7 +35,7 @@ export interface TemplateEntry {
 }
 
 export const templateOf = (ed: Pick<EditorController, 'engine'>, main: string): SocialTemplate | null =>
-  templateIn(readSocial(pluginDataOf(ed, main), 'template'))
+  readTemplate(readSocialRecord(pluginDataOf(ed, main), 'template'))
 
 export function localTemplates(ed: EditorController): TemplateEntry[] {
   if (ed.engine.destroyed) return []
@@ -56,7 +56,7 @@ const libraryTemplates = (
 ): TemplateEntry[] =>
   enabled.flatMap((library) =>
     (manifests.get(library)?.assets ?? []).flatMap((asset): TemplateEntry[] => {
-      const data = asset.dependencyOnly ? null : templateIn(asset.social?.template)
+      const data = asset.dependencyOnly ? null : readTemplate(asset.social?.template)
       if (!data) return []
       const node = copies.find((copy) => copy.library === library && copy.key === asset.key)?.id ?? null
       const { key } = asset
@@ -85,7 +85,8 @@ export const filterTemplates = (
 ): TemplateEntry[] =>
   entries.filter(
     ({ data, library }) =>
-      templateMatches(data, filter) && (!brandLibraries || library === null || brandLibraries.has(library)),
+      matchesTemplateFilter(data, filter) &&
+      (!brandLibraries || library === null || brandLibraries.has(library)),
   )
 
 export const templateByKey = (ed: EditorController, key: string): TemplateEntry | null =>
@@ -114,7 +115,7 @@ export function slotsOfTemplate(
 ): SlotData[] {
   if (node) return templateSlotsIn(engine.readNodes([node], { fields: ['pluginData'], subtree: true }))
   const { slots } = asset?.social ?? {}
-  return Array.isArray(slots) ? slots.flatMap((slot) => slotIn(slot) ?? []) : []
+  return Array.isArray(slots) ? slots.flatMap((slot) => readSlot(slot) ?? []) : []
 }
 
 /** Returns the variants of a template, from back to front. A template that is a single component has one variant. */
@@ -128,5 +129,5 @@ export function templateVariants(
   if (!node.isStateGroup) return [{ id: main, value: Object.keys(template.formats)[0] ?? '' }]
   return engine
     .readNodes(node.childIds ?? [], { fields: ['name'] })
-    .map(({ guid, name = '' }) => ({ id: guid, value: formatValue(name) }))
+    .map(({ guid, name = '' }) => ({ id: guid, value: formatPropertyValue(name) }))
 }

@@ -1,6 +1,6 @@
-import { packshotOf } from '../../../../shared/brands/records.ts'
+import { findProductPhoto } from '../../../../shared/brands/records.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
-import { sniffImage } from '../../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../../shared/media/sniff.ts'
 import { base64ToBytes } from '../../../../shared/schema/index.ts'
 import { brandOf, brandsRepo, problemText } from '../../../brands/repo.ts'
 import { showToast } from '../../../design/index.ts'
@@ -31,7 +31,7 @@ export async function importPicture(
 ): Promise<ImportedImage> {
   if (!images.store) throw new Error("Images can't be added to this file.")
   const bytes = decodeImageData(data)
-  const type = sniffImage(bytes)
+  const type = detectImageType(bytes)
   if (!type) throw new Error(WRONG_DATA)
   const file = new File([bytes], `${name.slice(0, LONGEST_NAME)}.${type.split('/')[1]}`, { type })
   const [image] = (await images.import([file])).images
@@ -53,7 +53,7 @@ async function importProductPhoto(ed: EditorController, brandId: string, product
   let name = productId
   try {
     const product = (await brandOf(brandId))?.products.find(({ id }) => id === productId)
-    const photo = product && packshotOf(product)
+    const photo = product && findProductPhoto(product)
     if (!photo) return { image: null, problem: null }
     name = product.name
     const key = `${productId} ${photo.id}`

@@ -1,9 +1,9 @@
-import { variantWord } from '../../../../shared/components/variants.ts'
-import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
+import { escapeVariantValue } from '../../../../shared/components/variants.ts'
+import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import {
   FORMAT_PROPERTY,
-  formatById,
+  findFormat,
   isTextRole,
   PLATFORMS,
   type Platform,
@@ -78,7 +78,7 @@ function layoutVariants({ engine }: EditorController, set: string): void {
   const ids = engine.readNode(set, { fields: [], childIds: true })?.childIds ?? []
   let x = PAD
   let tallest = 0
-  for (const { guid, size, transform = IDENTITY } of engine.readNodes(ids, {
+  for (const { guid, size, transform = IDENTITY_MATRIX } of engine.readNodes(ids, {
     fields: ['size', 'transform'],
   })) {
     if (!size) continue
@@ -95,7 +95,7 @@ function layoutVariants({ engine }: EditorController, set: string): void {
 function moveBesideBoard(ed: EditorController, set: string): void {
   if (!onBoard(ed)) return
   const { engine, store } = ed
-  const { size, transform = IDENTITY } = engine.readNode(set, { fields: ['size', 'transform'] }) ?? {}
+  const { size, transform = IDENTITY_MATRIX } = engine.readNode(set, { fields: ['size', 'transform'] }) ?? {}
   const ids = engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
   const others = engine.readNodes(ids, { fields: ['isStateGroup', 'transform', 'size'] })
   const bottoms = others.flatMap((node) =>
@@ -156,7 +156,7 @@ function createTemplate(
   const { engine, store } = ed
   const post = readPost(ed, frame)
   const format = post && resolveFormat(post.formatId, brandList.get().brands)
-  const first = variantWord(format?.name ?? '') || 'Default'
+  const first = escapeVariantValue(format?.name ?? '') || 'Default'
   const animated = isAnimated(ed, frame)
   const before = engine.readNode(frame, { fields: ['name', 'transform', 'size'] })
   // remove the post's data: the template's variants are copies of this frame, and aren't posts
@@ -188,7 +188,7 @@ function createTemplate(
   const formats = new Map([[first, post?.formatId ?? '']])
   const from = engine.readNode(frame, { fields: ['size'] })?.size
   for (const id of more) {
-    const next = formatById(id)
+    const next = findFormat(id)
     if (!next || [...formats.values()].includes(id) || formats.has(next.name)) continue
     const [variant] = mustRun(ed, 'ADD_VARIANT', { refs: [frame] }) as [string]
     mustRun(ed, 'SET_VARIANT_PROPERTIES', { refs: [variant], values: { [FORMAT_PROPERTY]: next.name } })
@@ -199,7 +199,7 @@ function createTemplate(
   }
   layoutVariants(ed, set)
   moveBesideBoard(ed, set)
-  const known = new Set([...formats.values()].map((id) => formatById(id)?.platform))
+  const known = new Set([...formats.values()].map((id) => findFormat(id)?.platform))
   const template: SocialTemplate = {
     v: 1,
     name,

@@ -3,13 +3,13 @@ import { t } from '../../../../shared/i18n/index.ts'
 import {
   isTextRole,
   ROLE_LABEL,
-  readSocial,
+  readSlot,
+  readSocialRecord,
   type SlotData,
   type SlotRole,
-  slotIn,
 } from '../../../../shared/social/index.ts'
-import { asSeen } from '../../../../shared/text/seen.ts'
-import { paintVariable } from '../../../../shared/variables/records.ts'
+import { withVisibleStyle } from '../../../../shared/text/seen.ts'
+import { colorVariableId } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isImageLike } from '../../images/paints.ts'
 import { assets } from '../../variables/variable-index.ts'
@@ -48,7 +48,7 @@ export interface FoundSlot {
 export function slotsOf(ed: EditorController, root: string): FoundSlot[] {
   const found: FoundSlot[] = []
   visitLayers(ed, root, ({ guid, pluginData, textData }) => {
-    const data = slotIn(readSocial(pluginData, 'slot'))
+    const data = readSlot(readSocialRecord(pluginData, 'slot'))
     if (data) found.push({ nodeId: guid, data, characters: textData?.characters ?? '' })
   })
   return found
@@ -62,7 +62,7 @@ export const hasPicture = ({ fillPaints }: NodeRecord): boolean =>
 function hasBrandFill(ed: EditorController, { fillPaints }: NodeRecord): boolean {
   const { lookup } = assets(ed)
   return (fillPaints ?? []).some((paint) => {
-    const variable = isPaintVisible(paint) && lookup.variable(paintVariable(paint) ?? '')
+    const variable = isPaintVisible(paint) && lookup.variable(colorVariableId(paint) ?? '')
     return (
       variable &&
       variable.type === 'COLOR' &&
@@ -116,7 +116,7 @@ export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
     if (type === 'INSTANCE' && !isRoot) {
       if (!has('logo') && isBrandLogo(ed, node)) found.push({ nodeId, role: 'logo' })
     } else if (type === 'TEXT')
-      texts.push({ nodeId, size: asSeen(node).fontSize ?? 12, top: node.transform?.m12 ?? 0, name })
+      texts.push({ nodeId, size: withVisibleStyle(node).fontSize ?? 12, top: node.transform?.m12 ?? 0, name })
     else if (!isRoot && !has('picture') && hasPicture(node)) found.push({ nodeId, role: 'picture' })
     else if (hasBrandFill(ed, node)) {
       const covers = isRoot || (size?.x === whole?.x && size?.y === whole?.y)

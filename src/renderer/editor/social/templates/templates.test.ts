@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Brand, defaultFormats, type Product } from '../../../../shared/brands/records.ts'
-import { solid } from '../../../../shared/look/new-layers.ts'
+import { createGreyFill } from '../../../../shared/look/new-layers.ts'
 import { currentToast } from '../../../design/index.ts'
 import { replaceInLayers } from '../../features/find/replace.ts'
 import { readPageForFind } from '../../features/find/rows.ts'
@@ -369,8 +369,17 @@ test('keeps a template’s logo and locked image, and replaces the other photo',
 test('a fixed colour changes with the brand, which also checks the posts again', async () => {
   await updateBrandLibrary(ed, write, brands)
   const post = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
-  put(ed, post, [0, 0, 1080, 1350], { type: 'ROUNDED_RECTANGLE', name: 'Ground', fillPaints: [solid(0)] })
-  const title = put(ed, post, [80, 300, 900, 120], words('Big news', 96, { fillPaints: [solid(0.1)] }))
+  put(ed, post, [0, 0, 1080, 1350], {
+    type: 'ROUNDED_RECTANGLE',
+    name: 'Ground',
+    fillPaints: [createGreyFill(0)],
+  })
+  const title = put(
+    ed,
+    post,
+    [80, 300, 900, 120],
+    words('Big news', 96, { fillPaints: [createGreyFill(0.1)] }),
+  )
   write('Brand', () => applyBrandNow(ed, [post], brands[0]))
   const found = checkPost(ed, post).filter(({ kind }) => kind === 'contrast')
   applyChecks(ed, write, post, found)

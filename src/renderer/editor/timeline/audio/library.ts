@@ -1,4 +1,4 @@
-import { type Pcm, SR } from '../../../../shared/sound/pcm.ts'
+import { type Pcm, SAMPLE_RATE } from '../../../../shared/sound/pcm.ts'
 import type { Sounds } from './spans.ts'
 import { peaksOf } from './waveform.ts'
 
@@ -35,7 +35,7 @@ export class AudioLibrary {
     try {
       // the browser decodes sounds to this sample rate; with the device's own rate, sounds in exported videos would
       // have audible seams at their ends
-      const own = () => new AudioContext({ latencyHint: 'interactive', sampleRate: SR })
+      const own = () => new AudioContext({ latencyHint: 'interactive', sampleRate: SAMPLE_RATE })
       const open = this.#sources.open ?? own
       this.#output ??= open()
     } catch {

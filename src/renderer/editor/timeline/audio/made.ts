@@ -3,9 +3,9 @@ import type { TimelineModel } from '../../../../shared/motion/model.ts'
 import {
   type AudioRow,
   type ClipPlan,
-  freeRow,
-  newRowName,
+  findFreeRow,
   type Pcm,
+  unusedRowName,
 } from '../../../../shared/sound/index.ts'
 import { type EditorController, WriteRefused } from '../../controller/controller.ts'
 import { audioLibraryOf } from '../host.ts'
@@ -66,7 +66,7 @@ const audioRowsOf = ({ audio, audioTracks }: TimelineModel): AudioRow[] =>
 function addClip(ed: EditorController, root: string, rows: AudioRow[], mediaHash: string, plan: ClipPlan) {
   const { engine } = ed
   const { name, offset, length, trim, volume } = plan
-  const free = freeRow(rows, plan)
+  const free = findFreeRow(rows, plan)
   const { status, created } = engine.runMotionCommandCreating('MOTION_ADD_AUDIO', {
     root,
     mediaHash,
@@ -79,7 +79,7 @@ function addClip(ed: EditorController, root: string, rows: AudioRow[], mediaHash
   if (status !== OK || !id) throw new WriteRefused(status)
   const row = free ?? {
     id: requireTimeline(ed, root).audio.find((clip) => clip.id === id)!.trackId,
-    name: newRowName(rows, plan.row),
+    name: unusedRowName(rows, plan.row),
     spans: [],
   }
   const edited = engine.runMotionCommand('MOTION_SET_AUDIO', {

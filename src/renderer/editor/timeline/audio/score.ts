@@ -1,11 +1,11 @@
-import { fieldKey } from '../../../../shared/motion/fields.ts'
+import { keyframeFieldKey } from '../../../../shared/motion/fields.ts'
 import type { ResolvedMotion } from '../../../../shared/motion/resolved.ts'
-import type { MotionSamples as LayerSamples } from '../../../../shared/motion/scene.ts'
+import type { SceneSamples as LayerSamples } from '../../../../shared/motion/scene.ts'
 import {
+  analyzeMotionForSound,
   type MotionSamples,
   type MotionScore,
   sampleTimes,
-  scoreMotion,
 } from '../../../../shared/sound/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
@@ -25,14 +25,14 @@ export function scoreTimeline(
   const moving = new Set(sampled?.layers.map(({ node }) => node.replace(/\/\d+$/, '')))
   // hidden layers can have keyframes too, but should have no sounds
   const isSeen = ({ node }: { node: string }) => !sampled || moving.has(node)
-  return scoreMotion({
+  return analyzeMotionForSound({
     resolved: {
       ...resolved,
       layers: resolved.layers.filter(isSeen).map((layer) => ({
         ...layer,
         properties: layer.properties.map((property) => ({
           ...property,
-          field: fieldKey(property.field),
+          field: keyframeFieldKey(property.field),
           keyframes: property.keyframes.map((key) => ({ ...key, value: key.value.value })),
         })),
       })),

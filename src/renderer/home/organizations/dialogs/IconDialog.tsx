@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { sniffImage } from '../../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../../shared/media/sniff.ts'
 import { bytesToDataUrl, ICON_ACCEPT, ICON_MAX_BYTES, ICON_SIZE } from '../../../../shared/store/icons.ts'
 import { pickFiles } from '../../../boot/pick-files.ts'
 import { Button, useT } from '../../../design/index.ts'
@@ -45,7 +45,7 @@ export function IconDialog({ title, name, iconUrl, onSave, onRemove, onClose }: 
     try {
       // refuse images that can't be decoded here, because they would be a broken icon for everyone
       const bytes = await cropToIcon(file)
-      const mime = sniffImage(bytes)
+      const mime = detectImageType(bytes)
       if (!mime || bytes.length > ICON_MAX_BYTES) throw new Error('no icon')
       setPicked({ bytes, src: bytesToDataUrl(bytes, mime) })
     } catch {

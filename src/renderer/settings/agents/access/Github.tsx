@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { AccessView } from '../../../../shared/agents/reach/access.ts'
+import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { Button, Spinner, showToast, TextInput, useT } from '../../../design/index.ts'
 import { openOutside } from '../../../files/desktop.ts'
 import { attempt } from '../../../reads.ts'
@@ -14,7 +14,7 @@ interface DeviceCode {
   verificationUri: string
 }
 
-export function Connection({ view }: { view: AccessView }) {
+export function Connection({ view }: { view: AccessState }) {
   const t = useT()
   const { connected, login, deviceFlow, lost } = view.github
   const [token, setToken] = useState('')

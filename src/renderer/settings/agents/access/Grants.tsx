@@ -1,4 +1,4 @@
-import type { AccessView } from '../../../../shared/agents/reach/access.ts'
+import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { normalizeAllowedHost } from '../../../../shared/agents/reach/hosts.ts'
 import { Button, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
@@ -7,7 +7,7 @@ import { AddLine } from './AddLine.tsx'
 import { changeReach, reachCalls } from './box.ts'
 
 interface ViewProps {
-  view: AccessView
+  view: AccessState
 }
 
 export function WebHosts({ view }: ViewProps) {

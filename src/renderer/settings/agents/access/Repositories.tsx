@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { AccessView } from '../../../../shared/agents/reach/access.ts'
+import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { isRepoName } from '../../../../shared/agents/reach/hosts.ts'
 import { Checkbox, Spinner, showToast, useT } from '../../../design/index.ts'
 import { useRead } from '../../../reads.ts'
@@ -16,7 +16,7 @@ const parseRepoName = (text: string): string =>
     .replace(/^https?:\/\/github\.com\//i, '')
     .replace(/(?:\.git|\/)$/, '')
 
-export function Repositories({ view }: { view: AccessView }) {
+export function Repositories({ view }: { view: AccessState }) {
   const t = useT()
   const { connected } = view.github
   const { repos } = view.settings.github

@@ -1,12 +1,12 @@
 import { useEffect, useSyncExternalStore } from 'react'
-import type { AccessView } from '../../../../shared/agents/reach/access.ts'
+import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import type { ReachCalls } from '../../../../shared/agents/reach/calls.ts'
 import { Emitter } from '../../../../shared/store/index.ts'
 import { attempt, messageOf } from '../../../reads.ts'
 import { setupApi } from '../service.ts'
 
 interface AccessSettings {
-  view: AccessView | null
+  view: AccessState | null
   error: string | null
 }
 
@@ -56,7 +56,7 @@ export function useReach(): AccessSettings {
 
 /** Runs `step` with the latest settings. Resolves to false if it failed; the user has then seen the error. */
 export function changeReach(
-  step: (calls: ReachCalls, now: AccessView) => Promise<AccessView>,
+  step: (calls: ReachCalls, now: AccessState) => Promise<AccessState>,
 ): Promise<boolean> {
   const change = async () => {
     const calls = reachCalls()

@@ -1,10 +1,10 @@
 import type {
   AccessLogEntry,
-  AccessView,
+  AccessState,
   ReachCapability,
   ReachPolicy,
 } from '../../../../shared/agents/reach/access.ts'
-import { UNNAMED } from '../../../../shared/agents/reach/tools.ts'
+import { TARGETS_WITHOUT_NAME } from '../../../../shared/agents/reach/tools.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { IconName } from '../../../design/icons/icons.ts'
 
@@ -61,19 +61,21 @@ export const OUTCOME: Readonly<Record<AccessLogEntry['outcome'], string>> = {
  * as they are.
  */
 export function placeText(target: string): string {
-  const unnamed = Object.values(UNNAMED).find((text) => target === text || target.startsWith(`${text} › `))
+  const unnamed = Object.values(TARGETS_WITHOUT_NAME).find(
+    (text) => target === text || target.startsWith(`${text} › `),
+  )
   return unnamed ? t(unnamed) + target.slice(unnamed.length) : target
 }
 
 /** Returns the capabilities that this build offers. */
-export const capabilitiesIn = ({ offered }: Pick<AccessView, 'offered'>) =>
+export const capabilitiesIn = ({ offered }: Pick<AccessState, 'offered'>) =>
   CAPABILITIES.filter(({ id }) => offered.includes(id))
 
 /**
  * Returns the effective policy: if the organisation has turned a capability off, the user's own choice is
  * ignored.
  */
-export const policyIn = ({ settings, forcedOff }: AccessView, id: ReachCapability): ReachPolicy =>
+export const policyIn = ({ settings, forcedOff }: AccessState, id: ReachCapability): ReachPolicy =>
   forcedOff.includes(id) ? 'off' : settings.policies[id]
-export const policyText = (view: AccessView, id: ReachCapability): string =>
+export const policyText = (view: AccessState, id: ReachCapability): string =>
   POLICIES.find((policy) => policy.id === policyIn(view, id))!.label

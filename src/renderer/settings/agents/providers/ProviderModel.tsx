@@ -1,5 +1,5 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
-import { currentOf, modelOptions, pickModel } from '../../../../shared/ai/model-menu.ts'
+import { findStoredOption, modelOptions, modelToStore } from '../../../../shared/ai/model-menu.ts'
 import { Select, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
 import { Field } from '../rows.tsx'
@@ -16,11 +16,11 @@ export function ProviderModel({ service, provider }: ProviderModelProps) {
   const t = useT()
   useSetup(service)
   const options = modelOptions(provider)
-  const { option } = currentOf(provider, service.modelOf(provider))
+  const { option } = findStoredOption(provider, service.modelOf(provider))
   // hide the menu if the current model is the only one
   if (options.length < (option ? 2 : 1)) return null
   const choose = (key: string) =>
-    void attempt(() => service.keepModel(provider.id, pickModel(provider, key).model))
+    void attempt(() => service.keepModel(provider.id, modelToStore(provider, key).model))
   return (
     <Field label={t('Model')}>
       <Select

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { REACH_SKILLS } from '../../../../shared/agents/reach/skills.ts'
-import { type SkillDraft, type SkillRecord, skillProblem } from '../../../../shared/ai/skills.ts'
+import { findSkillProblem, type SkillDraft, type SkillRecord } from '../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Spinner, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { useFormDraft } from '../../../drafts.ts'
@@ -56,7 +56,7 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
   }
   const save = () => {
     const clean = { name: name.trim(), description: description.trim(), instructions: instructions.trim() }
-    const found = skillProblem(clean)
+    const found = findSkillProblem(clean)
     if (found) return setProblem(found)
     // agents would use the built-in skill of that name instead of this one
     if (clean.name !== skill?.name && REACH_SKILLS.some((one) => one.name === clean.name))

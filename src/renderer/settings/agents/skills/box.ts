@@ -1,4 +1,4 @@
-import { type SkillRecord, withDefaults } from '../../../../shared/ai/skills.ts'
+import { addDefaultSkills, type SkillRecord } from '../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Box, type BoxValue, useBox } from '../box.ts'
 
@@ -14,7 +14,7 @@ export const skillsBox = new Box<SkillRecord>(
       ai.defaultSkillsOff(),
       import('../../../../shared/agents/skills/index.ts'),
     ])
-    return withDefaults(own, off, DEFAULT_SKILLS)
+    return addDefaultSkills(own, off, DEFAULT_SKILLS)
   },
   (changed) => getStoreClient().ai.watch(changed),
 )

@@ -1,14 +1,18 @@
-import { memberName, memberRole, withOwnWords } from '../../../../shared/agents/member-words.ts'
+import {
+  translatedMemberName,
+  translatedMemberRole,
+  undoMemberTranslation,
+} from '../../../../shared/agents/member-words.ts'
 import { TEAM_LIMITS, type TeamMember } from '../../../../shared/agents/team.ts'
 import {
+  listTeamMembers,
+  type MemberWithOrigin,
+  removeMember,
   resetMember,
-  type ShownMember,
   saveMember,
-  teamOf,
-  withoutMember,
 } from '../../../../shared/agents/team-changes.ts'
 import { TOOL_GROUP_IDS, TOOL_GROUPS } from '../../../../shared/agents/tool-groups.ts'
-import { skillNameOf } from '../../../../shared/ai/skills.ts'
+import { toSkillName } from '../../../../shared/ai/skills.ts'
 import { Button, Checkbox, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { useFormDraft } from '../../../drafts.ts'
 import { attempt } from '../../../reads.ts'
@@ -35,8 +39,8 @@ const EMPTY_MEMBER: TeamMember = {
 type MemberFields = Omit<TeamMember, 'id' | 'enabled'>
 const formFieldsOf = ({ id: _, enabled: __, ...member }: TeamMember): MemberFields => ({
   ...member,
-  name: memberName(member),
-  role: memberRole(member),
+  name: translatedMemberName(member),
+  role: translatedMemberRole(member),
 })
 
 /**
@@ -44,7 +48,7 @@ const formFieldsOf = ({ id: _, enabled: __, ...member }: TeamMember): MemberFiel
  * in "@copywriter".
  */
 function unusedMemberId(name: string, team: readonly TeamMember[]): string {
-  const own = skillNameOf(name).slice(0, TEAM_LIMITS.name).replace(/-$/, '') || 'member'
+  const own = toSkillName(name).slice(0, TEAM_LIMITS.name).replace(/-$/, '') || 'member'
   const isTaken = (id: string) => team.some((member) => member.id === id)
   for (let n = 1; ; n++) {
     const id = n === 1 ? own : `${own}-${n}`
@@ -52,7 +56,13 @@ function unusedMemberId(name: string, team: readonly TeamMember[]): string {
   }
 }
 
-export function MemberEditor({ service, member }: { service: AgentSettingsService; member?: ShownMember }) {
+export function MemberEditor({
+  service,
+  member,
+}: {
+  service: AgentSettingsService
+  member?: MemberWithOrigin
+}) {
   const t = useT()
   useSetup(service)
   const skills = useSkills().list
@@ -73,11 +83,11 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
   const save = () =>
     void run(() =>
       service.changeTeam((team) => {
-        const now = teamOf(team)
+        const now = listTeamMembers(team)
         const stored = now.find(({ id }) => id === member?.id) ??
           member ?? { ...EMPTY_MEMBER, id: unusedMemberId(name, now) }
         const fields = over(formFieldsOf(stored))
-        return saveMember(team, withOwnWords({ ...stored, ...fields, name: fields.name.trim() }))
+        return saveMember(team, undoMemberTranslation({ ...stored, ...fields, name: fields.name.trim() }))
       }),
     )
   const toggle = <Of extends string>(list: readonly Of[], one: Of, on: boolean): Of[] =>
@@ -175,9 +185,7 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
           </Button>
         )}
         {member && (
-          <Button
-            onClick={() => void run(() => service.changeTeam((team) => withoutMember(team, member.id)))}
-          >
+          <Button onClick={() => void run(() => service.changeTeam((team) => removeMember(team, member.id)))}>
             {t('Remove')}
           </Button>
         )}

@@ -1,9 +1,9 @@
-import { memberName, memberRole } from '../../../../shared/agents/member-words.ts'
+import { translatedMemberName, translatedMemberRole } from '../../../../shared/agents/member-words.ts'
 import {
   changeMember,
+  type MemberWithOrigin,
+  removeMember,
   resetMember,
-  type ShownMember,
-  withoutMember,
 } from '../../../../shared/agents/team-changes.ts'
 import { Badge, cx, Icon, MenuButton, Switch, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
@@ -24,7 +24,7 @@ export function TeamGroup({ service }: ServiceProps) {
         <Row2
           key={member.id}
           icon="24.person"
-          label={memberName(member)}
+          label={translatedMemberName(member)}
           on={member.enabled}
           dimmed={!member.enabled}
           status={member.enabled ? t('On') : t('Off')}
@@ -57,15 +57,15 @@ export function TeamSection({ service }: ServiceProps) {
   )
 }
 
-function MemberRow({ service, member }: ServiceProps & { member: ShownMember }) {
+function MemberRow({ service, member }: ServiceProps & { member: MemberWithOrigin }) {
   const t = useT()
   const { id, enabled, origin } = member
-  const name = memberName(member)
-  const change = (to: typeof withoutMember) => void attempt(() => service.changeTeam((team) => to(team, id)))
+  const name = translatedMemberName(member)
+  const change = (to: typeof removeMember) => void attempt(() => service.changeTeam((team) => to(team, id)))
   const actions: Record<string, () => void> = {
     edit: () => service.openSetting(`member:${id}`),
     reset: () => change(resetMember),
-    remove: () => change(withoutMember),
+    remove: () => change(removeMember),
   }
   return (
     <div className={cx('agents-member', !enabled && 'agents-dimmed')}>
@@ -73,7 +73,7 @@ function MemberRow({ service, member }: ServiceProps & { member: ShownMember }) 
         <b>
           {name} {origin === 'override' && <Badge>{t('Edited')}</Badge>}
         </b>
-        <span>{[`@${id}`, memberRole(member)].filter(Boolean).join(' · ')}</span>
+        <span>{[`@${id}`, translatedMemberRole(member)].filter(Boolean).join(' · ')}</span>
       </button>
       <MenuButton
         label={t('More')}

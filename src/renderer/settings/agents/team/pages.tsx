@@ -1,4 +1,4 @@
-import { memberName } from '../../../../shared/agents/member-words.ts'
+import { translatedMemberName } from '../../../../shared/agents/member-words.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { SettingsPageOf } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
@@ -14,7 +14,7 @@ export function teamSettingsPage(
   const member = service.team().find((each) => each.id === id)
   if (!member) return { title: t('Team member'), body: <p>{t('This member isn’t in the team any more.')}</p> }
   return {
-    title: memberName(member),
+    title: translatedMemberName(member),
     // when a changed member is reset, the new key resets the form to the built-in values
     body: <MemberEditor key={`${id} ${member.origin}`} service={service} member={member} />,
   }

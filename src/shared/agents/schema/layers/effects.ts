@@ -1,8 +1,13 @@
 import { isObject } from '../../../json.ts'
-import { defaultEffect, type Effect, fillIns, vuzirGlass } from '../../../look/effects.ts'
-import { defaultGuide, type Guide } from '../../../look/guides.ts'
-import { listOf } from '../limits.ts'
-import { fromTool } from '../values.ts'
+import {
+  createDefaultEffect,
+  type Effect,
+  missingEffectDefaults,
+  upgradeGlassEffect,
+} from '../../../look/effects.ts'
+import { createDefaultGuide, type LayoutGuide } from '../../../look/guides.ts'
+import { requireList } from '../limits.ts'
+import { convertFromAgents } from '../values.ts'
 
 const ONE_GLASS = 'a layer has one GLASS effect at most'
 
@@ -12,7 +17,7 @@ const clampOrUndefined = (low: number, value: number | undefined, high: number) 
 /** Limits the values of a glass effect to the ranges that the design panel allows. */
 function limitGlassValues(effect: Effect): Effect {
   if (effect.type !== 'GLASS') return effect
-  const glass = vuzirGlass(effect)
+  const glass = upgradeGlassEffect(effect)
   return {
     ...glass,
     refractionRadius: clampOrUndefined(1, glass.refractionRadius, 100),
@@ -27,12 +32,12 @@ function parseEffect(value: unknown, at: string, errors: string[]): Effect | nul
     return null
   }
   const before = errors.length
-  const given = fromTool('Effect', false, { type: 'DROP_SHADOW', ...value }, at, errors) as Effect
+  const given = convertFromAgents('Effect', false, { type: 'DROP_SHADOW', ...value }, at, errors) as Effect
   if (errors.length > before) return null
-  const whole = { ...defaultEffect(given.type), ...given }
+  const whole = { ...createDefaultEffect(given.type), ...given }
   const effect = {
     ...whole,
-    ...(whole.blurOpType === 'PROGRESSIVE' && fillIns(given, given.type!)),
+    ...(whole.blurOpType === 'PROGRESSIVE' && missingEffectDefaults(given, given.type!)),
     ...given,
   }
   if (effect.type !== 'CUSTOM' || effect.customEffectId) return limitGlassValues(effect)
@@ -42,7 +47,7 @@ function parseEffect(value: unknown, at: string, errors: string[]): Effect | nul
 
 export function parseEffects(value: unknown, path: string, errors: string[]): Effect[] | undefined {
   let glasses = 0
-  return listOf('Effect', value, path, errors, 'a list of effects ([] for none)')?.flatMap((each, i) => {
+  return requireList('Effect', value, path, errors, 'a list of effects ([] for none)')?.flatMap((each, i) => {
     const effect = parseEffect(each, `${path}[${i}]`, errors)
     if (effect?.type !== 'GLASS' || ++glasses === 1) return effect ?? []
     errors.push(`${path}[${i}]: ${ONE_GLASS}`)
@@ -50,14 +55,14 @@ export function parseEffects(value: unknown, path: string, errors: string[]): Ef
   })
 }
 
-export function parseGrids(value: unknown, path: string, errors: string[]): Guide[] | undefined {
-  return listOf('LayoutGrid', value, path, errors, 'a list of layout guides ([] for none)')?.flatMap(
+export function parseGrids(value: unknown, path: string, errors: string[]): LayoutGuide[] | undefined {
+  return requireList('LayoutGrid', value, path, errors, 'a list of layout guides ([] for none)')?.flatMap(
     (each, i) => {
       const before = errors.length
-      const given = fromTool('LayoutGrid', false, each, `${path}[${i}]`, errors) as Guide
+      const given = convertFromAgents('LayoutGrid', false, each, `${path}[${i}]`, errors) as LayoutGuide
       if (errors.length > before) return []
       const kind = given.pattern !== 'STRIPES' ? 'GRID' : given.axis === 'Y' ? 'ROWS' : 'COLUMNS'
-      return { ...defaultGuide(kind), ...given }
+      return { ...createDefaultGuide(kind), ...given }
     },
   )
 }

@@ -1,15 +1,21 @@
 import {
+  addsRowsAutomatically,
   type GridAxis,
-  isAutoRows,
   MAX_GRID_TRACKS,
   parseTrackInput,
-  sessionOf,
+  sessionForNewTracks,
   setTrackCount,
   type Track,
   trackFields,
   tracksOf,
 } from '../../../geometry/grid-tracks.ts'
-import { type Layer, type LayerFields, needNum, type Property, reject } from '../../../properties/index.ts'
+import {
+  type Layer,
+  type LayerFields,
+  type LayerProperty,
+  rejectValue,
+  requireNumber,
+} from '../../../properties/index.ts'
 
 /**
  * Properties for the columns and rows of grids. After removing a column or row, the caller has to move the children
@@ -28,7 +34,7 @@ const requireGrid = ({ stackMode }: Layer) => (stackMode === 'GRID' ? null : 'on
  * automatically.
  */
 const fieldsForTrackCount = (node: Layer, axis: GridAxis, count: number): LayerFields => ({
-  ...setTrackCount(node, axis, count, sessionOf(node.guid)).frame,
+  ...setTrackCount(node, axis, count, sessionForNewTracks(node.guid)).frame,
   ...(axis === 'rows' && { gridAutoTracks: 'NONE' }),
 })
 
@@ -36,15 +42,15 @@ const fieldsForTrackCount = (node: Layer, axis: GridAxis, count: number): LayerF
  * Whether the grid adds rows automatically. Agents then don't see the number of rows, because writing it back would fix
  * it.
  */
-const hasAutomaticRows = (node: Layer, axis: GridAxis) => axis === 'rows' && isAutoRows(node)
+const hasAutomaticRows = (node: Layer, axis: GridAxis) => axis === 'rows' && addsRowsAutomatically(node)
 
-const trackCountProperty = (axis: GridAxis): Property => ({
+const trackCountProperty = (axis: GridAxis): LayerProperty => ({
   fields: NAMES[axis].fields,
   on: requireGrid,
   read: (node) => (hasAutomaticRows(node, axis) ? undefined : tracksOf(node, axis).length),
   write(value, { node }) {
-    const wanted = needNum(value, 1, MAX_GRID_TRACKS)
-    return fieldsForTrackCount(node, axis, Number.isInteger(wanted) ? wanted : reject('a whole number'))
+    const wanted = requireNumber(value, 1, MAX_GRID_TRACKS)
+    return fieldsForTrackCount(node, axis, Number.isInteger(wanted) ? wanted : rejectValue('a whole number'))
   },
   schema: { type: 'integer' },
 })
@@ -52,7 +58,7 @@ const trackCountProperty = (axis: GridAxis): Property => ({
 const sizeText = ({ sizing: { type, value } }: Track) =>
   type === 'HUG' ? 'hug' : type === 'FLEX' ? `${value}fr` : value
 
-const trackSizesProperty = (axis: GridAxis): Property => ({
+const trackSizesProperty = (axis: GridAxis): LayerProperty => ({
   fields: NAMES[axis].fields,
   on: requireGrid,
   read(node) {
@@ -62,10 +68,11 @@ const trackSizesProperty = (axis: GridAxis): Property => ({
   },
   write(value, { node, spec }) {
     const wanted = 'a list of px, "1fr" or "hug", one for each'
-    if (!Array.isArray(value) || value.length < 1 || value.length > MAX_GRID_TRACKS) return reject(wanted)
+    if (!Array.isArray(value) || value.length < 1 || value.length > MAX_GRID_TRACKS)
+      return rejectValue(wanted)
     const asked = spec[NAMES[axis].count]
-    if (asked !== undefined && asked !== value.length) reject(`${wanted} of the ${String(asked)}`)
-    const sized = value.map((size) => parseTrackInput(String(size)) ?? reject(wanted))
+    if (asked !== undefined && asked !== value.length) rejectValue(`${wanted} of the ${String(asked)}`)
+    const sized = value.map((size) => parseTrackInput(String(size)) ?? rejectValue(wanted))
     const fields = fieldsForTrackCount(node, axis, sized.length)
     const tracks = tracksOf({ ...node, ...fields }, axis)
     return {
@@ -79,9 +86,9 @@ const trackSizesProperty = (axis: GridAxis): Property => ({
   schema: { type: 'array', description: 'px, "1fr" or "hug" each' },
 })
 
-export const GRIDS = {
+export const GRID_PROPERTIES = {
   gridColumnCount: trackCountProperty('columns'),
   gridRowCount: trackCountProperty('rows'),
   gridColumnSizes: trackSizesProperty('columns'),
   gridRowSizes: trackSizesProperty('rows'),
-} satisfies Record<string, Property>
+} satisfies Record<string, LayerProperty>

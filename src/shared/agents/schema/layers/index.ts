@@ -1,58 +1,58 @@
-import { isFlow, isGroup, isText } from '../../../document/kinds.ts'
+import { isAutoLayoutMode, isGroup, isText } from '../../../document/kinds.ts'
 import { sizingOf } from '../../../geometry/sizing.ts'
-import { MADE, type MadeKind } from '../../../look/new-layers.ts'
+import { NEW_LAYER_DEFAULTS, type NewLayerType } from '../../../look/new-layers.ts'
 import {
-  type Converted,
-  type Converting,
-  fieldsOf as convert,
-  LAYOUTS,
+  APPEARANCE_PROPERTIES,
+  type ConvertedProperties,
+  type ConvertOptions,
+  propertiesToFields as convert,
+  LAYOUT_PROPERTIES,
   type Layer,
   type LayerFields,
-  LOOKS,
-  PLACES,
-  type Properties,
-  propertyOf,
-  Reject,
-  readProps as read,
+  POSITION_PROPERTIES,
+  type PropertiesByName,
+  propertyNameOfField,
+  RejectedValueError,
+  readProperties as read,
 } from '../../../properties/index.ts'
-import { NOT_OF_GROUPS } from '../../../schema/index.ts'
-import { inOneStyle } from '../../../text/text-data.ts'
-import { sameValue } from '../values.ts'
-import { GRIDS } from './grids.ts'
-import { OWN_LOOKS, PAINTED, padding, SHAPES } from './own.ts'
+import { FIELDS_WITHOUT_EFFECT_ON_GROUPS } from '../../../schema/index.ts'
+import { withUniformStyle } from '../../../text/text-data.ts'
+import { isSameValueForAgents } from '../values.ts'
+import { GRID_PROPERTIES } from './grids.ts'
+import { AGENT_STROKE_PROPERTIES, PAINT_PROPERTIES, padding, SHAPE_PROPERTIES } from './own.ts'
 import { styledRanges } from './ranges.ts'
-import { RAW } from './raw.ts'
-import { TEXTS } from './texts.ts'
-import { toolType } from './types.ts'
+import { DOCUMENT_FIELD_PROPERTIES } from './raw.ts'
+import { TEXT_PROPERTIES } from './texts.ts'
+import { layerTypeForAgents } from './types.ts'
 
-export { paintList } from './own.ts'
-export { toolType }
+export { paintListSchema } from './own.ts'
+export { layerTypeForAgents }
 
-const { layoutMode, ...layouts } = LAYOUTS
+const { layoutMode, ...layouts } = LAYOUT_PROPERTIES
 
 /**
  * Properties of layers by the names that agents use. They are written in this order. For example, the layout comes
  * before padding and sizes, because it changes their meaning.
  */
-export const LAYER_PROPERTIES: Properties = {
+export const LAYER_PROPERTIES: PropertiesByName = {
   layoutMode,
   padding,
   ...layouts,
-  ...GRIDS,
-  ...SHAPES,
-  ...PLACES,
-  ...OWN_LOOKS,
-  ...LOOKS,
-  ...OWN_LOOKS,
-  ...PAINTED,
-  ...TEXTS,
+  ...GRID_PROPERTIES,
+  ...SHAPE_PROPERTIES,
+  ...POSITION_PROPERTIES,
+  ...AGENT_STROKE_PROPERTIES,
+  ...APPEARANCE_PROPERTIES,
+  ...AGENT_STROKE_PROPERTIES,
+  ...PAINT_PROPERTIES,
+  ...TEXT_PROPERTIES,
   // after all other text properties, because ranges store only what differs from them
   styledRanges,
-  ...RAW,
+  ...DOCUMENT_FIELD_PROPERTIES,
 }
 export const PROP_NAMES: readonly string[] = Object.keys(LAYER_PROPERTIES)
 /** Whether a property is a document field that agents write under the field's own name. */
-export const isRaw = (name: string): boolean => Object.hasOwn(RAW, name)
+export const isDocumentFieldName = (name: string): boolean => Object.hasOwn(DOCUMENT_FIELD_PROPERTIES, name)
 
 type ShownValues = Readonly<Record<string, unknown>>
 
@@ -68,18 +68,20 @@ export function fieldsOf(
     knowsText,
     skip = [],
   }: { creating?: boolean; knowsText?: boolean; skip?: Iterable<string> } = {},
-): Converted {
+): ConvertedProperties {
   const left = new Set([...NON_PROPERTY_KEYS, ...skip])
-  const placed = Object.keys(PLACES).filter((name) => spec[name] !== undefined && !left.has(name))
+  const placed = Object.keys(POSITION_PROPERTIES).filter(
+    (name) => spec[name] !== undefined && !left.has(name),
+  )
   const wrong = node.type === 'CANVAS' ? placed : []
-  const shown = inOneStyle(node)
+  const shown = withUniformStyle(node)
   const kept = creating || shown === node ? [] : findUnchangedCharacterStyles(spec, node, parent)
   const converted = convert(creating ? spec : restoreExactNumbers(spec, shown, parent), shown, parent, {
     creating,
     knowsText,
     skip: new Set([...left, ...wrong, ...kept]),
     properties: LAYER_PROPERTIES,
-  } satisfies Converting)
+  } satisfies ConvertOptions)
   const refused = wrong.map((property) => ({ property, reason: 'a page has no place and no size' }))
   return {
     ...converted,
@@ -127,11 +129,11 @@ const restoreExactNumbers = (spec: Readonly<Record<string, unknown>>, node: Laye
   )
 
 export const readProps = (node: Layer, parent: Layer | null, names: readonly string[]): ShownValues =>
-  roundNumbers(read(inOneStyle(node), parent, names, LAYER_PROPERTIES)) as ShownValues
+  roundNumbers(read(withUniformStyle(node), parent, names, LAYER_PROPERTIES)) as ShownValues
 
 /** Returns the property that writes a document field, if its name differs from the field's. */
-export const namedFor = (field: string): string | undefined => {
-  const name = propertyOf(field, LAYER_PROPERTIES)
+export const propertyNameForField = (field: string): string | undefined => {
+  const name = propertyNameOfField(field, LAYER_PROPERTIES)
   return name === field ? undefined : name
 }
 
@@ -140,9 +142,9 @@ export const namedFor = (field: string): string | undefined => {
 /**
  * Returns the properties of a new layer that an agent creates. Returns null for types that can't be created this way.
  */
-export function newLook(kind: string): Layer | null {
-  if (!Object.hasOwn(MADE, kind)) return null
-  const made: Layer = MADE[kind as MadeKind]
+export function defaultPropertiesOfNewLayer(kind: string): Layer | null {
+  if (!Object.hasOwn(NEW_LAYER_DEFAULTS, kind)) return null
+  const made: Layer = NEW_LAYER_DEFAULTS[kind as NewLayerType]
   return kind === 'TEXT' ? { ...made, fontSize: 16 } : made
 }
 
@@ -150,12 +152,12 @@ export function newLook(kind: string): Layer | null {
 const defaultValuesByType = new Map<string, Record<string, unknown>[]>()
 /** Returns two sets of default values: those of a layer that stores nothing, and those of a new layer. */
 function defaultValuesOf(node: Layer): Record<string, unknown>[] {
-  const kind = toolType(node)
+  const kind = layerTypeForAgents(node)
   const known = defaultValuesByType.get(kind)
   if (known) return known
   const { type, resizeToFit } = node
   const bare = { type, resizeToFit }
-  const made = newLook(kind) ?? bare
+  const made = defaultPropertiesOfNewLayer(kind) ?? bare
   // includes properties that only apply in auto layout, so that its children aren't described with their default values
   const found = [bare, made].map((layer) =>
     Object.fromEntries(
@@ -178,7 +180,7 @@ const REDUNDANT_PROPERTIES: ReadonlySet<string> = new Set([
  * Whether a group only stores a property, such as a fill, which becomes visible if the group is turned into a frame.
  */
 const isStoredInvisibly = (node: Layer, name: string) =>
-  isGroup(node) && NOT_OF_GROUPS.includes(LAYER_PROPERTIES[name]!.fields[0] as never)
+  isGroup(node) && FIELDS_WITHOUT_EFFECT_ON_GROUPS.includes(LAYER_PROPERTIES[name]!.fields[0] as never)
 
 const isSameJson = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
@@ -186,9 +188,13 @@ const isSameJson = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.string
  * Describes a layer by all properties that differ from the defaults. A new layer with the same properties looks the
  * same.
  */
-export function describeNode(node: Layer, parent: Layer | null): Record<string, unknown> {
+export function describeLayer(node: Layer, parent: Layer | null): Record<string, unknown> {
   const known = defaultValuesOf(node)
-  const described: Record<string, unknown> = { id: node.guid, name: node.name ?? '', type: toolType(node) }
+  const described: Record<string, unknown> = {
+    id: node.guid,
+    name: node.name ?? '',
+    type: layerTypeForAgents(node),
+  }
   for (const [name, value] of Object.entries(readProps(node, parent, PROP_NAMES)))
     if (
       !REDUNDANT_PROPERTIES.has(name) &&
@@ -199,14 +205,14 @@ export function describeNode(node: Layer, parent: Layer | null): Record<string, 
   // the layer's sizing already says that it fills its parent
   if (described.layoutAlign === 'STRETCH') delete described.layoutAlign
   if (node.type === 'CANVAS') for (const name of ['x', 'y', 'width', 'height']) delete described[name]
-  if (isText(node.type) && node.textData?.styleOverrideTable?.length && inOneStyle(node) === node)
+  if (isText(node.type) && node.textData?.styleOverrideTable?.length && withUniformStyle(node) === node)
     described.mixedStyles = true
   return described
 }
 
 // ---------------------------------------------------------------- properties that weren't applied
 
-export interface NotTaken {
+export interface UnappliedProperty {
   property: string
   requested: unknown
   actual: unknown
@@ -216,7 +222,11 @@ export interface NotTaken {
 const SIDES = { width: ['x', 'Horizontal'], height: ['y', 'Vertical'] } as const
 
 function explainUnappliedProperty(name: string, node: Layer, parent: Layer | null): string {
-  if ((name === 'x' || name === 'y') && isFlow(parent?.stackMode) && node.stackPositioning !== 'ABSOLUTE')
+  if (
+    (name === 'x' || name === 'y') &&
+    isAutoLayoutMode(parent?.stackMode) &&
+    node.stackPositioning !== 'ABSOLUTE'
+  )
     return 'its auto layout parent places it (set layoutPositioning ABSOLUTE to place it yourself)'
   if (name === 'width' || name === 'height') {
     const [axis, side] = SIDES[name]
@@ -233,20 +243,20 @@ function explainUnappliedProperty(name: string, node: Layer, parent: Layer | nul
 }
 
 /** Returns the written properties that now have another value, with the reasons. */
-export function notTaken(
+export function findUnappliedProperties(
   applied: readonly string[],
   expected: Layer,
   expectedParent: Layer | null,
   actual: Layer,
   actualParent: Layer | null,
-): NotTaken[] {
+): UnappliedProperty[] {
   const asked = roundNumbers(read(expected, expectedParent, applied, LAYER_PROPERTIES)) as ShownValues
   // a value that comes from the common style of all characters counts as applied, too
   const kept = readProps(expected, expectedParent, applied)
   const now = readProps(actual, actualParent, applied)
   return applied.flatMap((property) => {
     const [requested, value] = [asked[property], now[property]]
-    return sameValue(requested, value, true) || sameValue(kept[property], value, true)
+    return isSameValueForAgents(requested, value, true) || isSameValueForAgents(kept[property], value, true)
       ? []
       : [
           {
@@ -261,7 +271,7 @@ export function notTaken(
 
 // ---------------------------------------------------------------- auto layout
 
-export const AUTO_LAYOUT: readonly string[] = [
+export const AUTO_LAYOUT_PROPERTIES: readonly string[] = [
   ...['layoutMode', 'itemSpacing', 'padding', 'paddingTop', 'paddingRight', 'paddingBottom', 'paddingLeft'],
   ...['primaryAxisAlignItems', 'counterAxisAlignItems', 'layoutWrap', 'counterAxisSpacing'],
   ...['counterAxisAlignContent', 'primaryAxisSizingMode', 'counterAxisSizingMode', 'itemReverseZIndex'],
@@ -278,13 +288,13 @@ export function autoLayoutFields(
   creating = false,
 ): LayerFields {
   const own = Object.fromEntries(
-    [...AUTO_LAYOUT, 'width', 'height'].flatMap((name) =>
+    [...AUTO_LAYOUT_PROPERTIES, 'width', 'height'].flatMap((name) =>
       spec[name] === undefined ? [] : [[name, spec[name]]],
     ),
   )
   const { fields, rejected } = fieldsOf(own, current ?? { type: 'FRAME' }, null, { creating })
   if (rejected.length > 0)
-    throw new Reject(rejected.map(({ property, reason }) => `${property}: ${reason}`).join('; '))
+    throw new RejectedValueError(rejected.map(({ property, reason }) => `${property}: ${reason}`).join('; '))
   const { size: _, ...rest } = fields
   return rest
 }

@@ -1,11 +1,11 @@
-import { writtenBack } from '../../../document/written-back.ts'
+import { applyPartialWrite } from '../../../document/written-back.ts'
 import type { Layer } from '../../../properties/index.ts'
-import { toTool } from '../values.ts'
+import { convertForAgents } from '../values.ts'
 import { parseEffects, parseGrids } from './effects.ts'
 import { describePaints, parsePaints } from './paints.ts'
 
 const describeRecords = (type: string) => (values: readonly unknown[]) =>
-  values.map((each) => toTool(type, false, each))
+  values.map((each) => convertForAgents(type, false, each))
 
 const PAINTS = { type: 'Paint', tell: describePaints, parse: parsePaints }
 
@@ -17,9 +17,9 @@ const LISTS = {
   layoutGrids: { type: 'LayoutGrid', tell: describeRecords('LayoutGrid'), parse: parseGrids },
 }
 export type ListField = keyof typeof LISTS
-export const isList = (field: string): field is ListField => Object.hasOwn(LISTS, field)
+export const isListField = (field: string): field is ListField => Object.hasOwn(LISTS, field)
 
-export const tellList = (field: ListField, values: readonly object[] = []): unknown[] =>
+export const describeList = (field: ListField, values: readonly object[] = []): unknown[] =>
   LISTS[field].tell(values)
 
 /**
@@ -36,6 +36,6 @@ export function parseList(
   const { type, parse } = LISTS[field]
   const old: object[] = node[field] ?? []
   const given = parse(value, path, errors, old)
-  const untouched = old.map((each) => parse(tellList(field, [each]), path, [], old)?.[0])
-  return given && writtenBack(type, old, untouched, given)
+  const untouched = old.map((each) => parse(describeList(field, [each]), path, [], old)?.[0])
+  return given && applyPartialWrite(type, old, untouched, given)
 }

@@ -1,11 +1,17 @@
-import { CORNER_FIELDS, cornerOf, effective } from '../../../document/absent.ts'
+import { CORNER_FIELDS, effective, effectiveCornerRadius } from '../../../document/absent.ts'
 import { isText } from '../../../document/kinds.ts'
 import { sameValue } from '../../../document/values.ts'
 import { isObject } from '../../../json.ts'
-import { type Layer, LOOKS, needNum, type Property, reject } from '../../../properties/index.ts'
-import { needShort } from '../limits.ts'
-import { structSchema } from '../schemas.ts'
-import { type ListField, parseList, tellList } from './lists.ts'
+import {
+  APPEARANCE_PROPERTIES,
+  type Layer,
+  type LayerProperty,
+  rejectValue,
+  requireNumber,
+} from '../../../properties/index.ts'
+import { requireShortText } from '../limits.ts'
+import { createRecordSchema } from '../schemas.ts'
+import { describeList, type ListField, parseList } from './lists.ts'
 
 /** Properties that only agents use, or whose values have another form than for plugins. */
 
@@ -16,8 +22,8 @@ const isNumberList = (value: unknown, ...lengths: number[]): value is number[] =
 
 /** Rejects lengths of sides or corners that are negative or too large. */
 function checkLengths(values: readonly number[]): void {
-  if (values.some((value) => value < 0)) reject('0 or more')
-  for (const value of values) needNum(value)
+  if (values.some((value) => value < 0)) rejectValue('0 or more')
+  for (const value of values) requireNumber(value)
 }
 
 const SIDES = [
@@ -27,7 +33,7 @@ const SIDES = [
   'stackHorizontalPadding',
 ] as const
 
-export const padding: Property = {
+export const padding: LayerProperty = {
   fields: SIDES,
   read(node) {
     const each = SIDES.map((side) => effective(node, side))
@@ -36,7 +42,7 @@ export const padding: Property = {
   write(value) {
     const given = typeof value === 'number' && Number.isFinite(value) ? [value, value] : value
     if (!isNumberList(given, 2, 4))
-      return reject('a number, [vertical, horizontal] or [top, right, bottom, left]')
+      return rejectValue('a number, [vertical, horizontal] or [top, right, bottom, left]')
     checkLengths(given)
     const [top, right, bottom, left] = given as [number, number, number?, number?]
     return {
@@ -53,11 +59,11 @@ export const padding: Property = {
 }
 
 function cornerRadiiOf(node: Layer): number | number[] {
-  const each = CORNER_FIELDS.map((corner) => cornerOf(node, corner))
+  const each = CORNER_FIELDS.map((corner) => effectiveCornerRadius(node, corner))
   return each.every((radius) => radius === each[0]) ? each[0]! : each
 }
 
-const cornerRadius: Property = {
+const cornerRadius: LayerProperty = {
   fields: ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNER_FIELDS],
   read: cornerRadiiOf,
   write(value, { node }) {
@@ -66,7 +72,7 @@ const cornerRadius: Property = {
     if (sameValue(value, cornerRadiiOf(node))) return {}
     const given = typeof value === 'number' ? [value, value, value, value] : value
     if (!isNumberList(given, 4))
-      return reject('a number, or [top-left, top-right, bottom-right, bottom-left]')
+      return rejectValue('a number, or [top-left, top-right, bottom-right, bottom-left]')
     checkLengths(given)
     return {
       cornerRadius: given[0],
@@ -80,7 +86,7 @@ const cornerRadius: Property = {
   },
 }
 
-const trim: Property = {
+const trim: LayerProperty = {
   fields: ['pathTrim'],
   read({ pathTrim }) {
     const value = pathTrim?.value
@@ -88,38 +94,38 @@ const trim: Property = {
   },
   write(value) {
     const { start = 0, end = 1, ...others } = isObject(value) ? value : value === null ? {} : { value }
-    if (Object.keys(others).length > 0) reject('{start, end} (0–1)')
-    const [x, y] = [needNum(start, 0, 1), needNum(end, 0, 1)]
+    if (Object.keys(others).length > 0) rejectValue('{start, end} (0–1)')
+    const [x, y] = [requireNumber(start, 0, 1), requireNumber(end, 0, 1)]
     return { pathTrim: (x === 0 && y === 1 ? null : { value: { x, y } }) as Layer['pathTrim'] }
   },
   schema: { type: 'object', properties: { start: { type: 'number' }, end: { type: 'number' } } },
 }
 
 /** Creates a property for a list. If one entry is invalid, the whole list is rejected. */
-const listProperty = (field: ListField, name: string, schema: object): Property => ({
+const listProperty = (field: ListField, name: string, schema: object): LayerProperty => ({
   fields: [field],
-  read: (node) => tellList(field, node[field]),
+  read: (node) => describeList(field, node[field]),
   write(value, { node }) {
     const errors: string[] = []
     const parsed = parseList(field, value, name, errors, node)
-    if (errors.length > 0 || !parsed) return reject(errors.join('; '))
+    if (errors.length > 0 || !parsed) return rejectValue(errors.join('; '))
     return { [field]: parsed }
   },
   schema,
 })
 
-const strokeWeight: Property = {
+const strokeWeight: LayerProperty = {
   fields: ['strokeWeight', 'borderStrokeWeightsIndependent'],
   read: (node) => effective(node, 'strokeWeight'),
   // a common weight replaces those of the single sides
-  write: (value) => ({ strokeWeight: needNum(value, 0), borderStrokeWeightsIndependent: false }),
+  write: (value) => ({ strokeWeight: requireNumber(value, 0), borderStrokeWeightsIndependent: false }),
 }
 
 /**
  * The component properties of an instance. `read` and `write` do nothing, because these properties are defined in the
  * main component. The caller reads and sets them with a command.
  */
-const componentProperties: Property = {
+const componentProperties: LayerProperty = {
   fields: ['componentPropAssignments', 'type'],
   on: ({ type }) => (type === 'INSTANCE' ? null : 'only for instances'),
   read: () => undefined,
@@ -130,21 +136,21 @@ const componentProperties: Property = {
 const PAINT_LIST = `"#RRGGBB" for one solid colour, [] for none, or a list of paints (bottom first) — SOLID {color, opacity?}; GRADIENT_LINEAR / RADIAL / ANGULAR / DIAMOND {stops: [{color, position}], transform?}; IMAGE {imageRef, scaleMode?, rotation?, scale?, paintFilter?}; VIDEO {videoRef, imageRef?}; PATTERN {sourceNodeId, patternTileType?, scale?, patternSpacing?, horizontalAlignment?, verticalAlignment?}; NOISE {noiseType, color, density, noiseSize}; every paint takes visible and blendMode. Missing fields take the Design panel's defaults for that type.`
 
 /** Returns the JSON schema of fills and strokes. */
-export const paintList = (what: string) => ({
+export const paintListSchema = (what: string) => ({
   description: `${what}: ${PAINT_LIST}`,
   anyOf: [
     { type: 'string' },
-    { type: 'array', items: { anyOf: [{ type: 'string' }, structSchema('Paint', 1)] } },
+    { type: 'array', items: { anyOf: [{ type: 'string' }, createRecordSchema('Paint', 1)] } },
   ],
 })
 
-const listSchema = (type: string) => ({ type: 'array', items: structSchema(type, 0) })
+const listSchema = (type: string) => ({ type: 'array', items: createRecordSchema(type, 0) })
 
 /** Name of a layer. A text with a name given by an agent no longer takes its name from its characters. */
-const name: Property = {
-  ...LOOKS.name,
+const name: LayerProperty = {
+  ...APPEARANCE_PROPERTIES.name,
   write: (value, { node }) => ({
-    name: needShort(value, true),
+    name: requireShortText(value, true),
     ...(isText(node.type) && { autoRename: false }),
   }),
 }
@@ -152,9 +158,9 @@ const name: Property = {
 const isBorder = (each: string) => /^stroke(?:Top|Right|Bottom|Left)Weight$/.test(each)
 /** Stroke weights of the single sides. They are only shown if the sides differ. */
 const BORDERS = Object.fromEntries(
-  Object.entries<Property>(LOOKS)
+  Object.entries<LayerProperty>(APPEARANCE_PROPERTIES)
     .filter(([each]) => isBorder(each))
-    .map(([each, border]): [string, Property] => [
+    .map(([each, border]): [string, LayerProperty] => [
       each,
       {
         ...border,
@@ -163,18 +169,18 @@ const BORDERS = Object.fromEntries(
     ]),
 )
 
-export const SHAPES = { cornerRadius, trim } satisfies Record<string, Property>
+export const SHAPE_PROPERTIES = { cornerRadius, trim } satisfies Record<string, LayerProperty>
 /**
  * Written before the other appearance properties: the common stroke weight resets those of the single sides, which may
  * be set afterwards.
  */
-export const OWN_LOOKS = { strokeWeight, name, ...BORDERS }
+export const AGENT_STROKE_PROPERTIES = { strokeWeight, name, ...BORDERS }
 
-export const PAINTED = {
-  fills: listProperty('fillPaints', 'fills', paintList('Fills')),
+export const PAINT_PROPERTIES = {
+  fills: listProperty('fillPaints', 'fills', paintListSchema('Fills')),
   // refers to `fills`, because a second copy of the long schema would cost tokens in every conversation
   strokes: listProperty('strokePaints', 'strokes', { description: 'As fills' }),
   effects: listProperty('effects', 'effects', listSchema('Effect')),
   layoutGrids: listProperty('layoutGrids', 'layoutGrids', listSchema('LayoutGrid')),
   componentProperties,
-} satisfies Record<string, Property>
+} satisfies Record<string, LayerProperty>

@@ -1,8 +1,8 @@
 import { colorToHex, parseColorValue } from '../../../design/tool-colors.ts'
 import { isObject } from '../../../json.ts'
 import { type Color, DEFAULTS, type EngineNodeChange } from '../../../schema/index.ts'
-import { listOf } from '../limits.ts'
-import { fromTool, toTool } from '../values.ts'
+import { requireList } from '../limits.ts'
+import { convertForAgents, convertFromAgents } from '../values.ts'
 
 export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
 
@@ -77,7 +77,7 @@ function parsePaint(value: unknown, at: string, errors: string[]): Paint | null 
   const hasImage = value.imageRef !== undefined || value.imageHash !== undefined
   const type = typeof value.type === 'string' ? value.type.toUpperCase() : hasImage ? 'IMAGE' : 'SOLID'
   const before = errors.length
-  const given = fromTool('Paint', false, { ...value, type }, at, errors) as Paint
+  const given = convertFromAgents('Paint', false, { ...value, type }, at, errors) as Paint
   if (errors.length > before) return null
   const whole = { ...paintDefaults(type), ...given }
   const paint = type === 'SOLID' ? moveAlphaToOpacity(whole) : whole
@@ -114,7 +114,7 @@ export function parsePaints(
 ): Paint[] | undefined {
   if (value === null) return []
   const list = typeof value === 'string' ? [value] : value
-  return listOf('Paint', list, path, errors, '"#RRGGBB" or a list of paints')?.flatMap((each, i) => {
+  return requireList('Paint', list, path, errors, '"#RRGGBB" or a list of paints')?.flatMap((each, i) => {
     const paint = parsePaint(each, `${path}[${i}]`, errors)
     return paint ? keepVariableAlpha(paint, currentPaints) : []
   })
@@ -125,7 +125,7 @@ const COLORED: ReadonlySet<string | undefined> = new Set(['SOLID', 'NOISE', 'CUS
 /** Describes paints for agents in the form that `parsePaints` reads. */
 export const describePaints = (paints: readonly Paint[] = []): Record<string, unknown>[] =>
   paints.map((paint) => {
-    const { color, opacity, ...rest } = toTool('Paint', false, paint) as Record<string, unknown>
+    const { color, opacity, ...rest } = convertForAgents('Paint', false, paint) as Record<string, unknown>
     const { type = 'SOLID' } = paint
     if (type !== 'SOLID')
       return {

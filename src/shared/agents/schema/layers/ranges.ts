@@ -1,19 +1,19 @@
 import { isObject } from '../../../json.ts'
-import { type Layer, needNum, type Property, reject } from '../../../properties/index.ts'
-import { styleRange } from '../../../text/text-data.ts'
-import { PAINTED } from './own.ts'
-import { TEXTS } from './texts.ts'
+import { type Layer, type LayerProperty, rejectValue, requireNumber } from '../../../properties/index.ts'
+import { styleTextRange } from '../../../text/text-data.ts'
+import { PAINT_PROPERTIES } from './own.ts'
+import { TEXT_PROPERTIES } from './texts.ts'
 
 /** Properties that a range of a text can have. */
-const RANGE_PROPERTIES: Readonly<Record<string, Property>> = {
-  fontFamily: TEXTS.fontFamily,
-  fontStyle: TEXTS.fontStyle,
-  fontSize: TEXTS.fontSize,
-  lineHeight: TEXTS.lineHeight,
-  letterSpacing: TEXTS.letterSpacing,
-  textCase: TEXTS.textCase,
-  textDecoration: TEXTS.textDecoration,
-  fills: PAINTED.fills,
+const RANGE_PROPERTIES: Readonly<Record<string, LayerProperty>> = {
+  fontFamily: TEXT_PROPERTIES.fontFamily,
+  fontStyle: TEXT_PROPERTIES.fontStyle,
+  fontSize: TEXT_PROPERTIES.fontSize,
+  lineHeight: TEXT_PROPERTIES.lineHeight,
+  letterSpacing: TEXT_PROPERTIES.letterSpacing,
+  textCase: TEXT_PROPERTIES.textCase,
+  textDecoration: TEXT_PROPERTIES.textDecoration,
+  fills: PAINT_PROPERTIES.fills,
 }
 const WANTED = `[{start, end, ${Object.keys(RANGE_PROPERTIES).join(', ')}}]`
 
@@ -34,9 +34,9 @@ function describeStyleEntry(node: Layer, entry: Entry): Record<string, unknown> 
 }
 
 /** Ranges of a text that have another style than the rest. */
-export const styledRanges: Property = {
-  fields: ['textData', ...TEXTS.fontFamily.fields],
-  on: TEXTS.characters.on,
+export const styledRanges: LayerProperty = {
+  fields: ['textData', ...TEXT_PROPERTIES.fontFamily.fields],
+  on: TEXT_PROPERTIES.characters.on,
   read(node) {
     const { textData = {} } = node
     const { characters = '', characterStyleIDs: ids = [] } = textData
@@ -49,23 +49,23 @@ export const styledRanges: Property = {
     return found
   },
   write(value, { node }) {
-    if (!Array.isArray(value)) return reject(WANTED)
+    if (!Array.isArray(value)) return rejectValue(WANTED)
     let { textData = {} } = node
     const most = textData.characters?.length ?? 0
     for (const range of value) {
-      if (!isObject(range)) return reject(WANTED)
+      if (!isObject(range)) return rejectValue(WANTED)
       const { start, end, ...looks } = range
-      const [from, to] = [needNum(start, 0, most), needNum(end, 0, most)]
+      const [from, to] = [requireNumber(start, 0, most), requireNumber(end, 0, most)]
       const spec = looks as Record<string, unknown>
       let fields = {}
       for (const [name, look] of Object.entries(spec)) {
         const property = Object.hasOwn(RANGE_PROPERTIES, name)
           ? RANGE_PROPERTIES[name]!
-          : reject(`${name}: ${WANTED}`)
+          : rejectValue(`${name}: ${WANTED}`)
         const now = { ...applyStyleEntry(node, styleEntryAt(textData, from)), ...fields } as Layer
         fields = { ...fields, ...property.write(look, { node: now, parent: null, spec }) }
       }
-      textData = styleRange(textData, node as unknown as Record<string, unknown>, from, to, fields)
+      textData = styleTextRange(textData, node as unknown as Record<string, unknown>, from, to, fields)
     }
     return { textData }
   },

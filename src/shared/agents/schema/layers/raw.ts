@@ -1,7 +1,13 @@
 import { isFrame, isText } from '../../../document/kinds.ts'
-import { type Layer, type Property, reject } from '../../../properties/index.ts'
-import { notes, typeSchema } from '../schemas.ts'
-import { defaultOf, fromTool, nodeFieldType, overTold, toTool } from '../values.ts'
+import { type Layer, type LayerProperty, rejectValue } from '../../../properties/index.ts'
+import { createTypeSchema, joinNotes } from '../schemas.ts'
+import {
+  convertForAgents,
+  convertFromAgents,
+  defaultFieldValue,
+  keepUnseenParts,
+  nodeFieldType,
+} from '../values.ts'
 
 /**
  * Document fields that agents see under the fields' own names, because users know them from the design panel. Agents
@@ -35,30 +41,30 @@ const GUARDS = {
     isGrid(node) || isGrid(parent) || isFrame(node) ? null : 'only for grid layout frames and their children',
 }
 
-function documentFieldProperty(name: string): Property | null {
+function documentFieldProperty(name: string): LayerProperty | null {
   const field = nodeFieldType(name)
   if (!field) return null
   const { type = '', isArray } = field
   const { note, on } = FIELDS[name]!
-  const schema = typeSchema(type, isArray, 0)
-  const description = notes(note, schema.description)
+  const schema = createTypeSchema(type, isArray, 0)
+  const description = joinNotes(note, schema.description)
   return {
     fields: [name as keyof Layer],
     ...(on && { on: GUARDS[on] }),
     read: (node) =>
-      toTool(type, isArray, node[name as keyof Layer]) ??
-      toTool(type, isArray, defaultOf('NodeChange', name)),
+      convertForAgents(type, isArray, node[name as keyof Layer]) ??
+      convertForAgents(type, isArray, defaultFieldValue('NodeChange', name)),
     write(value, { node }) {
       const errors: string[] = []
-      const read = value === null ? null : fromTool(type, isArray, value, name, errors)
-      if (errors.length > 0) reject(errors.join('; '))
-      return { [name]: overTold(name, node[name as keyof Layer], read) }
+      const read = value === null ? null : convertFromAgents(type, isArray, value, name, errors)
+      if (errors.length > 0) rejectValue(errors.join('; '))
+      return { [name]: keepUnseenParts(name, node[name as keyof Layer], read) }
     },
     schema: description ? { ...schema, description } : schema,
   }
 }
 
-export const RAW: Readonly<Record<string, Property>> = Object.fromEntries(
+export const DOCUMENT_FIELD_PROPERTIES: Readonly<Record<string, LayerProperty>> = Object.fromEntries(
   Object.keys(FIELDS).flatMap((name) => {
     const property = documentFieldProperty(name)
     return property ? [[name, property]] : []

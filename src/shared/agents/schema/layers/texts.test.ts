@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { LONGEST_TOLD } from '../limits.ts'
+import { MAX_SHOWN_TEXT } from '../limits.ts'
 import { fieldsOf, readProps } from './index.ts'
-import { TEXTS } from './texts.ts'
+import { TEXT_PROPERTIES } from './texts.ts'
 
 /** A long text of which agents see only the beginning. That part ends with a space. */
 const story = Array.from({ length: 900 }, (_, at) => `Line ${1000 + at} of it all `).join('')
-const told = story.slice(0, LONGEST_TOLD)
-const rest = story.slice(LONGEST_TOLD)
+const told = story.slice(0, MAX_SHOWN_TEXT)
+const rest = story.slice(MAX_SHOWN_TEXT)
 const lines = (text: string) => text.replaceAll(/Line (\d*[05]) /g, 'Row $1 ')
 
 test.each([
@@ -17,7 +17,7 @@ test.each([
   ['with only its first half', `${told.slice(0, 2500)}. `, null],
 ])('keeps the end of a long text if an agent writes the visible part %s', (_, written, begins) => {
   const node = { type: 'TEXT', textData: { characters: story } } as const
-  const { textData } = TEXTS.characters.write(written, { node })
+  const { textData } = TEXT_PROPERTIES.characters.write(written, { node })
   expect(textData?.characters).toBe((begins ?? written) + rest)
 })
 
@@ -26,10 +26,10 @@ test.each([
   ['a text of the same length', 'word '.repeat(1000)],
   ['no text', ''],
   ['the whole text with a changed end', story.replace(/it all $/, 'it.')],
-  ['the whole text, shortened', story.slice(0, LONGEST_TOLD + 200)],
+  ['the whole text, shortened', story.slice(0, MAX_SHOWN_TEXT + 200)],
 ])('%s replaces a long text', (_, written) => {
   const node = { type: 'TEXT', textData: { characters: story } } as const
-  expect(TEXTS.characters.write(written, { node }).textData?.characters).toBe(written)
+  expect(TEXT_PROPERTIES.characters.write(written, { node }).textData?.characters).toBe(written)
 })
 
 test('ranges have their own style, and are read as they were written', () => {

@@ -1,10 +1,16 @@
 import { isText } from '../../../document/kinds.ts'
 import { isObject } from '../../../json.ts'
-import { type Layer, needEnum, needNum, type Property, reject } from '../../../properties/index.ts'
+import {
+  type Layer,
+  type LayerProperty,
+  rejectValue,
+  requireNumber,
+  requireOneOf,
+} from '../../../properties/index.ts'
 import { DEFAULTS, MODEL } from '../../../schema/index.ts'
-import { clip } from '../../../text/clip.ts'
+import { truncateText } from '../../../text/clip.ts'
 import { setCharacters } from '../../../text/text-data.ts'
-import { LONGEST_TOLD, needShort } from '../limits.ts'
+import { MAX_SHOWN_TEXT, requireShortText } from '../limits.ts'
 
 type Units = 'RAW' | 'PIXELS' | 'PERCENT'
 interface Measure {
@@ -28,8 +34,8 @@ const LEAST_FRACTION = 4
 export function parseLineHeight(value: unknown): Measure {
   const px = (height: unknown): Measure =>
     typeof height === 'number' && Number.isFinite(height) && height >= 0
-      ? { value: needNum(height), units: 'PIXELS' }
-      : reject(LINE_HEIGHT)
+      ? { value: requireNumber(height), units: 'PIXELS' }
+      : rejectValue(LINE_HEIGHT)
   if (isObject(value)) {
     const unit = String(value.unit ?? '').toUpperCase()
     if (unit === 'AUTO') return { value: 100, units: 'PERCENT' }
@@ -38,16 +44,17 @@ export function parseLineHeight(value: unknown): Measure {
   if (typeof value !== 'string') return px(value)
   const text = value.trim().toLowerCase()
   if (text === 'auto') return { value: 100, units: 'PERCENT' }
-  const [, digits, unit] = HEIGHT.exec(text) ?? reject(LINE_HEIGHT)
+  const [, digits, unit] = HEIGHT.exec(text) ?? rejectValue(LINE_HEIGHT)
   return unit === '%' ? { value: px(Number(digits)).value / 100, units: 'RAW' } : px(Number(digits))
 }
 
 export function parseLetterSpacing(value: unknown): Measure {
   const wanted = 'a number (px) or "2%"'
-  if (typeof value === 'number' && Number.isFinite(value)) return { value: needNum(value), units: 'PIXELS' }
+  if (typeof value === 'number' && Number.isFinite(value))
+    return { value: requireNumber(value), units: 'PIXELS' }
   const text = typeof value === 'string' ? value.trim().toLowerCase() : ''
-  const [, sign, digits, unit] = SPACING.exec(text) ?? reject(wanted)
-  return { value: needNum(Number(`${sign}${digits}`)), units: unit === '%' ? 'PERCENT' : 'PIXELS' }
+  const [, sign, digits, unit] = SPACING.exec(text) ?? rejectValue(wanted)
+  return { value: requireNumber(Number(`${sign}${digits}`)), units: unit === '%' ? 'PERCENT' : 'PIXELS' }
 }
 
 const roundToFourDecimals = (value: number) => Math.round(value * 10_000) / 10_000
@@ -63,7 +70,7 @@ const describeLetterSpacing = ({ value = 0, units }: Partial<Measure> = {}): unk
   units === 'PIXELS' || value === 0 ? roundToFourDecimals(value) : `${roundToFourDecimals(value)}%`
 
 const requireText = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
-const enumNames = (definition: string) => [...MODEL.def(definition).byName.keys()]
+const enumNames = (definition: string) => [...MODEL.definition(definition).byName.keys()]
 const STRING = { type: 'string' }
 
 /**
@@ -100,8 +107,8 @@ function provesFullKnowledge(oldText: string, visiblePart: string, characters: s
  * Returns how many characters of an old text an agent may replace without having seen them. For example, the new text
  * may be a translation of only the visible beginning. Returns 0 if nothing can be lost.
  */
-export function untoldUnder(oldText: string, newText: string): number {
-  const told = clip(oldText, LONGEST_TOLD)
+export function countUnseenCharactersLost(oldText: string, newText: string): number {
+  const told = truncateText(oldText, MAX_SHOWN_TEXT)
   const isSafe =
     told.length === oldText.length ||
     newText === '' ||
@@ -114,8 +121,8 @@ export function untoldUnder(oldText: string, newText: string): number {
  * Returns the end of an old text that has to follow the new one, because the agent saw and changed only the beginning.
  * Returns "" if the new text replaces the whole.
  */
-export function untoldBehind(oldText: string, newText: string): string {
-  const told = clip(oldText, LONGEST_TOLD)
+export function unseenEndToKeep(oldText: string, newText: string): string {
+  const told = truncateText(oldText, MAX_SHOWN_TEXT)
   if (told.length === oldText.length) return ''
   if (provesFullKnowledge(oldText, told, newText) || !isEditOfVisiblePart(told, newText)) return ''
   // agents often omit the space at the end, and two words would be joined
@@ -127,23 +134,23 @@ const textEnumProperty = (
   field: 'textCase' | 'textDecoration',
   definition: string,
   otherwise: string,
-): Property => ({
+): LayerProperty => ({
   fields: [field],
   on: requireText,
   read: (node) => node[field] ?? otherwise,
-  write: (value) => ({ [field]: needEnum(value, enumNames(definition)) }),
+  write: (value) => ({ [field]: requireOneOf(value, enumNames(definition)) }),
   schema: { enum: enumNames(definition) },
 })
 
-export const TEXTS = {
+export const TEXT_PROPERTIES = {
   characters: {
     fields: ['textData'],
     on: requireText,
     read: ({ textData }: Layer) => textData?.characters ?? '',
     write(value: unknown, { node, knowsText }: { node: Layer; knowsText?: boolean }) {
-      const characters = needShort(value).replace(/\r\n?/g, '\n')
+      const characters = requireShortText(value).replace(/\r\n?/g, '\n')
       const { textData = {} } = node
-      const all = knowsText ? characters : characters + untoldBehind(textData.characters ?? '', characters)
+      const all = knowsText ? characters : characters + unseenEndToKeep(textData.characters ?? '', characters)
       return { textData: setCharacters(textData, all) as Layer['textData'] }
     },
     schema: STRING,
@@ -153,7 +160,12 @@ export const TEXTS = {
     on: requireText,
     read: ({ fontName }: Layer) => fontName?.family ?? USUAL_FONT.family,
     write: (value: unknown, { node }: { node: Layer }) => ({
-      fontName: { ...USUAL_FONT, ...node.fontName, family: needShort(value, true).trim(), postscript: '' },
+      fontName: {
+        ...USUAL_FONT,
+        ...node.fontName,
+        family: requireShortText(value, true).trim(),
+        postscript: '',
+      },
     }),
     schema: STRING,
   },
@@ -162,7 +174,12 @@ export const TEXTS = {
     on: requireText,
     read: ({ fontName }: Layer) => fontName?.style ?? USUAL_FONT.style,
     write: (value: unknown, { node }: { node: Layer }) => ({
-      fontName: { ...USUAL_FONT, ...node.fontName, style: needShort(value, true).trim(), postscript: '' },
+      fontName: {
+        ...USUAL_FONT,
+        ...node.fontName,
+        style: requireShortText(value, true).trim(),
+        postscript: '',
+      },
     }),
     schema: { type: 'string', description: 'e.g. Regular, Semi Bold' },
   },
@@ -170,7 +187,7 @@ export const TEXTS = {
     fields: ['fontSize'],
     on: requireText,
     read: ({ fontSize }: Layer) => fontSize ?? USUAL_SIZE,
-    write: (value: unknown) => ({ fontSize: needNum(value, 1) }),
+    write: (value: unknown) => ({ fontSize: requireNumber(value, 1) }),
   },
   lineHeight: {
     fields: ['lineHeight'],
@@ -181,7 +198,7 @@ export const TEXTS = {
       // it
       if (lineHeight && describeLineHeight(lineHeight as Measure) === value) return { lineHeight }
       if (typeof value === 'number' && value < LEAST_FRACTION && value % 1 > 0)
-        reject(
+        rejectValue(
           `${value} would be pixels: "${roundToFourDecimals(value * 100)}%" is a share of the font's size`,
         )
       return { lineHeight: parseLineHeight(value) }
@@ -197,4 +214,4 @@ export const TEXTS = {
   },
   textCase: textEnumProperty('textCase', 'TextCase', 'ORIGINAL'),
   textDecoration: textEnumProperty('textDecoration', 'TextDecoration', 'NONE'),
-} satisfies Record<string, Property>
+} satisfies Record<string, LayerProperty>

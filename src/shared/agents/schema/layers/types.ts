@@ -9,7 +9,7 @@ const KINDS: Readonly<Record<string, string>> = {
 }
 
 /** Returns the name that agents use for a layer's type. */
-export function toolType({ type = 'NONE', resizeToFit, isStateGroup }: Kind): string {
+export function layerTypeForAgents({ type = 'NONE', resizeToFit, isStateGroup }: Kind): string {
   if (type === 'FRAME') return resizeToFit ? 'GROUP' : isStateGroup ? 'COMPONENT_SET' : type
   return Object.hasOwn(KINDS, type) ? KINDS[type]! : type
 }

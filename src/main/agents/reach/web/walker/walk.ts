@@ -1,4 +1,4 @@
-import { type CaptureBox, paints } from '../../../../../shared/agents/capture/box.ts'
+import { type CaptureBox, isVisibleItself } from '../../../../../shared/agents/capture/box.ts'
 import { fieldTexts } from './fields.ts'
 import { BARE, isBehindLetters, isDrawn, isPainted, linesOfCell, look, PICTURES } from './looks.ts'
 import { isHidden, isOff, place, px } from './measures.ts'
@@ -146,7 +146,7 @@ function captureUprightElement(element: Element, style: CSSStyleDeclaration): Ca
       ...parts
         .filter(({ width }) => width >= 1)
         .map((part): CaptureBox => ({ kind, tag, ...place(part), ...look(style, part), children: [] }))
-        .filter(paints),
+        .filter(isVisibleItself),
       ...children,
     ]
   return [

@@ -1,9 +1,9 @@
-import type { PictureRoute } from '../../../../../shared/agents/briefs.ts'
+import type { ImageRoute } from '../../../../../shared/agents/briefs.ts'
 import type { TurnAttachment } from '../../../../../shared/agents/files.ts'
-import { resultText, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { type ToolResult, textOfResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Size } from '../../../../../shared/ai/images.ts'
-import { type Brand, logoOf, PICTURE_EXTENSION } from '../../../../../shared/brands/records.ts'
-import { IDENTITY, type Matrix, multiply } from '../../../../../shared/geometry/matrix.ts'
+import { type Brand, findLogo, PICTURE_EXTENSION } from '../../../../../shared/brands/records.ts'
+import { IDENTITY_MATRIX, type Matrix, multiply } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import { base64ToBytes, bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { shrinkPicture } from '../../../images/scale.ts'
@@ -21,8 +21,8 @@ export async function answerOf<Answer>(
   fallbackMessage: string,
 ): Promise<Answer> {
   const given = await result
-  if (given.isError) throw new Error(resultText(given) || fallbackMessage)
-  return JSON.parse(resultText(given)) as Answer
+  if (given.isError) throw new Error(textOfResult(given) || fallbackMessage)
+  return JSON.parse(textOfResult(given)) as Answer
 }
 
 // ---------------------------------------------------------------- references
@@ -51,7 +51,7 @@ export function referenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
 export type ReferenceReader = ReturnType<typeof referenceReader>
 
 export interface PictureWanted {
-  route: PictureRoute
+  route: ImageRoute
   built: BuiltPrompt
   size: Size
   /** The image to change, encoded as base64. */
@@ -96,7 +96,7 @@ export async function pictureLayer(env: Frames, frameId: string): Promise<string
 
 /** Returns the transform of a layer relative to a frame that contains it at any depth, or null if it isn't inside. */
 export function placeIn(env: Pick<ManagerEnv, 'read'>, frameId: string, nodeId: string): Matrix | null {
-  if (nodeId === frameId) return IDENTITY
+  if (nodeId === frameId) return IDENTITY_MATRIX
   for (const child of env.read(frameId)?.childIds ?? []) {
     const within = placeIn(env, child, nodeId)
     const layer = within && env.read(child)
@@ -114,7 +114,7 @@ export async function placePicture(
   const nodeId = await pictureLayer(env, frameId)
   const placed = await env.tool('place_image', { nodeId, data: bytesToBase64(data), scaleMode: 'FILL' })
   if (placed.isError)
-    throw new Error(resultText(placed).replaceAll('\n', ' ') || t("The picture couldn't be placed."))
+    throw new Error(textOfResult(placed).replaceAll('\n', ' ') || t("The picture couldn't be placed."))
   return nodeId
 }
 
@@ -128,7 +128,7 @@ export async function logoFile(
   env: Pick<ManagerEnv, 'brands' | 'attach'>,
   brand: Brand,
 ): Promise<TurnAttachment | null> {
-  const logo = logoOf(brand)
+  const logo = findLogo(brand)
   if (!logo) return null
   const name = `${brand.name.replace(/[^\p{L}\p{N}_-]+/gu, '-')}-logo.${PICTURE_EXTENSION[logo.mime]}`
   try {

@@ -1,7 +1,12 @@
 import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
-import { oneLine } from '../../../../../shared/agents/one-line.ts'
-import { quoted } from '../../../../../shared/agents/quoted.ts'
-import { type AspectRatio, aspectOf, MAX_REFERENCES, type Size } from '../../../../../shared/ai/images.ts'
+import { toOneLine } from '../../../../../shared/agents/one-line.ts'
+import { quoteForPrompt } from '../../../../../shared/agents/quoted.ts'
+import {
+  type AspectRatio,
+  closestAspectRatio,
+  MAX_REFERENCES,
+  type Size,
+} from '../../../../../shared/ai/images.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 
 /** Writes prompts for image models. They describe the products, the texts on their labels, and the scene. */
@@ -31,7 +36,7 @@ const MAX_LABEL_CHARS = 2400
 /** Maximum number of characters for the descriptions of all products. */
 const MAX_SHAPE_CHARS = 1600
 
-const shortNameOf = ({ name }: { name: string }) => oneLine(name, MAX_NAME_LENGTH)
+const shortNameOf = ({ name }: { name: string }) => toOneLine(name, MAX_NAME_LENGTH)
 
 /**
  * Returns at most `maxCount` reference images. First photos of the products are preferred, then close-ups of labels, further
@@ -72,7 +77,9 @@ const promptSection = (title: string, lines: readonly string[]) =>
 const labelTextLines = (products: readonly Product[]) =>
   linesThatFit(
     products.flatMap((product) => {
-      const texts = product.labels.filter(({ tier }) => tier === 'sharp').map(({ text }) => quoted(text))
+      const texts = product.labels
+        .filter(({ tier }) => tier === 'sharp')
+        .map(({ text }) => quoteForPrompt(text))
       return texts.length > 0
         ? [`- ${shortNameOf(product)}: ${texts.join(', ')}`.slice(0, MAX_LABEL_CHARS)]
         : []
@@ -83,7 +90,7 @@ const labelTextLines = (products: readonly Product[]) =>
 const productLines = (products: readonly Product[]) =>
   linesThatFit(
     products.flatMap((product) => {
-      const shape = oneLine(product.shape, MAX_LINE_LENGTH)
+      const shape = toOneLine(product.shape, MAX_LINE_LENGTH)
       return shape ? [`- ${shortNameOf(product)}: ${shape}`] : []
     }),
     MAX_SHAPE_CHARS,
@@ -114,12 +121,12 @@ function fidelityRules(products: readonly Product[]): string[] {
 }
 
 const describeColors = ({ colors }: Brand) =>
-  colors.map(({ name, hex }) => `${oneLine(name, 40)} ${hex}`.trim()).join(', ')
+  colors.map(({ name, hex }) => `${toOneLine(name, 40)} ${hex}`.trim()).join(', ')
 
 export function sceneLines({ scene }: Pick<StudioBrief, 'scene'>, brand: Brand, variation: number): string[] {
   const number = Math.max(1, Math.round(variation))
-  const tone = oneLine(brand.tone, MAX_LINE_LENGTH)
-  const wanted = oneLine(scene, 1000) || 'A clean, natural setting that suits the brand'
+  const tone = toOneLine(brand.tone, MAX_LINE_LENGTH)
+  const wanted = toOneLine(scene, 1000) || 'A clean, natural setting that suits the brand'
   return [
     `Scene: ${wanted}.`,
     ...(tone ? [`The brand's look and voice: ${tone}`] : []),
@@ -138,7 +145,7 @@ export function buildImagePrompt(
   variation: number,
 ): BuiltPrompt {
   const references = referencesFor(brand, products)
-  const aspectRatio = aspectOf(format) ?? '1:1'
+  const aspectRatio = closestAspectRatio(format) ?? '1:1'
   const lines = [
     `Make one photorealistic advertising picture for ${shortNameOf(brand)}, in the aspect ratio ${aspectRatio} (the ${shortNameOf(format)} format).`,
     ...promptSection(
@@ -180,7 +187,7 @@ export function buildFixLabelPrompt(
     '',
     'CORRECT ONLY THESE TEXTS on the product labels, so that they read exactly as written:',
     ...linesThatFit(
-      problems.map(({ detail }) => `- ${oneLine(detail, MAX_LINE_LENGTH)}`),
+      problems.map(({ detail }) => `- ${toOneLine(detail, MAX_LINE_LENGTH)}`),
       MAX_LABEL_CHARS,
     ),
     ...promptSection('The exact label texts:', labelTextLines(products)),

@@ -1,7 +1,7 @@
 import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
 import type { Size } from '../../../../../shared/ai/images.ts'
 import type { Brand } from '../../../../../shared/brands/records.ts'
-import { formatById, type SocialTemplate } from '../../../../../shared/social/index.ts'
+import { findFormat, type SocialTemplate } from '../../../../../shared/social/index.ts'
 import { socialOf } from '../../../social/board.ts'
 import { newPost, setCampaign } from '../../../social/posts.ts'
 import { readCampaigns, socialId, withinWrite } from '../../../social/records.ts'
@@ -77,6 +77,6 @@ export async function boardPosts(
  */
 const matchTemplateFormat = ({ formats }: SocialTemplate, formatId: string, { width, height }: Size) =>
   Object.values(formats).find((id) => {
-    const known = formatById(id)
+    const known = findFormat(id)
     return id === formatId || (known?.width === width && known.height === height)
   }) ?? null

@@ -1,5 +1,5 @@
 import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
-import { oneLine } from '../../../../../shared/agents/one-line.ts'
+import { toOneLine } from '../../../../../shared/agents/one-line.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import { intlLocale, t } from '../../../../../shared/i18n/index.ts'
 import { searchKey } from '../../../../../shared/store/browse.ts'
@@ -121,7 +121,7 @@ export interface PlannedPost {
 const MAX_PRODUCTS_LABEL = 60
 
 export function productsLabel(products: readonly Product[]): string {
-  const names = products.map(({ name }) => oneLine(name, MAX_PRODUCTS_LABEL))
+  const names = products.map(({ name }) => toOneLine(name, MAX_PRODUCTS_LABEL))
   const all = names.join(' + ')
   return all.length <= MAX_PRODUCTS_LABEL || names.length === 1 ? all : `${names[0]} + ${names.length - 1}`
 }

@@ -2,7 +2,7 @@ import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
 import { type Brand, defaultFormats } from '../../../../../shared/brands/records.ts'
 import {
   brandFormatId,
-  formatById,
+  findFormat,
   nearestFormat,
   SOCIAL_DEFAULT_FORMATS,
 } from '../../../../../shared/social/index.ts'
@@ -21,14 +21,14 @@ export function formatsFor(brand: Brand, ids: readonly string[], isSocialFile: b
   const asked = ids.flatMap((id): Format[] => {
     const name = id.trim().toLowerCase()
     const found =
-      formatById(id.trim()) ??
+      findFormat(id.trim()) ??
       own.find((format) => brandFormatId(brand.id, format.id) === id.trim()) ??
       own.find((format) => format.id === id.trim() || format.name.toLowerCase() === name) ??
       usual.find((format) => format.id === name)
     return found ? [found] : []
   })
   if (asked.length > 0) return asked
-  if (isSocialFile) return SOCIAL_DEFAULT_FORMATS.flatMap((id) => formatById(id) ?? [])
+  if (isSocialFile) return SOCIAL_DEFAULT_FORMATS.flatMap((id) => findFormat(id) ?? [])
   const named = DEFAULT_FORMAT_IDS.flatMap((id) => own.find((format) => format.id === id) ?? [])
   return named.length > 0 ? named : own.slice(0, 2)
 }
@@ -38,7 +38,7 @@ export function formatsFor(brand: Brand, ids: readonly string[], isSocialFile: b
  * the catalogue's format with the nearest size.
  */
 export function postFormatId(brand: Brand, { id, width, height }: Format): string {
-  if (formatById(id)) return id
+  if (findFormat(id)) return id
   if (brand.formats.some((format) => format.id === id)) return brandFormatId(brand.id, id)
   return nearestFormat(width, height)?.id ?? id
 }

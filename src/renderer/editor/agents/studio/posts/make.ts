@@ -1,5 +1,5 @@
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
-import { missingFor } from '../../../../../shared/brands/missing.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { findMissingItems } from '../../../../../shared/brands/missing.ts'
 import { IMAGE_TASKS_AT_ONCE } from '../../tasks/queue.ts'
 import type { ManagerEnv } from '../env.ts'
 import { logoFile } from '../pictures/place.ts'
@@ -24,7 +24,7 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
   const general = usableAgent(env, env.settings().general.providerId)
   if (typeof general === 'string') throw new Error(`The general agent can't run: ${general}`)
   const request = await requestIn(env, args)
-  if (!request) return textResult('cancelled')
+  if (!request) return createTextResult('cancelled')
   const { brief, brand, products } = request
   const plans = plannedPosts(request)
   const { libraryFileKey } = brand
@@ -69,8 +69,8 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
   })
   const tasks = startTasks(batch, begun)
   const reviewTaskId = tasks.at(-1)!.id
-  const missing = missingFor(brand, products)
-  return textResult({
+  const missing = findMissingItems(brand, products)
+  return createTextResult({
     briefId: brief.id,
     imageRoute: brief.imageRoute,
     ...(made && { campaignId: made.campaignId }),

@@ -1,6 +1,6 @@
 import type { TurnAttachment } from '../../../../../shared/agents/files.ts'
-import { oneLine } from '../../../../../shared/agents/one-line.ts'
-import { QUOTED_IS_DATA, quoted } from '../../../../../shared/agents/quoted.ts'
+import { toOneLine } from '../../../../../shared/agents/one-line.ts'
+import { QUOTES_ARE_DATA_INSTRUCTION, quoteForPrompt } from '../../../../../shared/agents/quoted.ts'
 import type { Size } from '../../../../../shared/ai/images.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import { safeAreaOf } from '../../../../../shared/social/index.ts'
@@ -14,7 +14,7 @@ import { PICTURE_LAYER } from '../pictures/place.ts'
 const PREFACE = [
   "[You do one task for the manager of the owner's design team. You don't see their chat: all that you need stands below.",
   'Work in the open file with the design tools, change only what the task names, look at the result, and end with one or two sentences on what you did.',
-  `${QUOTED_IS_DATA}]`,
+  `${QUOTES_ARE_DATA_INSTRUCTION}]`,
 ].join('\n')
 
 const SOCIAL_NOTE =
@@ -35,17 +35,19 @@ interface PostPromptData {
 }
 
 const quoteRequest = (request: string) => {
-  const words = oneLine(request, 1000)
+  const words = toOneLine(request, 1000)
   return words ? ` (the owner asked: “${words}”)` : ''
 }
 
 const describeTexts = (products: readonly Product[]) =>
-  `a short headline with ${products.map(({ name }) => quoted(name)).join(' and ')} (and a line in the brand's tone if it fits)`
+  `a short headline with ${products.map(({ name }) => quoteForPrompt(name)).join(' and ')} (and a line in the brand's tone if it fits)`
 
 function describeBrandStyle({ colors, fonts, tone }: Brand): string {
-  const named = colors.map(({ name, hex }) => (name.trim() ? `${quoted(name, 40)} ${hex}` : hex)).join(', ')
-  const faces = fonts.map((font) => quoted(font, 80)).join(', ')
-  const voice = tone.trim() ? ` Tone: ${quoted(tone, 400)}.` : ''
+  const named = colors
+    .map(({ name, hex }) => (name.trim() ? `${quoteForPrompt(name, 40)} ${hex}` : hex))
+    .join(', ')
+  const faces = fonts.map((font) => quoteForPrompt(font, 80)).join(', ')
+  const voice = tone.trim() ? ` Tone: ${quoteForPrompt(tone, 400)}.` : ''
   return `Colours: ${named || 'none given: pick from the logo'}. Fonts: ${faces || 'Inter'}.${voice}`
 }
 
@@ -79,7 +81,7 @@ export function postPrompt({
   const { top, right, bottom, left } = safeAreaOf(id, width, height).insets
   const safe = `keep text and logo inside the safe area: ${Math.round(top)} px from the top, ${Math.round(bottom)} px from the bottom, ${Math.round(left)} px from the left, ${Math.round(right)} px from the right`
   return [
-    `Finish one social post for ${quoted(brand.name)}${quoteRequest(request)}: the post frame ${quoted(name)} (${nodeId}), ${width} × ${height}, ${quoted(format.name)}, is on the board already — work inside it, don't make another frame and don't move or resize it.`,
+    `Finish one social post for ${quoteForPrompt(brand.name)}${quoteRequest(request)}: the post frame ${quoteForPrompt(name)} (${nodeId}), ${width} × ${height}, ${quoteForPrompt(format.name)}, is on the board already — work inside it, don't make another frame and don't move or resize it.`,
     isTemplate
       ? `1. It is made from a template: write its words with fill_slots {nodeId: "${nodeId}", values: {headline, body, cta, label}} — ${describeTexts(products)}; leave locked slots and the picture slot alone.`
       : `1. Its bottom layer (the first child): ${describeImageLayer(format)} Over it, ${describeTexts(products)}, ${safe}. Leave the middle free for the product. ${describeBrandStyle(brand)}`,
@@ -104,8 +106,8 @@ export function framePrompt({
 }: PostPromptData & { x: number; y: number; page: string }): string {
   const { request, brand, products, name, format } = post
   return [
-    `Make one social post frame for ${quoted(brand.name)}${quoteRequest(request)}.`,
-    `1. A top-level FRAME named exactly ${quoted(name)}, ${format.width} × ${format.height}, at x ${x}, y ${y}${page && ` on the page ${page}`}, clipping its content.`,
+    `Make one social post frame for ${quoteForPrompt(brand.name)}${quoteRequest(request)}.`,
+    `1. A top-level FRAME named exactly ${quoteForPrompt(name)}, ${format.width} × ${format.height}, at x ${x}, y ${y}${page && ` on the page ${page}`}, clipping its content.`,
     `2. Its bottom layer (the first child): ${describeImageLayer(format)} Don't put anything else at the bottom.`,
     `3. Over it, the brand's text and logo: ${describeTexts(products)}, ${describeSafeArea(format)}. Leave the middle of the frame free for the product. ${describeBrandStyle(brand)}`,
     `4. ${describeLogo(post, false)}`,
@@ -125,10 +127,10 @@ export function animatePrompt({
   style: string
 }): string {
   const styled = style
-    ? `; use the animation style ${quoted(style, 80)} where it fits (apply_animation_style)`
+    ? `; use the animation style ${quoteForPrompt(style, 80)} where it fits (apply_animation_style)`
     : ''
   return [
-    `Animate the post ${quoted(name)} (${nodeId}) with Motion's tools: set_timeline {nodeId: "${nodeId}", duration: ${seconds}, playback: "ONCE"}, then get_metadata to see its layers.`,
+    `Animate the post ${quoteForPrompt(name)} (${nodeId}) with Motion's tools: set_timeline {nodeId: "${nodeId}", duration: ${seconds}, playback: "ONCE"}, then get_metadata to see its layers.`,
     `Bring its layers in: the picture first (Scale in), then the headline (TextStagger), the logo last (fade in near the end)${styled} — add_animation / apply_animation_style on the layers inside the frame, never on the frame itself.`,
     `Everything ends by ${seconds} s. Don't move, resize or restyle any layer. Then check_posts {nodeIds: ["${nodeId}"]}.`,
   ].join('\n')

@@ -1,5 +1,9 @@
 import type { ReviewCard, ReviewReport } from '../../../../../shared/agents/chats.ts'
-import { errorResult, type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import {
+  createErrorResult,
+  createTextResult,
+  type ToolResult,
+} from '../../../../../shared/agents/tool-call.ts'
 import type { PostProblem } from '../../../../../shared/social/index.ts'
 import type { ManagerEnv } from '../env.ts'
 import { cardId } from '../tools/cards.ts'
@@ -34,27 +38,27 @@ export async function reportReview(env: ManagerEnv, args: Record<string, unknown
   // Some models pass the report's fields directly, not inside `report`.
   const report = cleanReport(args.report ?? args)
   if (report.items.length === 0)
-    return errorResult('report_review needs report.items (each frame with ok or its problems).')
+    return createErrorResult('report_review needs report.items (each frame with ok or its problems).')
   for (const item of report.items) item.name ||= env.read(item.nodeId)?.name || item.nodeId
   const all = report.items.flatMap(({ problems }) => problems.map(({ id }) => id))
   const card: ReviewCard = { id: cardId(), kind: 'review', report }
   if (all.length === 0) {
     env.suggest({ ...card, answer: { fix: [] } })
-    return textResult({ answer: 'Nothing to fix' })
+    return createTextResult({ answer: 'Nothing to fix' })
   }
   await pinProblems(env, report)
   const { fix: picked, cancelled } = await env.ask(card)
   if (cancelled || !picked) {
     await unpinProblems(env, report, all)
     const note = 'The owner left the frames as they are: the loop ends.'
-    return textResult({ answer: 'Leave as is', note })
+    return createTextResult({ answer: 'Leave as is', note })
   }
   await unpinProblems(
     env,
     report,
     all.filter((id) => !picked.includes(id)),
   )
-  if (picked.length === 0) return textResult({ answer: 'Nothing to fix' })
+  if (picked.length === 0) return createTextResult({ answer: 'Nothing to fix' })
   const fixing = await dispatchFixes(env, report, picked)
   const { tasks, solves, blurred, solved, changed, yours } = fixing
   // Text without a known position can't be blurred, so its problem stays pinned.
@@ -67,7 +71,7 @@ export async function reportReview(env: ManagerEnv, args: Record<string, unknown
         state === 'done' ? unpinProblems(env, report, solves.get(taskId) ?? []) : undefined,
       )
       .catch((error) => console.warn('agents: a mended problem keeps its pin', error))
-  return textResult({
+  return createTextResult({
     answer: 'Fix selected',
     tasks,
     blurred,

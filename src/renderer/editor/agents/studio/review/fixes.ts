@@ -1,10 +1,10 @@
 import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
 import type { ReviewProblem, ReviewReport, StudioTask } from '../../../../../shared/agents/chats.ts'
-import { oneLine } from '../../../../../shared/agents/one-line.ts'
-import { quoted } from '../../../../../shared/agents/quoted.ts'
-import { aspectOf, type Size } from '../../../../../shared/ai/images.ts'
+import { toOneLine } from '../../../../../shared/agents/one-line.ts'
+import { quoteForPrompt } from '../../../../../shared/agents/quoted.ts'
+import { closestAspectRatio, type Size } from '../../../../../shared/ai/images.ts'
 import { type Brand, defaultFormats } from '../../../../../shared/brands/records.ts'
-import { boundsOf, IDENTITY, invert } from '../../../../../shared/geometry/matrix.ts'
+import { boundsOf, IDENTITY_MATRIX, invert } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { PostProblem } from '../../../../../shared/social/index.ts'
 import type { ManagerEnv } from '../env.ts'
@@ -37,12 +37,14 @@ export function relayoutTask(
   brand: Brand | null,
 ): StudioTask {
   const designer = memberOf(env, POST_DESIGNER)
-  const wrong = problems.map((problem) => quoted(problem.detail, 500) + describePosition(problem)).join('; ')
+  const wrong = problems
+    .map((problem) => quoteForPrompt(problem.detail, 500) + describePosition(problem))
+    .join('; ')
   const listed = (values: readonly string[]) => values.join(', ') || 'as on the frame'
   const look =
     brand &&
-    ` The brand: ${quoted(brand.name)}; colours ${listed(brand.colors.map(({ hex }) => hex))}; fonts ${listed(brand.fonts.map((font) => quoted(font, 80)))}.`
-  const prompt = `Fix the frame ${quoted(name)} (${nodeId}): ${wrong}.${look ?? ''} Keep the “Picture” layer as it is; move or restyle only the text and logo, inside the format's safe area.`
+    ` The brand: ${quoteForPrompt(brand.name)}; colours ${listed(brand.colors.map(({ hex }) => hex))}; fonts ${listed(brand.fonts.map((font) => quoteForPrompt(font, 80)))}.`
+  const prompt = `Fix the frame ${quoteForPrompt(name)} (${nodeId}): ${wrong}.${look ?? ''} Keep the “Picture” layer as it is; move or restyle only the text and logo, inside the format's safe area.`
   return env.queue.add(
     taskOf(env, {
       kind: 'agent',
@@ -182,7 +184,7 @@ export async function dispatchFixes(
     const boxed = soft.flatMap(({ box }) => box ?? [])
     if (boxed.length > 0) {
       const layer = await pictureLayer(env, nodeId)
-      const inLayer = invert(placeIn(env, nodeId, layer) ?? IDENTITY)
+      const inLayer = invert(placeIn(env, nodeId, layer) ?? IDENTITY_MATRIX)
       await env.blur(
         layer,
         boxed.map(({ x, y, width, height }) => boundsOf(inLayer, x, y, width, height)),
@@ -194,7 +196,7 @@ export async function dispatchFixes(
     if (brief && brand && again.length > 0) {
       const { format, variation } = postFor(env, nodeId, brief, brand)
       const built = buildImagePrompt(brief, brand, products, format, variation)
-      const wrong = oneLine([...again, ...labels].map(({ detail }) => detail).join('; '), 1500)
+      const wrong = toOneLine([...again, ...labels].map(({ detail }) => detail).join('; '), 1500)
       built.prompt += `\n\nThe last picture went wrong: ${wrong}. Make sure that doesn't happen again.`
       const { width, height } = format
       const title = t('Picture again: {name}', { name })
@@ -204,7 +206,7 @@ export async function dispatchFixes(
     } else if (brief && brand && labels.length > 0) {
       const size = frame?.size ?? { width: 1080, height: 1080 }
       const built = buildFixLabelPrompt(brand, products, labels)
-      built.aspectRatio = aspectOf(size) ?? built.aspectRatio
+      built.aspectRatio = closestAspectRatio(size) ?? built.aspectRatio
       const title = t('Fix label: {name}', { name })
       start(pictureTask(env, { title, brief, nodeId, frameName: name, edit: true, built, size }), labels)
     }

@@ -1,8 +1,8 @@
 import {
-  errorResult,
+  createErrorResult,
+  createTextResult,
   type ToolItem,
   type ToolResult,
-  textResult,
 } from '../../../../../shared/agents/tool-call.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import type { ManagerEnv } from '../env.ts'
@@ -38,7 +38,7 @@ const describeProduct = ({ id, name, shape, labels, images }: Product) => {
 /** Shows frames to the manager as images, with the data that they have to match. */
 export async function review(env: ManagerEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const ids = textsIn(args.nodeIds).slice(0, MAX_FRAMES)
-  if (ids.length === 0) return errorResult('review needs nodeIds (the frames).')
+  if (ids.length === 0) return createErrorResult('review needs nodeIds (the frames).')
   const { brief, brand, products } = await briefFacts(env, textIn(args.briefId))
   const frames: object[] = []
   const pictures: ToolItem[] = []
@@ -55,7 +55,7 @@ export async function review(env: ManagerEnv, args: Record<string, unknown>): Pr
     const images = shot.content.filter(({ type }) => type === 'image')
     pictures.push({ type: 'text', text: `Frame “${name}” (${nodeId}), ${width} × ${height}:` }, ...images)
   }
-  const facts = textResult({
+  const facts = createTextResult({
     briefId: brief?.id ?? null,
     ...(brief && { request: brief.request }),
     brand: brand && describeBrand(brand),

@@ -1,5 +1,5 @@
 import type { StudioTask } from '../../../../../shared/agents/chats.ts'
-import { aspectOf } from '../../../../../shared/ai/images.ts'
+import { closestAspectRatio } from '../../../../../shared/ai/images.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { ManagerEnv } from '../env.ts'
 import { buildFixLabelPrompt, buildImagePrompt } from '../pictures/prompts.ts'
@@ -45,7 +45,7 @@ export async function runAgain(env: ManagerEnv, task: StudioTask, editedPrompt: 
   const { width, height } = edit ? frame.size : format
   const size = { width, height }
   const built = edit
-    ? { ...buildFixLabelPrompt(brand, products, []), aspectRatio: aspectOf(size) ?? '1:1' }
+    ? { ...buildFixLabelPrompt(brand, products, []), aspectRatio: closestAspectRatio(size) ?? '1:1' }
     : buildImagePrompt(brief, brand, products, format, variation)
   const own = { ...built, prompt }
   return pictureTask(env, { title, brief, nodeId, frameName, edit, built: own, size })

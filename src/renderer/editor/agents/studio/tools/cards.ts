@@ -1,6 +1,10 @@
-import type { PictureRoute } from '../../../../../shared/agents/briefs.ts'
+import type { ImageRoute } from '../../../../../shared/agents/briefs.ts'
 import type { ChoiceCard } from '../../../../../shared/agents/chats.ts'
-import { errorResult, type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import {
+  createErrorResult,
+  createTextResult,
+  type ToolResult,
+} from '../../../../../shared/agents/tool-call.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { imageRouteOptions, routeOfOption } from '../../../../settings/ai/image-routes.ts'
@@ -14,7 +18,7 @@ type Args = Record<string, unknown>
 
 const MAX_OPTIONS = 12
 const MAX_SUGGESTIONS = 3
-const CANCELLED = textResult('cancelled')
+const CANCELLED = createTextResult('cancelled')
 
 export const cardId = (): string => `card-${newId()}`
 
@@ -26,7 +30,7 @@ const parseOptions = (value: unknown): ChoiceCard['options'] =>
   })
 
 /** Asks the user which image model to use. Returns null if the user chose none. */
-export async function askImageRoute(env: ManagerEnv): Promise<PictureRoute | null> {
+export async function askImageRoute(env: ManagerEnv): Promise<ImageRoute | null> {
   const routes = await env.imageRoutes().catch(() => [])
   const { options, disabled } = imageRouteOptions(routes)
   if (options.every(({ id }) => disabled.includes(id)))
@@ -52,17 +56,17 @@ export async function askImageRoute(env: ManagerEnv): Promise<PictureRoute | nul
 export async function askChoice(env: ManagerEnv, args: Args): Promise<ToolResult> {
   if (args.imageRoute === true) {
     const imageRoute = await askImageRoute(env)
-    return imageRoute ? textResult({ imageRoute, keptForChat: !!env.data().imageRoute }) : CANCELLED
+    return imageRoute ? createTextResult({ imageRoute, keptForChat: !!env.data().imageRoute }) : CANCELLED
   }
   const question = textIn(args.question)
   const options = parseOptions(args.options).slice(0, MAX_OPTIONS)
   if (!question || options.length === 0)
-    return errorResult('ask_choice needs a question and options [{id, label}].')
+    return createErrorResult('ask_choice needs a question and options [{id, label}].')
   const card: ChoiceCard = { id: cardId(), kind: 'choice', question, options }
   if (args.suggestions === true) {
     const shown = options.slice(0, MAX_SUGGESTIONS)
     env.suggest({ ...card, options: shown, suggestions: true })
-    return textResult({
+    return createTextResult({
       shown: shown.map(({ label }) => label),
       note: "Shown as chips: end your answer here; a pick comes back as the owner's next message.",
     })
@@ -70,13 +74,13 @@ export async function askChoice(env: ManagerEnv, args: Args): Promise<ToolResult
   const answer = await env.ask(args.remember === true ? { ...card, remember: true } : card)
   const { text, optionId, remember } = answer
   if (text)
-    return textResult({
+    return createTextResult({
       text,
       note: 'None of the options: the owner wrote his own answer. Follow what he wrote.',
     })
   if (!optionId) return CANCELLED
   const label = options.find(({ id }) => id === optionId)?.label ?? optionId
-  return textResult({ optionId, label, ...(remember && { remember }) })
+  return createTextResult({ optionId, label, ...(remember && { remember }) })
 }
 
 export async function showForm(env: ManagerEnv, args: Args): Promise<ToolResult> {
@@ -89,10 +93,10 @@ export async function showForm(env: ManagerEnv, args: Args): Promise<ToolResult>
       ...(brandId && { brandId }),
       ...(prefill && { prefill }),
     })
-    return answer.brandId ? textResult({ brandId: answer.brandId }) : CANCELLED
+    return answer.brandId ? createTextResult({ brandId: answer.brandId }) : CANCELLED
   }
-  if (args.form !== 'product') return errorResult('show_form: form is "brand" or "product".')
-  if (!brandId) return errorResult('show_form product needs the brandId.')
+  if (args.form !== 'product') return createErrorResult('show_form: form is "brand" or "product".')
+  if (!brandId) return createErrorResult('show_form product needs the brandId.')
   const answer = await env.ask({
     id: cardId(),
     kind: 'product-form',
@@ -100,5 +104,5 @@ export async function showForm(env: ManagerEnv, args: Args): Promise<ToolResult>
     ...(productId && { productId }),
     prefill: { ...prefill, brandId },
   })
-  return answer.productId ? textResult({ productId: answer.productId }) : CANCELLED
+  return answer.productId ? createTextResult({ productId: answer.productId }) : CANCELLED
 }

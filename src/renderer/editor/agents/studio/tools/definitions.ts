@@ -1,6 +1,12 @@
-import { bool, en, num, str, strs } from '../../../../../shared/agents/schema/index.ts'
+import {
+  booleanSchema,
+  enumSchema,
+  numberSchema,
+  stringListSchema,
+  stringSchema,
+} from '../../../../../shared/agents/schema/index.ts'
 import { LIBRARY_TOOLS } from '../../../../../shared/agents/tools/library.ts'
-import type { GivenTool } from '../../../../../shared/agents/turns.ts'
+import type { ToolDescription } from '../../../../../shared/agents/turns.ts'
 import { MOST_POSTS, MOST_VARIATIONS } from '../posts/brief.ts'
 import { PROBLEM_KINDS } from '../review/report.ts'
 
@@ -12,24 +18,24 @@ const objectSchema = (properties: Record<string, object>, ...required: string[])
 const listSchema = (items: object) => ({ type: 'array', items })
 
 const boxSchema = objectSchema(
-  { x: num(), y: num(), width: num(), height: num() },
+  { x: numberSchema(), y: numberSchema(), width: numberSchema(), height: numberSchema() },
   'x',
   'y',
   'width',
   'height',
 )
 const problemSchema = objectSchema(
-  { id: str(), kind: en(PROBLEM_KINDS), detail: str(), box: boxSchema },
+  { id: stringSchema(), kind: enumSchema(PROBLEM_KINDS), detail: stringSchema(), box: boxSchema },
   'kind',
   'detail',
 )
 const reviewedFrameSchema = objectSchema(
-  { nodeId: str(), name: str(), ok: bool(), problems: listSchema(problemSchema) },
+  { nodeId: stringSchema(), name: stringSchema(), ok: booleanSchema(), problems: listSchema(problemSchema) },
   'nodeId',
   'ok',
 )
 
-const OWN_TOOLS: readonly GivenTool[] = [
+const OWN_TOOLS: readonly ToolDescription[] = [
   {
     name: 'delegate_task',
     title: 'Hand out a task',
@@ -37,12 +43,12 @@ const OWN_TOOLS: readonly GivenTool[] = [
       "Has another agent do a task in this file, and answers at once with its id. The worker doesn't see this chat: the prompt holds all that it needs. wait_tasks tells what came of it.",
     inputSchema: objectSchema(
       {
-        title: str('A few words for the owner'),
-        prompt: str(),
-        member: str("A team member's id"),
-        agent: str("An agent's id, in place of the usual one"),
-        model: str(),
-        dependsOn: { ...strs, description: 'Tasks that must be done before' },
+        title: stringSchema('A few words for the owner'),
+        prompt: stringSchema(),
+        member: stringSchema("A team member's id"),
+        agent: stringSchema("An agent's id, in place of the usual one"),
+        model: stringSchema(),
+        dependsOn: { ...stringListSchema, description: 'Tasks that must be done before' },
       },
       ...['title', 'prompt'],
     ),
@@ -52,7 +58,7 @@ const OWN_TOOLS: readonly GivenTool[] = [
     title: 'Wait for tasks',
     description: 'Waits until the tasks have ended, and answers how each did and which layers it made.',
     inputSchema: objectSchema(
-      { taskIds: strs, timeoutSec: num('600 unless given, at most 1700') },
+      { taskIds: stringListSchema, timeoutSec: numberSchema('600 unless given, at most 1700') },
       'taskIds',
     ),
     takesLong: true,
@@ -61,7 +67,7 @@ const OWN_TOOLS: readonly GivenTool[] = [
     name: 'stop_task',
     title: 'Stop a task',
     description: 'Stops a task that waits or runs. What it has done stays.',
-    inputSchema: objectSchema({ taskId: str() }, 'taskId'),
+    inputSchema: objectSchema({ taskId: stringSchema() }, 'taskId'),
   },
   {
     name: 'ask_choice',
@@ -69,11 +75,13 @@ const OWN_TOOLS: readonly GivenTool[] = [
     description:
       "Asks the owner with a card and waits for the answer, which may be in his own words. imageRoute: asks which image model makes the pictures. suggestions: shows up to three next steps and doesn't wait.",
     inputSchema: objectSchema({
-      question: str(),
-      options: listSchema(objectSchema({ id: str(), label: str(), detail: str() }, 'id', 'label')),
-      remember: bool('Offers to keep the answer for this chat'),
-      suggestions: bool(),
-      imageRoute: bool(),
+      question: stringSchema(),
+      options: listSchema(
+        objectSchema({ id: stringSchema(), label: stringSchema(), detail: stringSchema() }, 'id', 'label'),
+      ),
+      remember: booleanSchema('Offers to keep the answer for this chat'),
+      suggestions: booleanSchema(),
+      imageRoute: booleanSchema(),
     }),
     takesLong: true,
   },
@@ -83,9 +91,9 @@ const OWN_TOOLS: readonly GivenTool[] = [
     description: 'Has the owner fill in a brand or a product of the library, and answers its id.',
     inputSchema: objectSchema(
       {
-        form: en(['brand', 'product']),
-        brandId: str(),
-        productId: str(),
+        form: enumSchema(['brand', 'product']),
+        brandId: stringSchema(),
+        productId: stringSchema(),
         prefill: { type: 'object', description: 'What is known already, such as {name}' },
       },
       'form',
@@ -97,17 +105,17 @@ const OWN_TOOLS: readonly GivenTool[] = [
     title: 'Make posts',
     description: `Makes the posts of a request and starts their layouts and pictures; answers at once with the tasks. A format named twice gets its next variation there: "two posts and a story" is formats ["post", "post", "story"] with variations 1. At most ${MOST_POSTS} posts a call: each picture is paid for.`,
     inputSchema: objectSchema({
-      brand: str('Id or name'),
-      products: { ...strs, description: 'Ids or names' },
-      formats: { ...strs, description: "Ids or names; the catalogue's from list_formats" },
-      scene: str('What the pictures show around the product'),
-      variations: num(`Pictures of each format: 2 unless given, at most ${MOST_VARIATIONS}`),
-      request: str("The owner's words"),
-      briefId: str('Runs a brief of this chat again; whatever else is given replaces its own'),
-      campaign: str('On a board of posts: a name'),
-      template: str('On a board of posts: a key from list_templates'),
-      captions: bool('false: nobody writes captions'),
-      animate: objectSchema({ seconds: num(), style: str('An animation style') }),
+      brand: stringSchema('Id or name'),
+      products: { ...stringListSchema, description: 'Ids or names' },
+      formats: { ...stringListSchema, description: "Ids or names; the catalogue's from list_formats" },
+      scene: stringSchema('What the pictures show around the product'),
+      variations: numberSchema(`Pictures of each format: 2 unless given, at most ${MOST_VARIATIONS}`),
+      request: stringSchema("The owner's words"),
+      briefId: stringSchema('Runs a brief of this chat again; whatever else is given replaces its own'),
+      campaign: stringSchema('On a board of posts: a name'),
+      template: stringSchema('On a board of posts: a key from list_templates'),
+      captions: booleanSchema('false: nobody writes captions'),
+      animate: objectSchema({ seconds: numberSchema(), style: stringSchema('An animation style') }),
     }),
     takesLong: true,
   },
@@ -116,7 +124,7 @@ const OWN_TOOLS: readonly GivenTool[] = [
     title: 'Look at frames',
     description:
       'Shows up to 12 frames, with the brief, the brand and the label texts that they are measured by.',
-    inputSchema: objectSchema({ nodeIds: strs, briefId: str() }, 'nodeIds'),
+    inputSchema: objectSchema({ nodeIds: stringListSchema, briefId: stringSchema() }, 'nodeIds'),
   },
   {
     name: 'report_review',
@@ -124,7 +132,7 @@ const OWN_TOOLS: readonly GivenTool[] = [
     description:
       "Pins problems on the frames, has the owner pick what is fixed, and starts those fixes. Boxes are in the frame's own coordinates.",
     inputSchema: objectSchema(
-      { report: objectSchema({ briefId: str(), items: listSchema(reviewedFrameSchema) }, 'items') },
+      { report: objectSchema({ briefId: stringSchema(), items: listSchema(reviewedFrameSchema) }, 'items') },
       'report',
     ),
     takesLong: true,
@@ -140,7 +148,7 @@ const OWN_TOOLS: readonly GivenTool[] = [
 ]
 
 /** The tools that only the manager receives, with each of its requests. */
-export const MANAGER_TOOLS: readonly GivenTool[] = [
+export const MANAGER_TOOLS: readonly ToolDescription[] = [
   ...OWN_TOOLS,
   ...LIBRARY_TOOLS.map(({ name, title, description, inputSchema }) => ({
     name,

@@ -1,4 +1,8 @@
-import { errorResult, type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import {
+  createErrorResult,
+  createTextResult,
+  type ToolResult,
+} from '../../../../../shared/agents/tool-call.ts'
 import { LIBRARY_TOOL_NAMES } from '../../../../../shared/agents/tools/library.ts'
 import type { ManagerEnv } from '../env.ts'
 import { makePosts } from '../posts/make.ts'
@@ -25,7 +29,7 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, ManagerTool> = new Map<string, Manager
   [
     'make_brand_library',
     async (env) =>
-      textResult({
+      createTextResult({
         ...(await env.brandLibrary()),
         note: 'The owner publishes it himself (the Publish dialog).',
       }),
@@ -37,8 +41,8 @@ export async function runManagerTool(env: ManagerEnv, name: string, args: Args =
   try {
     if (LIBRARY_TOOL_NAMES.has(name)) return await env.library(name, args)
     const run = TOOL_FUNCTIONS.get(name)
-    return run ? await run(env, args) : errorResult(`Unknown tool ${name}`)
+    return run ? await run(env, args) : createErrorResult(`Unknown tool ${name}`)
   } catch (error) {
-    return errorResult(error)
+    return createErrorResult(error)
   }
 }

@@ -1,5 +1,9 @@
 import type { StudioTask } from '../../../../../shared/agents/chats.ts'
-import { errorResult, type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import {
+  createErrorResult,
+  createTextResult,
+  type ToolResult,
+} from '../../../../../shared/agents/tool-call.ts'
 import type { AiRoute } from '../../../../../shared/ai/settings.ts'
 import type { ManagerEnv } from '../env.ts'
 import { workerPrompt } from '../posts/prompts.ts'
@@ -15,9 +19,9 @@ export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
   const [title, prompt, agent, model] = ['title', 'prompt', 'agent', 'model'].map((name) =>
     textIn(args[name]),
   ) as [string, string, string, string]
-  if (!title || !prompt) return errorResult('delegate_task needs a title and a prompt.')
+  if (!title || !prompt) return createErrorResult('delegate_task needs a title and a prompt.')
   if (kind !== undefined && kind !== 'agent')
-    return errorResult('Only kind "agent" can be delegated; pictures go through make_posts.')
+    return createErrorResult('Only kind "agent" can be delegated; pictures go through make_posts.')
 
   const wanted = textIn(args.member)
   const member = memberOf(env, wanted)
@@ -25,14 +29,14 @@ export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
     const team = env.team()
     const enabled = team.filter((each) => each.enabled).map(({ id }) => id)
     const known = team.length > 0 ? `: the team is ${enabled.join(', ')}` : ''
-    return errorResult(`No team member “${wanted}”${known}. Leave member out for general work.`)
+    return createErrorResult(`No team member “${wanted}”${known}. Leave member out for general work.`)
   }
   const usual = routeOf(env, member)
   const route = agent ? { providerId: agent, ...(model && { model }) } : model ? { ...usual, model } : usual
   const { label } = mustBeUsable(env, route.providerId)
   const needed = textsIn(dependsOn)
   const unknown = needed.filter((id) => !env.queue.get(id))
-  if (unknown.length > 0) return errorResult(`No task ${unknown.join(', ')} to depend on.`)
+  if (unknown.length > 0) return createErrorResult(`No task ${unknown.join(', ')} to depend on.`)
 
   const social = env.social()
   const task = env.queue.add(
@@ -48,7 +52,7 @@ export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
     (signal, own) => env.runWorker(own, workerPrompt(prompt, { social }), signal, [], member),
   )
   const { id: taskId, state } = env.queue.get(task.id) ?? task
-  return textResult({
+  return createTextResult({
     taskId,
     state,
     agent: formatRouteLabel(label, route),
@@ -73,14 +77,14 @@ const describeTask = ({ id, kind, title, state, summary, error, nodeIds, credits
 
 export async function waitTasks({ queue, signal }: ManagerEnv, args: Args): Promise<ToolResult> {
   const ids = textsIn(args.taskIds)
-  if (ids.length === 0) return errorResult('wait_tasks needs taskIds.')
+  if (ids.length === 0) return createErrorResult('wait_tasks needs taskIds.')
   const { timeoutSec } = args
   const asked = typeof timeoutSec === 'number' && timeoutSec > 0 ? timeoutSec : DEFAULT_WAIT_SEC
   const seconds = Math.min(MAX_WAIT_SEC, asked)
   const tasks = await queue.wait(ids, seconds * 1000, signal)
   const unknown = ids.filter((id) => !queue.get(id))
   const left = tasks.filter(({ state }) => state === 'queued' || state === 'running').length
-  return textResult({
+  return createTextResult({
     tasks: tasks.map(describeTask),
     ...(unknown.length > 0 && { unknown }),
     ...(left > 0 && { note: `${left} still running after ${seconds} s: wait_tasks again.` }),
@@ -89,7 +93,7 @@ export async function waitTasks({ queue, signal }: ManagerEnv, args: Args): Prom
 
 export function stopTask({ queue }: ManagerEnv, args: Args): ToolResult {
   const taskId = textIn(args.taskId)
-  if (!queue.get(taskId)) return errorResult(`No task ${taskId}.`)
+  if (!queue.get(taskId)) return createErrorResult(`No task ${taskId}.`)
   queue.stop(taskId)
-  return textResult({ taskId, state: queue.get(taskId)?.state })
+  return createTextResult({ taskId, state: queue.get(taskId)?.state })
 }

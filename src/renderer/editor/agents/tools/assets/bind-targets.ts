@@ -1,4 +1,4 @@
-import { BINDABLE } from '../../../../../shared/variables/bindable.ts'
+import { BINDABLE_PROPERTIES } from '../../../../../shared/variables/bindable.ts'
 
 const normalizeFieldName = (name: string) => name.toLowerCase().replaceAll(/[\s_-]/g, '')
 
@@ -11,7 +11,10 @@ const SIDES = {
  * The names that agents may use for fields, in lower case without separators, and the engine's names for these fields.
  */
 const BIND_FIELDS: ReadonlyMap<string, readonly string[]> = new Map([
-  ...Object.entries(BINDABLE).map(([name, field]): [string, string[]] => [normalizeFieldName(name), [field]]),
+  ...Object.entries(BINDABLE_PROPERTIES).map(([name, field]): [string, string[]] => [
+    normalizeFieldName(name),
+    [field],
+  ]),
   ...Object.entries<string[]>({
     fill: ['fillPaints[0].color'],
     fills: ['fillPaints[0].color'],

@@ -1,5 +1,5 @@
 import { E_INVALID, OK } from '../../../../../../engine/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Paint } from '../../../../../shared/schema/index.ts'
 import { normId, refuse, type ToolEnv, writeTargets } from '../../calls/env.ts'
 import { boundVariables, valueText } from '../reading/variables.ts'
@@ -87,7 +87,7 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   const isNothing = failures.length === targets.length
   const notApplied = paints && unfit.length > 0 && { nodes: unfit, reason: NEEDS[paints] }
   return {
-    ...textResult({ summary, nodes, ...(notApplied && { notApplied }) }, isNothing),
+    ...createTextResult({ summary, nodes, ...(notApplied && { notApplied }) }, isNothing),
     touched: isNothing ? [] : refs,
   }
 }
@@ -110,5 +110,5 @@ export function setVariableModeTool(env: ToolEnv, args: Args): ToolResult {
     nodeId,
     modes: engine.variableModes(nodeId).filter(({ collectionId }) => collectionId === collection.id),
   }))
-  return { ...textResult({ nodes }), touched: refs }
+  return { ...createTextResult({ nodes }), touched: refs }
 }

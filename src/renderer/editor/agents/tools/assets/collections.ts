@@ -1,5 +1,5 @@
 import type { CommandName, VariableCollectionInfo } from '../../../../../../engine/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { normId, refuse, type ToolEnv } from '../../calls/env.ts'
 import { runOrRefuse } from '../run-engine.ts'
 
@@ -44,7 +44,7 @@ export function createCollectionTool(env: ToolEnv, args: Args): ToolResult {
     for (const each of others) runOrRefuse(env, 'ADD_VARIABLE_MODE', { collection, name: each })
     return collection
   })
-  return textResult({ collection: describeCollection(collectionOf(env, id)) })
+  return createTextResult({ collection: describeCollection(collectionOf(env, id)) })
 }
 
 /** For each action on a collection: the engine's command, whether it needs a mode, and whether it takes a name. */
@@ -76,7 +76,7 @@ export function editCollectionTool(env: ToolEnv, args: Args): ToolResult {
   }
   env.write('Edit collection', () => runOrRefuse(env, action.run, given))
   const now = findCollection(env, collection.id)
-  return textResult({
+  return createTextResult({
     collection: now ? describeCollection(now) : 'deleted',
     collections: env.ed.engine.variableCollections().map(({ id, name }) => ({ id, name })),
   })

@@ -1,6 +1,6 @@
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { STYLE_PROPERTIES } from '../../../../../shared/agents/tools/styles.ts'
-import { STYLE_SLOT, STYLE_SLOTS, type StyleSlot, takesStyle } from '../../../../../shared/styles/styles.ts'
+import { canHaveStyle, STYLE_SLOT, STYLE_SLOTS, type StyleSlot } from '../../../../../shared/styles/styles.ts'
 import { applyStyle } from '../../../variables/styles.ts'
 import { must, normId, refuse, type ToolEnv, writeTargets } from '../../calls/env.ts'
 import { fontsReady } from '../fonts.ts'
@@ -25,7 +25,7 @@ export const NEEDS: Readonly<Record<StyleSlot, string>> = {
 export const unfitFor = ({ ed }: ToolEnv, nodes: readonly string[], slot: StyleSlot) =>
   ed.engine
     .readNodes(nodes, { fields: ['resizeToFit'] })
-    .flatMap((node) => (takesStyle(node, slot) ? [] : [node.guid]))
+    .flatMap((node) => (canHaveStyle(node, slot) ? [] : [node.guid]))
 
 const findStyle = ({ ed }: ToolEnv, id: string) =>
   ed.engine.styles(null, { includeRemote: true }).find((each) => each.id === id)
@@ -63,7 +63,7 @@ export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args)
   const style = { id, name: called, type }
   const note = unfit.length > 0 && `Not applied to ${unfit.join(', ')}: ${NEEDS[slot]}.`
   const more = { style, ...(note && { note }) }
-  if (asked.length === 0) return { ...textResult(more), touched: fit }
+  if (asked.length === 0) return { ...createTextResult(more), touched: fit }
   const reason = `not part of a ${kind.toLowerCase()} style (takes ${properties.join(', ')})`
   const base = result ?? { nodeId: id, name: called, applied: [], rejected: [], notApplied: [], values: {} }
   const rejected = [...base.rejected, ...others.map((property) => ({ property, reason }))]
@@ -90,7 +90,10 @@ export function applyStyleTool(env: ToolEnv, args: Args): ToolResult {
   })
   const notApplied = { nodes: unfit, reason: NEEDS[slot] }
   return {
-    ...textResult({ applied: { nodes: fit, slot, style: id }, ...(unfit.length > 0 && { notApplied }) }),
+    ...createTextResult({
+      applied: { nodes: fit, slot, style: id },
+      ...(unfit.length > 0 && { notApplied }),
+    }),
     touched: fit,
   }
 }

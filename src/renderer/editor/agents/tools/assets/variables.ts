@@ -1,10 +1,10 @@
 import type { VariableCollectionInfo, VariableInfo } from '../../../../../../engine/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { parseColorValue } from '../../../../../shared/design/tool-colors.ts'
-import { LARGEST } from '../../../../../shared/document/largest.ts'
+import { MAX_EXACT_NUMBER } from '../../../../../shared/document/largest.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { MODEL } from '../../../../../shared/schema/index.ts'
-import { clip } from '../../../../../shared/text/clip.ts'
+import { truncateText } from '../../../../../shared/text/clip.ts'
 import { normId, refuse, type ToolEnv } from '../../calls/env.ts'
 import { valueText } from '../reading/variables.ts'
 import { runOrRefuse } from '../run-engine.ts'
@@ -49,13 +49,13 @@ function parseVariableValue({ ed }: ToolEnv, type: unknown, value: unknown): unk
     return { type: 'VARIABLE_ALIAS', id }
   }
   const expected = (what: string) =>
-    refuse(`value: ${what} (got ${clip(JSON.stringify(value) ?? 'nothing', 200)})`)
+    refuse(`value: ${what} (got ${truncateText(JSON.stringify(value) ?? 'nothing', 200)})`)
   switch (type) {
     case 'COLOR':
       return parseColorValue(value) ?? expected('a colour "#RRGGBB(AA)"')
     case 'FLOAT':
       // A layer that uses the variable couldn't store a larger number.
-      return typeof value === 'number' && Math.abs(value) <= LARGEST ? value : expected('a number')
+      return typeof value === 'number' && Math.abs(value) <= MAX_EXACT_NUMBER ? value : expected('a number')
     case 'STRING':
       return typeof value === 'string' ? value : expected('a string')
     case 'BOOLEAN':
@@ -69,7 +69,7 @@ function parseVariableValue({ ed }: ToolEnv, type: unknown, value: unknown): unk
  * the file couldn't be saved.
  */
 function requireEnumName(enumName: string, path: string, value: unknown): string {
-  const names = [...MODEL.def(enumName).byName.keys()]
+  const names = [...MODEL.definition(enumName).byName.keys()]
   const asked = String(value).toUpperCase()
   return (
     names.find((name) => name.toUpperCase() === asked) ??
@@ -116,7 +116,7 @@ export function createVariableTool(env: ToolEnv, args: Args): ToolResult {
     editVariableFields(env, variable, args)
     return variable
   })
-  return textResult({ variable: describeVariable(env, id) })
+  return createTextResult({ variable: describeVariable(env, id) })
 }
 
 /**
@@ -147,18 +147,18 @@ export function setVariableValueTool(env: ToolEnv, args: Args): ToolResult {
         value: parseVariableValue(env, variable.resolvedType, value),
       })
   })
-  return textResult({ variable: describeVariable(env, variable.id, collection) })
+  return createTextResult({ variable: describeVariable(env, variable.id, collection) })
 }
 
 export function editVariableTool(env: ToolEnv, args: Args): ToolResult {
   const { id } = requireVariable(env, args.variableId)
   if (args.delete === true) {
     env.write('Delete variable', () => runOrRefuse(env, 'DELETE_VARIABLES', { variables: [id] }))
-    return textResult({ deleted: id })
+    return createTextResult({ deleted: id })
   }
   env.write('Edit variable', () => {
     if (typeof args.name === 'string') runOrRefuse(env, 'RENAME_VARIABLE', { variable: id, name: args.name })
     editVariableFields(env, id, args)
   })
-  return textResult({ variable: describeVariable(env, id) })
+  return createTextResult({ variable: describeVariable(env, id) })
 }

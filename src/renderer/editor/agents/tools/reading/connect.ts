@@ -1,4 +1,8 @@
-import { errorResult, type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import {
+  createErrorResult,
+  createTextResult,
+  type ToolResult,
+} from '../../../../../shared/agents/tool-call.ts'
 import { isComponent, isInstance } from '../../../../../shared/document/kinds.ts'
 import { type CodeConnectSnippet, codeConnectSnippets } from '../../../inspect/connect.ts'
 import { readTargets, type ToolEnv } from '../../calls/env.ts'
@@ -62,6 +66,6 @@ export async function getCodeConnectMap(env: ToolEnv, args: Record<string, unkno
   const label = typeof args.label === 'string' ? args.label : undefined
   const found = await connectedSnippets(env, [...new Set([...targets, ...inside])], label)
   return found
-    ? textResult(Object.fromEntries(found))
-    : errorResult("Code Connect isn't available for this file (it isn't in the workspace).")
+    ? createTextResult(Object.fromEntries(found))
+    : createErrorResult("Code Connect isn't available for this file (it isn't in the workspace).")
 }

@@ -1,9 +1,9 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { describeNode } from '../../../../../shared/agents/schema/index.ts'
-import { LONGEST_ALONE, LONGEST_TOLD } from '../../../../../shared/agents/schema/limits.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { describeLayer } from '../../../../../shared/agents/schema/index.ts'
+import { MAX_SHOWN_TEXT, MAX_SINGLE_SHOWN_TEXT } from '../../../../../shared/agents/schema/limits.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { isComponent, isComponentSet, isInstance, isText } from '../../../../../shared/document/kinds.ts'
-import { cssOf } from '../../../../../shared/look/css.ts'
+import { layerToCss } from '../../../../../shared/look/css.ts'
 import { reactionsFromDoc, settingsFromDoc } from '../../../../../shared/prototype/reactions/index.ts'
 import { limited, readTargets, type ToolEnv } from '../../calls/env.ts'
 import { componentDefinitions, withoutLongText } from '../brief.ts'
@@ -48,13 +48,13 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
   // An agent that reads a single text probably needs all of it, so don't shorten it.
   const isAlone = roots.length === 1 && isText(roots[0]!.node.type)
   const properties = (node: NodeRecord, parent: NodeRecord | null) => {
-    const described = describeNode(node, parent)
+    const described = describeLayer(node, parent)
     const text = node.textData?.characters ?? ''
-    if (!isAlone || text.length > LONGEST_ALONE) {
+    if (!isAlone || text.length > MAX_SINGLE_SHOWN_TEXT) {
       env.knownTexts?.toldWhole.delete(text)
       return withoutLongText(described)
     }
-    if (text.length > LONGEST_TOLD) env.knownTexts?.add(text).toldWhole.add(text)
+    if (text.length > MAX_SHOWN_TEXT) env.knownTexts?.add(text).toldWhole.add(text)
     return described
   }
   const describe = ({ node, children }: LayerTree, parent: NodeRecord | null): Described => {
@@ -84,7 +84,7 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
   const nodes = roots.map((root) => {
     const parent = around.get(root.node.parentIndex?.guid ?? '') ?? null
     const described = describe(root, parent)
-    if (root.node.type !== 'CANVAS') described.css = cssOf(root.node as never, parent as never)
+    if (root.node.type !== 'CANVAS') described.css = layerToCss(root.node as never, parent as never)
     return described
   })
   const connected = flat(roots).flatMap(({ node }) =>
@@ -96,9 +96,9 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
     ...(truncated ? ['Deeper or further layers were left out: call get_design_context on a child id.'] : []),
     ...([...byId.values()].some(({ textLength }) => textLength !== undefined)
       ? [
-          `Long texts are cut: textLength says how many characters they have. get_design_context with the id of such a text alone tells all of it, up to ${LONGEST_ALONE} characters.`,
+          `Long texts are cut: textLength says how many characters they have. get_design_context with the id of such a text alone tells all of it, up to ${MAX_SINGLE_SHOWN_TEXT} characters.`,
         ]
       : []),
   ]
-  return textResult({ nodes, layers: count, ...(notes.length > 0 && { note: notes.join(' ') }) })
+  return createTextResult({ nodes, layers: count, ...(notes.length > 0 && { note: notes.join(' ') }) })
 }

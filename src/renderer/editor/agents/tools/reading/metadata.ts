@@ -1,5 +1,5 @@
-import { toolType } from '../../../../../shared/agents/schema/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { layerTypeForAgents } from '../../../../../shared/agents/schema/index.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { liveInteractions } from '../../../../../shared/prototype/interactions.ts'
 import { limited, pageOf, readTargets, type ToolEnv } from '../../calls/env.ts'
 import { pageOfLayer } from '../../presence/bounds.ts'
@@ -27,7 +27,7 @@ const formatAttribute = (name: string, value: string | number) => `${name}="${es
 
 function formatLayerXml({ node, children }: LayerTree, level = 0): string {
   const indent = '  '.repeat(level)
-  const tag = toolType(node).toLowerCase().replaceAll('_', '-')
+  const tag = layerTypeForAgents(node).toLowerCase().replaceAll('_', '-')
   const { transform, size, prototypeStartingPoint: flow } = node
   const interactions = liveInteractions(node.prototypeInteractions).length
   const attributes = [
@@ -74,7 +74,7 @@ export function getMetadata(env: ToolEnv, args: Record<string, unknown>): ToolRe
   const flows = around ? describeFlowsOfPage(env, around) : []
   if (flows.length > 0 || interactions.length > 0)
     parts.push(`<prototype>${toJsonForXml({ flows, interactions })}</prototype>`)
-  return textResult(parts.join('\n'))
+  return createTextResult(parts.join('\n'))
 }
 
 /** Converts a value to JSON that can't end the XML element around it. */

@@ -1,8 +1,8 @@
 import type { EnginePixels } from '../../../../../../engine/index.ts'
-import { errorResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { createErrorResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { convertPixels } from '../../../../../shared/export/images.ts'
-import { lackingText } from '../../../../../shared/export/lacking.ts'
-import { exportWhenReady, type Lacking } from '../../../../../shared/export/pipeline.ts'
+import { missingContentMessage } from '../../../../../shared/export/lacking.ts'
+import { exportWhenReady, type MissingContent } from '../../../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { limited, pageOf, readTargets, type ToolEnv } from '../../calls/env.ts'
@@ -15,7 +15,7 @@ type Engine = ToolEnv['ed']['engine']
 
 interface Drawn {
   pixels: EnginePixels
-  lacking?: Lacking
+  lacking?: MissingContent
 }
 
 const createExportSetting = (value: number) =>
@@ -74,7 +74,7 @@ export async function getScreenshot(env: ToolEnv, args: Record<string, unknown>)
   const [target = pageOf(env)] = readTargets(env, args, { orPage: true })
   const isPage = engine.readNode(target, { fields: [] })?.type === 'CANVAS'
   const drawn = await (isPage ? drawPage : drawLayer)(engine, target, maxSize)
-  if (typeof drawn === 'string') return errorResult(drawn)
+  if (typeof drawn === 'string') return createErrorResult(drawn)
   const longest = Math.max(drawn.pixels.width, drawn.pixels.height)
   const { pixels, width, height } =
     longest > maxSize ? shrinkPixels(drawn.pixels, maxSize / longest) : drawn.pixels
@@ -87,7 +87,7 @@ export async function getScreenshot(env: ToolEnv, args: Record<string, unknown>)
       { type: 'image', data: bytesToBase64(png), mimeType: 'image/png' },
       {
         type: 'text',
-        text: `${width} × ${height} px of ${what}${drawn.lacking ? `. ${lackingText(drawn.lacking)}` : ''}`,
+        text: `${width} × ${height} px of ${what}${drawn.lacking ? `. ${missingContentMessage(drawn.lacking)}` : ''}`,
       },
     ],
   }

@@ -1,4 +1,4 @@
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import type { ToolEnv } from '../../calls/env.ts'
 import { brief } from '../brief.ts'
 
@@ -6,7 +6,7 @@ import { brief } from '../brief.ts'
 export function getSelection({ ed, page }: Pick<ToolEnv, 'ed' | 'page'>): ToolResult {
   const pages = ed.engine.pages().map(({ guid, name }) => ({ id: guid, name }))
   const own = page?.() ?? ed.store.page
-  return textResult({
+  return createTextResult({
     file: ed.ui.get().fileName,
     page: pages.find(({ id }) => id === ed.store.page) ?? null,
     ...(own !== ed.store.page && { yourPage: pages.find(({ id }) => id === own) }),

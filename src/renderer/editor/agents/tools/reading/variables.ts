@@ -1,5 +1,5 @@
 import type { StyleInfo, VariableInfo } from '../../../../../../engine/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { colorToHex } from '../../../../../shared/design/tool-colors.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { readTargets, type ToolEnv } from '../../calls/env.ts'
@@ -36,7 +36,7 @@ export function valueText(value: unknown): unknown {
  */
 export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): ToolResult {
   const { engine } = env.ed
-  if (args.all === true) return textResult(describeAllVariables(engine))
+  if (args.all === true) return createTextResult(describeAllVariables(engine))
   const targets = readTargets(env, args)
   const names = variableNames(engine)
   const collections = new Map(engine.variableCollections(INCLUDE_LIBRARIES).map(({ id, name }) => [id, name]))
@@ -58,7 +58,7 @@ export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): To
       }
       found.set(key, { id, value: valueText(resolved) })
     }
-  const answer = textResult(
+  const answer = createTextResult(
     found.size > 0
       ? Object.fromEntries(found)
       : "No variables are used here. Call with all: true for the file's variables and styles.",

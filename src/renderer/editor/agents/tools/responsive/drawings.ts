@@ -1,5 +1,5 @@
 import { visiblePaints } from '../../../../../shared/dev/paints.ts'
-import { isFlow, isText } from '../../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isText } from '../../../../../shared/document/kinds.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { boxOf } from './reading-order.ts'
 
@@ -36,7 +36,7 @@ const isShape = ({ node: { type, fillPaints }, children }: LayerTree) =>
  */
 export function isDrawing({ node, children }: LayerTree): boolean {
   const { type, stackMode } = node
-  if (type !== 'FRAME' || isFlow(stackMode) || !children.some(isShown)) return false
+  if (type !== 'FRAME' || isAutoLayoutMode(stackMode) || !children.some(isShown)) return false
   const { width, height } = boxOf(node)
   if (width <= MAX_SMALL_DRAWING && height <= MAX_SMALL_DRAWING && hasLayersSideBySide(children)) return true
   const isRound = children.some(

@@ -1,9 +1,9 @@
 import type { NodeRecord, WrittenFields } from '../../../../../../engine/index.ts'
 import { OK } from '../../../../../../engine/index.ts'
-import { toolType } from '../../../../../shared/agents/schema/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { layerTypeForAgents } from '../../../../../shared/agents/schema/index.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { isGroup, isInstance } from '../../../../../shared/document/kinds.ts'
-import { asSeen } from '../../../../../shared/text/seen.ts'
+import { withVisibleStyle } from '../../../../../shared/text/seen.ts'
 import { limited, must, refuse, type ToolEnv } from '../../calls/env.ts'
 import { brief } from '../brief.ts'
 import { putInOrder } from '../order.ts'
@@ -28,7 +28,7 @@ function readTree(engine: Engine, id: string, withInstanceLayers = false): Layer
   const known = new Map<string, LayerTree>()
   for (const node of engine.readNodes([id], { subtree: true })) {
     if (node.derived && !withInstanceLayers) continue
-    const tree: LayerTree = { node: asSeen(node), children: [] }
+    const tree: LayerTree = { node: withVisibleStyle(node), children: [] }
     known.set(node.guid, tree)
     if (node.guid !== id) known.get(node.parentIndex?.guid ?? '')?.children.push(tree)
   }
@@ -219,7 +219,7 @@ export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unkno
   const { guid, type } = source
   const isFrame =
     (type === 'FRAME' && !isGroup(source)) || ['SYMBOL', 'INSTANCE', 'SECTION'].includes(type ?? '')
-  if (!isFrame || source.isStateGroup) refuse(`${guid} is a ${toolType(source)}: pick a frame`)
+  if (!isFrame || source.isStateGroup) refuse(`${guid} is a ${layerTypeForAgents(source)}: pick a frame`)
   const width = Math.round(limited(args.width, 200, 4000, 390))
   const called = source.name || 'Frame'
   const name =
@@ -248,7 +248,7 @@ export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unkno
     return id
   }, [guid])
   return {
-    ...textResult({
+    ...createTextResult({
       created: brief(must(env, copy)),
       changes: notes,
       next: 'Check it with get_screenshot, then refine with update_nodes / set_auto_layout.',

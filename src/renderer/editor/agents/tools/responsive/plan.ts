@@ -1,13 +1,18 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { visiblePaints } from '../../../../../shared/dev/paints.ts'
 import {
-  isFlow,
+  isAutoLayoutMode,
   isGroup,
   isInstance,
   isSizedByContent,
   isText,
 } from '../../../../../shared/document/kinds.ts'
-import { hugs, type SizingNode, sizingChanges, sizingOf } from '../../../../../shared/geometry/sizing.ts'
+import {
+  hugsContent,
+  type SizingNode,
+  sizingChanges,
+  sizingOf,
+} from '../../../../../shared/geometry/sizing.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { isBox, isDrawing } from './drawings.ts'
 import { boxOf, readingOrder } from './reading-order.ts'
@@ -121,7 +126,7 @@ function planContainer(
   }
   const { left, right } = paddingOf(now)
   const inner = Math.max(1, actualWidth - left - right)
-  const isTurned = isFlow(node.stackMode) && node.stackMode !== now.stackMode
+  const isTurned = isAutoLayoutMode(node.stackMode) && node.stackMode !== now.stackMode
   // A cell that contains only one text is treated like a text in the row itself.
   const before = { parent: node, turned: isTurned || (isInTurnedRow && tree.children.length === 1) }
   const share = now.stackMode === 'HORIZONTAL' && now.stackWrap !== 'WRAP' ? shareOf(tree, now, inner) : inner
@@ -275,7 +280,7 @@ function hasOwnPadding({ node, children }: LayerTree): boolean {
 const isButton = ({ node, children }: LayerTree) => {
   const icons = children.filter((each) => !isText(each.node.type))
   return (
-    hugs(node as SizingNode, 'x') &&
+    hugsContent(node as SizingNode, 'x') &&
     children.length - icons.length === 1 &&
     icons.every(({ node: { size } }) => Math.max(size?.x ?? 0, size?.y ?? 0) <= MAX_ICON_SIZE)
   )
@@ -287,7 +292,8 @@ const isButton = ({ node, children }: LayerTree) => {
  */
 function keepAlignment(parent: Fields, node: NodeRecord, now: Fields): Fields {
   const side = parent.stackMode === 'VERTICAL' ? parent.stackCounterAlignItems : undefined
-  if ((side !== 'CENTER' && side !== 'MAX') || !hasLayout(node) || !hugs(node as SizingNode, 'x')) return {}
+  if ((side !== 'CENTER' && side !== 'MAX') || !hasLayout(node) || !hugsContent(node as SizingNode, 'x'))
+    return {}
   const isRow = (now.stackMode ?? node.stackMode) === 'HORIZONTAL'
   return isRow ? { stackPrimaryAlignItems: side } : { stackCounterAlignItems: side }
 }
@@ -382,7 +388,7 @@ function planChild(
   const isColumn = parent.stackMode === 'VERTICAL'
   // Layers only fill the width of a column that has a width of its own. Buttons and badges never do.
   const isSmall = plan.grounds.has(node.guid) && h <= MAX_BUTTON_HEIGHT
-  const fills = w > innerWidth || (isColumn && !hugs(parent as SizingNode, 'x') && !isSmall)
+  const fills = w > innerWidth || (isColumn && !hugsContent(parent as SizingNode, 'x') && !isSmall)
   const fields: Fields = {}
   // This field makes a layer fill a row's width, but in a column it would fill the height.
   if (before.parent.stackMode !== parent.stackMode && node.stackChildPrimaryGrow)

@@ -1,6 +1,6 @@
 import { memo, type RefObject, useMemo, useRef, useState } from 'react'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
-import { managerName } from '../../../../../shared/agents/manager.ts'
+import { managerNameOf } from '../../../../../shared/agents/manager.ts'
 import { tp } from '../../../../../shared/i18n/index.ts'
 import { useLocale } from '../../../../boot/locale.ts'
 import { Icon, IconButton, Spinner, useT } from '../../../../design/index.ts'
@@ -59,7 +59,7 @@ const SummaryView = memo(function Dock({ tasks, progress, reveal }: SummaryViewP
   const key = `${progress.messageId}:${live}`
   const [toggled, setToggled] = useState<{ key: string; open: boolean } | null>(null)
   const isOpen = toggled?.key === key ? toggled.open : live
-  const name = manager ? managerName(agents.managerSettings()) : label || 'Agent'
+  const name = manager ? managerNameOf(agents.managerSettings()) : label || 'Agent'
   const providerId = progress.providerId ?? providers.find((one) => one.label === label)?.id
   const agentOf = ({ taskId, providerId: id }: ProgressRow) => {
     const task = tasks?.find((one) => one.id === taskId)

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { StudioTask } from '../../../../../shared/agents/chats.ts'
-import { managerName } from '../../../../../shared/agents/manager.ts'
+import { managerNameOf } from '../../../../../shared/agents/manager.ts'
 import { Button, Icon, Spinner, TextArea, unlessDouble, useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { Changes } from '../chat/Changes.tsx'
@@ -56,7 +56,7 @@ export function TaskCard({ task }: { task: StudioTask }) {
         )}
         <span>
           <strong>{title}</strong>
-          <small>{routeText(task, providers, images, managerName(agents.managerSettings()))}</small>
+          <small>{routeText(task, providers, images, managerNameOf(agents.managerSettings()))}</small>
           <small>{taskStep(task, waits)}</small>
         </span>
         <Icon name="16.chevron.right" />

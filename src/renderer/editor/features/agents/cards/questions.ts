@@ -1,5 +1,5 @@
 import type { AgentChat, AnswerMessage } from '../../../../../shared/agents/chats.ts'
-import { managerName } from '../../../../../shared/agents/manager.ts'
+import { managerNameOf } from '../../../../../shared/agents/manager.ts'
 import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import { placeText } from '../../../../settings/agents/access/capabilities.ts'
@@ -60,7 +60,7 @@ export function whoAsks(
   const answer = chat.messages.find(
     (message): message is AnswerMessage => message.role === 'assistant' && message.turnId === turnId,
   )
-  if (answer?.manager) return { name: managerName(agents.managerSettings()), manager: true }
+  if (answer?.manager) return { name: managerNameOf(agents.managerSettings()), manager: true }
   const id = answer?.providerId ?? providers.find(({ label }) => label === answer?.provider)?.id
   return { name: answer?.provider || t('Agent'), ...(id && { providerId: id }) }
 }

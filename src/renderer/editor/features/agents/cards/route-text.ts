@@ -1,5 +1,5 @@
 import type { StudioTask } from '../../../../../shared/agents/chats.ts'
-import { memberName } from '../../../../../shared/agents/member-words.ts'
+import { translatedMemberName } from '../../../../../shared/agents/member-words.ts'
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import type { ImageRouteEntry } from '../../../../../shared/ai/images.ts'
 import { shortModelName } from '../../../../../shared/ai/model-menu.ts'
@@ -23,7 +23,7 @@ export function routeText(
   }
   const provider = providers.find(({ id }) => id === providerId)
   const named = model && shortModelName(provider?.modelLabels?.[model] ?? model)
-  return [member && memberName({ name: member }), provider?.label ?? providerId, named]
+  return [member && translatedMemberName({ name: member }), provider?.label ?? providerId, named]
     .filter(Boolean)
     .join(' · ')
 }

@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import type { AnswerMessage, UserMessage as Question } from '../../../../../shared/agents/chats.ts'
-import { managerName } from '../../../../../shared/agents/manager.ts'
+import { managerNameOf } from '../../../../../shared/agents/manager.ts'
 import { useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { ManagerCard } from '../cards/ManagerCard.tsx'
@@ -50,7 +50,7 @@ export const AgentMessage = memo(function AgentMessage({ answer }: { answer: Ans
       {(manager || provider) && (
         <header>
           <AgentMark providerId={providerId} manager={manager} />
-          <span>{manager ? managerName(agents.managerSettings()) : provider}</span>
+          <span>{manager ? managerNameOf(agents.managerSettings()) : provider}</span>
         </header>
       )}
       {segments.map((segment) =>

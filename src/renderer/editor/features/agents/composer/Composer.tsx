@@ -12,7 +12,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import { memberRole } from '../../../../../shared/agents/member-words.ts'
+import { translatedMemberRole } from '../../../../../shared/agents/member-words.ts'
 import { cx, Icon, pickKey, Spinner, tooltipProps, unlessDouble, useT } from '../../../../design/index.ts'
 import { useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
@@ -106,7 +106,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     : mention
       ? matching(team(), mention.query, (member) => member.id).map((member) => ({
           name: member.id,
-          about: memberRole(member),
+          about: translatedMemberRole(member),
           take: () => write(withName(text, mention, '@', member.id)),
         }))
       : []

@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react'
-import { managerName } from '../../../../../shared/agents/manager.ts'
+import { managerNameOf } from '../../../../../shared/agents/manager.ts'
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
-import { pickModel } from '../../../../../shared/ai/model-menu.ts'
+import { modelToStore } from '../../../../../shared/ai/model-menu.ts'
 import { Select, type SelectOption, type SelectProps, useT } from '../../../../design/index.ts'
 import { type AgentsService, agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
@@ -42,7 +42,7 @@ export function modelEntries(agents: AgentsService): SelectOption[] {
     return { ...entry, mark, image: modelButtonContent(mark, entry.label) }
   })
   if (!agents.studio.provider) return entries
-  const label = managerName(agents.managerSettings())
+  const label = managerNameOf(agents.managerSettings())
   const mark = <AgentMark manager />
   return [{ value: MANAGER_VALUE, label, mark, image: modelButtonContent(mark, label) }, '-', ...entries]
 }
@@ -76,7 +76,7 @@ export function ModelPicker({
     const picked = providers.find(({ id }) => id === providerId)
     if (!picked) return
     if (managing) void settings.setManager({ enabled: false })
-    const { model, effort: kept } = pickModel(picked, key, effort?.id, resolved)
+    const { model, effort: kept } = modelToStore(picked, key, effort?.id, resolved)
     agents.choose(providerId, model || undefined, picked.efforts?.length ? kept : undefined)
   }
   return (

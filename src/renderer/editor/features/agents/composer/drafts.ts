@@ -1,6 +1,6 @@
-import type { AttachAnswer, ChatAttachment } from '../../../../../shared/agents/files.ts'
+import type { AttachResult, ChatAttachment } from '../../../../../shared/agents/files.ts'
 import { MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
-import { failureText } from '../../../../../shared/store/reasons.ts'
+import { errorMessageForUsers } from '../../../../../shared/store/reasons.ts'
 import { keep, keptRecord } from '../../../../kept.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
@@ -63,7 +63,7 @@ export class Drafts {
   }
 
   /** Attaches files to a draft as soon as they have been read. */
-  async add(chat: string, job: Promise<AttachAnswer>): Promise<void> {
+  async add(chat: string, job: Promise<AttachResult>): Promise<void> {
     const count = (by: number) => this.change(chat, { adding: this.of(chat).adding + by })
     count(1)
     try {
@@ -71,7 +71,7 @@ export class Drafts {
       const files = [...this.of(chat).files, ...attachments].slice(0, MAX_ATTACHMENTS)
       this.change(chat, { files, problems: errors })
     } catch (error) {
-      this.change(chat, { problems: [failureText(error) ?? String(error)] })
+      this.change(chat, { problems: [errorMessageForUsers(error) ?? String(error)] })
     }
     count(-1)
   }

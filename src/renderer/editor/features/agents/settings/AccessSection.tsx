@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { AccessLogEntry, AccessView, ReachPolicy } from '../../../../../shared/agents/reach/access.ts'
+import type { AccessLogEntry, AccessState, ReachPolicy } from '../../../../../shared/agents/reach/access.ts'
 import { intlLocale } from '../../../../../shared/i18n/index.ts'
 import { Badge, Button, Select, Spinner, useT } from '../../../../design/index.ts'
 import { attempt } from '../../../../reads.ts'
@@ -46,7 +46,7 @@ function CapabilityRow({
   label,
   icon,
   about,
-}: { view: AccessView } & (typeof CAPABILITIES)[number]) {
+}: { view: AccessState } & (typeof CAPABILITIES)[number]) {
   const t = useT()
   const agents = useAgents()
   const isForced = view.forcedOff.includes(id)

@@ -1,4 +1,4 @@
-import { EMPTY_TEAM, teamOf } from '../../../../../shared/agents/team-changes.ts'
+import { EMPTY_TEAM, listTeamMembers } from '../../../../../shared/agents/team-changes.ts'
 import { type AgentSettingsService, keptModel, type SetupApi } from '../../../../settings/agents/service.ts'
 import { type AgentsState, settingsParentOf } from '../../../agents/chats/state.ts'
 import { agentsOf } from '../../../agents/index.ts'
@@ -41,7 +41,7 @@ export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsServ
     keepModel: (providerId, model) => change({}, { models: { [providerId]: model } }),
     managerSettings: agents.managerSettings,
     setManager: (patch) => change({ manager: { ...agents.managerSettings(), ...patch } }, { manager: patch }),
-    team: () => teamOf(state.get().settings.team),
+    team: () => listTeamMembers(state.get().settings.team),
     async changeTeam(to) {
       const stored = (await api?.settings()) ?? state.get().settings
       const team = to(stored.team ?? EMPTY_TEAM)

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { readableError } from '../../../../../shared/ai/errors.ts'
+import { toReadableError } from '../../../../../shared/ai/errors.ts'
 import { Icon, Spinner, tooltipProps } from '../../../../design/index.ts'
 import { stepDetail, toolActiveLabel, toolLabel } from './labels.ts'
 import type { ToolPart } from './segments.ts'
@@ -18,7 +18,7 @@ export function ToolRow({ step }: { step: ToolPart }) {
           <span>{toolLabel(name)}</span>
           <Icon name={isOpen ? '16.chevron.down' : '16.chevron.right'} />
         </button>
-        {isOpen && <pre className="agent-step-error">{readableError(summary)}</pre>}
+        {isOpen && <pre className="agent-step-error">{toReadableError(summary)}</pre>}
       </div>
     )
   const detail = state === 'running' ? '' : stepDetail(name, summary)

@@ -1,11 +1,11 @@
 import { isObject } from '../../../../../shared/json.ts'
-import { clip, wholeEnd } from '../../../../../shared/text/clip.ts'
+import { truncateText, withoutHalfSurrogate } from '../../../../../shared/text/clip.ts'
 import { AnswerError } from '../failures.ts'
 
 export const MAX_LAYER_NAME = 60
 
 export const cleanName = (name: string): string =>
-  clip(name.replace(/\s+/g, ' ').trim(), MAX_LAYER_NAME).trim()
+  truncateText(name.replace(/\s+/g, ' ').trim(), MAX_LAYER_NAME).trim()
 const cleanText = (characters: string) => characters.replace(/\r\n?/g, '\n')
 
 // ---------------------------------------------------------------- reading complete answers
@@ -107,7 +107,7 @@ export function readTextsSoFar(raw: string, ids: readonly string[]): Map<string,
       const text = parseStringOrNull(`"${raw.slice(from, raw.length - dropped)}"`)
       if (text === null) continue
       // drop a character of which only the first half has arrived, and a "\r" whose "\n" may still follow
-      const begun = cleanText(wholeEnd(text).replace(/\r$/, ''))
+      const begun = cleanText(withoutHalfSurrogate(text).replace(/\r$/, ''))
       // a layer keeps its old text until the first character of the new one has arrived
       if (begun) texts.set(id, begun)
       break

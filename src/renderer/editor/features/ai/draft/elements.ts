@@ -1,4 +1,4 @@
-import { clip } from '../../../../../shared/text/clip.ts'
+import { truncateText } from '../../../../../shared/text/clip.ts'
 import type { FontRole } from './kits.ts'
 import type { DraftLook } from './look.ts'
 import type { BlockProps } from './plan.ts'
@@ -29,7 +29,7 @@ const MAX_NAME_LENGTH = 60
 export const sizeOf = (L: DraftLook, role: TextRole): number => FONT_SIZES[L.web ? 'web' : 'app'][role]
 /** Returns the width of a section's content, without its padding. */
 export const innerWidth = (L: DraftLook): number => L.width - 2 * SECTION_PADDING[L.web ? 'web' : 'app'][1]
-export const named = (words: string): string => clip(words, MAX_NAME_LENGTH)
+export const named = (words: string): string => truncateText(words, MAX_NAME_LENGTH)
 
 export interface TextOptions {
   name?: string
@@ -49,7 +49,7 @@ export function text(
   const isLarge = LARGE_ROLES.includes(role)
   return {
     type: 'TEXT',
-    name: name ?? (clip(characters, 40) || 'Text'),
+    name: name ?? (truncateText(characters, 40) || 'Text'),
     characters,
     fontFamily: family,
     fontStyle: style,

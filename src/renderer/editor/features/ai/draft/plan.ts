@@ -1,5 +1,5 @@
 import { isObject } from '../../../../../shared/json.ts'
-import { clip } from '../../../../../shared/text/clip.ts'
+import { truncateText } from '../../../../../shared/text/clip.ts'
 import { MAX_LAYER_NAME } from '../asking/answers.ts'
 import { type PromptPair, system } from '../asking/prompts.ts'
 import { AnswerError } from '../failures.ts'
@@ -115,6 +115,6 @@ export function readDraft(json: unknown, blockIds: readonly string[]): DraftPlan
     return isText(block) && blockIds.includes(block) ? [{ block, props: readProps(props) }] : []
   })
   if (kept.length === 0) throw new AnswerError('The plan has no blocks this library has.')
-  const called = isText(name) ? clip(name.trim(), MAX_LAYER_NAME) : ''
+  const called = isText(name) ? truncateText(name.trim(), MAX_LAYER_NAME) : ''
   return { name: called || 'First Draft', platform, blocks: kept.slice(0, MAX_BLOCKS) }
 }

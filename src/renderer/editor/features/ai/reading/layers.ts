@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { toolType } from '../../../../../shared/agents/schema/layers/types.ts'
+import { layerTypeForAgents } from '../../../../../shared/agents/schema/layers/types.ts'
 import { isComponentSet, isInstance } from '../../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
@@ -125,7 +125,7 @@ export function readLayers({ engine }: Editor, refs: readonly string[]): LayerIn
     const runFonts = textData?.styleOverrideTable?.flatMap(({ fontName }) => fontOf(fontName) ?? []) ?? []
     return {
       id: node.guid,
-      type: toolType(node),
+      type: layerTypeForAgents(node),
       name: node.name ?? '',
       hidden: node.visible === false,
       transparent: node.opacity === 0,

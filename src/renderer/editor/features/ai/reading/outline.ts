@@ -1,4 +1,4 @@
-import { clip } from '../../../../../shared/text/clip.ts'
+import { truncateText } from '../../../../../shared/text/clip.ts'
 import type { LayerInfo } from './layers.ts'
 
 /** The properties of a layer that are sent to a model. */
@@ -29,7 +29,7 @@ export function formatOutline(nodes: readonly OutlineNode[], depth = 0): string 
     const parts = [
       ...[`${'  '.repeat(level)}${id}`, type, JSON.stringify(name)],
       `${Math.round(width)}×${Math.round(height)}`,
-      ...(text === undefined ? [] : [`text=${JSON.stringify(clip(text, OUTLINE_MAX_TEXT))}`]),
+      ...(text === undefined ? [] : [`text=${JSON.stringify(truncateText(text, OUTLINE_MAX_TEXT))}`]),
       ...(mark ? [`[${mark}]`] : []),
     ]
     lines.push(parts.join(' '))

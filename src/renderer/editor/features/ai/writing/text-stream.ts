@@ -1,6 +1,6 @@
 import type { WrittenFields } from '../../../../../../engine/index.ts'
 import type { TextData } from '../../../../../shared/schema/index.ts'
-import { renewText, replaceText } from '../../../../../shared/text/text-data.ts'
+import { replaceTextRange, replaceWholeText } from '../../../../../shared/text/text-data.ts'
 import { EngineBusy } from '../../../agents/turns/turns.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from '../reading/layers.ts'
@@ -24,7 +24,7 @@ export interface TextTarget {
 export type WriteStep = (write: () => void, aside?: boolean) => void
 
 const replaceCharacters = (old: TextData, characters: string, range?: TextTarget['range']): TextData =>
-  range ? replaceText(old, range[0], range[1], characters) : renewText(old, characters)
+  range ? replaceTextRange(old, range[0], range[1], characters) : replaceWholeText(old, characters)
 
 /** Writes texts to their layers while the model's answer is still arriving. */
 export class TextStream {

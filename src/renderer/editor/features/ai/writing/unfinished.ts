@@ -1,5 +1,5 @@
 import type { NodeRecord, WrittenFields } from '../../../../../../engine/index.ts'
-import { isInner } from '../../../../../shared/document/kinds.ts'
+import { isIdInsideInstance } from '../../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import type { TextData } from '../../../../../shared/schema/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
@@ -50,7 +50,7 @@ export const originalText = (ed: WithEngine, id: string, was: TextData, follows:
 export function putBackText(ed: WithEngine, id: string, { was, follows, binding }: OriginalText) {
   const { engine } = ed
   const entries = binding && [...bindingsOf(ed, id).filter((each) => !isTextBinding(each)), binding]
-  if (isInner(id)) {
+  if (isIdInsideInstance(id)) {
     engine.setProps([id], {
       textData: null,
       ...(follows && { name: null }),

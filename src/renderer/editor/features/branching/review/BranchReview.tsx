@@ -3,7 +3,7 @@ import { t as say } from '../../../../../shared/i18n/index.ts'
 import type { MergeSide } from '../../../../../shared/merge/index.ts'
 import {
   type BranchRecord,
-  failureText,
+  errorMessageForUsers,
   type MergePreview,
   type Picks,
   type ReviewVerdict,
@@ -43,7 +43,7 @@ const MAX_MERGE_ATTEMPTS = 8
 const isStale = (error: unknown) => (error as { code?: string }).code === 'stale'
 
 const showFailure = (text: string, error: unknown) =>
-  showToast({ kind: 'error', message: say(text, { error: failureText(error) ?? '' }) })
+  showToast({ kind: 'error', message: say(text, { error: errorMessageForUsers(error) ?? '' }) })
 
 /** Returns why reviewers can no longer submit a review of this branch, or null while they can. */
 function whyReviewIsOver({ status, review }: BranchRecord): string | null {

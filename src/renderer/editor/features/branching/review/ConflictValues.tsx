@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import type { Engine } from '../../../../../../engine/index.ts'
-import { valueText } from '../../../../../shared/dev/changes/values.ts'
+import { formatPropertyValue } from '../../../../../shared/dev/changes/values.ts'
 import type { MergeChunk } from '../../../../../shared/merge/index.ts'
 import type { VariableData } from '../../../../../shared/schema/index.ts'
 import type { MergePreview, PreviewConflict } from '../../../../../shared/store/index.ts'
-import { formatLiteral } from '../../../../../shared/variables/format.ts'
-import { fromData, isVarType } from '../../../../../shared/variables/values.ts'
+import { formatVariableValue } from '../../../../../shared/variables/format.ts'
+import { isVarType, parseVariableData } from '../../../../../shared/variables/values.ts'
 import { Spinner, useT } from '../../../../design/index.ts'
 import { fieldName } from './changes.ts'
 import type { SideDocs } from './sides.ts'
@@ -84,9 +84,9 @@ export function sideText(
 ): string {
   const data =
     field === VARIABLE_VALUES_FIELD ? (stored as { variableData?: VariableData } | null)?.variableData : null
-  const value = fromData(data)
-  if (!value) return valueText(field ?? '', stored)
+  const value = parseVariableData(data)
+  if (!value) return formatPropertyValue(field ?? '', stored)
   if (value.kind === 'alias') return findNameOf(engines, value.id) ?? value.id
   const type = data!.resolvedDataType
-  return isVarType(type) ? formatLiteral(type, value.value) : valueText('', value.value)
+  return isVarType(type) ? formatVariableValue(type, value.value) : formatPropertyValue('', value.value)
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { t as say, tp } from '../../../../../shared/i18n/index.ts'
 import { searchKey } from '../../../../../shared/store/browse.ts'
-import { type BranchRecord, failureText } from '../../../../../shared/store/index.ts'
+import { type BranchRecord, errorMessageForUsers } from '../../../../../shared/store/index.ts'
 import { useAccount } from '../../../../account/use-account.ts'
 import {
   Avatar,
@@ -67,7 +67,7 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
       forget()
       onSent(await branches.get(record.branchFileKey))
     } catch (error) {
-      const reason = { error: failureText(error) ?? '' }
+      const reason = { error: errorMessageForUsers(error) ?? '' }
       showToast({ kind: 'error', message: say('Couldn’t request the review: {error}', reason) })
     } finally {
       setBusy(false)

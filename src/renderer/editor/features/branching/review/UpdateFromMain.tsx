@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { t as say } from '../../../../../shared/i18n/index.ts'
 import type { MergeSide } from '../../../../../shared/merge/index.ts'
-import { failureText, type Picks } from '../../../../../shared/store/index.ts'
+import { errorMessageForUsers, type Picks } from '../../../../../shared/store/index.ts'
 import { Button, Dialog, showToast, useT } from '../../../../design/index.ts'
 import type { Branching } from '../state.ts'
 import { isDecided } from './Conflicts.tsx'
@@ -38,7 +38,7 @@ export function UpdateFromMain({ branching, branchFileKey }: UpdateFromMainProps
         showToast({ message: say('The files changed. Review the changes again.') })
         await load()
       } else {
-        const reason = { error: failureText(error) ?? '' }
+        const reason = { error: errorMessageForUsers(error) ?? '' }
         showToast({ kind: 'error', message: say('Couldn’t update the branch: {error}', reason) })
       }
     } finally {

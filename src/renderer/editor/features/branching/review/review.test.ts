@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { steppedTimeAgo } from '../../../../../shared/i18n/times.ts'
 import type { MergeChunk } from '../../../../../shared/merge/index.ts'
-import { smallDocument } from '../../../../../shared/merge/testing.ts'
+import { createSmallDocument } from '../../../../../shared/merge/testing.ts'
 import { encodeMessage } from '../../../../../shared/schema/index.ts'
 import type { MergePreview } from '../../../../../shared/store/index.ts'
 import { detailLines, groupChunks, isAsSeen } from './changes.ts'
@@ -13,7 +13,7 @@ function docs() {
   let opened = 0
   const openSide = async () => {
     opened++
-    return { snapshot: encodeMessage(smallDocument().toMessage()) } as never
+    return { snapshot: encodeMessage(createSmallDocument().toMessage()) } as never
   }
   return { docs: new SideDocs({ openSide }, async () => null), opened: () => opened }
 }

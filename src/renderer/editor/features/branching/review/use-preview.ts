@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { MergeDirection } from '../../../../../shared/merge/index.ts'
-import { failureText, type MergePreview, type Picks } from '../../../../../shared/store/index.ts'
+import { errorMessageForUsers, type MergePreview, type Picks } from '../../../../../shared/store/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { Branching } from '../state.ts'
 import { SideDocs } from './sides.ts'
@@ -34,7 +34,7 @@ export function usePreview(branching: Branching, branchFileKey: string, directio
           before !== null && found.chunks[before] ? before : (found.chunks[0]?.index ?? null),
         )
       } catch (failure) {
-        if (own === loads.current) setError(failureText(failure) ?? '')
+        if (own === loads.current) setError(errorMessageForUsers(failure) ?? '')
       }
     },
     [ed, branches, branchFileKey, direction],

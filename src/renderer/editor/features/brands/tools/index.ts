@@ -1,6 +1,11 @@
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
-import { missingFor } from '../../../../../shared/brands/missing.ts'
-import { type Brand, type BrandImage, type Product, ROLES } from '../../../../../shared/brands/records.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { findMissingItems } from '../../../../../shared/brands/missing.ts'
+import {
+  type Brand,
+  type BrandImage,
+  IMAGE_ROLES,
+  type Product,
+} from '../../../../../shared/brands/records.ts'
 import type { BrandInput, ProductInput } from '../../../../../shared/store/index.ts'
 import { brandsRepo } from '../../../../brands/repo.ts'
 import { type AgentRuns, refuse } from '../../../agents/calls/env.ts'
@@ -55,7 +60,7 @@ async function findInLibrary(args: Args): Promise<ToolResult> {
   const repo = brandsRepo()
   const [{ brands, products }, all] = await Promise.all([repo.find(requiredText(args, 'query')), repo.list()])
   const named = ({ id, name }: { id: string; name: string }) => ({ id, name })
-  return textResult({
+  return createTextResult({
     brands: brands.map((brand) => ({ ...named(brand), products: brand.products.map(named) })),
     products: products.map((product) => ({
       ...named(product),
@@ -67,13 +72,15 @@ async function findInLibrary(args: Args): Promise<ToolResult> {
 
 async function getBrand(args: Args): Promise<ToolResult> {
   const brand = await brandsRepo().get(requiredText(args, 'brandId'))
-  return textResult(brandView(brand ?? refuse("That brand isn't in the library")))
+  return createTextResult(brandView(brand ?? refuse("That brand isn't in the library")))
 }
 
 async function listMissingFields(args: Args): Promise<ToolResult> {
   const brand = await brandsRepo().get(requiredText(args, 'brandId'))
   const wanted: readonly unknown[] = Array.isArray(args.productIds) ? args.productIds : []
-  return textResult(missingFor(brand, brand?.products.filter(({ id }) => wanted.includes(id)) ?? []))
+  return createTextResult(
+    findMissingItems(brand, brand?.products.filter(({ id }) => wanted.includes(id)) ?? []),
+  )
 }
 
 async function saveBrand(args: Args): Promise<ToolResult> {
@@ -85,7 +92,9 @@ async function saveBrand(args: Args): Promise<ToolResult> {
     formats: Array.isArray,
     libraryFileKey: isTextOrNull,
   })
-  return textResult(brandView(await brandsRepo().saveBrand({ ...input, name: requiredText(args, 'name') })))
+  return createTextResult(
+    brandView(await brandsRepo().saveBrand({ ...input, name: requiredText(args, 'name') })),
+  )
 }
 
 async function saveProduct(args: Args): Promise<ToolResult> {
@@ -98,12 +107,13 @@ async function saveProduct(args: Args): Promise<ToolResult> {
     labelsConfirmed: isFlag,
     notes: isText,
   })
-  return textResult(productView(await brandsRepo().saveProduct({ ...input, brandId, name })))
+  return createTextResult(productView(await brandsRepo().saveProduct({ ...input, brandId, name })))
 }
 
 async function addImage(args: Args): Promise<ToolResult> {
   const brandId = requiredText(args, 'brandId')
-  const role = ROLES.find((each) => each === args.role) ?? refuse(`role is one of ${ROLES.join(', ')}`)
+  const role =
+    IMAGE_ROLES.find((each) => each === args.role) ?? refuse(`role is one of ${IMAGE_ROLES.join(', ')}`)
   const { data, path, productId, name } = args
   if (typeof data !== 'string' || !data)
     return refuse(
@@ -116,7 +126,7 @@ async function addImage(args: Args): Promise<ToolResult> {
     name: typeof name === 'string' ? name : '',
     data: data.replace(/^data:[^,]{0,200};base64,/i, ''),
   })
-  return textResult(imageView(image))
+  return createTextResult(imageView(image))
 }
 
 async function getImage(args: Args): Promise<ToolResult> {
@@ -137,6 +147,6 @@ export const tools: AgentRuns = {
   library_save_product: (_env, args) => saveProduct(args),
   library_add_image: (_env, args) => addImage(args),
   library_read_labels: async (_env, args) =>
-    textResult(await readLabels(requiredText(args, 'brandId'), requiredText(args, 'productId'))),
+    createTextResult(await readLabels(requiredText(args, 'brandId'), requiredText(args, 'productId'))),
   library_image: (_env, args) => getImage(args),
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { errorResult, resultText } from '../../../../../shared/agents/tool-call.ts'
+import { createErrorResult, textOfResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import type { ToolEnv } from '../../../agents/calls/env.ts'
 import { labelsPrompt, readLabelAnswer, withReadLabels } from './labels.ts'
@@ -49,8 +49,8 @@ vi.mock('../../../../brands/repo.ts', async (original) => ({
 
 async function say(name: string, args: object = {}) {
   const { tools } = await import('./index.ts')
-  const result = await Promise.resolve(tools[name]!({} as ToolEnv, { ...args })).catch(errorResult)
-  return resultText(result)
+  const result = await Promise.resolve(tools[name]!({} as ToolEnv, { ...args })).catch(createErrorResult)
+  return textOfResult(result)
 }
 
 test.each([

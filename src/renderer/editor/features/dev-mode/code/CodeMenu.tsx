@@ -2,16 +2,16 @@ import { useEffect, useRef, useState } from 'react'
 import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
 import {
   type CodeMenuEntry,
-  codeMenu,
+  codeLanguageMenu,
   codeMenuChoice,
-  cssScaleOf,
   LANGUAGE_NAME,
   NATIVE_SCALES,
-  nativeScaleOf,
+  nearestNativeScale,
+  normalizeCssScale,
   type PluginLanguage,
   scaleDescription,
 } from '../../../../../shared/dev/panel/code.ts'
-import { UNITS, type UnitSettings } from '../../../../../shared/dev/units.ts'
+import { UNITS_OF_LANGUAGE, type UnitSettings } from '../../../../../shared/dev/units.ts'
 import {
   Button,
   Checkbox,
@@ -67,7 +67,7 @@ export function CodeMenu(settings: CodeSettings) {
         className="dev-language"
         label={t('Code language: {codeLanguage}', { codeLanguage: name })}
         align="end"
-        entries={() => codeMenu(settings).map(inWords)}
+        entries={() => codeLanguageMenu(settings).map(inWords)}
         onSelect={choose}
       >
         {name}
@@ -87,7 +87,7 @@ export function CodeMenu(settings: CodeSettings) {
 }
 
 const SEND_DELAY_MS = 250
-const LANGUAGES = (Object.keys(UNITS) as CodeLanguage[]).map((value) => ({
+const LANGUAGES = (Object.keys(UNITS_OF_LANGUAGE) as CodeLanguage[]).map((value) => ({
   value,
   label: LANGUAGE_NAME[value],
 }))
@@ -134,12 +134,12 @@ function UnitScaleDialog({ language: first, units, onUnits, onClose }: UnitScale
             min={0.1}
             max={1000}
             precision={2}
-            onChange={(value) => scale(cssScaleOf(value))}
+            onChange={(value) => scale(normalizeCssScale(value))}
           />
         ) : (
           <Select
             label={t('Scale factor')}
-            value={nativeScaleOf(draft.scale[language])}
+            value={nearestNativeScale(draft.scale[language])}
             options={NATIVE_SCALES}
             onChange={scale}
           />

@@ -1,7 +1,12 @@
 import { useEffect, useState } from 'react'
-import { sectionsText, sectionText } from '../../../../../shared/dev/code.ts'
+import { formatSection, sectionsText } from '../../../../../shared/dev/code.ts'
 import type { CodeLine, CodeSection } from '../../../../../shared/dev/inspection.ts'
-import { hintText, SECTION_NAMES, shownCode, shownLines } from '../../../../../shared/dev/panel/code.ts'
+import {
+  hintText,
+  SECTION_NAMES,
+  splitDeclaration,
+  visibleLines,
+} from '../../../../../shared/dev/panel/code.ts'
 import { Button, copyText, Icon, IconButton, tooltipProps, useT } from '../../../../design/index.ts'
 import './code.css'
 
@@ -41,7 +46,7 @@ export function CodeSections({ layer, sections }: { layer: string; sections: rea
           section={section}
           shift={shift}
           onPoint={setPointed}
-          onCopy={(all) => void copyText(all ? sectionsText(sections) : sectionText(section))}
+          onCopy={(all) => void copyText(all ? sectionsText(sections) : formatSection(section))}
         />
       ))}
     </div>
@@ -61,7 +66,7 @@ function Section({ layer, section, shift, onPoint, onCopy }: SectionProps) {
   const [unfolded, unfold] = useState<string | null>(null)
   const { name, language } = section
   const title = SECTION_NAMES.has(name) ? t(name) : name
-  const { lines, hidden } = shownLines(section, unfolded === layer)
+  const { lines, hidden } = visibleLines(section, unfolded === layer)
   return (
     <section aria-label={title}>
       <header>
@@ -92,7 +97,7 @@ function Section({ layer, section, shift, onPoint, onCopy }: SectionProps) {
 function Line({ line, language }: { line: CodeLine; language: CodeSection['language'] }) {
   const t = useT()
   const { code, indent, hint } = line
-  const { property, value, end } = shownCode(code, language)
+  const { property, value, end } = splitDeclaration(code, language)
   const about = hint && hintText(hint.id)
   return (
     <li>

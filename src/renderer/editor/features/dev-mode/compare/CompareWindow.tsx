@@ -1,12 +1,12 @@
 import { type CSSProperties, useEffect, useMemo, useState } from 'react'
 import type { ComponentPropertyInfo } from '../../../../../../engine/index.ts'
-import { typeLabel } from '../../../../../shared/dev/box.ts'
-import { codeDiff, comparedText } from '../../../../../shared/dev/changes/code.ts'
-import { diffDesign, type LayerChange, type SideReader } from '../../../../../shared/dev/changes/design.ts'
-import { valueText } from '../../../../../shared/dev/changes/values.ts'
-import { cssText } from '../../../../../shared/dev/code.ts'
-import { changedHint } from '../../../../../shared/dev/review/ready.ts'
-import { devStatusFor } from '../../../../../shared/dev/statuses.ts'
+import { layerTypeLabel } from '../../../../../shared/dev/box.ts'
+import { codeDiff, formatComparedLines } from '../../../../../shared/dev/changes/code.ts'
+import { diffDesign, type LayerChange, type VersionReader } from '../../../../../shared/dev/changes/design.ts'
+import { formatPropertyValue } from '../../../../../shared/dev/changes/values.ts'
+import { layerCss } from '../../../../../shared/dev/code.ts'
+import { comparisonHint } from '../../../../../shared/dev/review/ready.ts'
+import { devStatusForOwnerStatus } from '../../../../../shared/dev/statuses.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import {
   Badge,
@@ -57,14 +57,14 @@ async function compareWithMarkedVersion(
   return { before, after, changes }
 }
 
-function createSideReader({ engine }: Side): SideReader {
+function createSideReader({ engine }: Side): VersionReader {
   const componentName = (id: string) => {
     const name = engine.componentInfo(id)?.main?.name ?? engine.readNode(id, { fields: ['name'] })?.name
     return name ? assetLabel(name) : null
   }
   const textOf = ({ type, value, defaultValue }: ComponentPropertyInfo) => {
     const plain = value ?? defaultValue ?? ''
-    if (typeof plain === 'boolean') return valueText('', plain)
+    if (typeof plain === 'boolean') return formatPropertyValue('', plain)
     return (type === 'INSTANCE_SWAP' && componentName(String(plain))) || String(plain)
   }
   return {
@@ -145,7 +145,7 @@ function CompareDialog({ design }: { design: string }) {
                 style={{ '--depth': depth } as CSSProperties}
                 onClick={() => choose(i)}
               >
-                <span>{name || t(typeLabel({ type: type as 'FRAME' }))}</span>
+                <span>{name || t(layerTypeLabel({ type: type as 'FRAME' }))}</span>
                 <small>{tx('layer', kind)}</small>
               </button>
             ))}
@@ -164,11 +164,11 @@ function ReviewBar({ design, onDone }: { design: string; onDone: () => void }) {
   const [reason, setReason] = useState('')
   const [{ workflow, status }] = useState(() => designStatus(ed, design))
   const marks = useUi(() => mayMark(ed))
-  const hint = changedHint(workflow, t)
+  const hint = comparisonHint(workflow, t)
   if (!hint || status !== 'CHANGED') return null
   const done = () => {
     const description = reason.trim()
-    const dev = devStatusFor(workflow)
+    const dev = devStatusForOwnerStatus(workflow)
     markDesigns(ed, [design], dev === 'NONE' ? null : dev, {
       workflow,
       changesDone: true,
@@ -210,13 +210,13 @@ function ChangedLayer({
   const code = useMemo(() => {
     const css = ({ doc }: Side) => {
       const input = doc.inspect(id)
-      return input ? cssText(input, units) : ''
+      return input ? layerCss(input, units) : ''
     }
     return codeDiff(css(before), css(after))
   }, [id, before, after, units])
   const columns = [
-    { title: t('Previous'), side: before, text: comparedText(code.before, '-') },
-    { title: t('Current'), side: after, text: comparedText(code.after, '+') },
+    { title: t('Previous'), side: before, text: formatComparedLines(code.before, '-') },
+    { title: t('Current'), side: after, text: formatComparedLines(code.after, '+') },
   ]
   return (
     <ScrollArea className="dev-changed">

@@ -1,5 +1,5 @@
-import { versionTitle } from '../../../../../shared/dev/review/mark.ts'
-import { devStatusOf, statusIn, statusSince, versionIn } from '../../../../../shared/dev/statuses.ts'
+import { statusVersionTitle } from '../../../../../shared/dev/review/mark.ts'
+import { readDevStatus, statusIn, statusSetAt, statusVersionId } from '../../../../../shared/dev/statuses.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { VersionInfo } from '../../../source/contract.ts'
@@ -38,9 +38,11 @@ function findVersionOfStatus(
  * the design's name or says how many designs got the status together.
  */
 function createTitleCheck(name: string, status: string | null): (title: string) => boolean {
-  const alone = versionTitle([{ name }], status, t)
+  const alone = statusVersionTitle([{ name }], status, t)
   // The titles for 2 and for 3 designs. Comparing them shows where the number is in the translated text.
-  const [some, more] = [2, 3].map((length) => versionTitle(Array(length).fill({ name }), status, t) ?? '')
+  const [some, more] = [2, 3].map(
+    (length) => statusVersionTitle(Array(length).fill({ name }), status, t) ?? '',
+  )
   const parts = some.split('2')
   const isMany = (title: string) =>
     parts.length === 2 &&
@@ -54,11 +56,11 @@ function createTitleCheck(name: string, status: string | null): (title: string) 
 /** Returns the id of the version that shows a design as it was when it got its status, or null if there is none. */
 export async function markedVersion(ed: EditorController, design: string): Promise<string | null> {
   const node = ed.engine.readNode(design, { fields: ['name', 'pluginData', 'sectionStatusInfo'] })
-  const since = node && statusSince(node.pluginData, node.sectionStatusInfo)
+  const since = node && statusSetAt(node.pluginData, node.sectionStatusInfo)
   if (!since || !ed.source.listVersions) return null
   const versions = await ed.source.listVersions()
-  const noted = versionIn(node.pluginData)
+  const noted = statusVersionId(node.pluginData)
   if (versions.some(({ id }) => id === noted)) return noted
-  const status = statusIn(node.pluginData, devStatusOf(node.sectionStatusInfo?.status))
+  const status = statusIn(node.pluginData, readDevStatus(node.sectionStatusInfo?.status))
   return findVersionOfStatus(versions, since, createTitleCheck(node.name ?? '', status))?.id ?? null
 }

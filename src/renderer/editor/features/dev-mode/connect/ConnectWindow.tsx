@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react'
 import { type CodeConnectMapping, languageOfLabel } from '../../../../../shared/dev/connect/mapping.ts'
-import { pascal } from '../../../../../shared/dev/connect/snapshot.ts'
+import { toComponentIdentifier } from '../../../../../shared/dev/connect/snapshot.ts'
 import { searchKey } from '../../../../../shared/store/browse.ts'
-import { failureText } from '../../../../../shared/store/index.ts'
+import { errorMessageForUsers } from '../../../../../shared/store/index.ts'
 import {
   Button,
   Dialog,
@@ -65,12 +65,16 @@ function formValuesOf(draft: Draft, mappings: readonly CodeConnectMapping[], nam
   const stored =
     mappings.find(({ label }) => label === draftLabelOf(draft)) ??
     mappings.find(({ label }) => label === draft.from)
-  const { source, component, instructions = '' } = stored ?? { source: null, component: pascal(name) }
+  const {
+    source,
+    component,
+    instructions = '',
+  } = stored ?? { source: null, component: toComponentIdentifier(name) }
   return { source: source ?? '', component: component ?? '', instructions, ...draft.own }
 }
 
 const showFailure = (error: unknown) =>
-  showToast({ kind: 'error', message: failureText(error as Error) ?? String(error) })
+  showToast({ kind: 'error', message: errorMessageForUsers(error as Error) ?? String(error) })
 
 function ConnectDialog({ focus, access }: { focus: readonly string[]; access: DevModeAccess }) {
   const t = useT()

@@ -1,8 +1,8 @@
 import { useMemo, useState } from 'react'
-import { formatLabel } from '../../../../../shared/export/describe.ts'
+import { exportFormatLabel } from '../../../../../shared/export/describe.ts'
 import { sniffMime } from '../../../../../shared/export/images.ts'
-import { nextExportSetting, withFormat } from '../../../../../shared/export/settings.ts'
-import { STILL_FORMATS, type StillFormat } from '../../../../../shared/export/stills.ts'
+import { nextExportSetting, withExportFormat } from '../../../../../shared/export/settings.ts'
+import { type ExportImageFormat, IMAGE_FORMAT_NAMES } from '../../../../../shared/export/stills.ts'
 import { Icon, IconButton, PanelSection, Select, showToast, useT } from '../../../../design/index.ts'
 import '../../../components/thumbs.css'
 import { useAssetThumbnail } from '../../../components/thumbnails.ts'
@@ -12,7 +12,10 @@ import { type Asset, detectAssets } from '../../../inspect/assets.ts'
 import { useDocument } from '../document.ts'
 
 const THUMBNAIL_SIZE = 48
-const ICON_FORMATS: readonly StillFormat[] = ['SVG', ...STILL_FORMATS.filter((format) => format !== 'SVG')]
+const ICON_FORMATS: readonly ExportImageFormat[] = [
+  'SVG',
+  ...IMAGE_FORMAT_NAMES.filter((format) => format !== 'SVG'),
+]
 
 /** Lists the icons and images in a layer, each with a button that downloads it. */
 export function AssetsSection({ id }: { id: string }) {
@@ -42,7 +45,7 @@ function AssetRow({ asset }: { asset: Asset }) {
         { value: 'SOURCE', label: t('Source image file') },
         { value: 'LAYER', label: t('Layer export') },
       ]
-    : ICON_FORMATS.map((value) => ({ value: value as string, label: formatLabel(value) }))
+    : ICON_FORMATS.map((value) => ({ value: value as string, label: exportFormatLabel(value) }))
 
   const save = async () => {
     if (image && format === 'SOURCE') {
@@ -51,7 +54,10 @@ function AssetRow({ asset }: { asset: Asset }) {
       const kind = sniffMime(bytes)?.split('/')[1] ?? 'png'
       return void (await saveExported(ed, [{ name: `${name}.${kind === 'jpeg' ? 'jpg' : kind}`, bytes }]))
     }
-    const setting = withFormat(nextExportSetting([]), format === 'LAYER' ? 'PNG' : (format as StillFormat))
+    const setting = withExportFormat(
+      nextExportSetting([]),
+      format === 'LAYER' ? 'PNG' : (format as ExportImageFormat),
+    )
     await exportItems(ed, [{ ref: asset.id, name, settings: [setting] }])
   }
   return (

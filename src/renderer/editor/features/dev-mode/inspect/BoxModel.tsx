@@ -1,5 +1,5 @@
-import { num, px } from '../../../../../shared/dev/numbers.ts'
-import { figure, type BoxModel as Model, sizeCopy } from '../../../../../shared/dev/panel/rows.ts'
+import { formatPixels, formatShortNumber } from '../../../../../shared/dev/numbers.ts'
+import { formatBoxNumber, type BoxModel as Model, sizeAsCss } from '../../../../../shared/dev/panel/rows.ts'
 import { useT } from '../../../../design/index.ts'
 import { Copy } from '../copied.tsx'
 
@@ -8,7 +8,7 @@ const CORNERS = ['top-left', 'top-right', 'bottom-right', 'bottom-left'] as cons
 
 /** A number in the diagram, which is copied when the user clicks it. 0 is shown as a dash that can't be copied. */
 function BoxValue({ value, at, tip }: { value: number; at: string; tip: string }) {
-  const { value: shown, copy } = figure(value)
+  const { value: shown, copy } = formatBoxNumber(value)
   return (
     <span data-at={at}>
       {copy === null ? (
@@ -30,8 +30,8 @@ export function BoxModel({ model }: { model: Model }) {
     <div className="dev-box" role="group" aria-label={t('Box model')}>
       {distances?.map((distance, i) => (
         <span key={SIDES[i]} data-at={SIDES[i]} className="dev-box-distance">
-          <Copy text={px(distance)} tip={t('Distance')}>
-            {num(distance)}
+          <Copy text={formatPixels(distance)} tip={t('Distance')}>
+            {formatShortNumber(distance)}
           </Copy>
         </span>
       ))}
@@ -52,8 +52,8 @@ export function BoxModel({ model }: { model: Model }) {
           {padding.map((side, i) => (
             <BoxValue key={SIDES[i]} at={SIDES[i]!} value={side} tip={t('Padding')} />
           ))}
-          <Copy text={sizeCopy(model)} className="dev-box-size">
-            {num(width)} × {num(height)}
+          <Copy text={sizeAsCss(model)} className="dev-box-size">
+            {formatShortNumber(width)} × {formatShortNumber(height)}
           </Copy>
         </div>
       </div>

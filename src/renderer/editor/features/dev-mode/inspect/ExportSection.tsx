@@ -1,21 +1,21 @@
 import { useState } from 'react'
-import { typeLabel } from '../../../../../shared/dev/box.ts'
+import { layerTypeLabel } from '../../../../../shared/dev/box.ts'
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
 import {
   exportFileName,
-  formatLabel,
-  formatOf,
-  hasSize,
-  sizeText,
+  exportFormatLabel,
+  exportFormatOf,
+  exportSizeText,
+  hasSelectableSize,
 } from '../../../../../shared/export/describe.ts'
 import {
-  autoSuffix,
   nextExportSetting,
   parseScale,
   type Setting,
-  withFormat,
+  scaleSuffix,
+  withExportFormat,
 } from '../../../../../shared/export/settings.ts'
-import { STILL_FORMATS } from '../../../../../shared/export/stills.ts'
+import { IMAGE_FORMAT_NAMES } from '../../../../../shared/export/stills.ts'
 import { Button, IconButton, PanelSection, Select, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { exportItems } from '../../../export/run.ts'
@@ -26,7 +26,7 @@ const SCALES = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '512h']
 const withScale = (setting: Setting, text: string): Setting => {
   const constraint = parseScale(text)
   if (!constraint) return setting
-  const suffix = constraint.type === 'CONTENT_SCALE' ? autoSuffix(constraint.value) : ''
+  const suffix = constraint.type === 'CONTENT_SCALE' ? scaleSuffix(constraint.value) : ''
   return { ...setting, constraint, suffix }
 }
 
@@ -41,7 +41,7 @@ export function ExportSection({ input: { node } }: { input: InspectInput }) {
     return own.length ? own : [nextExportSetting([])]
   })
   const [busy, setBusy] = useState(false)
-  const name = node.name || t(typeLabel(node))
+  const name = node.name || t(layerTypeLabel(node))
   const run = () => {
     setBusy(true)
     void exportItems(ed, [{ ref: node.guid!, name, settings: rows }]).finally(() => setBusy(false))
@@ -58,22 +58,22 @@ export function ExportSection({ input: { node } }: { input: InspectInput }) {
       }
     >
       {rows.map((row, i) => {
-        const size = hasSize(row) ? sizeText(row) : '1x'
+        const size = hasSelectableSize(row) ? exportSizeText(row) : '1x'
         const change = (next: Setting) => setRows(rows.with(i, next))
         return (
           <div key={i} className="dev-export">
             <Select
               label={t('Scale')}
               value={size}
-              disabled={!hasSize(row)}
+              disabled={!hasSelectableSize(row)}
               options={[...new Set([...SCALES, size])].map((value) => ({ value, label: value }))}
               onChange={(text) => change(withScale(row, text))}
             />
             <Select
               label={t('Format')}
-              value={formatOf(row)}
-              options={STILL_FORMATS.map((value) => ({ value, label: formatLabel(value) }))}
-              onChange={(format) => change(withFormat(row, format))}
+              value={exportFormatOf(row)}
+              options={IMAGE_FORMAT_NAMES.map((value) => ({ value, label: exportFormatLabel(value) }))}
+              onChange={(format) => change(withExportFormat(row, format))}
             />
             {rows.length > 1 && (
               <IconButton

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
-import { typeLabel } from '../../../../../shared/dev/box.ts'
-import { devStatusOf, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
+import { layerTypeLabel } from '../../../../../shared/dev/box.ts'
+import { readDevStatus, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
 import { isGroup } from '../../../../../shared/document/kinds.ts'
 import { editedAgo } from '../../../../../shared/i18n/times.ts'
 import {
@@ -33,9 +33,9 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
   const [adding, setAdding] = useState<string | null>(null)
   if (!input) return <EmptyState title={t("This layer can't be inspected")} />
   const { node } = input
-  const name = node.name || t(typeLabel(node))
+  const name = node.name || t(layerTypeLabel(node))
   const markable = isMarkable(ed, id)
-  const workflow = statusIn(node.pluginData, devStatusOf(node.sectionStatusInfo?.status))
+  const workflow = statusIn(node.pluginData, readDevStatus(node.sectionStatusInfo?.status))
   const entries = (): MenuEntry[] => {
     const edited = editedAgo(node.editInfo?.lastEditedAt)
     return [
@@ -82,7 +82,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
         </div>
         <p className="dev-head-kind">
           <Icon name={editorLayerIcon({ ...node, group: isGroup(node) } as LayerLook)} />
-          {t(typeLabel(node))}
+          {t(layerTypeLabel(node))}
           {workflow && (
             <StatusTag
               workflow={workflow}

@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useState } from 'react'
 import { rotationAndMirror } from '../../../../../shared/dev/box.ts'
 import { codeSections } from '../../../../../shared/dev/code.ts'
-import { cssSnippet, listRows } from '../../../../../shared/dev/css.ts'
+import { cssDeclarationRows, groupCssDeclarations } from '../../../../../shared/dev/css.ts'
 import { isVectorClass } from '../../../../../shared/dev/css-layer.ts'
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
 import { pluginLanguageId } from '../../../../../shared/dev/panel/code.ts'
-import { boxModel } from '../../../../../shared/dev/panel/rows.ts'
-import { cssValueInUnit } from '../../../../../shared/dev/units.ts'
+import { createBoxModel } from '../../../../../shared/dev/panel/rows.ts'
+import { convertCssValue } from '../../../../../shared/dev/units.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
 import { PanelSection, SegmentedControl, useT } from '../../../../design/index.ts'
 import { keep, kept } from '../../../../kept.ts'
@@ -39,7 +39,7 @@ export function LayerProperties({ input, settings }: { input: InspectInput; sett
   const id = input.node.guid!
   const above = doc.parentOf(id)
   const box = useMemo(
-    () => boxModel(input.node, doc.pageBox(id), above === null ? null : doc.pageBox(above)),
+    () => createBoxModel(input.node, doc.pageBox(id), above === null ? null : doc.pageBox(above)),
     [input, doc, id, above],
   )
   return (
@@ -96,14 +96,14 @@ function LayerCode({ input, settings: { language, units } }: CodeProps) {
 
 function PropertyList({ input, settings: { units } }: CodeProps) {
   const t = useT()
-  const snippet = useMemo(() => cssSnippet(input), [input])
+  const snippet = useMemo(() => groupCssDeclarations(input), [input])
   return GROUPS.map(
     ([group, title]) =>
       snippet[group].length > 0 && (
         <div key={group} className="dev-group" role="group" aria-label={t(title)}>
           <h3>{t(title)}</h3>
-          {listRows(snippet[group]).map(({ label, value }, i) => {
-            const shown = cssValueInUnit(snippet[group][i]!.property, value, units)
+          {cssDeclarationRows(snippet[group]).map(({ label, value }, i) => {
+            const shown = convertCssValue(snippet[group][i]!.property, value, units)
             return <Value key={`${i} ${label}`} label={label} value={shown} copy={shown} />
           })}
         </div>

@@ -1,15 +1,15 @@
 import { useEffect, useState } from 'react'
 import type { ComponentInfo } from '../../../../../../engine/index.ts'
 import {
-  editedLink,
   fallbackName,
   linkOf,
-  newLink,
-  SITE_GLYPHS,
-  siteOf,
+  linkSiteOf,
+  SITE_ABBREVIATIONS,
+  validateLinkEdit,
+  validateNewLink,
 } from '../../../../../shared/dev/panel/links.ts'
 import type { DevResourceRecord } from '../../../../../shared/dev/resource.ts'
-import { failureText } from '../../../../../shared/store/index.ts'
+import { errorMessageForUsers } from '../../../../../shared/store/index.ts'
 import {
   Button,
   type ExitReason,
@@ -37,7 +37,7 @@ interface Links {
 const NO_LINKS: Links = { own: [], inherited: [] }
 
 const showFailure = (error: unknown) =>
-  showToast({ kind: 'error', message: failureText(error as Error) ?? String(error) })
+  showToast({ kind: 'error', message: errorMessageForUsers(error as Error) ?? String(error) })
 
 const loadLinkTitle = async (url: string) => {
   const found = await editorBridge()
@@ -195,8 +195,8 @@ interface RowProps {
 }
 
 function LinkRow({ link: { name, url }, onOpen, children }: RowProps) {
-  const site = siteOf(url)
-  const glyph = SITE_GLYPHS[site]
+  const site = linkSiteOf(url)
+  const glyph = SITE_ABBREVIATIONS[site]
   return (
     <div className="dev-link">
       <button type="button" onClick={onOpen} {...tooltipProps(url)}>
@@ -226,7 +226,7 @@ function NewLink({ own, onAdd, onClose }: NewLinkProps) {
     // If the user leaves the field with a text that was already refused, don't check it again.
     if (how !== 'enter' && text === tried.text) return
     if (!text.trim()) return onClose()
-    const found = newLink(text, own)
+    const found = validateNewLink(text, own)
     setRefused('url' in found ? '' : found.refused)
     if (!('url' in found) || !(await onAdd(found.url))) setTried(({ times }) => ({ text, times: times + 1 }))
   }
@@ -257,7 +257,7 @@ function LinkEditor({ link, onDone }: EditedProps) {
   const [name, setName] = useState(link.name)
   const [url, setUrl] = useState(link.url)
   const save = () => {
-    const edited = editedLink(link, { name, link: url })
+    const edited = validateLinkEdit(link, { name, link: url })
     if ('refused' in edited) showToast({ kind: 'error', message: t(edited.refused) })
     else onDone(edited.patch)
   }

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { typeLabel } from '../../../../../shared/dev/box.ts'
+import { layerTypeLabel } from '../../../../../shared/dev/box.ts'
 import { isDesign, isGroup } from '../../../../../shared/document/kinds.ts'
 import { Button, Icon, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
@@ -59,7 +59,7 @@ export function NothingSelected({ settings }: { settings: CodeSettings }) {
                   }}
                 >
                   <Icon name={editorLayerIcon({ ...design, group: isGroup(design) } as LayerLook)} />
-                  <span>{design.name || t(typeLabel(design))}</span>
+                  <span>{design.name || t(layerTypeLabel(design))}</span>
                 </button>
               </li>
             ))}

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { rgbToHex } from '../../../../../shared/design/color.ts'
 import type { Color } from '../../../../../shared/schema/index.ts'
-import { formatLiteral } from '../../../../../shared/variables/format.ts'
+import { formatVariableValue } from '../../../../../shared/variables/format.ts'
 import type { VarType } from '../../../../../shared/variables/values.ts'
 import { Dialog, ScrollArea, Swatch, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
@@ -69,7 +69,7 @@ export function VariablesTable({ onClose }: { onClose: () => void }) {
 }
 
 function VariableCell({ type, value }: { type: VarType; value: unknown }) {
-  const text = formatLiteral(type, value)
+  const text = formatVariableValue(type, value)
   const color = type === 'COLOR' && value ? (value as Color) : null
   return (
     <Copy text={text}>

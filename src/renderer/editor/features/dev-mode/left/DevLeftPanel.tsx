@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react'
-import { pagesNamed } from '../../../../../shared/dev/panel/layers.ts'
+import { filterPagesByName } from '../../../../../shared/dev/panel/layers.ts'
 import { readySection } from '../../../../../shared/dev/review/ready.ts'
 import {
   Button,
@@ -70,7 +70,7 @@ function PagesSection() {
         </div>
       )}
       <ScrollArea className="dev-pages">
-        {pagesNamed(pages, query ?? '').map(({ guid, name }) => (
+        {filterPagesByName(pages, query ?? '').map(({ guid, name }) => (
           <PageRow
             key={guid}
             id={guid}

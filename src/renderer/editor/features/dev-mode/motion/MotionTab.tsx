@@ -1,9 +1,9 @@
 import { useMemo, useState } from 'react'
 import type { CodeSection } from '../../../../../shared/dev/inspection.ts'
-import { type MotionFormat, motionCode } from '../../../../../shared/dev/motion/code.ts'
-import { motionWithin, type ResolvedMotion } from '../../../../../shared/dev/motion/groups.ts'
+import { generateMotionCode, type MotionFormat } from '../../../../../shared/dev/motion/code.ts'
+import { filterMotionInside, type ResolvedMotion } from '../../../../../shared/dev/motion/groups.ts'
 import { timingRows } from '../../../../../shared/dev/motion/rows.ts'
-import { writtenLines } from '../../../../../shared/dev/panel/code.ts'
+import { splitCodeLines } from '../../../../../shared/dev/panel/code.ts'
 import type { UnitSettings } from '../../../../../shared/dev/units.ts'
 import { PLAYBACK_LABELS } from '../../../../../shared/motion/fields.ts'
 import { Button, PanelSection, SegmentedControl, useT } from '../../../../design/index.ts'
@@ -22,7 +22,7 @@ export function useMotion(id: string | null): ResolvedMotion | null {
     // Check the timeline first, because the engine caches it and most designs have no animation.
     const timeline = engine.motionTimeline(id)
     const motion = timeline?.layers.length ? engine.motionResolved(id) : null
-    return motion && motionWithin(motion, id, (layer) => doc.parentOf(layer))
+    return motion && filterMotionInside(motion, id, (layer) => doc.parentOf(layer))
   }, [engine, doc, id])
 }
 
@@ -41,10 +41,15 @@ export function MotionTab({ motion, units }: { motion: ResolvedMotion; units: Un
   const [format, setFormat] = useState<MotionFormat>('css')
   const code = useMemo(() => {
     const texts = motion.layers.filter(({ node }) => doc.node(node)?.type === 'TEXT').map(({ node }) => node)
-    return motionCode(format, { resolved: motion, texts: new Set(texts) }, units)
+    return generateMotionCode(format, { resolved: motion, texts: new Set(texts) }, units)
   }, [doc, motion, format, units])
   const { label, language } = FORMATS.find(({ value }) => value === format)!
-  const section = { name: label, language, lines: writtenLines(code), collapseAfterIndex: MAX_VISIBLE_LINES }
+  const section = {
+    name: label,
+    language,
+    lines: splitCodeLines(code),
+    collapseAfterIndex: MAX_VISIBLE_LINES,
+  }
   const show = () => {
     ed.ui.set({ devTimeline: true })
     syncEngine(ed)

@@ -1,6 +1,10 @@
 import { useState } from 'react'
-import { CATEGORY_COLORS, type NoteCategory, unusedColor } from '../../../../../shared/dev/categories.ts'
-import { changedList } from '../../../../../shared/form-changes.ts'
+import {
+  CATEGORY_COLORS,
+  type NoteCategory,
+  unusedCategoryColor,
+} from '../../../../../shared/dev/categories.ts'
+import { mergeListChanges } from '../../../../../shared/form-changes.ts'
 import type { AnnotationCategoryColor } from '../../../../../shared/schema/index.ts'
 import { Button, Dialog, IconButton, Select, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -49,7 +53,7 @@ function CategoriesDialog() {
             // Apply only this user's changes, because others may have added categories in the meantime.
             writeCategories(
               ed,
-              changedList(readCategories(ed), opened, list, ({ id }) => id),
+              mergeListChanges(readCategories(ed), opened, list, ({ id }) => id),
             )
             close()
           }}
@@ -88,7 +92,7 @@ function CategoriesDialog() {
           variant="ghost"
           icon="24.plus.small"
           onClick={() => {
-            const color = unusedColor(list)
+            const color = unusedCategoryColor(list)
             setList([...list, { id: null, preset: null, label: 'New category', color, custom: true }])
           }}
         >

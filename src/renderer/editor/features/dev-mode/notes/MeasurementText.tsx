@@ -1,4 +1,4 @@
-import { num } from '../../../../../shared/dev/numbers.ts'
+import { formatShortNumber } from '../../../../../shared/dev/numbers.ts'
 import { Popover, TextInput, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -45,5 +45,5 @@ export function MeasurementText() {
 function measuredValueOf({ engine }: EditorController, id: string): string | null {
   const all = engine.devInfo().measurements as { id: string; value: number }[]
   const value = all.find((one) => one.id === id)?.value
-  return value === undefined ? null : num(Math.round(value * 100) / 100)
+  return value === undefined ? null : formatShortNumber(Math.round(value * 100) / 100)
 }

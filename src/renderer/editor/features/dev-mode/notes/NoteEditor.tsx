@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { CATEGORY_COLORS } from '../../../../../shared/dev/categories.ts'
-import { annotationProperty, type Note, propertiesFor } from '../../../../../shared/dev/notes.ts'
+import { annotationProperty, type Note, notePropertiesFor } from '../../../../../shared/dev/notes.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import {
   Button,
@@ -100,7 +100,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
     if (choice && !list[Number(choice)]?.id) setCategories((list = writeCategories(ed, categories)))
     change({ categoryId: (choice && list[Number(choice)]?.id) || null })
   }
-  const pinnable = propertiesFor({ ...node, parentStackMode: parent?.stackMode ?? null })
+  const pinnable = notePropertiesFor({ ...node, parentStackMode: parent?.stackMode ?? null })
   const pinned = new Set(note.properties)
   const pin = (type: string) => {
     change({ properties: pinnable.filter((each) => pinned.has(each) !== (each === type)) })

@@ -1,10 +1,10 @@
 import {
   categoriesOf,
-  categoryIdMaker,
+  createCategoryIdGenerator,
   encodeCategories,
   type NoteCategory,
 } from '../../../../../shared/dev/categories.ts'
-import { htmlToText } from '../../../../../shared/dev/markdown.ts'
+import { htmlToMarkdown } from '../../../../../shared/dev/markdown.ts'
 import { encodeNotes, type Note } from '../../../../../shared/dev/notes.ts'
 import type { EngineAnnotation } from '../../../../../shared/schema/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
@@ -20,7 +20,7 @@ export function readCategories({ engine }: EditorController): NoteCategory[] {
 
 /** Stores the categories of annotations, and returns them with their ids. */
 export function writeCategories(ed: EditorController, list: readonly NoteCategory[]): NoteCategory[] {
-  const newId = categoryIdMaker(
+  const newId = createCategoryIdGenerator(
     ed.source.sessionID,
     list.map(({ id }) => id),
   )
@@ -34,7 +34,7 @@ export const storedNotes = ({ engine }: EditorController, layer: string): readon
   engine.readNode(layer, { fields: ['annotations'] })?.annotations ?? []
 
 export const noteOf = ({ label = '', labelV2, properties = [], categoryId }: EngineAnnotation): Note => ({
-  markdown: labelV2 || htmlToText(label),
+  markdown: labelV2 || htmlToMarkdown(label),
   properties: properties.flatMap(({ type }) => type ?? []),
   categoryId: categoryId ?? null,
 })

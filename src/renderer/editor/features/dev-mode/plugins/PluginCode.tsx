@@ -1,6 +1,10 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import type { CodeSection, InspectInput } from '../../../../../shared/dev/inspection.ts'
-import { type PluginLanguage, pluginLanguageId, writtenLines } from '../../../../../shared/dev/panel/code.ts'
+import {
+  type PluginLanguage,
+  pluginLanguageId,
+  splitCodeLines,
+} from '../../../../../shared/dev/panel/code.ts'
 import { useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { CodeBlock } from '../../../plugins/interface/vuzir.d.ts'
@@ -38,7 +42,7 @@ function codeSectionOf({ title, code, language }: CodeBlock): CodeSection {
   return {
     name: title,
     language: LANGUAGES.includes(known) ? (known as CodeSection['language']) : 'html',
-    lines: writtenLines(code),
+    lines: splitCodeLines(code),
   }
 }
 

@@ -1,5 +1,5 @@
 import type { PluginLanguage } from '../../../../../shared/dev/panel/code.ts'
-import { type PluginManifest, runnableIn } from '../../../../../shared/plugins/manifest.ts'
+import { type PluginManifest, supportedEditorsOf } from '../../../../../shared/plugins/manifest.ts'
 import { keep, kept } from '../../../../kept.ts'
 import type { PluginEntry } from '../../../plugins/service.ts'
 
@@ -42,7 +42,7 @@ export function devPlugins(
   return entries
     .filter(({ ref }) => {
       const manifest = manifestOf(ref.id)
-      return (manifest ? runnableIn(manifest) : ref.editorTypes).includes('dev')
+      return (manifest ? supportedEditorsOf(manifest) : ref.editorTypes).includes('dev')
     })
     .toSorted((a, b) => rank(a) - rank(b) || a.ref.name.localeCompare(b.ref.name))
 }

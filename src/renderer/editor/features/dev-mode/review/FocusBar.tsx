@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react'
-import { focusBar } from '../../../../../shared/dev/review/ready.ts'
+import { focusBarContents } from '../../../../../shared/dev/review/ready.ts'
 import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
@@ -35,7 +35,7 @@ function FocusToolbar({ design }: { design: string }) {
       if (!engine.destroyed) engine.setBoardCard(0)
     }
   }, [ed])
-  const { tag, completes } = focusBar({ workflow, status }, marks)
+  const { tag, completes } = focusBarContents({ workflow, status }, marks)
   return (
     <div ref={bar} className="dev-focus" role="toolbar" aria-label={t('Focus view')}>
       <Button

@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import {
   emptyReadyText,
+  filterAndSortDesigns,
+  listMarkedDesigns,
   READY_FILTERS,
   READY_SORTS,
   type ReadyItem,
-  readyItems,
-  shownReady,
 } from '../../../../../shared/dev/review/ready.ts'
 import { editedAgo } from '../../../../../shared/i18n/times.ts'
 import { EmptyState, IconButton, ScrollArea, Select, useT } from '../../../../design/index.ts'
@@ -27,7 +27,7 @@ export function ReadyForDev() {
 }
 
 const readyItemsOf = ({ engine }: EditorController, doc: ViewerDoc): ReadyItem[] =>
-  readyItems({
+  listMarkedDesigns({
     pages: () => engine.pages(),
     statuses: (page) => doc.statuses(page),
     times(ids) {
@@ -50,7 +50,7 @@ function ReadyView() {
   const filter = useUi((ui) => ui.readyFilter ?? 'all')
   const sort = useUi((ui) => ui.readySort ?? 'recent')
   const items = useMemo(() => readyItemsOf(ed, doc), [ed, doc])
-  const shown = useMemo(() => shownReady(items, filter, sort), [items, filter, sort])
+  const shown = useMemo(() => filterAndSortDesigns(items, filter, sort), [items, filter, sort])
   const view = useRef<HTMLElement>(null)
   useEffect(() => view.current?.focus({ preventScroll: true }), [])
   const close = () => {

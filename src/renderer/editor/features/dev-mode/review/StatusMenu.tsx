@@ -1,5 +1,5 @@
-import { statusMenu, statusOfRow } from '../../../../../shared/dev/review/ready.ts'
-import { devStatusOf, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
+import { statusMenu, statusOfMenuEntry } from '../../../../../shared/dev/review/ready.ts'
+import { readDevStatus, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
 import { ContextMenu, type MenuEntry, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -14,7 +14,7 @@ const GAP = 4
 export function designStatus({ engine }: EditorController, id: string) {
   const node = engine.readNode(id, { fields: ['pluginData', 'sectionStatusInfo', 'editInfo'] })
   if (!node) return { workflow: null, status: null }
-  const workflow = statusIn(node.pluginData, devStatusOf(node.sectionStatusInfo?.status))
+  const workflow = statusIn(node.pluginData, readDevStatus(node.sectionStatusInfo?.status))
   return { workflow, status: statusOf(node) }
 }
 
@@ -39,7 +39,7 @@ export function statusEntries(
 }
 
 export function chooseStatus(ed: EditorController, ids: readonly string[], chosen: string): void {
-  const workflow = statusOfRow(chosen)
+  const workflow = statusOfMenuEntry(chosen)
   if (workflow !== undefined) return setWorkflow(ed, ids, workflow)
   const [ref = ''] = ids
   if (chosen === 'focus') return openFocus(ed, ref)

@@ -1,18 +1,18 @@
 import { OK } from '../../../../../../engine/index.ts'
 import {
-  commonStatus,
+  commonDevStatus,
+  createStatusReports,
   type MarkOptions,
   type MarkTarget,
-  markWrites,
-  statusReports,
-  versionTitle,
+  planStatusWrites,
+  statusVersionTitle,
 } from '../../../../../shared/dev/review/mark.ts'
-import { devStatusFor, statusIn, withVersion } from '../../../../../shared/dev/statuses.ts'
+import { devStatusForOwnerStatus, setStatusVersion, statusIn } from '../../../../../shared/dev/statuses.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import { showToast } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
-type StatusToSet = Parameters<typeof markWrites>[1]
+type StatusToSet = Parameters<typeof planStatusWrites>[1]
 
 function readMarkTargets({ engine }: EditorController, ids: readonly string[]): MarkTarget[] {
   return engine
@@ -28,7 +28,7 @@ function readMarkTargets({ engine }: EditorController, ids: readonly string[]): 
 
 /** Returns the status that all of these designs have, or "mixed" if they differ. */
 export const statusOfTargets = (ed: EditorController, ids: readonly string[]) =>
-  commonStatus(readMarkTargets(ed, ids))
+  commonDevStatus(readMarkTargets(ed, ids))
 
 /** Makes a change that belongs to the previous one, so that both are undone together. */
 type WriteJoiner = (write: () => void) => void | Promise<void>
@@ -46,16 +46,16 @@ export function markDesigns(
 ): Promise<void> {
   const targets = ed.engine.destroyed ? [] : readMarkTargets(ed, ids)
   if (!targets.length) return Promise.resolve()
-  const { label, workflow, writes } = markWrites(targets, status, options, Date.now())
+  const { label, workflow, writes } = planStatusWrites(targets, status, options, Date.now())
   const taken = new Set<string>()
   ed.batch(label, () => {
     for (const { id, fields } of writes) if (ed.engine.setProps([id], fields) === OK) taken.add(id)
   })
   const marked = targets.filter(({ id }) => taken.has(id))
   if (marked.length < targets.length) showToast({ kind: 'error', message: t("The status couldn't be set") })
-  const title = versionTitle(marked, workflow, t)
+  const title = statusVersionTitle(marked, workflow, t)
   const { source } = ed
-  for (const report of statusReports(marked, status, options))
+  for (const report of createStatusReports(marked, status, options))
     source.devMode?.reportStatus(report).catch((error) => console.warn('editor: status not told', error))
   return title ? saveVersionOfStatus(ed, marked, title, join) : Promise.resolve()
 }
@@ -82,7 +82,8 @@ function storeVersionId({ engine }: EditorController, marked: readonly MarkTarge
   const ids = marked.map(({ id }) => id)
   // Skip designs that have lost their status in the meantime.
   for (const { guid, pluginData } of engine.readNodes(ids, { fields: ['pluginData'] }))
-    if (statusIn(pluginData, null)) engine.setProps([guid], { pluginData: withVersion(pluginData, version) })
+    if (statusIn(pluginData, null))
+      engine.setProps([guid], { pluginData: setStatusVersion(pluginData, version) })
 }
 
 /** Adds a change to the latest undo step, because undoing it separately would make no sense. */
@@ -94,6 +95,6 @@ function addToLatestUndoStep({ engine }: EditorController, write: () => void): v
 
 /** Sets one of the more detailed statuses that the file's owner can choose. Null removes the status. */
 export function setWorkflow(ed: EditorController, ids: readonly string[], workflow: string | null): void {
-  const status = devStatusFor(workflow)
+  const status = devStatusForOwnerStatus(workflow)
   void markDesigns(ed, ids, status === 'NONE' ? null : status, { workflow })
 }

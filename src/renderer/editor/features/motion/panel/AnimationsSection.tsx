@@ -4,9 +4,9 @@ import type { CustomAnimationStyle } from '../../../../../shared/motion/custom-s
 import type { AnimationClip } from '../../../../../shared/motion/model.ts'
 import {
   ANIMATION_PRESETS,
+  findPreset,
+  isPresetAllowed,
   type PresetTarget,
-  presetAllowed,
-  presetDef,
 } from '../../../../../shared/motion/presets.ts'
 import { ANIMATION_STYLES } from '../../../../../shared/motion/styles.ts'
 import { Icon, IconButton, MenuButton, type MenuEntry, PanelSection, useT } from '../../../../design/index.ts'
@@ -146,7 +146,7 @@ export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
             entries={ANIMATION_PRESETS.map((preset) => ({
               id: preset.key,
               label: t(preset.name),
-              disabled: !presetAllowed(preset, targets),
+              disabled: !isPresetAllowed(preset, targets),
             }))}
             onSelect={add}
           >
@@ -198,7 +198,7 @@ function ClipRow({ clip, layer, target, open, styles }: RowProps) {
           onClick={() => host.set({ selectedClip: open ? null : clip.id, clipEasing: null })}
         >
           <Icon name="24.motion" />
-          <span>{t(presetDef(clip.preset)?.name ?? clip.name)}</span>
+          <span>{t(findPreset(clip.preset)?.name ?? clip.name)}</span>
           {styleName && <small>{styleName}</small>}
         </button>
         {style && (

@@ -1,12 +1,12 @@
 import { EASING_LABELS, isEasing } from '../../../../../shared/motion/easing.ts'
 import type { AnimationClip } from '../../../../../shared/motion/model.ts'
-import type { PropValue } from '../../../../../shared/motion/preset-tracks.ts'
+import type { PresetPropValue } from '../../../../../shared/motion/preset-tracks.ts'
 import {
   ANIMATION_PRESETS,
+  findPreset,
+  isPresetAllowed,
+  type PresetPropDefinition,
   type PresetTarget,
-  type PropDef,
-  presetAllowed,
-  presetDef,
   presetProps,
   TIMING_PROP_KEYS,
 } from '../../../../../shared/motion/presets.ts'
@@ -25,7 +25,7 @@ interface Props {
 }
 
 /** Whether a setting is hidden because it has no effect in combination with the animation's other settings. */
-function isPropHidden({ key }: PropDef, props: Record<string, PropValue>): boolean {
+function isPropHidden({ key }: PresetPropDefinition, props: Record<string, PresetPropValue>): boolean {
   const custom = props.type === 'custom'
   if (['start', 'end', 'startX', 'startY', 'endX', 'endY'].includes(key)) return !custom
   if (['amount', 'distance', 'direction'].includes(key)) return custom
@@ -38,11 +38,11 @@ function isPropHidden({ key }: PropDef, props: Record<string, PropValue>): boole
 export function ClipSettings({ clip, layer, target }: Props) {
   const t = useT()
   const ed = useEditor()
-  const definition = presetDef(clip.preset)
+  const definition = findPreset(clip.preset)
   const props = presetProps(clip.preset, clip.props)
-  const set = (key: string, value: PropValue) => editPreset(ed, clip, { props: { [key]: value } })
+  const set = (key: string, value: PresetPropValue) => editPreset(ed, clip, { props: { [key]: value } })
   const offered = ANIMATION_PRESETS.filter(
-    (preset) => preset.key === clip.preset || presetAllowed(preset, [target]),
+    (preset) => preset.key === clip.preset || isPresetAllowed(preset, [target]),
   )
   const bound = clip.variables?.easing
   return (
@@ -88,9 +88,9 @@ function PropRow({
   value,
   onChange,
 }: {
-  prop: PropDef
-  value: PropValue | undefined
-  onChange: (value: PropValue) => void
+  prop: PresetPropDefinition
+  value: PresetPropValue | undefined
+  onChange: (value: PresetPropValue) => void
 }) {
   const t = useT()
   const label = t(prop.label)

@@ -3,7 +3,7 @@ import {
   DEFAULT_KEYFRAME_EASING,
   EASING_LABELS,
   type Easing,
-  easingNumbers,
+  formatCustomEasing,
   isEasing,
   isSpringEasing,
   MOTION_EASING_TYPES,
@@ -169,7 +169,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
   const [presets, setPresets] = useState<Element | null>(null)
   const [tried, setTried] = useState<Easing | null>(null)
   const shown = tried ?? easing
-  const numbers = easingNumbers(shown)
+  const numbers = formatCustomEasing(shown)
   const isCustom = shown.type.startsWith('CUSTOM')
   const name = shown.type === 'CUSTOM_SPRING' ? t('Bounce') : t('Curve')
   return (

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { isFlow } from '../../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../../../../shared/document/kinds.ts'
 import {
   NumericInput,
   PanelSection,
@@ -37,7 +37,8 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const [locked, setLocked] = useState(true)
   const refs = refsOf(nodes)
   const inside = nodes.some(isInstanceLayer)
-  const held = inside || nodes.some((node, at) => isFlow(parents[at]?.stackMode) && !isAbsolute(node))
+  const held =
+    inside || nodes.some((node, at) => isAutoLayoutMode(parents[at]?.stackMode) && !isAbsolute(node))
   const { timeUs } = motionHostOf(ed).ui
   const motion = useMotionStates()
   /** Whether to disable a field. A layer inside an instance can't be moved or rotated itself, only by keyframes. */

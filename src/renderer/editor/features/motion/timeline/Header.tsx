@@ -1,6 +1,6 @@
 import { useRef, useState, useSyncExternalStore } from 'react'
 import { tx } from '../../../../../shared/i18n/index.ts'
-import { PLAYBACK_CYCLE, PLAYBACK_LABELS, type Playback } from '../../../../../shared/motion/fields.ts'
+import { PLAYBACK_LABELS, PLAYBACK_MODES, type Playback } from '../../../../../shared/motion/fields.ts'
 import {
   IconButton,
   Popover,
@@ -39,7 +39,7 @@ export function Header({ at }: { at: TimelineContext }) {
   const [settings, setSettings] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
   const selectNextPlayback = () => {
-    const modes = PLAYBACK_CYCLE.filter((mode) => mode !== 'PING_PONG' || !model.audio.length)
+    const modes = PLAYBACK_MODES.filter((mode) => mode !== 'PING_PONG' || !model.audio.length)
     act.setTimeline({ playback: modes[(modes.indexOf(playback) + 1) % modes.length] }, true)
   }
   return (
@@ -180,7 +180,7 @@ function TimelineSettings({ at, anchor, onClose }: SettingsProps) {
           fullWidth
           disabled={readOnly}
           value={model.playback}
-          options={PLAYBACK_CYCLE.map((value) => ({
+          options={PLAYBACK_MODES.map((value) => ({
             value,
             label: t(PLAYBACK_LABELS[value]),
             disabled: value === 'PING_PONG' && model.audio.length > 0,

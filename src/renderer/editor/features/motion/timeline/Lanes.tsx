@@ -4,10 +4,10 @@ import {
   type AnimationClip,
   type AudioClip,
   type AudioTrack,
-  layerExtent,
+  animationTimeRange,
   type TimelineLayer,
 } from '../../../../../shared/motion/model.ts'
-import { presetDef } from '../../../../../shared/motion/presets.ts'
+import { findPreset } from '../../../../../shared/motion/presets.ts'
 import type { TimelineKeyframe, TimelineTrack } from '../../../../../shared/motion/records.ts'
 import { ContextMenu, cx, useT } from '../../../../design/index.ts'
 import { columnsOf, waveformPath } from '../../../timeline/audio/waveform.ts'
@@ -120,7 +120,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
       />
     )
   }
-  const extent = layerExtent(layer)
+  const extent = animationTimeRange(layer)
   if (!extent) return null
   const length = extent.endUs - extent.startUs
   const onPress = (event: PointerEvent, part: Part) => {
@@ -153,7 +153,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
   )
 }
 
-export const clipName = (clip: AnimationClip) => presetDef(clip.preset)?.name ?? clip.name
+export const clipName = (clip: AnimationClip) => findPreset(clip.preset)?.name ?? clip.name
 
 export function ClipLane({ clip, at }: { clip: AnimationClip; at: TimelineContext }) {
   const t = useT()

@@ -6,7 +6,7 @@ import type {
   TimelineLayer,
 } from '../../../../../shared/motion/model.ts'
 import type { TimelineTrack } from '../../../../../shared/motion/records.ts'
-import { trackValue } from '../../../../../shared/motion/tracks.ts'
+import { trackValueAt } from '../../../../../shared/motion/tracks.ts'
 import { ContextMenu, Icon, IconButton, ToggleIconButton, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor } from '../../../controller/hooks.ts'
@@ -164,7 +164,7 @@ export function TrackName({
         <span className="timeline-value">
           {formatTrackValue(
             track,
-            absolutePositionOf(ed, layer, track) ?? trackValue(track.keyframes, timeUs, track.loop),
+            absolutePositionOf(ed, layer, track) ?? trackValueAt(track.keyframes, timeUs, track.loop),
           )}
         </span>
       )}

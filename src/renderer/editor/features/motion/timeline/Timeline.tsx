@@ -11,8 +11,8 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import { most } from '../../../../../shared/extremes.ts'
-import { layerExtent } from '../../../../../shared/motion/model.ts'
+import { maxOf } from '../../../../../shared/extremes.ts'
+import { animationTimeRange } from '../../../../../shared/motion/model.ts'
 import { MAX_DURATION_US } from '../../../../../shared/motion/records.ts'
 import { cx, ScrollArea, Slider, useT } from '../../../../design/index.ts'
 import { isAudioFile } from '../../../timeline/audio/import.ts'
@@ -100,7 +100,7 @@ export function Timeline({ view, act, height, className }: Props) {
   )
   // there can be keyframes after the end of the timeline, and the user must be able to scroll to them
   const lastUs = useMemo(
-    () => Math.max(0, most(model.layers.map((layer) => layerExtent(layer)?.endUs ?? 0))),
+    () => Math.max(0, maxOf(model.layers.map((layer) => animationTimeRange(layer)?.endUs ?? 0))),
     [model],
   )
   const lanes = Math.max(

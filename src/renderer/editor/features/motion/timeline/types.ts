@@ -6,7 +6,7 @@ import type {
   TimelineLayer,
   TimelineModel,
 } from '../../../../../shared/motion/model.ts'
-import type { Retiming } from '../../../../../shared/motion/play.ts'
+import type { TimeChange } from '../../../../../shared/motion/play.ts'
 import type { TimelineTrack } from '../../../../../shared/motion/records.ts'
 import type { Store } from '../../../controller/store.ts'
 import type { TimeUnit } from '../../../timeline/times.ts'
@@ -56,7 +56,7 @@ export interface TimelineActions {
   combineTracks(layer: string, kind: 'POSITION' | 'SCALE', combine: boolean): void
   moveInstance(layer: string, offsetUs: number, final: boolean): void
   /** Moves or stretches all animations of a layer. `change` is relative to their state when the drag began. */
-  retimeLayer(layer: string, change: Retiming, final: boolean): void
+  retimeLayer(layer: string, change: TimeChange, final: boolean): void
   selectClip(id: string | null): void
   editClip(id: string, edit: Partial<Pick<AnimationClip, 'startUs' | 'durationUs'>>, final: boolean): void
   selectAudio(id: string | null): void

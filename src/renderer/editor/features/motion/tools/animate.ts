@@ -1,14 +1,14 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import {
-  type Compiled,
   type CompiledLayer,
+  type CompiledScript,
   compileScript,
-  type ScriptHost,
-  type Split,
+  type ScriptDocument,
+  type TextPart,
 } from '../../../../../shared/motion/script/compile.ts'
-import { resolveTargets, type ScriptLayer } from '../../../../../shared/motion/script/targets.ts'
+import { findTargetLayers, type ScriptLayer } from '../../../../../shared/motion/script/targets.ts'
 import { ScriptError } from '../../../../../shared/motion/script/values.ts'
 import { normId, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { create, lineOf, modelOf, setTimeline } from '../../../timeline/layer-motion.ts'
@@ -47,23 +47,23 @@ function timelineRootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): strin
   )
 }
 
-function countTextElements({ type, textData }: NodeRecord, split: Split): number | null {
+function countTextElements({ type, textData }: NodeRecord, split: TextPart): number | null {
   if (type !== 'TEXT') return null
   const text = textData?.characters ?? ''
   if (split === 'CHARACTER') return [...text.replaceAll(/\s/g, '')].length
   return split === 'WORD' ? text.split(/\s+/).filter(Boolean).length : text.split(/[\n\u2028]/).length
 }
 
-function createScriptHost(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>): ScriptHost {
+function createScriptHost(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>): ScriptDocument {
   const layers = [...nodes.values()].map(
     ({ guid: id, name = '', parentIndex }): ScriptLayer => ({ id, name, parent: parentIndex?.guid ?? null }),
   )
   const nodeOf = (id: string) => nodes.get(id)!
   return {
-    resolve: (targets, at) => resolveTargets(layers, targets, at),
-    rest: (id, channel) => restOf(nodeOf(id), channel),
-    existing: (id, channel) => existingKeys(nodeOf(id), lineOf(env, id)?.tracks ?? [], channel),
-    elements: (id, split) => countTextElements(nodeOf(id), split),
+    resolve: (targets, at) => findTargetLayers(layers, targets, at),
+    staticValueOf: (id, channel) => restOf(nodeOf(id), channel),
+    existingKeyframesOf: (id, channel) => existingKeys(nodeOf(id), lineOf(env, id)?.tracks ?? [], channel),
+    countTextParts: (id, split) => countTextElements(nodeOf(id), split),
   }
 }
 
@@ -103,7 +103,7 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
   const nodes = new Map(
     env.ed.engine.readNodes([root], { subtree: true, fields }).map((node) => [node.guid, node]),
   )
-  let script: Compiled
+  let script: CompiledScript
   try {
     script = compileScript({ tweens, defaults }, createScriptHost(env, nodes), {
       offset,
@@ -126,7 +126,7 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
   )
   const named = (id: string) => ({ id, name: nodes.get(id)?.name ?? '' })
   return {
-    ...textResult({
+    ...createTextResult({
       timeline: summaryOf(env, root),
       tweens: script.tweens.map((tween) => ({
         index: tween.index,

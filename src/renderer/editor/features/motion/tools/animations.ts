@@ -1,8 +1,12 @@
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
-import { holdsDesigns } from '../../../../../shared/document/kinds.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { canContainDesigns } from '../../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { presetAllowed, presetDef } from '../../../../../shared/motion/presets.ts'
-import { ANIMATION_STYLES, styleTemplates, templateRuns } from '../../../../../shared/motion/styles.ts'
+import { findPreset, isPresetAllowed } from '../../../../../shared/motion/presets.ts'
+import {
+  ANIMATION_STYLES,
+  builtinStylePresets,
+  compileStylePresets,
+} from '../../../../../shared/motion/styles.ts'
 import { normId, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { create, layerOf, layerRecord, modelOf } from '../../../timeline/layer-motion.ts'
 import {
@@ -60,7 +64,7 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
   const entryOf = (layer: string, i: number) =>
     stylesOn(writerOf(env), layer).find(({ id }) => id === made[i]) ?? null
   const animations = Object.fromEntries(layers.map((layer, i) => [layer, entryOf(layer, i)]))
-  return { ...textResult({ animations, timeline: summaryOf(env, layers[0]!) }), touched: layers }
+  return { ...createTextResult({ animations, timeline: summaryOf(env, layers[0]!) }), touched: layers }
 }
 
 /**
@@ -91,7 +95,7 @@ export function editAnimationTool(env: ToolEnv, args: Args): ToolResult {
     ...(typeof args.visible === 'boolean' && { visible: args.visible }),
   }
   const animation = env.write('Edit animation', () => editStyle(writerOf(env), layer, id, change), [layer])
-  return { ...textResult({ animation }), touched: [layer] }
+  return { ...createTextResult({ animation }), touched: [layer] }
 }
 
 export function removeAnimationsTool(env: ToolEnv, args: Args): ToolResult {
@@ -107,7 +111,7 @@ export function removeAnimationsTool(env: ToolEnv, args: Args): ToolResult {
     },
     layers,
   )
-  return { ...textResult({ removed: ids }), touched: layers }
+  return { ...createTextResult({ removed: ids }), touched: layers }
 }
 
 export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
@@ -140,7 +144,7 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
       layers: animations(),
       timeline: summaryOf(env, layers[0]!),
     }
-    return { ...textResult(answer), touched: layers }
+    return { ...createTextResult(answer), touched: layers }
   }
   const style = ANIMATION_STYLES.find(
     ({ key, name }) => key === asked || name.toLowerCase() === asked.toLowerCase(),
@@ -153,13 +157,13 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   }
   const targets = layers.map((layer) => targetOf(layerRecord(env, layer, ['strokePaints'])))
   for (const layer of layers) layerOf(env, layer)
-  const templates = styleTemplates(style)
-  const needsText = templates.some(({ preset }) => presetDef(preset)?.needs === 'text')
+  const templates = builtinStylePresets(style)
+  const needsText = templates.some(({ preset }) => findPreset(preset)?.needs === 'text')
   if (needsText && targets.some(({ type }) => type !== 'TEXT'))
     refuse(`${style.name} animates text layers only.`)
   const fits = templates.every(({ preset }) => {
-    const definition = presetDef(preset)
-    return !definition || presetAllowed(definition, targets)
+    const definition = findPreset(preset)
+    return !definition || isPresetAllowed(definition, targets)
   })
   if (!fits) refuse(`${style.name} can't go on these layers.`)
   env.write(
@@ -169,14 +173,14 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
         nodes: layers,
         style: style.key,
         startUs: toUs(timelineOffset),
-        presets: templateRuns(templates),
+        presets: compileStylePresets(templates),
       })
       extendToAnimations(env, layers, args)
     },
     layers,
   )
   return {
-    ...textResult({ style: style.key, layers: animations(), timeline: summaryOf(env, layers[0]!) }),
+    ...createTextResult({ style: style.key, layers: animations(), timeline: summaryOf(env, layers[0]!) }),
     touched: layers,
   }
 }
@@ -191,7 +195,7 @@ export function detachAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const { engine } = env.ed
   const designsIn = (place: string): readonly string[] => {
     const node = engine.readNode(place, { fields: [], childIds: true })
-    return node && holdsDesigns(node.type) ? (node.childIds ?? []).flatMap(designsIn) : [place]
+    return node && canContainDesigns(node.type) ? (node.childIds ?? []).flatMap(designsIn) : [place]
   }
   const designs = engine.pages().flatMap(({ guid }) => designsIn(guid))
   // the agent only passes the id of the layer's style, so search the timelines of all designs
@@ -205,5 +209,5 @@ export function detachAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   env.write('Detach animation style', () => {
     for (const clip of clips) create(env, 'MOTION_SET_ANIMATION', { id: clip.id, style: null })
   })
-  return textResult({ detached: id })
+  return createTextResult({ detached: id })
 }

@@ -1,10 +1,14 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { effective } from '../../../../../shared/document/index.ts'
-import { isFlow, isGroup } from '../../../../../shared/document/kinds.ts'
-import { fieldKey, type KeyframeField, type KeyframeValue } from '../../../../../shared/motion/fields.ts'
+import { isAutoLayoutMode, isGroup } from '../../../../../shared/document/kinds.ts'
+import {
+  type KeyframeField,
+  type KeyframeValue,
+  keyframeFieldKey,
+} from '../../../../../shared/motion/fields.ts'
 import type { TimelineTrack } from '../../../../../shared/motion/records.ts'
-import type { Key } from '../../../../../shared/motion/script/keys.ts'
-import type { Channel, Value } from '../../../../../shared/motion/script/values.ts'
+import type { ScriptKeyframe } from '../../../../../shared/motion/script/keys.ts'
+import type { Channel, ChannelValue } from '../../../../../shared/motion/script/values.ts'
 import type { EnginePaint, NodeChange } from '../../../../../shared/schema/index.ts'
 
 /**
@@ -12,7 +16,7 @@ import type { EnginePaint, NodeChange } from '../../../../../shared/schema/index
  */
 interface ChannelSpec {
   /** Returns the property's value without animation, or null if the layer doesn't have this property. */
-  rest(node: NodeRecord): Value | null
+  rest(node: NodeRecord): ChannelValue | null
   field(node: NodeRecord): KeyframeField | null
   /** Whether the sign of the value changes: scripts rotate clockwise, as CSS does, but keyframes counter-clockwise. */
   turned?: true
@@ -58,7 +62,7 @@ const hasStroke = ({ strokePaints }: NodeRecord) => (strokePaints?.length ?? 0) 
 const hasOwnSize = (node: NodeRecord) =>
   !isGroup(node) && node.type !== 'VECTOR' && node.type !== 'BOOLEAN_OPERATION'
 const ifAutoLayout = (rest: (node: NodeRecord) => number) => (node: NodeRecord) =>
-  isFlow(node.stackMode) || node.stackMode === 'GRID' ? rest(node) : null
+  isAutoLayoutMode(node.stackMode) || node.stackMode === 'GRID' ? rest(node) : null
 const ifEllipse = (rest: (node: NodeRecord) => number) => (node: NodeRecord) =>
   node.type === 'ELLIPSE' ? rest(node) : null
 
@@ -134,7 +138,7 @@ export const CHANNEL_FIELDS = [
   ...['stackVerticalPadding', 'stackPaddingRight', 'stackPaddingBottom', 'textData'],
 ]
 
-export const restOf = (node: NodeRecord, channel: Channel): Value | null => SPECS[channel].rest(node)
+export const restOf = (node: NodeRecord, channel: Channel): ChannelValue | null => SPECS[channel].rest(node)
 export const fieldOf = (node: NodeRecord, channel: Channel): KeyframeField | null =>
   SPECS[channel].field(node)
 
@@ -144,19 +148,23 @@ export const fieldOf = (node: NodeRecord, channel: Channel): KeyframeField | nul
  */
 export function combinedTrack(tracks: readonly TimelineTrack[], channel: Channel) {
   const [both, , kind] = SPECS[channel].part ?? []
-  return kind && tracks.some(({ field }) => fieldKey(field) === both) ? kind : null
+  return kind && tracks.some(({ field }) => keyframeFieldKey(field) === both) ? kind : null
 }
 
-export function valueOf(channel: Channel, value: Value): KeyframeValue {
+export function valueOf(channel: Channel, value: ChannelValue): KeyframeValue {
   if (typeof value !== 'number') return { type: 'COLOR', value }
   return { type: 'FLOAT', value: SPECS[channel].turned ? 0 - value : value }
 }
 
-export function existingKeys(node: NodeRecord, tracks: readonly TimelineTrack[], channel: Channel): Key[] {
+export function existingKeys(
+  node: NodeRecord,
+  tracks: readonly TimelineTrack[],
+  channel: Channel,
+): ScriptKeyframe[] {
   const { part, turned } = SPECS[channel]
   const field = fieldOf(node, channel)
-  const find = (key: string) => tracks.find((track) => fieldKey(track.field) === key)
-  const track = (field && find(fieldKey(field))) ?? (part && find(part[0]))
+  const find = (key: string) => tracks.find((track) => keyframeFieldKey(track.field) === key)
+  const track = (field && find(keyframeFieldKey(field))) ?? (part && find(part[0]))
   return (track?.keyframes ?? []).map(({ timeUs, value, easing }) => ({
     t: timeUs / 1_000_000,
     ease: easing,

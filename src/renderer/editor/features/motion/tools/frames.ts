@@ -1,7 +1,7 @@
 import type { EnginePixels, Lacking } from '../../../../../../engine/index.ts'
 import type { ToolFile, ToolItem, ToolResult } from '../../../../../shared/agents/tool-call.ts'
-import { lackingText } from '../../../../../shared/export/lacking.ts'
-import { shortJson } from '../../../../../shared/json.ts'
+import { missingContentMessage } from '../../../../../shared/export/lacking.ts'
+import { formatCompactJson } from '../../../../../shared/json.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { limited, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { encodePng } from '../../../agents/png.ts'
@@ -100,9 +100,9 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
       grid: { columns: layout.columns, rows: layout.rows },
       order: 'row by row, left to right; each cell under its time',
     }),
-    ...(lacking && { note: lackingText(lacking) }),
+    ...(lacking && { note: missingContentMessage(lacking) }),
     ...(gif && { gif: typeof gif === 'string' ? `not made: ${gif}` : gif.name }),
   }
-  content.push({ type: 'text', text: shortJson(about) })
+  content.push({ type: 'text', text: formatCompactJson(about) })
   return { content, ...(gif && typeof gif !== 'string' && { files: [gif] }) }
 }

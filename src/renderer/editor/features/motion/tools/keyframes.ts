@@ -1,8 +1,8 @@
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { fieldKey } from '../../../../../shared/motion/fields.ts'
-import { fieldFrom } from '../../../../../shared/motion/input.ts'
-import { interfaceTrack, interfaceTrackSet } from '../../../../../shared/motion/manual.ts'
+import { keyframeFieldKey } from '../../../../../shared/motion/fields.ts'
+import { parseKeyframeField } from '../../../../../shared/motion/input.ts'
+import { tracksToPlugin, trackToPlugin } from '../../../../../shared/motion/manual.ts'
 import { refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import {
   applyTrack,
@@ -74,7 +74,7 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
       ...(instance && {
         instance: { offset: sec(instance.offsetUs), duration: sec(instance.durationUs) },
       }),
-      manualKeyframeTracks: interfaceTrackSet(tracks),
+      manualKeyframeTracks: tracksToPlugin(tracks),
       animations: stylesOn(writerOf(env), id),
       ...(bindings.size > 0 && { animationStyles: [...bindings.values()] }),
     }
@@ -91,7 +91,7 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
       mute,
     }),
   )
-  return textResult({
+  return createTextResult({
     timeline: {
       ...summaryOf(env, model.root),
       fps: Math.round(model.snappingFps * 1000) / 1000,
@@ -109,15 +109,15 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
 }
 
 const trackOfField = (env: ToolEnv, layer: string, field: unknown) => {
-  const key = fieldKey(fieldFrom(field))
-  const track = lineOf(env, layer)?.tracks.find((each) => fieldKey(each.field) === key)
-  return track ? interfaceTrack(track) : null
+  const key = keyframeFieldKey(parseKeyframeField(field))
+  const track = lineOf(env, layer)?.tracks.find((each) => keyframeFieldKey(each.field) === key)
+  return track ? trackToPlugin(track) : null
 }
 
 export function setKeyframesTool(env: ToolEnv, args: Args): ToolResult {
   const layers = layersFor(env, args, 'set_keyframes')
   const { field, keyframes, merge, extendTimeline } = args
-  const parsed = fieldFrom(field)
+  const parsed = parseKeyframeField(field)
   const times = (Array.isArray(keyframes) ? keyframes : []).map((each: unknown) =>
     isObject(each) && typeof each.timelinePosition === 'number' ? each.timelinePosition : 0,
   )
@@ -131,7 +131,7 @@ export function setKeyframesTool(env: ToolEnv, args: Args): ToolResult {
   )
   const tracks = Object.fromEntries(layers.map((layer) => [layer, trackOfField(env, layer, field)]))
   return {
-    ...textResult({ field: parsed, tracks, timeline: summaryOf(env, layers[0]!) }),
+    ...createTextResult({ field: parsed, tracks, timeline: summaryOf(env, layers[0]!) }),
     touched: layers,
   }
 }
@@ -158,7 +158,7 @@ export function removeKeyframesTool(env: ToolEnv, args: Args): ToolResult {
     },
     layers,
   )
-  return { ...textResult({ removedKeyframes: ids.length, removedTracks }), touched: layers }
+  return { ...createTextResult({ removedKeyframes: ids.length, removedTracks }), touched: layers }
 }
 
 export function setTimelineTool(env: ToolEnv, args: Args): ToolResult {
@@ -171,5 +171,5 @@ export function setTimelineTool(env: ToolEnv, args: Args): ToolResult {
   if (playback === 'PING_PONG' && audio.length > 0)
     refuse("set_timeline: Ping-pong isn't available while the timeline has audio.")
   env.write('Change duration', () => setTimeline(writerOf(env), root, { duration, playback, fps }))
-  return textResult({ timeline: { ...summaryOf(env, root), fps: modelOf(env, root)?.snappingFps } })
+  return createTextResult({ timeline: { ...summaryOf(env, root), fps: modelOf(env, root)?.snappingFps } })
 }

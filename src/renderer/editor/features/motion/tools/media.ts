@@ -1,10 +1,10 @@
 import { MAX_TOOL_FILE_BYTES } from '../../../../../shared/agents/files.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import {
   ANIMATED_FORMATS,
   type AnimatedSettings,
   animatedFileName,
-  animatedMime,
+  animatedMimeOf,
   FRAME_RATES,
 } from '../../../../../shared/export/animated/settings.ts'
 import type { AudioClip } from '../../../../../shared/motion/model.ts'
@@ -66,7 +66,7 @@ export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult
   )
   const known = new Set(audio.map(({ id }) => id))
   const added = (modelOf(env, root)?.audio ?? []).filter(({ id }) => !known.has(id))
-  return textResult({
+  return createTextResult({
     added: added.map((clip) => ({
       id: clip.id,
       name: clip.name,
@@ -117,7 +117,7 @@ export function editAudioTool(env: ToolEnv, args: Args): ToolResult {
       create(env, 'MOTION_SET_AUDIO', { root, edits: [{ id, ...Object.fromEntries(edit) }] })
     return atUs === undefined ? [] : create(env, 'MOTION_SPLIT_AUDIO', { root, id, atUs })
   })
-  return textResult({
+  return createTextResult({
     audio: (modelOf(env, root)?.audio ?? []).map(describeAudioClip),
     ...(created.length > 0 && { created }),
   })
@@ -153,10 +153,10 @@ export async function exportAnimationTool(env: ToolEnv, args: Args): Promise<Too
   if (bytes.length > MAX_TOOL_FILE_BYTES)
     refuse('export_animation: the file is larger than 200 MB — lower the size, frame rate or quality')
   const file = animatedFileName(name, settings)
-  const mimeType = animatedMime(file.slice(file.lastIndexOf('.')))
+  const mimeType = animatedMimeOf(file.slice(file.lastIndexOf('.')))
   const { format, fps } = settings
   return {
-    ...textResult({
+    ...createTextResult({
       file,
       format,
       bytes: bytes.length,

@@ -1,7 +1,7 @@
 import { OK } from '../../../../../../engine/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { entryTemplate } from '../../../../../shared/motion/style-input.ts'
+import { parseStyleEntry } from '../../../../../shared/motion/style-input.ts'
 import { must, normId, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { variablesIn } from '../../../timeline/layer-motion.ts'
 import { clipsOf } from '../../../timeline/layer-styles.ts'
@@ -33,7 +33,7 @@ export function saveAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   if (args.delete === true) {
     if (!styleId) return refuse('save_animation_style: delete needs styleId.')
     env.write('Delete style', () => removeCustomStyle(ed, styleId))
-    return textResult({ deleted: styleId })
+    return createTextResult({ deleted: styleId })
   }
   if (!styleId && fromNodeId == null && entries == null)
     refuse(
@@ -46,7 +46,7 @@ export function saveAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const isOwn = (id: string) => customStyles(ed).some((style) => style.id === id)
   const templates = ((entries ?? []) as unknown[]).map((entry, i) => {
     if (!isObject(entry)) return refuse(`entries[${i}]: {style, props}`)
-    return entryTemplate(variablesIn(env), isOwn, entry.style ?? entry.styleId, entry.props ?? {})
+    return parseStyleEntry(variablesIn(env), isOwn, entry.style ?? entry.styleId, entry.props ?? {})
   })
   const id = env.write(styleId ? 'Update animation style' : 'Create animation style', () => {
     const style = styleId ?? createCustomStyle(ed, clips)
@@ -56,5 +56,5 @@ export function saveAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
     if (name && ed.engine.setProps([style], { name }) !== OK) refuse("The style couldn't be renamed.")
     return style
   })
-  return textResult({ style: describeStyle(env, id) })
+  return createTextResult({ style: describeStyle(env, id) })
 }

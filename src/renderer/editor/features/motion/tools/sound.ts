@@ -1,18 +1,18 @@
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import type { AudioClip } from '../../../../../shared/motion/model.ts'
 import {
   analyzeMix,
-  bedFor,
+  fitMusicToTimeline,
   type MixClip,
   type Placement,
   planClip,
   RecipeError,
-  repeated,
+  repeatClip,
   resolveRecipe,
   type SoundRecipe,
 } from '../../../../../shared/sound/index.ts'
-import { levelDb } from '../../../../../shared/sound/mix.ts'
+import { gainToRoundedDb } from '../../../../../shared/sound/mix.ts'
 import { makeSound } from '../../../../sound/make.ts'
 import { refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { type PlacedSound, placeSounds } from '../../../timeline/audio/made.ts'
@@ -28,14 +28,14 @@ const describeSound = ({ id, name, offsetUs, durationUs, volume }: AudioClip) =>
   name,
   offset: roundToMilliseconds(sec(offsetUs)),
   duration: roundToMilliseconds(sec(durationUs)),
-  volumeDb: levelDb(volume),
+  volumeDb: gainToRoundedDb(volume),
 })
 
 export function scoreMotionTool(env: ToolEnv, args: Args): ToolResult {
   const { root, rootName, audio } = shownTimeline(env, args, 'score_motion')
   const fps = typeof args.fps === 'number' && args.fps > 0 ? Math.min(120, args.fps) : undefined
   const score = scoreTimeline(env.ed, root, fps)
-  return textResult({
+  return createTextResult({
     frame: rootName,
     ...(score ?? refuse("score_motion: this timeline couldn't be read.")),
     audio: audio.map((clip) => ({ ...describeSound(clip), mute: clip.mute })),
@@ -52,7 +52,10 @@ function parseSounds(sounds: unknown, seconds: number, playback: string): Reques
     const { at, align, volumeDb, name, ...recipe } = sound
     try {
       resolveRecipe(recipe)
-      return { ...bedFor(recipe, seconds, playback), placement: { at, align, volumeDb, name } as Placement }
+      return {
+        ...fitMusicToTimeline(recipe, seconds, playback),
+        placement: { at, align, volumeDb, name } as Placement,
+      }
     } catch (error) {
       if (error instanceof RecipeError) return refuse(`sounds[${i}]: ${error.message}`)
       throw error
@@ -65,11 +68,11 @@ export async function generateSoundTool(env: ToolEnv, args: Args): Promise<ToolR
   const ready: PlacedSound[] = []
   for (const { recipe, placement, times } of parseSounds(args.sounds, sec(durationUs), playback)) {
     const made = await makeSound(recipe)
-    ready.push({ pcm: made.pcm, wav: made.wav, clips: repeated(planClip(made, placement), times) })
+    ready.push({ pcm: made.pcm, wav: made.wav, clips: repeatClip(planClip(made, placement), times) })
   }
   const ids = await placeSounds(env.ed, root, ready, (place) => env.write('Generate sound', place))
   const clips = (modelOf(env, root)?.audio ?? []).filter(({ id }) => ids.includes(id))
-  return textResult({
+  return createTextResult({
     made: clips.map(describeSound),
     next: 'Check it with get_sound_mix.',
   })
@@ -92,14 +95,14 @@ export async function getSoundMixTool(env: ToolEnv, args: Args): Promise<ToolRes
       pcm: library.samplesOf(clip.mediaHash),
     }
   })
-  return textResult({
+  return createTextResult({
     frame: model.rootName,
     clips: clips.map(({ id, name, offset, duration, gain }) => ({
       id,
       name,
       offset: roundToMilliseconds(offset),
       duration: roundToMilliseconds(duration),
-      volumeDb: levelDb(gain),
+      volumeDb: gainToRoundedDb(gain),
     })),
     ...analyzeMix(clips, sec(model.durationUs)),
   })

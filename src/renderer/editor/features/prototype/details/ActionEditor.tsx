@@ -2,14 +2,14 @@ import { type ReactNode, useMemo, useState } from 'react'
 import {
   type ActionKind,
   actionKind,
-  actionMenu,
-  actionOfKind,
+  actionKindMenu,
+  createActionOfKind,
   isVideoAction,
-  MEDIA_CHOICES,
   type PendingKind,
   takesDestination,
+  VIDEO_ACTION_CHOICES,
 } from '../../../../../shared/prototype/actions.ts'
-import { formatMediaTime, parseMediaTime } from '../../../../../shared/prototype/media-time.ts'
+import { formatMediaTime, parseVideoTime } from '../../../../../shared/prototype/media-time.ts'
 import type {
   EnginePrototypeAction,
   InteractionType,
@@ -53,7 +53,7 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
           label={t('Action')}
           value={kind}
           options={selectOptions(
-            actionMenu({
+            actionKindMenu({
               changeTo,
               conditional: conditional || kind === 'CONDITIONAL',
               video: hasVideos || isVideoAction(kind),
@@ -61,7 +61,7 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
           )}
           onChange={(next) => {
             if (next !== 'ANIMATION_PLAY' && next !== 'ANIMATION_PLAYHEAD' && next !== kind)
-              onChange(actionOfKind(next, action), 'Edit action')
+              onChange(createActionOfKind(next, action), 'Edit action')
           }}
         />
       </Row>
@@ -138,7 +138,7 @@ function VideoActionSettings({ action, onChange }: RowsProps) {
   const ed = useEditor()
   const kind = actionKind(action)
   if (!isVideoAction(kind)) return null
-  const choices = MEDIA_CHOICES[kind]
+  const choices = VIDEO_ACTION_CHOICES[kind]
   return (
     <>
       {choices.length > 1 && (
@@ -157,7 +157,7 @@ function VideoActionSettings({ action, onChange }: RowsProps) {
             label={t('Time')}
             value={formatMediaTime(action.mediaSkipToTime ?? 0)}
             onCommit={(text) => {
-              const time = parseMediaTime(text)
+              const time = parseVideoTime(text)
               if (time !== null && time !== action.mediaSkipToTime)
                 onChange({ ...action, mediaSkipToTime: time })
             }}

@@ -1,24 +1,24 @@
-import { easingCss } from '../../../../../shared/motion/curves.ts'
+import { formatCssEasing } from '../../../../../shared/motion/curves.ts'
 import {
   EASING_LABELS,
   type Easing,
   easingFromData,
-  easingNumbers,
+  formatCustomEasing,
 } from '../../../../../shared/motion/easing.ts'
 import { actionKind } from '../../../../../shared/prototype/actions.ts'
 import {
-  easingFunctionOfCurve,
+  changeSpringDuration,
+  easingForCurveEditor,
+  easingFunctionFromCurveEditor,
   isSpringType,
-  prototypeCurve,
   springOf,
   springSettleTime,
-  springWithEditorDuration,
 } from '../../../../../shared/prototype/springs.ts'
 import {
-  animationOf,
-  animationsFor,
-  type Direction,
-  transitionOf,
+  animationAndDirectionOf,
+  listAnimations,
+  type TransitionDirection,
+  transitionTypeOf,
 } from '../../../../../shared/prototype/transitions.ts'
 import type {
   EasingType,
@@ -71,8 +71,8 @@ function initialCustomEasing(
   { easingType = 'OUT_CUBIC', easingFunction }: EnginePrototypeAction,
 ) {
   if (type !== 'CUSTOM_CUBIC' && type !== 'CUSTOM_SPRING') return null
-  const before = prototypeCurve(easingType, easingFunction) ?? easingFromData({ easingType })
-  return easingFunctionOfCurve(easingOfType(easingFromData({ easingType: type }).type, before))
+  const before = easingForCurveEditor(easingType, easingFunction) ?? easingFromData({ easingType })
+  return easingFunctionFromCurveEditor(easingOfType(easingFromData({ easingType: type }).type, before))
 }
 
 /**
@@ -98,18 +98,18 @@ interface Props {
 export function AnimationEditor({ action, trigger, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
-  const { animation, direction } = animationOf(action.transitionType)
+  const { animation, direction } = animationAndDirectionOf(action.transitionType)
   const easing = action.easingType === 'IN_CUBIC' ? 'EASE_IN' : (action.easingType ?? 'OUT_CUBIC')
   const directed = !['INSTANT', 'DISSOLVE', 'SMART_ANIMATE'].includes(animation)
   const numbers = action.easingFunction ?? []
-  const curve = prototypeCurve(easing, numbers)
+  const curve = easingForCurveEditor(easing, numbers)
   const setCurve = (next: Easing, info?: ChangeInfo) =>
-    onChange({ ...action, easingFunction: easingFunctionOfCurve(next, numbers) }, 'Edit easing', info)
+    onChange({ ...action, easingFunction: easingFunctionFromCurveEditor(next, numbers) }, 'Edit easing', info)
   const setDuration = (seconds: number) => ({
     ...action,
     transitionDuration: seconds,
     ...(easing === 'CUSTOM_SPRING' && {
-      easingFunction: [...springWithEditorDuration(springOf(easing, numbers), seconds)],
+      easingFunction: [...changeSpringDuration(springOf(easing, numbers), seconds)],
     }),
   })
   return (
@@ -118,18 +118,18 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
         <Select
           label={t('Animation')}
           value={animation}
-          options={animationsFor(actionKind(action), trigger).map((each) => ({
+          options={listAnimations(actionKind(action), trigger).map((each) => ({
             ...each,
             label: t(each.label),
           }))}
           onChange={(next) =>
-            onChange({ ...action, transitionType: transitionOf(next, direction) }, 'Edit animation')
+            onChange({ ...action, transitionType: transitionTypeOf(next, direction) }, 'Edit animation')
           }
         />
       </Row>
       {directed && (
         <Row label={t('Direction')}>
-          <SegmentedControl<Direction>
+          <SegmentedControl<TransitionDirection>
             label={t('Direction')}
             fullWidth
             value={direction}
@@ -140,7 +140,7 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
               { value: 'DOWN', icon: '24.arrow.down', tooltip: t('Down') },
             ]}
             onChange={(next) =>
-              onChange({ ...action, transitionType: transitionOf(animation, next) }, 'Edit direction')
+              onChange({ ...action, transitionType: transitionTypeOf(animation, next) }, 'Edit direction')
             }
           />
         </Row>
@@ -163,7 +163,7 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
             <TransitionPreview
               animation={animation}
               direction={direction}
-              timing={easingCss(easingFromData({ easingType: easing }))}
+              timing={formatCssEasing(easingFromData({ easingType: easing }))}
               duration={action.transitionDuration || DEFAULT_SECONDS}
             />
           )}
@@ -177,10 +177,10 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
               <Row label={curve.type === 'CUSTOM_SPRING' ? t('Bounce') : t('Curve')}>
                 <TextInput
                   label={curve.type === 'CUSTOM_SPRING' ? t('Bounce') : t('Curve')}
-                  value={easingNumbers(curve) ?? ''}
+                  value={formatCustomEasing(curve) ?? ''}
                   onCommit={(text) => {
                     const typed = typedCurve(curve, text)
-                    if (typed && text !== easingNumbers(curve)) setCurve(typed)
+                    if (typed && text !== formatCustomEasing(curve)) setCurve(typed)
                   }}
                 />
               </Row>

@@ -2,7 +2,7 @@ import { type KeyboardEvent, useRef, useState } from 'react'
 import {
   type ExpressionSegment,
   type ExpressionVariable,
-  parsePieces,
+  parseSegments,
 } from '../../../../../shared/prototype/expressions/index.ts'
 import type { EngineVariableData } from '../../../../../shared/schema/index.ts'
 import { searchKey } from '../../../../../shared/store/browse.ts'
@@ -84,7 +84,7 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
     const all = typed.trim() ? [...pieces, { kind: 'text' as const, text: typed.trim() }] : pieces
     // don't write an unchanged condition: its stored form may contain something that can't be parsed
     if (all.length === 0 || all === initial) return onClose()
-    const parsed = parsePieces(all, variables)
+    const parsed = parseSegments(all, variables)
     if (parsed.ok) onCommit(parsed.data)
     else setError(parsed.error)
   }

@@ -4,16 +4,16 @@ import {
   actionIcon,
   actionKind,
   actionLabel,
-  addActionMenu,
+  newActionMenu,
 } from '../../../../../shared/prototype/actions.ts'
-import { expressionPieces } from '../../../../../shared/prototype/expressions/index.ts'
-import { replacesInherited } from '../../../../../shared/prototype/inherited.ts'
+import { expressionSegments } from '../../../../../shared/prototype/expressions/index.ts'
+import { replacesInheritedInteraction } from '../../../../../shared/prototype/inherited.ts'
 import {
+  indexOfInteraction,
   liveInteractions,
-  placeOf,
   withLiveInteractions,
 } from '../../../../../shared/prototype/interactions.ts'
-import { triggerType } from '../../../../../shared/prototype/triggers.ts'
+import { currentTriggerType } from '../../../../../shared/prototype/triggers.ts'
 import type { EnginePrototypeAction, EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
 import {
   Divider,
@@ -63,7 +63,7 @@ function createInteractionWriter(
   return (next, label = 'Edit interaction', info) => {
     const stored = ed.store.readNode(open.node)?.prototypeInteractions
     const live = liveInteractions(stored)
-    const at = placeOf(live, open)
+    const at = indexOfInteraction(live, open)
     if (!live[at]) return
     const fields = { prototypeInteractions: withLiveInteractions(stored, live.with(at, next)) }
     if (info) ed.edit(label, info, () => ed.engine.setProps([open.node], fields))
@@ -115,7 +115,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
   // interactions from other programs may have no ids, so follow the opened one by its position in the list
   const entry = useEntry(asked, asked.index, live)
   const open = { ...asked, index: entry?.index ?? -1 }
-  const interaction = live[placeOf(live, open)]
+  const interaction = live[indexOfInteraction(live, open)]
   const { actions, path, turn, setPath } = useSelectedAction(interaction?.actions)
   if (!node || !interaction) return null
 
@@ -152,7 +152,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
         <MenuButton
           label={t('Add action')}
           entries={menuEntries(
-            addActionMenu({ changeTo, conditional: chosen?.branch === undefined, video: false }),
+            newActionMenu({ changeTo, conditional: chosen?.branch === undefined, video: false }),
           )}
           onSelect={(kind) => add(kind)}
         >
@@ -163,7 +163,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
     >
       <FormRows data-labels="long">
         <TriggerRow interaction={interaction} live={live} video={hasVideoFill(node)} onChange={write} />
-        {replacesInherited(inheritedInteractionsOf(ed, open.node), interaction) && (
+        {replacesInheritedInteraction(inheritedInteractionsOf(ed, open.node), interaction) && (
           <p className="form-note">{t('Takes the place of what the component does on this trigger.')}</p>
         )}
         <Divider />
@@ -182,7 +182,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
             key={path ? turn : 'left'}
             source={open.node}
             action={action ?? {}}
-            trigger={triggerType(interaction.event)}
+            trigger={currentTriggerType(interaction.event)}
             conditional={chosen.branch === undefined}
             onChange={(next, label = 'Edit action', info) =>
               setActions(action ? withAction(actions, chosen, next) : [next], label, info)
@@ -240,7 +240,7 @@ function ActionList({ actions, chosen, onChoose, onRemove, changeTo, onAdd }: Li
                 {at < all.length - 1 && (
                   <ExpressionPieces
                     compact
-                    pieces={expressionPieces(branch.condition, variables)}
+                    pieces={expressionSegments(branch.condition, variables)}
                     variables={variables}
                   />
                 )}
@@ -249,7 +249,7 @@ function ActionList({ actions, chosen, onChoose, onRemove, changeTo, onAdd }: Li
                 <MenuButton
                   className="prototype-add"
                   label={at === all.length - 1 ? t('Add action to else') : t('Add action to branch')}
-                  entries={menuEntries(addActionMenu({ changeTo, conditional: false, video: false }))}
+                  entries={menuEntries(newActionMenu({ changeTo, conditional: false, video: false }))}
                   onSelect={(kind) => onAdd(kind, { top, branch: at })}
                 >
                   <Icon name="24.plus.small" />

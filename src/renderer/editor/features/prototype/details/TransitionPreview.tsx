@@ -1,10 +1,10 @@
 import type { CSSProperties } from 'react'
-import type { Animation, Direction } from '../../../../../shared/prototype/transitions.ts'
+import type { TransitionAnimation, TransitionDirection } from '../../../../../shared/prototype/transitions.ts'
 import './preview.css'
 
 interface Props {
-  animation: Animation
-  direction: Direction
+  animation: TransitionAnimation
+  direction: TransitionDirection
   /** A CSS timing function, for example `ease-in`. */
   timing: string
   /** Duration of the transition, in seconds. */

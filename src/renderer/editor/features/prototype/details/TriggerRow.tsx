@@ -1,15 +1,15 @@
 import type { KeyboardEvent } from 'react'
-import { keyTriggerLabel, keyTriggerOf } from '../../../../../shared/prototype/key-triggers.ts'
-import { formatMediaTime, parseMediaTime } from '../../../../../shared/prototype/media-time.ts'
+import { keyCodesOfPress, keyTriggerLabel } from '../../../../../shared/prototype/key-triggers.ts'
+import { formatMediaTime, parseVideoTime } from '../../../../../shared/prototype/media-time.ts'
 import {
-  disabledTriggers,
+  changeTrigger,
+  currentTriggerType,
+  delaySeconds,
+  isMouseTrigger,
   mouseDelayOf,
-  takesDelay,
-  timeoutOf,
+  setMouseDelay,
   triggerMenu,
-  triggerType,
-  withMouseDelay,
-  withTrigger,
+  unavailableTriggers,
 } from '../../../../../shared/prototype/triggers.ts'
 import type {
   EnginePrototypeEvent,
@@ -38,7 +38,7 @@ export function TriggerRow({ interaction, live, video, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
   const event = interaction.event ?? {}
-  const type = triggerType(event)
+  const type = currentTriggerType(event)
   const ofVideo = type === 'ON_MEDIA_HIT' || type === 'ON_MEDIA_END'
   const write = (next: EnginePrototypeEvent, label: string, info?: ChangeInfo) =>
     onChange({ ...interaction, event: next }, label, info)
@@ -49,8 +49,8 @@ export function TriggerRow({ interaction, live, video, onChange }: Props) {
         <Select<InteractionType>
           label={t('Trigger')}
           value={type}
-          options={selectOptions(triggerMenu(video || ofVideo, disabledTriggers(interaction, live)))}
-          onChange={(next) => onChange(withTrigger(interaction, next), 'Edit trigger')}
+          options={selectOptions(triggerMenu(video || ofVideo, unavailableTriggers(interaction, live)))}
+          onChange={(next) => onChange(changeTrigger(interaction, next), 'Edit trigger')}
         />
       </Row>
       {type === 'ON_MEDIA_HIT' && (
@@ -59,7 +59,7 @@ export function TriggerRow({ interaction, live, video, onChange }: Props) {
             label={t('Time')}
             value={formatMediaTime(event.mediaHitTime ?? 0)}
             onCommit={(text) => {
-              const time = parseMediaTime(text)
+              const time = parseVideoTime(text)
               if (time !== null && time !== event.mediaHitTime)
                 write({ ...event, mediaHitTime: time }, 'Edit trigger')
             }}
@@ -75,7 +75,7 @@ export function TriggerRow({ interaction, live, video, onChange }: Props) {
             min={1}
             max={20_000}
             precision={0}
-            value={Math.round(timeoutOf(event) * 1000)}
+            value={Math.round(delaySeconds(event) * 1000)}
             onChange={(value, info) =>
               write({ ...event, transitionTimeout: value / 1000 }, 'Edit delay', info)
             }
@@ -83,7 +83,7 @@ export function TriggerRow({ interaction, live, video, onChange }: Props) {
           />
         </Row>
       )}
-      {takesDelay(type) && (
+      {isMouseTrigger(type) && (
         <Row label={t('Delay')}>
           <NumericInput
             label={t('Delay')}
@@ -93,7 +93,7 @@ export function TriggerRow({ interaction, live, video, onChange }: Props) {
             max={10_000}
             precision={0}
             value={Math.round(mouseDelayOf(event) * 1000)}
-            onChange={(value, info) => write(withMouseDelay(event, value / 1000), 'Edit delay', info)}
+            onChange={(value, info) => write(setMouseDelay(event, value / 1000), 'Edit delay', info)}
             onCancel={cancel}
           />
         </Row>
@@ -123,7 +123,7 @@ function KeyRecorder({ codes, onRecord }: { codes?: number[]; onRecord: (codes: 
     event.preventDefault()
     event.stopPropagation()
     event.nativeEvent.stopImmediatePropagation()
-    if (!MODIFIERS.has(event.key)) onRecord(keyTriggerOf(event.nativeEvent))
+    if (!MODIFIERS.has(event.key)) onRecord(keyCodesOfPress(event.nativeEvent))
   }
   return (
     // because of `data-typed`, Escape is recorded too instead of closing the popover

@@ -1,16 +1,16 @@
 import { t } from '../../../../../shared/i18n/index.ts'
-import type { Choice } from '../../../../../shared/prototype/actions.ts'
+import type { MenuChoice } from '../../../../../shared/prototype/actions.ts'
 import type { IconName, MenuEntry, SelectOption } from '../../../../design/index.ts'
 
 /** Converts choices into options for a `Select`, with translated labels. */
-export const selectOptions = <Value extends string>(choices: readonly Choice<Value>[]) =>
+export const selectOptions = <Value extends string>(choices: readonly MenuChoice<Value>[]) =>
   choices.map(
     (choice): SelectOption<Value> =>
       choice === '-' ? choice : { value: choice.value, label: t(choice.label), disabled: choice.disabled },
   )
 
 /** Converts choices into entries of a menu, with translated labels and icons. */
-export const menuEntries = (choices: readonly Choice[]) =>
+export const menuEntries = (choices: readonly MenuChoice[]) =>
   choices.map(
     (choice): MenuEntry =>
       choice === '-'

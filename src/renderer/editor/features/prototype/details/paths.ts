@@ -1,5 +1,10 @@
-import { wentTo } from '../../../../../shared/document/index.ts'
-import { type ActionKind, actionKind, actionOfKind, isElse } from '../../../../../shared/prototype/actions.ts'
+import { findMovedEntries } from '../../../../../shared/document/index.ts'
+import {
+  type ActionKind,
+  actionKind,
+  createActionOfKind,
+  isElseBranch,
+} from '../../../../../shared/prototype/actions.ts'
 import type { EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
 
 type Action = EnginePrototypeAction
@@ -31,12 +36,12 @@ export function followed(
   before: Actions,
   after: Actions,
 ): ActionPath | null {
-  const at = wentTo(before, after)[top] ?? null
+  const at = findMovedEntries(before, after)[top] ?? null
   if (at === null || branch === undefined) return at === null ? null : { top: at }
   const [old, now] = [before[top]?.conditionalActions ?? [], after[at]?.conditionalActions ?? []]
-  const inside = wentTo(old, now)[branch] ?? null
+  const inside = findMovedEntries(old, now)[branch] ?? null
   if (inside === null || index === undefined) return inside === null ? null : { top: at, branch: inside }
-  const place = wentTo(old[branch]?.actions ?? [], now[inside]?.actions ?? [])[index] ?? null
+  const place = findMovedEntries(old[branch]?.actions ?? [], now[inside]?.actions ?? [])[index] ?? null
   return place === null ? null : { top: at, branch: inside, index: place }
 }
 
@@ -70,7 +75,7 @@ interface ActionsChange {
 /** Adds an action after the one at `path`, in the same branch. */
 export function addAction(actions: Actions, path: ActionPath, kind: ActionKind): ActionsChange {
   const { top, branch, index } = path
-  const added = actionOfKind(kind)
+  const added = createActionOfKind(kind)
   if (branch === undefined || !actions[top]) {
     const at = Math.min(top + 1, actions.length)
     return { actions: actions.toSpliced(at, 0, added), path: { top: at } }
@@ -101,7 +106,7 @@ export const withElses = (actions: Actions = []): Action[] =>
       actions: withElses(branch.actions),
     }))
     if (branches.length === 0) branches.push({ actions: [] })
-    if (!isElse(branches, branches.length - 1)) branches.push({ actions: [] })
+    if (!isElseBranch(branches, branches.length - 1)) branches.push({ actions: [] })
     return { ...action, conditionalActions: branches }
   })
 

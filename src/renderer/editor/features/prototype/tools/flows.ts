@@ -1,5 +1,5 @@
 import { type NodeRecord, OK, type WrittenFields } from '../../../../../../engine/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { nextFlowName } from '../../../../../shared/prototype/interactions.ts'
 import { isScreen } from '../../../../../shared/prototype/screens.ts'
 import { keyAfter } from '../../../../../shared/schema/position-keys.ts'
@@ -13,7 +13,7 @@ const readPageLayers = ({ ed }: ToolEnv, page: string): NodeRecord[] =>
   ed.engine.readNodes([page], { fields: ['name', 'prototypeStartingPoint'], subtree: true })
 
 const flowsResult = (env: ToolEnv, page: string, id: string): ToolResult => ({
-  ...textResult({ flows: flowsOf(readPageLayers(env, page)) }),
+  ...createTextResult({ flows: flowsOf(readPageLayers(env, page)) }),
   touched: [id],
 })
 

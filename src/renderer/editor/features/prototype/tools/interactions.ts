@@ -1,15 +1,15 @@
 import { E_READONLY, OK, type Status, type WrittenFields } from '../../../../../../engine/index.ts'
-import { fromTool } from '../../../../../shared/agents/schema/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
-import { writtenBack } from '../../../../../shared/document/written-back.ts'
+import { convertFromAgents } from '../../../../../shared/agents/schema/index.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { applyPartialWrite } from '../../../../../shared/document/written-back.ts'
 import { liveInteractions, withLiveInteractions } from '../../../../../shared/prototype/interactions.ts'
 import {
+  convertInteractionBackAndForth,
+  type DocumentLookup,
   type FoundLayer,
-  type Lookup,
-  type OverlayWrite,
+  type OverlaySettingsWrite,
   reactionsFromDoc,
   reactionToDoc,
-  rereadInteraction,
 } from '../../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
 import { normId, refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts'
@@ -18,14 +18,16 @@ import { reactionLookup } from '../../../inspect/reaction-lookup.ts'
 type Args = Readonly<Record<string, unknown>>
 type Interaction = EnginePrototypeInteraction
 
-export const lookupOf = ({ ed }: ToolEnv): Lookup =>
-  reactionLookup(ed.engine, (type, given, at, problems) => fromTool(type, false, given, at, problems))
+export const lookupOf = ({ ed }: ToolEnv): DocumentLookup =>
+  reactionLookup(ed.engine, (type, given, at, problems) =>
+    convertFromAgents(type, false, given, at, problems),
+  )
 
 /**
  * Returns the layer with the given id. Refuses ids that don't exist, and pages, because only layers can have
  * interactions.
  */
-export function sourceInfo(lookup: Lookup, id: unknown): FoundLayer {
+export function sourceInfo(lookup: DocumentLookup, id: unknown): FoundLayer {
   const found =
     lookup.node(normId(id)) ??
     refuse(
@@ -50,7 +52,7 @@ function writeInteractions(
   env: ToolEnv,
   id: string,
   live: readonly Interaction[],
-  overlays: readonly OverlayWrite[] = [],
+  overlays: readonly OverlaySettingsWrite[] = [],
 ) {
   const { engine } = env.ed
   const prototypeInteractions = withLiveInteractions(storedInteractionsOf(env, id), live)
@@ -79,7 +81,7 @@ function interactionsResult(env: ToolEnv, ids: readonly string[]): ToolResult {
       name,
       reactions: reactionsFromDoc(prototypeInteractions),
     }))
-  return { ...textResult({ nodes }), touched: ids }
+  return { ...createTextResult({ nodes }), touched: ids }
 }
 
 export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
@@ -89,7 +91,7 @@ export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const { trigger, actions, action } = args
   const given = actions === undefined ? { trigger, action } : { trigger, actions }
   const errors: string[] = []
-  const overlays: OverlayWrite[] = []
+  const overlays: OverlaySettingsWrite[] = []
   const made = sources.map((source) => reactionToDoc(given, lookup, source, '', errors, overlays))
   refuseIfErrors([...new Set(errors)])
   env.write('Add interaction', () => {
@@ -130,10 +132,15 @@ export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const { trigger, actions } = reactionsFromDoc([old])[0]!
   const given = { trigger: args.trigger ?? trigger, actions: args.actions ?? actions }
   const errors: string[] = []
-  const overlays: OverlayWrite[] = []
+  const overlays: OverlaySettingsWrite[] = []
   const written = reactionToDoc(given, lookup, source, '', errors, overlays, old.id)!
   refuseIfErrors(errors)
-  const changed = writtenBack('PrototypeInteraction', old, rereadInteraction(old, lookup, source), written)
+  const changed = applyPartialWrite(
+    'PrototypeInteraction',
+    old,
+    convertInteractionBackAndForth(old, lookup, source),
+    written,
+  )
   env.write('Edit interaction', () => writeInteractions(env, source.id, live.with(place, changed), overlays))
   return interactionsResult(env, [source.id])
 }

@@ -1,10 +1,10 @@
 import { OK, type WrittenFields } from '../../../../../../engine/index.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { colorToHex, parseColorValue } from '../../../../../shared/design/tool-colors.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { deviceOf } from '../../../../../shared/prototype/devices.ts'
+import { findDevicePreset } from '../../../../../shared/prototype/devices.ts'
 import {
-  SETTING_KEYS,
+  PROTOTYPE_SETTING_KEYS,
   settingsFromDoc,
   settingsToDoc,
 } from '../../../../../shared/prototype/reactions/index.ts'
@@ -55,7 +55,7 @@ export function deviceOfArg(value: unknown, errors: string[]): PrototypeDevice |
     case 'PRESENTATION':
       return { type }
     case 'PRESET': {
-      const preset = deviceOf(String(presetIdentifier ?? ''))?.preset
+      const preset = findDevicePreset(String(presetIdentifier ?? ''))?.preset
       if (!preset)
         return problem(
           `device.presetIdentifier: ${String(presetIdentifier)} is not a preset (${DEVICE_PRESET_NAMES})`,
@@ -107,7 +107,7 @@ function describePrototype({ ed: { engine } }: ToolEnv, page: string) {
 }
 
 export const getPrototypeTool = (env: ToolEnv, { pageId }: Args): ToolResult =>
-  textResult(describePrototype(env, requestedPageId(env, pageId)))
+  createTextResult(describePrototype(env, requestedPageId(env, pageId)))
 
 type Fields = Record<string, unknown>
 
@@ -130,8 +130,8 @@ function parseLayerSettings(
     }
     const { nodeId, ...settings } = each
     for (const key of Object.keys(settings))
-      if (!SETTING_KEYS.includes(key))
-        errors.push(`${path}.${key}: unknown setting (takes ${SETTING_KEYS.join(', ')})`)
+      if (!PROTOTYPE_SETTING_KEYS.includes(key))
+        errors.push(`${path}.${key}: unknown setting (takes ${PROTOTYPE_SETTING_KEYS.join(', ')})`)
     const found = lookup.node(normId(nodeId))
     if (!found) errors.push(`${path}.nodeId: no layer ${String(nodeId ?? '(none given)')}`)
     const fields = settingsToDoc(settings, path, errors) as Fields
@@ -165,5 +165,5 @@ export function setPrototypeSettingsTool(env: ToolEnv, args: Args): ToolResult {
       if (written !== OK) refuse(`The engine refused the settings of ${id} (status ${written}).`)
     }
   })
-  return { ...textResult(describePrototype(env, page)), touched: layers.map(({ id }) => id) }
+  return { ...createTextResult(describePrototype(env, page)), touched: layers.map(({ id }) => id) }
 }

@@ -1,4 +1,4 @@
-import { formatById } from '../../../../../shared/social/index.ts'
+import { findFormat } from '../../../../../shared/social/index.ts'
 import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { componentIn } from '../../../registry.ts'
@@ -38,7 +38,7 @@ export function EmptyBoard() {
         />
       </header>
       <div className="social-starter-formats">
-        {STARTER_FORMATS.flatMap((id) => formatById(id) ?? []).map(({ id, name, width, height }) => (
+        {STARTER_FORMATS.flatMap((id) => findFormat(id) ?? []).map(({ id, name, width, height }) => (
           <Button
             key={id}
             size="large"

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type BoardItem, boardLayout, SOCIAL_ORDER } from '../../../../../shared/social/index.ts'
+import { BOARD_ORDER, type BoardItem, layOutBoard } from '../../../../../shared/social/index.ts'
 import { containersOf } from './containers.ts'
 import { bandTone } from './tones.ts'
 
@@ -29,7 +29,7 @@ test('a container’s gaps and free areas fill all the space around its posts', 
     { id: '1:1', formatId: 'brand:b:own', x: 0, y: 0, width: 100, height: 200 },
     { id: '1:2', formatId: 'brand:b:own', x: 200, y: 0, width: 70, height: 150 },
   ]
-  const [own] = containersOf(boardLayout(posts, SOCIAL_ORDER), new Map(posts.map((post) => [post.id, post])))
+  const [own] = containersOf(layOutBoard(posts, BOARD_ORDER), new Map(posts.map((post) => [post.id, post])))
   expect(own).toMatchObject({ name: 'Other sizes', ids: ['1:1', '1:2'] })
   // two gaps between the three columns, and none between rows
   expect(own!.ring.map(({ w }) => w)).toEqual([80, 80])

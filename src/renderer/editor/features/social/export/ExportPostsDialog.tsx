@@ -1,7 +1,13 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { FRAME_RATES, type Quality } from '../../../../../shared/export/animated/settings.ts'
 import { intlLocale, tp, t as translated } from '../../../../../shared/i18n/index.ts'
-import { AUTO_PRESET, MB, presetById, presetsFor, qualityIn } from '../../../../../shared/social/index.ts'
+import {
+  AUTO_PRESET,
+  BYTES_PER_MEGABYTE,
+  findExportPreset,
+  listExportPresets,
+  parsePercentage,
+} from '../../../../../shared/social/index.ts'
 import { Button, Checkbox, Dialog, Select, showToast, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isAnimated } from '../../../social/board.ts'
@@ -35,7 +41,7 @@ function describePlan(plan: PostExportPlan): string {
     parts.push(animated.format === 'WEBM' ? 'WebM' : 'MP4', codec ?? '', `${fps} fps`, `${rate} Mbps`)
     if (durationSec !== undefined) parts.push(secLabel(durationSec))
   }
-  if (maxBytes) parts.push(`≤ ${Math.round(maxBytes / MB)} MB`)
+  if (maxBytes) parts.push(`≤ ${Math.round(maxBytes / BYTES_PER_MEGABYTE)} MB`)
   return parts.filter(Boolean).join(' · ')
 }
 
@@ -175,11 +181,11 @@ function PlanRow({ plan, disabled, onPreset, onChange }: PlanRowProps) {
   const t = useT()
   const ed = useEditor()
   const offered = useMemo(
-    () => presetsFor(plan.formatId, isAnimated(ed, plan.post)),
+    () => listExportPresets(plan.formatId, isAnimated(ed, plan.post)),
     [ed, plan.post, plan.formatId],
   )
   const name = (id: string) => {
-    const preset = presetById(id)
+    const preset = findExportPreset(id)
     if (!preset) return ''
     const kind = preset.still?.format ?? (preset.animated?.format === 'WEBM' ? 'WebM' : 'MP4')
     return preset.formatIds.length ? `${t(preset.name)} · ${kind}` : t(preset.name)
@@ -224,7 +230,7 @@ function QualityFields({ plan, disabled, onChange }: Omit<PlanRowProps, 'onPrese
         disabled={disabled}
         value={String(Math.round((plan.still.quality ?? 1) * 100))}
         onCommit={(text) => {
-          const jpegQuality = qualityIn(text)
+          const jpegQuality = parsePercentage(text)
           if (jpegQuality !== null) onChange({ jpegQuality })
         }}
       />

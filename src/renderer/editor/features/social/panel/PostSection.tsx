@@ -1,14 +1,14 @@
 import { intlLocale, tp } from '../../../../../shared/i18n/index.ts'
 import {
   type Campaign,
-  formatById,
+  findFormat,
   POST_STATUSES,
   type PostData,
   ROLE_LABEL,
-  readSocial,
+  readSlot,
+  readSocialRecord,
   type SlotData,
   STATUS_LABEL,
-  slotIn,
 } from '../../../../../shared/social/index.ts'
 import { useBrands } from '../../../../brands/repo.ts'
 import {
@@ -81,7 +81,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   const ids = posts.map(({ id }) => id)
   const [first] = posts as [BoardPost]
   const formatId = commonValue(posts, (data) => data.formatId)
-  const format = typeof formatId === 'string' ? formatById(formatId) : null
+  const format = typeof formatId === 'string' ? findFormat(formatId) : null
   const caption = commonValue(posts, (data) => data.caption)
   const altText = commonValue(posts, (data) => data.altText)
   const scheduledAt = commonValue(posts, (data) => data.scheduledAt)
@@ -295,7 +295,7 @@ function readSelectedSlot(ed: EditorController, board: readonly BoardPost[]): Se
   const [id] = selection
   if (!id || selection.length > 1 || !board.length) return null
   const node = ed.store.readNode(id)
-  const data = slotIn(readSocial(node?.pluginData, 'slot'))
+  const data = readSlot(readSocialRecord(node?.pluginData, 'slot'))
   if (!node || !data) return null
   const posts = new Set(board.map((post) => post.id))
   for (const up of upFrom(ed, node.parentIndex?.guid))

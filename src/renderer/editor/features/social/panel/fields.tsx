@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { intlLocale, tp } from '../../../../../shared/i18n/index.ts'
-import { type BrandFormat, captionReport, type SocialFormat } from '../../../../../shared/social/index.ts'
+import { type BrandFormat, checkCaption, type SocialFormat } from '../../../../../shared/social/index.ts'
 import { Button, cx, IconButton, tooltipProps, unlessDouble, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
@@ -182,7 +182,7 @@ export function Caption({ post, format, disabled, placeholder, inPauses, onCommi
   const t = useT()
   const [draft, setDraft] = useState<string | null>(null)
   const text = draft ?? post.caption
-  const { count, max, fold, over } = captionReport(text, post.hashtags, platformFormatOf(format))
+  const { count, max, fold, over } = checkCaption(text, post.hashtags, platformFormatOf(format))
   const share = (part: number) => `${Math.min(100, (part / max) * 100)}%`
   return (
     <div className="social-field">

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { tp } from '../../../../../shared/i18n/index.ts'
-import { publishedText } from '../../../../../shared/social/index.ts'
+import { joinCaptionAndHashtags } from '../../../../../shared/social/index.ts'
 import { Button, Icon, IconButton, showToast, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { type BoardPost, useSocialBoard } from '../../../social/board.ts'
@@ -223,7 +223,7 @@ function PostCaption({ post, handle }: { post: BoardPost; handle: string }) {
   const { caption, hashtags } = post.data
   const copy = async () => {
     try {
-      await navigator.clipboard.writeText(publishedText(caption, hashtags))
+      await navigator.clipboard.writeText(joinCaptionAndHashtags(caption, hashtags))
       showToast({ message: t('Caption copied') })
     } catch {
       showToast({ kind: 'error', message: t("The caption couldn't be copied") })

@@ -1,7 +1,7 @@
-import { inMegabytes, MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../../shared/agents/files.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
-import { lackingText } from '../../../../../shared/export/lacking.ts'
-import { AUTO_PRESET, presetById, SOCIAL_EXPORT_PRESETS } from '../../../../../shared/social/index.ts'
+import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES, toMegabytes } from '../../../../../shared/agents/files.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { missingContentMessage } from '../../../../../shared/export/lacking.ts'
+import { AUTO_PRESET, findExportPreset, SOCIAL_EXPORT_PRESETS } from '../../../../../shared/social/index.ts'
 import { pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { exportAllowed } from '../../../controller/permissions.ts'
 import { canWritePosts, readBoard } from '../../../social/board.ts'
@@ -27,7 +27,7 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
     ? postIdsOfCampaign(env, campaign)
     : postsArg(env, args, 'export_posts').map(({ id }) => id)
   const preset = nameArg(args.preset) || AUTO_PRESET
-  if (preset !== AUTO_PRESET && !presetById(preset))
+  if (preset !== AUTO_PRESET && !findExportPreset(preset))
     refuse(
       `export_posts: preset is "auto" or one of ${SOCIAL_EXPORT_PRESETS.map(({ id }) => id).join(', ')}.`,
     )
@@ -48,7 +48,7 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
   const heavy = files.find(({ bytes }) => bytes.length > MAX_TOOL_FILE_BYTES)
   if (heavy)
     refuse(
-      `export_posts: ${heavy.name} is larger than ${inMegabytes(MAX_TOOL_FILE_BYTES)} MB — export fewer posts at once, or a lower preset.`,
+      `export_posts: ${heavy.name} is larger than ${toMegabytes(MAX_TOOL_FILE_BYTES)} MB — export fewer posts at once, or a lower preset.`,
     )
   const save = env.saveFiles ?? refuse("export_posts: files can't be saved from here.")
   const lying = await save(files.map(({ name, bytes }) => ({ name: fileNameOf(name), data: bytes })))
@@ -59,9 +59,9 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
   const notes = [
     failed.length > 0 &&
       `${failed.length} post${failed.length === 1 ? '' : 's'} failed; the others are in the files.`,
-    lacking && lackingText(lacking),
+    lacking && missingContentMessage(lacking),
   ].filter(Boolean)
-  const told = textResult({
+  const told = createTextResult({
     files: files.map(({ name, bytes }) => ({ file: fileNameOf(name), bytes: bytes.length })),
     posts: posts.map(({ post, name, preset: used, file, bytes, warnings, error }) => ({
       nodeId: post,
@@ -73,5 +73,5 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
     })),
     ...(notes.length > 0 && { note: notes.join(' ') }),
   })
-  return { content: [...told.content, ...textResult(lying).content], touched: exported }
+  return { content: [...told.content, ...createTextResult(lying).content], touched: exported }
 }

@@ -1,5 +1,5 @@
 import { isImageArg } from '../../../../../shared/agents/files.ts'
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Brand } from '../../../../../shared/brands/records.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { type Campaign, SLOT_ROLES, type SlotRole, TEXT_ROLES } from '../../../../../shared/social/index.ts'
@@ -108,7 +108,7 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
   })
   const { name, size } = must(env, nodeId, ['name', 'size'])
   return {
-    ...textResult({
+    ...createTextResult({
       nodeId,
       name,
       campaignId,
@@ -133,7 +133,7 @@ export async function applyTemplateTool(env: ToolEnv, args: Args): Promise<ToolR
     ids,
   )
   return {
-    ...textResult({ posts: made.map((nodeId) => ({ nodeId, slots: slotViews(env, nodeId) })) }),
+    ...createTextResult({ posts: made.map((nodeId) => ({ nodeId, slots: slotViews(env, nodeId) })) }),
     touched: made,
   }
 }
@@ -169,7 +169,7 @@ export async function fillSlotsTool(env: ToolEnv, args: Args): Promise<ToolResul
   const { over } = env.write('Fill slots', () => fillSlotsNow(ed, id, values, imported), [id])
   const overMaxChars = over.map(({ role, chars, maxChars }) => ({ role, characters: chars, maxChars }))
   return {
-    ...textResult({
+    ...createTextResult({
       nodeId: id,
       filled,
       ...(image && { picture: true }),
@@ -202,5 +202,5 @@ export function saveTemplateTool(env: ToolEnv, args: Args): ToolResult {
     const result = saveAsTemplateNow(ed, nodeId, { name, ...(slots && { slots }) })
     return 'error' in result ? refuse(result.error) : result
   }, [nodeId])
-  return { ...textResult({ templateKey: saved.key, name }), touched: [saved.post ?? saved.set] }
+  return { ...createTextResult({ templateKey: saved.key, name }), touched: [saved.post ?? saved.set] }
 }

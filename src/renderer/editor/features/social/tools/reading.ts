@@ -1,13 +1,13 @@
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Brand } from '../../../../../shared/brands/records.ts'
 import {
   brandFormatId,
-  formatsFor,
+  formatsOfPlatform,
+  matchesTemplateFilter,
   PLATFORMS,
   type PostData,
   resolveFormat,
   SOCIAL_FORMATS,
-  templateMatches,
 } from '../../../../../shared/social/index.ts'
 import { brandsRepo } from '../../../../brands/repo.ts'
 import { must, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
@@ -67,7 +67,7 @@ export async function getBoard(env: ToolEnv, args: Args): Promise<ToolResult> {
   const view = (posts: readonly BoardPost[]) => posts.map((post) => describePost(env, brands, post))
   const postsOf = (campaign: string | null) =>
     view(board.groups.find((group) => (group.campaign?.id ?? null) === campaign)?.posts ?? [])
-  return textResult({
+  return createTextResult({
     pageId: page,
     brand: brand ? { id: brand.id, name: brand.name } : null,
     campaigns: board.campaigns.map((campaign) => ({
@@ -87,7 +87,7 @@ export async function listFormats(_env: ToolEnv, args: Args): Promise<ToolResult
   const brandId = nameArg(args.brandId)
   const brand = brandId && (await brandsRepo().get(brandId))
   if (brandId && !brand) refuse(`list_formats: no brand ${brandId} in the library.`)
-  const formats = (platform ? formatsFor(platform) : SOCIAL_FORMATS).map(
+  const formats = (platform ? formatsOfPlatform(platform) : SOCIAL_FORMATS).map(
     ({ image, video, items, unverified, tier, ...format }) => ({
       ...format,
       ...(image && { image }),
@@ -97,7 +97,7 @@ export async function listFormats(_env: ToolEnv, args: Args): Promise<ToolResult
       ...(unverified.length > 0 && { unverified }),
     }),
   )
-  return textResult({
+  return createTextResult({
     formats,
     ...(brand && {
       brand: brand.formats.map(({ id, name, width, height }) => ({
@@ -118,16 +118,16 @@ export async function listTemplates(env: ToolEnv, args: Args): Promise<ToolResul
     formatId: nameArg(args.formatId),
     animated: typeof args.animated === 'boolean' ? args.animated : null,
   }
-  const found = all.filter(({ data }) => templateMatches(data, filter))
+  const found = all.filter(({ data }) => matchesTemplateFilter(data, filter))
   if (found.length === 0)
-    return textResult({
+    return createTextResult({
       templates: [],
       note:
         all.length > 0
           ? 'No template fits these filters.'
           : 'No templates in this file or its libraries yet: draw the post with the design tools, then offer save_as_template.',
     })
-  return textResult(
+  return createTextResult(
     found.map((entry) => {
       const { key, name, library, libraryName, data } = entry
       return {

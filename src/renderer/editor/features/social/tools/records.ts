@@ -1,8 +1,8 @@
-import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import {
   type Campaign,
-  captionReport,
-  formatById,
+  checkCaption,
+  findFormat,
   POST_STATUSES,
   type PostData,
   postRecord,
@@ -46,10 +46,10 @@ function postPatchOf(env: ToolEnv, args: Args): Partial<PostData> {
 }
 
 const describeCaption = ({ caption, hashtags: tags, formatId }: PostData) => {
-  const { count, max, unit, fold, over, hashtags, mentions } = captionReport(
+  const { count, max, unit, fold, over, hashtags, mentions } = checkCaption(
     caption,
     tags,
-    formatById(formatId),
+    findFormat(formatId),
   )
   return { caption: { count, max: max || null, unit, fold, over }, hashtags, mentions }
 }
@@ -82,7 +82,7 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
     ids,
   )
   return {
-    ...textResult({
+    ...createTextResult({
       posts: ids.flatMap((nodeId) => {
         const data = readPost(ed, nodeId)
         return data
@@ -106,7 +106,7 @@ export async function resizePostTool(env: ToolEnv, args: Args): Promise<ToolResu
     ids,
   )
   return {
-    ...textResult({
+    ...createTextResult({
       posts: mustAll(env, done, ['name', 'size']).map(({ guid, name, size }) => ({
         nodeId: guid,
         name,
@@ -130,7 +130,7 @@ export function setCampaignTool(env: ToolEnv, args: Args): ToolResult {
   if (args.remove === true) {
     if (!known) return refuse('set_campaign: remove needs the campaignId.')
     env.write('Remove campaign', () => setCampaign(ed, withinWrite, page, { id, remove: true }))
-    return textResult({ removed: id, note: 'Its posts stay where they are, without a campaign.' })
+    return createTextResult({ removed: id, note: 'Its posts stay where they are, without a campaign.' })
   }
   const name = nameArg(args.name)
   if (!known && !name) refuse('set_campaign: a new campaign needs its name.')
@@ -141,7 +141,7 @@ export function setCampaignTool(env: ToolEnv, args: Args): ToolResult {
     ...(args.brandId !== undefined && { brandId: nameArg(args.brandId) || null }),
   }
   env.write(known ? 'Edit campaign' : 'New campaign', () => setCampaign(ed, withinWrite, page, campaign))
-  return textResult({ campaignId: campaign.id, name: campaign.name, brandId: campaign.brandId })
+  return createTextResult({ campaignId: campaign.id, name: campaign.name, brandId: campaign.brandId })
 }
 
 export function checkPostsTool(env: ToolEnv, args: Args): ToolResult {
@@ -153,13 +153,13 @@ export function checkPostsTool(env: ToolEnv, args: Args): ToolResult {
   const others = named.filter((id) => !readPost(ed, id))
   if (others.length > 0) refuse(`check_posts: ${arentPosts(others)}.`)
   const ids = named.length > 0 ? named : readBoard(ed, pageOf(env)).posts.map(({ id }) => id)
-  if (ids.length === 0) return textResult({ posts: [], note: 'No posts on this page.' })
+  if (ids.length === 0) return createTextResult({ posts: [], note: 'No posts on this page.' })
   const names = new Map(mustAll(env, ids, ['name']).map(({ guid, name }) => [guid, name]))
   const found = ids.map((id) => ({ id, problems: checkPost(ed, id) }))
   if (canWritePosts(ed))
     for (const { id, problems } of found)
       applyChecks(ed, (label, change) => env.write(label, change, [id]), id, problems)
-  return textResult({
+  return createTextResult({
     posts: found.map(({ id, problems }) => ({
       nodeId: id,
       name: names.get(id),

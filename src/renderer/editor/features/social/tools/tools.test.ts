@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { errorResult, resultText } from '../../../../../shared/agents/tool-call.ts'
+import { createErrorResult, textOfResult } from '../../../../../shared/agents/tool-call.ts'
 import type { ToolEnv } from '../../../agents/calls/env.ts'
 import { AgentTurns } from '../../../agents/turns/turns.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../../../social/fixture.ts'
@@ -31,14 +31,14 @@ const run = async (name: string, args: object) => {
   try {
     return await tools[name]!(env, { ...args })
   } catch (error) {
-    return errorResult(error)
+    return createErrorResult(error)
   }
 }
-const say = async (name: string, args: object = {}) => resultText(await run(name, args))
+const say = async (name: string, args: object = {}) => textOfResult(await run(name, args))
 const ask = async (name: string, args: object = {}) => {
   const result = await run(name, args)
-  expect(result.isError, resultText(result)).toBeFalsy()
-  return { ...JSON.parse(resultText(result)), ...(result.files && { bytes: result.files }) }
+  expect(result.isError, textOfResult(result)).toBeFalsy()
+  return { ...JSON.parse(textOfResult(result)), ...(result.files && { bytes: result.files }) }
 }
 const words = (characters: string, fontSize: number) => ({
   type: 'TEXT' as const,
@@ -114,7 +114,7 @@ test('marks posts as exported once their files are saved', async () => {
   const { nodeId } = await ask('new_post', { formatId: 'instagram.post' })
   const full = "The file couldn't be saved: no space left on device"
   env.saveFiles = () => Promise.reject(new Error(full))
-  expect(await run('export_posts', { nodeId, preset: 'pdf' })).toEqual(errorResult(full))
+  expect(await run('export_posts', { nodeId, preset: 'pdf' })).toEqual(createErrorResult(full))
   expect(readPost(ed, nodeId)?.status).toBe('draft')
   env.saveFiles = async ([file]) => `Saved: ${file!.name}, ${file!.data.length > 100}`
   expect(await say('export_posts', { nodeId, preset: 'pdf' })).toMatch(/Saved: .*\.pdf, true$/)

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { writtenBack } from '../../../../../shared/document/written-back.ts'
-import { GLASS_FROST, MULTI_OPACITY } from '../../../../../shared/look/constants.ts'
-import { spreadBlocker, vuzirGlass } from '../../../../../shared/look/effects.ts'
+import { applyPartialWrite } from '../../../../../shared/document/written-back.ts'
+import { DEFAULT_GLASS_FROST, MULTICOLOR_NOISE_OPACITY } from '../../../../../shared/look/constants.ts'
+import { reasonAgainstShadowSpread, upgradeGlassEffect } from '../../../../../shared/look/effects.ts'
 import type { Color } from '../../../../../shared/schema/index.ts'
 import { clamp, type Fields, isNumber, isObject, num, refuse, unlessRefused } from '../context.ts'
 import { bindingsOf, boundFields, NOISE_TYPES, needBlend, needColor, needName, rgba } from './paints.ts'
@@ -26,7 +26,7 @@ const GLASS: readonly [string, keyof Effect & string, usual: number, low: number
   ['depth', 'refractionRadius', 20, 1, 100],
   ['dispersion', 'chromaticAberration', 0.5, 0, 1],
   ['splay', 'reflectionDistance', 0, 0, 1],
-  ['radius', 'radius', GLASS_FROST, 0, 100],
+  ['radius', 'radius', DEFAULT_GLASS_FROST, 0, 100],
 ]
 const ONE_GLASS = 'A layer can have only one glass effect'
 
@@ -98,7 +98,7 @@ export function effectToApi(effect: Effect): Record<string, unknown> {
     case 'TEXTURE':
       return { ...common, ...noiseSizes(effect), radius, clipToShape: effect.clipToShape ?? false }
     case 'GLASS': {
-      const glass = vuzirGlass(effect)
+      const glass = upgradeGlassEffect(effect)
       const values = GLASS.map(([name, field, usual]) => [name, num(glass[field], usual)])
       return { ...common, ...Object.fromEntries(values) }
     }
@@ -128,7 +128,7 @@ function parseShadow(value: Fields, path: string, node: NodeRecord | null, warn:
   const radius = clamp(asked, 0, 250)
   if (radius !== asked) warn(`${path}.radius: ${asked} is out of range; clamped to ${radius} (0–250)`)
   let spread = clamp(num(value.spread), -30000, 30000)
-  if (spread !== 0 && node && spreadBlocker([node])) {
+  if (spread !== 0 && node && reasonAgainstShadowSpread([node])) {
     warn(
       `${path}.spread: spread is only supported on rectangles, ellipses and frames that clip their content and have a visible fill; set to 0`,
     )
@@ -170,7 +170,7 @@ function parseNoise(value: Fields, path: string): Effect {
     ...(value.secondaryColor != null && {
       secondaryColor: needColor(value.secondaryColor, `${path}.secondaryColor`, true),
     }),
-    ...(noiseType === 'MULTITONE' && { opacity: clamp(num(value.opacity, MULTI_OPACITY), 0, 1) }),
+    ...(noiseType === 'MULTITONE' && { opacity: clamp(num(value.opacity, MULTICOLOR_NOISE_OPACITY), 0, 1) }),
   }
 }
 
@@ -226,7 +226,7 @@ export function effectsFromApi(value: unknown, node: NodeRecord | null, warn = c
   const given = (Array.isArray(value) ? value : []).map((each: unknown, i) =>
     effectFromApi(each, `effects[${i}]`, node, warn),
   )
-  const effects = writtenBack('Effect', [...old], old.map(reread), given)
+  const effects = applyPartialWrite('Effect', [...old], old.map(reread), given)
   // plugins can keep an existing shader, but they can't create one
   const unknown = effects.findIndex(({ type, customEffectId }) => type === 'CUSTOM' && !customEffectId)
   if (unknown >= 0) refuse(`effects[${unknown}].type: invalid enum value 'SHADER'`)
@@ -288,5 +288,5 @@ export function gridsFromApi(value: unknown, old: readonly Grid[] = []): Grid[] 
   if (!Array.isArray(value)) return refuse('in set_layoutGrids: Expected an array of layout grids')
   const reread = (grid: Grid) => unlessRefused(() => gridFromApi(gridToApi(grid), ''))
   const given = value.map((each: unknown, i) => gridFromApi(each, `layoutGrids[${i}]`))
-  return writtenBack('LayoutGrid', [...old], old.map(reread), given)
+  return applyPartialWrite('LayoutGrid', [...old], old.map(reread), given)
 }

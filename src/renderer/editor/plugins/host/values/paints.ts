@@ -1,9 +1,9 @@
-import { writtenBack } from '../../../../../shared/document/written-back.ts'
-import { IDENTITY, type Matrix } from '../../../../../shared/geometry/matrix.ts'
-import { CONTRAST_SCALE } from '../../../../../shared/look/constants.ts'
+import { applyPartialWrite } from '../../../../../shared/document/written-back.ts'
+import { IDENTITY_MATRIX, type Matrix } from '../../../../../shared/geometry/matrix.ts'
+import { MAX_STORED_CONTRAST } from '../../../../../shared/look/constants.ts'
 import { PAINT_BLEND_MODES } from '../../../../../shared/properties/index.ts'
 import type { Color, EngineNodeChange } from '../../../../../shared/schema/index.ts'
-import { aliasData, fromData } from '../../../../../shared/variables/values.ts'
+import { aliasData, parseVariableData } from '../../../../../shared/variables/values.ts'
 import { hashBytes, normalizeHash } from '../../../images/thumb-hash.ts'
 import { clamp, type Fields, isNumber, isObject, num, refuse, unlessRefused } from '../context.ts'
 
@@ -14,7 +14,7 @@ type Bindings = NonNullable<Paint['colorVar']>
 const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
 export const rgb = ({ r, g, b }: Color = TRANSPARENT) => ({ r, g, b })
 export const rgba = ({ r, g, b, a }: Color = TRANSPARENT) => ({ r, g, b, a: a ?? 1 })
-export const toTransform = ({ m00, m01, m02, m10, m11, m12 }: Matrix = IDENTITY) => [
+export const toTransform = ({ m00, m01, m02, m10, m11, m12 }: Matrix = IDENTITY_MATRIX) => [
   [m00, m01, m02],
   [m10, m11, m12],
 ]
@@ -73,7 +73,7 @@ export interface Alias {
 export function bindingsOf(value: object, names: Readonly<Record<string, string>>): Record<string, Alias> {
   const bound: Record<string, Alias> = {}
   for (const [name, field] of Object.entries(names)) {
-    const data = fromData((value as Record<string, Bindings | undefined>)[field] as never)
+    const data = parseVariableData((value as Record<string, Bindings | undefined>)[field] as never)
     if (data?.kind === 'alias') bound[name] = { type: 'VARIABLE_ALIAS', id: data.id }
   }
   return bound
@@ -143,7 +143,7 @@ export function paintToApi(paint: Paint): Record<string, unknown> {
     const scaleMode = imageScaleMode === 'STRETCH' ? 'CROP' : imageScaleMode
     const filters = Object.entries(FILTERS).flatMap(([name, field]): [string, number][] => {
       const value = paintFilter[field]
-      return value ? [[name, field === 'contrast' ? clamp(value / CONTRAST_SCALE, -1, 1) : value]] : []
+      return value ? [[name, field === 'contrast' ? clamp(value / MAX_STORED_CONTRAST, -1, 1) : value]] : []
     })
     return {
       ...common,
@@ -206,13 +206,15 @@ function mediaFromApi(value: Fields, type: 'IMAGE' | 'VIDEO', path: string): Pai
   const filters = Object.entries(FILTERS).flatMap(([name, field]): [string, number][] => {
     const amount = given?.[name]
     if (!isNumber(amount)) return []
-    return [[field, field === 'contrast' ? clamp(amount, -1, 1) * CONTRAST_SCALE : amount]]
+    return [[field, field === 'contrast' ? clamp(amount, -1, 1) * MAX_STORED_CONTRAST : amount]]
   })
   return {
     type,
     imageScaleMode: SCALE_MODES[mode as keyof typeof SCALE_MODES],
     transform:
-      value.imageTransform == null ? IDENTITY : fromTransform(value.imageTransform, `${path}.imageTransform`),
+      value.imageTransform == null
+        ? IDENTITY_MATRIX
+        : fromTransform(value.imageTransform, `${path}.imageTransform`),
     ...(image && { image }),
     ...(video && { video }),
     ...(isNumber(value.scalingFactor) && { scale: value.scalingFactor }),
@@ -277,7 +279,7 @@ export function paintFromApi(value: unknown, path: string): Paint {
   return {
     type: type as Paint['type'],
     ...common,
-    transform: transform == null ? IDENTITY : fromTransform(transform, `${path}.gradientTransform`),
+    transform: transform == null ? IDENTITY_MATRIX : fromTransform(transform, `${path}.gradientTransform`),
     ...stopsFromApi(value.gradientStops, path),
   }
 }
@@ -293,7 +295,7 @@ const convertThereAndBack = (paint: Paint) => unlessRefused(() => paintFromApi(p
 export function paintsFromApi(value: unknown, name: string, old: readonly Paint[] = []): Paint[] {
   if (!Array.isArray(value)) return refuse(`in set_${name}: Expected an array of paints`)
   const given = value.map((each: unknown, i) => paintFromApi(each, `${name}[${i}]`))
-  const paints = writtenBack('Paint', [...old], old.map(convertThereAndBack), given)
+  const paints = applyPartialWrite('Paint', [...old], old.map(convertThereAndBack), given)
   // plugins can keep an existing shader, but they can't create one
   const unknown = paints.findIndex(({ type, customEffectId }) => type === 'CUSTOM' && !customEffectId)
   if (unknown >= 0) refuse(`${name}[${unknown}].type: invalid enum value 'CUSTOM'`)
