@@ -543,7 +543,7 @@ export function sheetOf(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDo
 export function viewedIn(kit: CanvasKit, layer: Drawn): { engine: EngineInstance; doc: ViewerDoc } {
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   engine.doc.load(recordsOf([layer]), [])
-  engine.loaded(null)
+  engine.resetAfterLoad(null)
   const calls = Object.fromEntries(
     Object.entries(hooks.calls).map(([name, call]) => [
       name,

@@ -4,7 +4,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, it } from 'vitest'
 import { Language, Parser } from 'web-tree-sitter'
 import { startLookInNode } from '../engine/look/fixture.ts'
-import { addEncoded } from '../engine/look/pictures.ts'
+import { addEncodedImage } from '../engine/look/pictures.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { codeOf } from '../src/renderer/editor/features/clipboard/copy-code.ts'
@@ -32,7 +32,7 @@ beforeAll(async () => {
     for (let x = 0; x < width; x++)
       pixels.set([x * 3, y * 4, Math.hypot(x - 30, y - 20) < 14 ? 255 : 40, 255], (y * width + x) * 4)
   photo = pngOf({ pixels, width, height })
-  addEncoded(PHOTO.hash, photo)
+  addEncodedImage(PHOTO.hash, photo)
 })
 
 /**

@@ -1,6 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ROW_ACTIONS, ROWS, rowsDocument } from '../engine/components/rows-fixture.ts'
+import {
+  createLargeDocument,
+  LARGE_DOCUMENT,
+  LARGE_DOCUMENT_EDITS,
+} from '../engine/components/rows-fixture.ts'
 import type { Engine } from '../engine/index.ts'
 import { webBuild } from './web.ts'
 
@@ -17,7 +21,7 @@ declare const window: Playground
 async function openTestDocument(): Promise<Page> {
   const page = await web.open('playground')
   await page.waitForFunction(() => '__quorixEngine' in window)
-  const body = Buffer.from(rowsDocument())
+  const body = Buffer.from(createLargeDocument())
   await page.route('**/rows.bin', (route) => route.fulfill({ body }))
   await page.evaluate(async () => {
     const engine = window.__quorixEngine
@@ -71,14 +75,14 @@ test('among 2,000 instances and 10,000 bound layers, the cost of a change depend
   const nothing = { built: 0, recorded: 0, layouts: 0, bodies: 1, pictures: 1 }
   const one = { built: 1, recorded: 1 }
   const expected: Record<string, object> = {
-    edit_main: { ...nothing, ...one, records: [ROWS.layer(0)] },
-    switch_mode: { ...nothing, records: ['0:1'], told: ROWS.boxes / 2 + 1 },
-    drag_style: { ...nothing, records: [ROWS.style], told: ROWS.boxes / 2 + 1 },
-    one_override: { ...one, bodies: 2, pictures: 2, records: [ROWS.instance(1000)] },
+    edit_main: { ...nothing, ...one, records: [LARGE_DOCUMENT.layer(0)] },
+    switch_mode: { ...nothing, records: ['0:1'], told: LARGE_DOCUMENT.boxes / 2 + 1 },
+    drag_style: { ...nothing, records: [LARGE_DOCUMENT.style], told: LARGE_DOCUMENT.boxes / 2 + 1 },
+    one_override: { ...one, bodies: 2, pictures: 2, records: [LARGE_DOCUMENT.instance(1000)] },
   }
-  for (const [name, call] of Object.entries(ROW_ACTIONS))
+  for (const [name, call] of Object.entries(LARGE_DOCUMENT_EDITS))
     for (const turn of [1, 2]) expect(await costOf(call(turn)), name).toMatchObject(expected[name]!)
-  await costOf(ROW_ACTIONS.drag_style!(10))
+  await costOf(LARGE_DOCUMENT_EDITS.drag_style!(10))
   const redOfUser = await page.evaluate(() => {
     const engine = window.__quorixEngine
     const copy = new OffscreenCanvas(1, 1).getContext('2d')!
@@ -88,7 +92,7 @@ test('among 2,000 instances and 10,000 bound layers, the cost of a change depend
   })
   expect(redOfUser).toBe(255 * 0.2)
   const transform = { m00: 1, m01: 0, m02: 5, m10: 0, m11: 1, m12: 2005 }
-  expect(await costOf(['setProps', [ROWS.instance(1000)], { transform }])).toMatchObject({
+  expect(await costOf(['setProps', [LARGE_DOCUMENT.instance(1000)], { transform }])).toMatchObject({
     built: 0,
     recorded: 0,
   })
@@ -97,8 +101,8 @@ test('among 2,000 instances and 10,000 bound layers, the cost of a change depend
 
 test('dragging a layer in a component updates visible instances with each move, and the others once at the end', async () => {
   const page = await openTestDocument()
-  const inner = (n: number) => `I${ROWS.instance(n)};${ROWS.layer(1)}`
-  const [changed, far] = [Array.from({ length: 400 }, (_, n) => inner(n * 5)), ROWS.instance(1995)]
+  const inner = (n: number) => `I${LARGE_DOCUMENT.instance(n)};${LARGE_DOCUMENT.layer(1)}`
+  const [changed, far] = [Array.from({ length: 400 }, (_, n) => inner(n * 5)), LARGE_DOCUMENT.instance(1995)]
   const corner = await page.evaluate(
     async ([refs, main, layer]) => {
       const engine = window.__quorixEngine
@@ -114,7 +118,7 @@ test('dragging a layer in a component updates visible instances with each move, 
       ]
       return { x: canvas.x + 100 + (box.x + box.width) * 4, y: canvas.y + 500 + (box.y + box.height) * 4 }
     },
-    [changed, ROWS.main, ROWS.layer(0)] as const,
+    [changed, LARGE_DOCUMENT.main, LARGE_DOCUMENT.layer(0)] as const,
   )
   const look = (ref: string) =>
     page.evaluate(async (id) => {
@@ -122,14 +126,14 @@ test('dragging a layer in a component updates visible instances with each move, 
       const engine = window.__quorixEngine
       return { built: Number(engine.stats().bodiesBuilt), width: engine.readNode(id)!.size!.x }
     }, ref)
-  const start = await look(ROWS.instance(0))
+  const start = await look(LARGE_DOCUMENT.instance(0))
   await page.mouse.move(corner.x, corner.y)
   await page.mouse.down()
   for (const step of [1, 2, 3, 4, 5]) {
     await page.mouse.move(corner.x + step * 16, corner.y)
-    await expect.poll(async () => (await look(ROWS.instance(0))).width).toBe(start.width + step * 4)
+    await expect.poll(async () => (await look(LARGE_DOCUMENT.instance(0))).width).toBe(start.width + step * 4)
   }
-  expect((await look(ROWS.instance(0))).built - start.built).toBeLessThan(50)
+  expect((await look(LARGE_DOCUMENT.instance(0))).built - start.built).toBeLessThan(50)
   await page.mouse.up()
   const end = await look(far)
   expect(end.width).toBe(start.width + 20)
@@ -174,7 +178,7 @@ test('closing a page frees its memory, however often it is opened', async () => 
       engine.purgeMemory()
       return { start, ends, closed: closed.at(-1), purged: engine.stats() }
     },
-    [ROWS.emptyPage, `I${ROWS.instance(1000)};${ROWS.layer(0)}`] as const,
+    [LARGE_DOCUMENT.emptyPage, `I${LARGE_DOCUMENT.instance(1000)};${LARGE_DOCUMENT.layer(0)}`] as const,
   )
   expect(ends).toEqual([start, start, start])
   expect(closed).toMatchObject({ bodies: 0, pictures: 0 })

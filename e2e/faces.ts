@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { rareFace } from '../engine/text/fixture.ts'
+import { createDistinctFont } from '../engine/text/fixture.ts'
 
 export const UPRIGHT = new URL('../engine/text/faces/InterVariable.ttf', import.meta.url)
 
@@ -21,6 +21,6 @@ export async function installRareFont(home: string): Promise<string> {
   const folder = join(home, '.local/share/fonts')
   mkdirSync(folder, { recursive: true })
   const file = join(folder, 'Inser.ttf')
-  writeFileSync(file, renamed('Inter', 'Inser', await rareFace()))
+  writeFileSync(file, renamed('Inter', 'Inser', await createDistinctFont()))
   return file
 }

@@ -5,8 +5,8 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { EngineInstance } from '../engine/instance.ts'
 import { type Drawn, recordsOf, solid, startLookInNode } from '../engine/look/fixture.ts'
-import { addEncoded } from '../engine/look/pictures.ts'
-import { lookSheet, SHEET_PICTURE } from '../engine/look/sheet.ts'
+import { addEncodedImage } from '../engine/look/pictures.ts'
+import { createExampleSheet, SHEET_PICTURE } from '../engine/look/sheet.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { needs } from '../scripts/needs.ts'
@@ -32,7 +32,7 @@ import { webBuild } from './web.ts'
 // equivalent layers.
 
 const web = webBuild()
-const sheet = lookSheet()
+const sheet = createExampleSheet()
 let kit: CanvasKit
 let picture: Uint8Array
 
@@ -48,7 +48,7 @@ beforeAll(async () => {
         (y * width + x) * 4,
       )
   picture = pngOf({ pixels, width, height })
-  addEncoded(hash, picture)
+  addEncodedImage(hash, picture)
 })
 
 interface Design {
@@ -83,7 +83,7 @@ function exportDesign(
 ): Uint8Array {
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   engine.doc.load(message.nodeChanges ?? [], message.blobs?.map(({ bytes }) => bytes!) ?? [])
-  engine.loaded(null)
+  engine.resetAfterLoad(null)
   const answer = hooks.calls.exportNodes?.(engine, [frame], { imageType, ...settings })
   if (answer?.status !== 'ok') throw new Error(`${imageType}: ${JSON.stringify(answer)}`)
   return 'pixels' in answer ? pngOf(answer.pixels) : answer.bytes
@@ -229,7 +229,7 @@ describe.each([
       now: 0,
     })
     const read = await prepareFigImport(bytes, { name, sessionID: 2 ** 21 + 1 }, sha1Hex)
-    for (const [hash, image] of read.images) addEncoded(hash, image)
+    for (const [hash, image] of read.images) addEncodedImage(hash, image)
     const message = decodeMessage(read.message)
     const isTop = ({ parentIndex, type }: NodeChange) => type === 'FRAME' && parentIndex?.guid.sessionID === 0
     const { guid } = message.nodeChanges!.find(isTop)!

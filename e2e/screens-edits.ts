@@ -1,6 +1,6 @@
 import { testEngine } from '../engine/fixture.ts'
 import type { Engine } from '../engine/index.ts'
-import { rareFace, startTextInNode } from '../engine/text/fixture.ts'
+import { createDistinctFont, startTextInNode } from '../engine/text/fixture.ts'
 import type { WebBuild } from './browser.ts'
 import { REFS, screensDocument } from './screens.ts'
 
@@ -15,7 +15,7 @@ export type Cost = Record<(typeof COUNTED)[number] | 'changes' | 'ms', number>
  */
 export async function outlinedScreens(): Promise<Uint8Array> {
   const { fonts } = await startTextInNode()
-  fonts.bind('Rare', 'Regular', fonts.add(await rareFace()))
+  fonts.bind('Rare', 'Regular', fonts.add(await createDistinctFont()))
   const engine = testEngine()
   engine.loadKiwi(screensDocument('Rare'))
   while (engine.deriveNext(1000));

@@ -3,7 +3,7 @@
  * instance. It is separate from `index.ts` and imports few files, so that a worker starts quickly.
  */
 import { type NodeIndex, NodeRows } from '../src/shared/schema/node-rows.ts'
-import { indexNodes } from './doc/traits.ts'
+import { indexEncodedNodes } from './doc/traits.ts'
 import { indexTree, type TreeIndex } from './doc/unread.ts'
 
 /**
@@ -20,13 +20,13 @@ export interface DocumentIndex {
  * document instead.
  */
 export function indexDocument(bytes: Uint8Array): DocumentIndex | null {
-  const nodes = indexNodes(bytes)
+  const nodes = indexEncodedNodes(bytes)
   const tree = nodes && indexTree(new NodeRows(nodes.rows))
   return tree && { nodes, tree }
 }
 
 /** Lists the large arrays of an index, so that a worker can transfer them to another thread without copying. */
-export const arraysOf = ({ nodes, tree }: DocumentIndex) => [
+export const transferableArraysOf = ({ nodes, tree }: DocumentIndex) => [
   nodes.rows,
   nodes.numbered,
   tree.ends,

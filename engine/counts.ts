@@ -1,5 +1,5 @@
 /** Counts the work of layout and text since the module was loaded. `stats()` returns these numbers. */
-export const counts = {
+export const workCounts = {
   /** Number of layer trees that were laid out; `laidLayers` counts the layers in them. */
   layouts: 0,
   laidLayers: 0,

@@ -7,8 +7,8 @@ import type { ResolvedMotion } from '../src/shared/motion/resolved.ts'
 import type { LayerImageContent, MotionShape, SceneSamples } from '../src/shared/motion/scene.ts'
 import type { DerivedTextData, EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
-import type { Moment } from './doc/doc.ts'
-import type { FileNames } from './doc/names.ts'
+import type { DocumentRecordState } from './doc/doc.ts'
+import type { FileKeys } from './doc/names.ts'
 import type { PresentCalls } from './player/types.ts'
 
 /**
@@ -184,7 +184,7 @@ export interface TraceOptions {
 }
 
 /** The vector shapes that tracing found in an image. */
-export interface Traced {
+export interface TracedShapes {
   layers: { color: [r: number, g: number, b: number]; path: PathData }[]
   /** Whether the image was too detailed for tracing at full size, and was traced at half its size. */
   exceeded: boolean
@@ -380,7 +380,7 @@ export interface EngineEvents {
   CONTEXT_MENU: { x: number; y: number; refs: string[]; guide: string | null; misspelled?: string }
 }
 /** Previews of an image that can show until the image itself has loaded. */
-export interface Placeholder {
+export interface ImagePreview {
   /** The hash of the image, as 40 hexadecimal digits. */
   hash: string
   thumbHash: Uint8Array | null
@@ -422,7 +422,7 @@ export type EngineEvent<T extends EngineEventType = EngineEventType> = {
  * For callers that read the same whole records again and again. Comparing thousands of records takes as long as reading
  * them, so the engine reports the fields that changed.
  */
-export interface Reread {
+export interface RereadOptions {
   /** The records that the caller has, in the order of the requested layers. */
   known: readonly (NodeRecord | null)[]
   /**
@@ -453,7 +453,7 @@ export interface ReadCalls {
        */
       glance?: boolean
       limit?: number
-      reread?: Reread
+      reread?: RereadOptions
     },
   ): NodeRecord[]
   readFacets(refs: readonly string[], facets: readonly FacetName[]): (Partial<NodeRecord> | null)[]
@@ -477,7 +477,7 @@ export interface ReadCalls {
    * Returns the selected part of the text that is being edited, with its formatting, as plain data. Null if nothing is
    * selected.
    */
-  copiedWords(): CopiedWords | null
+  copiedWords(): CopiedText | null
   /**
    * The visible text of the selected layers, one paragraph per text layer. Other applications get it when the layers
    * are copied.
@@ -562,7 +562,7 @@ export interface LoadOptions {
 export type WrittenFields = { [K in keyof EngineNodeChange]?: Readonly<EngineNodeChange[K]> | null }
 
 /** The state of a document at one moment, which another engine in the same page can load. */
-export interface DocumentMoment extends Moment {
+export interface DocumentState extends DocumentRecordState {
   /** Glyph outlines of texts whose fonts may be missing. */
   letters: readonly DerivedTextData[]
 }
@@ -585,8 +585,8 @@ export interface WriteCalls {
    * Captures the current state of the document for another engine. Later changes don't affect it. Takes almost no time,
    * as nothing is copied or encoded.
    */
-  takeMoment(): DocumentMoment | null
-  loadMoment(moment: DocumentMoment, options?: { page?: string }): Status
+  takeMoment(): DocumentState | null
+  loadMoment(moment: DocumentState, options?: { page?: string }): Status
   /** Pastes copied layers and returns how many top-level layers were created. */
   paste(message: EngineMessage, options?: PasteOptions): number
   pasteKiwi(bytes: Uint8Array, options?: PasteOptions): number
@@ -612,7 +612,7 @@ export interface WriteCalls {
    * Sets the key of the document's file, which identifies its assets in other files. `names` holds other keys of the
    * same file, and the address for links to its layers.
    */
-  setFileKey(fileKey: string, names?: Partial<Omit<FileNames, 'key'>>): void
+  setFileKey(fileKey: string, names?: Partial<Omit<FileKeys, 'key'>>): void
   /**
    * Sets the session number for new ids. For an engine that was created before its document was known; call this before
    * loading the document.
@@ -730,7 +730,7 @@ export interface ViewCalls {
    * Replaces the selection in the text being edited with formatted text from `copiedWords`. Returns `E_INVALID` if the
    * data is damaged.
    */
-  pasteWords(words: CopiedWords): Status
+  pasteWords(words: CopiedText): Status
   textComposition(text: string, selectionStart: number, selectionEnd: number): void
   textCompositionEnd(text: string): void
   blur(): void
@@ -772,7 +772,7 @@ export interface ViewCalls {
   takeLacking(): string[]
 }
 
-export interface PictureCalls {
+export interface ImageCalls {
   renderThumbnailPixels(options: { page?: string; maxSize: number; maxHeight?: number }): EnginePixels | null
   renderRegionPixels(options: {
     page?: string
@@ -837,7 +837,7 @@ export interface PictureCalls {
    */
   vectorizeUpdate(
     options: Record<string, unknown>,
-    traced?: Traced,
+    traced?: TracedShapes,
   ): { layers: number; exceeded: boolean } | null
   vectorizeEnd(apply: boolean): string | null
   brushPreview(source: unknown, width: number, height: number, weight: number): EnginePixels | null
@@ -857,7 +857,7 @@ export interface PictureCalls {
    * Adds previews to all paints whose images lack them, outside the undo history. `more`: whether some layers are left
    * for another call.
    */
-  addPlaceholders(pictures: readonly Placeholder[]): { status: Status; more: boolean }
+  addPlaceholders(pictures: readonly ImagePreview[]): { status: Status; more: boolean }
   imageColorFlags(): number
   maxTextureSize(): number
   encodeAssets(keys: string[]): { assets: Record<string, unknown>[]; images: string[] }
@@ -894,7 +894,7 @@ export interface MotionCalls {
     timeUs: number,
     scale: number,
     options?: MotionFrameOptions,
-  ): (EnginePixels & { lacking?: Lacking }) | null
+  ): (EnginePixels & { lacking?: MissingContent }) | null
   /**
    * Records the drawing commands of one video frame, to be painted by a thread without an engine. Returns null for
    * frames with photos, which need `motionRenderFrame`.
@@ -909,7 +909,7 @@ export interface RecordedFrame {
   bytes: Uint8Array<ArrayBuffer>
   width: number
   height: number
-  lacking?: Lacking
+  lacking?: MissingContent
 }
 
 export interface MotionFrameOptions {
@@ -962,7 +962,7 @@ export interface EngineCalls
     WriteCalls,
     StepCalls,
     ViewCalls,
-    PictureCalls,
+    ImageCalls,
     MotionCalls,
     PresentCalls {}
 
@@ -1060,31 +1060,31 @@ export interface FrameTelemetry {
 }
 
 export type ExportResult =
-  | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: EnginePixels; lacking?: Lacking }
-  | { status: 'ok'; format: 'SVG' | 'PDF'; bytes: Uint8Array; lacking?: Lacking }
+  | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: EnginePixels; lacking?: MissingContent }
+  | { status: 'ok'; format: 'SVG' | 'PDF'; bytes: Uint8Array; lacking?: MissingContent }
   | ({ status: 'busy' } & PendingAssets)
   | { status: 'error'; code: Status; message: string }
 
 export type ExportPage =
-  | { status: 'ok'; pages: number; next: number; pictures: LoosePicture[]; bytes?: undefined }
-  | { status: 'ok'; bytes: Uint8Array; lacking?: Lacking }
+  | { status: 'ok'; pages: number; next: number; pictures: UncompressedImage[]; bytes?: undefined }
+  | { status: 'ok'; bytes: Uint8Array; lacking?: MissingContent }
   | ({ status: 'busy' } & PendingAssets)
   | { status: 'error'; code: Status; message: string }
 
 /** An image of a PDF that the caller still has to compress. */
-export interface LoosePicture extends EnginePixels {
+export interface UncompressedImage extends EnginePixels {
   /** JPEG quality from 0 to 1. */
   quality: number
-  take(compressed: CompressedPicture): void
+  take(compressed: CompressedImage): void
 }
-export interface CompressedPicture {
+export interface CompressedImage {
   jpeg: Uint8Array<ArrayBuffer>
   /** The alpha channel, compressed with zlib; null for an opaque image. */
   alpha: Uint8Array<ArrayBuffer> | null
 }
 
 /** How many images, and texts with missing fonts, an export couldn't draw properly. */
-export interface Lacking {
+export interface MissingContent {
   images: number
   texts: number
 }
@@ -1150,7 +1150,7 @@ export interface FontInfo {
   underlineThickness: number
 }
 /** Formatted text that was copied from a text layer. */
-export interface CopiedWords {
+export interface CopiedText {
   /** The id of the text layer that it was copied from; null if that is in another file. */
   ref: string | null
   textData: object

@@ -6,8 +6,8 @@ import {
   type EngineNodeChange,
   encodeMessage,
 } from '../src/shared/schema/index.ts'
-import { emptyAnswer } from './calls/names.ts'
-import { answered } from './calls/table.ts'
+import { emptyResultOf } from './calls/names.ts'
+import { runCallSafely } from './calls/table.ts'
 import type { EngineCalls, EngineEvent } from './engine.ts'
 import { EngineInstance } from './instance.ts'
 import { hooks } from './parts.ts'
@@ -49,7 +49,7 @@ export function testEngine(
   for (const [name, call] of Object.entries(hooks.calls))
     (engine as unknown as Record<string, unknown>)[name] = (...args: never[]) => {
       const run = () => (call as (...args: unknown[]) => unknown)(it, ...args)
-      const answer = answered(it, run, (status) => emptyAnswer(name as keyof EngineCalls, status))
+      const answer = runCallSafely(it, run, (status) => emptyResultOf(name as keyof EngineCalls, status))
       hear()
       return answer
     }

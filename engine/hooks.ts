@@ -5,8 +5,8 @@ import { EMPTY_PATH, type PathData } from '../src/shared/look/path.ts'
 import type { Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
 import type { Doc } from './doc/doc.ts'
-import type { Marked } from './doc/marks.ts'
-import type { Elsewhere } from './doc/names.ts'
+import type { NodesWithBits } from './doc/marks.ts'
+import type { PasteOrigin } from './doc/names.ts'
 import type { DocNode } from './doc/node.ts'
 import type { EngineCalls, Status, ViewOptions } from './engine.ts'
 import type { EngineInstance } from './instance.ts'
@@ -25,36 +25,36 @@ export interface Hooks {
    * Returns the fields in which a layer shows other values than its record, because of variables, styles or component
    * properties. Null if the record says it all.
    */
-  overlay(node: DocNode): Partial<Fields> | null
+  resolvedFields(node: DocNode): Partial<Fields> | null
   /** Returns the layers that an instance shows, back to front. */
-  sublayers(instance: DocNode): readonly Layer[]
+  instanceChildren(instance: DocNode): readonly Layer[]
   /** Returns the ids of an instance's inner layers that pages have read. Only changes of these have to be reported. */
-  readInside(instance: DocNode): Iterable<string>
+  trackedInnerLayers(instance: DocNode): Iterable<string>
   /**
    * Returns the shared layer tree that is painted for an instance. All equal instances share one. Null for layers that
    * are painted themselves.
    */
-  paintedAs(layer: Layer): Layer | null
+  sharedLayerOf(layer: Layer): Layer | null
   /**
    * Returns the box around everything that an instance shows, if some of it is outside the instance's own box;
    * otherwise null. `lines`: in outline mode, where nothing is clipped.
    * If very many instances have changed, this returns the former box for some of them and adds them to `doc.unsure`.
    */
-  overhang(instance: DocNode, lines: boolean): Box | null
+  contentOutsideBox(instance: DocNode, lines: boolean): Box | null
   /** Measures an instance from `doc.unsure`. Returns true if `overhang` had returned a wrong box for it. */
-  hasOtherOverhang(instance: DocNode, lines: boolean): boolean
+  remeasureOverhang(instance: DocNode, lines: boolean): boolean
   /**
    * Returns how far around an instance its content can depend on what is painted behind it, as background blurs do. 0
    * for nearly all instances.
    */
   backdropReach(instance: DocNode): number
   /** Returns the layer with an id "I…;…", which names a layer inside an instance. */
-  resolve(doc: Doc, id: string): Layer | null
+  findInnerLayer(doc: Doc, id: string): Layer | null
   /**
    * Writes fields of a layer as the user sees it, by changing whichever record they come from. For a layer inside an
    * instance, that is the instance's list of overrides.
    */
-  writeShown(write: Write, layer: Layer, fields: Partial<NodeChange>, keepChildren: boolean): Status
+  writeVisibleFields(write: Write, layer: Layer, fields: Partial<NodeChange>, keepChildren: boolean): Status
   /**
    * Shows new field values on a layer inside an instance without writing them, as while a colour is being picked. Null
    * ends that.
@@ -64,35 +64,35 @@ export interface Hooks {
    * Returns the layer to which new children of an instance's slot must be added, and creates it if the slot has none
    * yet. Null if the layer isn't a slot.
    */
-  slotContent(it: EngineInstance, layer: Layer): DocNode | null
+  getOrCreateSlotContent(it: EngineInstance, layer: Layer): DocNode | null
   /**
    * Replaces layers that a component put into a slot by copies that belong to the instance, which can be edited.
    * Returns other layers unchanged.
    */
-  ownInSlots(it: EngineInstance, layers: readonly Layer[]): readonly Layer[]
+  copySlotLayersForEditing(it: EngineInstance, layers: readonly Layer[]): readonly Layer[]
   /** Runs after another user's change was applied. If both users filled the same empty slot, joins the two results. */
-  met(it: EngineInstance): void
+  joinConcurrentSlotContents(it: EngineInstance): void
   /**
    * Copies a layer from inside an instance, with everything in it, as independent layers positioned on the page. They
    * aren't added to the document. Parents come first.
    */
-  loose(layer: Layer): readonly DocNode[]
+  copyAsIndependentLayers(layer: Layer): readonly DocNode[]
   /**
    * Checks whether layers can be moved into a parent. Returns null if they can. Otherwise a component would contain
    * itself ('circular'), or components would be nested too deeply ('too-deep').
    */
-  barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null
+  nestingProblem(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null
   /**
    * Hides components that are about to be deleted but are still used by instances. Returns them, so that the caller
    * doesn't delete them.
    */
-  keepShown(write: Write, going: readonly DocNode[]): ReadonlySet<DocNode>
+  hideUsedComponents(write: Write, going: readonly DocNode[]): ReadonlySet<DocNode>
   /** Removes from `going`, the nodes to be deleted, the components, variables and styles that remaining layers use. */
-  keepUsed(doc: Doc, going: Set<DocNode>): void
+  spareUsedAssets(doc: Doc, going: Set<DocNode>): void
   /** Returns the components, styles and variables that copied layers need in another file. */
-  assets(doc: Doc, nodes: readonly DocNode[]): readonly DocNode[]
+  assetsNeededBy(doc: Doc, nodes: readonly DocNode[]): readonly DocNode[]
   /** Returns the version of a copied asset: a hash of its content. */
-  stateOf(asset: DocNode): string | undefined
+  assetVersionOf(asset: DocNode): string | undefined
   /** Adds the assets that come with pasted layers, or finds the document's own ones. */
   pasteAssets(
     write: Write,
@@ -107,36 +107,40 @@ export interface Hooks {
    * Returns the fields of an instance if `node`, copied into `home`, must become an instance: a copied component does.
    * Null for an ordinary copy with all children.
    */
-  copyAs(node: DocNode, home: DocNode | null): Partial<NodeChange> | null
+  instanceFieldsForCopy(node: DocNode, home: DocNode | null): Partial<NodeChange> | null
   /**
    * Returns the fields that a copied node needs if its parent isn't copied. A variant takes along the properties of its
    * component set.
    */
-  alone(node: DocNode): Partial<NodeChange> | null
+  fieldsWithoutParent(node: DocNode): Partial<NodeChange> | null
   /**
    * Runs after copies were created, from these records. Decides which copies keep their keys and their marks as
    * published assets. `elsewhere`: the other file that they come from, if any.
    */
-  copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, elsewhere?: Elsewhere): void
+  settleCopies(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, elsewhere?: PasteOrigin): void
   /**
    * Finds components that were cut out of this file while instances still used them, and are now pasted back from
    * another file. Returns the hidden components by their ids in the pasted message.
    */
-  comingBack(doc: Doc, layers: readonly NodeChange[], elsewhere: Elsewhere): ReadonlyMap<string, DocNode>
+  findReturningComponents(
+    doc: Doc,
+    layers: readonly NodeChange[],
+    elsewhere: PasteOrigin,
+  ): ReadonlyMap<string, DocNode>
   /** Returns all fields as the user sees them, in schema form, with position and size as computed by layout. */
   record(layer: Layer): NodeChange
   /**
    * Runs when the user's undo step ends, before layout. Updates what depends on the position or parent of a layer: a
    * component that was moved into a component set becomes a variant.
    */
-  moved(write: Write, written: Notes): void
+  beforeStepLayout(write: Write, written: ChangeLog): void
   /**
    * Runs after layout at the end of the user's undo step, and enlarges component sets whose variants have grown.
    * Returns true if anything moved, as layout must then run again.
    */
-  widened(write: Write, written: Notes): boolean
+  growComponentSets(write: Write, written: ChangeLog): boolean
   /** Runs after a document was loaded, to rebuild the indexes. */
-  loaded(doc: Doc): void
+  onDocumentLoaded(doc: Doc): void
   /**
    * Continues building the indexes that aren't needed at once, until the time `until`. Returns whether they are
    * complete.
@@ -146,19 +150,19 @@ export interface Hooks {
    * Runs after every change of records, regardless of its author. Updates the indexes, and marks layers that look different
    * although their own record is unchanged. `changes` holds the old values of the changed fields.
    */
-  changed(doc: Doc, changes: Notes, view: GestureView | null): void
+  changed(doc: Doc, changes: ChangeLog, view: VisibleArea | null): void
   /**
    * Updates instances that were skipped while out of view, to keep a gesture fast: those that have come into view, or
    * all of them once the gesture is over.
    */
-  catchUp(doc: Doc, view: GestureView | null): void
+  updateSkippedInstances(doc: Doc, view: VisibleArea | null): void
   /**
    * Frees the shared layer trees of instances. 'idle': those that no instance shows any more. 'unused': also those that
    * nobody needed since the last such call. 'all': every one. Returns whether any were freed.
    */
-  release(doc: Doc, what: 'idle' | 'unused' | 'all'): boolean
+  freeSharedLayers(doc: Doc, what: 'idle' | 'unused' | 'all'): boolean
   /** Returns the number of shared layer trees, and how many were ever built. */
-  bodies(doc: Doc): { bodies: number; bodiesBuilt: number }
+  countSharedLayers(doc: Doc): { bodies: number; bodiesBuilt: number }
 
   // ---------------------------------------------------------------- layout
 
@@ -166,7 +170,7 @@ export interface Hooks {
    * Converts fields that are written on an instance into the form of its record, which stores most of them in its list
    * of overrides.
    */
-  ownFields(instance: Readonly<NodeChange>, fields: Partial<NodeChange>): Partial<NodeChange>
+  toInstanceRecordFields(instance: Readonly<NodeChange>, fields: Partial<NodeChange>): Partial<NodeChange>
   /**
    * Runs before fields of a node (or, if `fields` is null, its list of children) are written. Stores positions and
    * sizes computed by layout in the records if the write would otherwise lose them.
@@ -176,27 +180,27 @@ export interface Hooks {
    * Runs before layout. Keeps the size of instances that the current write removed from the auto layout that determined
    * it.
    */
-  keepSizes(doc: Doc): void
+  keepInstanceSizes(doc: Doc): void
   /**
    * Lays out all layers that depend on the marked nodes, and sets the results with `doc.place`. A node is marked with
    * the groups of its fields that changed. A page that is shown or read for the first time is marked with all groups,
    * and laid out completely.
    */
-  layout(doc: Doc, marked: Marked): void
+  layout(doc: Doc, marked: NodesWithBits): void
   /** Whether the current write resizes containers, so that layout will move or resize their children. */
-  resizes(doc: Doc): boolean
+  resizesContainers(doc: Doc): boolean
   /** Returns the layers whose computed position and size must be stored in their records with the user's write. */
-  stored(doc: Doc, written: Notes): Iterable<DocNode>
+  layoutResultsToStore(doc: Doc, written: ChangeLog): Iterable<DocNode>
   /**
    * Returns where a layer that is dragged over an auto layout container would be inserted. Null if the container has no
    * auto layout.
    */
-  dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null
+  findDropPosition(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null
   /**
    * Returns the fields to write when the user resizes a layer: its size, and fixed sizing for the sides in `axes`.
    * `rest`: the layer's fields without its animation, while the canvas shows an animation at some time.
    */
-  resized(
+  resizeFields(
     layer: Layer,
     size: Vector,
     axes: { x: boolean; y: boolean },
@@ -204,28 +208,28 @@ export interface Hooks {
   ): Partial<NodeChange>
 
   /** Runs after fonts were loaded. The affected pages are marked for layout already. */
-  fontsBound(instance: EngineInstance): void
+  onFontsLoaded(instance: EngineInstance): void
   /**
    * Returns derived fields for a copy of the document, such as glyph outlines, so that it looks the same on devices
    * without its fonts.
    */
-  derived(node: DocNode): Partial<NodeChange> | null
+  derivedFieldsOf(node: DocNode): Partial<NodeChange> | null
 
   // ---------------------------------------------------------------- painting
 
   /** Paints a layer and everything in it. The canvas must use the layer's own coordinates. */
-  paint(canvas: Canvas, layer: Layer, look: Look): void
+  paint(canvas: Canvas, layer: Layer, look: PaintSettings): void
   /** Paints the children of one parent, applying masks among them. The canvas must use the parent's coordinates. */
-  paintSiblings(canvas: Canvas, layers: readonly Layer[], look: Look): void
+  paintSiblings(canvas: Canvas, layers: readonly Layer[], look: PaintSettings): void
   /**
    * Returns the box that a layer itself paints, with strokes and effects but without its children, in its own
    * coordinates.
    */
-  drawnBox(layer: Layer): Box
+  paintedBoxOf(layer: Layer): Box
   /** Returns the path of a layer's outline, in its own coordinates. */
-  outline(layer: Layer): PathData
+  outlinePathOf(layer: Layer): PathData
   /** Whether a point in the layer's own coordinates is on its fill or stroke, or at most `reach` units away. */
-  hits(layer: Layer, x: number, y: number, reach: number): boolean
+  isPointOnLayer(layer: Layer, x: number, y: number, reach: number): boolean
 
   // ---------------------------------------------------------------- input
 
@@ -252,21 +256,21 @@ export interface Hooks {
 }
 
 /** The visible parts of a page while a gesture is open or a prototype runs. */
-export interface GestureView {
+export interface VisibleArea {
   page: DocNode | null
   boxes: readonly Box[]
 }
 
 /** The changes of a write, by node. */
-export interface Notes extends Iterable<[DocNode, NodeTrace]> {
+export interface ChangeLog extends Iterable<[DocNode, NodeChangeLog]> {
   readonly size: number
   /** Nodes whose lists of children changed. */
   readonly lists: Iterable<DocNode>
-  get(node: DocNode): NodeTrace | undefined
-  forEach(visit: (notes: NodeTrace, node: DocNode) => void): void
+  get(node: DocNode): NodeChangeLog | undefined
+  forEach(visit: (notes: NodeChangeLog, node: DocNode) => void): void
 }
 
-export interface NodeTrace {
+export interface NodeChangeLog {
   /** Absent if the node existed before. */
   created?: true
   /** Absent if the node still exists. */
@@ -307,7 +311,7 @@ export interface DropSlot {
 }
 
 /** Paint settings: the surface to paint on, and how layers differ from the document while they are painted. */
-export interface Look {
+export interface PaintSettings {
   readonly kit: CanvasKit
   readonly instance: EngineInstance
   /** Device pixels per unit of the layer's own coordinates, for details that depend on the resolution. */
@@ -344,7 +348,7 @@ export interface Look {
    * The same paint settings without culling, to paint also layers outside the visible region. Shadows, blurs and
    * repeats can bring their content into it.
    */
-  whole?: Look
+  whole?: PaintSettings
 }
 
 /** A command that pages, menus and plugins run by its name. */
@@ -386,35 +390,35 @@ const NO_LAYERS: readonly Layer[] = []
 
 /** The installed functions. Only `parts.ts` and the functions it calls may replace them. */
 export const hooks: Hooks = {
-  overlay: () => null,
-  sublayers: () => NO_LAYERS,
-  readInside: () => [],
-  paintedAs: () => null,
-  overhang: () => null,
-  hasOtherOverhang: () => false,
+  resolvedFields: () => null,
+  instanceChildren: () => NO_LAYERS,
+  trackedInnerLayers: () => [],
+  sharedLayerOf: () => null,
+  contentOutsideBox: () => null,
+  remeasureOverhang: () => false,
   backdropReach: () => 0,
-  resolve: () => null,
-  writeShown(write, layer, fields, keepChildren) {
+  findInnerLayer: () => null,
+  writeVisibleFields(write, layer, fields, keepChildren) {
     write.set(layer.node, fields, keepChildren)
     return 0
   },
   preview() {},
-  slotContent: () => null,
-  ownInSlots: (_it, layers) => layers,
-  met() {},
-  loose: () => [],
-  barredFrom: () => null,
-  keepShown: () => new Set(),
-  keepUsed: () => {},
-  assets: () => [],
-  stateOf: () => undefined,
+  getOrCreateSlotContent: () => null,
+  copySlotLayersForEditing: (_it, layers) => layers,
+  joinConcurrentSlotContents() {},
+  copyAsIndependentLayers: () => [],
+  nestingProblem: () => null,
+  hideUsedComponents: () => new Set(),
+  spareUsedAssets: () => {},
+  assetsNeededBy: () => [],
+  assetVersionOf: () => undefined,
   pasteAssets() {},
-  copyAs: () => null,
-  alone: () => null,
-  copied() {},
-  comingBack: () => new Map(),
-  moved() {},
-  widened: () => false,
+  instanceFieldsForCopy: () => null,
+  fieldsWithoutParent: () => null,
+  settleCopies() {},
+  findReturningComponents: () => new Map(),
+  beforeStepLayout() {},
+  growComponentSets: () => false,
   record(layer) {
     const { rec } = layer.node
     const over = (layer.node as { over?: Partial<Fields> | null }).over
@@ -425,31 +429,31 @@ export const hooks: Hooks = {
       transform: rec.transform && layer.laid.transform,
     }
   },
-  loaded() {},
+  onDocumentLoaded() {},
   index: () => true,
   changed() {},
-  catchUp() {},
-  release: () => false,
-  bodies: () => ({ bodies: 0, bodiesBuilt: 0 }),
+  updateSkippedInstances() {},
+  freeSharedLayers: () => false,
+  countSharedLayers: () => ({ bodies: 0, bodiesBuilt: 0 }),
 
-  ownFields: (_instance, fields) => fields,
+  toInstanceRecordFields: (_instance, fields) => fields,
   beforeWrite() {},
-  keepSizes() {},
-  resizes: () => false,
+  keepInstanceSizes() {},
+  resizesContainers: () => false,
   layout() {},
-  stored: () => [],
-  dropSlot: () => null,
-  resized: (_layer, size) => ({ size }),
-  fontsBound() {},
-  derived: () => null,
+  layoutResultsToStore: () => [],
+  findDropPosition: () => null,
+  resizeFields: (_layer, size) => ({ size }),
+  onFontsLoaded() {},
+  derivedFieldsOf: () => null,
 
   paint() {},
   paintSiblings(canvas, layers, look) {
     for (const layer of layers) if (layer.get('visible')) look.child(canvas, layer)
   },
-  drawnBox: (layer) => ({ x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }),
-  outline: () => EMPTY_PATH,
-  hits: (layer, x, y, reach) =>
+  paintedBoxOf: (layer) => ({ x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }),
+  outlinePathOf: () => EMPTY_PATH,
+  isPointOnLayer: (layer, x, y, reach) =>
     x >= -reach && y >= -reach && x <= layer.laid.size.x + reach && y <= layer.laid.size.y + reach,
 
   edit: () => null,

@@ -3,12 +3,12 @@ import { isLayer } from '../src/shared/document/kinds.ts'
 import { IDENTITY_MATRIX, invert, transformPoint } from '../src/shared/geometry/matrix.ts'
 import { guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
 import { Doc } from './doc/doc.ts'
-import { LayerLog } from './doc/layer-log.ts'
-import { chain, hasLeft, pageOf } from './doc/layers.ts'
-import type { Marked } from './doc/marks.ts'
-import { encodeChange, encodeNodes, orderedNodes } from './doc/message.ts'
+import { LayerChangeLog } from './doc/layer-log.ts'
+import { hasLeftPage, pageOf, withAncestors } from './doc/layers.ts'
+import type { NodesWithBits } from './doc/marks.ts'
+import { encodeChange, encodeNodes, nodesInStoredOrder } from './doc/message.ts'
 import type { DocNode } from './doc/node.ts'
-import { followSources } from './doc/sources.ts'
+import { redrawSourceUsers } from './doc/sources.ts'
 import { Trace } from './doc/trace.ts'
 import type {
   BoardGrid,
@@ -22,11 +22,11 @@ import type {
   UndoState,
   ViewOptions,
 } from './engine.ts'
-import { type GestureView, hooks } from './hooks.ts'
+import { hooks, type VisibleArea } from './hooks.ts'
 import type {
   CameraMove,
+  CanvasInputHandler,
   CanvasView,
-  Hands,
   InputMode,
   InteractionRef,
   LinkRef,
@@ -37,7 +37,7 @@ import type { Box, GUID, Layer, Vector } from './layer.ts'
 import { DEV_FIELDS } from './steps/dev-fields.ts'
 import { PlainChange } from './steps/plain.ts'
 import { splitMessage } from './steps/split.ts'
-import { type Commit, Steps, type StepsHost } from './steps/steps.ts'
+import { type CommittedStep, Steps, type StepsHost } from './steps/steps.ts'
 import type { Write } from './steps/write.ts'
 
 /** The view options that apply until a page sets others. */
@@ -97,7 +97,7 @@ export class Refused extends Error {
 }
 
 /** Thrown to end a command with a status code instead of a reason. */
-export class Failed extends Error {
+export class FailedWithStatus extends Error {
   constructor(readonly status: number) {
     super(`status ${status}`)
   }
@@ -145,15 +145,15 @@ export class EngineInstance implements StepsHost {
   /** Height that the card above a board of posts covers at the top of the canvas, in CSS pixels. */
   boardCard = 0
   /** The camera position that "Zoom to fit" chose last. Equal to `camera` until the view moves. */
-  fitted: Camera | null = null
+  zoomToFitCamera: Camera | null = null
   tool: EngineToolName = 'MOVE'
   hover: string | null = null
   /** Ids of further layers that a panel highlights together with the layer `hover`. */
-  hoverMore: readonly string[] = []
+  moreHighlighted: readonly string[] = []
   mode: InputMode | null = null
   /** What draws the canvas; null without one. */
   canvas: CanvasView | null = null
-  input: Hands | null = null
+  input: CanvasInputHandler | null = null
   /** The pages' layers in paint order; null until first needed. */
   scenes: PaintOrders | null = null
   /** The prototype player; null until a prototype is first played. */
@@ -181,7 +181,7 @@ export class EngineInstance implements StepsHost {
   /** The grids of posts on a page of the social media editor. */
   board: readonly BoardGrid[] = []
   boardDrop: { grid: string; ids: string[] } | null = null
-  readonly layerLog = new LayerLog()
+  readonly layerLog = new LayerChangeLog()
   /** The message of the last error. */
   lastError = ''
 
@@ -235,11 +235,11 @@ export class EngineInstance implements StepsHost {
     return this.viewer !== null && this.#actor === null
   }
   /** Whether nothing can be written at all, not even annotations. */
-  get viewsOnly(): boolean {
+  get isStrictlyReadOnly(): boolean {
     return this.viewer !== null && !this.viewer.devEdits
   }
   /** Whether the user may write what Dev Mode writes, such as annotations, measurements and statuses. */
-  get mayNote(): boolean {
+  get canWriteAnnotations(): boolean {
     return this.viewer?.devEdits ?? true
   }
   get busy(): boolean {
@@ -255,7 +255,7 @@ export class EngineInstance implements StepsHost {
     return this.#actor ? this.#actor.page : this.#page
   }
   /** Whether `selection` and `page` currently belong to a program or agent instead of the user. */
-  get aside(): boolean {
+  get isProgramActing(): boolean {
     return this.#actor !== null
   }
   /** The page that the canvas shows, even while an agent works on another one. */
@@ -276,12 +276,14 @@ export class EngineInstance implements StepsHost {
   /** The layers that the user selected, cached because every frame needs them. */
   get shownLayers(): readonly Layer[] {
     const refs = this.shownSelection
-    const { population } = this.doc
-    if (this.#shownLayersCache?.refs === refs && this.#shownLayersCache.population === population)
+    const { nodesVersion } = this.doc
+    if (this.#shownLayersCache?.refs === refs && this.#shownLayersCache.population === nodesVersion)
       return this.#shownLayersCache.layers
     const layers = this.layers(refs)
     // layers inside instances get new objects when the instance changes, so they can't be cached
-    this.#shownLayersCache = layers.some(({ holder }) => holder) ? null : { refs, population, layers }
+    this.#shownLayersCache = layers.some(({ holder }) => holder)
+      ? null
+      : { refs, population: nodesVersion, layers }
     return layers
   }
 
@@ -306,13 +308,13 @@ export class EngineInstance implements StepsHost {
   }
 
   /** Selects layers for the user. If other layers are selected than before, this ends editing a text or path. */
-  choose(layerIds: readonly string[]) {
+  selectAsUser(layerIds: readonly string[]) {
     if (!sameRefs(layerIds, this.shownSelection)) this.leaveMode()
     this.select(layerIds)
   }
 
   /** Cancels the user's current drag and any open write, and leaves text or path editing. */
-  letGo() {
+  cancelUserInput() {
     this.input?.cancel()
     if (this.steps.open && this.steps.open !== 'system') this.steps.cancel()
     this.setMode(null)
@@ -331,7 +333,8 @@ export class EngineInstance implements StepsHost {
       if (layer && isLayer(layer.node.type)) layers.set(ref, layer)
     }
     const kept: string[] = []
-    for (const [ref, { parent }] of layers) if (!chain(parent).some((up) => layers.has(up.id))) kept.push(ref)
+    for (const [ref, { parent }] of layers)
+      if (!withAncestors(parent).some((up) => layers.has(up.id))) kept.push(ref)
     return kept
   }
 
@@ -345,7 +348,7 @@ export class EngineInstance implements StepsHost {
     this.#page = page.key
     this.hover = null
     this.open(page)
-    this.canvas?.pageShown()
+    this.canvas?.onPageShown()
     this.redraw()
   }
 
@@ -355,7 +358,7 @@ export class EngineInstance implements StepsHost {
     this.select(refs)
   }
 
-  actAs(context: { page: string | null; refs: readonly string[] } | null) {
+  setProgramContext(context: { page: string | null; refs: readonly string[] } | null) {
     this.#actor = context && { page: context.page, refs: [] }
     if (context) this.select(context.refs)
   }
@@ -364,7 +367,7 @@ export class EngineInstance implements StepsHost {
 
   /** What undo and redo would do now. In a read-only file, the user can only undo annotations and the like. */
   undoState(): UndoState {
-    return this.steps.undoState(!this.readOnly ? null : this.mayNote ? DEV_FIELDS : NO_FIELDS)
+    return this.steps.undoState(!this.readOnly ? null : this.canWriteAnnotations ? DEV_FIELDS : NO_FIELDS)
   }
 
   write<T>(label: string, fn: (write: Write) => T): T {
@@ -381,36 +384,36 @@ export class EngineInstance implements StepsHost {
 
   refused(refusal: Refusal, toPerson: boolean) {
     if (!toPerson) this.refuse(refusal)
-    this.raise({ type: 'REFUSED', ...refusal })
+    this.emit({ type: 'REFUSED', ...refusal })
   }
 
   /** Whether layout and indexes are up to date with all changes. */
-  get settled(): boolean {
-    return this.doc.recent.size === 0 && this.doc.marked.size === 0
+  get isUpToDate(): boolean {
+    return this.doc.recentChanges.size === 0 && this.doc.pendingForLayout.size === 0
   }
 
   settle() {
     const { doc } = this
-    if (doc.trace) hooks.keepSizes(doc)
+    if (doc.trace) hooks.keepInstanceSizes(doc)
     const view = this.#gestureView()
-    const changed = doc.recent.size > 0
+    const changed = doc.recentChanges.size > 0
     // handling changes can mark further layers as changed
-    for (let round = 0; round < 4 && doc.recent.size; round++) {
-      const recent = doc.recent
-      doc.recent = new Trace(true, recent.size)
+    for (let round = 0; round < 4 && doc.recentChanges.size; round++) {
+      const recent = doc.recentChanges
+      doc.recentChanges = new Trace(true, recent.size)
       hooks.changed(doc, recent, view)
     }
-    hooks.catchUp(doc, view)
-    doc.pose?.follow(changed)
-    const isLaidOut = doc.marked.size > 0
-    if (isLaidOut) hooks.layout(doc, doc.marked.take())
-    const isPlayed = doc.pose?.playInstances(isLaidOut) ?? false
+    hooks.updateSkippedInstances(doc, view)
+    doc.animation?.follow(changed)
+    const isLaidOut = doc.pendingForLayout.size > 0
+    if (isLaidOut) hooks.layout(doc, doc.pendingForLayout.take())
+    const isPlayed = doc.animation?.updateInstanceAnimation(isLaidOut) ?? false
     // animation inside instances doesn't change the layout around them
-    if (isPlayed) doc.marked.take()
-    if ((isLaidOut || isPlayed || doc.stale.colors.size) && followSources(doc)) this.settle()
+    if (isPlayed) doc.pendingForLayout.take()
+    if ((isLaidOut || isPlayed || doc.stalePaintOrder.colors.size) && redrawSourceUsers(doc)) this.settle()
   }
 
-  #gestureView(): GestureView | null {
+  #gestureView(): VisibleArea | null {
     const { viewport, camera } = this
     if (this.player?.view) return this.player.view
     if (this.steps.open !== 'gesture' || !viewport.width) return null
@@ -419,18 +422,18 @@ export class EngineInstance implements StepsHost {
   }
 
   /** Runs `fn` with all layers as they are in the document, without the animation that the canvas shows. */
-  atRest<T>(fn: () => T): T {
-    return this.doc.pose ? this.doc.pose.atRest(fn) : fn()
+  withoutAnimation<T>(fn: () => T): T {
+    return this.doc.animation ? this.doc.animation.withoutAnimation(fn) : fn()
   }
 
   /** Runs writes that refer to what the user sees, including the animation at the current time. */
   asShown<T>(fn: () => T): T {
-    return this.doc.pose ? this.doc.pose.asShown(fn) : fn()
+    return this.doc.animation ? this.doc.animation.asShown(fn) : fn()
   }
 
   /** Frees the shared layer trees of instances, with their cached pixels. `what` says which, as for `Hooks.release`. */
-  release(what: 'idle' | 'unused' | 'all') {
-    if (hooks.release(this.doc, what)) this.canvas?.dropEnded()
+  freeSharedLayers(what: 'idle' | 'unused' | 'all') {
+    if (hooks.freeSharedLayers(this.doc, what)) this.canvas?.dropUnusedSharedLayers()
   }
 
   /**
@@ -440,26 +443,27 @@ export class EngineInstance implements StepsHost {
   open(page: DocNode) {
     if (this.#laidPages.has(page)) return
     this.#laidPages.add(page)
-    if (this.doc.size <= MAX_IMMEDIATE_LAYOUT) this.doc.marked.add(page, 255)
-    else for (const top of page.nodes) this.doc.owed.add(top)
-    this.#isCorrectingLayout ||= this.doc.owed.size > 0
+    if (this.doc.size <= MAX_IMMEDIATE_LAYOUT) this.doc.pendingForLayout.add(page, 255)
+    else for (const top of page.nodes) this.doc.pendingTopLayers.add(top)
+    this.#isCorrectingLayout ||= this.doc.pendingTopLayers.size > 0
   }
 
   /** Lays out a whole page now. */
-  layOut(page: DocNode) {
+  layOutPage(page: DocNode) {
     this.open(page)
-    const { owed, marked } = this.doc
-    for (const top of owed) if (top.page === page && owed.delete(top)) marked.add(top, 255)
+    const { pendingTopLayers, pendingForLayout } = this.doc
+    for (const top of pendingTopLayers)
+      if (top.page === page && pendingTopLayers.delete(top)) pendingForLayout.add(top, 255)
     this.settle()
   }
 
   /** Whether some layers still show stored positions and sizes instead of computed ones. */
-  get owesLayout(): boolean {
-    return this.#isCorrectingLayout || this.doc.unsure.size > 0
+  get hasPendingLayout(): boolean {
+    return this.#isCorrectingLayout || this.doc.instancesToMeasure.size > 0
   }
 
   /** Continues indexing and laying out a large document until the time `deadline`. */
-  layOutOwed(deadline: number) {
+  continuePendingLayout(deadline: number) {
     const { doc } = this
     if (!hooks.index(doc, deadline)) return
     this.settle()
@@ -468,16 +472,16 @@ export class EngineInstance implements StepsHost {
     this.#isCorrectingLayout = true
     this.scenes?.postponeDamage(true)
     try {
-      for (const top of doc.owed) {
-        doc.layOutOwed(top)
+      for (const top of doc.pendingTopLayers) {
+        doc.completePendingLayout(top)
         this.scenes?.follow()
         if (performance.now() >= deadline) break
       }
-      if (!doc.owed.size) this.#remeasureUnsureInstances(deadline)
+      if (!doc.pendingTopLayers.size) this.#remeasureUnsureInstances(deadline)
     } finally {
       this.scenes?.postponeDamage(false)
     }
-    if (doc.owed.size || doc.unsure.size) return
+    if (doc.pendingTopLayers.size || doc.instancesToMeasure.size) return
     this.#isCorrectingLayout = false
     this.scenes?.releaseDamage()
     this.redraw()
@@ -486,41 +490,41 @@ export class EngineInstance implements StepsHost {
   /** Measures instances that may show content outside their boxes, until the time `deadline`. */
   #remeasureUnsureInstances(deadline: number) {
     const { doc, view } = this
-    for (const instance of doc.unsure) {
-      doc.unsure.delete(instance)
-      if (hooks.hasOtherOverhang(instance, !!view.outlines)) doc.touch(instance, 0)
+    for (const instance of doc.instancesToMeasure) {
+      doc.instancesToMeasure.delete(instance)
+      if (hooks.remeasureOverhang(instance, !!view.outlines)) doc.markChanged(instance, 0)
       if (performance.now() >= deadline) break
     }
     this.scenes?.follow()
   }
 
   /** Completes the pending layout around a layer before its position or size is read. */
-  layOutAround({ node }: Layer) {
+  completeLayoutAround({ node }: Layer) {
     if (!node.page) return
     this.open(node.page)
-    this.doc.layOutOwed(node)
+    this.doc.completePendingLayout(node)
   }
 
-  layOutSelection() {
-    if (this.doc.owed.size) for (const layer of this.selected) this.layOutAround(layer)
+  completeSelectionLayout() {
+    if (this.doc.pendingTopLayers.size) for (const layer of this.selected) this.completeLayoutAround(layer)
   }
 
   /** Pages that were never shown or read, and so have no layout yet. */
-  unlaidPages(): DocNode[] {
+  pagesWithoutLayout(): DocNode[] {
     return this.doc.pages.filter((page) => !this.#laidPages.has(page))
   }
 
-  committed({ kind, label, actor, message, refs }: Commit) {
+  committed({ kind, label, actor, message, refs }: CommittedStep) {
     for (const part of message instanceof PlainChange ? [message] : splitMessage(message)) {
       const plain = part instanceof PlainChange
       const event = { type: 'DOCUMENT_CHANGED', kind, label, plain, ...(actor && { actor }) }
-      this.raise(withLazyMessage(event, part, this.wire, part === message ? refs : null))
+      this.emit(withLazyMessage(event, part, this.wire, part === message ? refs : null))
     }
   }
 
   /** Reports that a change by another user was applied. */
   peerChanged(message: Message) {
-    this.raise(withLazyMessage({ type: 'PEER_CHANGED', kind: 'SYSTEM' }, message, this.wire))
+    this.emit(withLazyMessage({ type: 'PEER_CHANGED', kind: 'SYSTEM' }, message, this.wire))
   }
 
   historyChanged() {}
@@ -542,25 +546,25 @@ export class EngineInstance implements StepsHost {
   #storeFontResults() {
     if (!this.#hasNewFonts || this.steps.open) return
     this.#hasNewFonts = false
-    hooks.fontsBound(this)
+    hooks.onFontsLoaded(this)
   }
 
   /**
    * Resets all state after a whole document was loaded. `isSameDocument`: it is the same document as before, so text editing can
    * continue.
    */
-  loaded(page: string | null, isSameDocument = false) {
+  resetAfterLoad(page: string | null, isSameDocument = false) {
     this.steps.forget()
-    this.doc.pose?.forget()
+    this.doc.animation?.forget()
     this.mode = isSameDocument && this.mode?.readAnew ? this.mode : null
     this.#selections.clear()
     this.#laidPages.clear()
     this.#isCorrectingLayout = false
-    this.scenes?.forget()
+    this.scenes?.discardAll()
     this.#actor = null
     this.hover = null
     this.layerLog.reset()
-    hooks.loaded(this.doc)
+    hooks.onDocumentLoaded(this.doc)
     const shown = this.doc.node(page) ?? this.doc.pages[0] ?? null
     this.#page = shown?.key ?? null
     if (shown) this.open(shown)
@@ -572,8 +576,8 @@ export class EngineInstance implements StepsHost {
       refs: ['none'],
       undo: { canUndo: true, canRedo: true, undoLabel: '', redoLabel: '' },
     }
-    this.canvas?.loaded()
-    this.raise({ type: 'STRUCTURE_CHANGED', parents: null, gone: [] })
+    this.canvas?.onDocumentLoaded()
+    this.emit({ type: 'STRUCTURE_CHANGED', parents: null, gone: [] })
     this.#wasLoadedAgain = isSameDocument
     this.redraw()
   }
@@ -585,12 +589,12 @@ export class EngineInstance implements StepsHost {
   #wasLoadedAgain = false
 
   encode({ derived = false } = {}): Message {
-    return encodeNodes(this.doc, orderedNodes(this.doc), { derived })
+    return encodeNodes(this.doc, nodesInStoredOrder(this.doc), { derived })
   }
 
   // ---------------------------------------------------------------- events
 
-  raise(event: EngineEvent) {
+  emit(event: EngineEvent) {
     this.#events.push(event)
   }
 
@@ -604,8 +608,8 @@ export class EngineInstance implements StepsHost {
     this.redraw()
     if (PAINTED_OPTIONS.every((name) => old[name] === view[name])) return
     // outlines also show layers that frames clip
-    this.scenes?.forget()
-    this.canvas?.lookChanged()
+    this.scenes?.discardAll()
+    this.canvas?.discardCachedPixels()
   }
 
   setMode(mode: InputMode | null) {
@@ -619,13 +623,13 @@ export class EngineInstance implements StepsHost {
   setTool(tool: EngineToolName) {
     if (this.tool === tool) return
     this.tool = tool
-    this.raise({ type: 'TOOL_CHANGED', tool })
+    this.emit({ type: 'TOOL_CHANGED', tool })
     this.redraw()
   }
 
   setCamera(camera: Camera) {
     // what a program creates must not move the user's view
-    if (this.aside) return
+    if (this.isProgramActing) return
     const { x, y, zoom } = this.camera
     if (camera.x === x && camera.y === y && camera.zoom === zoom) return
     this.camera = camera
@@ -638,10 +642,10 @@ export class EngineInstance implements StepsHost {
    */
   setHover(ref: string | null, more = NO_REFS) {
     const same = this.hover === ref
-    if (same && !more.length && !this.hoverMore.length) return
+    if (same && !more.length && !this.moreHighlighted.length) return
     this.hover = ref
-    this.hoverMore = more
-    if (!same) this.raise({ type: 'HOVER_CHANGED', ref })
+    this.moreHighlighted = more
+    if (!same) this.emit({ type: 'HOVER_CHANGED', ref })
     this.redraw()
   }
 
@@ -698,29 +702,29 @@ export class EngineInstance implements StepsHost {
     this.settle()
     const changes = this.doc.takeChanges()
     const { groups, parents, gone } = changes
-    if (changes.variables) this.raise({ type: 'VARIABLES_CHANGED' })
-    if (changes.styles) this.raise({ type: 'STYLES_CHANGED' })
-    if (this.#reportedMotionVersion !== this.doc.motion) {
-      this.#reportedMotionVersion = this.doc.motion
-      this.raise({ type: 'MOTION_CHANGED' })
+    if (changes.variables) this.emit({ type: 'VARIABLES_CHANGED' })
+    if (changes.styles) this.emit({ type: 'STYLES_CHANGED' })
+    if (this.#reportedMotionVersion !== this.doc.animationVersion) {
+      this.#reportedMotionVersion = this.doc.animationVersion
+      this.emit({ type: 'MOTION_CHANGED' })
     }
     if (changes.components.size)
-      this.raise({ type: 'COMPONENTS_CHANGED', refs: [...changes.components].map((node) => node.key) })
+      this.emit({ type: 'COMPONENTS_CHANGED', refs: [...changes.components].map((node) => node.key) })
     if (gone.size) this.#forgetRemovedLayers()
-    this.layerLog.note(changes)
+    this.layerLog.addChanges(changes)
     if (parents.size || gone.size)
-      this.raise({
+      this.emit({
         type: 'STRUCTURE_CHANGED',
         parents: parents.size > 1000 ? null : [...parents].map((node) => node.key),
         gone: listRemovedLayers(gone),
       })
     if (groups.nodes.length) {
       const { refs, masks } = listChangedLayers(groups)
-      if (refs.length) this.raise({ type: 'NODES_CHANGED', refs, fieldGroupMask: masks })
+      if (refs.length) this.emit({ type: 'NODES_CHANGED', refs, fieldGroupMask: masks })
     }
     if (groups.nodes.length || parents.size || gone.size) {
       this.canvas?.documentChanged(changes)
-      this.release('idle')
+      this.freeSharedLayers('idle')
       this.mode?.outside?.(groups.nodes)
       this.redraw()
     }
@@ -728,24 +732,24 @@ export class EngineInstance implements StepsHost {
       this.#wasLoadedAgain = false
       this.mode?.readAnew?.()
     }
-    if (changes.pages) this.raise({ type: 'PAGES_CHANGED' })
+    if (changes.pages) this.emit({ type: 'PAGES_CHANGED' })
     if (this.#reportedCamera !== this.camera) {
       this.#reportedCamera = this.camera
-      this.raise({ type: 'CAMERA_CHANGED', ...this.camera })
+      this.emit({ type: 'CAMERA_CHANGED', ...this.camera })
       this.mode?.cameraMoved?.()
     }
     if (this.#actor) return
     const told = this.#told
     if (told.page !== this.#page) {
       told.page = this.#page
-      if (this.#page) this.raise({ type: 'CURRENT_PAGE_CHANGED', pageId: this.#page })
+      if (this.#page) this.emit({ type: 'CURRENT_PAGE_CHANGED', pageId: this.#page })
       told.refs = ['none']
     }
     const refs = this.selection
     const known = sameRefs(told.refs, refs)
     // keep the new array even if it is equal, as comparing it again later is slow
     told.refs = refs
-    if (!known) this.raise({ type: 'SELECTION_CHANGED', pageId: this.#page ?? '', refs: [...refs] })
+    if (!known) this.emit({ type: 'SELECTION_CHANGED', pageId: this.#page ?? '', refs: [...refs] })
     const undo = this.undoState()
     const old = told.undo
     if (
@@ -755,7 +759,7 @@ export class EngineInstance implements StepsHost {
       undo.redoLabel !== old.redoLabel
     ) {
       told.undo = undo
-      this.raise({ type: 'UNDO_STATE', ...undo })
+      this.emit({ type: 'UNDO_STATE', ...undo })
     }
   }
 
@@ -768,18 +772,18 @@ export class EngineInstance implements StepsHost {
       if (kept.length < refs.length) this.#selections.set(page, kept)
     }
     const hovered = this.hover && this.doc.layer(this.hover)
-    if (this.hover && (!hovered || hasLeft(this.shownPage, hovered))) this.setHover(null)
+    if (this.hover && (!hovered || hasLeftPage(this.shownPage, hovered))) this.setHover(null)
     const shown = this.shownPage
     if (shown?.page === shown && shown) return
     const next = this.doc.pages[0] ?? null
     this.#page = next?.key ?? null
     if (next) this.open(next)
-    this.canvas?.pageShown()
+    this.canvas?.onPageShown()
   }
 }
 
 /** Returns the ids of the changed layers that pages know, with the groups of their fields that changed. */
-function listChangedLayers({ nodes, bits }: Marked) {
+function listChangedLayers({ nodes, bits }: NodesWithBits) {
   // allocate the full length, as growing arrays would be copied several times
   const refs = new Array<string>(nodes.length)
   const masks = new Array<number>(nodes.length)
@@ -790,7 +794,7 @@ function listChangedLayers({ nodes, bits }: Marked) {
     refs[count] = node.key
     masks[count++] = bits[i]!
     if (node.type !== 'INSTANCE') continue
-    for (const id of hooks.readInside(node)) {
+    for (const id of hooks.trackedInnerLayers(node)) {
       refs[count] = id
       masks[count++] = bits[i]!
     }
@@ -804,7 +808,7 @@ function listRemovedLayers(gone: ReadonlySet<DocNode>): string[] {
   const refs: string[] = []
   for (const node of gone) {
     refs.push(node.key)
-    if (node.type === 'INSTANCE') for (const id of hooks.readInside(node)) refs.push(id)
+    if (node.type === 'INSTANCE') for (const id of hooks.trackedInnerLayers(node)) refs.push(id)
   }
   return refs
 }

@@ -1,8 +1,8 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import type { Changes } from './doc/doc.ts'
+import type { DocumentChanges } from './doc/doc.ts'
 import type { DocNode } from './doc/node.ts'
 import type { Camera, EngineStats, MediaReport } from './engine.ts'
-import type { GestureView } from './hooks.ts'
+import type { VisibleArea } from './hooks.ts'
 import type { EngineInstance } from './instance.ts'
 import type { Box, Layer, Matrix, Vector } from './layer.ts'
 
@@ -78,7 +78,7 @@ export interface InputMode {
 }
 
 /** The canvas's pointer and keyboard input, implemented in `input/input.ts`. */
-export interface Hands {
+export interface CanvasInputHandler {
   /**
    * Whether the space bar is held. Drags then pan the view; a layer that is already being moved stays in its parent.
    */
@@ -132,15 +132,15 @@ export interface CanvasView {
   unfinished: boolean
   resized(): void
   /** Clears cached pixels after another page was opened. */
-  pageShown(): void
+  onPageShown(): void
   /** Clears cached pixels after a document was loaded. */
-  loaded(): void
-  documentChanged(changes: Changes): void
+  onDocumentLoaded(): void
+  documentChanged(changes: DocumentChanges): void
   textsChanged(): void
   /** Clears cached pixels because everything is painted differently now, for example as outlines. */
-  lookChanged(): void
+  discardCachedPixels(): void
   /** Frees what is cached for shared layers of instances that nothing shows any more. */
-  dropEnded(): void
+  dropUnusedSharedLayers(): void
   stats(): Partial<EngineStats>
   usedBytes(): number
 }
@@ -149,7 +149,7 @@ export interface CanvasView {
 export interface PaintOrders {
   /** Updates the paint order and the layers' boxes after changes of the document. */
   follow(): void
-  forget(): void
+  discardAll(): void
   /** While on, collects the changed areas of the page without repainting them, until `releaseDamage`. */
   postponeDamage(on: boolean): void
   releaseDamage(): void
@@ -160,15 +160,15 @@ export interface PlayerView {
   /** Whether a prototype is running, and is shown instead of the page. */
   readonly active: boolean
   /** Where on the page the visible designs are; null if no prototype is running. */
-  readonly view: GestureView | null
+  readonly view: VisibleArea | null
   /**
    * Receives the playback state of a layer's video or animated image. Returns false if the prototype doesn't play it.
    */
-  mediaPlayed(id: string, report: MediaReport): boolean
+  reportMediaState(id: string, report: MediaReport): boolean
   /** Runs `fn` with the document as it is without the running prototype's changes. */
-  aside<T>(fn: () => T): T
+  withoutPrototypeChanges<T>(fn: () => T): T
   /** Applies another user's change to the document while a prototype is running. */
-  meet<T>(apply: () => T): T
+  applyRemoteChange<T>(apply: () => T): T
   /** Lays out the screens that the user can open next, until the time `until`. Returns whether some are left. */
   prepareNext(until: number): boolean
   /** Stops the prototype's clock, because no frames will be drawn for a while. */
@@ -207,7 +207,7 @@ export interface ChromePen {
    */
   outline(matrix: Matrix, size: Vector, color: string, width?: number): void
   rect(box: Box, fill: string | null, stroke?: string | null, radius?: number): void
-  dot(x: number, y: number, radius: number, fill: string, stroke?: string): void
+  circle(x: number, y: number, radius: number, fill: string, stroke?: string): void
   text(text: string, x: number, y: number, color: string, size?: number): void
   measure(text: string, size?: number): number
 }

@@ -1,7 +1,7 @@
 import type { FieldWithDefault } from '../src/shared/document/index.ts'
 import type { Box } from '../src/shared/geometry/matrix.ts'
 import type { Color, GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
-import type { BoxFields } from './doc/box-fields.ts'
+import type { LayoutFields } from './doc/box-fields.ts'
 import type { DocNode } from './doc/node.ts'
 import type { Write } from './steps/write.ts'
 
@@ -16,13 +16,13 @@ export type Fields = Omit<NodeChange, FieldWithDefault> & {
  * Position and size of a layer as computed by layout, in its parent's coordinates. The objects are never changed in
  * place.
  */
-export interface Laid {
+export interface LayoutResult {
   readonly size: Vector
   readonly transform: Matrix
 }
 
 /** A character, word or line of a text that is animated by itself, at one moment. */
-export interface ElementPose {
+export interface TextElementAnimation {
   /** Indexes of the element's first character, and of the character after its last. */
   from: number
   to: number
@@ -40,7 +40,7 @@ export interface ElementPose {
 }
 
 /** The effect of animation on a layer at one time of the timeline. */
-export interface Posed {
+export interface AnimationState {
   /** Animated field values. They replace all other values of the layer. */
   readonly fields: Partial<Fields> | null
   /** The position that layout gives the layer, without animation. */
@@ -50,13 +50,13 @@ export interface Posed {
    */
   readonly space: Vector | null
   /** Animated characters, words or lines of a text. Null if the layer moves as a whole. */
-  readonly elements: readonly ElementPose[] | null
+  readonly elements: readonly TextElementAnimation[] | null
   /** Adds the animated movement to the position `rest`, which layout computed. */
   placed(rest: Matrix, size: Vector): Matrix
 }
 
 /** Shows one design at a time of its timeline, and lets writes see the document without animation. */
-export interface Posing {
+export interface AnimationView {
   /** Whether layers currently show their animation. While commands write, it is switched off. */
   readonly shows: boolean
   /** The time of the timeline that layers show, in microseconds. */
@@ -69,27 +69,27 @@ export interface Posing {
    * Updates the animation inside instances. `resized`: whether layout may have given some of them another size. Returns
    * whether any instance looks different.
    */
-  playInstances(resized: boolean): boolean
+  updateInstanceAnimation(resized: boolean): boolean
   /** Runs `fn` with all layers as they are in the document. */
-  atRest<T>(fn: () => T): T
+  withoutAnimation<T>(fn: () => T): T
   /** Runs writes that refer to what the user sees, such as those of a drag. */
   asShown<T>(fn: () => T): T
   /** Runs a call's own write: without animation, unless `asShown` is running. */
-  inCall<T>(fn: () => T): T
+  runCallWrite<T>(fn: () => T): T
   /** Keeps the animation off until this write is over. */
-  restDuring(write: Write): void
+  pauseDuringWrite(write: Write): void
   /**
    * Whether resizing this layer on the canvas sets keyframes for its scale. That is so for groups and vectors, which
    * have no size to animate.
    */
-  scales(layer: DocNode): boolean
+  resizesByKeyframes(layer: DocNode): boolean
   /** Resets the state after another document was loaded. */
   forget(): void
   /**
    * Turns the animated part of the user's write into keyframes. Returns the remaining fields to write, or null if the
    * write has nothing to do with animation.
    */
-  divert(write: Write, layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> | null
+  writeKeyframes(write: Write, layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> | null
 }
 
 /**
@@ -121,10 +121,10 @@ export interface Layer {
    */
   readonly whole?: Readonly<Partial<NodeChange>> | null
   /** The effect of animation on this layer; null or absent if it isn't animated at the moment. */
-  readonly posed?: Posed | null
+  readonly posed?: AnimationState | null
   /** The fields that layout has read from `whole`, cached. */
-  boxed?: BoxFields | null
-  readonly laid: Laid
+  boxed?: LayoutFields | null
+  readonly laid: LayoutResult
   /** Whether this layer is shared by all equal instances, and so has no position on a page. */
   readonly shared?: true
   /**

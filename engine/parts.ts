@@ -13,7 +13,7 @@ import { arrangeCommands } from './commands/arrange.ts'
 import { colorProfileCommands } from './commands/color-profile.ts'
 import { defaultCommands } from './commands/defaults.ts'
 import { historyCommands } from './commands/history.ts'
-import { followMeasured } from './commands/measured.ts'
+import { moveMeasurementsWithLayers } from './commands/measured.ts'
 import { measurementCommands } from './commands/measurements.ts'
 import { pageCommands } from './commands/pages.ts'
 import { selectCommands } from './commands/select.ts'
@@ -22,9 +22,9 @@ import { guideCommands, viewCommands } from './commands/view.ts'
 import { installComponents } from './components/install.ts'
 import { hooks } from './hooks.ts'
 import { installLayout } from './layout/install.ts'
-import { installLook } from './look/index.ts'
+import { installPainting } from './look/index.ts'
 import { installMotion } from './motion/install.ts'
-import { installOut } from './out/index.ts'
+import { installExports } from './out/index.ts'
 import { presentCalls } from './player/calls.ts'
 import { installText } from './text/install.ts'
 import { installVector } from './vector/index.ts'
@@ -55,16 +55,16 @@ Object.assign(
   defaultCommands,
   colorProfileCommands,
 )
-installLook(hooks)
-installOut(hooks)
+installPainting(hooks)
+installExports(hooks)
 installVector(hooks)
 installText(hooks)
 // wraps functions of the parts above, so it must come after them
 installMotion(hooks)
-const { moved } = hooks
-hooks.moved = (write, written) => {
-  moved(write, written)
-  followMeasured(write, written)
+const { beforeStepLayout } = hooks
+hooks.beforeStepLayout = (write, written) => {
+  beforeStepLayout(write, written)
+  moveMeasurementsWithLayers(write, written)
 }
 // last: sorts everything that is drawn over the page
 installChrome(hooks)

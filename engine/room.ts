@@ -5,11 +5,11 @@
 let cacheShare = 1
 
 /** Returns the current limit for a cache with this usual limit, in whatever unit that is given. */
-export const roomFor = (usualLimit: number): number => Math.ceil(usualLimit * cacheShare)
+export const cacheLimitFor = (usualLimit: number): number => Math.ceil(usualLimit * cacheShare)
 
 /**
  * Makes all caches smaller, to leave more memory for a large document. Enough painted tiles remain for a large screen.
  */
-export const keepLess = (): void => {
+export const shrinkCaches = (): void => {
   cacheShare = 0.4
 }

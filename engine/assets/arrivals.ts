@@ -10,20 +10,20 @@ import {
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { encodeNodes } from '../doc/message.ts'
-import { isCalled } from '../doc/names.ts'
+import { isKeyOfFile } from '../doc/names.ts'
 import type { DocNode } from '../doc/node.ts'
-import { internalCanvas } from '../variables/lists.ts'
-import { assetRefs } from '../variables/refs.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { assetFor } from './closure.ts'
-import { LEFT_OUT, layersOf } from './content.ts'
-import { assetKey, formerKey, isKnownAs, isOurFile } from './keys.ts'
-import { ownAssets } from './list.ts'
-import { isRedirected, type Pairs, pairedByKey, pairedByName } from './pairs.ts'
-import { isCutAway, isStandIn, originKey } from './stand-ins.ts'
+import { internalPageOf } from '../variables/lists.ts'
+import { assetReferencesOf } from '../variables/refs.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { assetBehindRef } from './closure.ts'
+import { assetLayersOf, NON_CONTENT_FIELDS } from './content.ts'
+import { canHaveKey, computeAssetKey, isOwnFileKey, legacyAssetKey } from './keys.ts'
+import { listOwnAssets } from './list.ts'
+import { isRedirected, type LayerPairs, pairLayersByKey, pairLayersByName } from './pairs.ts'
+import { isHiddenOwnComponent, isStandIn, keyInOwnFile } from './stand-ins.ts'
 
 /** An asset (component, style or variable) that comes with pasted layers. */
-export interface Arriving {
+export interface ArrivingAsset {
   root: NodeChange
   /** The records of the asset and of everything in it. */
   layers: NodeChange[]
@@ -37,7 +37,7 @@ export interface Arriving {
 interface ExistingAsset {
   node: DocNode
   /** Pairs of arriving layers and the corresponding layers here. Null if the ids are the same in both. */
-  pairs: Pairs | null
+  pairs: LayerPairs | null
 }
 
 const POSITION_FIELDS: ReadonlySet<string> = new Set(['parentIndex', 'transform'])
@@ -45,17 +45,17 @@ const POSITION_FIELDS: ReadonlySet<string> = new Set(['parentIndex', 'transform'
 const contentFieldsOf = (layer: NodeChange = {}, isRoot: boolean): NodeChange =>
   Object.fromEntries(
     Object.entries(layer).filter(
-      ([field]) => !LEFT_OUT.has(field) && !(isRoot && POSITION_FIELDS.has(field)),
+      ([field]) => !NON_CONTENT_FIELDS.has(field) && !(isRoot && POSITION_FIELDS.has(field)),
     ),
   )
 
 const collectionIdOf = ({ variableSetID }: NodeChange) => variableSetID?.guid && guidKey(variableSetID.guid)
 
 /** The assets that come with pasted layers. Finds out which of them the document already has. */
-export class Arrivals {
-  readonly all: readonly Arriving[]
-  readonly #assetByLayer = new Map<string, Arriving>()
-  readonly #known = new Map<Arriving, ExistingAsset | null>()
+export class ArrivingAssets {
+  readonly all: readonly ArrivingAsset[]
+  readonly #assetByLayer = new Map<string, ArrivingAsset>()
+  readonly #known = new Map<ArrivingAsset, ExistingAsset | null>()
   #nodesByKey: Map<string, DocNode[]> | null = null
   #referencedIds: Set<string> | null = null
 
@@ -74,7 +74,7 @@ export class Arrivals {
     this.all = [...new Set(this.#assetByLayer.values())]
   }
 
-  #createArrivingAsset(root: NodeChange): Arriving {
+  #createArrivingAsset(root: NodeChange): ArrivingAsset {
     const { pasteFileKey } = this.message
     const { guid, name, sourceLibraryKey, publishedVersion } = root
     const id = guidKey(guid!)
@@ -83,14 +83,16 @@ export class Arrivals {
       root,
       layers: [root],
       key:
-        originKey(root) ||
-        (isOurFile(pasteFileKey) ? assetKey(pasteFileKey, id) : formerKey(pasteFileKey, id, name)),
+        keyInOwnFile(root) ||
+        (isOwnFileKey(pasteFileKey)
+          ? computeAssetKey(pasteFileKey, id)
+          : legacyAssetKey(pasteFileKey, id, name)),
       // a file has no library copies of its own assets
-      library: isCalled(this.doc.file, published) ? undefined : published,
+      library: isKeyOfFile(this.doc.file, published) ? undefined : published,
     }
   }
 
-  find(asset: Arriving): ExistingAsset | null {
+  findExisting(asset: ArrivingAsset): ExistingAsset | null {
     let known = this.#known.get(asset)
     if (known === undefined) {
       // prevents endless recursion, as components may contain each other
@@ -101,11 +103,11 @@ export class Arrivals {
     return known
   }
 
-  #searchExisting(asset: Arriving): ExistingAsset | null {
+  #searchExisting(asset: ArrivingAsset): ExistingAsset | null {
     const own = this.#findOwnAsset(asset) ?? this.#findUnchangedOwnAsset(asset)
     if (own && !this.#lacksNeededVariant(own, asset)) return own
-    for (const node of this.named(asset)) {
-      if (isCutAway(node) && !asset.root.layerKey) continue
+    for (const node of this.findByKey(asset)) {
+      if (isHiddenOwnComponent(node) && !asset.root.layerKey) continue
       const known = node !== own?.node && this.#pairWith(node, asset)
       if (known && !this.#lacksNeededVariant(known, asset) && this.#hasSameContent(node, asset)) return known
     }
@@ -114,14 +116,14 @@ export class Arrivals {
   }
 
   /** Finds this file's own asset if it is pasted back into the file. */
-  #findOwnAsset({ root, key }: Arriving): ExistingAsset | null {
+  #findOwnAsset({ root, key }: ArrivingAsset): ExistingAsset | null {
     const { doc, message, same } = this
     const { guid, layerKey, type, name } = root
     const node = doc.node(guid)
     const isHere = same || (!message.pasteFileKey && node?.rec.name === name && node?.rec.key === root.key)
     if (node?.type === type && isHere) return { node: node!, pairs: null }
     const first = doc.node(layerKey)
-    const isFirst = first?.type === type && isKnownAs(doc.file, first!.key, key, [name, first!.rec.name])
+    const isFirst = first?.type === type && canHaveKey(doc.file, first!.key, key, [name, first!.rec.name])
     return isFirst ? this.#pairWith(first!, this.#assetByLayer.get(guidKey(guid!))!) : null
   }
 
@@ -129,7 +131,7 @@ export class Arrivals {
    * Finds this file's own asset if the layers come from a duplicate of the file, or from the file that this one was
    * duplicated from. The asset must be unchanged in both.
    */
-  #findUnchangedOwnAsset(asset: Arriving): ExistingAsset | null {
+  #findUnchangedOwnAsset(asset: ArrivingAsset): ExistingAsset | null {
     const { root, layers, library } = asset
     const pairs = library ? null : this.#pairEqualLayers(asset)
     if (!pairs) return null
@@ -139,10 +141,10 @@ export class Arrivals {
       root.type === 'VARIABLE_SET' ? this.all.filter(({ root: each }) => collectionIdOf(each) === id) : []
     if (!inside.every((variable) => this.#pairEqualLayers(variable))) return null
     const needed = layers.flatMap((layer) =>
-      assetRefs(layer).flatMap((ref) => this.#assetByLayer.get(ref) ?? []),
+      assetReferencesOf(layer).flatMap((ref) => this.#assetByLayer.get(ref) ?? []),
     )
-    const isSame = (other: Arriving) =>
-      other === asset || this.find(other)?.node === this.doc.node(other.root.guid)
+    const isSame = (other: ArrivingAsset) =>
+      other === asset || this.findExisting(other)?.node === this.doc.node(other.root.guid)
     return needed.every(isSame) ? { node: pairs.get(root)!, pairs } : null
   }
 
@@ -150,11 +152,11 @@ export class Arrivals {
    * Pairs an arriving asset with the own one that has the same ids, if they are equal. A duplicated file keeps the ids
    * of its original. Unrelated files can share ids too, but no complete asset.
    */
-  #pairEqualLayers({ root, layers }: Arriving): Pairs | null {
+  #pairEqualLayers({ root, layers }: ArrivingAsset): LayerPairs | null {
     const { doc, message } = this
     const own = doc.node(root.guid)
     if (!own || own.rec.name !== root.name || own.rec.sourceLibraryKey || isStandIn(own)) return null
-    const ownLayers = layersOf(own)
+    const ownLayers = assetLayersOf(own)
     if (ownLayers.length !== layers.length) return null
     // encode our layers as well: numbers lose some precision on the way
     const ours = decodeMessage(encodeMessage(encodeNodes(doc, ownLayers)))
@@ -173,9 +175,9 @@ export class Arrivals {
     return layers.every(isSame) ? new Map(layers.map((layer) => [layer, doc.node(layer.guid)!])) : null
   }
 
-  #pairWith(node: DocNode, { layers }: Arriving): ExistingAsset {
+  #pairWith(node: DocNode, { layers }: ArrivingAsset): ExistingAsset {
     // a copy that was switched to another library has the keys of neither file
-    const pairs = (isRedirected(node) ? pairedByName : pairedByKey)(layers, node)
+    const pairs = (isRedirected(node) ? pairLayersByName : pairLayersByKey)(layers, node)
     // a variant that was deleted from its set may still be shown by instances
     if (!node.rec.sourceLibraryKey)
       for (const layer of layers) {
@@ -186,30 +188,32 @@ export class Arrivals {
   }
 
   /** Finds the document's assets with the same key, the latest library copies first. */
-  named({ root, key }: Arriving): readonly DocNode[] {
+  findByKey({ root, key }: ArrivingAsset): readonly DocNode[] {
     if (!this.#nodesByKey) {
       this.#nodesByKey = new Map()
       // brushes and source layers of patterns aren't assets, but must exist only once too
-      const all = [...(internalCanvas(this.doc)?.nodes ?? []), ...ownAssets(this.doc)]
+      const all = [...(internalPageOf(this.doc)?.nodes ?? []), ...listOwnAssets(this.doc)]
       for (const node of new Set(all.reverse())) {
-        const name = originKey(node.rec)
+        const name = keyInOwnFile(node.rec)
         if (name) this.#nodesByKey.set(name, [...(this.#nodesByKey.get(name) ?? []), node])
       }
     }
     const { pasteFileKey } = this.message
-    const former = pasteFileKey && formerKey(pasteFileKey, guidKey(root.guid!), root.name)
+    const former = pasteFileKey && legacyAssetKey(pasteFileKey, guidKey(root.guid!), root.name)
     const found = [...(this.#nodesByKey.get(key) ?? []), ...((former && this.#nodesByKey.get(former)) || [])]
     return found.sort((a, b) => Number(!a.rec.sourceLibraryKey) - Number(!b.rec.sourceLibraryKey))
   }
 
   /** Whether a component set lacks a variant that a pasted layer shows. */
-  #lacksNeededVariant({ pairs }: ExistingAsset, { root, layers }: Arriving): boolean {
+  #lacksNeededVariant({ pairs }: ExistingAsset, { root, layers }: ArrivingAsset): boolean {
     if (!isComponentSet(root)) return false
     const missing = layers.filter(
       (layer) => layer.type === 'SYMBOL' && !(pairs ? pairs.has(layer) : this.doc.node(layer.guid)),
     )
     if (!missing.length) return false
-    this.#referencedIds ??= new Set((this.message.nodeChanges ?? []).flatMap((change) => assetRefs(change)))
+    this.#referencedIds ??= new Set(
+      (this.message.nodeChanges ?? []).flatMap((change) => assetReferencesOf(change)),
+    )
     return missing.some(({ guid }) => this.#referencedIds!.has(guidKey(guid!)))
   }
 
@@ -217,7 +221,7 @@ export class Arrivals {
    * Whether a hidden copy has the same content as the arriving asset. An unpublished asset can change in its own file
    * between two copies, so an older copy may look different.
    */
-  #hasSameContent(node: DocNode, asset: Arriving): boolean {
+  #hasSameContent(node: DocNode, asset: ArrivingAsset): boolean {
     const { root, layers } = asset
     // never add a second copy of a collection: modes chosen for the first would have no effect on it
     if (!isStandIn(node) || root.type?.startsWith('VARIABLE')) return true
@@ -225,17 +229,17 @@ export class Arrivals {
     if (!version || !root.version) return !asset.library
     if (version !== root.version) return false
     const uses = new Set(
-      layersOf(node).flatMap((layer) =>
-        shelfOf(this.doc)
+      assetLayersOf(node).flatMap((layer) =>
+        assetRegistryOf(this.doc)
           .refs(layer)
-          .map((ref) => assetFor(this.doc, ref)),
+          .map((ref) => assetBehindRef(this.doc, ref)),
       ),
     )
     return layers.every((layer) =>
-      assetRefs(layer).every((ref) => {
+      assetReferencesOf(layer).every((ref) => {
         const needed = this.#assetByLayer.get(ref)
         if (!needed || needed === asset || needed.root.type?.startsWith('VARIABLE')) return true
-        return uses.has(this.find(needed)?.node ?? null)
+        return uses.has(this.findExisting(needed)?.node ?? null)
       }),
     )
   }
@@ -244,7 +248,7 @@ export class Arrivals {
 /** Finds a brush that the document already has. The brushes that ship with the application are in many files. */
 function findEqualBrush(doc: Doc, { type, name, brushType, size }: NodeChange): DocNode | null {
   if (type !== 'BRUSH' || !size) return null
-  const found = internalCanvas(doc)?.nodes.find(
+  const found = internalPageOf(doc)?.nodes.find(
     ({ rec }) =>
       rec.type === type &&
       rec.name === name &&

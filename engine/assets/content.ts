@@ -7,15 +7,15 @@ import { FIELDS_BY_STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/s
 import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { keyHere } from './keys.ts'
-import { sha1 } from './sha1.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { assetKeyOf } from './keys.ts'
+import { sha1Hex } from './sha1.ts'
 
 /**
  * Fields that aren't part of an asset's content: its position in the file, its history, and its state as a published
  * asset.
  */
-export const LEFT_OUT = new Set([
+export const NON_CONTENT_FIELDS = new Set([
   'guid',
   'phase',
   'clearedFields',
@@ -37,7 +37,7 @@ export const LEFT_OUT = new Set([
  * Returns an asset's layers, the asset first, then its children from back to front. For a collection, the variables
  * aren't included.
  */
-export function layersOf(root: DocNode): DocNode[] {
+export function assetLayersOf(root: DocNode): DocNode[] {
   const found: DocNode[] = []
   const visit = (node: DocNode) => {
     found.push(node)
@@ -51,15 +51,15 @@ export function layersOf(root: DocNode): DocNode[] {
  * Returns the brushes and pattern layers that fills and strokes of the layers use, and those that these use in turn.
  * Without the layers inside them.
  */
-export function paintSources(doc: Doc, layers: readonly DocNode[]): DocNode[] {
+export function listPaintSources(doc: Doc, layers: readonly DocNode[]): DocNode[] {
   const found = new Set<DocNode>()
   const known = new Set(layers)
   const open = [...layers]
   for (const layer of open)
-    for (const source of paintedWith(doc, layer.rec)) {
+    for (const source of directPaintSources(doc, layer.rec)) {
       if (known.has(source)) continue
       found.add(source)
-      for (const each of layersOf(source)) {
+      for (const each of assetLayersOf(source)) {
         known.add(each)
         open.push(each)
       }
@@ -67,7 +67,10 @@ export function paintSources(doc: Doc, layers: readonly DocNode[]): DocNode[] {
   return [...found]
 }
 
-export function* paintedWith(doc: Doc, { strokeBrush, fillPaints, strokePaints }: Readonly<NodeChange>) {
+export function* directPaintSources(
+  doc: Doc,
+  { strokeBrush, fillPaints, strokePaints }: Readonly<NodeChange>,
+) {
   const brush = strokeBrush && doc.node(strokeBrush)
   if (brush) yield brush
   for (const paints of [fillPaints, strokePaints])
@@ -90,22 +93,22 @@ const cachedHashes = new WeakMap<DocNode, CachedHash>()
  * Returns a hash of an asset's content, to detect changes. It is equal on all devices, and doesn't depend on the
  * asset's position or on the ids and order keys of its layers.
  */
-export function versionHash(root: DocNode): string {
+export function contentHashOf(root: DocNode): string {
   // other assets are hashed by their keys, so a new key there changes this hash
-  const stamp = `${root.rev} ${shelfOf(root.doc).keyVersion} ${root.doc.file.key}`
+  const stamp = `${root.rev} ${assetRegistryOf(root.doc).keyVersion} ${root.doc.file.key}`
   const known = cachedHashes.get(root)
   const isAsItWas = ({ source, rev }: CachedHash['painted'][number]) =>
     source.rev === rev && root.doc.node(source.guid) === source
   if (known?.stamp === stamp && known.painted.every(isAsItWas)) return known.hash
-  const sources = paintSources(root.doc, layersOf(root))
-  const hash = sha1(contentText(root, sources))
+  const sources = listPaintSources(root.doc, assetLayersOf(root))
+  const hash = sha1Hex(describeContent(root, sources))
   cachedHashes.set(root, { stamp, hash, painted: sources.map((source) => ({ source, rev: source.rev })) })
   return hash
 }
 
-export function contentText(root: DocNode, painted: readonly DocNode[] = []): string {
+export function describeContent(root: DocNode, painted: readonly DocNode[] = []): string {
   const tops = new Set([root, ...painted])
-  const layers = [...tops].flatMap(layersOf)
+  const layers = [...tops].flatMap(assetLayersOf)
   const places = new Map(layers.map((layer, i) => [layer.key, i]))
   const writer = new ContentDescriber(root.doc, places)
   return layers
@@ -183,15 +186,15 @@ class ContentDescriber {
     let text = ''
     for (const { name, type, isArray } of orderedFieldsOf('NodeChange', rec)) {
       if (name === 'symbolData' && stale.has(name)) {
-        text += this.changesInside(rec)
+        text += this.describeOverrides(rec)
         continue
       }
       if (name === 'textData' && stale.has(name)) {
-        text += this.runsIn(rec)
+        text += this.describeTextRuns(rec)
         continue
       }
       const value = rec[name as keyof NodeChange]
-      if (LEFT_OUT.has(name) || stale.has(name) || without.has(name)) continue
+      if (NON_CONTENT_FIELDS.has(name) || stale.has(name) || without.has(name)) continue
       // in an instance's override, even a default value matters
       if (!rec.guidPath && isAbsentValue(name, value)) continue
       text += `${name}:${this.value('NodeChange', name, type!, !!isArray, value)};`
@@ -200,7 +203,7 @@ class ContentDescriber {
   }
 
   /** Describes an instance's overrides if a property selects its component. The component itself is left out. */
-  changesInside({ symbolData }: Readonly<NodeChange>): string {
+  describeOverrides({ symbolData }: Readonly<NodeChange>): string {
     const { symbolID: _, ...rest } = symbolData!
     if (!rest.symbolOverrides?.length) return ''
     return `symbolData:${this.value('NodeChange', 'symbolData', 'SymbolData', false, rest)};`
@@ -210,7 +213,7 @@ class ContentDescriber {
    * Describes the formatting of single characters if a property or variable decides the text. The text itself is left
    * out.
    */
-  runsIn({ textData }: Readonly<NodeChange>): string {
+  describeTextRuns({ textData }: Readonly<NodeChange>): string {
     const { characterStyleIDs, styleOverrideTable } = textData!
     if (!styleOverrideTable?.length) return ''
     const runs = { characterStyleIDs, styleOverrideTable }
@@ -222,7 +225,7 @@ class ContentDescriber {
     if (isArray)
       return `[${(value as unknown[]).map((item) => this.value(owner, name, type, false, item)).join()}]`
     if (MODEL.isBlobField(owner, name)) return hex(this.doc.blob(value as number) ?? new Uint8Array())
-    if (type === 'GUID') return this.reference(value as GUID)
+    if (type === 'GUID') return this.describeReference(value as GUID)
     // round to the precision of files, and turn -0 into 0
     if (type === 'float') return String(Math.fround(value as number) + 0)
     if (typeof value !== 'object') return JSON.stringify(typeof value === 'bigint' ? String(value) : value)
@@ -239,12 +242,12 @@ class ContentDescriber {
   }
 
   /** Describes a reference: by index for the asset's own layers, by key for other assets, and by id otherwise. */
-  reference(guid: GUID): string {
+  describeReference(guid: GUID): string {
     const id = guidKey(guid)
     const place = this.places.get(id)
     if (place !== undefined) return `#${place}`
     const node = this.doc.node(id)
-    const key = node && keyHere(node)
+    const key = node && assetKeyOf(node)
     return key ? `@${key}` : id
   }
 }

@@ -10,35 +10,40 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
-import { linksHere } from '../calls/pasted-links.ts'
-import { leadInside } from '../components/commands/extract.ts'
-import { type Bound, handOver, keepHandedOn, keepValues } from '../components/commands/handover.ts'
-import { effectiveKey, mainRecord } from '../components/mains.ts'
-import type { Doc } from '../doc/doc.ts'
-import { takenFrom } from '../doc/message.ts'
-import { isCalled } from '../doc/names.ts'
-import { byPosition, type DocNode } from '../doc/node.ts'
-import { mapGuids } from '../doc/walk.ts'
-import type { EngineInstance } from '../instance.ts'
-import { ensureInternal } from '../variables/lists.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { layersOf, versionHash } from './content.ts'
-import { idFromLibrary } from './keys.ts'
-import { ownAssets } from './list.ts'
+import { createLinkAdapter } from '../calls/pasted-links.ts'
+import { redirectOverrides } from '../components/commands/extract.ts'
 import {
-  goesByName,
+  type BoundField,
+  keepPassedOnValues,
+  keepValuesAsOverrides,
+  prepareOverrideTransfer,
+} from '../components/commands/handover.ts'
+import { componentDataOf, layerKeyOf } from '../components/mains.ts'
+import type { Doc } from '../doc/doc.ts'
+import { recordImporter } from '../doc/message.ts'
+import { isKeyOfFile } from '../doc/names.ts'
+import { compareSiblings, type DocNode } from '../doc/node.ts'
+import { replaceIds } from '../doc/walk.ts'
+import type { EngineInstance } from '../instance.ts'
+import { ensureInternalPage } from '../variables/lists.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { assetLayersOf, contentHashOf } from './content.ts'
+import { libraryLayerId } from './keys.ts'
+import { listOwnAssets } from './list.ts'
+import {
+  isPairedByName,
   isRedirected,
   libraryKeyOf,
-  nodeIds,
   noteRenamed,
-  paired,
-  type Renamed,
+  pairedIds,
+  pairLayers,
+  type RenamedIds,
 } from './pairs.ts'
 import { pasteAssets } from './paste.ts'
-import { adopt, isCutAway, isStandIn, standsFor } from './stand-ins.ts'
+import { convertToLibraryCopy, isHiddenOwnComponent, isStandIn, isStandInFor } from './stand-ins.ts'
 
 /** One library asset as it is received for import or update. */
-export interface Payload {
+export interface ReceivedAsset {
   key: string
   root: NodeChange
   layers: NodeChange[]
@@ -56,8 +61,8 @@ export interface Payload {
  * Reads assets from messages, their encoded bytes, or objects that have one of these as `message` or `bytes`. Returns
  * them by key.
  */
-export function readPayloads(payloads: readonly unknown[]): Map<string, Payload> {
-  const found = new Map<string, Payload>()
+export function readPayloads(payloads: readonly unknown[]): Map<string, ReceivedAsset> {
+  const found = new Map<string, ReceivedAsset>()
   for (const each of payloads) {
     const record = each as Record<string, unknown>
     const inner = record.bytes ?? record.message ?? each
@@ -108,7 +113,7 @@ export interface Imported {
  * Adds a library's assets to the document as local copies, together with the assets that they refer to, and updates
  * existing copies.
  */
-export class Copies {
+export class LibraryCopies {
   readonly done = new Map<string, Imported>()
   readonly #open = new Set<string>()
   readonly #doc: Doc
@@ -116,12 +121,12 @@ export class Copies {
   readonly #redirected = new Map<string, DocNode>()
   #own: Map<string | undefined, DocNode> | null = null
   #standIns: readonly DocNode[] | null = null
-  #renamed: Renamed | null = null
+  #renamed: RenamedIds | null = null
 
   constructor(
     readonly it: EngineInstance,
     readonly libraryKey: string,
-    readonly payloads: ReadonlyMap<string, Payload>,
+    readonly payloads: ReadonlyMap<string, ReceivedAsset>,
     /** Keys of assets that get a new copy even if the document has one. */
     readonly fresh: ReadonlySet<string> = new Set(),
   ) {
@@ -129,33 +134,33 @@ export class Copies {
   }
 
   /** Finds the latest copy of a library's asset, or the document's own asset with that key. */
-  find(key: string, libraryKey = this.libraryKey): DocNode | null {
-    const copies = [...shelfOf(this.#doc).copies].filter(
+  findCopy(key: string, libraryKey = this.libraryKey): DocNode | null {
+    const copies = [...assetRegistryOf(this.#doc).copies].filter(
       ({ rec }) => rec.key === key && rec.sourceLibraryKey === libraryKey,
     )
-    if (copies.length) return copies.sort(byPosition).at(-1)!
-    this.#own ??= new Map(ownAssets(this.#doc).map((node) => [node.rec.key, node]))
+    if (copies.length) return copies.sort(compareSiblings).at(-1)!
+    this.#own ??= new Map(listOwnAssets(this.#doc).map((node) => [node.rec.key, node]))
     const own = this.#redirected.get(key) ?? this.#own.get(key)
-    const isOurs = isCalled(this.#doc.file, libraryKey)
-    return own && (isOurs || !(isStandIn(own) || isCutAway(own))) ? own : null
+    const isOurs = isKeyOfFile(this.#doc.file, libraryKey)
+    return own && (isOurs || !(isStandIn(own) || isHiddenOwnComponent(own))) ? own : null
   }
 
   /**
    * Turns hidden copies that came with pasted layers, before the library was available, into regular copies of the
    * library's asset. Returns one that is up to date, if any.
    */
-  #adoptStandIns({ key, root, versionHash: version }: Payload, library: string): DocNode | null {
-    if (isCalled(this.#doc.file, library)) return null
-    this.#standIns ??= ownAssets(this.#doc).filter(isStandIn)
-    const earlier = this.#standIns.filter((node) => standsFor(node, library, root))
-    for (const node of earlier) adopt(this.it.steps.write!, node, library, key)
+  #adoptStandIns({ key, root, versionHash: version }: ReceivedAsset, library: string): DocNode | null {
+    if (isKeyOfFile(this.#doc.file, library)) return null
+    this.#standIns ??= listOwnAssets(this.#doc).filter(isStandIn)
+    const earlier = this.#standIns.filter((node) => isStandInFor(node, library, root))
+    for (const node of earlier) convertToLibraryCopy(this.it.steps.write!, node, library, key)
     // never add a second copy of a collection: modes chosen for the first would have no effect on it
     const isEnough = (node: DocNode) => root.type?.startsWith('VARIABLE') || node.rec.version === version
     return earlier.find(isEnough) ?? null
   }
 
   /** Notes that a copy will become another asset. Call this before writing anything that may refer to that asset. */
-  redirect(copy: DocNode, key: string) {
+  announceRedirect(copy: DocNode, key: string) {
     this.#redirected.set(key, copy)
     this.it.steps.write!.set(copy, { layerKey: undefined, publishID: undefined })
   }
@@ -164,7 +169,7 @@ export class Copies {
     const known = this.done.get(key)
     if (known) return known.node
     const payload = this.payloads.get(key)
-    const held = this.fresh.has(key) ? null : this.find(key, payload?.libraryKey ?? libraryKey)
+    const held = this.fresh.has(key) ? null : this.findCopy(key, payload?.libraryKey ?? libraryKey)
     if (held) {
       this.done.set(key, { node: held, created: false })
       return held
@@ -184,40 +189,40 @@ export class Copies {
    * Writes an asset's content into new layers, or into those of an existing copy. Layers keep their keys, so that
    * instances' overrides still find them.
    */
-  write(payload: Payload, copy: DocNode | null): DocNode {
+  write(payload: ReceivedAsset, copy: DocNode | null): DocNode {
     const { it } = this
     const doc = this.#doc
     const renamed = this.#collectRenamedIds()
-    const old = copy ? layersOf(copy) : []
+    const old = copy ? assetLayersOf(copy) : []
     const mains = old.filter(({ type }) => type === 'SYMBOL')
-    const keys = mains.map((main) => [...mainRecord(main, doc).keys.keys()])
-    const pairs = copy ? paired(payload.layers, copy) : new Map<NodeChange, DocNode>()
-    const guids = nodeIds(pairs)
+    const keys = mains.map((main) => [...componentDataOf(main, doc).keys.keys()])
+    const pairs = copy ? pairLayers(payload.layers, copy) : new Map<NodeChange, DocNode>()
+    const guids = pairedIds(pairs)
     const library = payload.libraryKey ?? this.libraryKey
     const home = copy?.key ?? `${payload.key} ${payload.versionHash}`
     for (const { guid } of payload.layers) {
       const id = guidKey(guid!)
-      if (!guids.has(id)) guids.set(id, idFromLibrary(doc, home, library, id))
+      if (!guids.has(id)) guids.set(id, libraryLayerId(doc, home, library, id))
     }
     // an asset that wasn't received gets an unused id, as its own id may belong to another layer here
     for (const [id, stub] of payload.stubs) guids.set(id, this.#target(payload, stub)?.guid ?? doc.newGuid())
-    const internal = ensureInternal(it)
+    const internal = ensureInternalPage(it)
     const source = { ...payload.message, pasteFileKey: library }
-    pasteAssets(it.steps.write!, payload.painted, source, isCalled(doc.file, library), guids)
+    pasteAssets(it.steps.write!, payload.painted, source, isKeyOfFile(doc.file, library), guids)
     const place = copy?.rec.parentIndex ?? {
       guid: internal.guid,
       position: keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, 1)[0]!,
     }
-    const taken = takenFrom(doc, payload.message)
-    const linked = linksHere(doc, library, (id) => guids.has(id))
+    const taken = recordImporter(doc, payload.message)
+    const linked = createLinkAdapter(doc, library, (id) => guids.has(id))
     const redirected = !!copy && isRedirected(copy)
     const records = payload.layers.map((layer) => {
       const rec = {
-        ...mapGuids({ ...linked(taken(layer)), layerKey: layer.layerKey ?? layer.guid }, guids, renamed),
+        ...replaceIds({ ...linked(taken(layer)), layerKey: layer.layerKey ?? layer.guid }, guids, renamed),
       }
       const kept = pairs.get(layer)
       if (kept) rec.layerKey = kept.rec.layerKey
-      rec.publishID = redirected ? effectiveKey(layer) : undefined
+      rec.publishID = redirected ? layerKeyOf(layer) : undefined
       if (layer === payload.root) {
         rec.parentIndex = place
         rec.sourceLibraryKey = library
@@ -225,28 +230,28 @@ export class Copies {
       }
       return { rec, kept }
     })
-    keepLeft(it, old, records)
+    keepUnboundValues(it, old, records)
     const detached = records.flatMap(({ rec, kept }) => {
       const isDetached = kept?.type === 'INSTANCE' && rec.type !== 'INSTANCE'
-      return isDetached ? [{ node: kept, tell: handOver(it, kept) }] : []
+      return isDetached ? [{ node: kept, tell: prepareOverrideTransfer(it, kept) }] : []
     })
     const written = new Set<DocNode>()
     doc.batch(() => {
-      for (const { rec } of records) written.add(doc.put(rec))
+      for (const { rec } of records) written.add(doc.putRecord(rec))
     })
     const root = doc.node(guids.get(guidKey(payload.root.guid!))!)!
     const lost = old.filter(({ type, parent }) => type === 'SYMBOL' && parent === copy)
     const kept = new Set(
       lost.flatMap((variant) => (written.has(variant) ? [] : this.#deleteOrHideVariant(variant))),
     )
-    for (const layer of old.reverse()) if (!written.has(layer) && !kept.has(layer)) doc.drop(layer)
+    for (const layer of old.reverse()) if (!written.has(layer) && !kept.has(layer)) doc.removeNode(layer)
     it.settle()
     for (const [i, main] of mains.entries()) {
-      const left = written.has(main) && mainRecord(main, doc).keys
-      if (left) leadInside(it, main, new Set(keys[i]!.filter((key) => !left.has(key))))
+      const left = written.has(main) && componentDataOf(main, doc).keys
+      if (left) redirectOverrides(it, main, new Set(keys[i]!.filter((key) => !left.has(key))))
     }
     for (const { node, tell } of detached) tell(node)
-    it.steps.write!.set(root, { version: payload.versionHash ?? versionHash(root) })
+    it.steps.write!.set(root, { version: payload.versionHash ?? contentHashOf(root) })
     return root
   }
 
@@ -255,7 +260,7 @@ export class Copies {
    * layers.
    */
   #deleteOrHideVariant(variant: DocNode): DocNode[] {
-    const layers = layersOf(variant)
+    const layers = assetLayersOf(variant)
     this.it.settle()
     this.it.steps.write!.remove(variant)
     if (this.#doc.node(variant.guid)) this.it.steps.write!.set(variant, { key: undefined })
@@ -266,36 +271,37 @@ export class Copies {
    * Returns the ids that layers and properties have in copies switched from another library, which keep their old ids.
    * Other assets refer to them by the new ones.
    */
-  #collectRenamedIds(): Renamed {
+  #collectRenamedIds(): RenamedIds {
     if (this.#renamed) return this.#renamed
     this.#renamed = { keys: new Map(), parts: new Map() }
     for (const { key, libraryKey, layers } of this.payloads.values()) {
-      const copy = this.fresh.has(key) ? null : this.find(key, libraryKey)
-      if (copy && isRedirected(copy)) noteRenamed(layers, paired(layers, copy), this.#renamed)
+      const copy = this.fresh.has(key) ? null : this.findCopy(key, libraryKey)
+      if (copy && isRedirected(copy)) noteRenamed(layers, pairLayers(layers, copy), this.#renamed)
     }
     return this.#renamed
   }
 
   /** Finds the local copy of the asset or variant that a placeholder stands for. */
-  #target(payload: Payload, stub: NodeChange): DocNode | null {
+  #target(payload: ReceivedAsset, stub: NodeChange): DocNode | null {
     const parent = stub.parentIndex && payload.stubs.get(guidKey(stub.parentIndex.guid))
     if (!parent)
       return stub.key ? (this.take(stub.key, stub.sourceLibraryKey) ?? this.#variant(stub.key)) : null
     const set = parent.key ? this.take(parent.key, parent.sourceLibraryKey) : null
     if (!set) return null
     const named = set.nodes.find(({ rec }) => rec.name === stub.name)
-    const keyed = set.nodes.find((variant) => libraryKeyOf(variant, set) === effectiveKey(stub))
+    const keyed = set.nodes.find((variant) => libraryKeyOf(variant, set) === layerKeyOf(stub))
     // if the set lacks the variant, its first one is shown
-    return (goesByName(set) ? named : (keyed ?? named)) ?? set
+    return (isPairedByName(set) ? named : (keyed ?? named)) ?? set
   }
 
   /**
    * Finds the variant that a component became when it was turned into a component set after this asset was published.
    */
   #variant(key: string): DocNode | null {
-    const holds = ({ root, layers }: Payload) => layers.some((layer) => layer !== root && layer.key === key)
+    const holds = ({ root, layers }: ReceivedAsset) =>
+      layers.some((layer) => layer !== root && layer.key === key)
     const payload = [...this.payloads.values()].find(holds)
-    const sets = payload ? [this.take(payload.key)] : [...shelfOf(this.#doc).copies]
+    const sets = payload ? [this.take(payload.key)] : [...assetRegistryOf(this.#doc).copies]
     for (const set of sets) {
       const variant = set?.nodes.find(({ rec, type }) => type === 'SYMBOL' && rec.key === key)
       if (variant) return variant
@@ -333,12 +339,12 @@ interface UpdatedLayer {
  * Keeps the values that instances gave to properties which no longer control a layer of the component. `oldLayers` are the
  * component's layers before the update.
  */
-export function keepLeft(
+export function keepUnboundValues(
   it: EngineInstance,
   oldLayers: readonly DocNode[],
   updatedLayers: readonly UpdatedLayer[],
 ) {
-  const left = new Map<string, Bound[]>()
+  const left = new Map<string, BoundField[]>()
   const nested = new Map<string, DocNode[]>()
   for (const { rec, kept } of [...updatedLayers, ...listRemovedLayers(oldLayers, updatedLayers)]) {
     for (const { defID, varValue } of (rec.type === 'INSTANCE' && kept?.rec.componentPropAssignments) || []) {
@@ -355,6 +361,6 @@ export function keepLeft(
         left.set(id, [...(left.get(id) ?? []), [kept!, field]])
     }
   }
-  for (const [id, bound] of left) keepValues(it, bound, id)
-  for (const [id, instances] of nested) keepHandedOn(it, instances, id)
+  for (const [id, bound] of left) keepValuesAsOverrides(it, bound, id)
+  for (const [id, instances] of nested) keepPassedOnValues(it, instances, id)
 }

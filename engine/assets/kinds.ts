@@ -3,7 +3,7 @@ import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { AssetKind } from '../engine.ts'
 
-export function kindOfAsset(node: DocNode): AssetKind | null {
+export function assetKindOf(node: DocNode): AssetKind | null {
   const { rec } = node
   if (rec.type === 'SYMBOL') return 'COMPONENT'
   if (isComponentSet(node)) return 'COMPONENT_SET'

@@ -1,17 +1,17 @@
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { isHiddenName } from '../../src/shared/variables/records.ts'
-import type { Calls } from '../calls/table.ts'
+import type { CallTable } from '../calls/table.ts'
 import { variantsIn } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
-import { byPosition, type DocNode } from '../doc/node.ts'
+import { compareSiblings, type DocNode } from '../doc/node.ts'
 import { type AssetInfo, E_BUSY, E_READONLY, OK } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { byPlace, collectionsOf, internalCanvas, variablesOf } from '../variables/lists.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { versionHash } from './content.ts'
-import { assetKey } from './keys.ts'
-import { kindOfAsset } from './kinds.ts'
+import { bySortPosition, collectionsOf, internalPageOf, variablesOf } from '../variables/lists.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { contentHashOf } from './content.ts'
+import { computeAssetKey } from './keys.ts'
+import { assetKindOf } from './kinds.ts'
 
 /**
  * Returns the components and component sets among layers and their descendants, in order. Each set is followed by its
@@ -31,13 +31,13 @@ function listComponentsIn(layers: Iterable<DocNode>): DocNode[] {
 
 /** Returns all components: those on pages first, then hidden ones. */
 const listComponents = (doc: Doc): DocNode[] =>
-  [...doc.pages, internalCanvas(doc)].flatMap((page) => listComponentsIn(page?.nodes ?? []))
+  [...doc.pages, internalPageOf(doc)].flatMap((page) => listComponentsIn(page?.nodes ?? []))
 
 /** Returns the document's own assets, without copies of library assets. */
-export function ownAssets(doc: Doc): DocNode[] {
-  const internal = (internalCanvas(doc)?.nodes ?? []).filter(({ rec }) => !rec.sourceLibraryKey)
-  const styles = internal.filter(({ rec }) => isStyleNode(rec)).sort(byPlace)
-  const shelf = shelfOf(doc)
+export function listOwnAssets(doc: Doc): DocNode[] {
+  const internal = (internalPageOf(doc)?.nodes ?? []).filter(({ rec }) => !rec.sourceLibraryKey)
+  const styles = internal.filter(({ rec }) => isStyleNode(rec)).sort(bySortPosition)
+  const shelf = assetRegistryOf(doc)
   const collections = collectionsOf(doc)
   return [
     ...listComponents(doc),
@@ -46,7 +46,7 @@ export function ownAssets(doc: Doc): DocNode[] {
   ]
 }
 
-export function describe(node: DocNode): AssetInfo {
+export function describeAsset(node: DocNode): AssetInfo {
   const { rec } = node
   const set = isComponentSet(node.parent) ? node.parent! : null
   const name = rec.name ?? ''
@@ -55,7 +55,7 @@ export function describe(node: DocNode): AssetInfo {
     rec.isSymbolPublishable === false ||
     isHiddenName(set?.rec.name ?? name) ||
     (!!set && set.rec.isPublishable === false)
-  const kind = kindOfAsset(node)!
+  const kind = assetKindOf(node)!
   const collection = rec.variableSetID?.guid
   return {
     id: node.key,
@@ -99,19 +99,19 @@ function containingFrameOf(node: DocNode): { containingFrame?: Record<string, st
 function createAssetKey({ doc, key }: DocNode, taken: ReadonlySet<string | undefined>): string {
   // another asset may have this key, if it was cut and pasted or comes from a branch
   for (let name = key; doc.file.key; name += '|') {
-    const made = assetKey(doc.file.key, name)
+    const made = computeAssetKey(doc.file.key, name)
     if (!taken.has(made)) return made
   }
   const bytes = crypto.getRandomValues(new Uint8Array(20))
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }
 
-export function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
-  const asked = ids ? ids.flatMap((id) => it.doc.node(id) ?? []) : ownAssets(it.doc)
-  const lacking = asked.filter((node) => kindOfAsset(node) && !node.rec.key)
-  const mayWrite = !it.readOnly || it.mayNote
+export function ensureAssetsHaveKeys(it: EngineInstance, ids?: readonly string[]) {
+  const asked = ids ? ids.flatMap((id) => it.doc.node(id) ?? []) : listOwnAssets(it.doc)
+  const lacking = asked.filter((node) => assetKindOf(node) && !node.rec.key)
+  const mayWrite = !it.readOnly || it.canWriteAnnotations
   if (lacking.length && mayWrite && it.steps.open !== 'gesture') {
-    const taken = new Set(ownAssets(it.doc).map(({ rec }) => rec.key))
+    const taken = new Set(listOwnAssets(it.doc).map(({ rec }) => rec.key))
     it.writeSystem((write) => {
       for (const node of lacking) write.set(node, { key: createAssetKey(node, taken) })
     })
@@ -124,21 +124,21 @@ export const listCalls = {
     it.settle()
     const listed = within
       ? listComponentsIn(within.flatMap((id) => it.doc.node(id) ?? []))
-      : ownAssets(it.doc)
+      : listOwnAssets(it.doc)
     return listed.map((node) => {
-      const info = describe(node)
+      const info = describeAsset(node)
       const main = info.kind === 'COMPONENT' || info.kind === 'COMPONENT_SET'
-      return listOnly || (main && !hashMains) ? info : { ...info, versionHash: versionHash(node) }
+      return listOnly || (main && !hashMains) ? info : { ...info, versionHash: contentHashOf(node) }
     })
   },
 
-  ensureAssetKeys: ensureKeys,
+  ensureAssetKeys: ensureAssetsHaveKeys,
 
   libraryUsage(it) {
     it.settle()
-    const shelf = shelfOf(it.doc)
+    const shelf = assetRegistryOf(it.doc)
     // of several copies of one asset, the latest is last
-    return [...shelf.copies].sort(byPosition).flatMap((copy) => {
+    return [...shelf.copies].sort(compareSiblings).flatMap((copy) => {
       const set = isComponentSet(copy) ? variantsIn(copy) : []
       return [copy, ...set].map((node) => {
         const { rec } = node
@@ -149,12 +149,12 @@ export const listCalls = {
           key: rec.key ?? '',
           version: copy.rec.version ?? '',
           publishID: '',
-          kind: kindOfAsset(node) ?? '',
+          kind: assetKindOf(node) ?? '',
           name: rec.name ?? '',
           ...(rec.styleType && { styleType: rec.styleType }),
           ...(collection && { collectionKey: collection.rec.key ?? '' }),
           ...(node !== copy && { componentSetId: copy.key, componentSetKey: copy.rec.key ?? '' }),
-          usageCount: countUses(node, shelf.users(node.key).length),
+          usageCount: countUses(node, shelf.usersOf(node.key).length),
         }
       })
     })
@@ -164,7 +164,7 @@ export const listCalls = {
     if (it.busy) return E_BUSY
     if (it.readOnly) return E_READONLY
     const byKey = new Map(
-      ownAssets(it.doc).flatMap((node) => (node.rec.key ? [[node.rec.key, node] as const] : [])),
+      listOwnAssets(it.doc).flatMap((node) => (node.rec.key ? [[node.rec.key, node] as const] : [])),
     )
     it.writeSystem((write) => {
       for (const { key, versionHash: version } of assets) {
@@ -178,10 +178,13 @@ export const listCalls = {
     })
     return OK
   },
-} satisfies Calls
+} satisfies CallTable
 
 /** Returns how often an asset is used. Uses of a variant count for its component set. */
 const countUses = (node: DocNode, directUses: number): number =>
   isComponentSet(node)
-    ? variantsIn(node).reduce((sum, variant) => sum + shelfOf(node.doc).users(variant.key).length, directUses)
+    ? variantsIn(node).reduce(
+        (sum, variant) => sum + assetRegistryOf(node.doc).usersOf(variant.key).length,
+        directUses,
+      )
     : directUses

@@ -1,11 +1,11 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { readCollection, readValues } from '../../src/shared/variables/records.ts'
-import { mainAround, variantsIn } from '../components/mains.ts'
+import { containingComponent, variantsIn } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { contentText } from './content.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { describeContent } from './content.ts'
 
 type AssetLook = ReadonlyMap<string, unknown>
 
@@ -21,7 +21,7 @@ function assetLookOf(asset: DocNode): AssetLook {
     return new Map([['', defaultMode], ...modes.map(({ id, parentMode = '' }) => [id, parentMode] as const)])
   }
   return new Map<string, unknown>([
-    ['content', contentText(asset)],
+    ['content', describeContent(asset)],
     ['properties', isComponentSet(parent) ? parent!.rec.componentPropDefs : undefined],
   ])
 }
@@ -30,31 +30,31 @@ const isLookChanged = (before: AssetLook, now: AssetLook) =>
   [...before].some(([part, value]) => !sameValue(value, now.get(part)))
 
 /** Finds the layers that look different after assets were updated, anywhere in the document. */
-export class Looks {
+export class LookComparison {
   readonly #before = new Map<DocNode, AssetLook>()
 
   constructor(private readonly doc: Doc) {}
 
   /** Remembers the current look of an asset before it changes. For a component set, remembers each variant. */
-  note(asset: DocNode) {
-    const shelf = shelfOf(this.doc)
+  rememberLook(asset: DocNode) {
+    const shelf = assetRegistryOf(this.doc)
     // most library assets aren't used, so skip them
     for (const each of isComponentSet(asset) ? variantsIn(asset) : [asset])
-      if (!this.#before.has(each) && shelf.users(each.key).length) this.#before.set(each, assetLookOf(each))
+      if (!this.#before.has(each) && shelf.usersOf(each.key).length) this.#before.set(each, assetLookOf(each))
   }
 
   /** Returns the layers that show a changed asset, directly or through other assets. */
-  different(): Set<DocNode> {
-    const shelf = shelfOf(this.doc)
+  findChangedLayers(): Set<DocNode> {
+    const shelf = assetRegistryOf(this.doc)
     const found = new Set<DocNode>()
     const assets = new Set<DocNode>()
     for (const [asset, before] of this.#before)
       if (asset.page && isLookChanged(before, assetLookOf(asset))) assets.add(asset)
     for (const asset of assets)
-      for (const user of shelf.users(asset.key)) {
+      for (const user of shelf.usersOf(asset.key)) {
         found.add(user)
         // components, styles and variables pass the change on to their own users
-        assets.add(mainAround(user) ?? user)
+        assets.add(containingComponent(user) ?? user)
       }
     return found
   }

@@ -1,31 +1,31 @@
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
-import { effectiveKey } from '../components/mains.ts'
+import { layerKeyOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
-import { layersOf } from './content.ts'
+import { assetLayersOf } from './content.ts'
 
 /**
  * Maps the layers of an asset from another file to the corresponding layers of an asset in this document. The root
  * comes first.
  */
-export type Pairs = Map<NodeChange, DocNode>
+export type LayerPairs = Map<NodeChange, DocNode>
 
 /**
  * Pairs the layers of two versions of one asset by their keys. Keys are unique in a component, but not in a component
  * set, as its variants share them.
  */
-export function pairedByKey(layers: readonly NodeChange[], own: DocNode): Pairs {
+export function pairLayersByKey(layers: readonly NodeChange[], own: DocNode): LayerPairs {
   const childrenOf = groupByParent(layers)
-  const pairs: Pairs = new Map()
+  const pairs: LayerPairs = new Map()
   const pair = (root: NodeChange, home: DocNode) => {
     pairs.set(root, home)
-    const free = (isComponentSet(home) ? home.nodes : layersOf(home).slice(1)).map(
+    const free = (isComponentSet(home) ? home.nodes : assetLayersOf(home).slice(1)).map(
       (layer) => [libraryKeyOf(layer, own), layer] as const,
     )
     const byKey = new Map(free.reverse())
     const visit = (layer: NodeChange) => {
-      const found = byKey.get(effectiveKey(layer))
-      byKey.delete(effectiveKey(layer))
+      const found = byKey.get(layerKeyOf(layer))
+      byKey.delete(layerKeyOf(layer))
       if (isComponentSet(home)) return void (found && pair(layer, found))
       if (found) pairs.set(layer, found)
       childrenOf(layer).forEach(visit)
@@ -39,9 +39,9 @@ export function pairedByKey(layers: readonly NodeChange[], own: DocNode): Pairs 
 /**
  * Pairs the layers of two different assets by name and type. Their keys aren't related, and could be equal by chance.
  */
-export function pairedByName(layers: readonly NodeChange[], own: DocNode): Pairs {
+export function pairLayersByName(layers: readonly NodeChange[], own: DocNode): LayerPairs {
   const childrenOf = groupByParent(layers)
-  const pairs: Pairs = new Map()
+  const pairs: LayerPairs = new Map()
   const visit = (theirs: NodeChange, node: DocNode) => {
     pairs.set(theirs, node)
     const free = [...node.nodes]
@@ -64,13 +64,13 @@ export const isRedirected = (copy: DocNode) => !!copy.rec.sourceLibraryKey && !c
  * Whether a copy will replace another library's asset, but wasn't written as the new asset yet. Until then, layers are
  * paired by name.
  */
-export const goesByName = (copy: DocNode) => isRedirected(copy) && !copy.rec.publishID
+export const isPairedByName = (copy: DocNode) => isRedirected(copy) && !copy.rec.publishID
 
 export const libraryKeyOf = ({ rec }: DocNode, copy: DocNode): string =>
-  (isRedirected(copy) && rec.publishID) || effectiveKey(rec)
+  (isRedirected(copy) && rec.publishID) || layerKeyOf(rec)
 
-export const paired = (layers: readonly NodeChange[], own: DocNode): Pairs =>
-  (goesByName(own) ? pairedByName : pairedByKey)(layers, own)
+export const pairLayers = (layers: readonly NodeChange[], own: DocNode): LayerPairs =>
+  (isPairedByName(own) ? pairLayersByName : pairLayersByKey)(layers, own)
 
 function groupByParent(layers: readonly NodeChange[]): (parent: NodeChange) => NodeChange[] {
   const lists = new Map<string, NodeChange[]>()
@@ -81,11 +81,11 @@ function groupByParent(layers: readonly NodeChange[]): (parent: NodeChange) => N
   return (parent) => lists.get(guidKey(parent.guid!)) ?? []
 }
 
-export const nodeIds = (pairs: Pairs): Map<string, GUID> =>
+export const pairedIds = (pairs: LayerPairs): Map<string, GUID> =>
   new Map([...pairs].map(([theirs, own]) => [guidKey(theirs.guid!), own.guid]))
 
 /** New ids for the layers, properties and modes of an asset from another file, by their ids there. */
-export interface Renamed {
+export interface RenamedIds {
   keys: Map<string, GUID>
   parts: Map<string, GUID>
 }
@@ -94,13 +94,13 @@ export interface Renamed {
  * Notes under which ids an asset's layers, properties and modes exist in the local copy. New ones keep their own id,
  * unless that is taken.
  */
-export function noteRenamed(layers: readonly NodeChange[], pairs: Pairs, { keys, parts }: Renamed) {
+export function noteRenamed(layers: readonly NodeChange[], pairs: LayerPairs, { keys, parts }: RenamedIds) {
   const root = layers[0]!
   const own = pairs.get(root)!
   for (const [theirs, { rec }] of pairs)
-    if (!keys.has(effectiveKey(theirs))) keys.set(effectiveKey(theirs), rec.layerKey ?? rec.guid!)
-  const taken = new Set(layersOf(own).map(({ rec }) => effectiveKey(rec)))
-  for (const key of layers.map(effectiveKey))
+    if (!keys.has(layerKeyOf(theirs))) keys.set(layerKeyOf(theirs), rec.layerKey ?? rec.guid!)
+  const taken = new Set(assetLayersOf(own).map(({ rec }) => layerKeyOf(rec)))
+  for (const key of layers.map(layerKeyOf))
     if (!keys.has(key) && taken.has(key)) keys.set(key, own.doc.newGuid())
   const ownParts = propertiesAndModesOf(own.rec)
   const parted = propertiesAndModesOf(root)

@@ -5,15 +5,15 @@ import {
   type Message,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { linksHere } from '../calls/pasted-links.ts'
-import { takenFrom } from '../doc/message.ts'
-import { mapGuids } from '../doc/walk.ts'
+import { createLinkAdapter } from '../calls/pasted-links.ts'
+import { recordImporter } from '../doc/message.ts'
+import { replaceIds } from '../doc/walk.ts'
 import type { Write } from '../steps/write.ts'
-import { internalCanvas } from '../variables/lists.ts'
-import { Arrivals, type Arriving } from './arrivals.ts'
-import { assetKey, idFromLibrary } from './keys.ts'
-import { nodeIds } from './pairs.ts'
-import { adopt, isStandIn } from './stand-ins.ts'
+import { internalPageOf } from '../variables/lists.ts'
+import { type ArrivingAsset, ArrivingAssets } from './arrivals.ts'
+import { computeAssetKey, libraryLayerId } from './keys.ts'
+import { pairedIds } from './pairs.ts'
+import { convertToLibraryCopy, isStandIn } from './stand-ins.ts'
 
 /**
  * Adds the assets that pasted layers need. Uses the document's own asset or copy where there is one, and adds the
@@ -28,11 +28,11 @@ export function pasteAssets(
   newIds: Map<string, GUID>,
 ): void {
   const { doc } = write
-  const arrivals = new Arrivals(doc, assets, message, isSameFile)
-  const fresh: Arriving[] = []
-  const newId = ({ root }: Arriving) => guidKey(newIds.get(guidKey(root.guid!))!)
+  const arrivals = new ArrivingAssets(doc, assets, message, isSameFile)
+  const fresh: ArrivingAsset[] = []
+  const newId = ({ root }: ArrivingAsset) => guidKey(newIds.get(guidKey(root.guid!))!)
   for (const asset of arrivals.all) {
-    const known = arrivals.find(asset)
+    const known = arrivals.findExisting(asset)
     if (!known) {
       const { root, key, library } = asset
       for (const { guid } of asset.layers) {
@@ -40,39 +40,39 @@ export function pasteAssets(
         const isOfLibrary = library && root.version
         newIds.set(
           id,
-          isOfLibrary ? idFromLibrary(doc, `${key} ${root.version}`, library, id) : doc.newGuid(),
+          isOfLibrary ? libraryLayerId(doc, `${key} ${root.version}`, library, id) : doc.newGuid(),
         )
       }
       fresh.push(asset)
-    } else if (known.pairs) for (const [id, guid] of nodeIds(known.pairs)) newIds.set(id, guid)
+    } else if (known.pairs) for (const [id, guid] of pairedIds(known.pairs)) newIds.set(id, guid)
   }
   const marks = new Map(
     fresh.map((asset) => [
       asset,
-      pastedAssetFields(asset, isSameFile, arrivals.named(asset).length > 0 && newId(asset)),
+      pastedAssetFields(asset, isSameFile, arrivals.findByKey(asset).length > 0 && newId(asset)),
     ]),
   )
   for (const asset of arrivals.all)
     if (asset.library)
-      for (const node of arrivals.named(asset))
-        if (isStandIn(node)) adopt(write, node, asset.library, asset.key)
-  const internal = internalCanvas(doc)
+      for (const node of arrivals.findByKey(asset))
+        if (isStandIn(node)) convertToLibraryCopy(write, node, asset.library, asset.key)
+  const internal = internalPageOf(doc)
   if (!fresh.length || !internal) return
   const positions = keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, fresh.length)
-  const taken = takenFrom(doc, message)
-  const linked = linksHere(doc, message.pasteFileKey, (id) => newIds.has(id))
+  const taken = recordImporter(doc, message)
+  const linked = createLinkAdapter(doc, message.pasteFileKey, (id) => newIds.has(id))
   doc.batch(() => {
     for (const [i, asset] of fresh.entries())
       for (const layer of asset.layers) {
         // keep the original key, so that instances' overrides still find the layer
-        const rec = mapGuids(linked(taken(layer)), newIds, { own: true })
+        const rec = replaceIds(linked(taken(layer)), newIds, { own: true })
         rec.layerKey = layer.layerKey ?? layer.guid
         const mark = marks.get(asset)!
         if (layer === asset.root)
           Object.assign(rec, mark, { parentIndex: { guid: internal.guid, position: positions[i]! } })
         // a second version of a set must not reuse the variants' keys
         else if (mark.componentKey) rec.key = undefined
-        doc.put(rec)
+        doc.putRecord(rec)
       }
   })
 }
@@ -83,7 +83,7 @@ export function pasteAssets(
  * the same key.
  */
 function pastedAssetFields(
-  { root, key, library }: Arriving,
+  { root, key, library }: ArrivingAsset,
   isSameFile: boolean,
   secondVersionId: string | false,
 ): Partial<NodeChange> {
@@ -92,6 +92,6 @@ function pastedAssetFields(
   if (library)
     return { key, sourceLibraryKey: library, version: publishedVersion, publishedVersion: undefined }
   const own = { sourceLibraryKey: undefined, publishedVersion: undefined }
-  if (secondVersionId) return { ...own, key: assetKey(key, secondVersionId), componentKey: key }
+  if (secondVersionId) return { ...own, key: computeAssetKey(key, secondVersionId), componentKey: key }
   return { ...own, key, ...(isSameFile && { publishedVersion }) }
 }

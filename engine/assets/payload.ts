@@ -8,14 +8,14 @@ import {
   messageToEngine,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import type { Calls } from '../calls/table.ts'
+import type { CallTable } from '../calls/table.ts'
 import { encodeNodes } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { assetFor, assetRoots } from './closure.ts'
-import { layersOf, paintSources, versionHash } from './content.ts'
-import { describe, ensureKeys, ownAssets } from './list.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { assetBehindRef, listReferencedAssets } from './closure.ts'
+import { assetLayersOf, contentHashOf, listPaintSources } from './content.ts'
+import { describeAsset, ensureAssetsHaveKeys, listOwnAssets } from './list.ts'
 
 /** Fields about the asset's state in this file, which mean nothing in another document. */
 const LOCAL_STATE_FIELDS = [
@@ -32,9 +32,9 @@ const LOCAL_STATE_FIELDS = [
  * meant.
  */
 function encodeAsset(root: DocNode): Message {
-  const own = layersOf(root)
-  const sources = paintSources(root.doc, own)
-  const layers = [...own, ...sources.flatMap(layersOf)]
+  const own = assetLayersOf(root)
+  const sources = listPaintSources(root.doc, own)
+  const layers = [...own, ...sources.flatMap(assetLayersOf)]
   const message = encodeNodes(root.doc, layers, { sessionID: 0 })
   const inside = new Set(layers.map(({ key }) => key))
   const [first, ...rest] = message.nodeChanges!
@@ -50,19 +50,20 @@ function encodeAsset(root: DocNode): Message {
   for (const source of sources) {
     const change = nodeChanges[layers.indexOf(source)]!
     change.parentIndex = { guid: INTERNAL_CANVAS_GUID, position: '!' }
-    change.version = versionHash(source)
+    change.version = contentHashOf(source)
   }
   // a component that is only used as a pattern becomes a plain frame
   for (const change of nodeChanges.slice(own.length)) if (change.type === 'SYMBOL') change.type = 'FRAME'
   const stubs = new Map<string, NodeChange>()
   for (const layer of layers)
-    for (const ref of shelfOf(root.doc).refs(layer)) addPlaceholderFor(root.doc.node(ref), inside, stubs)
+    for (const ref of assetRegistryOf(root.doc).refs(layer))
+      addPlaceholderFor(root.doc.node(ref), inside, stubs)
   return { ...message, nodeChanges: [...nodeChanges, ...stubs.values()] }
 }
 
 function addPlaceholderFor(node: DocNode | null, own: ReadonlySet<string>, stubs: Map<string, NodeChange>) {
   if (!node || own.has(node.key) || stubs.has(node.key)) return
-  const asset = assetFor(node.doc, node.key)
+  const asset = assetBehindRef(node.doc, node.key)
   if (!asset?.rec.key) return
   const { guid, type, name, key, sourceLibraryKey, layerKey } = node.rec
   stubs.set(node.key, {
@@ -82,12 +83,12 @@ function addPlaceholderFor(node: DocNode | null, own: ReadonlySet<string>, stubs
 /** Encodes the assets with these keys, and all assets that they refer to. The requested ones come first. */
 function encodeAssetsByKey(it: EngineInstance, keys: readonly string[]) {
   it.settle()
-  const byKey = new Map(ownAssets(it.doc).map((node) => [node.rec.key ?? '', node]))
+  const byKey = new Map(listOwnAssets(it.doc).map((node) => [node.rec.key ?? '', node]))
   const asked = keys.flatMap((key) => byKey.get(key) ?? [])
-  const roots = [...new Set(asked.map((node) => assetFor(it.doc, node.key) ?? node))]
-  const all = [...new Set([...roots, ...assetRoots(it.doc, roots.flatMap(layersOf))])]
+  const roots = [...new Set(asked.map((node) => assetBehindRef(it.doc, node.key) ?? node))]
+  const all = [...new Set([...roots, ...listReferencedAssets(it.doc, roots.flatMap(assetLayersOf))])]
   // give every asset a key, as other files refer to assets by their keys
-  ensureKeys(
+  ensureAssetsHaveKeys(
     it,
     all.map(({ key }) => key),
   )
@@ -101,9 +102,9 @@ function encodeAssetsByKey(it: EngineInstance, keys: readonly string[]) {
       })
     const collection = root.rec.variableSetID?.guid && it.doc.node(root.rec.variableSetID.guid)
     const info = {
-      ...describe(root),
-      versionHash: versionHash(root),
-      dependencies: assetRoots(it.doc, layersOf(root)).flatMap(({ rec }) => rec.key ?? []),
+      ...describeAsset(root),
+      versionHash: contentHashOf(root),
+      dependencies: listReferencedAssets(it.doc, assetLayersOf(root)).flatMap(({ rec }) => rec.key ?? []),
       ...(!roots.includes(root) && { dependencyOnly: true }),
       ...(root.rec.sourceLibraryKey && { sourceLibraryKey: root.rec.sourceLibraryKey }),
       ...(collection && { collectionKey: collection.rec.key ?? '' }),
@@ -128,4 +129,4 @@ export const payloadCalls = {
     const { assets, images } = encodeAssetsByKey(it, keys)
     return { assets: assets.map(({ info, message }) => ({ ...info, bytes: encodeMessage(message) })), images }
   },
-} satisfies Calls
+} satisfies CallTable

@@ -1,7 +1,7 @@
 /**
  * Returns the SHA-1 hash of a text in hexadecimal. Unlike the browser's digest function, this one isn't asynchronous.
  */
-export const sha1 = (text: string): string =>
+export const sha1Hex = (text: string): string =>
   Array.from(sha1Bytes(new TextEncoder().encode(text)), (byte) => byte.toString(16).padStart(2, '0')).join('')
 
 export function sha1Bytes(bytes: Uint8Array): Uint8Array {

@@ -1,12 +1,12 @@
 import { isInstantiable } from '../../src/shared/document/kinds.ts'
 import { isCopyOfUnpublishedAsset as isStandInRecord } from '../../src/shared/document/versions.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { effectiveKey } from '../components/mains.ts'
+import { layerKeyOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { versionHash } from './content.ts'
-import { formerKey } from './keys.ts'
+import { contentHashOf } from './content.ts'
+import { legacyAssetKey } from './keys.ts'
 
 /**
  * Whether a node is a stand-in: a hidden copy of another file's unpublished asset, which came with pasted layers. Its
@@ -18,14 +18,14 @@ export const isStandIn = ({ rec, parent }: DocNode): boolean => isStandInRecord(
  * Whether a node is this file's own component that was deleted or cut but is kept, hidden, for its instances. If it was
  * pasted into another file, it may have changed there.
  */
-export const isCutAway = (node: DocNode): boolean =>
+export const isHiddenOwnComponent = (node: DocNode): boolean =>
   isInstantiable(node.rec) && !!node.rec.isSoftDeleted && !isStandIn(node)
 
 /**
  * Returns the key that an asset has in the file it comes from. That is `componentKey` if this document has two versions
  * of the asset, as keys must be unique here.
  */
-export const originKey = ({
+export const keyInOwnFile = ({
   componentKey,
   key,
   sourceLibraryKey,
@@ -35,30 +35,30 @@ export const originKey = ({
  * Returns the content hash that is stored with an asset when it is copied to another file. A stand-in keeps the hash
  * that its own file gave it.
  */
-export function stateOf(asset: DocNode): string | undefined {
+export function copiedVersionOf(asset: DocNode): string | undefined {
   if (asset.rec.sourceLibraryKey) return asset.rec.version
-  return (isInstantiable(asset.rec) && isStandIn(asset) && asset.rec.version) || versionHash(asset)
+  return (isInstantiable(asset.rec) && isStandIn(asset) && asset.rec.version) || contentHashOf(asset)
 }
 
 /**
  * Whether a node is a stand-in for this asset of a library, created by this or an earlier version of the application.
  */
-export function standsFor(node: DocNode, library: string, { guid, key }: Readonly<NodeChange>): boolean {
+export function isStandInFor(node: DocNode, library: string, { guid, key }: Readonly<NodeChange>): boolean {
   if (!isStandIn(node)) return false
-  if (originKey(node.rec) === key) return true
+  if (keyInOwnFile(node.rec) === key) return true
   const id = guidKey(guid!)
-  return effectiveKey(node.rec) === id && formerKey(library, id, node.rec.name) === node.rec.key
+  return layerKeyOf(node.rec) === id && legacyAssetKey(library, id, node.rec.name) === node.rec.key
 }
 
 /**
  * Turns a stand-in into a regular copy of a library's asset, now that its file is published as that library. From then
  * on it receives updates.
  */
-export function adopt(write: Write, standIn: DocNode, library: string, key: string) {
+export function convertToLibraryCopy(write: Write, standIn: DocNode, library: string, key: string) {
   write.set(standIn, {
     key,
     componentKey: undefined,
     sourceLibraryKey: library,
-    version: standIn.rec.version ?? versionHash(standIn),
+    version: standIn.rec.version ?? contentHashOf(standIn),
   })
 }

@@ -1,10 +1,10 @@
-import type { Calls } from '../calls/table.ts'
-import { carryOver } from '../components/carry.ts'
-import { leadInside } from '../components/commands/extract.ts'
-import { handOver } from '../components/commands/handover.ts'
-import { effectiveKey, type Main, mainAround, mainRecord } from '../components/mains.ts'
+import type { CallTable } from '../calls/table.ts'
+import { changeComponentsKeepingOverrides } from '../components/carry.ts'
+import { redirectOverrides } from '../components/commands/extract.ts'
+import { prepareOverrideTransfer } from '../components/commands/handover.ts'
+import { type ComponentData, componentDataOf, containingComponent, layerKeyOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
-import { mapGuids } from '../doc/walk.ts'
+import { replaceIds } from '../doc/walk.ts'
 import {
   E_BUSY,
   E_INVALID,
@@ -17,14 +17,14 @@ import {
   type UpdatedAsset,
 } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { stampAround } from '../steps/steps.ts'
-import { extensionsOf, followParent } from '../variables/extensions.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { layersOf } from './content.ts'
-import { Copies, keepLeft, type Payload, readPayloads } from './copies.ts'
-import { kindOfAsset } from './kinds.ts'
-import { Looks } from './looks.ts'
-import { nodeIds, noteRenamed, pairedByKey, pairedByName, type Renamed } from './pairs.ts'
+import { updateEditTimesAround } from '../steps/steps.ts'
+import { extensionsOf, updateInheritedModes } from '../variables/extensions.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { assetLayersOf } from './content.ts'
+import { keepUnboundValues, LibraryCopies, type ReceivedAsset, readPayloads } from './copies.ts'
+import { assetKindOf } from './kinds.ts'
+import { LookComparison } from './looks.ts'
+import { noteRenamed, pairedIds, pairLayersByKey, pairLayersByName, type RenamedIds } from './pairs.ts'
 
 const failedResult = (status: number) => ({ status, assets: [], images: [] })
 
@@ -40,7 +40,7 @@ function importAssets(
   const keys = options.keys ?? [...read.keys()]
   // never add a second copy of a collection: modes chosen for the first would have no effect on it
   const renewed = keys.filter((key) => !read.get(key)?.root.type?.startsWith('VARIABLE'))
-  const copies = new Copies(it, options.libraryKey, read, new Set(options.asNew ? renewed : []))
+  const copies = new LibraryCopies(it, options.libraryKey, read, new Set(options.asNew ? renewed : []))
   // imported assets aren't part of the undo history: undoing the insertion of an instance keeps its component
   it.steps.run(
     '',
@@ -56,13 +56,16 @@ function importAssets(
       id: node.key,
       key,
       libraryKey: node.rec.sourceLibraryKey ?? options.libraryKey,
-      kind: kindOfAsset(node),
+      kind: assetKindOf(node),
       created,
     })),
   }
 }
 
-function tryReadPayloads(it: EngineInstance, payloads: readonly unknown[]): Map<string, Payload> | null {
+function tryReadPayloads(
+  it: EngineInstance,
+  payloads: readonly unknown[],
+): Map<string, ReceivedAsset> | null {
   try {
     return readPayloads(payloads)
   } catch (error) {
@@ -81,19 +84,19 @@ function updateAssets(
   if (it.readOnly) return failedResult(E_READONLY)
   if (it.steps.open === 'gesture') return failedResult(E_BUSY)
   const { libraryKey } = options
-  const copies = new Copies(it, libraryKey, read)
+  const copies = new LibraryCopies(it, libraryKey, read)
   const only = options.copies && new Set(options.copies)
   const assets: UpdatedAsset[] = []
-  const looks = new Looks(it.doc)
+  const looks = new LookComparison(it.doc)
   it.steps.run('Update library assets', () => {
     joinDuplicateVariables(it, libraryKey)
     const redirected: { copy: DocNode; key: string; target: DocNode }[] = []
     for (const { fromKey, toKey: key, fromLibraryKey = libraryKey } of options.redirects ?? [])
       for (const copy of findCopies(it, fromKey, fromLibraryKey, only)) {
         const target =
-          findVariantOfFormerComponent(copies, read.get(key), fromKey) ?? copies.find(key) ?? copy
+          findVariantOfFormerComponent(copies, read.get(key), fromKey) ?? copies.findCopy(key) ?? copy
         if (target === copy && !read.has(key)) continue
-        if (target === copy) copies.redirect(copy, key)
+        if (target === copy) copies.announceRedirect(copy, key)
         redirected.push({ copy, key, target })
         assets.push({ key, libraryKey, updated: true })
       }
@@ -105,14 +108,14 @@ function updateAssets(
       if (!payload) continue
       for (const copy of findCopies(it, key, libraryKey, only)) {
         if (!payload.versionHash || copy.rec.version !== payload.versionHash) {
-          looks.note(copy)
+          looks.rememberLook(copy)
           updateCopy(copies, payload, copy)
         }
         assets.push({ key, libraryKey, updated: true })
       }
     }
     // mark designs as changed if their status says that they are ready for development
-    stampAround(it.doc, looks.different())
+    updateEditTimesAround(it.doc, looks.findChangedLayers())
   })
   return { status: OK, assets, images: [] }
 }
@@ -122,8 +125,8 @@ function updateAssets(
  * has no such variant.
  */
 function findVariantOfFormerComponent(
-  copies: Copies,
-  payload: Payload | undefined,
+  copies: LibraryCopies,
+  payload: ReceivedAsset | undefined,
   key: string,
 ): DocNode | null {
   if (!payload?.layers.some((layer) => layer !== payload.root && layer.key === key)) return null
@@ -137,7 +140,7 @@ function findVariantOfFormerComponent(
 function joinDuplicateVariables(it: EngineInstance, library: string) {
   for (const type of ['VARIABLE', 'VARIABLE_SET'] as const) {
     const kept = new Map<string, DocNode>()
-    for (const copy of [...shelfOf(it.doc).copies]) {
+    for (const copy of [...assetRegistryOf(it.doc).copies]) {
       const { key, sourceLibraryKey } = copy.rec
       if (copy.type !== type || !key || sourceLibraryKey !== library) continue
       const first = kept.get(key)
@@ -153,76 +156,84 @@ const findCopies = (
   library: string,
   only: ReadonlySet<string> | undefined,
 ) =>
-  [...shelfOf(it.doc).copies].filter(
+  [...assetRegistryOf(it.doc).copies].filter(
     ({ rec, key: id }) => rec.key === key && rec.sourceLibraryKey === library && (!only || only.has(id)),
   )
 
-function updateCopy(copies: Copies, payload: Payload, copy: DocNode) {
+function updateCopy(copies: LibraryCopies, payload: ReceivedAsset, copy: DocNode) {
   const { it } = copies
   copies.write(payload, copy)
   it.settle()
   for (const extension of extensionsOf(it.doc, copy))
-    if (!extension.rec.sourceLibraryKey) followParent(it, extension, copy)
+    if (!extension.rec.sourceLibraryKey) updateInheritedModes(it, extension, copy)
 }
 
 /**
  * Finds instances in a component that are detached, so plain frames, in the new version. `tell` passes their overrides
  * on to the frame.
  */
-const findDetachedInstances = (it: EngineInstance, layers: Iterable<DocNode>, { keys }: Main) =>
+const findDetachedInstances = (it: EngineInstance, layers: Iterable<DocNode>, { keys }: ComponentData) =>
   [...layers].flatMap((layer) => {
-    const frame = layer.type === 'INSTANCE' && keys.get(effectiveKey(layer.rec))
-    return frame && frame.type !== 'INSTANCE' ? [{ frame, tell: handOver(it, layer) }] : []
+    const frame = layer.type === 'INSTANCE' && keys.get(layerKeyOf(layer.rec))
+    return frame && frame.type !== 'INSTANCE' ? [{ frame, tell: prepareOverrideTransfer(it, layer) }] : []
   })
 
 /** Makes everything that refers to one asset, or to a layer in it, refer to another, and deletes the first. */
 function replaceAsset(it: EngineInstance, oldAsset: DocNode, newAsset: DocNode) {
   it.settle()
   const write = it.steps.write!
-  const shelf = shelfOf(it.doc)
-  const inside = new Set(layersOf(oldAsset))
+  const shelf = assetRegistryOf(it.doc)
+  const inside = new Set(assetLayersOf(oldAsset))
   const records = [...inside].map(({ rec }) => rec)
   // if the component only became a variant, its layers still have their keys
   const isSame = newAsset.type === 'SYMBOL' && newAsset.rec.key === oldAsset.rec.key
-  const pairs = (isSame ? pairedByKey : pairedByName)(records, newAsset)
-  const guids = nodeIds(pairs)
+  const pairs = (isSame ? pairLayersByKey : pairLayersByName)(records, newAsset)
+  const guids = pairedIds(pairs)
   // a variant that the other set lacks is replaced by that set's first one
   for (const { key, type } of oldAsset.nodes)
     if (type === 'SYMBOL' && !guids.has(key)) guids.set(key, newAsset.guid)
-  const modes: Renamed = { keys: new Map(), parts: new Map() }
+  const modes: RenamedIds = { keys: new Map(), parts: new Map() }
   if (oldAsset.type === 'VARIABLE_SET') noteRenamed(records, pairs, modes)
-  const users = new Set([...guids.keys()].flatMap((id) => shelf.users(id)))
+  const users = new Set([...guids.keys()].flatMap((id) => shelf.usersOf(id)))
   for (const layer of inside) users.delete(layer)
   // outer instances may also have overrides for these nested instances
   const reached = new Set(users)
   for (const user of reached) {
-    const main = mainAround(user)
-    if (main) for (const outer of shelf.users(main.key)) reached.add(outer)
+    const main = containingComponent(user)
+    if (main) for (const outer of shelf.usersOf(main.key)) reached.add(outer)
   }
   const instances = [...reached].filter(({ type }) => type === 'INSTANCE')
   if (isSame) {
     const before = new Map([...pairs].map(([rec, own]) => [own, it.doc.node(rec.guid) ?? undefined]))
-    keepLeft(
+    keepUnboundValues(
       it,
       [...inside],
-      layersOf(newAsset).map((own) => ({ rec: own.rec, kept: before.get(own) })),
+      assetLayersOf(newAsset).map((own) => ({ rec: own.rec, kept: before.get(own) })),
     )
   }
-  const keys = isSame ? [...mainRecord(oldAsset, it.doc).keys.keys()] : []
-  const detached = isSame ? findDetachedInstances(it, inside, mainRecord(newAsset, it.doc)) : []
-  carryOver(it, instances, () => {
+  const keys = isSame ? [...componentDataOf(oldAsset, it.doc).keys.keys()] : []
+  const detached = isSame ? findDetachedInstances(it, inside, componentDataOf(newAsset, it.doc)) : []
+  changeComponentsKeepingOverrides(it, instances, () => {
     for (const user of users) {
-      const { guid, parentIndex, ...rec } = mapGuids(user.rec, guids, { parts: modes.parts })
+      const { guid, parentIndex, ...rec } = replaceIds(user.rec, guids, { parts: modes.parts })
       write.set(user, rec)
     }
   })
   // some of its layers may be part of a nested component now
   if (isSame)
-    leadInside(it, newAsset, new Set(keys.filter((key) => !mainRecord(newAsset, it.doc).keys.has(key))))
+    redirectOverrides(
+      it,
+      newAsset,
+      new Set(keys.filter((key) => !componentDataOf(newAsset, it.doc).keys.has(key))),
+    )
   for (const { frame, tell } of detached) tell(frame)
   write.remove(oldAsset)
   // until layout and indexes are updated, lookups by key still find the deleted copy
   it.settle()
 }
 
-export const updateCalls = { importAssets, updateAssets, applyLibraryUpdate: updateAssets } satisfies Calls
+export const updateCalls = {
+  importAssets,
+  updateAssets,
+  applyLibraryUpdate: updateAssets,
+} satisfies CallTable

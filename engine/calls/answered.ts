@@ -4,7 +4,7 @@ import type { updateCalls } from '../assets/updates.ts'
 import type { componentCalls } from '../components/info.ts'
 import type { EngineCalls, EngineObject } from '../engine.ts'
 import type { layoutCalls } from '../layout/calls.ts'
-import type { pictureCalls } from '../look/index.ts'
+import type { imageCalls } from '../look/index.ts'
 import type { outCalls } from '../out/index.ts'
 import type { presentCalls } from '../player/calls.ts'
 import type { textCalls } from '../text/calls.ts'
@@ -34,7 +34,7 @@ type CallImplementations = typeof readCalls &
   typeof listCalls &
   typeof payloadCalls &
   typeof updateCalls &
-  typeof pictureCalls &
+  typeof imageCalls &
   typeof outCalls &
   typeof editCalls &
   typeof pathToolCalls &

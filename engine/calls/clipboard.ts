@@ -31,27 +31,40 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { readSocialRecord } from '../../src/shared/social/records.ts'
-import { joinSections, makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
-import { measureCopies, measuredAmong } from '../commands/measured.ts'
+import {
+  areCopiedBeside,
+  arrangesChildrenFreely,
+  growToContain,
+  moveIntoSections,
+  offsetToFreeSpace,
+} from '../commands/aside.ts'
+import { addCopiedMeasurements, measurementsBetween } from '../commands/measured.ts'
 import type { Doc } from '../doc/doc.ts'
-import { byTree, chain, isPinned, isTopDesign, layerBox, storedAround } from '../doc/layers.ts'
-import { encodeNodes, takenFrom } from '../doc/message.ts'
-import { isCalled } from '../doc/names.ts'
-import { byPosition, type DocNode, MOST_NESTED } from '../doc/node.ts'
-import { mapCopied } from '../doc/walk.ts'
+import {
+  boundingBoxOnPage,
+  compareTreeOrder,
+  isPositionedByComponent,
+  isTopDesign,
+  storedNodeOf,
+  withAncestors,
+} from '../doc/layers.ts'
+import { encodeNodes, recordImporter } from '../doc/message.ts'
+import { isKeyOfFile } from '../doc/names.ts'
+import { compareSiblings, type DocNode, MAX_NESTING } from '../doc/node.ts'
+import { replaceIdsInCopy } from '../doc/walk.ts'
 import type { PasteOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import { keepInView, seenPart } from '../input/camera.ts'
-import { standInFlow } from '../input/pick.ts'
+import { scrollIntoView, visiblePartOfPage } from '../input/camera.ts'
+import { addToAutoLayout } from '../input/pick.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
-import { dropIdleSize, withShownSize } from '../layout/kept-size.ts'
-import { isSizeBound, openCopied, spaceOf } from '../layout/store.ts'
-import { placeKeys } from '../steps/keys.ts'
+import { removeNeedlessSize, withVisibleSize } from '../layout/kept-size.ts'
+import { hasVariableSize, rememberPastedSize, sizeForChildrenOf } from '../layout/store.ts'
+import { makePositionKeys } from '../steps/keys.ts'
 import type { Write } from '../steps/write.ts'
-import { newFillAt } from '../text/new-fill.ts'
-import { linksHere, withAddresses } from './pasted-links.ts'
-import type { Calls } from './table.ts'
+import { defaultFillAt } from '../text/new-fill.ts'
+import { addLinkUrls, createLinkAdapter } from './pasted-links.ts'
+import type { CallTable } from './table.ts'
 
 export const clipboardCalls = {
   encodeSelectionKiwi: (it, options) => {
@@ -74,7 +87,7 @@ export const clipboardCalls = {
       return 0
     }
   },
-} satisfies Calls
+} satisfies CallTable
 
 /** Returns the layers with these ids, without those that are inside another one of them. */
 function withoutNestedLayers(it: EngineInstance, refs: readonly string[]): Layer[] {
@@ -87,7 +100,7 @@ function withoutNestedLayers(it: EngineInstance, refs: readonly string[]): Layer
 }
 
 const sortByTreeOrder = (layers: readonly Layer[]): Layer[] =>
-  [...layers].sort((a, b) => byTree(storedAround(a), storedAround(b)))
+  [...layers].sort((a, b) => compareTreeOrder(storedNodeOf(a), storedNodeOf(b)))
 
 /**
  * Returns the texts in a layer: its own, even if it is hidden, and those of its visible descendants. Equal instances
@@ -96,7 +109,7 @@ const sortByTreeOrder = (layers: readonly Layer[]): Layer[] =>
  */
 function textsIn(layer: Layer, textsByShared: Map<Layer, readonly string[]>): readonly string[] {
   const words = isText(layer.get('type')) && layer.get('textData')?.characters
-  const shared = hooks.paintedAs(layer)
+  const shared = hooks.sharedLayerOf(layer)
   const inside =
     (shared && textsByShared.get(shared)) ??
     (shared ?? layer).children
@@ -115,16 +128,17 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   const [tops, nodes]: DocNode[][] = [[], []]
   const add = (node: DocNode) => {
     nodes.push(node)
-    for (const child of [...node.nodes, ...node.motion].sort(byPosition)) add(child)
+    for (const child of [...node.nodes, ...node.motion].sort(compareSiblings)) add(child)
   }
   for (const layer of layers) {
     const first = nodes.length
-    if (isPinned(layer)) for (const node of hooks.loose(layer)) nodes.push(node)
+    if (isPositionedByComponent(layer))
+      for (const node of hooks.copyAsIndependentLayers(layer)) nodes.push(node)
     else add(layer as DocNode)
     if (nodes[first]) tops.push(nodes[first])
   }
   if (!tops.length) return null
-  const measured = cut ? measuredAmong(page, new Set(nodes.map(({ key }) => key))) : []
+  const measured = cut ? measurementsBetween(page, new Set(nodes.map(({ key }) => key))) : []
   const regions = new Map<DocNode, GUID[]>()
   for (const node of tops) {
     const list = regions.get(node.parent!)
@@ -139,7 +153,7 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     if (m.m00 !== 1 || m.m01 !== 0 || m.m10 !== 0 || m.m11 !== 1) turned.set(parent, m)
   }
   const { file } = it.doc
-  const assets = hooks.assets(it.doc, nodes) as DocNode[]
+  const assets = hooks.assetsNeededBy(it.doc, nodes) as DocNode[]
   const inside = new Set(assets)
   const copied = encodeNodes(it.doc, [...nodes, ...assets], { sessionID: it.doc.sessionID })
   // other files read positions from the records, so use the visible positions of layers in groups
@@ -151,8 +165,10 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
     const top = node && regions.has(node.parent!) ? node : null
-    const change: NodeChange = top ? { ...withShownSize(top, each), ...hooks.alone(top) } : each
-    if (top && isSizeBound(top)) change.size = spaceOf(it.doc, top)
+    const change: NodeChange = top
+      ? { ...withVisibleSize(top, each), ...hooks.fieldsWithoutParent(top) }
+      : each
+    if (top && hasVariableSize(top)) change.size = sizeForChildrenOf(it.doc, top)
     // pinned measurements belong to the page, which isn't copied
     if (!i && measured.length) change.annotationMeasurements = measured
     if (change.publishedVersion && !file.isLibrary) change.publishedVersion = undefined
@@ -161,15 +177,15 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     const asset = assets[i - nodes.length]
     if (!asset || (asset.parent && inside.has(asset.parent))) return change
     // a deleted variant that is still shown isn't in its component set any more
-    change.version = hooks.stateOf(asset)
-    const { componentPropDefs } = hooks.alone(asset) ?? {}
+    change.version = hooks.assetVersionOf(asset)
+    const { componentPropDefs } = hooks.fieldsWithoutParent(asset) ?? {}
     if (componentPropDefs) Object.assign(change, { componentPropDefs, variantPropSpecs: undefined })
     return { ...change, parentIndex: { guid: INTERNAL_CANVAS_GUID, position: '!' } }
   })
   // keep the fields in the schema's order, or encoding would need a second pass
   return {
     ...copied,
-    nodeChanges: withAddresses(file, copied.nodeChanges),
+    nodeChanges: addLinkUrls(file, copied.nodeChanges),
     pasteID: Math.floor(Math.random() * 2 ** 31),
     ...(file.key && { pasteFileKey: file.key }),
     pastePageId: page.guid,
@@ -203,7 +219,7 @@ function pasteMessage(
 ): number {
   if (message.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
   const { pasteFileKey } = message
-  const same = isCalled(it.doc.file, pasteFileKey)
+  const same = isKeyOfFile(it.doc.file, pasteFileKey)
   const copied = (message.nodeChanges ?? []).flatMap((change): CopiedLayer | [] =>
     change.guid && change.phase !== 'REMOVED'
       ? { change, key: keyOf(change.guid), around: change.parentIndex ? keyOf(change.parentIndex.guid) : '' }
@@ -271,7 +287,7 @@ function pasteMessage(
     const elsewhere = same ? undefined : { file: pasteFileKey ?? '', isCut: !!message.isCut }
     const back =
       elsewhere &&
-      hooks.comingBack(
+      hooks.findReturningComponents(
         doc,
         pasted.map(({ change }) => change),
         elsewhere,
@@ -288,9 +304,9 @@ function pasteMessage(
       hooks.pasteAssets(write, assets, message, same, inAssets)
       for (const [key, guid] of inAssets) if (!guids.has(key)) guids.set(key, guid)
     }
-    const places = placeKeys(doc, parent.nodes, index, tops.length)
-    const taken = takenFrom(doc, message)
-    const linked = linksHere(doc, pasteFileKey, (id) => guids.has(id) || instances.has(id))
+    const places = makePositionKeys(doc, parent.nodes, index, tops.length)
+    const taken = recordImporter(doc, message)
+    const linked = createLinkAdapter(doc, pasteFileKey, (id) => guids.has(id) || instances.has(id))
     const made: DocNode[] = []
     const copies = new Map<DocNode, NodeChange>()
     // reversed, so that the first entry wins if a layer is listed twice
@@ -300,27 +316,27 @@ function pasteMessage(
         const other = others.get(key)
         const { parentIndex, annotationMeasurements } = change
         const from = other ? { ...other, parentIndex, annotationMeasurements } : linked(taken(change))
-        const rec = toStoredType(mapCopied(from, guids, instances))
+        const rec = toStoredType(replaceIdsInCopy(from, guids, instances))
         if (rec.layerKey) rec.layerKey = undefined
         const before = back?.get(key)
         if (before) rec.publishedVersion = before.rec.publishedVersion
         const top = topIndex.get(key)
         if (top !== undefined) rec.parentIndex = { guid: parent.guid, position: places[top]! }
-        const node = doc.put(rec)
+        const node = doc.putRecord(rec)
         copies.set(node, change)
         if (top !== undefined) made[top] = node
       }
     })
     for (const main of back?.values() ?? [])
       for (const left of [...main.nodes]) if (!copies.has(left)) write.remove(left)
-    hooks.copied(write, copies, elsewhere)
+    hooks.settleCopies(write, copies, elsewhere)
     const nodes = made.filter(Boolean)
-    for (const node of nodes) openCopied(doc, node)
+    for (const node of nodes) rememberPastedSize(doc, node)
     for (const node of nodes) {
       const { annotationMeasurements: measured } = node.rec
       if (!measured) continue
       write.set(node, { annotationMeasurements: undefined })
-      if (parent.page) measureCopies(write, parent.page, measured)
+      if (parent.page) addCopiedMeasurements(write, parent.page, measured)
     }
     // components from another file exist here only now, so check for circular nesting after adding them
     if (!same) refuseInvalidNesting(it, nodes, parent)
@@ -352,22 +368,22 @@ function pasteMessage(
     if (inPlace && pointed)
       // insert in reverse order, as each layer is put before those that are already at that point
       for (const [node, matrix] of [...onPage].reverse())
-        standInFlow(it, write, node, transformPoint(matrix, 0, 0))
+        addToAutoLayout(it, write, node, transformPoint(matrix, 0, 0))
     else if (inPlace)
       for (const [node, matrix] of onPage)
-        standInFlow(it, write, node, transformPoint(matrix, node.size.x / 2, node.size.y / 2))
+        addToAutoLayout(it, write, node, transformPoint(matrix, node.size.x / 2, node.size.y / 2))
     else if (beside) moveToFreePosition(it, parent, nodes)
     // layers that are moved to the middle of the view go in front of everything, so that nothing covers them
     else if ((by.x || by.y) && parent.type === 'CANVAS')
-      write.moveAll(nodes, parent, Number.POSITIVE_INFINITY, { keepLocal: true })
+      write.moveNodes(nodes, parent, Number.POSITIVE_INFINITY, { keepLocal: true })
     else if (same && parent === it.page && !it.selection.length && !into && !board)
-      joinSections(write, parent, nodes)
-    for (const node of nodes) dropIdleSize(write, node)
+      moveIntoSections(write, parent, nodes)
+    for (const node of nodes) removeNeedlessSize(write, node)
     // text from other applications has no colour; choose one that is visible on the background
     if (message.pasteID == null)
       for (const node of nodes)
         if (node.type === 'TEXT' && !node.rec.fillPaints)
-          write.set(node, { fillPaints: newFillAt(it, transformPoint(doc.pageMatrix(node), 0, 0), node) })
+          write.set(node, { fillPaints: defaultFillAt(it, transformPoint(doc.pageMatrix(node), 0, 0), node) })
     const keys = nodes.map((node) => node.key)
     if (message.pasteID != null) lastPaste.set(it, { id: message.pasteID, keys })
     if (parent.page === it.page) it.select(keys)
@@ -378,7 +394,7 @@ function pasteMessage(
     return it.steps.run('Paste', putIn)
   } catch (error) {
     if (!(error instanceof Refused)) throw error
-    it.raise({ type: 'REFUSED', ...error.refusal })
+    it.emit({ type: 'REFUSED', ...error.refusal })
     return 0
   }
 }
@@ -404,7 +420,7 @@ function findComponentReplacements(
     // variants in a copied set are copied with it, not replaced by instances
     if (!top && sets.has(around)) continue
     if (main.rec.isSoftDeleted) found.set(main.key, { ...main.rec, isSoftDeleted: undefined, transform })
-    const fields = !main.page.rec.internalOnly && hooks.copyAs(main, top ? parent : null)
+    const fields = !main.page.rec.internalOnly && hooks.instanceFieldsForCopy(main, top ? parent : null)
     if (fields) found.set(main.key, { ...fields, guid: doc.newGuid(), transform })
   }
   return found
@@ -422,14 +438,14 @@ function frontOfContainer(
   into: string | undefined,
 ): { parent: DocNode; index: number } | null {
   const layer = into ? it.doc.layer(into) : null
-  const parent = layer?.holder ? hooks.slotContent(it, layer) : it.doc.node(into)
+  const parent = layer?.holder ? hooks.getOrCreateSlotContent(it, layer) : it.doc.node(into)
   return parent?.page && canContainPasted(parent) ? { parent, index: parent.nodes.length } : null
 }
 
 function refuseInvalidNesting(it: EngineInstance, nodes: readonly DocNode[], parent: DocNode) {
-  const barred = hooks.barredFrom(nodes, parent)
+  const barred = hooks.nestingProblem(nodes, parent)
   if (barred === 'circular') it.refuse({ code: barred, name: parent.get('name') })
-  if (barred === 'too-deep') it.refuse({ code: barred, n: MOST_NESTED })
+  if (barred === 'too-deep') it.refuse({ code: barred, n: MAX_NESTING })
 }
 
 /**
@@ -442,11 +458,11 @@ function findPasteTarget(
   copiesAndOriginals: readonly DocNode[],
 ): { parent: DocNode; index: number } {
   const [first] = it.selected
-  const slot = first?.holder && it.selection.length === 1 && hooks.slotContent(it, first)
+  const slot = first?.holder && it.selection.length === 1 && hooks.getOrCreateSlotContent(it, first)
   if (slot) return { parent: slot, index: slot.nodes.length }
   const inSlot = frontOfSelectionInSlot(it)
   if (inSlot) return inSlot
-  const node = first && storedAround(first)
+  const node = first && storedNodeOf(first)
   if (
     node &&
     !copiesAndOriginals.includes(node) &&
@@ -456,7 +472,7 @@ function findPasteTarget(
   )
     return { parent: node, index: node.nodes.length }
   const parent = node?.parent && canContainPasted(node.parent) ? node.parent : it.page!
-  const selected = new Set(it.selected.map(storedAround))
+  const selected = new Set(it.selected.map(storedNodeOf))
   const isSelected = (each: DocNode) => selected.has(each)
   return {
     parent,
@@ -470,7 +486,7 @@ function findCoveredScreen(
   copies: readonly NodeChange[],
   { pastePageId, clipboardSelectionRegions: regions = [] }: Message,
 ): DocNode[] {
-  const screen = it.selection.length === 1 && it.selected[0] && storedAround(it.selected[0])
+  const screen = it.selection.length === 1 && it.selected[0] && storedNodeOf(it.selected[0])
   if (!screen || !isTopDesign(screen) || !isPlainFrame(screen) || !pastePageId) return []
   // an auto layout that grows with its content has room for them
   if (hugsContent(screen.rec as SizingNode, 'x') || hugsContent(screen.rec as SizingNode, 'y')) return []
@@ -484,7 +500,7 @@ function findCoveredScreen(
 /** Returns the position in front of a selected layer that a component put into a slot. */
 function frontOfSelectionInSlot(it: EngineInstance): { parent: DocNode; index: number } | null {
   const before = it.selected
-  const after = hooks.ownInSlots(it, before)
+  const after = hooks.copySlotLayersForEditing(it, before)
   const moved = new Set(after.filter((layer, i) => layer !== before[i] && !layer.holder))
   const parent = [...moved][0]?.node.parent
   if (!parent || !canContainPasted(parent)) return null
@@ -492,7 +508,8 @@ function frontOfSelectionInSlot(it: EngineInstance): { parent: DocNode; index: n
 }
 
 const canContainPasted = (parent: DocNode) =>
-  canContainLayers(parent.type) && !chain(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
+  canContainLayers(parent.type) &&
+  !withAncestors(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
 
 /**
  * Returns how far to move pasted layers from their original position. They are centred if they would otherwise be
@@ -506,8 +523,8 @@ function offsetIntoView(
   same: boolean,
 ): Vector {
   const box = combinedBoxOf(layers)
-  const view = seenPart(it)
-  const room = parent.type === 'CANVAS' ? view : layerBox(parent)
+  const view = visiblePartOfPage(it)
+  const room = parent.type === 'CANVAS' ? view : boundingBoxOnPage(parent)
   const shows = same ? boxesOverlap : showsAsMuchAsFits
   if (shows(room, box) && (parent.type === 'CANVAS' || boxesOverlap(view, box))) return { x: 0, y: 0 }
   return {
@@ -518,8 +535,8 @@ function offsetIntoView(
 
 function isPartlyOutside(doc: Doc, guids: readonly GUID[], parent: DocNode): boolean {
   if (parent.type === 'CANVAS') return false
-  const room = layerBox(parent)
-  return guids.some((guid) => !boxContains(room, layerBox(doc.node(guid)!)))
+  const room = boundingBoxOnPage(parent)
+  return guids.some((guid) => !boxContains(room, boundingBoxOnPage(doc.node(guid)!)))
 }
 
 /**
@@ -561,12 +578,12 @@ function visibleOriginalsBox(
   nodes: readonly DocNode[],
   own: readonly (readonly DocNode[])[],
 ): Box | null {
-  if (!standApart(parent, nodes)) return null
-  const view = seenPart(it)
+  if (!areCopiedBeside(parent, nodes)) return null
+  const view = visiblePartOfPage(it)
   for (const layers of own) {
     const boxes = layers.flatMap((layer) => {
       const shown = childContaining(parent, layer)
-      return shown ? layerBox(shown) : []
+      return shown ? boundingBoxOnPage(shown) : []
     })
     if (boxes.some((box) => boxesOverlap(view, box))) return boxes.reduce(extendBox)
   }
@@ -579,18 +596,22 @@ function visibleOriginalsBox(
  */
 function childContaining(parent: DocNode, layer: DocNode): DocNode | null {
   let up: DocNode | null = layer
-  while (up?.parent && up.parent !== parent && (showsApart(up.parent) || isComponentSet(up.parent)))
+  while (
+    up?.parent &&
+    up.parent !== parent &&
+    (arrangesChildrenFreely(up.parent) || isComponentSet(up.parent))
+  )
     up = up.parent
   return up?.parent === parent ? up : null
 }
 
 /** Moves copies that cover their originals to the next free position. */
 function moveToFreePosition(it: EngineInstance, parent: DocNode, nodes: readonly DocNode[]) {
-  const step = stepAside(it, parent, nodes)!
+  const step = offsetToFreeSpace(it, parent, nodes)!
   for (const node of nodes)
     it.steps.write!.set(node, { transform: translateMatrix(node.transform, step.x, step.y) })
-  makeRoom(it.steps.write!, parent, nodes)
-  keepInView(it, nodes.map((node) => layerBox(node)).reduce(extendBox))
+  growToContain(it.steps.write!, parent, nodes)
+  scrollIntoView(it, nodes.map((node) => boundingBoxOnPage(node)).reduce(extendBox))
 }
 
 const keyOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`

@@ -181,7 +181,7 @@ function sizeLimitSlots(field: 'minSize' | 'maxSize'): Slot[] {
   }))
 }
 
-export function writeSlots(layer: Layer, slots: readonly Slot[], row: Float64Array, at: number) {
+export function encodeSlots(layer: Layer, slots: readonly Slot[], row: Float64Array, at: number) {
   for (const slot of slots) {
     const field = slot.field as 'opacity'
     let value: number

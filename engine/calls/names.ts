@@ -214,4 +214,4 @@ function noResult() {}
 
 export const CALL_NAMES = Object.keys(EMPTY_RESULTS) as (keyof EngineCalls)[]
 
-export const emptyAnswer = (name: keyof EngineCalls, status: Status): unknown => EMPTY_RESULTS[name](status)
+export const emptyResultOf = (name: keyof EngineCalls, status: Status): unknown => EMPTY_RESULTS[name](status)

@@ -1,8 +1,8 @@
-import { annotationHits, setAnnotationView } from '../chrome/annotations.ts'
-import { measurements } from '../chrome/measurements.ts'
+import { clickableAnnotations, setAnnotationView } from '../chrome/annotations.ts'
+import { visibleMeasurements } from '../chrome/measurements.ts'
 import { interactionRef, sameInteraction } from '../commands/links.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Calls } from './table.ts'
+import type { CallTable } from './table.ts'
 
 /** Calls for what pages show over the canvas, and for memory usage. */
 export const overlayCalls = {
@@ -24,8 +24,8 @@ export const overlayCalls = {
   setAnnotationView: (it, shown, dev) => setAnnotationView(it, { shown, dev }),
   setAnnotationFilter: (it, category) => setAnnotationView(it, { category }),
   devInfo: (it) => ({
-    hits: { annotations: annotationHits(it).map(({ ref, index, dot }) => ({ ref, index, dot })) },
-    measurements: measurements(it).map(({ id, value, text }) => ({ id, value, text })),
+    hits: { annotations: clickableAnnotations(it).map(({ ref, index, dot }) => ({ ref, index, dot })) },
+    measurements: visibleMeasurements(it).map(({ id, value, text }) => ({ id, value, text })),
   }),
   takeBoardDrop(it) {
     const drop = it.boardDrop
@@ -34,7 +34,7 @@ export const overlayCalls = {
   },
   memoryBytes: (it) => canvasKitHeapSize(it) + documentBytes(it),
   heapUsed: (it) => documentBytes(it) + (it.canvas ? it.canvas.usedBytes() : 0),
-} satisfies Calls
+} satisfies CallTable
 
 /** Average memory of a node: its record and its entry in the tree. */
 const NODE_BYTES = 900

@@ -10,10 +10,10 @@ import {
   type NodeChange,
   type PrototypeAction,
 } from '../../src/shared/schema/index.ts'
-import { assetKey, isOurFile } from '../assets/keys.ts'
+import { computeAssetKey, isOwnFileKey } from '../assets/keys.ts'
 import type { Doc } from '../doc/doc.ts'
-import { type FileNames, isCalled } from '../doc/names.ts'
-import { idHere } from '../doc/walk.ts'
+import { type FileKeys, isKeyOfFile } from '../doc/names.ts'
+import { markAsLocalId } from '../doc/walk.ts'
 
 /** Types of values that can refer to a layer, an asset or an annotation category of the same file. */
 const REFERRING_TYPES: ReadonlySet<string> = new Set([
@@ -62,13 +62,13 @@ const parseLayerUrl = (url: string | undefined): (LinkTarget & { kind: 'node' })
  * Links to layers that weren't pasted become links to the original file, where possible. Pasted back into that file,
  * they refer to the layers again.
  */
-export function linksHere(
+export function createLinkAdapter(
   doc: Doc,
   sourceFile: string | undefined,
   isPasted: (id: string) => boolean,
 ): (rec: NodeChange) => NodeChange {
-  const isKin = sourceFile ? isCalled(doc.file, sourceFile) : !doc.file.key
-  const file = isOurFile(sourceFile) ? sourceFile : undefined
+  const isKin = sourceFile ? isKeyOfFile(doc.file, sourceFile) : !doc.file.key
+  const file = isOwnFileKey(sourceFile) ? sourceFile : undefined
   const change = ({ guid, url }: LinkDestination, isLink: boolean): LinkDestination => {
     const id = guid && guidKey(guid)
     if (id && isPasted(id)) return { guid }
@@ -79,8 +79,8 @@ export function linksHere(
     const { fileKey, nodeId } = parseLayerUrl(address) ?? {}
     // keep the reference even if the layer was deleted here, as undo can restore it
     const isHere =
-      fileKey && isCalled(doc.file, fileKey) && (doc.node(nodeId) || fileKey === doc.file.address)
-    return isHere ? { guid: idHere(nodeId!) } : { url: address }
+      fileKey && isKeyOfFile(doc.file, fileKey) && (doc.node(nodeId) || fileKey === doc.file.address)
+    return isHere ? { guid: markAsLocalId(nodeId!) } : { url: address }
   }
   const translate = (def: string, value: object): unknown => {
     if (LINK_TYPES.has(def))
@@ -99,7 +99,7 @@ export function linksHere(
     // components that have no key yet are listed by their id
     const { key } = value as InstanceSwapPreferredValue
     if (!key?.includes(':')) return value
-    return file && { ...value, key: assetKey(file, key) }
+    return file && { ...value, key: computeAssetKey(file, key) }
   }
   const targets = isKin ? LINK_TYPES : REFERRING_TYPES
   return (rec) => mapValue(MODEL, 'NodeChange', rec, targets, translate) as NodeChange
@@ -109,7 +109,7 @@ export function linksHere(
  * Adds the URL of the destination to links whose layers aren't in `copied`. Only needed for branches, which use the ids
  * of their main file but have their own URL.
  */
-export function withAddresses({ address, key }: FileNames, copied: readonly NodeChange[]): NodeChange[] {
+export function addLinkUrls({ address, key }: FileKeys, copied: readonly NodeChange[]): NodeChange[] {
   if (address === key) return [...copied]
   const ids = new Set(copied.map(({ guid }) => guid && guidKey(guid)))
   const tell = ({ guid, url }: LinkDestination): LinkDestination => {

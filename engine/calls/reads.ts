@@ -1,9 +1,9 @@
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import { extendBox } from '../../src/shared/geometry/matrix.ts'
-import { counts } from '../counts.ts'
-import { prepareDerived } from '../doc/derived.ts'
-import { layerBox, pageOf } from '../doc/layers.ts'
+import { workCounts } from '../counts.ts'
+import { prepareDerivedFields } from '../doc/derived.ts'
+import { boundingBoxOnPage, pageOf } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import {
   ANY_FIELD,
@@ -15,30 +15,31 @@ import {
   type PageRow,
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import { freeView } from '../input/camera.ts'
-import { layersUnder } from '../input/pick.ts'
+import { uncoveredView } from '../input/camera.ts'
+import { visibleLayersAt } from '../input/pick.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import { newFillAt } from '../text/new-fill.ts'
+import { defaultFillAt } from '../text/new-fill.ts'
 import { textStats } from '../text/texts.ts'
-import { FACETS, writeSlots } from './facets.ts'
-import { glanceAt, lastRecord, nodeRecord } from './records.ts'
-import type { Calls } from './table.ts'
+import { encodeSlots, FACETS } from './facets.ts'
+import { lastReportedRecord, readStoredFields, recordForPage } from './records.ts'
+import type { CallTable } from './table.ts'
 
 /**
  * Returns the layer-panel rows of a changed layer. For an instance, adds rows for its inner layers: all of them if the
  * list may have changed (`isListChanged`), otherwise those that pages have read.
  */
 function changedRowsOf(it: EngineInstance, node: DocNode, isListChanged: boolean): NodeRecord[] {
-  const rows = [nodeRecord(node, ROW_FIELDS, true)]
+  const rows = [recordForPage(node, ROW_FIELDS, true)]
   if (node.type !== 'INSTANCE') return rows
   const add = (layer: Layer) => {
-    rows.push(nodeRecord(layer, ROW_FIELDS, true))
+    rows.push(recordForPage(layer, ROW_FIELDS, true))
     for (const child of layer.children) add(child)
   }
   if (isListChanged) for (const child of node.children) add(child)
   else
-    for (const layer of it.layers([...hooks.readInside(node)])) rows.push(nodeRecord(layer, ROW_FIELDS, true))
+    for (const layer of it.layers([...hooks.trackedInnerLayers(node)]))
+      rows.push(recordForPage(layer, ROW_FIELDS, true))
   return rows
 }
 
@@ -66,7 +67,7 @@ const ROW_FIELDS = [
 export const readCalls = {
   readNode(it, ref, options = {}) {
     const layer = layerWithLayout(it, ref)
-    return layer && nodeRecord(layer, options.fields ?? null, !!options.childIds)
+    return layer && recordForPage(layer, options.fields ?? null, !!options.childIds)
   },
 
   readNodes(
@@ -91,8 +92,8 @@ export const readCalls = {
       seen.add(layer.id)
       rows.push(
         glance
-          ? glanceAt(layer, fields ?? null)
-          : nodeRecord(layer, fields ?? null, childIds, reread?.changed),
+          ? readStoredFields(layer, fields ?? null)
+          : recordForPage(layer, fields ?? null, childIds, reread?.changed),
       )
       if (!subtree || (visibleOnly && !layer.get('visible'))) return
       for (const child of layer.children) if (!visibleOnly || child.get('visible')) add(child)
@@ -102,11 +103,11 @@ export const readCalls = {
       const layer = it.doc.layer(refs[at] as string)
       if (!layer) continue
       // the caller hasn't received the latest record, so it doesn't know what changed since its own
-      if (reread && lastRecord(layer) !== reread.known[at]) reread.changed.add(ANY_FIELD)
+      if (reread && lastReportedRecord(layer) !== reread.known[at]) reread.changed.add(ANY_FIELD)
       if (!rough) {
-        it.layOutAround(layer)
-        if (!it.settled) it.settle()
-        if (subtree && layer.node.type === 'CANVAS') it.layOut(layer.node)
+        it.completeLayoutAround(layer)
+        if (!it.isUpToDate) it.settle()
+        if (subtree && layer.node.type === 'CANVAS') it.layOutPage(layer.node)
       }
       add(layer)
     }
@@ -125,7 +126,7 @@ export const readCalls = {
       let at = i * width
       rows[at++] = 1
       for (const { slots } of asked) {
-        writeSlots(layer, slots, rows, at)
+        encodeSlots(layer, slots, rows, at)
         at += slots.length
       }
     }
@@ -173,7 +174,7 @@ export const readCalls = {
     const layers = it.layers(refs).filter((layer) => pageOf(layer)?.key === page)
     return {
       version: it.layerLog.version,
-      nodes: layers.map((layer) => nodeRecord(layer, STRUCTURE_FIELDS, true)),
+      nodes: layers.map((layer) => recordForPage(layer, STRUCTURE_FIELDS, true)),
     }
   },
   layerOutline(it, page): LayerOutline | null {
@@ -226,18 +227,18 @@ export const readCalls = {
   },
 
   hitTest(it, x, y) {
-    return layersUnder(it, it.toPage(x, y), 2 / it.camera.zoom).map((layer) => layer.id)
+    return visibleLayersAt(it, it.toPage(x, y), 2 / it.camera.zoom).map((layer) => layer.id)
   },
   screenToWorld: (it, x, y) => it.toPage(x, y),
   getCamera: (it) => ({ ...it.camera }),
-  inkAt: (it, at) => newFillAt(it, at)[0]!.color as { r: number; g: number; b: number; a: number },
+  inkAt: (it, at) => defaultFillAt(it, at)[0]!.color as { r: number; g: number; b: number; a: number },
   viewCenter(it) {
-    const { x, y, width, height } = freeView(it)
+    const { x, y, width, height } = uncoveredView(it)
     return it.toPage(x + width / 2, y + height / 2)
   },
   viewBox(it) {
     if (!it.viewport.width) return null
-    const { x, y, width, height } = freeView(it)
+    const { x, y, width, height } = uncoveredView(it)
     const { zoom } = it.camera
     return { ...it.toPage(x, y), width: width / zoom, height: (height - it.bottomBar) / zoom }
   },
@@ -255,7 +256,7 @@ export const readCalls = {
     let box: Box | null = null
     for (const ref of refs) {
       const layer = layerWithLayout(it, ref)
-      if (layer) box = extendBox(box, layerBox(layer))
+      if (layer) box = extendBox(box, boundingBoxOnPage(layer))
     }
     return box
   },
@@ -265,7 +266,7 @@ export const readCalls = {
     const found: { ref: string; hashes: string[] }[] = []
     const visit = (layer: Layer) => {
       const hashes = [...layer.get('fillPaints'), ...layer.get('strokePaints')].flatMap((paint) =>
-        paint.type === 'IMAGE' && paint.image?.hash ? [hex(paint.image.hash)] : [],
+        paint.type === 'IMAGE' && paint.image?.hash ? [bytesToHex(paint.image.hash)] : [],
       )
       if (hashes.length) found.push({ ref: layer.id, hashes })
       for (const child of layer.children) visit(child)
@@ -282,33 +283,33 @@ export const readCalls = {
     pictures: 0,
     tiles: 0,
     objects: 0,
-    ...counts,
+    ...workCounts,
     ...textStats(),
-    ...hooks.bodies(it.doc),
+    ...hooks.countSharedLayers(it.doc),
     ...it.canvas?.stats(),
   }),
-  takeLacking: (it) => it.doc.takeLacking(),
+  takeLacking: (it) => it.doc.takeMissingNodes(),
   deriveNext(it, ms) {
     const until = performance.now() + ms
     if (it.player?.active) return it.player.prepareNext(until)
-    for (const page of it.unlaidPages()) {
+    for (const page of it.pagesWithoutLayout()) {
       if (performance.now() >= until) return true
       it.open(page)
       it.settle()
     }
-    if (it.owesLayout) it.layOutOwed(until)
-    return it.owesLayout || prepareDerived(it.doc, until)
+    if (it.hasPendingLayout) it.continuePendingLayout(until)
+    return it.hasPendingLayout || prepareDerivedFields(it.doc, until)
   },
   setPartial(it, { subset }) {
-    it.doc.partial = subset
+    it.doc.isSubset = subset
   },
-} satisfies Calls
+} satisfies CallTable
 
 /** Returns a layer with its layout completed, even if its page was never shown. */
 function layerWithLayout(it: EngineInstance, ref: string): Layer | null {
   const layer = it.doc.layer(ref)
   if (!layer) return null
-  it.layOutAround(layer)
+  it.completeLayoutAround(layer)
   it.settle()
   return layer
 }
@@ -316,17 +317,17 @@ function layerWithLayout(it: EngineInstance, ref: string): Layer | null {
 function layerTreeRows(it: EngineInstance, page: string | undefined): NodeRecord[] {
   const node = page === undefined ? it.page : it.doc.node(page)
   if (!node) return []
-  it.layOut(node)
+  it.layOutPage(node)
   const rows: NodeRecord[] = []
   const visit = (layer: Layer) => {
-    rows.push(nodeRecord(layer, ROW_FIELDS, true))
+    rows.push(recordForPage(layer, ROW_FIELDS, true))
     for (const child of layer.children) visit(child)
   }
   visit(node)
   return rows
 }
 
-export function hex(bytes: Uint8Array): string {
+export function bytesToHex(bytes: Uint8Array): string {
   let text = ''
   for (const byte of bytes) text += byte.toString(16).padStart(2, '0')
   return text

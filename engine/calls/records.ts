@@ -82,14 +82,14 @@ interface CachedRecord {
  * Returns the last complete record that pages received for a layer. Undefined for layers inside instances, whose
  * records aren't cached.
  */
-export const lastRecord = (layer: Layer): unknown =>
-  ((layer as Partial<DocNode>).answered as CachedRecord | undefined)?.record
+export const lastReportedRecord = (layer: Layer): unknown =>
+  ((layer as Partial<DocNode>).lastReadResult as CachedRecord | undefined)?.record
 
 /**
  * Returns a layer's record in the form that pages receive. The object is cached and shared, so nobody may change it.
  * `changed` receives the names of the fields that differ from the last complete record, or `ANY_FIELD`.
  */
-export function nodeRecord(
+export function recordForPage(
   layer: Layer,
   fieldNames: readonly string[] | null,
   childIds: boolean,
@@ -113,7 +113,7 @@ export function nodeRecord(
  * Returns a record without combining all fields of the layer, which is slow for layers inside instances. Positions and
  * sizes are the stored ones, not those computed by layout.
  */
-export function glanceAt(layer: Layer, fieldNames: readonly string[] | null): NodeRecord {
+export function readStoredFields(layer: Layer, fieldNames: readonly string[] | null): NodeRecord {
   if (!fieldNames) return toEngineForm(layer, storedRecordOf(layer), false) as unknown as NodeRecord
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
   for (const name of fieldNames) {
@@ -154,7 +154,7 @@ function readFields(layer: Layer, fieldNames: readonly string[]): Record<string,
 function readWholeRecord(layer: Layer, changed?: Set<string>): EngineNodeChange {
   if (!(layer as Partial<DocNode>).rec) return toEngineForm(layer, hooks.record(layer))
   const node = layer as DocNode
-  const known = node.answered as CachedRecord | undefined
+  const known = node.lastReadResult as CachedRecord | undefined
   if (known?.seen === node.seen) return known.record
   const shown = hooks.record(node)
   if (known && updateCachedRecord(known, shown, changed)) {
@@ -163,7 +163,7 @@ function readWholeRecord(layer: Layer, changed?: Set<string>): EngineNodeChange 
   }
   changed?.add(ANY_FIELD)
   const made = toEngineForm(node, shown)
-  node.answered = {
+  node.lastReadResult = {
     seen: node.seen,
     shown,
     fields: Object.keys(shown).length,

@@ -1,11 +1,11 @@
 import type { CommandName } from '../commands/names.ts'
-import { refusalEnglish } from '../commands/refusals.ts'
+import { formatRefusal } from '../commands/refusals.ts'
 import { commandState, runCommand } from '../commands/run.ts'
 import { pageOf } from '../doc/layers.ts'
 import { E_BUSY, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { decodeHistory, encodeAhead, encodeHistory } from '../steps/stored.ts'
-import type { Calls } from './table.ts'
+import { decodeUndoHistory, encodeStepsInAdvance, encodeUndoHistory } from '../steps/stored.ts'
+import type { CallTable } from './table.ts'
 
 /** Runs a motion command. These commands apply to the layers in their arguments and ignore the selection. */
 const runWithoutSelection = (it: EngineInstance, name: CommandName, args: Record<string, unknown>) =>
@@ -21,17 +21,18 @@ function pageShowing(it: EngineInstance, refs: readonly string[]): string | null
 }
 
 function endAside(it: EngineInstance): string[] {
-  if (!it.aside || it.steps.open !== 'run') return []
+  if (!it.isProgramActing || it.steps.open !== 'run') return []
   const refs = [...it.selection]
-  it.actAs(null)
+  it.setProgramContext(null)
   return refs
 }
 
 export const stepCalls = {
-  txnBegin: (it, label) => (it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBegin(label)),
+  txnBegin: (it, label) => (it.readOnly && !it.canWriteAnnotations ? E_READONLY : it.steps.txnBegin(label)),
   txnBeginRun: (it, label, join) =>
-    it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBeginRun(label, join),
-  txnBeginAmend: (it, label) => (it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBeginAmend(label)),
+    it.readOnly && !it.canWriteAnnotations ? E_READONLY : it.steps.txnBeginRun(label, join),
+  txnBeginAmend: (it, label) =>
+    it.readOnly && !it.canWriteAnnotations ? E_READONLY : it.steps.txnBeginAmend(label),
   txnCommit(it) {
     endAside(it)
     return it.steps.txnCommit()
@@ -41,31 +42,31 @@ export const stepCalls = {
     return it.steps.txnCancel()
   },
   beginAside(it, { refs, page }) {
-    if (it.aside || it.steps.open !== 'run') return E_BUSY
-    it.actAs({ page: page ?? pageShowing(it, refs), refs })
+    if (it.isProgramActing || it.steps.open !== 'run') return E_BUSY
+    it.setProgramContext({ page: page ?? pageShowing(it, refs), refs })
     return OK
   },
   endAside,
 
   // agents may write even if the user only views the file
   actorBegin(it, actor, options) {
-    if (!it.mayNote) return E_READONLY
+    if (!it.canWriteAnnotations) return E_READONLY
     const status = it.steps.actorBegin(actor, options)
     if (status !== OK) return status
     const refs = options.refs ?? []
     const page = options.page ?? pageShowing(it, refs)
-    it.actAs({ page, refs })
+    it.setProgramContext({ page, refs })
     return OK
   },
   actorEnd(it, cancel) {
     if (it.steps.open !== 'actor') return E_INVALID
     const status = it.steps.actorEnd(cancel)
-    it.actAs(null)
+    it.setProgramContext(null)
     return status
   },
   actorInfo: (it, actor) => it.steps.actorInfo(actor),
   actorUndo(it, actor, redo) {
-    if (!it.mayNote) return E_READONLY
+    if (!it.canWriteAnnotations) return E_READONLY
     if (it.steps.open) return E_BUSY
     return it.steps.undo(actor, redo) ? OK : E_INVALID
   },
@@ -73,11 +74,11 @@ export const stepCalls = {
 
   forgetUndoHistory: (it) => it.steps.restoreHistory([], []),
   exportUndoHistory: ({ doc, steps }) =>
-    encodeHistory(doc, steps.history(), steps.history(true), steps.theirs),
+    encodeUndoHistory(doc, steps.history(), steps.history(true), steps.changedByOthers),
   prepareUndoHistory: (it, ms) =>
-    encodeAhead(it.doc, [it.steps.history(), it.steps.history(true)], performance.now() + ms),
+    encodeStepsInAdvance(it.doc, [it.steps.history(), it.steps.history(true)], performance.now() + ms),
   importUndoHistory(it, bytes) {
-    const history = decodeHistory(it.doc, bytes)
+    const history = decodeUndoHistory(it.doc, bytes)
     if (!history || it.steps.open) return false
     it.steps.restoreHistory(history.undo, history.redo, history.theirs)
     return true
@@ -90,8 +91,8 @@ export const stepCalls = {
   runMotionCommand: (it, name, args) => runWithoutSelection(it, name, args).status,
   runMotionCommandCreating(it, name, args) {
     const { status, created, error } = runWithoutSelection(it, name, args)
-    return { status, created, ...(error && { error: refusalEnglish(error) }) }
+    return { status, created, ...(error && { error: formatRefusal(error) }) }
   },
   undo: (it) => runCommand(it, 'UNDO').status === OK,
   redo: (it) => runCommand(it, 'REDO').status === OK,
-} satisfies Calls
+} satisfies CallTable

@@ -2,7 +2,7 @@ import { E_INVALID, type EngineCalls, type Status } from '../engine.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 
 /** Implementations of engine calls. Each receives the engine instance as its first argument. */
-export type Calls = {
+export type CallTable = {
   [K in keyof EngineCalls]?: (
     it: EngineInstance,
     ...args: Parameters<EngineCalls[K]>
@@ -13,7 +13,7 @@ export type Calls = {
  * Runs a call and returns its result. If its write is refused at the end, raises a `REFUSED` event, so that the user
  * learns the reason, and returns an empty result.
  */
-export function answered(
+export function runCallSafely(
   it: EngineInstance,
   call: () => unknown,
   emptyResult: (status: Status) => unknown,
@@ -22,7 +22,7 @@ export function answered(
     return call()
   } catch (error) {
     if (!(error instanceof Refused)) throw error
-    it.raise({ type: 'REFUSED', ...error.refusal })
+    it.emit({ type: 'REFUSED', ...error.refusal })
     return emptyResult(E_INVALID)
   }
 }

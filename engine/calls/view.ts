@@ -1,21 +1,21 @@
 import { zoomToFit } from '../commands/view.ts'
 import { E_BUSY, E_READONLY, OK } from '../engine.ts'
-import { clampZoom, freeView, resizeView, wheel } from '../input/camera.ts'
+import { clampZoom, handleWheel, keepMiddleWhile, uncoveredView } from '../input/camera.ts'
 import { guideAt } from '../input/gestures/guide.ts'
 import { modifierFlags } from '../input/input.ts'
-import type { Calls } from './table.ts'
+import type { CallTable } from './table.ts'
 
 export const viewCalls = {
   setViewport(it, width, height, ratio, pixelWidth, pixelHeight) {
     const { width: w, height: h } = it.viewport
-    resizeView(it, width !== w || height !== h, () => {
+    keepMiddleWhile(it, width !== w || height !== h, () => {
       it.viewport = { width, height, ratio, pixelWidth, pixelHeight }
     })
     it.canvas?.resized()
     it.redraw()
   },
   setViewportInsets(it, left, top, right, bottom) {
-    resizeView(it, false, () => {
+    keepMiddleWhile(it, false, () => {
       it.insets = [left, top, right, bottom]
     })
     it.redraw()
@@ -24,7 +24,7 @@ export const viewCalls = {
     it.bottomBar = height
   },
   setRightCard(it, width) {
-    resizeView(it, false, () => {
+    keepMiddleWhile(it, false, () => {
       it.rightCard = width
     })
   },
@@ -32,7 +32,7 @@ export const viewCalls = {
     const isNew = !it.boardCard && height > 0
     it.boardCard = height
     // when a file opens, the board is shown before its card has appeared, so zoom again to leave room for the card
-    if (isNew && it.fitted === it.camera && !it.glide) zoomToFit(it)
+    if (isNew && it.zoomToFitCamera === it.camera && !it.glide) zoomToFit(it)
   },
   setCamera(it, { x, y, zoom }) {
     it.glide = null
@@ -48,7 +48,7 @@ export const viewCalls = {
   centerOn(it, x, y, zoom) {
     it.glide = null
     const to = clampZoom(zoom)
-    const free = freeView(it)
+    const free = uncoveredView(it)
     it.setCamera({
       x: free.x + free.width / 2 - x * to,
       y: free.y + free.height / 2 - y * to,
@@ -85,7 +85,7 @@ export const viewCalls = {
   wheel(it, x, y, dx, dy, deltaMode, _modifiers, flags) {
     it.glide = null
     it.input?.flush()
-    wheel(it, x, y, dx, dy, deltaMode, flags)
+    handleWheel(it, x, y, dx, dy, deltaMode, flags)
   },
   key: (it, phase, code, key, modifiers, repeat = false) =>
     it.input?.key({ phase, code, key, repeat, ...modifierFlags(modifiers) }) ?? 0,
@@ -110,6 +110,6 @@ export const viewCalls = {
   },
   setFocus(it, node) {
     it.focus = node
-    it.canvas?.lookChanged()
+    it.canvas?.discardCachedPixels()
   },
-} satisfies Calls
+} satisfies CallTable

@@ -8,25 +8,32 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { joinSections } from '../commands/aside.ts'
-import { removeEmptied } from '../commands/structure.ts'
-import { inTurns } from '../commands/turns.ts'
-import { takePartOf } from '../components/replaced.ts'
-import { canFill, canMove, chain, isLibraryCopy, isPinned, outermost } from '../doc/layers.ts'
+import { moveIntoSections } from '../commands/aside.ts'
+import { removeEmptyGroups } from '../commands/structure.ts'
+import { indexesInWriteOrder } from '../commands/turns.ts'
+import { takeOverRoleOf } from '../components/replaced.ts'
 import {
-  addTree,
+  canMoveInto,
+  canMoveIntoSlot,
+  isLibraryCopy,
+  isPositionedByComponent,
+  withAncestors,
+  withoutDescendants,
+} from '../doc/layers.ts'
+import {
+  addSubtree,
   applyMessage,
-  closesCircle,
+  createsParentCycle,
   encodeNodes,
-  isMisplaced,
-  loadEncoded,
+  hasInvalidParent,
+  loadFromBytes,
   loadMessage,
 } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkedFields, Misfit } from '../doc/walk.ts'
+import { checkFields, InvalidValueError } from '../doc/walk.ts'
 import {
   type ChangeKind,
-  type DocumentMoment,
+  type DocumentState,
   E_BUSY,
   E_INVALID,
   E_NOT_FOUND,
@@ -38,13 +45,13 @@ import {
 import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { applyStanding, standingOf, standingOver } from '../layout/standing.ts'
-import { inOrder } from '../scene/scenes.ts'
+import { applyPositionFields, positionFieldsInFrontOf, positionFieldsOf } from '../layout/standing.ts'
+import { sortByPaintOrder } from '../scene/scenes.ts'
 import { DEV_FIELDS } from '../steps/dev-fields.ts'
-import { eachShape } from '../steps/passing.ts'
+import { forEachPathShape } from '../steps/passing.ts'
 import type { Write } from '../steps/write.ts'
-import { bringLetters, lettersOf } from '../text/letters.ts'
-import type { Calls } from './table.ts'
+import { addStoredGlyphs, allStoredGlyphs } from '../text/letters.ts'
+import type { CallTable } from './table.ts'
 
 export const writeCalls = {
   setProps: (it, refs, fields, options) => writeFieldsToLayers(it, [{ refs, fields }], options),
@@ -54,11 +61,11 @@ export const writeCalls = {
     try {
       for (const node of message.nodeChanges ?? []) {
         const { phase, clearedFields, guid, ...fields } = node
-        checkedFields({ ...fields, guid })
+        checkFields({ ...fields, guid })
       }
       return applyMessageAs(it, messageToKiwi(message), kind)
     } catch (error) {
-      if (error instanceof Misfit) return failWithMessage(it, E_INVALID, error.message)
+      if (error instanceof InvalidValueError) return failWithMessage(it, E_INVALID, error.message)
       throw error
     }
   },
@@ -67,16 +74,16 @@ export const writeCalls = {
     return message ? applyMessageAs(it, message, kind) : E_INVALID
   },
 
-  load: (it, message) => load(it, messageToKiwi(message)),
+  load: (it, message) => loadDocument(it, messageToKiwi(message)),
   loadKiwi(it, document, options) {
-    if (!(document instanceof Uint8Array)) return load(it, document, options)
+    if (!(document instanceof Uint8Array)) return loadDocument(it, document, options)
     if (it.steps.open) return E_BUSY
-    if (loadEncoded(it.doc, document)) {
-      it.loaded(options?.page ?? null, options?.again)
+    if (loadFromBytes(it.doc, document)) {
+      it.resetAfterLoad(options?.page ?? null, options?.again)
       return OK
     }
     const message = tryDecodeMessage(it, document)
-    return message ? load(it, message, options) : E_INVALID
+    return message ? loadDocument(it, message, options) : E_INVALID
   },
 
   takeMoment: (it) => withoutPrototypeChanges(it, () => captureState(it)),
@@ -99,16 +106,20 @@ export const writeCalls = {
     // layers can only be added to an instance through its slots
     const slot = asked.holder && asked.get('isSlot') ? asked : null
     if (asked.holder && !slot) return 0
-    const nodes = refs.flatMap((ref) => it.doc.node(ref) ?? []).filter((node) => !isPinned(node))
-    const free = nodes.filter((node) => (slot ? canFill(node, slot) : canMove(node, asked as DocNode)))
+    const nodes = refs
+      .flatMap((ref) => it.doc.node(ref) ?? [])
+      .filter((node) => !isPositionedByComponent(node))
+    const free = nodes.filter((node) =>
+      slot ? canMoveIntoSlot(node, slot) : canMoveInto(node, asked as DocNode),
+    )
     if (!free.length) return 0
     // keep the order of the layers on the page, regardless of the order of `refs`
-    const movable = inOrder(it, free)
+    const movable = sortByPaintOrder(it, free)
     const { inPlaceOf, inFrontOf } = options ?? {}
     const [replaced, covered] = [it.doc.node(inPlaceOf), it.doc.node(inFrontOf)]
-    const standing = replaced ? standingOf([replaced]) : covered && standingOver(covered)
+    const standing = replaced ? positionFieldsOf([replaced]) : covered && positionFieldsInFrontOf(covered)
     it.steps.run('Move', (write) => {
-      const target = (slot ? hooks.slotContent(it, slot) : asked) as DocNode | null
+      const target = (slot ? hooks.getOrCreateSlotContent(it, slot) : asked) as DocNode | null
       if (!target) return
       // `index` ignores the moved layers themselves, and hidden pages
       const moving = new Set(movable)
@@ -121,11 +132,11 @@ export const writeCalls = {
         at = next ? others.indexOf(next) : last ? others.indexOf(last) + 1 : 0
       }
       const left = movable.flatMap((node) => node.parent ?? [])
-      if (standing) for (const node of movable) applyStanding(write, node, standing)
-      write.moveAll(movable, target, at, options)
-      if (options?.joinSections) joinSections(write, target, movable)
-      if (replaced) takePartOf(it, replaced, movable[0]!)
-      removeEmptied(write, left)
+      if (standing) for (const node of movable) applyPositionFields(write, node, standing)
+      write.moveNodes(movable, target, at, options)
+      if (options?.joinSections) moveIntoSections(write, target, movable)
+      if (replaced) takeOverRoleOf(it, replaced, movable[0]!)
+      removeEmptyGroups(write, left)
     })
     return movable.length
   },
@@ -133,10 +144,10 @@ export const writeCalls = {
   slotContent(it, ref) {
     const slot = it.doc.layer(ref)
     if (!slot?.holder || it.readOnly || it.steps.open === 'gesture') return null
-    return it.steps.run('Edit', () => hooks.slotContent(it, slot))?.key ?? null
+    return it.steps.run('Edit', () => hooks.getOrCreateSlotContent(it, slot))?.key ?? null
   },
 
-  setSelection: (it, refs) => it.choose(refs),
+  setSelection: (it, refs) => it.selectAsUser(refs),
   setHover: (it, refs) => it.setHover(refs[0] ?? null, refs.slice(1)),
   setCurrentPage(it, page) {
     const node = it.doc.node(page)
@@ -152,17 +163,17 @@ export const writeCalls = {
     it.doc.file = { key, address, others, isLibrary }
   },
   setViewerMode(it, on, { devEdits = false, inspect = false } = {}) {
-    const wasViewing = it.viewsOnly
+    const wasViewing = it.isStrictlyReadOnly
     it.viewer = on ? { devEdits, inspect } : null
     // the user may lose the right to edit in the middle of a drag
-    if (it.viewsOnly && !wasViewing) it.letGo()
+    if (it.isStrictlyReadOnly && !wasViewing) it.cancelUserInput()
     it.redraw()
   },
   setTheme(it, theme) {
     if (it.theme === theme) return
     it.theme = theme
     // cached pixels contain the page colour, which can depend on the theme
-    it.canvas?.lookChanged()
+    it.canvas?.discardCachedPixels()
     it.redraw()
   },
   setViewOptions(it, options) {
@@ -175,7 +186,7 @@ export const writeCalls = {
     }
     it.setView(view as typeof it.view)
   },
-} satisfies Calls
+} satisfies CallTable
 
 interface FieldWrite {
   refs: readonly string[]
@@ -192,7 +203,7 @@ function writeFieldsToLayers(
   const given: Partial<NodeChange>[] = []
   try {
     for (const { refs, fields } of writes) {
-      const checked = checkedFields(fields)
+      const checked = checkFields(fields)
       for (const ref of refs) {
         const layer = it.doc.layer(ref)
         if (!layer) continue
@@ -202,25 +213,26 @@ function writeFieldsToLayers(
       }
     }
   } catch (error) {
-    if (error instanceof Misfit) return failWithMessage(it, E_INVALID, error.message)
+    if (error instanceof InvalidValueError) return failWithMessage(it, E_INVALID, error.message)
     throw error
   }
   if (!layers.length) return E_NOT_FOUND
   if (it.readOnly) {
     const allowed = writes.every(({ fields }) => Object.keys(fields).every((field) => DEV_FIELDS.has(field)))
-    if (!it.mayNote || !allowed) return E_READONLY
+    if (!it.canWriteAnnotations || !allowed) return E_READONLY
   }
   if (layers.some(isLibraryCopy)) return E_READONLY
   if (it.steps.open === 'gesture') return E_BUSY
   if (writes.some(({ fields }) => fields.parentIndex)) {
     const moves = layers.map(({ node }, i) => ({ guid: node.guid, parentIndex: given[i]!.parentIndex }))
-    if (closesCircle(it.doc, moves)) return failWithMessage(it, E_INVALID, 'a layer would lie in itself')
+    if (createsParentCycle(it.doc, moves))
+      return failWithMessage(it, E_INVALID, 'a layer would lie in itself')
   }
   let written = false
   let refused: Status = OK
   const write = (into: Write) => {
-    for (const i of inTurns(it, layers)) {
-      const answer = into.setShown(layers[i]!, given[i]!, options)
+    for (const i of indexesInWriteOrder(it, layers)) {
+      const answer = into.setVisibleFields(layers[i]!, given[i]!, options)
       if (answer === OK) written = true
       else refused = answer
     }
@@ -255,16 +267,20 @@ function failWithMessage(it: EngineInstance, status: Status, text: string): Stat
   return status
 }
 
-export function load(it: EngineInstance, message: Message, { page, again }: LoadOptions = {}): Status {
+export function loadDocument(
+  it: EngineInstance,
+  message: Message,
+  { page, again }: LoadOptions = {},
+): Status {
   if (it.steps.open) return E_BUSY
   loadMessage(it.doc, message)
-  it.loaded(page ?? null, again)
+  it.resetAfterLoad(page ?? null, again)
   return OK
 }
 
 /** Runs an export of the document without the changes that a running prototype made to it. */
 const withoutPrototypeChanges = <T>(it: EngineInstance, encode: () => T): T =>
-  it.player ? it.player.aside(encode) : encode()
+  it.player ? it.player.withoutPrototypeChanges(encode) : encode()
 
 /**
  * Returns a page with everything that it needs to look the same alone. Components from other pages are included without
@@ -273,24 +289,24 @@ const withoutPrototypeChanges = <T>(it: EngineInstance, encode: () => T): T =>
 function pageWithDependencies(page: DocNode): DocNode[] {
   const { doc } = page
   const kept = new Set<DocNode>(doc.root ? [doc.root] : [])
-  addTree(page, kept)
-  const needed = hooks.assets(doc, [...kept])
-  if (doc.internal) addTree(doc.internal, kept)
+  addSubtree(page, kept)
+  const needed = hooks.assetsNeededBy(doc, [...kept])
+  if (doc.internalPage) addSubtree(doc.internalPage, kept)
   for (const node of needed) kept.add(node)
   return [...kept]
 }
 
-function captureState({ doc }: EngineInstance): DocumentMoment {
+function captureState({ doc }: EngineInstance): DocumentState {
   // decode the shapes of paths that undo has restored now, as they are stored as differences to later shapes
   if (doc.blobs.hasDifferences)
-    for (const rec of doc.records()) eachShape(rec, (shape) => void doc.blob(shape))
-  return { ...doc.moment(), letters: lettersOf(doc) }
+    for (const rec of doc.recordsInMemory()) forEachPathShape(rec, (shape) => void doc.blob(shape))
+  return { ...doc.captureState(), letters: allStoredGlyphs(doc) }
 }
 
-function loadState(it: EngineInstance, moment: DocumentMoment, page: string | null) {
-  it.doc.loadMoment(moment)
-  bringLetters(it.doc, moment.letters)
-  it.loaded(page)
+function loadState(it: EngineInstance, moment: DocumentState, page: string | null) {
+  it.doc.loadState(moment)
+  addStoredGlyphs(it.doc, moment.letters)
+  it.resetAfterLoad(page)
 }
 
 /**
@@ -320,12 +336,12 @@ function applyMessageAs(it: EngineInstance, message: Message, kind: ChangeKind):
       it.steps.meet(message)
       applyMessage(it.doc, message, { removed: it.steps.removed })
     }
-    if (it.player) it.player.meet(apply)
+    if (it.player) it.player.applyRemoteChange(apply)
     else apply()
     it.steps.met(message)
     it.peerChanged(message)
     it.steps.tidy()
-    hooks.met(it)
+    hooks.joinConcurrentSlotContents(it)
     return OK
   }
   if (kind === 'system') {
@@ -336,9 +352,9 @@ function applyMessageAs(it: EngineInstance, message: Message, kind: ChangeKind):
   }
   if (it.steps.open === 'gesture') return E_BUSY
   if (kind === 'user' && it.readOnly) return E_READONLY
-  if (kind === 'user' && closesCircle(it.doc, message.nodeChanges ?? []))
+  if (kind === 'user' && createsParentCycle(it.doc, message.nodeChanges ?? []))
     return failWithMessage(it, E_INVALID, 'a layer would lie in itself')
-  if (kind === 'user' && isMisplaced(it.doc, message.nodeChanges ?? []))
+  if (kind === 'user' && hasInvalidParent(it.doc, message.nodeChanges ?? []))
     return failWithMessage(it, E_INVALID, 'a layer would lie in one that holds none')
   if (kind === 'restore') {
     it.steps.run('Restore version', () => applyMessage(it.doc, message))
@@ -349,7 +365,7 @@ function applyMessageAs(it: EngineInstance, message: Message, kind: ChangeKind):
     const spared = hideUsedInsteadOfRemoving(write, message)
     const left = parentsOfRemoved(it, spared)
     applyMessage(it.doc, withRecordedPositions(it, spared), { whole: true })
-    removeEmptied(write, left)
+    removeEmptyGroups(write, left)
   })
   return OK
 }
@@ -364,8 +380,8 @@ function withRecordedPositions({ doc }: EngineInstance, message: Message): Messa
     const node = transform ? doc.node(guid) : null
     const parent = transform && parentIndex ? doc.node(parentIndex.guid) : node?.parent
     if (!transform || !parent) return change
-    doc.layOutOwed(parent)
-    return { ...change, transform: doc.recorded(transform, node, parent, true) }
+    doc.completePendingLayout(parent)
+    return { ...change, transform: doc.toRecordedTransform(transform, node, parent, true) }
   })
   return { ...message, nodeChanges }
 }
@@ -395,9 +411,11 @@ function hideUsedInsteadOfRemoving(write: Write, message: Message): Message {
     const node = phase === 'REMOVED' && guid && !made.has(guidKey(guid)) ? doc.node(guid) : null
     return node ?? []
   })
-  const kept = going.length ? hooks.keepShown(write, outermost(going)) : null
+  const kept = going.length ? hooks.hideUsedComponents(write, withoutDescendants(going)) : null
   if (!kept?.size) return message
-  const spared = new Set(going.filter((node) => chain(node).some((up) => kept.has(up))).map(({ key }) => key))
+  const spared = new Set(
+    going.filter((node) => withAncestors(node).some((up) => kept.has(up))).map(({ key }) => key),
+  )
   return {
     ...message,
     nodeChanges: changes.filter(({ guid, phase }) => phase !== 'REMOVED' || !spared.has(guidKey(guid!))),

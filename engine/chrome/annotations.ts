@@ -9,13 +9,13 @@ import {
   type EngineNodeChange,
   guidKey,
 } from '../../src/shared/schema/index.ts'
-import { layerBox } from '../doc/layers.ts'
+import { boundingBoxOnPage } from '../doc/layers.ts'
 import { hooks } from '../hooks.ts'
-import { isInFocus } from '../input/pick.ts'
+import { isVisibleInFocus } from '../input/pick.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { PointerInput, Press } from '../kernel.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { notedLayers } from './noted.ts'
+import { annotatedLayersOf } from './noted.ts'
 import type { CanvasPen } from './pen.ts'
 
 interface AnnotationView {
@@ -29,11 +29,11 @@ interface AnnotationView {
 const HIDDEN_ANNOTATIONS: AnnotationView = { shown: false, dev: false, category: null }
 const viewsByEngine = new WeakMap<EngineInstance, AnnotationView>()
 
-export const annotationView = (it: EngineInstance): AnnotationView =>
+export const annotationViewOf = (it: EngineInstance): AnnotationView =>
   viewsByEngine.get(it) ?? HIDDEN_ANNOTATIONS
 
 export function setAnnotationView(it: EngineInstance, change: Partial<AnnotationView>) {
-  viewsByEngine.set(it, { ...annotationView(it), ...change })
+  viewsByEngine.set(it, { ...annotationViewOf(it), ...change })
   it.redraw()
 }
 
@@ -99,7 +99,7 @@ function wrapCardText(it: EngineInstance, text: string, strong: boolean): string
   for (const word of text.split(' ')) {
     const longer = lines.length ? `${lines.at(-1)} ${word}` : word
     if (lines.length && pen.measure(longer, CARD.size, strong) <= room) lines[lines.length - 1] = longer
-    else lines.push(pen.fitted(word, room, CARD.size) || word)
+    else lines.push(pen.shortenToWidth(word, room, CARD.size) || word)
   }
   return lines
 }
@@ -137,7 +137,7 @@ const cachedPositions = new WeakMap<EngineInstance, CachedPositions>()
  * otherwise turn into dots and back while panning.
  */
 function positionedAnnotations(it: EngineInstance): readonly PositionedAnnotation[] {
-  const view = annotationView(it)
+  const view = annotationViewOf(it)
   const page = it.shownPage
   if (!view.shown || !page) return []
   const { zoom } = it.camera
@@ -148,7 +148,7 @@ function positionedAnnotations(it: EngineInstance): readonly PositionedAnnotatio
   const notes = computePositions(
     it,
     view,
-    notedLayers(page).filter((layer) => layer.get('visible') && isInFocus(it, layer)),
+    annotatedLayersOf(page).filter((layer) => layer.get('visible') && isVisibleInFocus(it, layer)),
   )
   cachedPositions.set(it, { of, notes })
   return notes
@@ -162,7 +162,7 @@ function computePositions(
   const { zoom } = it.camera
   const colors = categoryColors(it)
   const cards = view.dev && zoom >= MIN_CARD_ZOOM
-  const boxes = new Map(layers.map((layer) => [layer, layerBox(layer)]))
+  const boxes = new Map(layers.map((layer) => [layer, boundingBoxOnPage(layer)]))
   const first = new Set(it.shownSelection)
   const order = layers.toSorted((a, b) => {
     const [one, other] = [boxes.get(a)!, boxes.get(b)!]
@@ -176,7 +176,7 @@ function computePositions(
     .filter((each) => each.get('visible'))
     .map(onCanvas)
   function onCanvas(layer: Layer): Box {
-    const { x, y, width, height } = layerBox(layer)
+    const { x, y, width, height } = boundingBoxOnPage(layer)
     return { x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom }
   }
   /**
@@ -244,7 +244,7 @@ function categoryColors(it: EngineInstance): Map<string, string> {
 }
 
 /** Returns the page's annotations with their positions on the canvas. */
-export function annotationHits(it: EngineInstance): AnnotationHit[] {
+export function clickableAnnotations(it: EngineInstance): AnnotationHit[] {
   const { x, y } = it.camera
   return positionedAnnotations(it).map(({ from: _, box, ...note }) => ({
     ...note,
@@ -269,13 +269,13 @@ export function drawAnnotations(pen: CanvasPen) {
     const [left, right] = [Math.min(x, start), Math.max(x + box.width, start)]
     if (left > viewport.width || y > viewport.height || right < 0 || y + box.height < 0) continue
     if (dot) {
-      pen.dot(x + DOT / 2, y + DOT / 2, DOT / 2, color, 'handleFill')
+      pen.circle(x + DOT / 2, y + DOT / 2, DOT / 2, color, 'handleFill')
       continue
     }
     const paper = CARD_COLORS[it.theme]
     const joint = y + CARD.pad + CARD.line / 2
     pen.line(start, joint, isLeft ? x + box.width : x, joint, color)
-    pen.dot(start, joint, 3, color)
+    pen.circle(start, joint, 3, color)
     pen.rect({ x, y, width: box.width, height: box.height }, paper.fill, paper.edge, 4)
     pen.rect({ x, y: y + 4, width: 3, height: box.height - 8 }, color, null, 1)
     lines.forEach(({ text, strong, value }, i) => {
@@ -285,7 +285,7 @@ export function drawAnnotations(pen: CanvasPen) {
       if (value === undefined) return
       const after = pen.measure(text, CARD.size) + CARD.pad
       const room = box.width - 2 * CARD.pad - after
-      pen.text(pen.fitted(value, room, CARD.size), inside + after, baseline, paper.text, CARD.size)
+      pen.text(pen.shortenToWidth(value, room, CARD.size), inside + after, baseline, paper.text, CARD.size)
     })
   }
 }
@@ -295,15 +295,15 @@ export function drawAnnotations(pen: CanvasPen) {
  * that the layer's annotations get cards before others do.
  */
 export function pressAnnotation({ x, y }: PointerInput, it: EngineInstance): Partial<Press> | false {
-  const hit = annotationHits(it).findLast(
+  const hit = clickableAnnotations(it).findLast(
     ({ box }) => x >= box.x && y >= box.y && x <= box.x + box.width && y <= box.y + box.height,
   )
   return (
     !!hit && {
       drag: () => null,
       click() {
-        if (hit.dot && annotationView(it).dev) it.choose([hit.ref])
-        it.raise({ type: 'ANNOTATION_OPEN', ref: hit.ref, index: hit.index, dot: hit.dot, ...hit.box })
+        if (hit.dot && annotationViewOf(it).dev) it.selectAsUser([hit.ref])
+        it.emit({ type: 'ANNOTATION_OPEN', ref: hit.ref, index: hit.index, dot: hit.dot, ...hit.box })
       },
     }
   )

@@ -16,13 +16,13 @@ interface PointerImage {
  * Draws other users' pointers and names as cached images. With 50 people in a file, up to 50 pointers move in each
  * frame, and drawing an image takes a tenth of the time.
  */
-export class Badges {
+export class PointerImages {
   readonly #kept = new Map<string, PointerImage>()
 
   constructor(readonly surfaces: Surfaces) {}
 
   /** Frees the images of users who have left or changed their names. Runs before each frame. */
-  sweep() {
+  freeUnused() {
     for (const [key, badge] of this.#kept) {
       if (!badge.shown) {
         this.surfaces.release(badge.sheet)
@@ -46,16 +46,16 @@ export class Badges {
     canvas.save()
     // images must be drawn at whole device pixels to stay sharp
     canvas.scale(1 / ratio, 1 / ratio)
-    this.surfaces.lay(canvas, badge.sheet, Math.round(x * ratio) - rim, Math.round(y * ratio) - rim)
+    this.surfaces.drawOnScreen(canvas, badge.sheet, Math.round(x * ratio) - rim, Math.round(y * ratio) - rim)
     canvas.restore()
   }
 
   #make(pen: CanvasPen, given: string, color: string): Surface | null {
     const { kit, canvas, ratio } = pen
-    const name = pen.fitted(given, MAX_NAME_WIDTH)
+    const name = pen.shortenToWidth(given, MAX_NAME_WIDTH)
     const chip = name ? pen.measure(name, 11) + 16 : 0
     const width = Math.ceil((Math.max(14, chip + 12) + 2 * IMAGE_MARGIN) * ratio)
-    const sheet = this.surfaces.sheet(width, Math.ceil((38 + 2 * IMAGE_MARGIN) * ratio), true)
+    const sheet = this.surfaces.createSurface(width, Math.ceil((38 + 2 * IMAGE_MARGIN) * ratio), true)
     if (!sheet) return null
     const into = sheet.getCanvas()
     into.clear(kit.TRANSPARENT)

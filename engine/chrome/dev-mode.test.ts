@@ -2,8 +2,8 @@ import { beforeEach, expect, test } from 'vitest'
 import { PointerType } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { CanvasInput } from '../input/input.ts'
-import { annotationHits } from './annotations.ts'
-import { notedLayers } from './noted.ts'
+import { clickableAnnotations } from './annotations.ts'
+import { annotatedLayersOf } from './noted.ts'
 
 const [SCREEN, CARD, OTHER, BUTTON, LABEL, USE] = ['1:1', '1:2', '1:3', '1:4', '1:5', '1:6'] as const
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
@@ -115,7 +115,7 @@ test('while one design is shown alone, other designs can’t be clicked', () => 
 })
 
 test('annotations of a component also show on its instances', () => {
-  const noted = () => notedLayers(engine.it.shownPage!).map(({ id }) => id)
+  const noted = () => annotatedLayersOf(engine.it.shownPage!).map(({ id }) => id)
   expect(noted()).toEqual([])
   engine.setProps([LABEL], { annotations: [{ label: 'Says what happens' }] })
   expect(noted()).toEqual([LABEL, `I${USE};${LABEL}`])
@@ -126,11 +126,12 @@ test('annotations of a component also show on its instances', () => {
 test('an annotation on a layer inside an instance belongs to that instance only', () => {
   const inside = `I${USE};${LABEL}`
   engine.setProps([inside], { annotations: [{ label: 'Only here' }] })
-  expect(notedLayers(engine.it.shownPage!).map(({ id }) => id)).toEqual([inside])
+  expect(annotatedLayersOf(engine.it.shownPage!).map(({ id }) => id)).toEqual([inside])
 })
 
 test('an annotation card is next to the design, on the left if the right side is taken', () => {
-  const cards = () => annotationHits(engine.it).map(({ ref, dot, box }) => [ref, dot, box.x > 200, box.y])
+  const cards = () =>
+    clickableAnnotations(engine.it).map(({ ref, dot, box }) => [ref, dot, box.x > 200, box.y])
   engine.setProps([CARD], { annotations: [{ label: 'Red' }] })
   engine.setAnnotationView(true, true)
   // right of the screen that contains the card, at the height of the card

@@ -3,13 +3,13 @@ import type { LayoutGrid } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { sceneOf } from '../scene/scenes.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
 import type { CanvasPen } from './pen.ts'
-import { isLight } from './titles.ts'
+import { isPageLight } from './titles.ts'
 
 /** The pixel grid is visible from this zoom on. */
 const MIN_PIXEL_GRID_ZOOM = 3
-export const showsPixels = (it: EngineInstance): boolean =>
+export const isPixelGridVisible = (it: EngineInstance): boolean =>
   it.view.pixelGrid && it.camera.zoom >= MIN_PIXEL_GRID_ZOOM
 
 /** Types of layers that can have layout guides. */
@@ -19,15 +19,15 @@ const TYPES_WITH_LINES = new Set([...TYPES_WITH_GUIDES, 'SLICE'])
 export function drawPixelGrid(pen: CanvasPen) {
   const it = pen.instance
   const { x, y, zoom } = it.camera
-  if (!showsPixels(it)) return
+  if (!isPixelGridVisible(it)) return
   const { width, height } = it.viewport
   const points: number[] = []
   for (let at = Math.ceil(-x / zoom); at * zoom + x < width; at++) {
-    const px = pen.crisp(at * zoom + x)
+    const px = pen.alignToPixels(at * zoom + x)
     points.push(px, 0, px, height)
   }
   for (let at = Math.ceil(-y / zoom); at * zoom + y < height; at++) {
-    const py = pen.crisp(at * zoom + y)
+    const py = pen.alignToPixels(at * zoom + y)
     points.push(0, py, width, py)
   }
   pen.canvas.drawPoints(
@@ -75,7 +75,7 @@ const MIN_CACHED_CHILDREN = 8
  */
 function containsNoGuides(layer: DocNode, now: number, isVisited = true): boolean {
   // don't decode a large document only to check this
-  if (layer.packed) return false
+  if (layer.isUnopened) return false
   const { nodes } = layer
   if (nodes.length === 0) return true
   const isKept = isVisited || nodes.length >= MIN_CACHED_CHILDREN
@@ -95,7 +95,7 @@ export function drawLayoutGuides(pen: CanvasPen) {
   const page = it.shownPage
   const { layoutGuides, showSlices } = it.view
   if (!page || !(layoutGuides || showSlices)) return
-  const scene = sceneOf(it, page)
+  const scene = pageSceneOf(it, page)
   const { x, y, zoom } = it.camera
   const view = {
     x: -x / zoom,
@@ -109,7 +109,7 @@ export function drawLayoutGuides(pen: CanvasPen) {
   const mayShow = (layer: DocNode) => TYPES_WITH_LINES.has(layer.type) || layer.nodes.length > 0
   const now = performance.now()
   let count = 0
-  scene.walk(view, (i) => {
+  scene.visitLayersIn(view, (i) => {
     if (++count > 5000) return 'stop'
     const layer = scene.layers[i]!
     const { type } = layer
@@ -133,7 +133,7 @@ function drawSlice(pen: CanvasPen, layer: Layer) {
     return pen.instance.toScreen(at.x, at.y)
   })
   for (const [i, corner] of corners.entries())
-    pen.dashes(corner, corners[(i + 1) % 4]!, isLight(pen.instance) ? '#00000080' : '#ffffff80')
+    pen.dashedLine(corner, corners[(i + 1) % 4]!, isPageLight(pen.instance) ? '#00000080' : '#ffffff80')
 }
 
 function drawGuidesOf(pen: CanvasPen, layer: Layer) {
@@ -169,7 +169,7 @@ function drawGuidesOf(pen: CanvasPen, layer: Layer) {
       }
     } else {
       const down = grid.axis === 'Y'
-      for (const { from, size } of stripes(grid, down ? height : width))
+      for (const { from, size } of guideStripesOf(grid, down ? height : width))
         if (down) canvas.drawRect4f(0, from, width, from + size, paint)
         else canvas.drawRect4f(from, 0, from + size, height, paint)
     }
@@ -178,7 +178,7 @@ function drawGuidesOf(pen: CanvasPen, layer: Layer) {
 }
 
 /** Returns the position and size of a layout guide's columns or rows along one side of a frame. */
-export function stripes(grid: LayoutGrid, length: number): { from: number; size: number }[] {
+export function guideStripesOf(grid: LayoutGrid, length: number): { from: number; size: number }[] {
   const count = Math.min(grid.numSections ?? 5, 1000)
   const gutter = grid.gutterSize ?? 0
   const offset = grid.offset ?? 0

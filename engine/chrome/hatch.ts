@@ -16,7 +16,7 @@ export interface HatchedBox {
  * Fills boxes with diagonal lines. If the processor draws the canvas, the pixels of unrotated boxes are written
  * directly, which is faster.
  */
-export function drawHatch(pen: CanvasPen, boxes: readonly HatchedBox[], color: string) {
+export function fillWithDiagonalLines(pen: CanvasPen, boxes: readonly HatchedBox[], color: string) {
   const { kit, canvas, ratio, room } = pen
   const { x, y, zoom } = pen.instance.camera
   const screen = { m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }

@@ -2,10 +2,17 @@ import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { isInstance, isInstantiable } from '../../src/shared/document/kinds.ts'
 import { isDegenerate, unionBoxes } from '../../src/shared/geometry/matrix.ts'
 import { distanceLines } from '../../src/shared/geometry/redlines.ts'
-import { layerBox } from '../doc/layers.ts'
+import { boundingBoxOnPage } from '../doc/layers.ts'
 import type { Hooks } from '../hooks.ts'
-import { corner, isLowText, LEAST_EDGE, type SelectionBox, screenBox, selectionBox } from '../input/box.ts'
-import { Panning } from '../input/gestures/pan.ts'
+import {
+  cornerOnScreen,
+  isSingleLineText,
+  MIN_SIDE_WITH_HANDLE,
+  type SelectionBox,
+  selectionBox,
+  sizeOnScreen,
+} from '../input/box.ts'
+import { PanView } from '../input/gestures/pan.ts'
 import { radiusHandles } from '../input/radius-handles.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer } from '../kernel.ts'
@@ -16,11 +23,11 @@ import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
 import { drawLinks, hoverLinks, linksNextFrame, pressLinks } from './links.ts'
 import { drawMeasurements, pressMeasurement } from './measurements.ts'
 import type { CanvasPen } from './pen.ts'
-import { drawPeople } from './people.ts'
-import { rounded } from './rounded.ts'
+import { drawOtherUsers } from './people.ts'
+import { formatLength } from './rounded.ts'
 import { drawSafeAreas } from './safe-areas.ts'
 import { drawScrollbars, scrollbarsNextFrame } from './scrollbars.ts'
-import { drawTitles, pressStatus } from './titles.ts'
+import { drawFrameNames, pressStatus } from './titles.ts'
 
 const { sizeBadge, handle: HANDLE, radiusHandle } = canvasChromeMetrics
 /** Size in CSS pixels of the handles next to a text that is only a few pixels high. */
@@ -32,13 +39,13 @@ export function installChrome(hooks: Hooks) {
     ['layout guides', 10, drawLayoutGuides],
     ['pixel grid', 20, drawPixelGrid],
     ['ruler guides', 30, drawRulerGuides],
-    ['titles', 40, drawTitles],
+    ['titles', 40, drawFrameNames],
     ['hover', 50, drawHover],
     ['selection', 60, drawSelection],
     ['distances', 70, drawDistances],
     ['safe areas', 75, drawSafeAreas],
     ['gesture', 80, (pen) => pen.instance.input?.draw(pen)],
-    ['people', 90, drawPeople],
+    ['people', 90, drawOtherUsers],
   ]
   for (const [name, order, draw] of layers)
     hooks.chrome.push({ name, order, draw: draw as ChromeLayer['draw'] })
@@ -83,7 +90,7 @@ function outlineColor(layer: Layer): string {
 function drawHover(pen: CanvasPen) {
   const it = pen.instance
   if (!it.view.highlightOnHover || it.input?.gesture || it.mode || !it.hover || distanceTargetOf(it)) return
-  for (const ref of [it.hover, ...it.hoverMore]) {
+  for (const ref of [it.hover, ...it.moreHighlighted]) {
     const layer = it.shownSelection.includes(ref) ? null : it.doc.layer(ref)
     if (layer) drawHoverOutline(pen, layer)
   }
@@ -119,7 +126,7 @@ function drawSelection(pen: CanvasPen) {
   const box = selectionBox(it)
   if (!box || it.mode) return
   const gesture = it.input?.gesture
-  const dragging = gesture != null && !(gesture instanceof Panning)
+  const dragging = gesture != null && !(gesture instanceof PanView)
   const color = box.layers.every((layer) => outlineColor(layer) === 'component') ? 'component' : 'selection'
   if (box.layers.length > 1 && box.layers.length <= MAX_OUTLINED_LAYERS)
     for (const layer of box.layers) pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color)
@@ -127,24 +134,24 @@ function drawSelection(pen: CanvasPen) {
   if (it.view.hideCanvasUI && dragging && !gesture.sizes) return
   if (isDegenerate(box.matrix)) {
     // the box has no area, so it has no handles; a dot shows where it is
-    const at = corner(it, box, 0, 0)
-    pen.dot(at.x, at.y, 2, color, color)
+    const at = cornerOnScreen(it, box, 0, 0)
+    pen.circle(at.x, at.y, 2, color, color)
   } else if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
-    const { angle, height } = screenBox(it, box)
-    if (isLowText(box, height)) drawTextHandles(pen, box, angle, color)
+    const { angle, height } = sizeOnScreen(it, box)
+    if (isSingleLineText(box, height)) drawTextHandles(pen, box, angle, color)
     else
       for (const x of [-1, 1])
         for (const y of [-1, 1]) {
-          const at = corner(it, box, x, y)
+          const at = cornerOnScreen(it, box, x, y)
           drawHandle(pen, at.x, at.y, angle, color)
         }
     if (it.hover === box.layers[0]!.id)
       for (const { at } of radiusHandles(it, box))
-        pen.dot(at.x, at.y, radiusHandle.size / 2, 'radiusHandleFill', 'radiusHandleStroke')
+        pen.circle(at.x, at.y, radiusHandle.size / 2, 'radiusHandleFill', 'radiusHandleStroke')
   }
   if (it.turningPoint) {
     const { x, y } = it.toScreen(it.turningPoint.x, it.turningPoint.y)
-    pen.dot(x, y, 4, 'handleFill', 'handleStroke')
+    pen.circle(x, y, 4, 'handleFill', 'handleStroke')
     pen.line(x - 8, y, x + 8, y, 'handleStroke')
     pen.line(x, y - 8, x, y + 8, 'handleStroke')
   }
@@ -157,7 +164,7 @@ function drawSelection(pen: CanvasPen) {
 function drawTextHandles(pen: CanvasPen, box: SelectionBox, angle: number, color: string) {
   const turn = (angle * Math.PI) / 180
   for (const x of [-1, 1]) {
-    const at = corner(pen.instance, box, x, 0)
+    const at = cornerOnScreen(pen.instance, box, x, 0)
     const out = (x * TEXT_HANDLE) / 2
     drawHandle(pen, at.x + out * Math.cos(turn), at.y + out * Math.sin(turn), angle, color, TEXT_HANDLE)
   }
@@ -182,14 +189,14 @@ function drawHandle(
 
 function drawSizeLabel(pen: CanvasPen, box: SelectionBox, color: string) {
   const it = pen.instance
-  const { width, height } = screenBox(it, box)
-  if (Math.max(width, height) < LEAST_EDGE / 2) return
-  const text = `${rounded(box.size.x)} × ${rounded(box.size.y)}`
+  const { width, height } = sizeOnScreen(it, box)
+  if (Math.max(width, height) < MIN_SIDE_WITH_HANDLE / 2) return
+  const text = `${formatLength(box.size.x)} × ${formatLength(box.size.y)}`
   const corners = [
-    corner(it, box, -1, -1),
-    corner(it, box, 1, -1),
-    corner(it, box, 1, 1),
-    corner(it, box, -1, 1),
+    cornerOnScreen(it, box, -1, -1),
+    cornerOnScreen(it, box, 1, -1),
+    cornerOnScreen(it, box, 1, 1),
+    cornerOnScreen(it, box, -1, 1),
   ]
   // place the label below the lowest corner
   const bottom = Math.max(...corners.map(({ y }) => y))
@@ -227,11 +234,11 @@ function drawDistances(pen: CanvasPen) {
   const target = distanceTargetOf(it)
   const box = target && selectionBox(it)
   if (!box) return
-  const a = unionBoxes(box.layers.map(layerBox))!
-  const b = layerBox(target)
+  const a = unionBoxes(box.layers.map(boundingBoxOnPage))!
+  const b = boundingBoxOnPage(target)
   pen.outline(it.doc.pageMatrix(target), target.laid.size, 'measure')
   for (const { x1, y1, x2, y2, guide } of distanceLines(a, b)) {
-    if (guide) pen.dashes(it.toScreen(x1, y1), it.toScreen(x2, y2), 'measure')
+    if (guide) pen.dashedLine(it.toScreen(x1, y1), it.toScreen(x2, y2), 'measure')
     else drawDistanceLine(pen, x1, y1, x2, y2)
   }
 }
@@ -242,7 +249,7 @@ function drawDistanceLine(pen: CanvasPen, x1: number, y1: number, x2: number, y2
   const a = pen.instance.toScreen(x1, y1)
   const b = pen.instance.toScreen(x2, y2)
   pen.line(a.x, a.y, b.x, b.y, 'measure')
-  const text = rounded(length)
+  const text = formatLength(length)
   const width = pen.measure(text) + 8
   const box = { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 8, width, height: 16 }
   pen.rect(box, 'measure', null, 3)

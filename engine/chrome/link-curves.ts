@@ -1,5 +1,5 @@
 import { evaluateCubic, PathBuilder } from '../../src/shared/look/path.ts'
-import { layerBox } from '../doc/layers.ts'
+import { boundingBoxOnPage } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { fillPath } from '../look/shape.ts'
@@ -17,41 +17,41 @@ const MIN_BEND = 24
 const MAX_BEND = 160
 const SAMPLES = 24
 
-export const onCanvas = (it: EngineInstance, layer: Layer): Box => {
-  const { x, y, width, height } = layerBox(layer)
+export const canvasBoxOf = (it: EngineInstance, layer: Layer): Box => {
+  const { x, y, width, height } = boundingBoxOnPage(layer)
   const { zoom } = it.camera
   return { ...it.toScreen(x, y), width: width * zoom, height: height * zoom }
 }
 
-export interface Side {
+export interface BoxSide {
   at: Vector
   /** Direction that points away from the box. */
   out: Vector
 }
 
-export const sidesOf = ({ x, y, width, height }: Box): Side[] => [
+export const sidesOf = ({ x, y, width, height }: Box): BoxSide[] => [
   { at: { x: x + width, y: y + height / 2 }, out: { x: 1, y: 0 } },
   { at: { x, y: y + height / 2 }, out: { x: -1, y: 0 } },
   { at: { x: x + width / 2, y: y + height }, out: { x: 0, y: 1 } },
   { at: { x: x + width / 2, y }, out: { x: 0, y: -1 } },
 ]
 
-export function curveOf(from: Side, to: Side): Curve {
+export function curveBetweenSides(from: BoxSide, to: BoxSide): Curve {
   const distance = Math.hypot(to.at.x - from.at.x, to.at.y - from.at.y)
   const bend = Math.min(MAX_BEND, Math.max(MIN_BEND, distance / 2))
-  const beside = ({ at, out }: Side) => ({ x: at.x + out.x * bend, y: at.y + out.y * bend })
+  const beside = ({ at, out }: BoxSide) => ({ x: at.x + out.x * bend, y: at.y + out.y * bend })
   return [from.at, beside(from), beside(to), to.at]
 }
 
 /** Returns the curve that connects two boxes, between the sides that face each other. */
-export function between(a: Box, b: Box): Curve {
-  const [right, left, bottom, top] = sidesOf(a) as [Side, Side, Side, Side]
-  const [toRight, toLeft, toBottom, toTop] = sidesOf(b) as [Side, Side, Side, Side]
-  if (toLeft.at.x >= right.at.x) return curveOf(right, toLeft)
-  if (toRight.at.x <= left.at.x) return curveOf(left, toRight)
-  if (toTop.at.y >= bottom.at.y) return curveOf(bottom, toTop)
-  if (toBottom.at.y <= top.at.y) return curveOf(top, toBottom)
-  return curveOf(right, toRight)
+export function curveBetweenBoxes(a: Box, b: Box): Curve {
+  const [right, left, bottom, top] = sidesOf(a) as [BoxSide, BoxSide, BoxSide, BoxSide]
+  const [toRight, toLeft, toBottom, toTop] = sidesOf(b) as [BoxSide, BoxSide, BoxSide, BoxSide]
+  if (toLeft.at.x >= right.at.x) return curveBetweenSides(right, toLeft)
+  if (toRight.at.x <= left.at.x) return curveBetweenSides(left, toRight)
+  if (toTop.at.y >= bottom.at.y) return curveBetweenSides(bottom, toTop)
+  if (toBottom.at.y <= top.at.y) return curveBetweenSides(top, toBottom)
+  return curveBetweenSides(right, toRight)
 }
 
 export const pointOn = ([a, b, c, d]: Curve, t: number): Vector => ({
@@ -59,7 +59,7 @@ export const pointOn = ([a, b, c, d]: Curve, t: number): Vector => ({
   y: evaluateCubic(a.y, b.y, c.y, d.y, t),
 })
 
-export function isNear(curve: Curve, { x, y }: Vector): boolean {
+export function isNearCurve(curve: Curve, { x, y }: Vector): boolean {
   let last = curve[0]
   for (let i = 1; i <= SAMPLES; i++) {
     const next = pointOn(curve, i / SAMPLES)

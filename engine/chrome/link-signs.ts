@@ -11,7 +11,7 @@ import type { CanvasPen } from './pen.ts'
  * the corner of their layer instead of an arrow.
  */
 
-export interface Sign {
+export interface InteractionIcon {
   layer: Layer
   ref: InteractionRef
   kind: ActionKind
@@ -20,22 +20,22 @@ export interface Sign {
 }
 
 /** Radius of an interaction's icon, in CSS pixels. */
-export const SIGN = 9
+export const ICON_RADIUS = 9
 const GAP = 4
 
 /** Creates the icon of an interaction. `iconsBefore` is the number of the layer's icons to the right of it. */
-export const signOf = (
+export const createIcon = (
   layer: Layer,
   ref: InteractionRef,
   action: PrototypeAction | undefined,
   { x, y, width }: Box,
   iconsBefore: number,
-): Sign => ({
+): InteractionIcon => ({
   layer,
   ref,
   // the cast is safe: actions in schema and engine form differ only in the type of their ids
   kind: actionKind(action as EnginePrototypeAction | undefined),
-  at: { x: x + width - iconsBefore * (2 * SIGN + GAP), y },
+  at: { x: x + width - iconsBefore * (2 * ICON_RADIUS + GAP), y },
 })
 
 /** Icons as polylines in a box of 12 × 12. */
@@ -55,8 +55,8 @@ const GLYPHS: Partial<Record<ActionKind, readonly string[]>> = {
   VIDEO_JUMP: PLAY,
 }
 
-export function drawSign(pen: CanvasPen, { kind, at }: Sign, color: string, isOpen: boolean) {
-  pen.dot(at.x, at.y, SIGN, color, isOpen ? 'prototypeLabelText' : color)
+export function drawIcon(pen: CanvasPen, { kind, at }: InteractionIcon, color: string, isOpen: boolean) {
+  pen.circle(at.x, at.y, ICON_RADIUS, color, isOpen ? 'prototypeLabelText' : color)
   const lines = new PathBuilder()
   for (const line of GLYPHS[kind] ?? ARROW) {
     const points = line.split(' ').map(Number)

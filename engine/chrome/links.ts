@@ -4,25 +4,25 @@ import { liveInteractions, triggerShortLabel } from '../../src/shared/prototype/
 import type { EnginePrototypeInteraction, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { interactionRef, sameInteraction } from '../commands/links.ts'
-import { layerAt } from '../components/inner.ts'
-import { isInherited } from '../components/write.ts'
+import { findLayerByPath } from '../components/inner.ts'
+import { isInheritedInteraction } from '../components/write.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
-import { LinkDrag } from '../input/gestures/link.ts'
+import { DragPrototypeLink } from '../input/gestures/link.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { InteractionRef, LinkRef, PointerInput, Press } from '../kernel.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import {
-  between,
+  type BoxSide,
   type Curve,
+  canvasBoxOf,
+  curveBetweenBoxes,
   drawCurves,
-  isNear,
-  onCanvas,
+  isNearCurve,
   pointOn,
-  type Side,
   sidesOf,
 } from './link-curves.ts'
-import { drawSign, SIGN, type Sign, signOf } from './link-signs.ts'
+import { createIcon, drawIcon, ICON_RADIUS, type InteractionIcon } from './link-signs.ts'
 import type { CanvasPen } from './pen.ts'
 
 /**
@@ -67,7 +67,8 @@ const NONE: readonly Layer[] = []
  */
 function layersWithInteractions(node: DocNode): readonly Layer[] {
   // don't decode a large file that was just opened
-  if (!node.mayHave(Trait.PROTOTYPED) && node.packed && !node.hides(Trait.PROTOTYPED)) return NONE
+  if (!node.mayHaveTraits(Trait.PROTOTYPED) && node.isUnopened && !node.mayHideTraits(Trait.PROTOTYPED))
+    return NONE
   const { prototypeInteractions, prototypeStartingPoint, symbolData } = node.rec
   const own = prototypeInteractions?.length || prototypeStartingPoint ? [node] : NONE
   const isInstance = node.type === 'INSTANCE'
@@ -86,39 +87,39 @@ function layersWithInteractions(node: DocNode): readonly Layer[] {
 
 const overriddenInteractionsIn = (instance: DocNode): Layer[] =>
   (instance.rec.symbolData?.symbolOverrides ?? []).flatMap(({ prototypeInteractions, guidPath }) =>
-    prototypeInteractions?.length ? (layerAt(instance, guidPath?.guids) ?? []) : [],
+    prototypeInteractions?.length ? (findLayerByPath(instance, guidPath?.guids) ?? []) : [],
   )
 
 /** Returns the arrows on the canvas, and icons for the interactions that have none. */
-function visibleArrowsAndIcons(it: EngineInstance): { links: Arrow[]; signs: Sign[] } {
+function visibleArrowsAndIcons(it: EngineInstance): { links: Arrow[]; signs: InteractionIcon[] } {
   const page = it.shownPage
   const found: Arrow[] = []
-  const signs: Sign[] = []
+  const signs: InteractionIcon[] = []
   for (const layer of page ? layersWithInteractions(page) : NONE) {
     if (layer.node.page !== page && !layer.holder) continue
     let place: Box | null = null
     let unled = 0
     const interactions = liveInteractions(layer.get('prototypeInteractions'))
     for (const [index, interaction] of interactions.entries()) {
-      if (isInherited(layer, interaction)) continue
+      if (isInheritedInteraction(layer, interaction)) continue
       const actions = flattenActions(interaction.actions)
       let isDrawn = false
       for (const [action, { transitionNodeID, navigationType }] of actions.entries()) {
         const target = transitionNodeID && it.doc.node(guidKey(transitionNodeID))
         if (!target || target.page !== page || target === layer) continue
         isDrawn = true
-        place ??= onCanvas(it, layer)
-        const curve = between(place, onCanvas(it, target))
+        place ??= canvasBoxOf(it, layer)
+        const curve = curveBetweenBoxes(place, canvasBoxOf(it, target))
         if (!isCurveVisible(it, curve)) continue
         const color = navigationType === 'SWAP_STATE' ? 'prototypeNoodleChangeTo' : 'prototypeNoodle'
         const ref = { ...interactionRef(layer, index), action, actions: actions.length }
         found.push({ layer, ref, interaction, curve, color })
       }
       if (isDrawn) continue
-      place ??= onCanvas(it, layer)
+      place ??= canvasBoxOf(it, layer)
       // the icon would cover a layer this small
-      if (Math.min(place.width, place.height) < SIGN) continue
-      const sign = signOf(layer, interactionRef(layer, index), actions[0], place, unled++)
+      if (Math.min(place.width, place.height) < ICON_RADIUS) continue
+      const sign = createIcon(layer, interactionRef(layer, index), actions[0], place, unled++)
       if (isOnCanvas(it, sign.at)) signs.push(sign)
     }
   }
@@ -126,7 +127,10 @@ function visibleArrowsAndIcons(it: EngineInstance): { links: Arrow[]; signs: Sig
 }
 
 const isOnCanvas = ({ viewport }: EngineInstance, { x, y }: Vector) =>
-  x >= -SIGN && y >= -SIGN && x <= viewport.width + SIGN && y <= viewport.height + SIGN
+  x >= -ICON_RADIUS &&
+  y >= -ICON_RADIUS &&
+  x <= viewport.width + ICON_RADIUS &&
+  y <= viewport.height + ICON_RADIUS
 
 function isCurveVisible({ viewport }: EngineInstance, curve: Curve): boolean {
   const xs = curve.map(({ x }) => x)
@@ -146,11 +150,11 @@ function layersWithHandles(it: EngineInstance): Layer[] {
 
 const linkHandles = (it: EngineInstance) =>
   layersWithHandles(it).flatMap((layer) => {
-    const box = onCanvas(it, layer)
+    const box = canvasBoxOf(it, layer)
     if (Math.min(box.width, box.height) >= MIN_SIDE_FOR_HANDLES)
       return sidesOf(box).map((side) => ({ ...side, layer, stem: 0 }))
     if (!it.shownSelection.includes(layer.id)) return []
-    const [{ at, out }] = sidesOf(box) as [Side]
+    const [{ at, out }] = sidesOf(box) as [BoxSide]
     return [{ at: { x: at.x + SINGLE_HANDLE_DISTANCE, y: at.y }, out, layer, stem: SINGLE_HANDLE_DISTANCE }]
   })
 
@@ -205,7 +209,7 @@ export function drawLinks(pen: CanvasPen) {
   drawCurves(pen, open, 'prototypeNoodle', 3)
   for (const sign of signs) {
     const isQuiet = refs.length > 0 && !refs.includes(sign.layer.id)
-    drawSign(
+    drawIcon(
       pen,
       sign,
       isQuiet ? 'prototypeNoodleQuiet' : 'prototypeNoodle',
@@ -222,7 +226,7 @@ export function drawLinks(pen: CanvasPen) {
   }
   for (const { at, stem } of linkHandles(it)) {
     if (stem) pen.line(at.x - stem, at.y, at.x, at.y, 'prototypeNoodle')
-    pen.dot(at.x, at.y, HANDLE, 'handleFill', 'prototypeNoodle')
+    pen.circle(at.x, at.y, HANDLE, 'handleFill', 'prototypeNoodle')
   }
 }
 
@@ -233,7 +237,7 @@ function drawFlowNames(pen: CanvasPen) {
   for (const layer of page ? layersWithInteractions(page) : NONE) {
     const name = layer.holder ? undefined : layer.get('prototypeStartingPoint')?.name
     if (!name) continue
-    const { x, y, width, height } = onCanvas(it, layer)
+    const { x, y, width, height } = canvasBoxOf(it, layer)
     if (x > it.viewport.width || x + width < 0 || y - FLOW_LABEL.above > it.viewport.height || y + height < 0)
       continue
     drawRoundedLabel(pen, name, x, y - FLOW_LABEL.above)
@@ -241,7 +245,7 @@ function drawFlowNames(pen: CanvasPen) {
 }
 
 function drawRoundedLabel(pen: CanvasPen, name: string, x: number, y: number) {
-  const text = pen.fitted(name, FLOW_LABEL.most)
+  const text = pen.shortenToWidth(name, FLOW_LABEL.most)
   const width = pen.measure(text) + 2 * FLOW_LABEL.pad
   pen.rect({ x, y, width, height: FLOW_LABEL.height }, 'prototypeNoodle', null, FLOW_LABEL.height / 2)
   pen.text(text, x + FLOW_LABEL.pad, Math.round(y) + 13, 'prototypeLabelText')
@@ -253,8 +257,8 @@ const handleAt = (it: EngineInstance, { x, y }: PointerInput) =>
 function findUnderPointer(it: EngineInstance, p: PointerInput) {
   const { links: all, signs } = visibleArrowsAndIcons(it)
   return {
-    sign: signs.findLast(({ at }) => Math.hypot(at.x - p.x, at.y - p.y) <= SIGN),
-    link: all.findLast(({ curve }) => isNear(curve, p)),
+    sign: signs.findLast(({ at }) => Math.hypot(at.x - p.x, at.y - p.y) <= ICON_RADIUS),
+    link: all.findLast(({ curve }) => isNearCurve(curve, p)),
   }
 }
 
@@ -272,9 +276,9 @@ function openInteraction(
   { x, y }: Vector,
   height = 0,
 ) {
-  it.choose([layer.id])
+  it.selectAsUser([layer.id])
   it.link = ref
-  it.raise({
+  it.emit({
     type: 'PROTOTYPE_CONNECTION_SELECTED',
     node: layer.id,
     index: ref.index,
@@ -295,11 +299,11 @@ export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
   // an arrow may end at a handle of its destination; the handle has priority only if its layer is selected
   if (handle && !(isEnd && !it.shownSelection.includes(handle.layer.id)))
     return {
-      drag: () => new LinkDrag(it, handle.layer, null, handle),
+      drag: () => new DragPrototypeLink(it, handle.layer, null, handle),
       // the handles may cover a small layer completely, so a click on them selects it
-      click: ({ shift }) => it.choose([...(shift ? it.selection : []), handle.layer.id]),
+      click: ({ shift }) => it.selectAsUser([...(shift ? it.selection : []), handle.layer.id]),
     }
-  if (sign) return { click: () => openInteraction(it, sign.layer, sign.ref, sign.at, 2 * SIGN) }
+  if (sign) return { click: () => openInteraction(it, sign.layer, sign.ref, sign.at, 2 * ICON_RADIUS) }
   if (!link) {
     it.link = null
     return null
@@ -308,7 +312,9 @@ export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
   return {
     // elsewhere, a drag moves the layers below the arrow
     ...(mayWrite &&
-      isEnd && { drag: () => new LinkDrag(it, layer, ref, { at: curve[0], out: startDirectionOf(curve) }) }),
+      isEnd && {
+        drag: () => new DragPrototypeLink(it, layer, ref, { at: curve[0], out: startDirectionOf(curve) }),
+      }),
     click: () => openInteraction(it, layer, ref, pointOn(curve, 0.5)),
   }
 }

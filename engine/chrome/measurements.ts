@@ -1,17 +1,17 @@
 import { type AnnotationMeasurement, guidKey } from '../../src/shared/schema/index.ts'
-import { layerAt } from '../components/inner.ts'
-import { layerBox, pageOf } from '../doc/layers.ts'
-import { MeasurementDrag } from '../input/gestures/measurement.ts'
-import { isInFocus } from '../input/pick.ts'
+import { findLayerByPath } from '../components/inner.ts'
+import { boundingBoxOnPage, pageOf } from '../doc/layers.ts'
+import { MoveMeasurement } from '../input/gestures/measurement.ts'
+import { isVisibleInFocus } from '../input/pick.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen, PointerInput, Press } from '../kernel.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { annotationView } from './annotations.ts'
+import { annotationViewOf } from './annotations.ts'
 import type { CanvasPen } from './pen.ts'
-import { rounded } from './rounded.ts'
+import { formatLength } from './rounded.ts'
 
 /** A measurement that was pinned to a page: the distance between two layers. */
-export interface Measured {
+export interface PinnedMeasurement {
   id: string
   /** The distance in page units. */
   value: number
@@ -33,18 +33,18 @@ function targetLayerOf(
   { toNode, toNodeStablePath }: AnnotationMeasurement,
 ): Layer | null {
   const node = it.doc.node(toNode)
-  return node && toNodeStablePath?.guids?.length ? layerAt(node, toNodeStablePath.guids) : node
+  return node && toNodeStablePath?.guids?.length ? findLayerByPath(node, toNodeStablePath.guids) : node
 }
 
-export function measurements(it: EngineInstance): Measured[] {
+export function visibleMeasurements(it: EngineInstance): PinnedMeasurement[] {
   const page = it.shownPage
-  const found: Measured[] = []
+  const found: PinnedMeasurement[] = []
   for (const one of page?.rec.annotationMeasurements ?? []) {
     const from = it.doc.node(one.fromNode)
     const to = targetLayerOf(it, one)
     if (!one.id || !from || !to || from.page !== page || pageOf(to) !== page) continue
-    if (!isInFocus(it, from) || !isInFocus(it, to)) continue
-    const [a, b] = [layerBox(from), layerBox(to)]
+    if (!isVisibleInFocus(it, from) || !isVisibleInFocus(it, to)) continue
+    const [a, b] = [boundingBoxOnPage(from), boundingBoxOnPage(to)]
     const side = one.fromNodeSide ?? 'TOP'
     const down = side === 'TOP' || side === 'BOTTOM'
     const far = side === 'BOTTOM' || side === 'RIGHT'
@@ -74,7 +74,7 @@ export function measurements(it: EngineInstance): Measured[] {
   return found
 }
 
-const measurementLabelOf = ({ text, value }: Measured) => text || rounded(value)
+const measurementLabelOf = ({ text, value }: PinnedMeasurement) => text || formatLength(value)
 
 function labelBox(pen: ChromePen, from: Vector, to: Vector, label: string): Box {
   const a = pen.instance.toScreen(from.x, from.y)
@@ -103,10 +103,10 @@ export function drawDistance(pen: CanvasPen, from: Vector, to: Vector, label: st
 
 export function drawMeasurements(pen: CanvasPen) {
   const it = pen.instance
-  if (!annotationView(it).shown) return
-  for (const one of measurements(it)) {
+  if (!annotationViewOf(it).shown) return
+  for (const one of visibleMeasurements(it)) {
     if (one.lead)
-      pen.dashes(
+      pen.dashedLine(
         it.toScreen(one.lead[0].x, one.lead[0].y),
         it.toScreen(one.lead[1].x, one.lead[1].y),
         'measure',
@@ -121,17 +121,17 @@ export function drawMeasurements(pen: CanvasPen) {
  */
 export function pressMeasurement({ x, y }: PointerInput, it: EngineInstance): Press | boolean {
   const pen = it.canvas?.pen
-  if (!pen || !annotationView(it).shown) return false
-  for (const one of measurements(it).reverse()) {
+  if (!pen || !annotationViewOf(it).shown) return false
+  for (const one of visibleMeasurements(it).reverse()) {
     const label = measurementLabelOf(one)
     const box = labelBox(pen, one.from, one.to, label)
     if (x < box.x || y < box.y || x > box.x + box.width || y > box.y + box.height) continue
-    if (!it.mayNote) return true
+    if (!it.canWriteAnnotations) return true
     return {
-      drag: () => (it.steps.open ? null : new MeasurementDrag(it, one)),
+      drag: () => (it.steps.open ? null : new MoveMeasurement(it, one)),
       click() {
         it.measurement = one.id
-        it.raise({ type: 'MEASUREMENT_EDIT', id: one.id, text: label, ...box })
+        it.emit({ type: 'MEASUREMENT_EDIT', id: one.id, text: label, ...box })
         it.redraw()
       },
     }

@@ -1,5 +1,5 @@
 import { type GUID, guidKey } from '../../src/shared/schema/index.ts'
-import { mainAround } from '../components/mains.ts'
+import { containingComponent } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
@@ -16,8 +16,8 @@ const NONE: readonly DocNode[] = []
 function createLayerFinder(is: (node: DocNode) => boolean, trait = 0) {
   const known = new WeakMap<DocNode, { rev: number; found: readonly DocNode[] }>()
   return function find(node: DocNode): readonly DocNode[] {
-    const own = (!trait || node.mayHave(trait)) && is(node) ? [node] : NONE
-    if ((trait && node.packed && !node.hides(trait)) || node.nodes.length === 0) return own
+    const own = (!trait || node.mayHaveTraits(trait)) && is(node) ? [node] : NONE
+    if ((trait && node.isUnopened && !node.mayHideTraits(trait)) || node.nodes.length === 0) return own
     const before = known.get(node)
     if (before?.rev === node.rev) return before.found
     const found = [...own]
@@ -42,10 +42,10 @@ const findInstancesWithOwnAnnotations = createLayerFinder(
 function componentAnnotationCheck(doc: Doc): ((main: GUID | undefined) => boolean) | null {
   const known = new Map<string, boolean>()
   const add = (node: DocNode) => {
-    const main = mainAround(node)
+    const main = containingComponent(node)
     if (main) known.set(main.key, true)
   }
-  for (const page of [...doc.pages, ...(doc.internal ? [doc.internal] : [])]) {
+  for (const page of [...doc.pages, ...(doc.internalPage ? [doc.internalPage] : [])]) {
     findAnnotatedLayers(page).forEach(add)
     findInstancesWithOwnAnnotations(page).forEach(add)
   }
@@ -67,7 +67,7 @@ function componentAnnotationCheck(doc: Doc): ((main: GUID | undefined) => boolea
 const pages = new WeakMap<DocNode, { rev: number; found: readonly Layer[] }>()
 
 /** Returns all layers of a page that have annotations, including layers inside instances. */
-export function notedLayers(page: DocNode): readonly Layer[] {
+export function annotatedLayersOf(page: DocNode): readonly Layer[] {
   const { doc } = page
   const rev = doc.root?.rev ?? 0
   const before = pages.get(page)

@@ -6,14 +6,14 @@ import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'
 import { fillPath } from '../look/shape.ts'
-import { runPath } from '../look/text.ts'
-import type { PixelRoom } from '../paint/pixels.ts'
-import { withEvenInk } from '../text/ink.ts'
-import { specOf } from '../text/spec.ts'
-import { setText, typefacesOf } from '../text/texts.ts'
+import { outlineOfRun } from '../look/text.ts'
+import type { WritablePixels } from '../paint/pixels.ts'
+import { drawWithEvenWeight } from '../text/ink.ts'
+import { specForLabel } from '../text/spec.ts'
+import { layOutLabel, typefacesOf } from '../text/texts.ts'
 import type { TextLayout } from '../text/types.ts'
-import type { Badges } from './badges.ts'
-import type { Stamps } from './stamps.ts'
+import type { PointerImages } from './badges.ts'
+import type { TextImages } from './stamps.ts'
 
 const palettes = { LIGHT: chromePalette('light'), DARK: chromePalette('dark') }
 /** Maximum number of cached text layouts per font size. More than the frame names that fit on a large screen. */
@@ -21,7 +21,7 @@ const MAX_CACHED_TEXTS = 10_000
 const MEDIUM_WEIGHT = { fontName: { family: 'Inter', style: 'Medium', postscript: '' } }
 const colorIndexes = new Map<string, number>(CHROME_COLORS.map((name, i) => [name, i]))
 
-export interface PlacedText {
+export interface PositionedText {
   text: string
   /** Start of the baseline, in CSS pixels of the canvas. */
   x: number
@@ -39,10 +39,10 @@ export class CanvasPen implements ChromePen {
   canvas!: Canvas
   ratio = 1
   /** Cached images of short texts. Only if the processor draws the canvas, as text is slow then. */
-  stamps: Stamps | null = null
-  badges: Badges | null = null
+  stamps: TextImages | null = null
+  badges: PointerImages | null = null
   /** The pixels of the canvas that no panel covers, if the processor draws it. They can be written directly. */
-  room: PixelRoom | null = null
+  room: WritablePixels | null = null
   readonly #fill: Paint
   readonly #line: Paint
   /** Text layouts by font size (negative for medium weight) and text. */
@@ -90,23 +90,23 @@ export class CanvasPen implements ChromePen {
   }
 
   /** Returns the nearest position where a line of this width covers whole device pixels. */
-  crisp(at: number, width = 1): number {
+  alignToPixels(at: number, width = 1): number {
     const half = (width * this.ratio) / 2
     return (Math.round(at * this.ratio - half) + half) / this.ratio
   }
 
   line(x1: number, y1: number, x2: number, y2: number, color: string, width = 1) {
-    if (x1 === x2) x1 = x2 = this.crisp(x1, width)
-    if (y1 === y2) y1 = y2 = this.crisp(y1, width)
+    if (x1 === x2) x1 = x2 = this.alignToPixels(x1, width)
+    if (y1 === y2) y1 = y2 = this.alignToPixels(y1, width)
     this.canvas.drawLine(x1, y1, x2, y2, this.stroke(color, width))
   }
 
-  dashes(from: Vector, to: Vector, color: string) {
+  dashedLine(from: Vector, to: Vector, color: string) {
     const paint = this.stroke(color)
     const effect = this.kit.PathEffect.MakeDash([3, 3], 0)
     paint.setPathEffect(effect)
-    const x = from.x === to.x ? this.crisp(from.x) : null
-    const y = from.y === to.y ? this.crisp(from.y) : null
+    const x = from.x === to.x ? this.alignToPixels(from.x) : null
+    const y = from.y === to.y ? this.alignToPixels(from.y) : null
     this.canvas.drawLine(x ?? from.x, y ?? from.y, x ?? to.x, y ?? to.y, paint)
     paint.setPathEffect(null as never)
     effect.delete()
@@ -123,10 +123,10 @@ export class CanvasPen implements ChromePen {
     const d = corner(0, y)
     const paint = this.stroke(color, width)
     if (Math.abs(a.y - b.y) < 1e-6 && Math.abs(a.x - d.x) < 1e-6) {
-      const left = this.crisp(Math.min(a.x, c.x), width)
-      const top = this.crisp(Math.min(a.y, c.y), width)
-      const right = this.crisp(Math.max(a.x, c.x), width)
-      const bottom = this.crisp(Math.max(a.y, c.y), width)
+      const left = this.alignToPixels(Math.min(a.x, c.x), width)
+      const top = this.alignToPixels(Math.min(a.y, c.y), width)
+      const right = this.alignToPixels(Math.max(a.x, c.x), width)
+      const bottom = this.alignToPixels(Math.max(a.y, c.y), width)
       if (right - left < 0.01 || bottom - top < 0.01) this.canvas.drawLine(left, top, right, bottom, paint)
       else this.canvas.drawRect4f(left, top, right, bottom, paint)
       return
@@ -161,7 +161,7 @@ export class CanvasPen implements ChromePen {
     if (stroke) draw(0.5, this.stroke(stroke))
   }
 
-  dot(x: number, y: number, radius: number, fill: string, stroke?: string) {
+  circle(x: number, y: number, radius: number, fill: string, stroke?: string) {
     this.canvas.drawCircle(x, y, radius, this.fill(fill))
     if (stroke) this.canvas.drawCircle(x, y, radius - 0.5, this.stroke(stroke))
   }
@@ -172,14 +172,15 @@ export class CanvasPen implements ChromePen {
     const faces = typefacesOf(this.kit)
     const paint = this.fill(color)
     const baseline = layout.lines[0]?.baseline ?? size
-    withEvenInk(this.kit, paint, () => {
+    drawWithEvenWeight(this.kit, paint, () => {
       for (const run of layout.runs) {
         const { ids, positions, instance, size } = run
         if (!ids.length) continue
         if (instance.outlined) {
           const place = { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y - baseline }
-          fillPath(this.canvas, transformPath(runPath(run), place), paint)
-        } else this.canvas.drawGlyphs(ids, positions, x, y - baseline, faces.font(instance, size), paint)
+          fillPath(this.canvas, transformPath(outlineOfRun(run), place), paint)
+        } else
+          this.canvas.drawGlyphs(ids, positions, x, y - baseline, faces.fontAtSize(instance, size), paint)
       }
     })
   }
@@ -188,9 +189,9 @@ export class CanvasPen implements ChromePen {
    * Draws a label only if that is fast, and returns whether it did. Drawing a label for the first time takes a hundred
    * times as long.
    */
-  labelAgain(place: PlacedText, width: number, color: string, size = 11): boolean {
+  drawLabelIfFast(place: PositionedText, width: number, color: string, size = 11): boolean {
     // fast case: if the whole name fits, only its cached image is drawn
-    if (this.stamps?.drawWhole(this, place, color, size, width)) return true
+    if (this.stamps?.drawIfCached(this, place, color, size, width)) return true
     if (!this.#isFastToDraw(place.text, width, size)) return false
     this.label(place, width, color, size)
     return true
@@ -205,7 +206,7 @@ export class CanvasPen implements ChromePen {
   }
 
   /** Draws a text that stays the same over many frames, shortened to a width that may change. */
-  label({ text, x, y }: PlacedText, width: number, color: string, size = 11) {
+  label({ text, x, y }: PositionedText, width: number, color: string, size = 11) {
     const { stamps } = this
     const cut = stamps && this.#cutToWidth(text, width, size)
     // a shortened text is drawn with a part of the whole text's image
@@ -215,7 +216,7 @@ export class CanvasPen implements ChromePen {
       stamps!.draw(this, { text: '…', x: x + cut.x, y }, color, size)
       return
     }
-    const short = this.fitted(text, width, size)
+    const short = this.shortenToWidth(text, width, size)
     if (short) this.text(short, x, y, color, size)
   }
 
@@ -224,7 +225,7 @@ export class CanvasPen implements ChromePen {
   }
 
   /** Shortens a text with "…" to a width. Returns an empty text if not even one character fits. */
-  fitted(text: string, width: number, size = 11): string {
+  shortenToWidth(text: string, width: number, size = 11): string {
     const cut = this.#cutToWidth(text, width, size)
     if (!cut) return this.#shortenByTrial(text, width, size)
     if (cut.end === text.length) return text
@@ -283,8 +284,8 @@ export class CanvasPen implements ChromePen {
     if (!layout) {
       // remove only the oldest, as the next frame needs most of them
       if (texts.size >= MAX_CACHED_TEXTS) texts.delete(texts.keys().next().value!)
-      layout = setText(
-        specOf(text.replace(/[\n\u2028]/g, ' '), { fontSize: size, ...(strong && MEDIUM_WEIGHT) }),
+      layout = layOutLabel(
+        specForLabel(text.replace(/[\n\u2028]/g, ' '), { fontSize: size, ...(strong && MEDIUM_WEIGHT) }),
       )
       texts.set(text, layout)
     }

@@ -1,14 +1,14 @@
 import { pageOf } from '../doc/layers.ts'
-import { isInFocus } from '../input/pick.ts'
+import { isVisibleInFocus } from '../input/pick.ts'
 import type { CanvasPen } from './pen.ts'
 
 /** Draws the selections, pointers and cursor chats of other users, and this user's own cursor chat. */
-export function drawPeople(pen: CanvasPen) {
+export function drawOtherUsers(pen: CanvasPen) {
   const it = pen.instance
   for (const peer of it.peers) {
     for (const ref of peer.selection) {
       const layer = it.doc.layer(ref)
-      if (layer && pageOf(layer) === it.shownPage && isInFocus(it, layer))
+      if (layer && pageOf(layer) === it.shownPage && isVisibleInFocus(it, layer))
         pen.outline(it.doc.pageMatrix(layer), layer.laid.size, peer.color, 1)
     }
     if (!peer.cursor) continue
@@ -69,7 +69,7 @@ function drawChatBubble(
     .split('\n')
     .slice(-2)
     .map((line, i, { length }) =>
-      isOwnChat && i === length - 1 ? shortenAtStart(pen, line) : pen.fitted(line, MAX_LINE_WIDTH),
+      isOwnChat && i === length - 1 ? shortenAtStart(pen, line) : pen.shortenToWidth(line, MAX_LINE_WIDTH),
     )
   const width = Math.max(24, ...lines.map((line) => pen.measure(line, 11))) + 16
   const alpha = toHexByte(opacity)

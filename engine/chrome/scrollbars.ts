@@ -1,5 +1,5 @@
-import { contentBox } from '../commands/view.ts'
-import { freeView } from '../input/camera.ts'
+import { pageContentBox } from '../commands/view.ts'
+import { uncoveredView } from '../input/camera.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Gesture, PointerInput } from '../kernel.ts'
 import type { Box } from '../layer.ts'
@@ -35,9 +35,9 @@ function remainingVisibleMs(it: EngineInstance): number {
 
 /** Returns a scrollbar for each axis on which some content is outside the view. */
 function scrollbars(it: EngineInstance): Scrollbar[] {
-  const content = contentBox(it)
+  const content = pageContentBox(it)
   if (!content) return []
-  const free = freeView(it, 0)
+  const free = uncoveredView(it, 0)
   const at = it.toScreen(content.x, content.y)
   const { zoom } = it.camera
   const bars: Scrollbar[] = []
@@ -82,7 +82,7 @@ export function scrollbarAt(it: EngineInstance, x: number, y: number): Scrollbar
 }
 
 export function nearEdge(it: EngineInstance, x: number, y: number): boolean {
-  const free = freeView(it, 0)
+  const free = uncoveredView(it, 0)
   const right = free.x + free.width - x
   const bottom = free.y + free.height - y
   return right >= 0 && bottom >= 0 && Math.min(right, bottom) <= EDGE_DISTANCE
@@ -97,7 +97,7 @@ export function drawScrollbars(pen: CanvasPen) {
     state.moved = performance.now()
   }
   const p = it.input?.last
-  const held = it.input?.gesture instanceof Scrolling ? it.input.gesture : null
+  const held = it.input?.gesture instanceof ScrollbarDrag ? it.input.gesture : null
   if (!held && !remainingVisibleMs(it) && !(p && nearEdge(it, p.x, p.y))) return
   const under = held?.bar.axis ?? (p && scrollbarAt(it, p.x, p.y)?.axis)
   for (const { axis, thumb } of scrollbars(it)) {
@@ -111,7 +111,7 @@ export function drawScrollbars(pen: CanvasPen) {
 export const scrollbarsNextFrame = (it: EngineInstance): number | null => remainingVisibleMs(it) || null
 
 /** Drags a scrollbar. The drag only moves the view, and the scrollbar's position follows from that. */
-export class Scrolling implements Gesture {
+export class ScrollbarDrag implements Gesture {
   readonly cursor = { kind: 'DEFAULT' }
   readonly #camera
 

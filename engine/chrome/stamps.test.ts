@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Surfaces } from '../paint/surfaces.ts'
 import type { CanvasPen } from './pen.ts'
-import { Stamps } from './stamps.ts'
+import { TextImages } from './stamps.ts'
 
 test('each name is rendered into an image only once, even if there are thousands', () => {
   const canvas = { clear() {}, scale() {}, save() {}, restore() {}, drawPaint() {} }
@@ -20,11 +20,11 @@ test('each name is rendered into an image only once, even if there are thousands
     fill() {},
     text,
   }
-  const stamps = new Stamps(surfaces as unknown as Surfaces)
+  const stamps = new TextImages(surfaces as unknown as Surfaces)
   let refused = 0
   const frame = (from: number, to: number) => {
     text.mockClear()
-    stamps.sweep()
+    stamps.freeUnused()
     refused = 0
     for (let i = from; i < to; i++)
       if (!stamps.draw(pen as unknown as CanvasPen, { text: `${i}`, x: 0, y: 0 }, '', 11)) refused++

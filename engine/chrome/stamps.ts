@@ -1,7 +1,13 @@
 import type { Canvas, Surface } from 'canvaskit-wasm'
-import { type Ink, inkOf, layInk, type PixelRoom, tintOf } from '../paint/pixels.ts'
+import {
+  colorAtOpacities,
+  drawVisiblePixels,
+  type VisiblePixels,
+  visiblePixelsOf,
+  type WritablePixels,
+} from '../paint/pixels.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
-import type { CanvasPen, PlacedText } from './pen.ts'
+import type { CanvasPen, PositionedText } from './pen.ts'
 
 const MAX_TEXT_IMAGES = 8000
 /** Margin around a text's image, in device pixels. */
@@ -10,7 +16,7 @@ const TEXT_MARGIN = 2
 const MIN_SURFACE_WIDTH = 512
 
 interface TextImage {
-  ink: Ink
+  ink: VisiblePixels
   /** Width of the text in CSS pixels. */
   width: number
   /** Distance from the top of the image to the baseline, in device pixels. */
@@ -23,7 +29,7 @@ interface TextImage {
  * Caches images of texts that every frame shows, such as frame names. When the processor draws the canvas, drawing the
  * image takes a tenth of the time that drawing the text takes.
  */
-export class Stamps {
+export class TextImages {
   /** Images by font size and pixel ratio, then by text. */
   readonly #kept = new Map<string, Map<string, TextImage>>()
   #count = 0
@@ -40,7 +46,7 @@ export class Stamps {
   constructor(readonly surfaces: Surfaces) {}
 
   /** Frees the images of texts that the last frame didn't show, if very many are cached. Runs before each frame. */
-  sweep() {
+  freeUnused() {
     if (this.#count < MAX_TEXT_IMAGES) return
     for (const stamps of this.#kept.values())
       for (const [text, stamp] of stamps) {
@@ -58,7 +64,7 @@ export class Stamps {
    * Draws a text, creating its image if needed. `width`: draws only this much of it. Returns false if no image can be
    * used, for example because too many are cached.
    */
-  draw(pen: CanvasPen, place: PlacedText, color: string, size: number, width?: number): boolean {
+  draw(pen: CanvasPen, place: PositionedText, color: string, size: number, width?: number): boolean {
     const { text } = place
     const { ratio, room } = pen
     const stamps = this.#imagesOfSize(size, ratio)
@@ -74,7 +80,13 @@ export class Stamps {
   }
 
   /** Draws a text only if its image exists and is at most `maxWidth` wide. Returns whether it did. */
-  drawWhole(pen: CanvasPen, place: PlacedText, color: string, size: number, maxWidth: number): boolean {
+  drawIfCached(
+    pen: CanvasPen,
+    place: PositionedText,
+    color: string,
+    size: number,
+    maxWidth: number,
+  ): boolean {
     const stamp = this.#imagesOfSize(size, pen.ratio).get(place.text)
     if (!stamp || !pen.room || stamp.width > maxWidth) return false
     this.#drawImage(pen, pen.room, stamp, place, color)
@@ -83,16 +95,16 @@ export class Stamps {
 
   #drawImage(
     pen: CanvasPen,
-    room: PixelRoom,
+    room: WritablePixels,
     stamp: TextImage,
-    { x, y }: PlacedText,
+    { x, y }: PositionedText,
     color: string,
     width?: number,
   ) {
     const { ratio } = pen
     stamp.shown = true
     const [left, top] = [Math.round(x * ratio) - TEXT_MARGIN, Math.round(y * ratio) - stamp.baseline]
-    layInk(
+    drawVisiblePixels(
       room,
       stamp.ink,
       this.#opacityLevelsOf(pen, color),
@@ -118,10 +130,10 @@ export class Stamps {
     let tint = tints.get(color)
     if (tint) return tint
     const { surfaces } = this
-    const sheet = surfaces.sheet(1, 1, true)
+    const sheet = surfaces.createSurface(1, 1, true)
     sheet?.getCanvas().clear(pen.kit.TRANSPARENT)
     sheet?.getCanvas().drawPaint(pen.fill(color))
-    tint = tintOf(sheet ? surfaces.pixels!(sheet)[0]! : 0)
+    tint = colorAtOpacities(sheet ? surfaces.pixels!(sheet)[0]! : 0)
     if (sheet) surfaces.release(sheet)
     tints.set(color, tint)
     return tint
@@ -143,7 +155,7 @@ export class Stamps {
     pen.text(text, TEXT_MARGIN / ratio, baseline / ratio, '#ffffff', size)
     pen.begin(canvas, ratio)
     into.restore()
-    const ink = inkOf(this.surfaces.pixels!(surface), surface.width(), width, height)
+    const ink = visiblePixelsOf(this.surfaces.pixels!(surface), surface.width(), width, height)
     return { ink, width: long, baseline, shown: true }
   }
 
@@ -151,7 +163,7 @@ export class Stamps {
     const known = this.#sheet?.surface
     if (known && known.width() >= width && known.height() >= height) return this.#sheet
     this.#release()
-    const surface = this.surfaces.sheet(Math.max(MIN_SURFACE_WIDTH, width), height, true)
+    const surface = this.surfaces.createSurface(Math.max(MIN_SURFACE_WIDTH, width), height, true)
     this.#sheet = surface && { surface, canvas: surface.getCanvas() }
     return this.#sheet
   }

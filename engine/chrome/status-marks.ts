@@ -5,15 +5,15 @@ import type { Box } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 
 /** The development status that is shown after a design's name, and whether the design has changed since. */
-export interface StatusMark {
+export interface StatusLabel {
   label: string
   color: string
   changed: boolean
 }
 
-const marks = new WeakMap<Readonly<NodeChange>, StatusMark | null>()
+const marks = new WeakMap<Readonly<NodeChange>, StatusLabel | null>()
 
-export function statusMark(rec: Readonly<NodeChange>): StatusMark | null {
+export function statusLabelOf(rec: Readonly<NodeChange>): StatusLabel | null {
   if (!rec.sectionStatusInfo && !rec.pluginData) return null
   let mark = marks.get(rec)
   if (mark === undefined) {
@@ -28,8 +28,8 @@ const DOT = 8
 const CHANGED = 12
 const GAP = 6
 
-export interface PlacedMark {
-  mark: StatusMark
+export interface PositionedStatus {
+  mark: StatusLabel
   /** The position of the status dot, and its label if that fits. */
   status: Box
   labelled: boolean
@@ -40,12 +40,12 @@ export interface PlacedMark {
  * Finds the position of a status mark after a name with the width `nameWidth`, within the box above the design. If there
  * isn't enough room, the mark's label is left out first, then the name is shortened.
  */
-export function placeMark(
+export function positionStatus(
   pen: Pick<CanvasPen, 'measure'>,
-  mark: StatusMark,
+  mark: StatusLabel,
   nameWidth: number,
   { x, y, width, height }: Box,
-): PlacedMark {
+): PositionedStatus {
   const end = mark.changed ? GAP + CHANGED : 0
   const label = DOT + 4 + pen.measure(t(mark.label))
   const labelled = nameWidth + GAP + label + end <= width
@@ -62,9 +62,9 @@ export function placeMark(
 }
 
 /** Draws a status mark in its own colour, or in another one that is readable on the background. */
-export function drawMark(
+export function drawStatus(
   pen: CanvasPen,
-  { mark, status, labelled, changed }: PlacedMark,
+  { mark, status, labelled, changed }: PositionedStatus,
   baseline: number,
   color = mark.color,
 ) {
@@ -74,5 +74,5 @@ export function drawMark(
   if (!changed) return
   pen.rect(changed, '#ffa629', null, 3)
   pen.line(changed.x + 6, changed.y + 3, changed.x + 6, changed.y + 7, '#ffffff', 1.5)
-  pen.dot(changed.x + 6, changed.y + 9.5, 0.9, '#ffffff')
+  pen.circle(changed.x + 6, changed.y + 9.5, 0.9, '#ffffff')
 }

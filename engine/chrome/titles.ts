@@ -3,14 +3,14 @@ import { pageColorToShow } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { canHaveStatus, isInstance, isInstantiable } from '../../src/shared/document/kinds.ts'
 import { truncateText } from '../../src/shared/text/clip.ts'
-import { layerBox } from '../doc/layers.ts'
+import { boundingBoxOnPage } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { PointerInput, Press } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
-import { sceneOf } from '../scene/scenes.ts'
-import type { CanvasPen, PlacedText } from './pen.ts'
-import { drawMark, type PlacedMark, placeMark, statusMark } from './status-marks.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
+import type { CanvasPen, PositionedText } from './pen.ts'
+import { drawStatus, type PositionedStatus, positionStatus, statusLabelOf } from './status-marks.ts'
 
 /** Layers that are narrower on the canvas show no name. In CSS pixels. */
 const MIN_WIDTH = 16
@@ -54,16 +54,16 @@ function visibleFrameNames(it: EngineInstance, canvasPart: Box = it.seen): Frame
     width: canvasPart.width / zoom,
     height: (canvasPart.height + NAME_MARGIN) / zoom,
   }
-  const scene = sceneOf(it, page)
+  const scene = pageSceneOf(it, page)
   // posts on a board have no names, as the names of the board's grids are in the same place
   const { posts } = it
-  for (const layer of scene.titled) {
+  for (const layer of scene.titledLayers) {
     if (posts.has(layer.key)) continue
     // skip what is out of view, which is most of a large page
-    if (layer.parent !== page) scene.reveal(layer.at)
-    if (!scene.meets(layer.at, seen) || !isVisibleInSections(layer)) continue
+    if (layer.parent !== page) scene.ensureMeasured(layer.at)
+    if (!scene.overlapsArea(layer.at, seen) || !isVisibleInSections(layer)) continue
     const section = layer.type === 'SECTION'
-    const box = layerBox(layer)
+    const box = boundingBoxOnPage(layer)
     const at = it.toScreen(box.x, box.y)
     const wide = box.width * zoom
     const high = section ? canvasChromeMetrics.sectionPill.height : 18
@@ -77,7 +77,7 @@ function visibleFrameNames(it: EngineInstance, canvasPart: Box = it.seen): Frame
   return found
 }
 
-export function titleAt(it: EngineInstance, x: number, y: number): Layer | null {
+export function layerWithNameAt(it: EngineInstance, x: number, y: number): Layer | null {
   if (!it.canvas) return null
   const pen = it.canvas.pen
   const list = visibleFrameNames(it, { x, y, width: 0, height: 0 })
@@ -123,7 +123,12 @@ function statusButtonBox(it: EngineInstance, { layer, box, section }: FrameName)
   const refs = it.shownSelection
   if (section || refs.length !== 1 || refs[0] !== layer.key || it.tool !== 'MOVE' || it.input?.gesture)
     return null
-  if (!it.mayNote || box.width < MIN_WIDTH_FOR_BUTTON || !canHaveStatus(layer.type) || statusMark(layer.rec))
+  if (
+    !it.canWriteAnnotations ||
+    box.width < MIN_WIDTH_FOR_BUTTON ||
+    !canHaveStatus(layer.type) ||
+    statusLabelOf(layer.rec)
+  )
     return null
   return {
     x: box.x + box.width - STATUS_BUTTON_SIZE,
@@ -146,13 +151,13 @@ function drawStatusButton(pen: CanvasPen, box: Box, color: string) {
 function positionedStatusOf(
   pen: CanvasPen,
   { layer, box, section }: FrameName,
-): { placed: PlacedMark; room: number } | null {
-  const mark = statusMark(layer.rec)
+): { placed: PositionedStatus; room: number } | null {
+  const mark = statusLabelOf(layer.rec)
   if (!mark) return null
   const { sectionPill, titleSize } = canvasChromeMetrics
   const [size, pad] = section ? [sectionPill.fontSize, sectionPill.padX] : [titleSize, 0]
   const within = { ...box, x: box.x + pad, width: box.width - 2 * pad }
-  const placed = placeMark(pen, mark, pen.measure(clippedNameOf(layer), size), within)
+  const placed = positionStatus(pen, mark, pen.measure(clippedNameOf(layer), size), within)
   return { placed, room: placed.status.x - within.x - 6 }
 }
 
@@ -166,7 +171,7 @@ export function pressStatus({ x, y }: PointerInput, it: EngineInstance): Press |
     const ref = title.layer.key
     const press = (action: 'status' | 'changed' | 'mark', box: Box): Press => ({
       drag: () => null,
-      click: () => it.raise({ type: 'DEV_STATUS', ref, action, ...box }),
+      click: () => it.emit({ type: 'DEV_STATUS', ref, action, ...box }),
     })
     const placed = positionedStatusOf(pen, title)?.placed
     if (placed && isIn(placed.status)) return press('status', placed.status)
@@ -177,10 +182,10 @@ export function pressStatus({ x, y }: PointerInput, it: EngineInstance): Press |
   return null
 }
 
-export function drawTitles(pen: CanvasPen) {
+export function drawFrameNames(pen: CanvasPen) {
   const it = pen.instance
   const selected = selectionSetOf(it.shownSelection)
-  const page = isLight(it)
+  const page = isPageLight(it)
   const { seen } = it
   const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
   const fresh: UndrawnName[] = []
@@ -189,7 +194,7 @@ export function drawTitles(pen: CanvasPen) {
     const mark = positionedStatusOf(pen, title)
     if (section) {
       const room = mark?.room ?? box.width - 2 * sectionPill.padX
-      const text = pen.fitted(clippedNameOf(layer), room, sectionPill.fontSize)
+      const text = pen.shortenToWidth(clippedNameOf(layer), room, sectionPill.fontSize)
       if (!text) continue
       const last = mark?.placed.changed ?? mark?.placed.status
       const end = last
@@ -205,7 +210,7 @@ export function drawTitles(pen: CanvasPen) {
         isSelected ? 'sizeBadgeText' : '#1e1e1e',
         sectionPill.fontSize,
       )
-      if (mark) drawMark(pen, mark.placed, box.y + 16, isSelected ? 'sizeBadgeText' : undefined)
+      if (mark) drawStatus(pen, mark.placed, box.y + 16, isSelected ? 'sizeBadgeText' : undefined)
       continue
     }
     const text = clippedNameOf(layer)
@@ -218,15 +223,15 @@ export function drawTitles(pen: CanvasPen) {
     const place = { text, x: box.x, y: box.y + box.height + 2 - titleBaseline }
     const button = statusButtonBox(it, title)
     const width = mark?.room ?? box.width - (button ? STATUS_BUTTON_SIZE + 4 : 0)
-    if (mark) drawMark(pen, mark.placed, place.y)
+    if (mark) drawStatus(pen, mark.placed, place.y)
     if (button) drawStatusButton(pen, button, color)
-    if (!pen.labelAgain(place, width, color, titleSize)) fresh.push({ place, width, color })
+    if (!pen.drawLabelIfFast(place, width, color, titleSize)) fresh.push({ place, width, color })
   }
   if (fresh.length) drawNewNames(pen, fresh)
 }
 
 interface UndrawnName {
-  place: PlacedText
+  place: PositionedText
   width: number
   color: string
 }
@@ -251,7 +256,7 @@ function drawNewNames(pen: CanvasPen, names: UndrawnName[]) {
 }
 
 /** Whether the page's background is light, so that dark text is readable on it. */
-export function isLight(it: EngineInstance): boolean {
+export function isPageLight(it: EngineInstance): boolean {
   const stored = it.shownPage?.get('backgroundColor') ?? DEFAULT_PAGE_COLOR
   return isBright(pageColorToShow(stored, it.theme === 'DARK' ? 'dark' : 'light'))
 }

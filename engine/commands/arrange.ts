@@ -14,28 +14,30 @@ import {
   translateMatrix,
 } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
-import { byParent, isLibraryCopy, isPinned, placeUnder } from '../doc/layers.ts'
+import { groupByParent, isLibraryCopy, isPositionedByComponent, transformInParent } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
-import { fitsScaled, remember, scaleAll, stretchGroup } from '../input/scale.ts'
+import { canStoreScaled, captureRecords, resizeGroup, scaleLayer } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Vector } from '../layer.ts'
-import { standsInFlow } from '../layout/slots.ts'
-import { isPlacedByFlow } from '../layout/standing.ts'
-import { stepInFlow } from '../layout/stepping.ts'
+import { isVisibleInFlow } from '../layout/slots.ts'
+import { isPositionedByAutoLayout } from '../layout/standing.ts'
+import { moveInFlow } from '../layout/stepping.ts'
 import { setKit } from '../look/kit.ts'
 import { outline } from '../look/outline.ts'
-import { layerCommand } from './command.ts'
+import { defineLayerCommand } from './command.ts'
 
 /** Returns the layers that a command may move. Leaves out layers inside instances and in copies of library assets. */
-export function movable(it: EngineInstance, refs: readonly string[]): DocNode[] {
+export function movableLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
   return it
     .layers(refs)
-    .filter((layer) => !isPinned(layer) && layer.node.type !== 'CANVAS' && !isLibraryCopy(layer)) as DocNode[]
+    .filter(
+      (layer) => !isPositionedByComponent(layer) && layer.node.type !== 'CANVAS' && !isLibraryCopy(layer),
+    ) as DocNode[]
 }
 
-export function needSome(it: EngineInstance, refs: readonly string[]): DocNode[] {
-  const nodes = movable(it, refs)
+export function requireMovableLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
+  const nodes = movableLayers(it, refs)
   if (!nodes.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
   return nodes
 }
@@ -67,14 +69,14 @@ function unitVector(x: number, y: number): Vector {
  * Moves a layer by a distance on the page, or along the directions in `directions`. Layers positioned by auto layout stay.
  */
 function moveOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, directions = IDENTITY_MATRIX) {
-  if ((!dx && !dy) || isPlacedByFlow(node)) return
+  if ((!dx && !dy) || isPositionedByAutoLayout(node)) return
   const onPage = transformPoint(directions, dx, dy)
   const parent = node.parent!
   // animation may scale the parent to nothing, so that page distances can't be converted; the layer then moves in the
   // parent's own coordinates
   const space = parent.type === 'CANVAS' ? IDENTITY_MATRIX : invert(it.doc.pageMatrix(parent))
   const by = transformPoint({ ...space, m02: 0, m12: 0 }, onPage.x, onPage.y)
-  it.steps.write!.setShown(node, { transform: translateMatrix(node.laid.transform, by.x, by.y) })
+  it.steps.write!.setVisibleFields(node, { transform: translateMatrix(node.laid.transform, by.x, by.y) })
 }
 
 /**
@@ -97,11 +99,11 @@ function visibleBoxAlong(it: EngineInstance, node: DocNode, directions: Matrix):
  */
 function alignCommand(axis: 'x' | 'y', fraction: number): Command {
   const side = axis === 'x' ? 'width' : 'height'
-  return layerCommand(
+  return defineLayerCommand(
     'Align',
     { toParent: optional(flag('to the parent frame, also several layers')) },
     (it, { toParent }, refs) => {
-      const nodes = needSome(it, refs)
+      const nodes = requireMovableLayers(it, refs)
       const together = nodes.length > 1 && !toParent
       const common = together ? sharedFrameDirections(it, nodes) : IDENTITY_MATRIX
       const target = together
@@ -110,11 +112,11 @@ function alignCommand(axis: 'x' | 'y', fraction: number): Command {
       // auto layout decides the position along its direction; across it, each child can have its own alignment
       const isAcross = ({ parent }: DocNode) => (parent!.get('stackMode') === 'VERTICAL' ? 'x' : 'y') === axis
       const alignable = nodes.filter((node) =>
-        isPlacedByFlow(node) ? isAcross(node) : target || node.parent!.type !== 'CANVAS',
+        isPositionedByAutoLayout(node) ? isAcross(node) : target || node.parent!.type !== 'CANVAS',
       )
       if (!alignable.length) it.refuse({ code: 'nothing-to-apply' })
       for (const node of alignable) {
-        if (isPlacedByFlow(node)) {
+        if (isPositionedByAutoLayout(node)) {
           it.steps.write!.set(node, {
             stackChildAlignSelf: fraction === 0 ? 'MIN' : fraction === 1 ? 'MAX' : 'CENTER',
           })
@@ -142,8 +144,9 @@ function layersSortedAlong(
   axis: 'x' | 'y',
   minCount: number,
 ): LayerWithBox[] {
-  const nodes = needSome(it, refs)
-  if (nodes.length < minCount || nodes.every(isPlacedByFlow)) it.refuse({ code: 'nothing-to-apply' })
+  const nodes = requireMovableLayers(it, refs)
+  if (nodes.length < minCount || nodes.every(isPositionedByAutoLayout))
+    it.refuse({ code: 'nothing-to-apply' })
   const lean = sharedFrameDirections(it, nodes)
   const placed = nodes.map((node) => ({ node, lean, box: visibleBoxAlong(it, node, lean) }))
   return placed.sort((a, b) => a.box[axis] - b.box[axis])
@@ -168,7 +171,7 @@ function moveLanesTo(
  * distances between the same point of each layer (0 start, 0.5 centre, 1 end).
  */
 function distributeCommand(axis: 'x' | 'y', edge: number | null): Command {
-  return layerCommand('Distribute', {}, (it, _args, refs) => {
+  return defineLayerCommand('Distribute', {}, (it, _args, refs) => {
     const lanes = groupIntoLanes(layersSortedAlong(it, refs, axis, 3), axis)
     const [first, last] = [lanes[0]!, lanes.at(-1)!]
     const steps = lanes.length - 1
@@ -193,7 +196,7 @@ function distributeCommand(axis: 'x' | 'y', edge: number | null): Command {
 
 function packCommand(axis: 'x' | 'y'): Command {
   const side = axis === 'x' ? 'width' : 'height'
-  return layerCommand('Pack', {}, (it, _args, refs) => {
+  return defineLayerCommand('Pack', {}, (it, _args, refs) => {
     const placed = layersSortedAlong(it, refs, axis, 2)
     let at = placed[0]!.box[axis]
     for (const { node, box, lean } of placed) {
@@ -259,8 +262,8 @@ const top = (row: LayerWithBox[]) => minOf(row.map(({ box }) => box.y))
 const bottom = (row: LayerWithBox[]) => maxOf(row.map(({ box }) => box.y + box.height))
 
 function flipCommand(axis: 'x' | 'y'): Command {
-  return layerCommand('Flip', {}, (it, _args, refs) => {
-    for (const nodes of byParent(needSome(it, refs)).values()) {
+  return defineLayerCommand('Flip', {}, (it, _args, refs) => {
+    for (const nodes of groupByParent(requireMovableLayers(it, refs)).values()) {
       const lean = sharedFrameDirections(it, nodes)
       const straight = invert(lean)
       const placeOf = (node: DocNode) => multiply(straight, it.doc.pageMatrix(node))
@@ -273,7 +276,7 @@ function flipCommand(axis: 'x' | 'y'): Command {
       for (const node of nodes) {
         const onPage = multiply(lean, multiply(mirror, placeOf(node)))
         const parent = node.parent!
-        const transform = placeUnder(parent, onPage)
+        const transform = transformInParent(parent, onPage)
         it.steps.write!.set(node, { transform })
       }
     }
@@ -285,9 +288,9 @@ function flipCommand(axis: 'x' | 'y'): Command {
  * Selected siblings keep their order.
  */
 function reorderCommand(forward: boolean, toEnd: boolean): Command {
-  return layerCommand('Reorder', {}, (it, _args, refs) => {
+  return defineLayerCommand('Reorder', {}, (it, _args, refs) => {
     const write = it.steps.write!
-    for (const [parent, set] of byParent(needSome(it, refs))) {
+    for (const [parent, set] of groupByParent(requireMovableLayers(it, refs))) {
       const chosen = new Set(set)
       const order = [...parent.nodes]
       const moving = order.filter((node) => chosen.has(node))
@@ -295,7 +298,7 @@ function reorderCommand(forward: boolean, toEnd: boolean): Command {
         const rest = order.filter((node) => !chosen.has(node))
         const wanted = forward ? [...rest, ...moving] : [...moving, ...rest]
         if (order.every((node, i) => wanted[i] === node)) continue
-        write.moveAll(moving, parent, forward ? rest.length : 0)
+        write.moveNodes(moving, parent, forward ? rest.length : 0)
         continue
       }
       const stepped = new Set<DocNode>()
@@ -307,7 +310,7 @@ function reorderCommand(forward: boolean, toEnd: boolean): Command {
         order[at + step] = node
         stepped.add(node)
       }
-      write.reorder(parent, order, stepped)
+      write.reorderChildren(parent, order, stepped)
     }
   })
 }
@@ -323,10 +326,12 @@ function toggleCommand(field: 'locked' | 'visible'): Command {
       write.label = field === 'locked' ? (to ? 'Lock' : 'Unlock') : to ? 'Show' : 'Hide'
     // an absent field shows the default, but on a layer inside an instance it would show the component's value
     for (const layer of layers)
-      write.setShown(layer, { [field]: to === usual && !isPinned(layer) ? undefined : to })
+      write.setVisibleFields(layer, {
+        [field]: to === usual && !isPositionedByComponent(layer) ? undefined : to,
+      })
   }
   return {
-    ...layerCommand(field === 'locked' ? 'Lock' : 'Hide', {}, run),
+    ...defineLayerCommand(field === 'locked' ? 'Lock' : 'Hide', {}, run),
     checked: (it, refs) => it.doc.layer(refs[0] ?? '')?.get(field) === !usual,
   }
 }
@@ -355,23 +360,23 @@ const POSITION_COMMANDS: Record<string, Command> = {
   DISTRIBUTE_BOTTOM: distributeCommand('y', 1),
   PACK_HORIZONTAL: packCommand('x'),
   PACK_VERTICAL: packCommand('y'),
-  TIDY_UP: layerCommand('Tidy up', {}, tidyUp),
-  NUDGE: layerCommand('Move', NUDGE_ARGS, (it, { dx = 0, dy = 0, resize }, refs) => {
+  TIDY_UP: defineLayerCommand('Tidy up', {}, tidyUp),
+  NUDGE: defineLayerCommand('Move', NUDGE_ARGS, (it, { dx = 0, dy = 0, resize }, refs) => {
     const flowing = new Map<DocNode, DocNode[]>()
-    for (const node of needSome(it, refs)) {
+    for (const node of requireMovableLayers(it, refs)) {
       if (node.get('locked')) continue
       const parent = node.parent!
       if (resize) {
         const { x, y } = node.size
         const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
-        it.steps.write!.setShown(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))
-      } else if (!isAutoLayoutMode(parent.get('stackMode')) || !standsInFlow(node))
+        it.steps.write!.setVisibleFields(node, hooks.resizeFields(node, size, { x: dx !== 0, y: dy !== 0 }))
+      } else if (!isAutoLayoutMode(parent.get('stackMode')) || !isVisibleInFlow(node))
         moveOnPage(it, node, dx, dy)
       else if (flowing.has(parent)) flowing.get(parent)!.push(node)
       else flowing.set(parent, [node])
     }
     for (const [parent, nodes] of flowing)
-      stepInFlow(it.steps.write!, parent, nodes, Math.sign(dx), Math.sign(dy))
+      moveInFlow(it.steps.write!, parent, nodes, Math.sign(dx), Math.sign(dy))
   }),
 }
 
@@ -379,8 +384,8 @@ export const arrangeCommands: Record<string, Command> = {
   ...Object.fromEntries(
     Object.entries(POSITION_COMMANDS).map(([name, one]) => [name, { ...one, shown: true }]),
   ),
-  ROUND_TO_PIXEL: layerCommand('Round to pixel', {}, (it, _args, refs) => {
-    for (const node of needSome(it, refs)) {
+  ROUND_TO_PIXEL: defineLayerCommand('Round to pixel', {}, (it, _args, refs) => {
+    for (const node of requireMovableLayers(it, refs)) {
       const { transform, size } = node
       const place = { ...transform, m02: Math.round(transform.m02), m12: Math.round(transform.m12) }
       const [x, y] = [size.x, size.y].map((side) => Math.max(side && 1, Math.round(side))) as [number, number]
@@ -389,28 +394,28 @@ export const arrangeCommands: Record<string, Command> = {
       it.steps.write!.set(node, { transform: place, ...(!isWhole && { size: { x, y } }) })
     }
   }),
-  SCALE_LAYERS: layerCommand(
+  SCALE_LAYERS: defineLayerCommand(
     'Scale',
     { factor: number('sizes, strokes, radii, type, effects and gaps, also of what lies in them') },
     (it, { factor }, refs) => {
       if (!(factor > 0)) it.refuse({ code: 'nothing-to-apply' })
-      const scaled = needSome(it, refs).map((node) => ({ node, start: remember(node) }))
-      if (scaled.some(({ start }) => !fitsScaled(start, factor)))
+      const scaled = requireMovableLayers(it, refs).map((node) => ({ node, start: captureRecords(node) }))
+      if (scaled.some(({ start }) => !canStoreScaled(start, factor)))
         it.refuse({ code: 'wrong-arguments', name: 'factor' })
-      for (const { node, start } of scaled) scaleAll(it.steps.write!, node, start, factor)
+      for (const { node, start } of scaled) scaleLayer(it.steps.write!, node, start, factor)
     },
   ),
-  RESIZE_GROUPS: layerCommand(
+  RESIZE_GROUPS: defineLayerCommand(
     'Resize',
     { width: optional(number()), height: optional(number()) },
     (it, { width, height }, refs) => {
       const write = it.steps.write!
-      for (const group of needSome(it, refs).filter(isSizedByContent)) {
+      for (const group of requireMovableLayers(it, refs).filter(isSizedByContent)) {
         const size = { x: width ?? group.size.x, y: height ?? group.size.y }
         const pulled = { x: width === undefined ? 0 : 1, y: height === undefined ? 0 : 1 }
-        stretchGroup(write, group, remember(group), size, pulled)
+        resizeGroup(write, group, captureRecords(group), size, pulled)
         // a group that filled its parent's auto layout gets a fixed size
-        write.set(group, hooks.resized(group, size, { x: pulled.x === 1, y: pulled.y === 1 }), true)
+        write.set(group, hooks.resizeFields(group, size, { x: pulled.x === 1, y: pulled.y === 1 }), true)
       }
     },
   ),

@@ -6,17 +6,17 @@ import {
   isGroup,
 } from '../../src/shared/document/kinds.ts'
 import { boundsOf, boxContains, extendBox } from '../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../doc/layers.ts'
+import { boundingBoxOnPage } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Vector } from '../layer.ts'
-import { sceneOf } from '../scene/scenes.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 
 /**
  * Distance between a top-level frame and its copy, or a new component created from one of its layers. In page units.
  */
-export const BESIDE = 100
+export const COPY_GAP = 100
 /** Distance between the variants of a component set, and from its edges. In page units. */
 export const VARIANT_GAP = 20
 
@@ -24,26 +24,34 @@ export const VARIANT_GAP = 20
  * Whether the children of a layer are arranged freely side by side: in a page, a section, or a component set without
  * auto layout.
  */
-export const showsApart = (parent: DocNode) => canContainDesigns(parent.type) || isLooseSet(parent)
+export const arrangesChildrenFreely = (parent: DocNode) =>
+  canContainDesigns(parent.type) || isSetWithoutAutoLayout(parent)
 
 /**
  * Whether copies of these layers must be placed next to the originals: frames on a page or section, and variants. Other
  * layers are copied in place.
  */
-export const standApart = (parent: DocNode, layers: readonly DocNode[]) =>
+export const areCopiedBeside = (parent: DocNode, layers: readonly DocNode[]) =>
   canContainDesigns(parent.type)
     ? layers.every(isDesign)
-    : isLooseSet(parent) && layers.every(({ type }) => type === 'SYMBOL')
+    : isSetWithoutAutoLayout(parent) && layers.every(({ type }) => type === 'SYMBOL')
 
 /**
  * Returns how far to move copies into the next free space, in their parent's coordinates. Null for layers that are
  * copied in place.
  */
-export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly DocNode[]): Vector | null {
-  if (!standApart(parent, layers)) return null
-  if (parent.type === 'CANVAS') return { x: stepOnPage(it, parent, boundsInParent(layers)), y: 0 }
+export function offsetToFreeSpace(
+  it: EngineInstance,
+  parent: DocNode,
+  layers: readonly DocNode[],
+): Vector | null {
+  if (!areCopiedBeside(parent, layers)) return null
+  if (parent.type === 'CANVAS') return { x: distanceToFreeSpace(it, parent, boundsInParent(layers)), y: 0 }
   if (parent.type === 'SECTION')
-    return { x: distanceToFreeGap(boundsInParent(layers), parent.nodes.map(boxInParent), 'x', BESIDE), y: 0 }
+    return {
+      x: distanceToFreeGap(boundsInParent(layers), parent.nodes.map(boxInParent), 'x', COPY_GAP),
+      y: 0,
+    }
   const box = boundsInParent(layers)
   const others = parent.nodes.map(boxInParent)
   const x = distanceToFreeGap(box, others, 'x', VARIANT_GAP)
@@ -55,21 +63,21 @@ export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly 
  * Returns how far a box must be moved to the right until it covers neither its old position nor other layers of the
  * page.
  */
-export function stepOnPage(it: EngineInstance, page: DocNode, box: Box): number {
-  const scene = sceneOf(it, page)
+export function distanceToFreeSpace(it: EngineInstance, page: DocNode, box: Box): number {
+  const scene = pageSceneOf(it, page)
   const others: Box[] = []
   const { x, y, width, height } = box
-  scene.walk({ x: x + width, y, width: Number.POSITIVE_INFINITY, height }, (i) => {
-    others.push(layerBox(scene.layers[i]!))
+  scene.visitLayersIn({ x: x + width, y, width: Number.POSITIVE_INFINITY, height }, (i) => {
+    others.push(boundingBoxOnPage(scene.layers[i]!))
     return 'over'
   })
-  return distanceToFreeGap(box, others, 'x', BESIDE)
+  return distanceToFreeGap(box, others, 'x', COPY_GAP)
 }
 
 /** Enlarges a component set to contain new variants, or a section to contain frames that were added on its right. */
-export function makeRoom(write: Write, container: DocNode, added: readonly DocNode[]) {
+export function growToContain(write: Write, container: DocNode, added: readonly DocNode[]) {
   if (container.type === 'SECTION') return widenSection(write, container, added)
-  if (!isLooseSet(container)) return
+  if (!isSetWithoutAutoLayout(container)) return
   const { x, y, width, height } = boundsInParent(added)
   const size = {
     x: Math.max(container.size.x, x + width + VARIANT_GAP),
@@ -79,7 +87,7 @@ export function makeRoom(write: Write, container: DocNode, added: readonly DocNo
 }
 
 /** Moves layers that were added to a page into the section below them, as if the user had dropped them there. */
-export function joinSections(write: Write, page: DocNode, layers: readonly DocNode[]) {
+export function moveIntoSections(write: Write, page: DocNode, layers: readonly DocNode[]) {
   const coming = new Set(layers)
   const known = new Map<DocNode, DocNode[]>()
   // cached, because thousands of layers may be added to a page with thousands of sections
@@ -94,8 +102,8 @@ export function joinSections(write: Write, page: DocNode, layers: readonly DocNo
     return sections
   }
   for (const layer of layers) {
-    const box = layerBox(layer)
-    const isUnder = (section: DocNode) => boxContains(layerBox(section), box)
+    const box = boundingBoxOnPage(layer)
+    const isUnder = (section: DocNode) => boxContains(boundingBoxOnPage(section), box)
     let home = page
     for (let next = sectionsIn(page).findLast(isUnder); next; next = sectionsIn(next).findLast(isUnder))
       home = next
@@ -115,7 +123,7 @@ function widenSection(write: Write, section: DocNode, layers: readonly DocNode[]
   if (section.parent?.type === 'SECTION') widenSection(write, section.parent, [section])
 }
 
-export const isLooseSet = (node: DocNode) =>
+export const isSetWithoutAutoLayout = (node: DocNode) =>
   isComponentSet(node) && !isGroup(node) && !isAutoLayoutMode(node.rec.stackMode)
 
 const boxInParent = ({ transform, size }: DocNode): Box => boundsOf(transform, 0, 0, size.x, size.y)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { buildCards, fill, find, run } from '../components/fixture.ts'
+import { buildCards, findByName, runForTest, solidFill } from '../components/fixture.ts'
 import { OK } from '../engine.ts'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
 
@@ -30,16 +30,16 @@ test('converting the colour profile keeps the look of all colours, in one undo s
       }),
       layer('1:2', '0:1', '"', {
         type: 'TEXT',
-        fillPaints: fill(0, 0, 0),
+        fillPaints: solidFill(0, 0, 0),
         textData: {
           characters: 'ab',
           characterStyleIDs: [0, 3],
-          styleOverrideTable: [{ styleID: 3, fillPaints: fill(1, 0, 0) }],
+          styleOverrideTable: [{ styleID: 3, fillPaints: solidFill(1, 0, 0) }],
         },
       }),
       layer('1:3', '0:2', '!', {
         styleType: 'FILL',
-        fillPaints: fill(1, 0, 0),
+        fillPaints: solidFill(1, 0, 0),
         key: 'k',
         isPublishable: true,
       }),
@@ -72,14 +72,14 @@ test('converting the colour profile keeps the look of all colours, in one undo s
 test('converting colours adds no overrides to instances, and converts existing ones', () => {
   const engine = testEngine()
   const { cards } = buildCards(engine)
-  const inner = find(engine, cards[0]!, 'Title').guid
-  engine.setProps([inner], { fillPaints: fill(1, 0, 0) })
+  const inner = findByName(engine, cards[0]!, 'Title').guid
+  engine.setProps([inner], { fillPaints: solidFill(1, 0, 0) })
   const changes = () =>
     cards.map((card) => engine.it.doc.node(card)!.rec.symbolData?.symbolOverrides?.length ?? 0)
   const before = changes()
-  run(engine, 'CONVERT_COLORS', { to: 'DISPLAY_P3' })
+  runForTest(engine, 'CONVERT_COLORS', { to: 'DISPLAY_P3' })
   expect(changes()).toEqual(before)
-  const shown = (card: string) => rounded(find(engine, card, 'Title').fillPaints?.[0]?.color)
+  const shown = (card: string) => rounded(findByName(engine, card, 'Title').fillPaints?.[0]?.color)
   expect(shown(cards[0]!)).toEqual(rounded({ ...RED_P3, a: 1 }))
   expect(shown(cards[1]!)).toEqual(rounded({ r: 30 / 255, g: 30 / 255, b: 30 / 255, a: 1 }))
 })

@@ -5,7 +5,7 @@ import { mapValue } from '../../src/shared/document/index.ts'
 import { type Color, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { command } from './command.ts'
+import { defineCommand } from './command.ts'
 
 const COLOR_TYPES: ReadonlySet<string> = new Set(['Color'])
 /**
@@ -43,14 +43,14 @@ function convertColors({ doc }: EngineInstance, { to }: { to: Profile }): void {
       if (value !== readField(rec, field) && field !== ANNOTATION_COLORS_FIELD)
         writeField(fields, field, value)
     }
-    doc.assign(node, fields)
+    doc.setFields(node, fields)
   }
-  doc.assign(root, { documentColorProfile: to })
+  doc.setFields(root, { documentColorProfile: to })
 }
 
 export const colorProfileCommands: Record<string, Command> = {
   CONVERT_COLORS: {
-    ...command('Convert color profile', { to: oneOf('SRGB', 'DISPLAY_P3') }, convertColors),
+    ...defineCommand('Convert color profile', { to: oneOf('SRGB', 'DISPLAY_P3') }, convertColors),
     copies: true,
   },
 }

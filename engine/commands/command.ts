@@ -14,7 +14,7 @@ type IsCommandEnabled = (it: EngineInstance, refs: readonly string[]) => boolean
  * Defines a command. `label` names its undo step; a command without a label writes nothing. `enabled` decides whether
  * menus offer the command.
  */
-export function command<S extends ArgumentShape>(
+export function defineCommand<S extends ArgumentShape>(
   label: string | undefined,
   args: S,
   run: RunCommand<ArgumentValues<S>>,
@@ -29,12 +29,12 @@ export function command<S extends ArgumentShape>(
 }
 
 /** Defines a command that works on layers. It is only available if at least one layer is selected. */
-export const layerCommand = <S extends ArgumentShape>(
+export const defineLayerCommand = <S extends ArgumentShape>(
   label: string,
   args: S,
   run: RunCommand<ArgumentValues<S>>,
 ): Command =>
-  command<ArgumentShape>(
+  defineCommand<ArgumentShape>(
     label,
     { refs: layerRefs, ...args },
     run as RunCommand<unknown>,

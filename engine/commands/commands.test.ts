@@ -4,12 +4,12 @@ import { rotation } from '../../src/shared/geometry/matrix.ts'
 import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
 import { type CommandName, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
-import { type Handle, selectionBox } from '../input/box.ts'
-import { endResize, Glide } from '../input/camera.ts'
-import { Drawing } from '../input/gestures/draw.ts'
-import { Moving } from '../input/gestures/move.ts'
-import { Resizing } from '../input/gestures/resize.ts'
-import { clicked, pick } from '../input/pick.ts'
+import { type ResizeHandle, selectionBox } from '../input/box.ts'
+import { CameraAnimation, endViewResize } from '../input/camera.ts'
+import { DrawLayer } from '../input/gestures/draw.ts'
+import { MoveLayers } from '../input/gestures/move.ts'
+import { ResizeLayers } from '../input/gestures/resize.ts'
+import { layerForClick, pickLayers } from '../input/pick.ts'
 import type { PointerInput } from '../kernel.ts'
 
 const at = (x: number, y: number, angle = 0) => {
@@ -94,7 +94,7 @@ test('neighbouring layers stay next to each other, in order, when they are reord
   const refs = ['1:3', '1:2']
   const point = (x: number) => ({ x, y: 50, page: { x, y: 50 }, alt: false }) as PointerInput
   const drag = (engine: TestEngine) => {
-    const moving = new Moving(engine.it, point(50), refs)
+    const moving = new MoveLayers(engine.it, point(50), refs)
     moving.move(point(480))
     moving.release()
     engine.it.steps.commit()
@@ -119,7 +119,7 @@ test('dragging a layer within its row keeps it there, and a row keeps its positi
   const engine = testEngine(documentOf(row, layer('1:2', '1:1', '!'), layer('1:3', '1:1', '"', at(100, 0))))
   const point = (x: number, y = 50) => ({ x, y, page: { x, y }, alt: false }) as PointerInput
   const drag = (ref: string, ...way: PointerInput[]) => {
-    const moving = new Moving(engine.it, point(150), [ref])
+    const moving = new MoveLayers(engine.it, point(150), [ref])
     for (const p of way) moving.move(p)
     // the row keeps its size and position while its layer is being dragged
     const during = boxes(engine, ['1:1'])
@@ -158,7 +158,7 @@ test('a copy dragged out of a row keeps the visible width of a card that fills t
   const card = { type: 'FRAME', stackChildPrimaryGrow: 1, size }
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', row), layer('1:2', '1:1', '!', card)))
   const point = (y: number) => ({ x: 60, y, page: { x: 60, y }, alt: true }) as PointerInput
-  const moving = new Moving(engine.it, point(50), ['1:2'])
+  const moving = new MoveLayers(engine.it, point(50), ['1:2'])
   for (const y of [60, 500]) moving.move(point(y))
   moving.release()
   engine.it.steps.commit()
@@ -178,7 +178,7 @@ test('dragging a card over its neighbour swaps them, and puts it inside only whi
     const engine = testEngine(documentOf(layer('1:1', '0:1', '!', row), ...cards))
     const point = (x: number, primary: boolean) =>
       ({ x, y: 50, page: { x, y: 50 }, alt: false, primary }) as PointerInput
-    const moving = new Moving(engine.it, point(50, pressed), ['1:2'])
+    const moving = new MoveLayers(engine.it, point(50, pressed), ['1:2'])
     moving.move(point(170, held))
     moving.release()
     engine.it.steps.commit()
@@ -198,7 +198,7 @@ test('a group or boolean operation grows while a layer is dragged over its edge,
     const engine = testEngine(documentOf(layer('1:1', '0:1', '!', both), ...kids))
     const point = (x: number, y: number) => ({ x, y, page: { x, y }, alt: false }) as PointerInput
     const drag = (to: PointerInput) => {
-      const moving = new Moving(engine.it, point(50, 50), ['1:2'])
+      const moving = new MoveLayers(engine.it, point(50, 50), ['1:2'])
       moving.move(to)
       moving.release()
       engine.it.steps.commit()
@@ -223,7 +223,7 @@ test('while a layer inside a card is selected, one click selects the next card a
       layer('1:6', '1:4', '!'),
     ),
   )
-  const click = () => clicked(engine.it, pick(engine.it, { x: 150, y: 50 })!)?.id
+  const click = () => layerForClick(engine.it, pickLayers(engine.it, { x: 150, y: 50 })!)?.id
   expect(click()).toBe('1:2')
   engine.setSelection(['1:5'])
   expect(click()).toBe('1:4')
@@ -320,7 +320,7 @@ test('commands ignore layers whose parent was deleted by another user', () => {
 
 test('a zoom step starts from the target of the last one, even if the view is still moving there', () => {
   const engine = testEngine(scene())
-  engine.it.glide = new Glide(engine.it, { x: 0, y: 0, zoom: 2 })
+  engine.it.glide = new CameraAnimation(engine.it, { x: 0, y: 0, zoom: 2 })
   engine.command('ZOOM_IN')
   expect(engine.getCamera().zoom).toBe(4)
 })
@@ -644,7 +644,7 @@ test('shapes that snap to a rotated layer while being drawn still have whole pix
   const box = engine.pageBox(['1:6'])!
   const [right, bottom] = [box.x + box.width, box.y + box.height]
   const point = (px: number, py: number) => ({ x: px, y: py, page: { x: px, y: py } }) as PointerInput
-  const drawing = new Drawing(engine.it, point(700, 300), 'RECTANGLE')
+  const drawing = new DrawLayer(engine.it, point(700, 300), 'RECTANGLE')
   drawing.move(point(right + 2, bottom - 2))
   engine.it.steps.commit()
   expect(right % 1 && bottom % 1).toBeTruthy()
@@ -658,8 +658,8 @@ test('when resizing proportionally, both sides end on whole pixels', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { size: { x: 110, y: 100 }, ...at(20, 60) })))
   engine.setSelection(['1:1'])
   const point = (x: number, y: number) => ({ x, y, page: { x, y }, shift: true }) as PointerInput
-  const drag = (handle: Handle, to: PointerInput) => {
-    new Resizing(engine.it, point(130, 160), selectionBox(engine.it)!, handle).move(to)
+  const drag = (handle: ResizeHandle, to: PointerInput) => {
+    new ResizeLayers(engine.it, point(130, 160), selectionBox(engine.it)!, handle).move(to)
     const now = boxes(engine, ['1:1'])[0]
     engine.it.steps.cancel()
     return now
@@ -675,7 +675,7 @@ test('resizing a section, or a frame while Mod is held, doesn’t move the layer
     engine.setSelection(['1:1'])
     const point = (x: number, primary: boolean) =>
       ({ x, y: 150, page: { x, y: 150 }, primary }) as PointerInput
-    const dragged = new Resizing(engine.it, point(100, false), selectionBox(engine.it)!, { x: -1, y: 0 })
+    const dragged = new ResizeLayers(engine.it, point(100, false), selectionBox(engine.it)!, { x: -1, y: 0 })
     // the result only depends on whether the key is held at the end
     for (const [x, key] of [
       [80, !crop],
@@ -703,7 +703,7 @@ test('new shapes look like the one whose properties were set as default', () => 
   const engine = testEngine(scene())
   const draw = (tool: 'ELLIPSE' | 'FRAME') => {
     const press = { x: 900, y: 900, page: { x: 900, y: 900 } } as PointerInput
-    new Drawing(engine.it, press, tool).click()
+    new DrawLayer(engine.it, press, tool).click()
     engine.it.steps.commit()
     return engine.readNode(engine.getSelection().refs[0]!)!
   }
@@ -760,7 +760,7 @@ test('a frame drawn from another frame’s edge is put inside it only if it over
   engine.setViewport(800, 800, 1, 800, 800)
   const point = (x: number, y: number) => ({ x, y, page: { x, y } }) as PointerInput
   const draw = (from: [number, number], to: [number, number]) => {
-    const drawing = new Drawing(engine.it, point(...from), 'FRAME')
+    const drawing = new DrawLayer(engine.it, point(...from), 'FRAME')
     drawing.move(point(...to))
     drawing.release()
     engine.it.steps.commit()
@@ -775,7 +775,7 @@ test('a copy dragged with Alt snaps to the original', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', at(100, 100))))
   engine.setViewport(800, 800, 1, 800, 800)
   const point = (x: number, y: number, alt: boolean) => ({ x, y, page: { x, y }, alt }) as PointerInput
-  const drag = new Moving(engine.it, point(150, 150, false), ['1:1'])
+  const drag = new MoveLayers(engine.it, point(150, 150, false), ['1:1'])
   drag.move(point(300, 153, false))
   expect(boxes(engine, ['1:1'])).toEqual([[250, 103, 100, 100]])
   drag.move(point(300, 153, true))
@@ -803,7 +803,7 @@ test('the centre of the view stays the same when the window is resized and its p
   expect(near()).toBe(true)
   // a panel that the first click opens doesn't move the view either
   const { x: left } = engine.getCamera()
-  endResize(engine.it)
+  endViewResize(engine.it)
   engine.setRightCard(0)
   expect(engine.getCamera().x).toBe(left)
   engine.setRightCard(252)

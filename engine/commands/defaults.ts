@@ -3,7 +3,7 @@ import { isShape } from '../../src/shared/document/kinds.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, NodeChange, NodeType } from '../layer.ts'
-import { command } from './command.ts'
+import { defineCommand } from './command.ts'
 
 /** The fill of new sections: a grey on which white frames stand out, and text is readable in both themes. */
 export const SECTION_FILL: NonNullable<NodeChange['fillPaints']> = [
@@ -34,7 +34,7 @@ const defaultsByEngine = new WeakMap<EngineInstance, Map<string, Partial<NodeCha
 /**
  * Returns the appearance that the user set as default for new layers of a type. It is kept until the file is closed.
  */
-export function defaultLook(it: EngineInstance, type: NodeType): Partial<NodeChange> {
+export function defaultAppearance(it: EngineInstance, type: NodeType): Partial<NodeChange> {
   const kind = appearanceGroupOf(type)
   return (kind && defaultsByEngine.get(it)?.get(kind)) || {}
 }
@@ -56,7 +56,7 @@ function setDefaultAppearance(it: EngineInstance, _args: unknown, refs: readonly
 }
 
 export const defaultCommands: Record<string, Command> = {
-  SET_DEFAULT_PROPERTIES: command(
+  SET_DEFAULT_PROPERTIES: defineCommand(
     undefined,
     { refs: layerRefs },
     setDefaultAppearance,

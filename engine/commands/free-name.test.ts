@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { keysBetween } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, page, testEngine } from '../fixture.ts'
-import { freeName } from './free-name.ts'
+import { nextLayerName } from './free-name.ts'
 
 const design = documentOf(
   layer('5:1', '0:1', '!', { type: 'FRAME' }),
@@ -19,7 +19,7 @@ test.each(['bytes', 'a message'])(
   (from) => {
     const engine = testEngine(design)
     if (from === 'bytes') engine.loadKiwi(engine.encodeDocumentKiwi())
-    const next = () => freeName(engine.it, 'Rectangle')
+    const next = () => nextLayerName(engine.it, 'Rectangle')
     expect(next()).toBe('Rectangle 42')
     engine.runCommand('DELETE', { refs: ['5:2'] })
     expect(next()).toBe('Rectangle 8')

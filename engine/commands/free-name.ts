@@ -2,13 +2,13 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 
 /** Returns a name for a new layer, such as "Rectangle 3", with a number higher than all others on the page. */
-export const freeName = (it: EngineInstance, prefix: string): string => freeNames(it, prefix)()
+export const nextLayerName = (it: EngineInstance, prefix: string): string => layerNameGenerator(it, prefix)()
 
 /**
  * Returns a function that gives the next free name at each call, for creating many layers. The page is searched only
  * once.
  */
-export function freeNames(it: EngineInstance, prefix: string): () => string {
+export function layerNameGenerator(it: EngineInstance, prefix: string): () => string {
   let last: number | null = null
   return () => {
     last = (last ?? highestNumberInNames(it, prefix)) + 1
@@ -25,12 +25,12 @@ function highestNumberInNames({ doc, page }: EngineInstance, kind: string): numb
     const number = name?.startsWith(prefix) ? Number(name.slice(prefix.length)) : 0
     if (number > most && Number.isSafeInteger(number)) most = number
   }
-  doc.numbered.forEach(ask)
+  doc.nodesWithNumberedNames.forEach(ask)
   const unread = page?.unread
   if (unread) {
     // a layer from another page of the file can only be on this page if it was decoded before it was moved
     const mayLieHere = (index: number) =>
-      (index > page.index && index < unread.endOf(page.index)) || unread.unpacked[index] === 1
+      (index > page.index && index < unread.subtreeEnd(page.index)) || unread.createdNodes[index] === 1
     const stored = unread.nodes.findNumberedNames(prefix).filter(({ index }) => mayLieHere(index))
     // names in the file may be outdated, as layers can have been renamed, moved or deleted since it was opened
     for (const { index, number } of stored.sort((a, b) => b.number - a.number))

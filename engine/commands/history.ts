@@ -1,23 +1,24 @@
 import { extendBox } from '../../src/shared/geometry/matrix.ts'
-import { layerBox, storedAround } from '../doc/layers.ts'
+import { boundingBoxOnPage, storedNodeOf } from '../doc/layers.ts'
 import { E_INVALID, E_READONLY } from '../engine.ts'
 import type { Command } from '../hooks.ts'
-import { keepInView, seenPart, wentAlong } from '../input/camera.ts'
-import { type EngineInstance, Failed } from '../instance.ts'
-import { sceneOf } from '../scene/scenes.ts'
+import { isWhereViewMovedItself, scrollIntoView, visiblePartOfPage } from '../input/camera.ts'
+import { type EngineInstance, FailedWithStatus } from '../instance.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
 import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/text-edit.ts'
-import { command } from './command.ts'
+import { defineCommand } from './command.ts'
 
 function undoOrRedo(it: EngineInstance, isRedo: boolean) {
   // during a drag or an open preview, undo cancels that instead of reverting an earlier step
   if (it.steps.preview) return it.steps.preview()
   if (it.steps.open === 'gesture') return void it.input?.cancel()
-  if (it.steps.open) throw new Failed(E_INVALID)
+  if (it.steps.open) throw new FailedWithStatus(E_INVALID)
   const { canUndo, canRedo } = it.undoState()
-  if (it.readOnly && !(isRedo ? canRedo : canUndo)) throw new Failed(E_READONLY)
+  if (it.readOnly && !(isRedo ? canRedo : canUndo)) throw new FailedWithStatus(E_READONLY)
   const { mode } = it
   const wasEmpty = isViewEmpty(it)
-  if (!(mode instanceof TextEdit ? mode.undo(isRedo) : it.steps.undo(0, isRedo))) throw new Failed(E_INVALID)
+  if (!(mode instanceof TextEdit ? mode.undo(isRedo) : it.steps.undo(0, isRedo)))
+    throw new FailedWithStatus(E_INVALID)
   // a new text and its first characters are separate steps, but the text alone would be invisible; undo or redo both
   // together
   const { undoLabel, redoLabel } = it.steps.undoState()
@@ -26,7 +27,7 @@ function undoOrRedo(it: EngineInstance, isRedo: boolean) {
 }
 
 const isViewEmpty = (it: EngineInstance) =>
-  !!it.shownPage && sceneOf(it, it.shownPage).countWithin(seenPart(it), 1) === 0
+  !!it.shownPage && pageSceneOf(it, it.shownPage).countLayersIn(visiblePartOfPage(it), 1) === 0
 
 /**
  * Scrolls to the undone change if the view would otherwise show an empty part of the page. After undoing something that
@@ -36,18 +37,18 @@ function scrollToUndoneChange(it: EngineInstance, isRedo: boolean, wasEmpty: boo
   const { selected } = it
   if (selected.length === 0) return
   const edits = it.steps.history(!isRedo).at(-1)?.edits.unpack()
-  if (wasEmpty || wentAlong(it) || selected.some((layer) => edits?.has(storedAround(layer).key)))
-    keepInView(it, selected.map((layer) => layerBox(layer)).reduce(extendBox))
+  if (wasEmpty || isWhereViewMovedItself(it) || selected.some((layer) => edits?.has(storedNodeOf(layer).key)))
+    scrollIntoView(it, selected.map((layer) => boundingBoxOnPage(layer)).reduce(extendBox))
 }
 
 export const historyCommands: Record<string, Command> = {
-  UNDO: command(
+  UNDO: defineCommand(
     undefined,
     {},
     (it) => undoOrRedo(it, false),
     (it) => it.undoState().canUndo,
   ),
-  REDO: command(
+  REDO: defineCommand(
     undefined,
     {},
     (it) => undoOrRedo(it, true),

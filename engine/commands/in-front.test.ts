@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { fill } from '../components/fixture.ts'
+import { solidFill } from '../components/fixture.ts'
 import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { startLookInNode } from '../look/fixture.ts'
@@ -13,7 +13,7 @@ beforeAll(async () => {
 })
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
-const SHAPE = { size: { x: 20, y: 20 }, fillPaints: fill(1, 0, 0) }
+const SHAPE = { size: { x: 20, y: 20 }, fillPaints: solidFill(1, 0, 0) }
 const MAKING: [CommandName, string[]][] = [
   ['GROUP', ['1:2', '1:4']],
   ['FRAME_SELECTION', ['1:2', '1:4']],

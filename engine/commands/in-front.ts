@@ -6,11 +6,11 @@ import {
   isSizedByContent,
 } from '../../src/shared/document/kinds.ts'
 import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { chain, clipsChildren } from '../doc/layers.ts'
+import { clipsChildren, withAncestors } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
-import { standingOf, standingOver } from '../layout/standing.ts'
+import { positionFieldsInFrontOf, positionFieldsOf } from '../layout/standing.ts'
 
 /**
  * Where a new layer that replaces or wraps others is inserted. `standing` holds the fields for its position in auto
@@ -32,21 +32,21 @@ const OVERHANG_TOLERANCE = 0.5
  * Returns where to insert a layer created from others (given in paint order): in front of the topmost one. If the
  * parent of that layer would clip or hide the others, the new layer goes in front of that parent instead.
  */
-export function placeInFront(it: EngineInstance, nodes: readonly DocNode[]): InsertPosition {
+export function insertPositionInFront(it: EngineInstance, nodes: readonly DocNode[]): InsertPosition {
   if (nodes.some(({ parent }) => isComponentSet(parent))) it.refuse({ code: 'only-variants' })
   const front = nodes.at(-1)!
   const before = nodes.every(({ parent }) => parent === front.parent)
     ? front
     : outermostWithoutClipping(front, nodes)
   const parent = before.parent!
-  const standing = before === front ? standingOf(nodes) : standingOver(before)
+  const standing = before === front ? positionFieldsOf(nodes) : positionFieldsInFrontOf(before)
   return { parent, index: parent.nodes.indexOf(before) + 1, standing }
 }
 
 function outermostWithoutClipping(front: DocNode, nodes: readonly DocNode[]): DocNode {
   let before = front
-  for (const up of chain(front.parent)) {
-    const others = nodes.filter((node) => !chain(node).includes(up))
+  for (const up of withAncestors(front.parent)) {
+    const others = nodes.filter((node) => !withAncestors(node).includes(up))
     if (!others.length) break
     if (others.some((node) => wouldAlterLayer(up, node))) before = up
   }

@@ -22,7 +22,7 @@ export const sameInteraction = (a: InteractionRef | null, b: InteractionRef | nu
  * Replaces the action behind a prototype arrow, or removes it if `change` returns null. An interaction without actions
  * is removed too. Does nothing if the interaction has changed since the arrow was selected.
  */
-export function changeLink(
+export function changePrototypeLink(
   write: Write,
   layer: Layer,
   link: LinkRef,
@@ -37,5 +37,5 @@ export function changeLink(
   if (!interaction || !action?.transitionNodeID || all.length !== link.actions) return
   const actions = replaceAction(interaction.actions, action, change(action))
   const next = actions.length > 0 ? live.with(at, { ...interaction, actions }) : live.toSpliced(at, 1)
-  write.setShown(layer, { prototypeInteractions: withLiveInteractions(stored, next) ?? undefined })
+  write.setVisibleFields(layer, { prototypeInteractions: withLiveInteractions(stored, next) ?? undefined })
 }

@@ -1,7 +1,7 @@
 import { isVisiblePage } from '../../src/shared/document/kinds.ts'
 import { type AnnotationMeasurement, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Notes } from '../hooks.ts'
+import type { ChangeLog } from '../hooks.ts'
 import type { Write } from '../steps/write.ts'
 
 /** Keeps pinned measurements on the same page as the layers between which they measure. */
@@ -11,13 +11,17 @@ const measurementFields = (list: readonly AnnotationMeasurement[]): Partial<Node
 })
 
 /** Returns the page's measurements between layers that are both in `ids`. */
-export const measuredAmong = (page: DocNode, ids: ReadonlySet<string>): AnnotationMeasurement[] =>
+export const measurementsBetween = (page: DocNode, ids: ReadonlySet<string>): AnnotationMeasurement[] =>
   (page.rec.annotationMeasurements ?? []).filter(({ fromNode, toNode }) =>
     [fromNode, toNode].every((end) => end && ids.has(guidKey(end))),
   )
 
 /** Adds measurements to a page whose layers were copied there, with new ids. */
-export function measureCopies(write: Write, page: DocNode, measured: readonly AnnotationMeasurement[]) {
+export function addCopiedMeasurements(
+  write: Write,
+  page: DocNode,
+  measured: readonly AnnotationMeasurement[],
+) {
   const isThere = ({ fromNode, toNode }: AnnotationMeasurement) =>
     [fromNode, toNode].every((end) => write.doc.node(end)?.page === page)
   const own = measured.filter(isThere)
@@ -28,7 +32,7 @@ export function measureCopies(write: Write, page: DocNode, measured: readonly An
 }
 
 /** Moves measurements to another page after both of their layers were moved there. Runs when an undo step ends. */
-export function followMeasured(write: Write, written: Notes) {
+export function moveMeasurementsWithLayers(write: Write, written: ChangeLog) {
   const { doc } = write
   const left = new Set<DocNode>()
   written.forEach(({ created, removed, before }, { page }) => {

@@ -5,7 +5,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { command } from './command.ts'
+import { defineCommand } from './command.ts'
 
 const POSITION_ARGS = {
   page: optional(text('its id')),
@@ -86,7 +86,7 @@ function writeMeasurements(it: EngineInstance, page: DocNode, list: AnnotationMe
 }
 
 /** Deletes the measurement that the user clicked last. Returns false if there is none. */
-export function removeMarked(it: EngineInstance): boolean {
+export function deleteSelectedMeasurement(it: EngineInstance): boolean {
   const page = it.shownPage
   const list = page?.rec.annotationMeasurements
   if (!it.measurement || !list?.some((one) => idOf(one) === it.measurement)) return false
@@ -104,7 +104,7 @@ const allowInDevMode = (made: Command): Command => ({ ...made, dev: true })
 
 export const measurementCommands: Record<string, Command> = {
   MEASUREMENT_ADD: allowInDevMode(
-    command('Add measurement', ADD_ARGS, (it, args) => {
+    defineCommand('Add measurement', ADD_ARGS, (it, args) => {
       const page = requirePage(it, args.page)
       const from = requireLayerOnPage(it, args.from, page)
       const to = requireLayerOnPage(it, args.to, page)
@@ -121,7 +121,7 @@ export const measurementCommands: Record<string, Command> = {
     }),
   ),
   MEASUREMENT_UPDATE: allowInDevMode(
-    command('Change measurement', { ...MEASUREMENT_ARGS, ...POSITION_ARGS }, (it, args) => {
+    defineCommand('Change measurement', { ...MEASUREMENT_ARGS, ...POSITION_ARGS }, (it, args) => {
       const page = requirePageOfMeasurement(it, args)
       const fields = positionFields(args)
       const list = page.rec.annotationMeasurements!
@@ -133,7 +133,7 @@ export const measurementCommands: Record<string, Command> = {
     }),
   ),
   MEASUREMENT_DELETE: allowInDevMode(
-    command('Delete measurement', MEASUREMENT_ARGS, (it, args) => {
+    defineCommand('Delete measurement', MEASUREMENT_ARGS, (it, args) => {
       const page = requirePageOfMeasurement(it, args)
       writeMeasurements(
         it,

@@ -3,8 +3,8 @@ import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { command } from './command.ts'
-import { measureCopies } from './measured.ts'
+import { defineCommand } from './command.ts'
+import { addCopiedMeasurements } from './measured.ts'
 
 function requirePage(it: EngineInstance, id: string | undefined): DocNode {
   const page = id === undefined ? it.page : it.doc.node(id)
@@ -21,7 +21,7 @@ const always = () => true
 const PAGE_ARGS = { page: optional(text('its id; else the one shown')) }
 
 export const pageCommands: Record<string, Command> = {
-  CREATE_PAGE: command(
+  CREATE_PAGE: defineCommand(
     'Add page',
     { name: optional(text()) },
     (it, { name }) => {
@@ -44,7 +44,7 @@ export const pageCommands: Record<string, Command> = {
     },
     always,
   ),
-  DELETE_PAGE: command(
+  DELETE_PAGE: defineCommand(
     'Delete page',
     PAGE_ARGS,
     (it, args) => {
@@ -57,7 +57,7 @@ export const pageCommands: Record<string, Command> = {
     },
     (it) => it.doc.pages.length > 1,
   ),
-  DUPLICATE_PAGE: command(
+  DUPLICATE_PAGE: defineCommand(
     'Duplicate page',
     PAGE_ARGS,
     (it, args) => {
@@ -65,7 +65,7 @@ export const pageCommands: Record<string, Command> = {
       const write = it.steps.write!
       const [copy] = write.copy([page], it.doc.root!, indexAfterPage(it, page))
       write.set(copy!, { name: `${page.get('name')} copy` })
-      measureCopies(write, copy!, copy!.rec.annotationMeasurements ?? [])
+      addCopiedMeasurements(write, copy!, copy!.rec.annotationMeasurements ?? [])
       it.showPage(copy!)
       return [copy!.key]
     },

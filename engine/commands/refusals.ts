@@ -46,7 +46,7 @@ const REFUSAL_SENTENCES: Readonly<Record<string, string>> = {
  */
 export const refusalSentence = ({ code }: Refusal): string => REFUSAL_SENTENCES[code] ?? code
 
-export function refusalEnglish(refusal: Refusal): string {
+export function formatRefusal(refusal: Refusal): string {
   const { name, n } = refusal
   return refusalSentence(refusal)
     .replace('{name}', name ?? 'This')

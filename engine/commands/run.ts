@@ -1,6 +1,6 @@
 import { findArgumentProblem, removeMissingArguments } from '../../src/shared/calls/args.ts'
 import { isLibraryCopy } from '../doc/layers.ts'
-import { Misfit } from '../doc/walk.ts'
+import { InvalidValueError } from '../doc/walk.ts'
 import {
   CMD_CHECKED,
   CMD_ENABLED,
@@ -13,7 +13,7 @@ import {
   OK,
 } from '../engine.ts'
 import { type Command, hooks } from '../hooks.ts'
-import { type EngineInstance, Failed, Refused } from '../instance.ts'
+import { type EngineInstance, FailedWithStatus, Refused } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { styleTargetOf } from '../text/write.ts'
 
@@ -27,7 +27,7 @@ export function runCommand(
 ): CommandResult {
   const command = hooks.commands[name]
   if (!command) return { status: E_UNSUPPORTED, created: [] }
-  let refs = refsOf(it, args)
+  let refs = layerIdsForCommand(it, args)
   const writes = command.label !== undefined
   if (writes && !mayRunCommand(it, command)) return { status: E_READONLY, created: [] }
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
@@ -51,7 +51,7 @@ export function runCommand(
   }
   const { mode } = it
   const before = it.shownSelection
-  for (const layer of layers) it.layOutAround(layer)
+  for (const layer of layers) it.completeLayoutAround(layer)
   const run = () => command.run(it, args, refs) ?? []
   const write = () => it.steps.run(command.label!, run)
   try {
@@ -65,8 +65,8 @@ export function runCommand(
     return { status: OK, created: [...created] }
   } catch (error) {
     if (error instanceof Refused) return { status: E_INVALID, created: [], error: error.refusal }
-    if (error instanceof Failed) return { status: error.status, created: [] }
-    if (error instanceof Misfit) {
+    if (error instanceof FailedWithStatus) return { status: error.status, created: [] }
+    if (error instanceof InvalidValueError) {
       it.lastError = error.message
       return { status: E_INVALID, created: [], error: { code: 'wrong-arguments', name: error.message } }
     }
@@ -90,10 +90,10 @@ export function commandState(it: EngineInstance, name: CommandName): number {
 }
 
 const mayRunCommand = (it: EngineInstance, { dev }: Command) =>
-  !it.readOnly || (it.mayNote && (typeof dev === 'function' ? dev(it) : dev === true))
+  !it.readOnly || (it.canWriteAnnotations && (typeof dev === 'function' ? dev(it) : dev === true))
 
 /** Returns the layers that a command applies to: `refs`, or a single `ref`, or the selection. */
-export function refsOf(it: EngineInstance, args: Record<string, unknown>): readonly string[] {
+export function layerIdsForCommand(it: EngineInstance, args: Record<string, unknown>): readonly string[] {
   if (Array.isArray(args.refs))
     return [...new Set(args.refs)].filter((ref): ref is string => typeof ref === 'string')
   if (typeof args.ref === 'string') return [args.ref]

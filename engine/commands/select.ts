@@ -1,11 +1,11 @@
 // Selects by position in the layer tree. Selecting by appearance: src/renderer/editor/features/basic-commands/select-same.ts
 
 import { isComponentSet, isLayer } from '../../src/shared/document/kinds.ts'
-import { chain } from '../doc/layers.ts'
+import { withAncestors } from '../doc/layers.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { command } from './command.ts'
+import { defineCommand } from './command.ts'
 
 const isSelectable = (layer: Layer) => layer.get('visible') && !layer.get('locked')
 
@@ -40,7 +40,7 @@ function selectSibling(it: EngineInstance, step: number) {
   // keyboard can reach single layers
   const selected = new Set(it.selection)
   const stays = next.length > 1 && next.every((id) => selected.has(id))
-  if (next.length) it.choose(stays ? [it.selection.at(step > 0 ? 0 : -1)!] : next)
+  if (next.length) it.selectAsUser(stays ? [it.selection.at(step > 0 ? 0 : -1)!] : next)
 }
 
 /**
@@ -49,7 +49,7 @@ function selectSibling(it: EngineInstance, step: number) {
  */
 function namePathInScreen(layer: Layer): string {
   const steps: string[] = []
-  for (const up of chain(layer)) {
+  for (const up of withAncestors(layer)) {
     const holder = up.parent
     if (!holder || !isLayer(holder.node.type) || holder.node.type === 'SECTION') break
     if (isComponentSet(holder.node.rec)) return [...steps, holder.id].join('\n')
@@ -59,25 +59,27 @@ function namePathInScreen(layer: Layer): string {
 }
 
 const selectionCommand = (run: (it: EngineInstance) => void): Command =>
-  command(undefined, {}, run, (_it, refs) => refs.length > 0)
+  defineCommand(undefined, {}, run, (_it, refs) => refs.length > 0)
 
 /** Commands that only change the selection. */
 export const selectCommands: Record<string, Command> = {
-  SELECT_ALL: command(undefined, {}, (it) => it.choose(selectableSiblings(it).map((layer) => layer.id))),
-  SELECT_NONE: selectionCommand((it) => it.choose([])),
-  SELECT_INVERSE: command(undefined, {}, (it) => {
+  SELECT_ALL: defineCommand(undefined, {}, (it) =>
+    it.selectAsUser(selectableSiblings(it).map((layer) => layer.id)),
+  ),
+  SELECT_NONE: selectionCommand((it) => it.selectAsUser([])),
+  SELECT_INVERSE: defineCommand(undefined, {}, (it) => {
     const selected = new Set(it.selection)
-    it.choose(selectableSiblings(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])))
+    it.selectAsUser(selectableSiblings(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])))
   }),
   SELECT_CHILDREN: selectionCommand((it) => {
     const children = it.selected.flatMap((layer) => layer.children.filter(isSelectable))
-    if (children.length) it.choose(children.map((layer) => layer.id))
+    if (children.length) it.selectAsUser(children.map((layer) => layer.id))
   }),
   SELECT_PARENT: selectionCommand((it) => {
     const parents = it.selected.flatMap((layer) =>
       layer.parent && layer.parent.node.type !== 'CANVAS' ? [layer.parent.id] : [],
     )
-    if (parents.length) it.choose(parents)
+    if (parents.length) it.selectAsUser(parents)
   }),
   SELECT_NEXT_SIBLING: selectionCommand((it) => selectSibling(it, 1)),
   SELECT_PREV_SIBLING: selectionCommand((it) => selectSibling(it, -1)),
@@ -92,6 +94,6 @@ export const selectCommands: Record<string, Command> = {
       }
     }
     if (it.page) visit(it.page.children)
-    if (found.length) it.choose(found)
+    if (found.length) it.selectAsUser(found)
   }),
 }

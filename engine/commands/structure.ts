@@ -18,47 +18,54 @@ import {
   translation,
 } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { byParent, endEmptied, isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
+import {
+  boundingBoxOnPage,
+  endEmptied,
+  groupByParent,
+  isPositionedByComponent,
+  transformInParent,
+  withoutDescendants,
+} from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
-import { keepInView } from '../input/camera.ts'
-import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.ts'
+import { scrollIntoView } from '../input/camera.ts'
+import { copyInFrontOfOriginals, hasOwnName, latestCopies, nameOfCopy } from '../input/copies.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/grid-tracks.ts'
 import { paintOrder } from '../layout/order.ts'
 import {
-  endFlow,
-  filledHugging,
-  fillInstead,
-  fillingOf,
-  forgetPlace,
-  standingsWithout,
-  stopHugging,
-  tiesOf,
+  clearFlowFields,
+  commonConstraintsOf,
+  filledSidesOf,
+  filledSidesThatHug,
+  fixSideLengths,
+  letNewFrameFill,
+  positionFieldsAfterUngrouping,
+  removeAutoLayout,
 } from '../layout/standing.ts'
-import { inOrder } from '../scene/scenes.ts'
+import { sortByPaintOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
-import { movable, needSome } from './arrange.ts'
-import { makeRoom, showsApart, stepAside } from './aside.ts'
-import { command, layerCommand } from './command.ts'
+import { movableLayers, requireMovableLayers } from './arrange.ts'
+import { arrangesChildrenFreely, growToContain, offsetToFreeSpace } from './aside.ts'
+import { defineCommand, defineLayerCommand } from './command.ts'
 import { SECTION_FILL } from './defaults.ts'
-import { freeName } from './free-name.ts'
-import { placeInFront } from './in-front.ts'
-import { changeLink } from './links.ts'
-import { removeMarked } from './measurements.ts'
+import { nextLayerName } from './free-name.ts'
+import { insertPositionInFront } from './in-front.ts'
+import { changePrototypeLink } from './links.ts'
+import { deleteSelectedMeasurement } from './measurements.ts'
 import { removeGuide } from './view.ts'
 
 /** Moves layers into a new container, which is inserted in front of them. Their positions on the page stay the same. */
-export function wrap(
+export function wrapInContainer(
   it: EngineInstance,
   layers: readonly DocNode[],
   fields: Partial<NodeChange>,
   padding = 0,
 ): DocNode {
   const write = it.steps.write!
-  const nodes = inOrder(it, outermost(layers))
-  const { parent, index, standing } = placeInFront(it, nodes)
+  const nodes = sortByPaintOrder(it, withoutDescendants(layers))
+  const { parent, index, standing } = insertPositionInFront(it, nodes)
   let box: Box | null = null
   // the container's box is measured in the parent's coordinates, so that it is rotated like the parent
   const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
@@ -91,10 +98,10 @@ export function wrap(
     index,
   )
   const left = new Set(nodes.map((node) => node.parent!))
-  write.moveAll(nodes, container, 0)
-  for (const node of nodes) forgetPlace(write, node)
+  write.moveNodes(nodes, container, 0)
+  for (const node of nodes) clearFlowFields(write, node)
   if (nodes.length === 1 && container.type !== 'SECTION') makeContainerMask(write, nodes[0]!, container)
-  removeEmptied(write, left)
+  removeEmptyGroups(write, left)
   return container
 }
 
@@ -114,15 +121,15 @@ export function wrapInFrame(
   layers: readonly DocNode[],
   fields: Partial<NodeChange>,
 ): DocNode {
-  const filling = fillingOf(layers)
-  const frame = wrap(it, layers, fields)
-  fillInstead(it.steps.write!, frame, filling)
+  const filling = filledSidesOf(layers)
+  const frame = wrapInContainer(it, layers, fields)
+  letNewFrameFill(it.steps.write!, frame, filling)
   return frame
 }
 
 /** The fields of a frame that wraps layers. It doesn't clip them, as strokes and shadows extend beyond their boxes. */
-export const FRAME_ROUND: Partial<NodeChange> = { type: 'FRAME', frameMaskDisabled: true }
-const GROUP_FIELDS: Partial<NodeChange> = { ...FRAME_ROUND, resizeToFit: true }
+export const UNCLIPPED_FRAME_FIELDS: Partial<NodeChange> = { type: 'FRAME', frameMaskDisabled: true }
+const GROUP_FIELDS: Partial<NodeChange> = { ...UNCLIPPED_FRAME_FIELDS, resizeToFit: true }
 
 /**
  * Whether a container can be removed while keeping its children. Instances and main components can't: instances would
@@ -140,11 +147,11 @@ function replaceByChildren(it: EngineInstance, container: DocNode): DocNode[] {
   const children = [...container.nodes]
   const inTurn = isPlaced ? children : paintOrder(container, children)
   const at = parent.nodes.indexOf(container)
-  const filled = isPlaced ? [] : filledHugging(children)
-  const standings = standingsWithout(container)
-  write.moveAll(inTurn, parent, at + 1)
+  const filled = isPlaced ? [] : filledSidesThatHug(children)
+  const standings = positionFieldsAfterUngrouping(container)
+  write.moveNodes(inTurn, parent, at + 1)
   for (const [i, child] of children.entries()) write.set(child, standings[i]!)
-  stopHugging(write, filled)
+  fixSideLengths(write, filled)
   write.remove(container)
   return children
 }
@@ -156,7 +163,7 @@ function deleteSelectedLink(it: EngineInstance): boolean {
   const layer = it.doc.layer(link.node)
   if (!layer) return false
   // if another user has deleted the arrow already, do nothing; the layer must not be deleted in its place
-  changeLink(it.steps.write!, layer, link, () => null)
+  changePrototypeLink(it.steps.write!, layer, link, () => null)
   it.link = null
   // clear the selection, or the repeated Delete of a held key would delete the layer too
   it.select([])
@@ -172,7 +179,7 @@ function deleteSelection(
   // if the caller lists layers (even none), don't delete the guide, measurement or grid tracks that the user has
   // selected
   if (args.refs === undefined && args.ref === undefined) {
-    if (removeMarked(it)) return
+    if (deleteSelectedMeasurement(it)) return
     if (!refs.length && it.guide) {
       removeGuide(it, guidKey(it.guide))
       return
@@ -184,18 +191,19 @@ function deleteSelection(
   const free = layers.filter((layer) => !layer.get('locked'))
   if (!free.length) it.refuse({ code: 'locked' })
   // layers inside an instance can't be deleted, so hide them there
-  for (const layer of free) if (isPinned(layer)) write.setShown(layer, { visible: false })
-  const nodes = movable(
+  for (const layer of free)
+    if (isPositionedByComponent(layer)) write.setVisibleFields(layer, { visible: false })
+  const nodes = movableLayers(
     it,
     free.map(({ id }) => id),
   )
   const parents = new Set(nodes.flatMap(({ parent }) => parent ?? []))
   write.removeAll(nodes)
-  removeEmptied(write, parents)
+  removeEmptyGroups(write, parents)
   it.select([])
 }
 
-export const removeEmptied = (write: Write, parents: Iterable<DocNode>) =>
+export const removeEmptyGroups = (write: Write, parents: Iterable<DocNode>) =>
   endEmptied(parents, (group) => write.remove(group))
 
 const DUPLICATE_ARGS = { keepsSize: optional(flag('a section or set around stays as large as it is')) }
@@ -205,37 +213,41 @@ function duplicate(
   { keepsSize }: ArgumentValues<typeof DUPLICATE_ARGS>,
   refs: readonly string[],
 ): string[] {
-  const own = hooks.ownInSlots(it, it.layers(refs))
-  const nodes = needSome(
+  const own = hooks.copySlotLayersForEditing(it, it.layers(refs))
+  const nodes = requireMovableLayers(
     it,
     own.map(({ id }) => id),
   )
   const write = it.steps.write!
   const again = moveSinceLastCopy(it, nodes)
-  const sets = [...byParent(nodes)].filter(([parent]) => showsApart(parent))
-  const steps = new Map(again ? [] : sets.map(([parent, set]) => [parent, stepAside(it, parent, set)]))
-  const made = copyInFront(write, nodes)
+  const sets = [...groupByParent(nodes)].filter(([parent]) => arrangesChildrenFreely(parent))
+  const steps = new Map(
+    again ? [] : sets.map(([parent, set]) => [parent, offsetToFreeSpace(it, parent, set)]),
+  )
+  const made = copyInFrontOfOriginals(write, nodes)
   for (const [i, node] of nodes.entries()) {
     const copy = made[i]!
     const parent = node.parent!
     const step = steps.get(parent)
     const fields: Partial<NodeChange> = {}
-    if (it.view.renameDuplicatedLayers && hasOwnName(copy)) fields.name = copyName(node.get('name'))
+    if (it.view.renameDuplicatedLayers && hasOwnName(copy)) fields.name = nameOfCopy(node.get('name'))
     if (step) fields.transform = translateMatrix(node.transform, step.x, step.y)
     if (again) {
       const onPage = multiply(again, it.doc.pageMatrix(node))
-      fields.transform = roundRotation(placeUnder(parent, onPage))
+      fields.transform = roundRotation(transformInParent(parent, onPage))
     }
     write.set(copy, fields)
   }
   if (!keepsSize)
-    for (const [parent, set] of byParent(made)) if (showsApart(parent)) makeRoom(write, parent, set)
-  if ([...steps.values()].some(Boolean)) keepInView(it, made.map((node) => layerBox(node)).reduce(extendBox))
+    for (const [parent, set] of groupByParent(made))
+      if (arrangesChildrenFreely(parent)) growToContain(write, parent, set)
+  if ([...steps.values()].some(Boolean))
+    scrollIntoView(it, made.map((node) => boundingBoxOnPage(node)).reduce(extendBox))
   const copies = made.map((node) => node.key)
-  lastCopies.set(it, {
+  latestCopies.set(it, {
     copies,
     sources: nodes.map((node) => node.key),
-    put: again ? undefined : layerBox(made[0]!),
+    put: again ? undefined : boundingBoxOnPage(made[0]!),
   })
   it.select(copies)
   return copies
@@ -246,7 +258,7 @@ function duplicate(
  * duplicated again. The next copies then repeat that step, with the same centre of rotation.
  */
 function moveSinceLastCopy(it: EngineInstance, nodes: readonly DocNode[]): Matrix | null {
-  const last = lastCopies.get(it)
+  const last = latestCopies.get(it)
   const source = it.doc.node(last?.sources[0])
   if (!source || last!.copies.length !== nodes.length || nodes.some(({ key }, i) => key !== last!.copies[i]))
     return null
@@ -257,60 +269,66 @@ function moveSinceLastCopy(it: EngineInstance, nodes: readonly DocNode[]): Matri
     turn.m00 * turn.m11 > turn.m01 * turn.m10
   )
     return turn
-  const [from, to, { put }] = [layerBox(source), layerBox(nodes[0]!), last!]
+  const [from, to, { put }] = [boundingBoxOnPage(source), boundingBoxOnPage(nodes[0]!), last!]
   if (put && put.x === to.x && put.y === to.y) return null
   return translation(to.x - from.x, to.y - from.y)
 }
 
 export const structureCommands: Record<string, Command> = {
   DELETE: {
-    ...layerCommand('Delete', {}, deleteSelection),
+    ...defineLayerCommand('Delete', {}, deleteSelection),
     dev: ({ measurement }) => measurement !== null,
     enabled: (it, refs) => refs.length > 0 || !!it.guide || it.measurement !== null,
   },
-  DUPLICATE: layerCommand('Duplicate', DUPLICATE_ARGS, duplicate),
-  GROUP: layerCommand('Group', {}, (it, _args, refs) => {
-    const group = wrap(it, needSome(it, refs), { ...GROUP_FIELDS, name: freeName(it, 'Group') })
+  DUPLICATE: defineLayerCommand('Duplicate', DUPLICATE_ARGS, duplicate),
+  GROUP: defineLayerCommand('Group', {}, (it, _args, refs) => {
+    const group = wrapInContainer(it, requireMovableLayers(it, refs), {
+      ...GROUP_FIELDS,
+      name: nextLayerName(it, 'Group'),
+    })
     it.select([group.key])
     return [group.key]
   }),
-  FRAME_SELECTION: layerCommand('Frame selection', {}, (it, _args, refs) => {
-    const frame = wrapInFrame(it, needSome(it, refs), { ...FRAME_ROUND, name: freeName(it, 'Frame') })
+  FRAME_SELECTION: defineLayerCommand('Frame selection', {}, (it, _args, refs) => {
+    const frame = wrapInFrame(it, requireMovableLayers(it, refs), {
+      ...UNCLIPPED_FRAME_FIELDS,
+      name: nextLayerName(it, 'Frame'),
+    })
     it.select([frame.key])
     return [frame.key]
   }),
-  WRAP_IN_SECTION: layerCommand('Wrap in section', {}, (it, _args, refs) => {
-    const nodes = needSome(it, refs).filter(({ parent }) => canContainDesigns(parent!.type))
+  WRAP_IN_SECTION: defineLayerCommand('Wrap in section', {}, (it, _args, refs) => {
+    const nodes = requireMovableLayers(it, refs).filter(({ parent }) => canContainDesigns(parent!.type))
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-    const fields = { type: 'SECTION', name: freeName(it, 'Section'), fillPaints: SECTION_FILL } as const
-    const section = wrap(it, nodes, fields, 40)
+    const fields = { type: 'SECTION', name: nextLayerName(it, 'Section'), fillPaints: SECTION_FILL } as const
+    const section = wrapInContainer(it, nodes, fields, 40)
     it.select([section.key])
     return [section.key]
   }),
-  UNGROUP: command(
+  UNGROUP: defineCommand(
     'Ungroup',
     { refs: layerRefs },
     (it, _args, refs) => {
-      const nodes = needSome(it, refs).filter(canUngroup)
+      const nodes = requireMovableLayers(it, refs).filter(canUngroup)
       if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
       it.select(nodes.flatMap((node) => replaceByChildren(it, node)).map((node) => node.key))
     },
     (it, refs) => refs.some((ref) => canUngroup(it.doc.node(ref))),
   ),
-  REMOVE_KEEP_CONTENTS: layerCommand('Remove section', {}, (it, _args, refs) => {
-    const nodes = needSome(it, refs).filter(
+  REMOVE_KEEP_CONTENTS: defineLayerCommand('Remove section', {}, (it, _args, refs) => {
+    const nodes = requireMovableLayers(it, refs).filter(
       (node) => (node.type === 'SECTION' || node.type === 'FRAME') && canUnwrap(node),
     )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     it.select(nodes.flatMap((node) => replaceByChildren(it, node)).map((node) => node.key))
   }),
-  CONVERT_TO_SECTION: layerCommand('Convert to section', {}, (it, _args, refs) => {
-    const nodes = needSome(it, refs).filter(
+  CONVERT_TO_SECTION: defineLayerCommand('Convert to section', {}, (it, _args, refs) => {
+    const nodes = requireMovableLayers(it, refs).filter(
       (node) => node.type === 'FRAME' && canContainDesigns(node.parent!.type),
     )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     for (const node of nodes) {
-      if (isAutoLayoutMode(node.get('stackMode'))) endFlow(it.steps.write!, node)
+      if (isAutoLayoutMode(node.get('stackMode'))) removeAutoLayout(it.steps.write!, node)
       it.steps.write!.set(node, {
         type: 'SECTION',
         resizeToFit: undefined,
@@ -318,8 +336,8 @@ export const structureCommands: Record<string, Command> = {
       })
     }
   }),
-  CONVERT_TO_FRAME: layerCommand('Convert to frame', {}, (it, _args, refs) => {
-    const nodes = needSome(it, refs).filter(
+  CONVERT_TO_FRAME: defineLayerCommand('Convert to frame', {}, (it, _args, refs) => {
+    const nodes = requireMovableLayers(it, refs).filter(
       (node) => node.type === 'SECTION' || node.type === 'BOOLEAN_OPERATION' || isGroup(node),
     )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
@@ -328,7 +346,7 @@ export const structureCommands: Record<string, Command> = {
         type: 'FRAME',
         resizeToFit: undefined,
         frameMaskDisabled: node.type !== 'SECTION' || undefined,
-        ...tiesOf([node]),
+        ...commonConstraintsOf([node]),
       })
   }),
 }

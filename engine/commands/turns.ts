@@ -1,4 +1,4 @@
-import { inComponent, storedAround } from '../doc/layers.ts'
+import { isInComponent, storedNodeOf } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 
@@ -14,8 +14,8 @@ function instanceDepthOf({ holder, node }: Layer): number {
 
 /** Whether a layer is part of a component, so that instances may show a write to it. */
 function isPartOfComponent(layer: Layer): boolean {
-  const top = storedAround(layer)
-  return inComponent(top.type === 'INSTANCE' ? top.parent! : top)
+  const top = storedNodeOf(layer)
+  return isInComponent(top.type === 'INSTANCE' ? top.parent! : top)
 }
 
 /**
@@ -23,7 +23,7 @@ function isPartOfComponent(layer: Layer): boolean {
  * runs before their instances are written. An instance that then shows the new value already gets no override, and
  * continues to follow its component.
  */
-export function* inTurns(it: EngineInstance, layers: readonly Layer[]): Generator<number> {
+export function* indexesInWriteOrder(it: EngineInstance, layers: readonly Layer[]): Generator<number> {
   const depths = layers.map(instanceDepthOf)
   const deepest = depths.reduce((most, depth) => Math.max(most, depth), 0)
   const follow = layers.some((layer, i) => depths[i]! < deepest && isPartOfComponent(layer))

@@ -2,25 +2,25 @@ import { anything, layerRefs, number, optional, text } from '../../src/shared/ca
 import { isGroup } from '../../src/shared/document/kinds.ts'
 import { boundsOf, extendBox, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { chain, layerBox } from '../doc/layers.ts'
+import { boundingBoxOnPage, withAncestors } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { selectionBox } from '../input/box.ts'
-import { cameraFor, clampZoom, freeView, Glide } from '../input/camera.ts'
+import { CameraAnimation, cameraShowing, clampZoom, uncoveredView } from '../input/camera.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import { drawnBox } from '../look/bounds.ts'
-import { sceneOf } from '../scene/scenes.ts'
-import { command } from './command.ts'
+import { paintedBoxOf } from '../look/bounds.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
+import { defineCommand } from './command.ts'
 
 const MAX_ZOOM_ARGS = { most: optional(number('the largest zoom; 1 is 100 %')) }
 const ANIMATE_ARGS = { animate: optional(anything('true, or how long in ms')) }
 
 function moveCameraTo(it: EngineInstance, to: { x: number; y: number; zoom: number }, animate: unknown) {
-  if (it.aside) return
+  if (it.isProgramActing) return
   it.glide = null
   if (animate && it.canvas) {
-    it.glide = new Glide(it, to)
+    it.glide = new CameraAnimation(it, to)
     it.redraw()
   } else it.setCamera(to)
 }
@@ -30,18 +30,18 @@ function moveCameraTo(it: EngineInstance, to: { x: number; y: number; zoom: numb
  * the layer's box.
  */
 function boxToZoomTo(it: EngineInstance, layer: Layer): Box {
-  if (layer.get('type') !== 'TEXT_PATH') return layerBox(layer)
-  const { x, y, width, height } = drawnBox(layer, [])
+  if (layer.get('type') !== 'TEXT_PATH') return boundingBoxOnPage(layer)
+  const { x, y, width, height } = paintedBoxOf(layer, [])
   return boundsOf(it.doc.pageMatrix(layer), x, y, width, height)
 }
 
 /** Returns the box around everything visible on the page, including strokes and effects. Null for an empty page. */
-export function contentBox(it: EngineInstance): Box | null {
+export function pageContentBox(it: EngineInstance): Box | null {
   const page = it.page
   if (!page) return null
   const focus = it.focused
-  if (focus) return layerBox(focus)
-  const { layers, end, boxes } = sceneOf(it, page)
+  if (focus) return boundingBoxOnPage(focus)
+  const { layers, end, boxes } = pageSceneOf(it, page)
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
   for (let i = 0; i < layers.length; i = end[i]!) {
     const at = i * 4
@@ -62,7 +62,7 @@ const targetCameraOf = (it: EngineInstance) => it.glide?.to ?? it.camera
 
 function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
   const to = clampZoom(zoom)
-  const free = freeView(it)
+  const free = uncoveredView(it)
   let middle = { x: free.x + free.width / 2, y: free.y + free.height / 2 }
   const box = it.view.keyboardZoomsIntoSelection ? selectionBox(it) : null
   if (box) {
@@ -94,48 +94,48 @@ function zoomToNeighbourFrame(it: EngineInstance, step: number, animate: unknown
   const list = framesInReadingOrder(it)
   if (!list.length) return
   const selected = it.selected[0]
-  const around = chain(selected ?? null)
+  const around = withAncestors(selected ?? null)
   const at = list.findIndex((node) => around.includes(node))
   const next = list[(at + step + list.length) % list.length] ?? list[0]!
   it.select([next.key])
-  moveCameraTo(it, cameraFor(it, layerBox(next), 1), animate)
+  moveCameraTo(it, cameraShowing(it, boundingBoxOnPage(next), 1), animate)
 }
 
 export function zoomToFit(it: EngineInstance, animate?: unknown) {
-  let box = contentBox(it)
+  let box = pageContentBox(it)
   // include the empty cells of a board's grids
   for (const { frame } of it.focused ? [] : it.board) {
     if (!frame) continue
     const [x, y, width, height] = frame
     box = extendBox(box, { x, y, width, height })
   }
-  if (box) moveCameraTo(it, cameraFor(it, box, 1, it.boardCard), animate)
+  if (box) moveCameraTo(it, cameraShowing(it, box, 1, it.boardCard), animate)
   else zoomTo(it, 1, animate)
-  it.fitted = it.camera
+  it.zoomToFitCamera = it.camera
 }
 
 export const viewCommands: Record<string, Command> = {
-  ZOOM_IN: command(undefined, ANIMATE_ARGS, (it, { animate }) => zoomByStep(it, true, animate)),
-  ZOOM_OUT: command(undefined, ANIMATE_ARGS, (it, { animate }) => zoomByStep(it, false, animate)),
-  ZOOM_TO_100: command(undefined, ANIMATE_ARGS, (it, { animate }) => zoomTo(it, 1, animate)),
-  ZOOM_TO_FIT: command(undefined, ANIMATE_ARGS, (it, { animate }) => zoomToFit(it, animate)),
-  ZOOM_TO_SELECTION: command(
+  ZOOM_IN: defineCommand(undefined, ANIMATE_ARGS, (it, { animate }) => zoomByStep(it, true, animate)),
+  ZOOM_OUT: defineCommand(undefined, ANIMATE_ARGS, (it, { animate }) => zoomByStep(it, false, animate)),
+  ZOOM_TO_100: defineCommand(undefined, ANIMATE_ARGS, (it, { animate }) => zoomTo(it, 1, animate)),
+  ZOOM_TO_FIT: defineCommand(undefined, ANIMATE_ARGS, (it, { animate }) => zoomToFit(it, animate)),
+  ZOOM_TO_SELECTION: defineCommand(
     undefined,
     { refs: layerRefs, ...ANIMATE_ARGS, ...MAX_ZOOM_ARGS },
     (it, { animate, most }, refs) => {
       let box: Box | null = null
       for (const layer of it.layers(refs)) box = extendBox(box, boxToZoomTo(it, layer))
       // leave room for the bar at the top while one design is shown alone
-      if (box) moveCameraTo(it, cameraFor(it, box, most, it.focused ? it.boardCard : 0), animate)
+      if (box) moveCameraTo(it, cameraShowing(it, box, most, it.focused ? it.boardCard : 0), animate)
     },
   ),
-  ZOOM_TO_NEXT_FRAME: command(undefined, ANIMATE_ARGS, (it, { animate }) =>
+  ZOOM_TO_NEXT_FRAME: defineCommand(undefined, ANIMATE_ARGS, (it, { animate }) =>
     zoomToNeighbourFrame(it, 1, animate),
   ),
-  ZOOM_TO_PREVIOUS_FRAME: command(undefined, ANIMATE_ARGS, (it, { animate }) =>
+  ZOOM_TO_PREVIOUS_FRAME: defineCommand(undefined, ANIMATE_ARGS, (it, { animate }) =>
     zoomToNeighbourFrame(it, -1, animate),
   ),
-  SHOW_ROTATION_ORIGIN: command(undefined, {}, (it) => {
+  SHOW_ROTATION_ORIGIN: defineCommand(undefined, {}, (it) => {
     const box = selectionBox(it)
     it.turningPoint =
       it.turningPoint || !box ? null : transformPoint(box.matrix, box.size.x / 2, box.size.y / 2)
@@ -155,14 +155,14 @@ export function removeGuide(it: EngineInstance, id: string | null): boolean {
 }
 
 const removeGuidesCommand = (keep: (axis: string) => boolean) =>
-  command('Remove guides', {}, (it) => {
+  defineCommand('Remove guides', {}, (it) => {
     const page = it.page
     const left = (page?.rec.guides ?? []).filter((guide) => keep(guide.axis ?? 'X'))
     if (page) it.steps.write!.set(page, { guides: left.length ? left : undefined })
   })
 
 export const guideCommands: Record<string, Command> = {
-  REMOVE_GUIDE: command(
+  REMOVE_GUIDE: defineCommand(
     'Remove guide',
     { guide: optional(text('its id; else the one last clicked')) },
     (it, { guide }) => {

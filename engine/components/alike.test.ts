@@ -6,7 +6,7 @@ import type { CommandName } from '../commands/names.ts'
 import { documentOf, layer, random, type TestEngine, testEngine } from '../fixture.ts'
 import type { Layer } from '../layer.ts'
 import { startLookInNode } from '../look/fixture.ts'
-import { fill, run } from './fixture.ts'
+import { runForTest, solidFill } from './fixture.ts'
 
 // SEEDS=2000 FROM=1 runs 2000 random cases of each kind. A few of these differ for good reasons, for example because a
 // layer becomes too narrow in between
@@ -38,7 +38,7 @@ const flow = (stackMode: 'HORIZONTAL' | 'VERTICAL' | 'GRID', more: Fields = {}):
 })
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const frame: Fields = { type: 'FRAME' }
-const stroked: Fields = { strokePaints: fill(0, 0, 0), strokeWeight: 2 }
+const stroked: Fields = { strokePaints: solidFill(0, 0, 0), strokeWeight: 2 }
 
 const mains = [
   frame,
@@ -93,29 +93,29 @@ function buildScene(seed: number, place: (typeof places)[number]): Scene {
     1,
     kit,
   )
-  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const one = run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20', x: 100, y: 100 })[0]!
+  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const one = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20', x: 100, y: 100 })[0]!
   engine.setProps([one], { name: 'One' })
   if (!isInside && pick([false, false, false, true])) engine.setProps([one], at(60, 30, 0.4))
-  if (pick([false, false, false, true])) run(engine, 'SCALE_LAYERS', { refs: [one], factor: 1.5 })
+  if (pick([false, false, false, true])) runForTest(engine, 'SCALE_LAYERS', { refs: [one], factor: 1.5 })
   engine.setProps([one], { horizontalConstraint: pick(ties), verticalConstraint: pick(ties) })
   if (pick([false, false, true])) engine.setProps([one], { stackPositioning: 'ABSOLUTE' })
   for (const axis of pick<Axis[]>([[], ['x'], ['y'], ['x', 'y']])) size(engine, one, axis, 'FILL')
   if (!isInside) return { engine, one: () => named(engine, 'One').key, home: '1:20', top: null }
 
   const isSlot = place !== 'in an instance'
-  const card = isSlot ? run(engine, 'FRAME_SELECTION', { refs: ['1:20'] })[0]! : '1:20'
+  const card = isSlot ? runForTest(engine, 'FRAME_SELECTION', { refs: ['1:20'] })[0]! : '1:20'
   const stackMode = isSlot && pick(['NONE', 'NONE', 'VERTICAL', 'HORIZONTAL'] as const)
   if (stackMode && stackMode !== 'NONE') {
     engine.setProps([card], { stackMode })
     for (const axis of pick<Axis[]>([[], ['x'], ['y'], ['x', 'y']])) size(engine, '1:20', axis, 'FILL')
   }
-  run(engine, 'CREATE_COMPONENT', { refs: [card] })
-  if (isSlot) run(engine, 'CONVERT_TO_SLOT', { refs: ['1:20'] })
-  const top = run(engine, 'INSERT_INSTANCE', { main: card, x: 0, y: 1000 })[0]!
+  runForTest(engine, 'CREATE_COMPONENT', { refs: [card] })
+  if (isSlot) runForTest(engine, 'CONVERT_TO_SLOT', { refs: ['1:20'] })
+  const top = runForTest(engine, 'INSERT_INSTANCE', { main: card, x: 0, y: 1000 })[0]!
   if (place !== 'in a slot')
     return { engine, one: () => `I${top};${one}`, home: isSlot ? `I${top};1:20` : top, top }
-  const own = run(engine, 'DUPLICATE', { refs: [`I${top};${one}`] })
+  const own = runForTest(engine, 'DUPLICATE', { refs: [`I${top};${one}`] })
   engine.setProps(own, { name: 'Two' })
   return { engine, one: () => named(engine, 'Two').key, home: `I${top};1:20`, top }
 }
@@ -226,7 +226,7 @@ function picture({ it }: TestEngine): string[] {
     for (const child of shown.children) visit(child, depth + 1)
   }
   for (const page of it.doc.pages) {
-    it.layOut(page)
+    it.layOutPage(page)
     for (const node of page.nodes) if (node.type !== 'SYMBOL') visit(node, 0)
   }
   return lines
@@ -238,7 +238,7 @@ test.each(places)(
     for (let seed = FROM; seed < FROM + SEEDS; seed++) {
       const [asInstance, asFrame] = [buildScene(seed, place), buildScene(seed, place)]
       const { engine, top } = asFrame
-      run(engine, 'DETACH_INSTANCE', { refs: [top ?? asFrame.one()] })
+      runForTest(engine, 'DETACH_INSTANCE', { refs: [top ?? asFrame.one()] })
       if (place === 'in an instance' || place === 'in a slot as it came') {
         const inner = engine.readNodes([top!], { subtree: true }).find(({ name }) => name === 'One')!.guid
         asFrame.one = () => inner
@@ -266,8 +266,8 @@ test('a longer text in an instance keeps its width when its automatic width is t
     1,
     kit,
   )
-  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const word = `I${run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })[0]};1:2`
+  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const word = `I${runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })[0]};1:2`
   engine.setProps([word], { textData: { characters: 'So many words that they need room' } })
   const { size } = engine.readNode(word)!
   expect(size!.x).toBeGreaterThan(100)

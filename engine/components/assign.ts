@@ -8,13 +8,13 @@ import type {
 import { parseGuid } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 
-export type Given = { value?: ComponentPropValue; varValue?: VariableData }
+export type PropertyValue = { value?: ComponentPropValue; varValue?: VariableData }
 
 /** Returns an instance's property values with one of them replaced, or removed if `value` is null. */
-export function withAssignment(
+export function replacePropertyValue(
   assignments: readonly ComponentPropAssignment[] | undefined,
   id: string,
-  value: Given | null,
+  value: PropertyValue | null,
 ): ComponentPropAssignment[] {
   const list = assignments ?? []
   const at = list.findIndex(({ defID }) => idText(defID) === id)
@@ -34,7 +34,7 @@ interface PropertyWrite {
  * `defs` are the properties of the surrounding component, as the layer may be bound to one of another component.
  * `shownText` is the text that the layer shows; writing it again changes no property.
  */
-export function propertyFields(
+export function splitPropertyWrites(
   rec: Readonly<NodeChange>,
   fields: Partial<NodeChange>,
   defs: readonly ComponentPropDef[] = [],

@@ -13,18 +13,18 @@ import { parseGuid } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
-import type { Content } from './content.ts'
+import type { InstanceContent } from './content.ts'
 import { InnerLayer } from './inner.ts'
-import { expansionOf } from './instances.ts'
-import { initialOf } from './properties.ts'
+import { resolvedInstanceOf } from './instances.ts'
+import { defaultPropertyValue } from './properties.ts'
 
 /**
  * Returns what an instance shows: its component with all overrides applied. Null for other layers, and if the component
  * is missing.
  */
-export function contentOf(layer: Layer): Content | null {
+export function contentOf(layer: Layer): InstanceContent | null {
   if (layer instanceof InnerLayer) return layer.sub.isInstance ? layer.sub.expansion.content : null
-  return layer.node.type === 'INSTANCE' ? expansionOf(layer as DocNode).content : null
+  return layer.node.type === 'INSTANCE' ? resolvedInstanceOf(layer as DocNode).content : null
 }
 
 export interface InstanceProperty {
@@ -35,7 +35,7 @@ export interface InstanceProperty {
 }
 
 /** Finds a property of an instance by its id, its name, or "Name#id". */
-export function propertyOn(layer: Layer, name: string): InstanceProperty | null {
+export function findInstanceProperty(layer: Layer, name: string): InstanceProperty | null {
   const content = contentOf(layer)
   if (!content) return null
   const { defs } = content.main
@@ -46,7 +46,7 @@ export function propertyOn(layer: Layer, name: string): InstanceProperty | null 
     [...defs.values()].find((def) => def.name === name)
   if (!found) return null
   const id = idText(found.id)!
-  return { id, def: found, value: valueOf(content, found).value }
+  return { id, def: found, value: propertyValueOf(content, found).value }
 }
 
 /**
@@ -54,29 +54,32 @@ export function propertyOn(layer: Layer, name: string): InstanceProperty | null 
  * instance has no value for the property itself, checks the layers that it controls: they may have been overridden
  * before the property was created.
  */
-export function valueOf(content: Content, def: ComponentPropDef): { value: unknown; isOwn: boolean } {
+export function propertyValueOf(
+  content: InstanceContent,
+  def: ComponentPropDef,
+): { value: unknown; isOwn: boolean } {
   const id = idText(def.id)!
   const type = def.type ?? 'TEXT'
   const changed = content.assigned.has(id)
     ? content.assigned.get(id)
     : overriddenPropertyValue(content, id, type)
-  return { value: changed ?? initialOf(def, content.place), isOwn: changed !== undefined }
+  return { value: changed ?? defaultPropertyValue(def, content.place), isOwn: changed !== undefined }
 }
 
-function overriddenPropertyValue(content: Content, id: string, type: ComponentPropType): unknown {
+function overriddenPropertyValue(content: InstanceContent, id: string, type: ComponentPropType): unknown {
   if (!content.levels.length) return undefined
   for (const source of content.main.keys.values())
     for (const entry of source.rec.parameterConsumptionMap?.entries ?? []) {
       if (boundPropertyId(entry as never) !== id) continue
-      const merged = content.merged(source)
+      const merged = content.recordWithOverrides(source)
       if (merged.fixed?.has(entry.variableField!))
-        return toPlainPropValue(type, valueIn(content.values(merged), type))
+        return toPlainPropValue(type, propertyValueFromFields(content.resolveFields(merged), type))
     }
   return undefined
 }
 
 /** Returns the property value that would make a layer look as it does now. */
-export function valueIn(
+export function propertyValueFromFields(
   shown: Readonly<Partial<NodeChange>>,
   type: ComponentPropType,
 ): ComponentPropValue | undefined {
@@ -99,7 +102,7 @@ export function valueIn(
 }
 
 /** Converts a plain value into the form in which an instance stores property values. */
-export function schemaValue(def: ComponentPropDef, value: unknown): { value?: ComponentPropValue } {
+export function toStoredPropertyValue(def: ComponentPropDef, value: unknown): { value?: ComponentPropValue } {
   const given = toStoredPropValue(def.type ?? 'TEXT', value)
   if (!given?.guidValue) return given ? { value: given } : {}
   return { value: { guidValue: parseGuid(value as string) } }
@@ -111,5 +114,5 @@ const VARIABLE_TYPES: Readonly<Record<string, readonly string[]>> = {
   NUMBER: ['FLOAT'],
   VARIANT: ['STRING', 'FLOAT', 'BOOLEAN'],
 }
-export const takesVariable = (def: ComponentPropDef, type: string): boolean =>
+export const canBindVariableType = (def: ComponentPropDef, type: string): boolean =>
   !!VARIABLE_TYPES[def.type ?? 'TEXT']?.includes(type)

@@ -1,22 +1,22 @@
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import { backdropReach } from '../look/bounds.ts'
-import { expansionOf } from './instances.ts'
-import { mainOf, mainRecord, reachOfChanges } from './mains.ts'
+import { resolvedInstanceOf } from './instances.ts'
+import { backdropReachOfOverrides, componentDataOf, findComponent } from './mains.ts'
 
 /**
  * Returns how far around an instance its content depends on what is painted behind it, as background blurs do. 0 for
  * nearly all instances.
  */
-export function backdropReachIn(instance: DocNode): number {
-  const { content } = expansionOf(instance)
+export function backdropReachOfInstance(instance: DocNode): number {
+  const { content } = resolvedInstanceOf(instance)
   // if the component is missing, only the instance's own effects count
   if (!content) return backdropReach(instance)
   const { doc, main, levels, assigned, scale } = content
-  let reach = Math.max(main.backdropReach, reachOfChanges(levels.flat(), doc))
+  let reach = Math.max(main.backdropReach, backdropReachOfOverrides(levels.flat(), doc))
   const swapIn = (id: string | null) => {
-    const other = mainOf(doc, id)
-    if (other) reach = Math.max(reach, mainRecord(other, doc).backdropReach)
+    const other = findComponent(doc, id)
+    if (other) reach = Math.max(reach, componentDataOf(other, doc).backdropReach)
   }
   for (const { overriddenSymbolID } of levels.flat())
     if (overriddenSymbolID) swapIn(idText(overriddenSymbolID))

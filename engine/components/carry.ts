@@ -5,23 +5,27 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { contentOf } from './assigned.ts'
-import { InnerLayer, layerAt } from './inner.ts'
-import { familyOf, type Main } from './mains.ts'
-import { assignmentsFor } from './properties.ts'
-import { recolor, recoloredIn } from './recolored.ts'
+import { findLayerByPath, InnerLayer } from './inner.ts'
+import { type ComponentData, componentSetOf } from './mains.ts'
+import { propertyValuesFor } from './properties.ts'
+import { findRecoloredIcons, recolorSwappedIcon } from './recolored.ts'
 
 /**
  * Runs a change that lets instances show other components, and keeps their overrides. Overrides that match a layer of
  * the new component are stored under that layer's key. Others have no effect until the instance shows their layers
  * again.
  */
-export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, change: () => void) {
+export function changeComponentsKeepingOverrides(
+  it: EngineInstance,
+  instances: Iterable<DocNode>,
+  change: () => void,
+) {
   it.settle()
   const carried = [...instances].map((top) => ({
     top,
     main: contentOf(top)?.main,
     meant: overrideTargets(top),
-    recolored: recoloredIn(top),
+    recolored: findRecoloredIcons(top),
   }))
   change()
   it.settle()
@@ -42,7 +46,7 @@ export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, chan
     if (values) it.steps.write!.set(top, { componentPropAssignments: values })
     if (!recolored.length) continue
     it.settle()
-    for (const each of recolored) recolor(it.steps.write!, top, each)
+    for (const each of recolored) recolorSwappedIcon(it.steps.write!, top, each)
   }
 }
 
@@ -53,14 +57,14 @@ interface OverrideTarget {
    */
   sources: DocNode[]
   /** The component that the layer shows, if it is an instance. */
-  main: Main | undefined
+  main: ComponentData | undefined
 }
 
 /** Finds the layers to which an instance's overrides apply, by path. */
 function overrideTargets(top: DocNode): Map<string, OverrideTarget> {
   const found = new Map<string, OverrideTarget>()
   for (const { guidPath } of top.rec.symbolData?.symbolOverrides ?? []) {
-    const layer = layerAt(top, guidPath?.guids)
+    const layer = findLayerByPath(top, guidPath?.guids)
     if (!layer) continue
     const sources: DocNode[] = []
     for (let up: Layer = layer; up instanceof InnerLayer; up = up.holder) sources.unshift(up.node)
@@ -74,11 +78,11 @@ function moveOverrideTo(top: DocNode, entry: NodeChange, meant: OverrideTarget |
   const guids = []
   let layer: Layer | null = top
   for (const source of meant.sources) {
-    const main: Main | undefined = contentOf(layer)?.main
-    const own = main?.counterpart(source)
+    const main: ComponentData | undefined = contentOf(layer)?.main
+    const own = main?.correspondingLayer(source)
     if (!main || !own) return entry
     guids.push(parseGuid(main.keyOf(own)))
-    layer = layerAt(top, guids)
+    layer = findLayerByPath(top, guids)
     if (!layer) return entry
   }
   const values = movePropertyValues(entry.componentPropAssignments, meant.main, contentOf(layer)?.main)
@@ -92,12 +96,12 @@ function moveOverrideTo(top: DocNode, entry: NodeChange, meant: OverrideTarget |
  */
 function movePropertyValues(
   assignments: readonly ComponentPropAssignment[] | undefined,
-  from: Main | undefined,
-  to: Main | undefined,
+  from: ComponentData | undefined,
+  to: ComponentData | undefined,
 ): ComponentPropAssignment[] | null {
-  if (!assignments || !from || !to || familyOf(from.node) === familyOf(to.node)) return null
+  if (!assignments || !from || !to || componentSetOf(from.node) === componentSetOf(to.node)) return null
   const moved = new Map<ComponentPropAssignment, ComponentPropAssignment>()
-  for (const [id, assignment] of assignmentsFor(from, assignments)) {
+  for (const [id, assignment] of propertyValuesFor(from, assignments)) {
     const { name, type } = from.defs.get(id)!
     const def = [...to.defs.values()].find((each) => each.name === name && each.type === type)
     if (def) moved.set(assignment, { ...assignment, defID: def.id })

@@ -7,19 +7,19 @@ import { scaleLayerFields } from '../../src/shared/look/scaled.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
-import { type DocNode, MOST_NESTED } from '../doc/node.ts'
+import { type DocNode, MAX_NESTING } from '../doc/node.ts'
 import type { Fields, Vector } from '../layer.ts'
-import { scopeWith } from '../variables/scope.ts'
-import { Place, type PropertyOwner, shownFields } from '../variables/shown.ts'
-import { Body } from './body.ts'
-import { keptOf } from './kept.ts'
-import { familyOf, type Main, mainOf, mainRecord } from './mains.ts'
-import { layOver, type Merged } from './merge.ts'
-import { assignedValue, assignmentsFor, boundVariant } from './properties.ts'
+import { innerModeScope } from '../variables/scope.ts'
+import { type PropertyOwner, resolveShownFields, ShownContext } from '../variables/shown.ts'
+import { SharedLayerTree } from './body.ts'
+import { sharedLayerRegistryOf } from './kept.ts'
+import { type ComponentData, componentDataOf, componentSetOf, findComponent } from './mains.ts'
+import { applyOverrides, type OverriddenRecord } from './merge.ts'
+import { propertyValuesFor, resolvePropertyValue, variantSelectedByVariables } from './properties.ts'
 
 type Rec = Readonly<NodeChange>
 /** The overrides stored in one instance. Each has a path that starts in the component shown by this instance. */
-export type Level = readonly Rec[]
+export type InstanceOverrides = readonly Rec[]
 
 /**
  * Maximum nesting depth of instances whose component was swapped. Deeper instances are only shown with their original
@@ -29,8 +29,8 @@ const MAX_SWAPPED_DEPTH = 16
 const MAX_UNUSED_SIZES = 16
 
 /** A nested instance (`source`), and the content of the component that contains it. */
-export interface Outer {
-  content: Content
+export interface NestedInstance {
+  content: InstanceContent
   source: DocNode
 }
 
@@ -51,7 +51,7 @@ function instanceFieldsFromRoot(rec: Partial<NodeChange>): Partial<NodeChange> {
 const rootRecords = new WeakMap<Rec, Rec>()
 
 function rootRecordOf(node: DocNode): Rec {
-  const { name } = familyOf(node).rec
+  const { name } = componentSetOf(node).rec
   const known = rootRecords.get(node.rec)
   if (known && known.name === name) return known
   const rec = { ...instanceFieldsFromRoot(node.rec), type: 'SYMBOL', name } as const
@@ -60,59 +60,59 @@ function rootRecordOf(node: DocNode): Rec {
 }
 
 /** What an instance shows at any size: its component with all overrides and property values applied. */
-export class Content implements PropertyOwner {
+export class InstanceContent implements PropertyOwner {
   /** The root layer of the component, with overrides applied. */
-  readonly root: Merged
+  readonly root: OverriddenRecord
   /** The instance's own visible fields, with defaults filled in. */
-  readonly over: Partial<Fields>
+  readonly ownFields: Partial<Fields>
   /** The instance's own visible fields, without defaults. */
-  readonly shown: Partial<NodeChange>
-  readonly place: Place
-  readonly #bodies = new Map<string, Body>()
-  #last: Body | null = null
+  readonly ownRecord: Partial<NodeChange>
+  readonly place: ShownContext
+  readonly #bodies = new Map<string, SharedLayerTree>()
+  #last: SharedLayerTree | null = null
   readonly #changes = new Map<DocNode, Rec[]>()
   readonly #below = new Map<DocNode, Rec[][]>()
   /** Number of instances that show this content, including nested instances. At 0, it can be freed. */
-  holders = 0
-  dead = false
+  userCount = 0
+  isDiscarded = false
 
   constructor(
     readonly doc: Doc,
-    readonly main: Main,
-    readonly levels: readonly Level[],
+    readonly main: ComponentData,
+    readonly levels: readonly InstanceOverrides[],
     readonly assigned: ReadonlyMap<string, unknown>,
-    place: Place,
+    place: ShownContext,
     readonly scale: number,
     readonly around: readonly DocNode[],
     /**
      * The nested instance that this content belongs to. Null for instances on a page, and for content that equal
      * instances share.
      */
-    readonly outer: Outer | null,
+    readonly outer: NestedInstance | null,
     /** The key under which equal instances find this content; empty if it isn't shared. */
     readonly key = '',
   ) {
     const { node } = main
-    this.place = new Place(place.scope, this)
-    let root: Merged = { rec: rootRecordOf(node), fixed: null }
+    this.place = new ShownContext(place.scope, this)
+    let root: OverriddenRecord = { rec: rootRecordOf(node), fixed: null }
     for (const level of levels)
-      for (const entry of this.#sortOverridesByLayer(level)) root = layOver(root, entry)
+      for (const entry of this.#sortOverridesByLayer(level)) root = applyOverrides(root, entry)
     const bindings = root.rec.parameterConsumptionMap?.entries
     if (bindings?.some(isUninheritedBinding)) {
       const entries = bindings.filter((each) => !isUninheritedBinding(each))
       root = { ...root, rec: { ...root.rec, parameterConsumptionMap: { entries } } }
     }
     this.root = root
-    this.shown = this.values(root)
-    this.over = instanceFieldsFromRoot(this.shown) as Partial<Fields>
+    this.ownRecord = this.resolveFields(root)
+    this.ownFields = instanceFieldsFromRoot(this.ownRecord) as Partial<Fields>
   }
 
-  property(id: string, given: boolean, place: Place): unknown {
+  property(id: string, given: boolean, place: ShownContext): unknown {
     return this.assigned.has(id) ? this.assigned.get(id) : this.main.property(id, given, place)
   }
 
   /** Sorts an instance's overrides by the layers to which they apply. Returns those for the component's root. */
-  #sortOverridesByLayer(level: Level): Rec[] {
+  #sortOverridesByLayer(level: InstanceOverrides): Rec[] {
     const { main } = this
     const root: Rec[] = []
     const found: { at: DocNode; entry: Rec; rest: NonNullable<Rec['guidPath']>['guids']; exact: boolean }[] =
@@ -127,9 +127,9 @@ export class Content implements PropertyOwner {
         continue
       }
       let i = 0
-      let at = main.find(idText(path[0])!)
+      let at = main.findLayer(idText(path[0])!)
       // older documents also list plain frames in the path
-      while (at && i < path.length - 1 && at.rec.type !== 'INSTANCE') at = main.find(idText(path[++i])!)
+      while (at && i < path.length - 1 && at.rec.type !== 'INSTANCE') at = main.findLayer(idText(path[++i])!)
       if (at) found.push({ at, entry, rest: path.slice(i + 1), exact: main.keys.has(idText(path[i])!) })
     }
     // sort overrides that match a layer's exact key last, as they have priority over those matched by name
@@ -162,20 +162,20 @@ export class Content implements PropertyOwner {
   }
 
   /** Returns a layer of the component with its overrides, applied from the innermost instance to the outermost. */
-  merged(source: DocNode): Merged {
-    let merged: Merged = { rec: source.rec, fixed: null }
-    for (const entry of this.#changes.get(source) ?? []) merged = layOver(merged, entry)
+  recordWithOverrides(source: DocNode): OverriddenRecord {
+    let merged: OverriddenRecord = { rec: source.rec, fixed: null }
+    for (const entry of this.#changes.get(source) ?? []) merged = applyOverrides(merged, entry)
     return merged
   }
 
   /** Returns the overrides that apply to layers inside a nested instance. */
-  levelsBelow(source: DocNode): readonly Level[] {
+  overridesInside(source: DocNode): readonly InstanceOverrides[] {
     return this.#below.get(source) ?? []
   }
 
   /** Returns the fields that a layer shows, with variables, styles and property values applied. */
-  values({ rec, fixed }: Merged, place = this.place): Partial<NodeChange> {
-    const patch = shownFields(rec, place, fixed)
+  resolveFields({ rec, fixed }: OverriddenRecord, place = this.place): Partial<NodeChange> {
+    const patch = resolveShownFields(rec, place, fixed)
     const shown = patch ? { ...rec, ...patch } : rec
     if (this.scale === 1) return shown
     const scaled = scaleLayerFields(shown, this.scale, true)
@@ -185,7 +185,7 @@ export class Content implements PropertyOwner {
 
   /** The size of the component's root, before layout. */
   get size(): Vector {
-    return this.over.size!
+    return this.ownFields.size!
   }
 
   /**
@@ -193,47 +193,47 @@ export class Content implements PropertyOwner {
    * no animation is shown.
    */
   phase = ''
-  readonly #phases = new Map<string, Content>()
+  readonly #phases = new Map<string, InstanceContent>()
 
   /**
    * Returns the content as it looks during an animation that starts with these delays. Instances with equal delays
    * share it.
    */
-  inPhase(phase: string): Content {
+  withAnimationDelays(phase: string): InstanceContent {
     if (!phase) return this
     let content = this.#phases.get(phase)
     if (!content) {
       const { doc, main, levels, assigned, place, scale, around, outer, key } = this
-      content = new Content(doc, main, levels, assigned, place, scale, around, outer, key)
+      content = new InstanceContent(doc, main, levels, assigned, place, scale, around, outer, key)
       content.phase = phase
       this.#phases.set(phase, content)
     }
     return content
   }
 
-  endPhases() {
+  discardAnimatedCopies() {
     for (const content of this.#phases.values()) content.end()
     this.#phases.clear()
   }
 
   /** Whether the layers were already laid out for this size. */
-  laidOut({ x, y }: Vector): boolean {
+  hasLayoutFor({ x, y }: Vector): boolean {
     return this.#bodies.has(`${x} ${y}`)
   }
 
-  body(size: Vector): Body {
+  layersAtSize(size: Vector): SharedLayerTree {
     // fast path: most instances have the same size as the one before
     let body = this.#last
-    if (body?.root.laid.size.x !== size.x || body.root.laid.size.y !== size.y || body.ended)
+    if (body?.root.laid.size.x !== size.x || body.root.laid.size.y !== size.y || body.isDiscarded)
       this.#last = body = this.#bodies.get(`${size.x} ${size.y}`) ?? this.#createLayersAtSize(size)
-    body.used = true
+    body.isUsed = true
     return body
   }
 
-  #createLayersAtSize(size: Vector): Body {
+  #createLayersAtSize(size: Vector): SharedLayerTree {
     // resizing an instance creates new layers for each size in between, so discard the oldest
-    if (this.#bodies.size >= MAX_UNUSED_SIZES + 2 * this.holders) this.#bodies.values().next().value!.end()
-    const body = this.#spare ?? new Body(this)
+    if (this.#bodies.size >= MAX_UNUSED_SIZES + 2 * this.userCount) this.#bodies.values().next().value!.end()
+    const body = this.#spare ?? new SharedLayerTree(this)
     this.#spare = null
     this.#bodies.set(`${size.x} ${size.y}`, body)
     body.layOut(size)
@@ -241,26 +241,26 @@ export class Content implements PropertyOwner {
   }
 
   /** Layers without layout, which are enough to measure the content. */
-  #spare: Body | null = null
+  #spare: SharedLayerTree | null = null
   /** Returns the content's layers at any size, to measure them. Creates them if there are none. */
-  get measured(): Body {
+  get layersToMeasure(): SharedLayerTree {
     const laid = this.#bodies.values().next().value
     if (laid) return laid
-    this.#spare ??= new Body(this)
+    this.#spare ??= new SharedLayerTree(this)
     return this.#spare
   }
   readonly naturalHeights = new Map<number, number>()
   naturalWidth = -1
 
-  hold() {
-    this.holders++
+  addUser() {
+    this.userCount++
   }
 
-  letGo() {
-    if (--this.holders === 0) keptOf(this.doc).idle.add(this)
+  removeUser() {
+    if (--this.userCount === 0) sharedLayerRegistryOf(this.doc).idle.add(this)
   }
 
-  forget(body: Body) {
+  forgetLayers(body: SharedLayerTree) {
     if (this.#spare === body) this.#spare = null
     if (this.#last === body) this.#last = null
     const { x, y } = body.root.laid.size
@@ -268,8 +268,8 @@ export class Content implements PropertyOwner {
   }
 
   end() {
-    this.dead = true
-    this.endPhases()
+    this.isDiscarded = true
+    this.discardAnimatedCopies()
     if (this.main.contents.get(this.key) === this) this.main.contents.delete(this.key)
     for (const body of [...this.#bodies.values(), this.#spare]) body?.end()
     this.#bodies.clear()
@@ -282,8 +282,8 @@ function overridesOfRoot(entry: Rec): Rec {
   return part as Rec
 }
 
-export interface Expansion {
-  content: Content | null
+export interface ResolvedInstance {
+  content: InstanceContent | null
   /** Values from variable bindings of the instance itself. */
   own: Partial<NodeChange> | null
 }
@@ -292,39 +292,39 @@ function isNestedTooDeeply(
   doc: Doc,
   node: DocNode,
   { length }: readonly DocNode[],
-  outer: Outer | null,
+  outer: NestedInstance | null,
 ): boolean {
   if (length < MAX_SWAPPED_DEPTH) return false
-  if (length >= MOST_NESTED || !outer) return true
+  if (length >= MAX_NESTING || !outer) return true
   const { overriddenSymbolID, symbolData } = outer.source.rec
-  return node !== mainOf(doc, idText(overriddenSymbolID ?? symbolData?.symbolID))
+  return node !== findComponent(doc, idText(overriddenSymbolID ?? symbolData?.symbolID))
 }
 
 /**
  * Finds or creates the content of an instance. Instances of one component without overrides share their content if
  * their property values and variable modes are equal.
  */
-export function expand(
+export function resolveInstance(
   doc: Doc,
-  { rec, fixed }: Merged,
-  place: Place,
+  { rec, fixed }: OverriddenRecord,
+  place: ShownContext,
   outerMains: readonly DocNode[],
-  outer: Outer | null = null,
-): Expansion {
+  outer: NestedInstance | null = null,
+): ResolvedInstance {
   const entries = rec.parameterConsumptionMap?.entries?.filter(
     (each) => isUninheritedBinding(each) && each.variableData,
   )
   const own = entries?.length
-    ? shownFields(
+    ? resolveShownFields(
         { parameterConsumptionMap: { entries }, transform: rec.transform, size: rec.size },
         place,
         fixed,
       )
     : null
   const named = own?.overriddenSymbolID ?? rec.overriddenSymbolID ?? rec.symbolData?.symbolID
-  if (named && !doc.node(named)) doc.lacks(named)
-  let node = mainOf(doc, idText(named))
-  if (node) node = boundVariant(node, rec.componentPropAssignments, place)
+  if (named && !doc.node(named)) doc.noteMissing(named)
+  let node = findComponent(doc, idText(named))
+  if (node) node = variantSelectedByVariables(node, rec.componentPropAssignments, place)
   // stop if a component is nested in itself, which only damaged files or concurrent edits can cause
   if (
     !node ||
@@ -333,23 +333,36 @@ export function expand(
     isNestedTooDeeply(doc, node, outerMains, outer)
   )
     return { content: null, own }
-  const main = mainRecord(node, doc)
+  const main = componentDataOf(node, doc)
   const assigned = new Map<string, unknown>()
-  for (const [id, assignment] of assignmentsFor(main, rec.componentPropAssignments)) {
-    const value = assignedValue(main.defs.get(id)!, assignment, place)
+  for (const [id, assignment] of propertyValuesFor(main, rec.componentPropAssignments)) {
+    const value = resolvePropertyValue(main.defs.get(id)!, assignment, place)
     if (value !== undefined) assigned.set(id, value)
   }
-  const scope = scopeWith(scopeWith(place.scope, node.rec.variableModeBySetMap), rec.variableModeBySetMap)
+  const scope = innerModeScope(
+    innerModeScope(place.scope, node.rec.variableModeBySetMap),
+    rec.variableModeBySetMap,
+  )
   const scale = rec.symbolData?.uniformScaleFactor ?? 1
   const overrides = rec.symbolData?.symbolOverrides
-  const below = outer?.content.levelsBelow(outer.source) ?? []
+  const below = outer?.content.overridesInside(outer.source) ?? []
   const levels = overrides?.length ? [overrides, ...below] : below
-  const inside = new Place(scope)
+  const inside = new ShownContext(scope)
   const make = (key?: string) =>
-    new Content(doc, main, levels, assigned, inside, scale, [...outerMains, node], key ? null : outer, key)
-  const expansion = (content: Content): Expansion => {
+    new InstanceContent(
+      doc,
+      main,
+      levels,
+      assigned,
+      inside,
+      scale,
+      [...outerMains, node],
+      key ? null : outer,
+      key,
+    )
+  const expansion = (content: InstanceContent): ResolvedInstance => {
     if (!entries?.length) return { content, own }
-    const bindings = [...(content.shown.parameterConsumptionMap?.entries ?? []), ...entries]
+    const bindings = [...(content.ownRecord.parameterConsumptionMap?.entries ?? []), ...entries]
     return { content, own: { ...own, parameterConsumptionMap: { entries: bindings } } }
   }
   // content with filled slots can't be shared, as the layers in a slot belong to one instance
@@ -359,13 +372,13 @@ export function expand(
   const shown = [main]
   // components selected by property values are part of the key, as the main component isn't notified of their changes
   for (const [id, value] of assigned) {
-    const other = main.defs.get(id)?.type === 'INSTANCE_SWAP' && mainOf(doc, String(value))
-    if (other) shown.push(mainRecord(other, doc))
+    const other = main.defs.get(id)?.type === 'INSTANCE_SWAP' && findComponent(doc, String(value))
+    if (other) shown.push(componentDataOf(other, doc))
   }
   const circle = outerMains.filter((each) =>
-    shown.some(({ node, holds }) => node === each || holds.has(each)),
+    shown.some(({ node, nestedComponents }) => node === each || nestedComponents.has(each)),
   )
-  const modes = shown.flatMap(({ collections }) => collections).map((id) => scope.choice(id))
+  const modes = shown.flatMap(({ collections }) => collections).map((id) => scope.chosenMode(id))
   const key = JSON.stringify([
     scale,
     [...assigned].sort(),
@@ -381,7 +394,7 @@ export function expand(
  * Returns the content of an instance that isn't inside a component. Most of these have no overrides or values, and so
  * share one cached result per component.
  */
-export function expandOnPage(doc: Doc, rec: Rec, place: Place): Expansion {
+export function resolveTopInstance(doc: Doc, rec: Rec, place: ShownContext): ResolvedInstance {
   const { symbolID, symbolOverrides, uniformScaleFactor } = rec.symbolData ?? {}
   const says =
     symbolOverrides?.length ||
@@ -391,12 +404,12 @@ export function expandOnPage(doc: Doc, rec: Rec, place: Place): Expansion {
     rec.parameterConsumptionMap ||
     rec.variableModeBySetMap
   const node = says ? null : doc.node(symbolID)
-  const main = node?.rec.type === 'SYMBOL' ? mainRecord(node, doc) : null
+  const main = node?.rec.type === 'SYMBOL' ? componentDataOf(node, doc) : null
   const { scope } = place
-  const last = main?.plain
-  if (last?.scope === scope && last.version === scope.shelf.version && !last.expansion.content?.dead)
+  const last = main?.lastPlainInstance
+  if (last?.scope === scope && last.version === scope.shelf.version && !last.expansion.content?.isDiscarded)
     return last.expansion
-  const expansion = expand(doc, { rec, fixed: null }, place, [])
-  if (main) main.plain = { scope, version: scope.shelf.version, expansion }
+  const expansion = resolveInstance(doc, { rec, fixed: null }, place, [])
+  if (main) main.lastPlainInstance = { scope, version: scope.shelf.version, expansion }
   return expansion
 }

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
-import { Moving } from '../input/gestures/move.ts'
+import { MoveLayers } from '../input/gestures/move.ts'
 import type { PointerInput } from '../kernel.ts'
-import { buildCards, find, run } from './fixture.ts'
+import { buildCards, findByName, runForTest } from './fixture.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const main = { type: 'SYMBOL', size: { x: 100, y: 40 } }
@@ -134,7 +134,7 @@ test('a variant copied by dragging is a variant over its set and an instance els
     ({ page: { x, y }, x, y, alt, shift: false, ctrl: true, primary: false }) as unknown as PointerInput
   const before = mains()
   engine.setSelection(['1:21'])
-  const drag = new Moving(engine.it, pointer(1030, 30), ['1:21'])
+  const drag = new MoveLayers(engine.it, pointer(1030, 30), ['1:21'])
   drag.move(pointer(1130, 30))
   expect(shown()).toMatchObject({ type: 'SYMBOL', in: '1:20', at: [120, 20] })
   drag.move(pointer(1030, 330))
@@ -156,14 +156,14 @@ test('a component that was cut while instances use it is restored by pasting, on
   cards.setFileKey('own')
   const { set, variants, card, cards: instances } = buildCards(cards)
   const [first] = instances as [string]
-  cards.setProps([find(cards, first, 'Badge').guid], { opacity: 0.5 })
-  cards.setProps([find(cards, first, 'Label').guid], { textData: { characters: 'Mine' } })
-  const [page] = run(cards, 'CREATE_PAGE')
+  cards.setProps([findByName(cards, first, 'Badge').guid], { opacity: 0.5 })
+  cards.setProps([findByName(cards, first, 'Label').guid], { textData: { characters: 'Mine' } })
+  const [page] = runForTest(cards, 'CREATE_PAGE')
   const cut = (ref: string) => {
     cards.setCurrentPage(cards.it.doc.node(ref)!.page!.key)
     cards.setSelection([ref])
     const bytes = cards.encodeSelectionKiwi({ cut: true })!
-    run(cards, 'DELETE')
+    runForTest(cards, 'DELETE')
     return (onPage: string, ...into: string[]) => {
       cards.setCurrentPage(onPage)
       cards.setSelection(into)
@@ -174,7 +174,7 @@ test('a component that was cut while instances use it is restored by pasting, on
   const count = cards.it.doc.size
   const blue = variants['Small Blue']
   // a layer that was cut from a component and pasted back is still the one that overrides refer to
-  cut(find(cards, blue, 'Badge').guid)('0:1', blue)
+  cut(findByName(cards, blue, 'Badge').guid)('0:1', blue)
   expect(cut(set)(page!)).toMatchObject({ guid: set, parentIndex: { guid: page } })
   expect(cut(blue)(page!)).toMatchObject({ guid: blue, name: 'Button/Small/Blue' })
   const pasteCard = cut(card)
@@ -183,10 +183,10 @@ test('a component that was cut while instances use it is restored by pasting, on
   expect(cards.localAssets().some(({ softDeleted }) => softDeleted)).toBe(false)
   cards.setProps([card], { cornerRadius: 3 })
   expect(cards.readNode(first)!.cornerRadius).toBe(3)
-  expect([find(cards, first, 'Badge').opacity, find(cards, first, 'Label').textData!.characters]).toEqual([
-    0.5,
-    'Mine',
-  ])
+  expect([
+    findByName(cards, first, 'Badge').opacity,
+    findByName(cards, first, 'Label').textData!.characters,
+  ]).toEqual([0.5, 'Mine'])
   expect(pasteCard(page!)).toMatchObject({ type: 'INSTANCE', symbolData: { symbolID: card } })
 })
 
@@ -194,17 +194,17 @@ test('a layer copied from inside an instance keeps its look and the content of i
   const cards = testEngine()
   cards.setFileKey('own')
   const [first] = buildCards(cards).cards as [string]
-  cards.setProps([find(cards, first, 'Label').guid], { textData: { characters: 'Mine' } })
-  cards.setProps([find(cards, first, 'Badge').guid], { opacity: 0.5 })
+  cards.setProps([findByName(cards, first, 'Label').guid], { textData: { characters: 'Mine' } })
+  cards.setProps([findByName(cards, first, 'Badge').guid], { opacity: 0.5 })
   const [dot] = cards.localAssets().filter(({ name }) => name === 'Dot')
-  run(cards, 'INSERT_INSTANCE', { main: dot!.id, parent: find(cards, first, 'More').guid })
+  runForTest(cards, 'INSERT_INSTANCE', { main: dot!.id, parent: findByName(cards, first, 'More').guid })
   const looks = (engine: TestEngine, ref: string) =>
     engine
       .readNodes([ref], { subtree: true })
       .map(({ name, size, opacity = 1, textData }) => [name, size, opacity, textData?.characters])
   const before = cards.encodeDocumentKiwi()
   for (const name of ['Badge', 'Label', 'More', 'Button']) {
-    const { guid } = find(cards, first, name)
+    const { guid } = findByName(cards, first, name)
     cards.setSelection([guid])
     const bytes = cards.encodeSelectionKiwi()!
     // with the slot selected, the copy would be pasted into it

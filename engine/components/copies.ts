@@ -1,9 +1,9 @@
 import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkedFields } from '../doc/walk.ts'
+import { checkFields } from '../doc/walk.ts'
 import type { NodeChange } from '../layer.ts'
-import { instanceFields } from './commands/instances.ts'
+import { newInstanceFields } from './commands/instances.ts'
 
 const POSITION_FIELDS = [...STANDING_FIELDS, 'transform', 'locked', 'mask', 'maskType'] as const
 
@@ -11,8 +11,8 @@ const POSITION_FIELDS = [...STANDING_FIELDS, 'transform', 'locked', 'mask', 'mas
  * Returns the fields of an instance for a copied component, because a second component would have no instances. Returns
  * null for a variant that is copied within its set: that becomes a new variant.
  */
-export function copyAs(main: DocNode, newParent: DocNode | null): Partial<NodeChange> | null {
+export function instanceFieldsForCopy(main: DocNode, newParent: DocNode | null): Partial<NodeChange> | null {
   if (main.rec.type !== 'SYMBOL' || (newParent === main.parent && isComponentSet(main.parent))) return null
   const place = Object.fromEntries(POSITION_FIELDS.map((field) => [field, main.rec[field]]))
-  return checkedFields({ ...place, ...instanceFields(main) }) as Partial<NodeChange>
+  return checkFields({ ...place, ...newInstanceFields(main) }) as Partial<NodeChange>
 }

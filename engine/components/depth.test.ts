@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { MOST_NESTED } from '../doc/node.ts'
+import { MAX_NESTING } from '../doc/node.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 
 /**
@@ -33,14 +33,14 @@ const insert = (count: number, beside?: number) =>
   })
 
 test('components can’t be nested more deeply than layers', () => {
-  expect(insert(MOST_NESTED - 1).status).toBe(0)
-  expect(insert(MOST_NESTED).error).toEqual({ code: 'too-deep', n: MOST_NESTED })
+  expect(insert(MAX_NESTING - 1).status).toBe(0)
+  expect(insert(MAX_NESTING).error).toEqual({ code: 'too-deep', n: MAX_NESTING })
   // many instances next to each other aren't nested deeply
-  expect(insert(5, 2 * MOST_NESTED).status).toBe(0)
+  expect(insert(5, 2 * MAX_NESTING).status).toBe(0)
 })
 
 test('the innermost nested component is shown', () => {
-  const listed = opened(MOST_NESTED - 1).exportList()
+  const listed = opened(MAX_NESTING - 1).exportList()
   expect(listed.filter(({ guid }) => /^I6:1;.*;7:1$/.test(String(guid)))).toHaveLength(1)
 })
 
@@ -53,6 +53,6 @@ test.each(['file', ''])('components can’t be pasted at a greater depth, from t
     engine.setSelection(['5:1'])
     return engine.pasteKiwi(copied)
   }
-  expect(pasted(MOST_NESTED - 1)).toBe(1)
-  expect(pasted(MOST_NESTED)).toBe(0)
+  expect(pasted(MAX_NESTING - 1)).toBe(1)
+  expect(pasted(MAX_NESTING)).toBe(0)
 })

@@ -20,16 +20,16 @@ const SOURCE_FIELDS = new Set<string>([
 const TOLERANCE = 1e-6
 
 /** Whether two values look the same to the user, ignoring rounding errors. */
-export function near(a: unknown, b: unknown): boolean {
+export function looksEqual(a: unknown, b: unknown): boolean {
   if (a === b) return true
   // layout calculates with higher precision than records have
   if (typeof a === 'number' && typeof b === 'number')
     return Math.abs(a - b) <= TOLERANCE || Math.fround(a) === Math.fround(b)
   if (a == null || b == null || typeof a !== 'object' || typeof b !== 'object') return a == null && b == null
   if (Array.isArray(a))
-    return Array.isArray(b) && a.length === b.length && a.every((each, i) => near(each, b[i]))
+    return Array.isArray(b) && a.length === b.length && a.every((each, i) => looksEqual(each, b[i]))
   const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
-  for (const name in left) if (!near(left[name], right[name])) return false
+  for (const name in left) if (!looksEqual(left[name], right[name])) return false
   for (const name in right) if (right[name] != null && left[name] == null) return false
   return true
 }
@@ -40,7 +40,7 @@ export function near(a: unknown, b: unknown): boolean {
  * then stored as plain ones. Returns null if nothing changes, for example when a panel writes back the paints it has
  * read.
  */
-export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null {
+export function effectiveWrite(shown: Rec, stored: Rec, fields: Fields): Fields | null {
   const out: Record<string, unknown> = {}
   const leave = (names: readonly string[]) => {
     for (const name of names)
@@ -63,7 +63,7 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
       rebound ||
       STYLE_SLOTS.some((slot) => STYLE_SLOT[slot].field in fields && styleControlsField(slot, field))
     // don't store a default value over an absent field, so that an instance still follows its component
-    const isSame = old === undefined ? isAbsentValue(name, value) : near(old, value)
+    const isSame = old === undefined ? isAbsentValue(name, value) : looksEqual(old, value)
     if (freed || !isSame) out[field] = value
   }
   for (const slot of STYLE_SLOTS) {
@@ -90,7 +90,7 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
         (field) =>
           field in out &&
           (isStyleApplied(fields, field) ||
-            !near(boundPartOf(variableField!, shown[field]), boundPartOf(variableField!, out[field]))),
+            !looksEqual(boundPartOf(variableField!, shown[field]), boundPartOf(variableField!, out[field]))),
       )
       if (typed) leave(decided)
       return !typed
@@ -166,13 +166,13 @@ function removeReplacedBindings<T extends Paint | Effect | LayoutGrid>(
     const old = shown?.[i] as Record<string, unknown> | undefined
     let result = item as Record<string, unknown>
     for (const name in old) {
-      if (!name.endsWith('Var') || !result[name] || !near(result[name], old[name])) continue
+      if (!name.endsWith('Var') || !result[name] || !looksEqual(result[name], old[name])) continue
       const member = name.slice(0, -3)
       const [was, is] =
         member === 'x' || member === 'y'
           ? [(old.offset as never)?.[member], (result.offset as never)?.[member]]
           : [old[member], result[member]]
-      if (near(was, is)) continue
+      if (looksEqual(was, is)) continue
       result = { ...result, [name]: undefined }
     }
     return result as T

@@ -1,7 +1,7 @@
 import type { CommandName, EngineCalls, NodeRecord } from '../engine.ts'
 import type { TestEngine } from '../fixture.ts'
 
-export interface Cards {
+export interface CardsScene {
   star: string
   dot: string
   /** The component set "Button", with two sizes in three colours. */
@@ -17,7 +17,7 @@ export interface Cards {
  * instances of the card. The function doesn't use anything outside its body, so that it can also be sent to a browser
  * page and run there.
  */
-export function buildCards(engine: EngineCalls): Cards {
+export function buildCards(engine: EngineCalls): CardsScene {
   const run = (name: CommandName, args: Record<string, unknown>) => {
     const { status, created, error } = engine.runCommand(name, args)
     if (status) throw new Error(`${name}: ${error?.code ?? status}`)
@@ -106,24 +106,24 @@ export function buildCards(engine: EngineCalls): Cards {
     run('INSERT_INSTANCE', { main: card, x: 240 + (n % 2) * 240, y: -20 + (n >> 1) * 140 }),
   )
   engine.setSelection([])
-  return { star, dot, set, variants: variants as Cards['variants'], card, cards }
+  return { star, dot, set, variants: variants as CardsScene['variants'], card, cards }
 }
 
 /** Runs a command and returns the ids of the created layers. Throws an error if the command is refused. */
-export function run(engine: TestEngine, name: CommandName, args = {}): string[] {
+export function runForTest(engine: TestEngine, name: CommandName, args = {}): string[] {
   const { status, created, error } = engine.runCommand(name, args)
   if (status) throw new Error(`${name}: ${error?.code ?? status}`)
   return created
 }
 
 /** Returns the first layer with a name inside another layer, with its visible values. */
-export function find(engine: Pick<EngineCalls, 'readNodes'>, ref: string, name: string): NodeRecord {
+export function findByName(engine: Pick<EngineCalls, 'readNodes'>, ref: string, name: string): NodeRecord {
   const rows = engine.readNodes([ref], { subtree: true, childIds: true })
   const row = rows.find((each) => each.name === name)
   if (!row) throw new Error(`no ${name} in ${rows.map((each) => each.name).join(', ')}`)
   return row
 }
 
-export const fill = (r: number, g: number, b: number) => [
+export const solidFill = (r: number, g: number, b: number) => [
   { type: 'SOLID' as const, color: { r, g, b, a: 1 }, opacity: 1, visible: true },
 ]

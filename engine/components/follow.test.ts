@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { counts } from '../counts.ts'
+import { workCounts } from '../counts.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
-import { fill, find, run } from './fixture.ts'
+import { findByName, runForTest, solidFill } from './fixture.ts'
 
-const [blue, red, green] = [fill(0, 0, 1), fill(1, 0, 0), fill(0, 1, 0)]
+const [blue, red, green] = [solidFill(0, 0, 1), solidFill(1, 0, 0), solidFill(0, 1, 0)]
 
 /** Creates a button component with a label, a card component that contains a button, and an instance of each. */
 function scene(): TestEngine {
@@ -32,7 +32,7 @@ function scene(): TestEngine {
 /** Detaches the nested instance that replaced the frame "Part" in the button. */
 function detachPart(engine: TestEngine) {
   const inButton = engine.readNodes(['1:1'], { subtree: true })
-  run(engine, 'DETACH_INSTANCE', { refs: [inButton.find(({ type }) => type === 'INSTANCE')!.guid] })
+  runForTest(engine, 'DETACH_INSTANCE', { refs: [inButton.find(({ type }) => type === 'INSTANCE')!.guid] })
 }
 
 const refs = ['I1:7;1:5;1:2', 'I1:6;1:2', 'I1:5;1:2', '1:2']
@@ -42,10 +42,10 @@ test.each<[string, (engine: TestEngine) => unknown]>([
     'colours, each by itself',
     (engine) => engine.setEach(refs.map((ref) => ({ refs: [ref], fields: { fillPaints: red } }))),
   ],
-  ['a style', (engine) => run(engine, 'APPLY_STYLE', { refs, style: '2:1' })],
+  ['a style', (engine) => runForTest(engine, 'APPLY_STYLE', { refs, style: '2:1' })],
   [
     'a variable',
-    (engine) => run(engine, 'BIND_VARIABLE', { refs, target: 'fillPaints[0].color', variable: '2:3' }),
+    (engine) => runForTest(engine, 'BIND_VARIABLE', { refs, target: 'fillPaints[0].color', variable: '2:3' }),
   ],
 ])('instances changed by %s together with their component still follow it', (_, change) => {
   const engine = scene()
@@ -58,7 +58,7 @@ test.each<[string, (engine: TestEngine) => unknown]>([
 
 test('setting a value that a layer already has creates no override', () => {
   const engine = scene()
-  const label = find(engine, '1:6', 'Label').guid
+  const label = findByName(engine, '1:6', 'Label').guid
   engine.setProps([label], { textDecoration: 'NONE', layoutGrids: [], strokeCap: 'NONE' })
   const other = { textDecoration: 'UNDERLINE', strokeCap: 'ROUND' } as const
   engine.setProps(['1:3'], other)
@@ -68,37 +68,37 @@ test('setting a value that a layer already has creates no override', () => {
 test('overrides are kept when a part of the component becomes a component, even if they are older than the property', () => {
   const engine = scene()
   const [card, button] = ['I1:7;1:5', '1:6']
-  const words = (ref: string) => find(engine, ref, 'Label').textData?.characters
-  engine.setProps([find(engine, card, 'Label').guid], { textData: { characters: 'Stop' } })
-  engine.setProps([find(engine, button, 'Label').guid], { visible: false })
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'BOOL', name: 'Seen', bind: ['1:3'] })
-  run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  const words = (ref: string) => findByName(engine, ref, 'Label').textData?.characters
+  engine.setProps([findByName(engine, card, 'Label').guid], { textData: { characters: 'Stop' } })
+  engine.setProps([findByName(engine, button, 'Label').guid], { visible: false })
+  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'BOOL', name: 'Seen', bind: ['1:3'] })
+  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
   expect([words('1:2'), words(card), words(button)]).toEqual(['Go', 'Stop', 'Go'])
-  expect(find(engine, button, 'Label').visible).toBe(false)
+  expect(findByName(engine, button, 'Label').visible).toBe(false)
   // the properties still control what wasn't overridden
-  run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words', defaultValue: 'Begin' })
+  runForTest(engine, 'EDIT_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words', defaultValue: 'Begin' })
   expect([words(card), words(button)]).toEqual(['Stop', 'Begin'])
 })
 
 test('a property value with priority over an older text override is kept when a frame becomes a component', () => {
   const engine = scene()
-  engine.setProps([find(engine, 'I1:7;1:5', 'Label').guid], { textData: { characters: 'Stop' } })
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  run(engine, 'SET_COMPONENT_PROPERTY', { ref: 'I1:7;1:5', prop: 'Words', value: 'Wait' })
-  const [frame] = run(engine, 'FRAME_SELECTION', { refs: ['1:5'] })
-  run(engine, 'CREATE_COMPONENT', { refs: [frame] })
-  expect(find(engine, '1:7', 'Label').textData?.characters).toBe('Wait')
+  engine.setProps([findByName(engine, 'I1:7;1:5', 'Label').guid], { textData: { characters: 'Stop' } })
+  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: 'I1:7;1:5', prop: 'Words', value: 'Wait' })
+  const [frame] = runForTest(engine, 'FRAME_SELECTION', { refs: ['1:5'] })
+  runForTest(engine, 'CREATE_COMPONENT', { refs: [frame] })
+  expect(findByName(engine, '1:7', 'Label').textData?.characters).toBe('Wait')
 })
 
 test('text pushed to a component replaces its text, even if that is formatted and controlled by a property', () => {
   const engine = scene()
-  engine.setProps([find(engine, 'I1:7;1:5', 'Label').guid], { textData: { characters: 'Stop' } })
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  engine.setProps([findByName(engine, 'I1:7;1:5', 'Label').guid], { textData: { characters: 'Stop' } })
+  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
   const styled = { characterStyleIDs: [1, 0], styleOverrideTable: [{ styleID: 1, fillPaints: red }] }
-  engine.setProps([find(engine, '1:5', 'Label').guid], { textData: { characters: 'Go', ...styled } })
-  run(engine, 'PUSH_CHANGES_TO_MAIN', { refs: ['1:7'] })
-  expect(['1:4', '1:7'].map((ref) => find(engine, ref, 'Label').textData?.characters)).toEqual([
+  engine.setProps([findByName(engine, '1:5', 'Label').guid], { textData: { characters: 'Go', ...styled } })
+  runForTest(engine, 'PUSH_CHANGES_TO_MAIN', { refs: ['1:7'] })
+  expect(['1:4', '1:7'].map((ref) => findByName(engine, ref, 'Label').textData?.characters)).toEqual([
     'Stop',
     'Stop',
   ])
@@ -106,11 +106,12 @@ test('text pushed to a component replaces its text, even if that is formatted an
 
 test('a text override that is older than its property can be pushed to the component', () => {
   const engine = scene()
-  const label = find(engine, '1:6', 'Label').guid
+  const label = findByName(engine, '1:6', 'Label').guid
   engine.setProps([label], { textData: { characters: 'Stop' } })
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  run(engine, 'PUSH_CHANGES_TO_MAIN', { refs: ['1:6'] })
-  const words = () => ['1:1', '1:6', '1:7'].map((ref) => find(engine, ref, 'Label').textData?.characters)
+  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  runForTest(engine, 'PUSH_CHANGES_TO_MAIN', { refs: ['1:6'] })
+  const words = () =>
+    ['1:1', '1:6', '1:7'].map((ref) => findByName(engine, ref, 'Label').textData?.characters)
   expect(words()).toEqual(['Stop', 'Stop', 'Stop'])
   engine.setProps(['1:3'], { textData: { characters: 'Go on' } })
   expect(words()).toEqual(['Go on', 'Go on', 'Go on'])
@@ -125,8 +126,8 @@ test('formatted text controlled by a property can be recoloured in an instance, 
     styleOverrideTable: [{ styleID: 1, fillPaints: red }],
   }
   engine.setProps(['1:3'], { textData: styled })
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  const label = find(engine, '1:6', 'Label').guid
+  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  const label = findByName(engine, '1:6', 'Label').guid
   const shown = (ref = label) => {
     const { characters, styleOverrideTable = [] } = engine.readNode(ref)!.textData!
     return [characters, styleOverrideTable[0]?.fillPaints?.[0]?.color]
@@ -142,49 +143,49 @@ test('formatted text controlled by a property can be recoloured in an instance, 
   })
   engine.setProps(['1:3'], { textData: { characters: 'Begin' } })
   expect(shown()[0]).toBe('Begin')
-  run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Go' })
+  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Go' })
   expect(shown()).toEqual(['Go', green[0]!.color])
-  run(engine, 'RESET_OVERRIDES', { refs: ['1:6'] })
+  runForTest(engine, 'RESET_OVERRIDES', { refs: ['1:6'] })
   expect(shown()).toEqual(shown('1:3'))
 })
 
 test.each<[string, (engine: TestEngine) => unknown]>([
-  ['that becomes a component', (engine) => run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })],
+  ['that becomes a component', (engine) => runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })],
   [
     'that becomes a component and is detached again',
     (engine) => {
-      run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+      runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
       detachPart(engine)
     },
   ],
   [
     'that becomes a component and whose property is deleted',
     (engine) => {
-      run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
-      run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' })
+      runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+      runForTest(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' })
     },
   ],
   [
     'whose property is deleted',
-    (engine) => run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' }),
+    (engine) => runForTest(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' }),
   ],
-  ['whose instance is detached', (engine) => run(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
+  ['whose instance is detached', (engine) => runForTest(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
 ])('layers that an instance added to a slot %s are kept and can be edited', (_, change) => {
   const engine = scene()
   engine.setProps(['1:2'], { stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT' })
-  run(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
+  runForTest(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
   engine.applyChanges({ nodeChanges: [layer('3:1', '0:1', '~', { name: 'Own' })] } as never, 'user')
   expect(engine.moveNodes(['3:1'], 'I1:7;1:5;1:2', 9)).toBe(1)
   const names = (ref = '1:7') => engine.readNodes([ref], { subtree: true }).map(({ name }) => name)
   expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
   change(engine)
-  const [copy] = run(engine, 'DUPLICATE', { refs: ['1:7'] })
+  const [copy] = runForTest(engine, 'DUPLICATE', { refs: ['1:7'] })
   expect(names(copy)).toEqual(names())
-  run(engine, 'DELETE', { refs: ['1:7'] })
+  runForTest(engine, 'DELETE', { refs: ['1:7'] })
   expect(names(copy)).toEqual(expect.arrayContaining(['Label', 'Own']))
   engine.undo()
   expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
-  run(engine, 'DUPLICATE', { refs: ['3:1'] })
+  runForTest(engine, 'DUPLICATE', { refs: ['3:1'] })
   expect(names().filter((name) => name === 'Own')).toHaveLength(2)
   engine.undo()
   engine.undo()
@@ -193,18 +194,18 @@ test.each<[string, (engine: TestEngine) => unknown]>([
 
 test('property values are kept when their layer moves into a nested component and is detached again', () => {
   const engine = scene()
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
-  run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
+  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
   // the property is still reported as used
   expect(engine.componentInfo('1:1')!.properties[0]!.boundLayers).toHaveLength(1)
   detachPart(engine)
-  const words = () => ['1:1', '1:6'].map((ref) => find(engine, ref, 'Label').textData?.characters)
+  const words = () => ['1:1', '1:6'].map((ref) => findByName(engine, ref, 'Label').textData?.characters)
   expect(words()).toEqual(['Go', 'Stop'])
-  run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Wait' })
+  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Wait' })
   expect(words()).toEqual(['Go', 'Wait'])
-  run(engine, 'CREATE_COMPONENT', { refs: [find(engine, '1:1', 'Part').guid] })
-  run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words' })
+  runForTest(engine, 'CREATE_COMPONENT', { refs: [findByName(engine, '1:1', 'Part').guid] })
+  runForTest(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words' })
   expect(words()).toEqual(['Go', 'Wait'])
 })
 
@@ -212,19 +213,23 @@ test.each<[string, (engine: TestEngine, part: string) => unknown]>([
   [
     'ends',
     (engine, part) => {
-      run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: part, prop: 'Words' })
+      runForTest(engine, 'DELETE_COMPONENT_PROPERTY', { ref: part, prop: 'Words' })
       // the property of the button is now reported as unused, because nothing is controlled by it any more
       expect(engine.componentInfo('1:1')!.properties[0]!.boundLayers).toEqual([])
     },
   ],
-  ['is in an instance that is detached', (engine) => run(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
+  [
+    'is in an instance that is detached',
+    (engine) => runForTest(engine, 'DETACH_INSTANCE', { refs: ['1:5'] }),
+  ],
 ])('property values are kept when the nested component’s property that received them %s', (_, change) => {
   const engine = scene()
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
-  run(engine, 'SET_COMPONENT_PROPERTY', { ref: 'I1:7;1:5', prop: 'Words', value: 'Wait' })
-  const [part] = run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
-  const words = () => ['1:1', '1:6', '1:7'].map((ref) => find(engine, ref, 'Label').textData?.characters)
+  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
+  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: 'I1:7;1:5', prop: 'Words', value: 'Wait' })
+  const [part] = runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  const words = () =>
+    ['1:1', '1:6', '1:7'].map((ref) => findByName(engine, ref, 'Label').textData?.characters)
   change(engine, part!)
   expect(words()).toEqual(['Go', 'Stop', 'Wait'])
 })
@@ -250,12 +255,12 @@ test('an icon recoloured in one colour keeps it on all paths when swapped for an
       .readNodes(['I3:1;2:2'], { subtree: true })
       .flatMap(({ type, fillPaints }) => (type === 'VECTOR' ? fillPaints![0]!.color : []))
   engine.setProps(['I3:1;2:2;1:10'], { fillPaints: red })
-  run(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:2' })
+  runForTest(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:2' })
   const [b, r] = [blue[0]!.color, red[0]!.color]
   expect(colors()).toEqual([r, b, b, b])
-  run(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:1' })
+  runForTest(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:1' })
   engine.setProps(['I3:1;2:2;1:10', 'I3:1;2:2;1:11'], { fillPaints: red })
-  run(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:2' })
+  runForTest(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:2' })
   expect(colors()).toEqual([r, r, r, r])
 })
 
@@ -266,32 +271,38 @@ test.each([
   'text bound to a variable is still translated after it became a property%s, also in instances',
   (_, given) => {
     const engine = scene()
-    const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Languages' })
-    run(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
+    const [collection] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Languages' })
+    runForTest(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
     const { modes } = engine.variableCollections().find(({ id }) => id === collection)!
     const [english, german] = modes.map(({ modeId }) => modeId)
-    const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'STRING', name: 'Go', value: 'Go' })
-    run(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Los' })
-    run(engine, 'BIND_VARIABLE', { refs: ['1:3'], target: 'TEXT_DATA', variable })
-    run(engine, 'ADD_COMPONENT_PROPERTY', {
+    const [variable] = runForTest(engine, 'CREATE_VARIABLE', {
+      collection,
+      type: 'STRING',
+      name: 'Go',
+      value: 'Go',
+    })
+    runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Los' })
+    runForTest(engine, 'BIND_VARIABLE', { refs: ['1:3'], target: 'TEXT_DATA', variable })
+    runForTest(engine, 'ADD_COMPONENT_PROPERTY', {
       ref: '1:1',
       type: 'TEXT',
       name: 'Words',
       bind: ['1:3'],
       ...given,
     })
-    const words = () => ['1:1', '1:6', '1:7'].map((ref) => find(engine, ref, 'Label').textData?.characters)
+    const words = () =>
+      ['1:1', '1:6', '1:7'].map((ref) => findByName(engine, ref, 'Label').textData?.characters)
     expect(words()).toEqual(['Go', 'Go', 'Go'])
-    run(engine, 'SET_VARIABLE_MODE', { refs: ['1:6'], collection, mode: german })
+    runForTest(engine, 'SET_VARIABLE_MODE', { refs: ['1:6'], collection, mode: german })
     expect(words()).toEqual(['Go', 'Los', 'Go'])
     expect(engine.componentInfo('1:6')!.properties[0]).toMatchObject({ value: 'Los', overridden: false })
-    run(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
+    runForTest(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
     expect(words()).toEqual(['Los', 'Los', 'Los'])
-    run(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Auf geht’s' })
+    runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Auf geht’s' })
     expect(words()).toEqual(['Auf geht’s', 'Auf geht’s', 'Auf geht’s'])
-    run(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: english })
-    run(engine, 'ADD_VARIANT', { ref: '1:1' })
-    run(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
+    runForTest(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: english })
+    runForTest(engine, 'ADD_VARIANT', { ref: '1:1' })
+    runForTest(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
     expect(words()).toEqual(['Auf geht’s', 'Auf geht’s', 'Auf geht’s'])
     engine.setProps(['1:3'], { textData: { characters: 'Start' } })
     expect(words()).toEqual(['Start', 'Start', 'Start'])
@@ -312,18 +323,18 @@ test('instances update a corner radius without layout, and the weight of a strok
       layer('1:4', '1:3', '!', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
     ),
   )
-  const [collection, mode] = run(engine, 'CREATE_VARIABLE_COLLECTION')
-  const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 5 })
-  run(engine, 'BIND_VARIABLE', { refs: ['1:1'], target: 'CORNER_RADIUS', variable })
+  const [collection, mode] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = runForTest(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 5 })
+  runForTest(engine, 'BIND_VARIABLE', { refs: ['1:1'], target: 'CORNER_RADIUS', variable })
   const shown = () => {
     const { cornerRadius, size } = engine.readNode('1:4')!
     return [cornerRadius, size!.x]
   }
   expect(shown()).toEqual([5, 102])
-  const before = counts.layouts
-  run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 8 })
-  expect([...shown(), counts.layouts - before]).toEqual([8, 102, 0])
-  run(engine, 'BIND_VARIABLE', { refs: ['1:1'], target: 'STROKE_WEIGHT', variable })
-  run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 10 })
+  const before = workCounts.layouts
+  runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 8 })
+  expect([...shown(), workCounts.layouts - before]).toEqual([8, 102, 0])
+  runForTest(engine, 'BIND_VARIABLE', { refs: ['1:1'], target: 'STROKE_WEIGHT', variable })
+  runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 10 })
   expect([...shown(), engine.readNode('1:3')!.size!.x]).toEqual([10, 120, 120])
 })

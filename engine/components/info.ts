@@ -15,17 +15,17 @@ import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { ComponentPropDef } from '../../src/shared/schema/index.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
-import type { Calls } from '../calls/table.ts'
+import type { CallTable } from '../calls/table.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { ComponentInfo, ComponentPropertyInfo } from '../engine.ts'
 import type { Layer } from '../layer.ts'
-import { contentOf, valueOf } from './assigned.ts'
-import { canPush, changesOn } from './commands/changes.ts'
-import { tree } from './commands/defs.ts'
-import type { Content } from './content.ts'
+import { contentOf, propertyValueOf } from './assigned.ts'
+import { canPushInstance, changesOn } from './commands/changes.ts'
+import { layersFrom } from './commands/defs.ts'
+import type { InstanceContent } from './content.ts'
 import { InnerLayer } from './inner.ts'
-import { definerOf, familyOf, mainAround, variantsIn } from './mains.ts'
-import { assignmentsFor } from './properties.ts'
+import { componentSetOf, containingComponent, propertyOwnerOf, variantsIn } from './mains.ts'
+import { propertyValuesFor } from './properties.ts'
 
 /**
  * Describes a layer's role in components, such as main component, variant or instance, with its properties and
@@ -44,12 +44,12 @@ function componentInfo(layer: Layer): ComponentInfo {
     return {
       kind: 'INSTANCE',
       ...(content ? instanceInfo(node, content) : { properties: [], overrides: changesOn(node) }),
-      canPush: canPush(node),
+      canPush: canPushInstance(node),
     }
   }
   if (isComponentSet(node)) return componentSetInfo(node)
   if (node.type === 'SYMBOL') {
-    const set = definerOf(node)
+    const set = propertyOwnerOf(node)
     if (set === node)
       return { kind: 'COMPONENT', main: mainInfo(node), properties: definedProperties(node, [node]) }
     const error = variantErrorsIn(set).get(node)
@@ -61,13 +61,13 @@ function componentInfo(layer: Layer): ComponentInfo {
       ...(error && { variantError: error }),
     }
   }
-  return { kind: mainAround(node) ? 'COMPONENT_SUBLAYER' : 'NONE', properties: [] }
+  return { kind: containingComponent(node) ? 'COMPONENT_SUBLAYER' : 'NONE', properties: [] }
 }
 
 const propertyDefsOf = (definer: DocNode) => (definer.rec.componentPropDefs ?? []) as readonly DefLike[]
 
 function mainInfo(main: DocNode): NonNullable<ComponentInfo['main']> {
-  const definer = familyOf(main)
+  const definer = componentSetOf(main)
   const remote = !!(definer.rec.sourceLibraryKey || main.rec.sourceLibraryKey)
   return {
     ref: main.key,
@@ -138,10 +138,10 @@ function propertyInfo(def: ComponentPropDef): ComponentPropertyInfo {
 function definedProperties(definer: DocNode, components: readonly DocNode[]): ComponentPropertyInfo[] {
   const bound = new Map<string, string[]>()
   for (const root of components)
-    for (const layer of tree(root)) {
+    for (const layer of layersFrom(root)) {
       // ignore values for properties that the nested component no longer has
       const main = layer.rec.componentPropAssignments && contentOf(layer)?.main
-      const given = main ? [...assignmentsFor(main, layer.rec.componentPropAssignments).values()] : []
+      const given = main ? [...propertyValuesFor(main, layer.rec.componentPropAssignments).values()] : []
       for (const variableData of [
         ...(layer.rec.parameterConsumptionMap?.entries ?? []).map((entry) => entry.variableData),
         ...given.map(({ varValue }) => varValue),
@@ -177,9 +177,9 @@ const variantValuesByProperty = (set: DocNode) =>
       : [],
   )
 
-function instanceInfo(layer: Layer, content: Content) {
+function instanceInfo(layer: Layer, content: InstanceContent) {
   const { main } = content
-  const definer = familyOf(main.node)
+  const definer = componentSetOf(main.node)
   const shown = variantValues(main.node.rec, propertyDefsOf(definer))
   const options = variantValuesByProperty(definer)
   const { componentPropAssignments } = layer instanceof InnerLayer ? layer.sub.merged.rec : layer.node.rec
@@ -198,7 +198,7 @@ function instanceInfo(layer: Layer, content: Content) {
         value: shown.get(info.name) ?? null,
         variantOptions: options.get(info.name) ?? [],
       }
-    const { value, isOwn } = valueOf(content, each as ComponentPropDef)
+    const { value, isOwn } = propertyValueOf(content, each as ComponentPropDef)
     return {
       ...info,
       ...variable,
@@ -262,4 +262,4 @@ export const componentCalls = {
     const layer = it.doc.layer(ref)
     return layer && componentInfo(layer)
   },
-} satisfies Calls
+} satisfies CallTable

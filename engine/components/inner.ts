@@ -1,11 +1,11 @@
 import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
-import type { BoxFields } from '../doc/box-fields.ts'
+import type { LayoutFields } from '../doc/box-fields.ts'
 import type { Doc } from '../doc/doc.ts'
-import { standsIn } from '../doc/layers.ts'
+import { setReplacedSlotLayer } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Fields, Laid, Layer, Posed } from '../layer.ts'
-import { type Body, Sub } from './body.ts'
-import { bodyOfInstance } from './instances.ts'
+import type { AnimationState, Fields, Layer, LayoutResult } from '../layer.ts'
+import { SharedLayer, type SharedLayerTree } from './body.ts'
+import { sharedLayersOf } from './instances.ts'
 
 const NO_LAYERS: readonly Layer[] = []
 
@@ -16,11 +16,11 @@ const NO_LAYERS: readonly Layer[] = []
  */
 export class InnerLayer implements Layer {
   readonly id: string
-  boxed: BoxFields | null = null
-  #sub: Sub
+  boxed: LayoutFields | null = null
+  #sub: SharedLayer
   #seen: number
   /** The layers of `holder` among which `#sub` was found. */
-  #body: Body | null = null
+  #body: SharedLayerTree | null = null
   #children: readonly Layer[] | null = null
 
   constructor(
@@ -29,20 +29,20 @@ export class InnerLayer implements Layer {
     readonly holder: DocNode | InnerLayer,
     /** The keys of the nested instances that contain this layer, outermost first, and of the layer itself. */
     readonly path: readonly string[],
-    sub: Sub,
+    sub: SharedLayer,
   ) {
     this.id = `I${top.key};${path.join(';')}`
     this.#sub = sub
     this.#seen = top.seen
   }
 
-  get sub(): Sub {
+  get sub(): SharedLayer {
     if (this.#seen !== this.top.seen || this.#sub.ended) {
       this.#seen = this.top.seen
       const body = layerTreeOf(this.holder)
       if (body && (body !== this.#body || this.#sub.ended)) {
         this.#body = body
-        this.#sub = findSub(body, this.path.at(-1)!) ?? this.#sub
+        this.#sub = findSharedLayer(body, this.path.at(-1)!) ?? this.#sub
         this.#children = null
       }
     }
@@ -61,13 +61,13 @@ export class InnerLayer implements Layer {
   get rev(): number {
     return this.sub.rev
   }
-  get laid(): Laid {
+  get laid(): LayoutResult {
     return this.sub.laid
   }
   get whole(): Partial<NodeChange> {
-    return this.sub.shown
+    return this.sub.visibleFields
   }
-  get posed(): Posed | null {
+  get posed(): AnimationState | null {
     return this.sub.posed
   }
   get<K extends keyof Fields>(field: K): Fields[K] {
@@ -93,7 +93,7 @@ export class InnerLayer implements Layer {
     trackRead(this)
     const { sub } = this
     const { parentIndex } = sub.source.rec
-    const record: Record<string, unknown> = { ...sub.shown, ...sub.laid, parentIndex }
+    const record: Record<string, unknown> = { ...sub.visibleFields, ...sub.laid, parentIndex }
     if (sub.isInstance) {
       const { content } = sub.expansion
       record.symbolData = {
@@ -141,20 +141,20 @@ function trackRead({ id, top: { doc, key } }: InnerLayer) {
 }
 
 /** Returns the ids of the layers inside an instance that pages have read. */
-export const readInside = ({ doc, key }: DocNode): Iterable<string> =>
+export const trackedInnerLayers = ({ doc, key }: DocNode): Iterable<string> =>
   trackedByDocument.get(doc)?.of.get(key) ?? []
 
-const layerTreeOf = (holder: DocNode | InnerLayer): Body | null =>
-  holder instanceof InnerLayer ? holder.sub.inner : bodyOfInstance(holder)
+const layerTreeOf = (holder: DocNode | InnerLayer): SharedLayerTree | null =>
+  holder instanceof InnerLayer ? holder.sub.nestedTree : sharedLayersOf(holder)
 
-export function findSub(body: Body, key: string): Sub | undefined {
-  const own = body.subs.get(key)
+export function findSharedLayer(body: SharedLayerTree, key: string): SharedLayer | undefined {
+  const own = body.layersByKey.get(key)
   if (own) return own
-  const match = body.content.main.find(key)
+  const match = body.content.main.findLayer(key)
   if (!match) return undefined
-  for (const sub of body.all) if (sub.source === match) return sub
+  for (const sub of body.allLayers) if (sub.source === match) return sub
   // the component may have put the layer into a slot of a nested instance
-  for (const sub of body.deep()) if (sub.source === match && sub.content === body.content) return sub
+  for (const sub of body.allLayersDeep()) if (sub.source === match && sub.content === body.content) return sub
   return undefined
 }
 
@@ -177,7 +177,7 @@ function getInnerLayer(
   top: DocNode,
   holder: DocNode | InnerLayer,
   path: readonly string[],
-  sub: Sub,
+  sub: SharedLayer,
 ): InnerLayer {
   let own = innerLayersByInstance.get(top)
   if (!own) innerLayersByInstance.set(top, (own = new Map()))
@@ -197,28 +197,28 @@ const toInstanceLayers = (
   holder: DocNode | InnerLayer,
 ): readonly Layer[] =>
   layers.map((layer) => {
-    if (!(layer instanceof Sub)) return layer
-    const { filling } = layer
-    if (filling) standsIn(filling, layer)
-    return filling ?? toInnerLayer(layer, top, holder)
+    if (!(layer instanceof SharedLayer)) return layer
+    const { instanceSlotContent } = layer
+    if (instanceSlotContent) setReplacedSlotLayer(instanceSlotContent, layer)
+    return instanceSlotContent ?? toInnerLayer(layer, top, holder)
   })
 
 /**
  * Returns the `InnerLayer` for a shared layer. A layer that a component has put into a slot of a nested instance
  * belongs to the instance of that component, not to the nested one.
  */
-function toInnerLayer(sub: Sub, top: DocNode, nearest: DocNode | InnerLayer): InnerLayer {
+function toInnerLayer(sub: SharedLayer, top: DocNode, nearest: DocNode | InnerLayer): InnerLayer {
   let holder = nearest
   while (holder instanceof InnerLayer && holder.sub.expansion.content?.main.node !== sub.content.main.node)
     holder = holder.holder
   return getInnerLayer(top, holder, [...(holder instanceof InnerLayer ? holder.path : []), sub.key], sub)
 }
 
-const childrenByInstance = new WeakMap<DocNode, { body: Body | null; layers: readonly Layer[] }>()
+const childrenByInstance = new WeakMap<DocNode, { body: SharedLayerTree | null; layers: readonly Layer[] }>()
 
 /** Returns the layers that an instance shows, from back to front. */
-export function sublayers(top: DocNode): readonly Layer[] {
-  const body = bodyOfInstance(top)
+export function instanceChildren(top: DocNode): readonly Layer[] {
+  const body = sharedLayersOf(top)
   const kept = childrenByInstance.get(top)
   if (kept && kept.body === body) return kept.layers
   const layers = body ? toInstanceLayers(body.root.children, top, top) : NO_LAYERS
@@ -230,7 +230,7 @@ export function sublayers(top: DocNode): readonly Layer[] {
  * Finds a layer inside an instance by an id such as "I1:7;1:5;1:2". Skips keys of plain frames, which some documents
  * list in addition to the nested instances.
  */
-export function resolve(doc: Doc, id: string): Layer | null {
+export function findInnerLayer(doc: Doc, id: string): Layer | null {
   const [first, ...path] = id.slice(1).split(';')
   const top = doc.node(first)
   if (top?.type !== 'INSTANCE' || !path.length) return null
@@ -238,7 +238,7 @@ export function resolve(doc: Doc, id: string): Layer | null {
   let steps: string[] = []
   for (const [i, key] of path.entries()) {
     const body = layerTreeOf(holder)
-    const sub = body && findSub(body, key)
+    const sub = body && findSharedLayer(body, key)
     if (!sub) return null
     const last = i === path.length - 1
     if (!last && !sub.isInstance) continue
@@ -251,19 +251,21 @@ export function resolve(doc: Doc, id: string): Layer | null {
 }
 
 /** Finds the layer inside an instance to which the path of an override leads. */
-export const layerAt = (top: DocNode, path: readonly GUID[] | undefined): InnerLayer | null =>
-  path?.length ? (resolve(top.doc, `I${top.key};${path.map(guidKey).join(';')}`) as InnerLayer | null) : null
+export const findLayerByPath = (top: DocNode, path: readonly GUID[] | undefined): InnerLayer | null =>
+  path?.length
+    ? (findInnerLayer(top.doc, `I${top.key};${path.map(guidKey).join(';')}`) as InnerLayer | null)
+    : null
 
 /** Finds the slot that a frame with an instance's own slot content replaces. Returns null for other layers. */
-export function slotOfFilling(filling: DocNode): InnerLayer | null {
+export function slotReplacedBy(filling: DocNode): InnerLayer | null {
   const top = filling.parent
   if (!filling.rec.isSlotContent || top?.rec.type !== 'INSTANCE') return null
   const find = (layer: Layer): InnerLayer | null => {
-    const subs = (layer instanceof InnerLayer ? layer.sub : bodyOfInstance(top)?.root)?.children ?? []
+    const subs = (layer instanceof InnerLayer ? layer.sub : sharedLayersOf(top)?.root)?.children ?? []
     for (const [i, child] of layer.children.entries()) {
       if (child === filling) {
         const holder = layer instanceof InnerLayer && !layer.sub.isInstance ? layer.holder : layer
-        return toInnerLayer(subs[i] as Sub, top, holder as DocNode | InnerLayer)
+        return toInnerLayer(subs[i] as SharedLayer, top, holder as DocNode | InnerLayer)
       }
       const found = child instanceof InnerLayer && find(child)
       if (found) return found

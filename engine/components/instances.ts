@@ -4,29 +4,29 @@ import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Fields, Layer } from '../layer.ts'
-import { type Scope, scopeAt } from '../variables/scope.ts'
-import { isPlain, Place, shownFields } from '../variables/shown.ts'
-import { type Body, heldSize, Sub } from './body.ts'
-import { type Expansion, expand, expandOnPage } from './content.ts'
-import { isDeepest } from './depth.ts'
+import { type ModeScope, modeScopeOf } from '../variables/scope.ts'
+import { hasNoBindings, resolveShownFields, ShownContext } from '../variables/shown.ts'
+import { SharedLayer, type SharedLayerTree, sizeFromConstraints } from './body.ts'
+import { type ResolvedInstance, resolveInstance, resolveTopInstance } from './content.ts'
+import { isTooDeepToNest } from './depth.ts'
 import { InnerLayer } from './inner.ts'
-import { mainAround, mainRecord } from './mains.ts'
+import { componentDataOf, containingComponent } from './mains.ts'
 
 /**
  * These functions determine what a stored layer shows after variables, styles and component properties were applied.
  */
 
 /** The cached content of an instance, and the record from which it was determined. */
-type CachedInstance = { rec: Readonly<NodeChange>; expansion: Expansion } | undefined
+type CachedInstance = { rec: Readonly<NodeChange>; expansion: ResolvedInstance } | undefined
 
 /** Temporary field values for instances, which aren't stored in their records. Used to preview a change. */
-export const pretended = new WeakMap<DocNode, Partial<NodeChange>>()
+export const previewedFields = new WeakMap<DocNode, Partial<NodeChange>>()
 
 /** Discards the cached content of an instance. It is determined again when it is needed. */
-export function forgetInstance(node: DocNode) {
-  const known = node.shows as CachedInstance
-  known?.expansion.content?.letGo()
-  node.shows = undefined
+export function discardInstanceContent(node: DocNode) {
+  const known = node.instanceContent as CachedInstance
+  known?.expansion.content?.removeUser()
+  node.instanceContent = undefined
 }
 
 /**
@@ -47,28 +47,31 @@ const hasSameContent = (a: Readonly<NodeChange>, b: Readonly<NodeChange>) =>
  * Returns the context from which a layer's values are resolved: the variable modes that apply at `modesFrom`, and the
  * properties of the component that contains the layer. Inside a component, properties have their default values.
  */
-export function placeOf(node: DocNode, doc: Doc, modesFrom: DocNode | null = node): Place {
-  const main = mainAround(node)
-  return new Place(scopeAt(modesFrom, doc), main && mainRecord(main, doc))
+export function valueContextOf(node: DocNode, doc: Doc, modesFrom: DocNode | null = node): ShownContext {
+  const main = containingComponent(node)
+  return new ShownContext(modeScopeOf(modesFrom, doc), main && componentDataOf(main, doc))
 }
 
-export function expansionOf(node: DocNode): Expansion {
-  const known = node.shows as CachedInstance
-  if (known && hasSameContent(known.rec, node.rec) && !known.expansion.content?.dead) return known.expansion
+export function resolvedInstanceOf(node: DocNode): ResolvedInstance {
+  const known = node.instanceContent as CachedInstance
+  if (known && hasSameContent(known.rec, node.rec) && !known.expansion.content?.isDiscarded)
+    return known.expansion
   const { doc } = node
   // variable modes that are set on the instance apply to its content, but not to its own bindings
-  const place = placeOf(node, doc, node.parent)
-  const main = mainAround(node.parent)
-  const rec = pretended.has(node) ? { ...node.rec, ...pretended.get(node) } : node.rec
-  const expansion = main ? expand(doc, { rec, fixed: null }, place, [main]) : expandOnPage(doc, rec, place)
-  expansion.content?.hold()
-  known?.expansion.content?.letGo()
-  node.shows = { rec: node.rec, expansion } satisfies CachedInstance
+  const place = valueContextOf(node, doc, node.parent)
+  const main = containingComponent(node.parent)
+  const rec = previewedFields.has(node) ? { ...node.rec, ...previewedFields.get(node) } : node.rec
+  const expansion = main
+    ? resolveInstance(doc, { rec, fixed: null }, place, [main])
+    : resolveTopInstance(doc, rec, place)
+  expansion.content?.addUser()
+  known?.expansion.content?.removeUser()
+  node.instanceContent = { rec: node.rec, expansion } satisfies CachedInstance
   return expansion
 }
 
-export const bodyOfInstance = (node: DocNode): Body | null =>
-  expansionOf(node).content?.inPhase(node.phase).body(node.laid.size) ?? null
+export const sharedLayersOf = (node: DocNode): SharedLayerTree | null =>
+  resolvedInstanceOf(node).content?.withAnimationDelays(node.phase).layersAtSize(node.laid.size) ?? null
 
 const TYPES_WITH_DEPENDENTS = new Set(['INSTANCE', 'SYMBOL', 'VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
 
@@ -76,18 +79,18 @@ const TYPES_WITH_DEPENDENTS = new Set(['INSTANCE', 'SYMBOL', 'VARIABLE', 'VARIAB
  * Whether a layer looks exactly as its record says and no other layer depends on it. This is true of most layers. The
  * result is cached, because an edit of thousands of layers asks for each of them several times.
  */
-export function standsAlone(node: DocNode): boolean {
+export function isIndependent(node: DocNode): boolean {
   const { rec } = node
-  if (node.alone === rec) return true
+  if (node.independentRecord === rec) return true
   if (
     TYPES_WITH_DEPENDENTS.has(node.type) ||
     rec.isSlotContent ||
     rec.isStateGroup ||
     rec.styleType ||
-    !isPlain(rec)
+    !hasNoBindings(rec)
   )
     return false
-  node.alone = rec
+  node.independentRecord = rec
   return true
 }
 
@@ -98,8 +101,8 @@ const recordsByFields = new WeakMap<object, Partial<NodeChange>>()
  * Returns the fields whose visible values differ from the layer's record, including the effect of a running animation.
  * Returns null if there are none.
  */
-export function overlay(node: DocNode): Partial<Fields> | null {
-  const rest = atRest(node)
+export function resolvedFields(node: DocNode): Partial<Fields> | null {
+  const rest = resolvedFieldsWithoutAnimation(node)
   const moved = node.posed?.fields
   if (!moved) return rest
   const both = { ...rest, ...moved }
@@ -110,42 +113,49 @@ export function overlay(node: DocNode): Partial<Fields> | null {
 /**
  * Returns the fields whose visible values differ from the layer's record, without the effect of a running animation.
  */
-export function atRest(node: DocNode): Partial<Fields> | null {
-  if (standsAlone(node)) return null
+export function resolvedFieldsWithoutAnimation(node: DocNode): Partial<Fields> | null {
+  if (isIndependent(node)) return null
   const { rec, doc } = node
   if (rec.type === 'INSTANCE') {
-    const { content, own } = expansionOf(node)
+    const { content, own } = resolvedInstanceOf(node)
     if (content) {
-      const size = heldSize(rec, node.parent, content)
-      const over = own || size ? { ...content.over, ...own, ...(size && { size }) } : content.over
+      const size = sizeFromConstraints(rec, node.parent, content)
+      const over = own || size ? { ...content.ownFields, ...own, ...(size && { size }) } : content.ownFields
       if (!recordsByFields.has(over))
         recordsByFields.set(
           over,
-          own || size ? { ...content.shown, ...own, ...(size && { size }) } : content.shown,
+          own || size ? { ...content.ownRecord, ...own, ...(size && { size }) } : content.ownRecord,
         )
       return over as Partial<Fields>
     }
   }
   if (rec.isSlotContent && node.parent?.rec.type === 'INSTANCE') {
-    for (const sub of bodyOfInstance(node.parent)?.deep() ?? [])
-      if (sub.filling === node) return slotAppearance(sub)
+    for (const sub of sharedLayersOf(node.parent)?.allLayersDeep() ?? [])
+      if (sub.instanceSlotContent === node) return slotAppearance(sub)
   }
   // most layers have no bindings or styles, so their context isn't needed
-  return isPlain(rec) ? null : (shownFields(rec, placeOf(node, doc)) as Partial<Fields> | null)
+  return hasNoBindings(rec)
+    ? null
+    : (resolveShownFields(rec, valueContextOf(node, doc)) as Partial<Fields> | null)
 }
 
 /**
  * Returns why layers can't be moved into a parent: a component would contain itself, or instances would be nested too
  * deeply. Returns null if the move is possible.
  */
-export function barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null {
-  const around = mainAround(parent)
+export function nestingProblem(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null {
+  const around = containingComponent(parent)
   if (!around) return null
   let isDeep = false
   const shows = (node: DocNode): boolean => {
-    const main = node.rec.type === 'INSTANCE' ? expansionOf(node).content?.main : null
-    if (main && isDeepest(main)) isDeep = true
-    return node === around || main?.node === around || !!main?.holds.has(around) || node.nodes.some(shows)
+    const main = node.rec.type === 'INSTANCE' ? resolvedInstanceOf(node).content?.main : null
+    if (main && isTooDeepToNest(main)) isDeep = true
+    return (
+      node === around ||
+      main?.node === around ||
+      !!main?.nestedComponents.has(around) ||
+      node.nodes.some(shows)
+    )
   }
   return nodes.some(shows) ? 'circular' : isDeep ? 'too-deep' : null
 }
@@ -154,7 +164,7 @@ export function barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circula
  * Returns the fields that a frame with an instance's own slot content takes from the slot, such as fills and auto
  * layout.
  */
-function slotAppearance(slot: Sub): Partial<Fields> {
+function slotAppearance(slot: SharedLayer): Partial<Fields> {
   const look: Record<string, unknown> = { isSlot: true }
   for (const field of SLOT_CONTENT_FIELDS) look[field] = slot.get(field)
   return look as Partial<Fields>
@@ -164,9 +174,9 @@ function slotAppearance(slot: Sub): Partial<Fields> {
  * Returns a layer's visible values as a record, with the size and transform computed by layout. Fields that aren't set
  * stay absent.
  */
-export function recordOf(layer: Layer): NodeChange {
+export function visibleRecordOf(layer: Layer): NodeChange {
   if (layer instanceof InnerLayer) return layer.record
-  if (layer instanceof Sub) return { ...layer.shown, ...layer.laid } as NodeChange
+  if (layer instanceof SharedLayer) return { ...layer.visibleFields, ...layer.laid } as NodeChange
   const node = layer as DocNode
   node.get('name')
   const { rec, over } = node
@@ -181,29 +191,29 @@ export function recordOf(layer: Layer): NodeChange {
 }
 
 /** Returns the variable modes that apply to a layer's own fields. */
-export function scopeOf(layer: Layer): Scope {
+export function variableModesOf(layer: Layer): ModeScope {
   if (layer instanceof InnerLayer) return layer.sub.place.scope
-  if (layer instanceof Sub) return layer.place.scope
-  return scopeAt(layer as DocNode, layer.node.doc)
+  if (layer instanceof SharedLayer) return layer.place.scope
+  return modeScopeOf(layer as DocNode, layer.node.doc)
 }
 
 /**
  * Returns the context from which a layer's values are resolved: its variable modes, and the properties of the component
  * or instance that contains it.
  */
-export function valuesAt(layer: Layer): Place {
+export function valueContextAt(layer: Layer): ShownContext {
   if (layer instanceof InnerLayer) return layer.sub.place
-  return layer instanceof Sub ? layer.place : placeOf(layer as DocNode, layer.node.doc)
+  return layer instanceof SharedLayer ? layer.place : valueContextOf(layer as DocNode, layer.node.doc)
 }
 
 /**
  * Returns the root of the layers that are painted for an instance. Equal instances share these layers, and therefore
  * also their cached image. Returns null if the layer itself must be painted.
  */
-export function paintedAs(layer: Layer): Layer | null {
+export function sharedLayerOf(layer: Layer): Layer | null {
   // an instance that is being animated looks different from equal instances
   if (layer.posed?.fields) return null
-  if (layer instanceof Sub) return layer.isInstance ? (layer.inner?.root ?? null) : null
-  if (layer instanceof InnerLayer) return layer.sub.isInstance ? (layer.sub.inner?.root ?? null) : null
-  return layer.node.type === 'INSTANCE' ? (bodyOfInstance(layer as DocNode)?.root ?? null) : null
+  if (layer instanceof SharedLayer) return layer.isInstance ? (layer.nestedTree?.root ?? null) : null
+  if (layer instanceof InnerLayer) return layer.sub.isInstance ? (layer.sub.nestedTree?.root ?? null) : null
+  return layer.node.type === 'INSTANCE' ? (sharedLayersOf(layer as DocNode)?.root ?? null) : null
 }

@@ -1,28 +1,28 @@
 import type { Doc } from '../doc/doc.ts'
-import { type Shelf, shelfOf } from '../variables/shelf.ts'
-import type { Body } from './body.ts'
-import type { Content } from './content.ts'
+import { type AssetRegistry, assetRegistryOf } from '../variables/shelf.ts'
+import type { SharedLayerTree } from './body.ts'
+import type { InstanceContent } from './content.ts'
 
 /**
  * Keeps track of the layers that were created to show a document's instances, so that they can be freed when no longer
  * needed. They can be created again at any time.
  */
-export class Kept {
-  readonly bodies = new Set<Body>()
+export class SharedLayerRegistry {
+  readonly layerTrees = new Set<SharedLayerTree>()
   /**
    * Content that no instance showed any more when it was added here. It can be freed, unless another instance shows it
    * by now.
    */
-  readonly idle = new Set<Content>()
+  readonly idle = new Set<InstanceContent>()
   /**
    * Number of bodies (the layers of an instance at one size) created since the document was loaded. Tests use it to
    * check that equal instances share one.
    */
-  built = 0
+  createdCount = 0
   #ended = false
 
-  ended(body: Body) {
-    this.bodies.delete(body)
+  removeLayerTree(body: SharedLayerTree) {
+    this.layerTrees.delete(body)
     this.#ended = true
   }
 
@@ -30,16 +30,16 @@ export class Kept {
    * Frees what no instance shows any more. 'unused' also frees layers that weren't needed since the previous call, and
    * 'all' frees all. Returns whether any layers were freed since `release` last returned.
    */
-  release(what: 'idle' | 'unused' | 'all'): boolean {
+  freeUnused(what: 'idle' | 'unused' | 'all'): boolean {
     if (what !== 'idle')
-      for (const body of this.bodies) {
-        if (what === 'all' || !body.used) body.end()
-        body.used = false
+      for (const body of this.layerTrees) {
+        if (what === 'all' || !body.isUsed) body.end()
+        body.isUsed = false
       }
     // ending a component's content can add that of nested instances to `idle`; this loop then reaches them, too
     for (const content of this.idle) {
       this.idle.delete(content)
-      if (!content.holders) content.end()
+      if (!content.userCount) content.end()
     }
     const ended = this.#ended
     this.#ended = false
@@ -47,11 +47,11 @@ export class Kept {
   }
 }
 
-const kept = new WeakMap<Shelf, Kept>()
+const kept = new WeakMap<AssetRegistry, SharedLayerRegistry>()
 
-export function keptOf(doc: Doc): Kept {
-  const shelf = shelfOf(doc)
+export function sharedLayerRegistryOf(doc: Doc): SharedLayerRegistry {
+  const shelf = assetRegistryOf(doc)
   let own = kept.get(shelf)
-  if (!own) kept.set(shelf, (own = new Kept()))
+  if (!own) kept.set(shelf, (own = new SharedLayerRegistry()))
   return own
 }

@@ -3,20 +3,20 @@ import { groupBy } from '../../src/shared/group-by.ts'
 import { guidKey, RESERVED_SESSION_LIMIT } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { readCollection } from '../../src/shared/variables/records.ts'
-import { assetKey, keyHere } from '../assets/keys.ts'
-import { ownAssets } from '../assets/list.ts'
-import { pairedByKey } from '../assets/pairs.ts'
-import { originKey } from '../assets/stand-ins.ts'
+import { assetKeyOf, computeAssetKey } from '../assets/keys.ts'
+import { listOwnAssets } from '../assets/list.ts'
+import { pairLayersByKey } from '../assets/pairs.ts'
+import { keyInOwnFile } from '../assets/stand-ins.ts'
 import type { Doc } from '../doc/doc.ts'
-import { type Elsewhere, isCalled } from '../doc/names.ts'
+import { isKeyOfFile, type PasteOrigin } from '../doc/names.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { internalCanvas } from '../variables/lists.ts'
-import { assetRefs, keyRef } from '../variables/refs.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { definerOf, effectiveKey, familyOf, mainAround } from './mains.ts'
-import { leaveSet, settleCopied } from './membership.ts'
+import { internalPageOf } from '../variables/lists.ts'
+import { assetReferencesOf, layerKeyReference } from '../variables/refs.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { componentSetOf, containingComponent, layerKeyOf, propertyOwnerOf } from './mains.ts'
+import { detachFromSet, updateCopiedComponent } from './membership.ts'
 
 /** Clears the fields that identify a published asset, because a copy is a new asset. */
 const CLEARED_ASSET_FIELDS: Partial<NodeChange> = {
@@ -31,7 +31,11 @@ const CLEARED_ASSET_FIELDS: Partial<NodeChange> = {
  * Gives copied layers their asset keys and layer keys. `sourceFile` describes the file from which they were pasted, if
  * it isn't this one.
  */
-export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, sourceFile?: Elsewhere) {
+export function assignKeysToCopies(
+  write: Write,
+  copies: ReadonlyMap<DocNode, NodeChange>,
+  sourceFile?: PasteOrigin,
+) {
   const here = !sourceFile
   const keys = new UsedAssetKeys(write.doc)
   for (const [copy, rec] of copies) {
@@ -41,14 +45,14 @@ export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, s
     const isSame = () => source === copy || (here && !source && !keys.isTaken(copy, rec.key))
     if (sourceFile && isInstantiable(rec)) {
       write.set(copy, { ...CLEARED_ASSET_FIELDS, ...originFieldsForPaste(sourceFile, copy, rec, keys) })
-      keys.note(copy)
+      keys.add(copy)
     } else if ((rec.key || rec.publishedVersion) && !isSame()) write.set(copy, CLEARED_ASSET_FIELDS)
     const withSet = isComponentSet(copy.parent) && copies.has(copy.parent!)
     if (copy.type === 'SYMBOL' && !withSet)
-      settleCopied(write, copy, here ? write.doc.node(rec.parentIndex?.guid) : null)
-    const main = mainAround(copy.parent)
+      updateCopiedComponent(write, copy, here ? write.doc.node(rec.parentIndex?.guid) : null)
+    const main = containingComponent(copy.parent)
     const keeps = main
-      ? copies.has(main) || (here && keepsLayerKey(source, main, effectiveKey(rec)))
+      ? copies.has(main) || (here && keepsLayerKey(source, main, layerKeyOf(rec)))
       : // a cut variant keeps its key, so that it is recognised after it was pasted together with its set
         withSet && sourceFile?.isCut
     if (keeps || copy.rec.layerKey)
@@ -63,13 +67,13 @@ class UsedAssetKeys {
   constructor(private readonly doc: Doc) {}
 
   isTaken(asset: DocNode, key: string | undefined): boolean {
-    this.#holders ??= groupBy(ownAssets(this.doc), keyHere)
-    return !!this.#holders.get(key)?.some((other) => other !== asset && keyHere(other) === key)
+    this.#holders ??= groupBy(listOwnAssets(this.doc), assetKeyOf)
+    return !!this.#holders.get(key)?.some((other) => other !== asset && assetKeyOf(other) === key)
   }
 
   /** Registers the key of an asset that has just received another one. */
-  note(asset: DocNode) {
-    const key = this.#holders && keyHere(asset)
+  add(asset: DocNode) {
+    const key = this.#holders && assetKeyOf(asset)
     if (key) this.#holders!.set(key, [...(this.#holders!.get(key) ?? []), asset])
   }
 }
@@ -78,11 +82,11 @@ class UsedAssetKeys {
  * Returns the asset key that a pasted component had before it was moved between files. If it comes originally from this
  * file, this is its former key here.
  */
-function originalAssetKey(doc: Doc, rec: NodeChange, { file }: Elsewhere): string | undefined {
+function originalAssetKey(doc: Doc, rec: NodeChange, { file }: PasteOrigin): string | undefined {
   const { oldKey, pasteFileKey } = rec.libraryMoveInfo ?? {}
-  return isCalled(doc.file, pasteFileKey)
+  return isKeyOfFile(doc.file, pasteFileKey)
     ? oldKey
-    : originKey(rec) || (file && assetKey(file, guidKey(rec.guid!)))
+    : keyInOwnFile(rec) || (file && computeAssetKey(file, guidKey(rec.guid!)))
 }
 
 /**
@@ -90,7 +94,7 @@ function originalAssetKey(doc: Doc, rec: NodeChange, { file }: Elsewhere): strin
  * moved, which takes effect when this file is published. An unpublished one keeps its original key if it was cut.
  */
 function originFieldsForPaste(
-  elsewhere: Elsewhere,
+  elsewhere: PasteOrigin,
   copy: DocNode,
   rec: NodeChange,
   keys: UsedAssetKeys,
@@ -98,7 +102,7 @@ function originFieldsForPaste(
   const { key, publishedVersion, libraryMoveInfo } = rec
   const { file, isCut } = elsewhere
   if (file && key && publishedVersion) return { libraryMoveInfo: { oldKey: key, pasteFileKey: file } }
-  const isBack = isCalled(copy.doc.file, libraryMoveInfo?.pasteFileKey)
+  const isBack = isKeyOfFile(copy.doc.file, libraryMoveInfo?.pasteFileKey)
   const first = file && (isCut || isBack) ? originalAssetKey(copy.doc, rec, elsewhere) : undefined
   return {
     ...(!isBack && { libraryMoveInfo }),
@@ -111,15 +115,15 @@ function originFieldsForPaste(
  * Finds components that were cut from this file while instances used them, pasted into another file, and are now pasted
  * back. Returns the hidden layers that were kept for the instances, by the ids of the pasted layers.
  */
-export function comingBack(
+export function findReturningComponents(
   doc: Doc,
   layers: readonly NodeChange[],
-  sourceFile: Elsewhere,
+  sourceFile: PasteOrigin,
 ): Map<string, DocNode> {
   const found = new Map<string, DocNode>()
   const hidden =
     (sourceFile.isCut &&
-      internalCanvas(doc)?.nodes.filter(({ rec }) => isInstantiable(rec) && rec.isSoftDeleted)) ||
+      internalPageOf(doc)?.nodes.filter(({ rec }) => isInstantiable(rec) && rec.isSoftDeleted)) ||
     []
   if (!hidden.length) return found
   const childrenOf = groupBy(layers, ({ parentIndex }) => (parentIndex ? guidKey(parentIndex.guid) : ''))
@@ -127,12 +131,12 @@ export function comingBack(
     rec,
     ...(childrenOf.get(guidKey(rec.guid!)) ?? []).flatMap(below),
   ]
-  const named = groupBy(hidden, keyHere)
+  const named = groupBy(hidden, assetKeyOf)
   for (const rec of layers) {
     const key = isInstantiable(rec) && originalAssetKey(doc, rec, sourceFile)
     const first = key && named.get(key)?.find(({ type }) => type === rec.type)
     if (first)
-      for (const [layer, node] of pairedByKey(below(rec), first)) found.set(guidKey(layer.guid!), node)
+      for (const [layer, node] of pairLayersByKey(below(rec), first)) found.set(guidKey(layer.guid!), node)
   }
   return found
 }
@@ -142,17 +146,17 @@ export function comingBack(
  * so that overrides survive switching the variant, and when it returns to the component it was cut from.
  */
 function keepsLayerKey(source: DocNode | null, main: DocNode, key: string): boolean {
-  const from = source && mainAround(source.parent)
-  if (source && (!from || definerOf(from) !== definerOf(main))) return false
-  return ![...descendantsOf(main)].some(({ rec }) => effectiveKey(rec) === key)
+  const from = source && containingComponent(source.parent)
+  if (source && (!from || propertyOwnerOf(from) !== propertyOwnerOf(main))) return false
+  return ![...descendantsOf(main)].some(({ rec }) => layerKeyOf(rec) === key)
 }
 
 /**
  * Hides deleted components that instances still show, instead of deleting them. Returns the outermost of these
  * components. Everything else in `deletedLayers` can be deleted.
  */
-export function keepShown(write: Write, deletedLayers: readonly DocNode[]): ReadonlySet<DocNode> {
-  const internal = internalCanvas(write.doc)
+export function hideUsedComponents(write: Write, deletedLayers: readonly DocNode[]): ReadonlySet<DocNode> {
+  const internal = internalPageOf(write.doc)
   if (!internal) return NONE
   const { saved, going } = findUsedComponents(write.doc, deletedLayers)
   for (const main of saved) {
@@ -163,8 +167,8 @@ export function keepShown(write: Write, deletedLayers: readonly DocNode[]): Read
   // variants that were deleted earlier but are still shown need a copy of the properties of their set, which is now
   // deleted too
   for (const main of sets.length ? internal.nodes : [])
-    if (main.rec.isSoftDeleted && main.type === 'SYMBOL' && sets.includes(familyOf(main)))
-      leaveSet(write, main, null, familyOf(main).rec.name)
+    if (main.rec.isSoftDeleted && main.type === 'SYMBOL' && sets.includes(componentSetOf(main)))
+      detachFromSet(write, main, null, componentSetOf(main).rec.name)
   return saved
 }
 
@@ -191,7 +195,7 @@ function findUsedComponents(
  * Removes from `toDelete` the components, variables and styles that remaining layers use, because another user may be
  * working with them.
  */
-export function keepUsed(doc: Doc, toDelete: Set<DocNode>) {
+export function spareUsedAssets(doc: Doc, toDelete: Set<DocNode>) {
   const assets = [...toDelete].filter(
     (node) => isInstantiable(node) || isVariable(node) || isStyleNode(node.rec),
   )
@@ -207,22 +211,22 @@ const isVariable = ({ type }: DocNode) => type === 'VARIABLE' || type === 'VARIA
 
 /** Removes from `toDelete` each asset that remaining layers use, together with all layers inside it. */
 function removeUsedFrom(doc: Doc, toDelete: Set<DocNode>, assets: readonly DocNode[]) {
-  const shelf = shelfOf(doc)
+  const shelf = assetRegistryOf(doc)
   const known = new Set(assets)
   // skip nested components that aren't deleted, as instances of them don't use this asset
   const isApart = (node: DocNode) => isInstantiable(node) && !known.has(node)
   // overrides in instances of other variants can refer to a layer by its key. Outside component sets, an equal key can
   // belong to a layer of another file
   const isUsed = (asset: DocNode) => {
-    const family = familyOf(asset)
+    const family = componentSetOf(asset)
     const isVariant = family !== asset && !toDelete.has(family)
     // selecting a mode doesn't count as using the collection, except for an extended collection, which has its own
     // values for the mode
     const byMode = asset.type !== 'VARIABLE_SET' || !!readCollection(asset.rec).parent
     return [asset, ...descendantsOf(asset, isComponentSet(asset) ? undefined : isApart)]
-      .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, keyRef(key)]))
+      .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, layerKeyReference(key)]))
       .some((ref) =>
-        shelf.users(ref).some((user) => !toDelete.has(user) && user.page && refersTo(user, ref, byMode)),
+        shelf.usersOf(ref).some((user) => !toDelete.has(user) && user.page && refersTo(user, ref, byMode)),
       )
   }
   // repeat, because an asset that is kept may use others that were already checked
@@ -239,7 +243,7 @@ function removeUsedFrom(doc: Doc, toDelete: Set<DocNode>, assets: readonly DocNo
  * an undo has ended.
  */
 const refersTo = ({ rec }: DocNode, ref: string, byMode: boolean) =>
-  assetRefs(byMode ? rec : withoutVariableModes(rec)).includes(ref)
+  assetReferencesOf(byMode ? rec : withoutVariableModes(rec)).includes(ref)
 
 /** Returns a record without the variable modes that were selected for the layer, or for layers inside the instance. */
 function withoutVariableModes(rec: Readonly<NodeChange>): Readonly<NodeChange> {

@@ -3,14 +3,14 @@ import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
-import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
-import { backdropReach, reachBeneath } from '../look/bounds.ts'
-import type { Scope } from '../variables/scope.ts'
-import { type Shelf, shelfOf } from '../variables/shelf.ts'
-import type { Place, PropertyOwner } from '../variables/shown.ts'
-import type { Content, Expansion } from './content.ts'
-import { initialOf } from './properties.ts'
+import { backdropReach, backgroundReachOf } from '../look/bounds.ts'
+import type { ModeScope } from '../variables/scope.ts'
+import { type AssetRegistry, assetRegistryOf } from '../variables/shelf.ts'
+import type { PropertyOwner, ShownContext } from '../variables/shown.ts'
+import type { InstanceContent, ResolvedInstance } from './content.ts'
+import { defaultPropertyValue } from './properties.ts'
 
 /** Maximum number of layers that a component can show, including those of nested instances. */
 const MAX_COMPONENT_LAYERS = 200_000
@@ -20,16 +20,16 @@ let serials = 0
  * Returns a layer's key in its component. Overrides use it to find the layer. Corresponding layers of several variants
  * have the same key.
  */
-export function effectiveKey(rec: Readonly<NodeChange>): string {
+export function layerKeyOf(rec: Readonly<NodeChange>): string {
   const key = rec.layerKey ?? rec.guid!
   return `${key.sessionID}:${key.localID}`
 }
 
 /** Returns the component that contains a layer, or the layer itself if it is a component. */
-export function mainAround(node: DocNode | null): DocNode | null {
+export function containingComponent(node: DocNode | null): DocNode | null {
   let up = node
   // simultaneous edits by two users can create a cycle of parents
-  for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
+  for (let depth = 0; up && depth < MAX_ANCESTORS; depth++) {
     if (up.rec.type === 'SYMBOL') return up
     up = up.parent
   }
@@ -40,12 +40,12 @@ export function mainAround(node: DocNode | null): DocNode | null {
 function isOwnAncestor(node: DocNode): boolean {
   if (node.page) return false
   let up = node.parent
-  for (let depth = 0; up && up !== node && depth < MAX_DEPTH; depth++) up = up.parent
+  for (let depth = 0; up && up !== node && depth < MAX_ANCESTORS; depth++) up = up.parent
   return up !== null
 }
 
 /** Returns the layer that stores a component's property definitions: its component set, or the component itself. */
-export function definerOf(main: DocNode): DocNode {
+export function propertyOwnerOf(main: DocNode): DocNode {
   return main.parent && isComponentSet(main.parent) ? main.parent : main
 }
 
@@ -53,15 +53,15 @@ export function definerOf(main: DocNode): DocNode {
  * Returns the component set that determines the name and properties of a component's instances. This also works for a
  * variant that was deleted or is being dragged out of its set. Returns the component itself if it has no set.
  */
-export function familyOf(main: DocNode): DocNode {
+export function componentSetOf(main: DocNode): DocNode {
   const spec = isComponentSet(main.parent) ? null : idText(main.rec.variantPropSpecs?.[0]?.propDefId)
-  return (spec && shelfOf(main.doc).definer(spec)) || definerOf(main)
+  return (spec && assetRegistryOf(main.doc).propertyDefiner(spec)) || propertyOwnerOf(main)
 }
 
 export const variantsIn = (set: DocNode): DocNode[] => set.nodes.filter(({ rec }) => rec.type === 'SYMBOL')
 
 /** Returns the component that an instance with this id shows. For a component set, this is the default variant. */
-export function mainOf(doc: Doc, id: string | null): DocNode | null {
+export function findComponent(doc: Doc, id: string | null): DocNode | null {
   const node = doc.node(id)
   if (!node || isOwnAncestor(node)) return null
   if (node.rec.type === 'SYMBOL') return node
@@ -76,15 +76,15 @@ export function mainOf(doc: Doc, id: string | null): DocNode | null {
  * Cached data about a component: its layers by key, the variable collections it uses, and the contents of its
  * instances. It is discarded when anything in the component changes.
  */
-export class Main implements PropertyOwner {
+export class ComponentData implements PropertyOwner {
   /**
    * Identifies this version of the component in cache keys. Every change of the component leads to a new `Main` with a
    * new number.
    */
   readonly serial = ++serials
-  readonly contents = new Map<string, Content>()
+  readonly contents = new Map<string, InstanceContent>()
   /** The content that the last instance without overrides or property values showed, and its variable modes. */
-  plain: { scope: Scope; version: number; expansion: Expansion } | null = null
+  lastPlainInstance: { scope: ModeScope; version: number; expansion: ResolvedInstance } | null = null
   #keys: Map<string, DocNode> | null = null
   readonly #renamed = new Set<DocNode>()
   readonly #matches = new Map<string, DocNode | null>()
@@ -95,7 +95,7 @@ export class Main implements PropertyOwner {
 
   constructor(
     readonly node: DocNode,
-    readonly shelf: Shelf,
+    readonly shelf: AssetRegistry,
   ) {}
 
   /** All layers of the component by key, at any depth. Layers shown by nested instances belong to other components. */
@@ -112,10 +112,10 @@ export class Main implements PropertyOwner {
       }
       if (!isOwnAncestor(this.node)) visit(this.node.nodes)
       const keys = new Map<string, DocNode>()
-      const own = (id: string) => layers.has(id) && effectiveKey(layers.get(id)!.rec) === id
+      const own = (id: string) => layers.has(id) && layerKeyOf(layers.get(id)!.rec) === id
       for (const [id, node] of layers) {
         // a layer copied from another variant can have the same key as an existing one; then use its id instead
-        const key = effectiveKey(node.rec)
+        const key = layerKeyOf(node.rec)
         const free = key === id || !(own(key) || keys.has(key))
         keys.set(free ? key : id, node)
         if (!free) this.#renamed.add(node)
@@ -127,14 +127,14 @@ export class Main implements PropertyOwner {
 
   /** Returns the key of one of the component's layers, as used in ids and in the paths of overrides. */
   keyOf(layer: DocNode): string {
-    return this.keys && this.#renamed.has(layer) ? layer.key : effectiveKey(layer.rec)
+    return this.keys && this.#renamed.has(layer) ? layer.key : layerKeyOf(layer.rec)
   }
 
   /**
    * Finds a layer by its key. A key from another component, such as an earlier variant, finds the layer with the same
    * name and type in the same position.
    */
-  find(key: string): DocNode | null {
+  findLayer(key: string): DocNode | null {
     const own = this.keys.get(key)
     if (own) return own
     let match = this.#matches.get(key)
@@ -153,7 +153,7 @@ export class Main implements PropertyOwner {
 
   #findCorrespondingByKey(key: string): DocNode | null {
     let match: DocNode | null = null
-    for (const theirs of this.shelf.keyed(key)) match ??= this.#findByNamePath(theirs)
+    for (const theirs of this.shelf.layersWithKey(key)) match ??= this.#findByNamePath(theirs)
     return match
   }
 
@@ -161,16 +161,16 @@ export class Main implements PropertyOwner {
    * Finds the layer that corresponds to a layer of any other component. Components from two libraries can have equal
    * keys by coincidence, so unrelated layers must also have the same name.
    */
-  counterpart(theirs: DocNode): DocNode | null {
-    const root = mainAround(theirs.parent)
+  correspondingLayer(theirs: DocNode): DocNode | null {
+    const root = containingComponent(theirs.parent)
     if (root === this.node) return theirs
-    const own = this.keys.get(effectiveKey(theirs.rec))
-    const related = root && familyOf(root) === familyOf(this.node)
+    const own = this.keys.get(layerKeyOf(theirs.rec))
+    const related = root && componentSetOf(root) === componentSetOf(this.node)
     return own && (related || own.rec.name === theirs.rec.name) ? own : this.#findByNamePath(theirs)
   }
 
   #findByNamePath(theirs: DocNode): DocNode | null {
-    const root = mainAround(theirs.parent)
+    const root = containingComponent(theirs.parent)
     if (!root || root === this.node) return null
     const steps: { name: string; place: number }[] = []
     for (let up = theirs; up !== root; up = up.parent!) {
@@ -193,7 +193,7 @@ export class Main implements PropertyOwner {
   }
 
   /** All components that are shown inside this component, at any depth. */
-  get holds(): ReadonlySet<DocNode> {
+  get nestedComponents(): ReadonlySet<DocNode> {
     return this.#reached.holds
   }
 
@@ -233,7 +233,7 @@ export class Main implements PropertyOwner {
       for (const ref of shelf.refs(node)) visit(ref)
       for (const child of node.nodes) tree(child)
     }
-    const definer = definerOf(this.node)
+    const definer = propertyOwnerOf(this.node)
     if (definer !== this.node) for (const ref of shelf.refs(definer)) visit(ref)
     if (!isOwnAncestor(this.node)) tree(this.node)
     this.#reach = { collections: [...collections].sort(), holds }
@@ -245,7 +245,7 @@ export class Main implements PropertyOwner {
    * units. Includes nested components.
    */
   get backdropReach(): number {
-    this.#beneath ??= Math.max(...[this.node, ...this.holds].map(maxBackdropReach))
+    this.#beneath ??= Math.max(...[this.node, ...this.nestedComponents].map(maxBackdropReach))
     return this.#beneath
   }
 
@@ -261,8 +261,9 @@ export class Main implements PropertyOwner {
     let count = this.keys.size
     for (const { rec } of this.keys.values()) {
       const node =
-        rec.symbolData && mainOf(this.shelf.doc, idText(rec.overriddenSymbolID ?? rec.symbolData.symbolID))
-      const inner = node && mainRecord(node, this.shelf.doc)
+        rec.symbolData &&
+        findComponent(this.shelf.doc, idText(rec.overriddenSymbolID ?? rec.symbolData.symbolID))
+      const inner = node && componentDataOf(node, this.shelf.doc)
       if (inner) count += inner.isTooLarge ? inner.keys.size : inner.#layers
     }
     this.#count = count
@@ -271,7 +272,7 @@ export class Main implements PropertyOwner {
 
   get defs(): ReadonlyMap<string, ComponentPropDef> {
     if (!this.#defs) {
-      const { componentPropDefs = [] } = familyOf(this.node).rec
+      const { componentPropDefs = [] } = componentSetOf(this.node).rec
       this.#defs = new Map(componentPropDefs.map((def) => [idText(def.id) ?? '', def]))
     }
     return this.#defs
@@ -281,9 +282,9 @@ export class Main implements PropertyOwner {
    * Returns the default value of a property, which the component itself shows. Returns undefined if `given` is true, as
    * that asks only for values set by an instance.
    */
-  property(id: string, given: boolean, place: Place): unknown {
+  property(id: string, given: boolean, place: ShownContext): unknown {
     const def = given ? undefined : this.defs.get(id)
-    return def && initialOf(def, place)
+    return def && defaultPropertyValue(def, place)
   }
 
   end() {
@@ -294,11 +295,11 @@ export class Main implements PropertyOwner {
 /** Returns how far outside its box a layer, or any layer inside it, reads the pixels behind it. */
 function maxBackdropReach(node: DocNode): number {
   let reach = 0
-  if (node.mayHave(Trait.BACKDROP)) {
+  if (node.mayHaveTraits(Trait.BACKDROP)) {
     const changes = node.rec.symbolData?.symbolOverrides ?? []
-    reach = Math.max(backdropReach(node), reachOfChanges(changes, node.doc))
+    reach = Math.max(backdropReach(node), backdropReachOfOverrides(changes, node.doc))
   }
-  if (node.packed && !node.hides(Trait.BACKDROP)) return reach
+  if (node.isUnopened && !node.mayHideTraits(Trait.BACKDROP)) return reach
   return node.nodes.reduce((most, child) => Math.max(most, maxBackdropReach(child)), reach)
 }
 
@@ -306,37 +307,37 @@ function maxBackdropReach(node: DocNode): number {
  * Returns how far outside their boxes the layers inside an instance read the pixels behind them, because of effects set
  * by overrides.
  */
-export function reachOfChanges(changes: readonly Readonly<NodeChange>[], doc: Doc): number {
+export function backdropReachOfOverrides(changes: readonly Readonly<NodeChange>[], doc: Doc): number {
   let reach = 0
   for (const { effects, styleIdForEffect } of changes) {
     // use the present effects of the style, which may have changed since it was applied
-    const style = styleIdForEffect?.guid && shelfOf(doc).style(styleIdForEffect.guid)
+    const style = styleIdForEffect?.guid && assetRegistryOf(doc).style(styleIdForEffect.guid)
     const shown = style ? style.get('effects') : effects
-    if (shown) reach = Math.max(reach, reachBeneath(shown))
+    if (shown) reach = Math.max(reach, backgroundReachOf(shown))
   }
   return reach
 }
 
-const mains = new WeakMap<Shelf, Map<DocNode, Main>>()
+const mains = new WeakMap<AssetRegistry, Map<DocNode, ComponentData>>()
 
-export function mainRecord(node: DocNode, doc: Doc): Main {
-  const shelf = shelfOf(doc)
+export function componentDataOf(node: DocNode, doc: Doc): ComponentData {
+  const shelf = assetRegistryOf(doc)
   let own = mains.get(shelf)
   if (!own) mains.set(shelf, (own = new Map()))
   let main = own.get(node)
-  if (!main) own.set(node, (main = new Main(node, shelf)))
+  if (!main) own.set(node, (main = new ComponentData(node, shelf)))
   return main
 }
 
 /** Returns the components in which a key from another component now leads to a different layer. */
-export function mainsWithStaleMatches(doc: Doc): DocNode[] {
-  const known = [...(mains.get(shelfOf(doc))?.values() ?? [])]
+export function componentsWithStaleMatches(doc: Doc): DocNode[] {
+  const known = [...(mains.get(assetRegistryOf(doc))?.values() ?? [])]
   return known.filter((main) => main.hasStaleMatches).map(({ node }) => node)
 }
 
 /** Discards all cached data about a component. */
-export function forgetMain(node: DocNode, doc: Doc) {
-  const own = mains.get(shelfOf(doc))
+export function discardComponentData(node: DocNode, doc: Doc) {
+  const own = mains.get(assetRegistryOf(doc))
   own?.get(node)?.end()
   own?.delete(node)
 }

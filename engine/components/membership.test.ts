@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { type TestEngine, testEngine } from '../fixture.ts'
-import { buildCards, type Cards, find, run } from './fixture.ts'
+import { buildCards, type CardsScene, findByName, runForTest } from './fixture.ts'
 
 let engine: TestEngine
-let made: Cards
+let made: CardsScene
 let page: string
 let instance: string
 
@@ -12,13 +12,13 @@ beforeEach(() => {
   engine = testEngine()
   made = buildCards(engine)
   page = engine.pages()[0]!.guid
-  instance = run(engine, 'INSERT_INSTANCE', { main: made.variants['Small Red'], x: 0, y: 900 })[0]!
-  run(engine, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property('Words'), value: 'Buy' })
+  instance = runForTest(engine, 'INSERT_INSTANCE', { main: made.variants['Small Red'], x: 0, y: 900 })[0]!
+  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property('Words'), value: 'Buy' })
 })
 
 const property = (name: string, ref = instance, at = engine) =>
   at.componentInfo(ref)!.properties.find((each) => each.name === name)?.id
-const words = (ref = instance, at = engine) => find(at, ref, 'Label').textData?.characters
+const words = (ref = instance, at = engine) => findByName(at, ref, 'Label').textData?.characters
 const red = () => engine.readNode(made.variants['Small Red'])!
 
 test('a variant moved out of its set keeps its properties, and becomes the same variant when moved back', () => {
@@ -28,14 +28,14 @@ test('a variant moved out of its set keeps its properties, and becomes the same 
   expect(red()).toMatchObject({ name: 'Button/Small/Red' })
   expect(engine.componentInfo(before.guid)!.kind).toBe('COMPONENT')
   expect(words()).toBe('Buy')
-  run(engine, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property('Words'), value: 'Sell' })
+  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property('Words'), value: 'Sell' })
   expect(words()).toBe('Sell')
 
   engine.moveNodes([before.guid], made.set, 2)
   expect(red()).toMatchObject({ name: before.name, variantPropSpecs: before.variantPropSpecs })
   expect(red().componentPropDefs).toBeUndefined()
   expect(words()).toBe('Sell')
-  run(engine, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: 'Tone', value: 'Blue' })
+  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: 'Tone', value: 'Blue' })
   expect(words()).toBe('Sell')
 
   for (let step = 0; step < 4; step++) engine.undo()
@@ -43,9 +43,14 @@ test('a variant moved out of its set keeps its properties, and becomes the same 
 })
 
 test('a component moved into a set becomes a variant, and its properties are added to the set', () => {
-  const label = find(engine, made.card, 'Title').guid
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: made.card, type: 'TEXT', name: 'Words', bind: [label] })
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: made.card, type: 'BOOL', name: 'Titled', bind: [label] })
+  const label = findByName(engine, made.card, 'Title').guid
+  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: made.card, type: 'TEXT', name: 'Words', bind: [label] })
+  runForTest(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: made.card,
+    type: 'BOOL',
+    name: 'Titled',
+    bind: [label],
+  })
   engine.moveNodes([made.card], made.set, 0)
   const info = engine.componentInfo(made.card)!
   expect(info).toMatchObject({ kind: 'VARIANT', variantProperties: { Size: 'Card', Tone: 'Blue' } })
@@ -53,7 +58,7 @@ test('a component moved into a set becomes a variant, and its properties are add
   expect(names.filter((name) => name === 'Words')).toHaveLength(1)
   expect(names).toContain('Titled')
   // the title is now controlled by the set's property with the same name
-  engine.setProps([find(engine, made.cards[0]!, 'Title').guid], { textData: { characters: 'Offer' } })
+  engine.setProps([findByName(engine, made.cards[0]!, 'Title').guid], { textData: { characters: 'Offer' } })
   expect(engine.readNode(made.cards[0]!)!.componentPropAssignments).toMatchObject([
     { defID: engine.readNode(made.set)!.componentPropDefs!.find(({ name }) => name === 'Words')!.id },
   ])
@@ -65,10 +70,18 @@ test('a variant copied to another file without its set becomes a component with 
   // a duplicate of the file contains a component set with the same ids, but another text
   const twin = testEngine()
   twin.loadKiwi(engine.encodeDocumentKiwi())
-  run(twin, 'EDIT_COMPONENT_PROPERTY', { ref: made.set, prop: property('Words'), defaultValue: 'Theirs' })
+  runForTest(twin, 'EDIT_COMPONENT_PROPERTY', {
+    ref: made.set,
+    prop: property('Words'),
+    defaultValue: 'Theirs',
+  })
   // the component Dot is now only used as the value of a property, and still has to be copied
-  run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: made.set, prop: property('Icon'), defaultValue: made.dot })
-  run(engine, 'DELETE', { refs: [find(engine, red().guid, 'Dot').guid] })
+  runForTest(engine, 'EDIT_COMPONENT_PROPERTY', {
+    ref: made.set,
+    prop: property('Icon'),
+    defaultValue: made.dot,
+  })
+  runForTest(engine, 'DELETE', { refs: [findByName(engine, red().guid, 'Dot').guid] })
   engine.setFileKey('own')
   for (const there of [testEngine(), twin])
     for (const refs of [[red().guid], [red().guid, instance]]) {
@@ -78,19 +91,23 @@ test('a variant copied to another file without its set becomes a component with 
       const [copy, shown] = there.getSelection().refs as [string, string?]
       expect(there.readNode(copy)).toMatchObject({ type: 'SYMBOL', name: 'Button/Small/Red' })
       expect(words(copy, there)).toBe('Button')
-      const user = shown ?? run(there, 'INSERT_INSTANCE', { main: copy, x: 0, y: 0 })[0]!
+      const user = shown ?? runForTest(there, 'INSERT_INSTANCE', { main: copy, x: 0, y: 0 })[0]!
       const { main, properties } = there.componentInfo(user)!
       const icon = properties.find(({ name }) => name === 'Icon')!.value as string
       expect(there.readNode(icon)).toMatchObject({ type: 'SYMBOL', name: 'Dot' })
       expect(main).toMatchObject({ ref: copy })
       expect(properties.map(({ name }) => name)).toEqual(names)
       expect(words(user, there)).toBe(shown ? 'Buy' : 'Button')
-      run(there, 'SET_COMPONENT_PROPERTY', { ref: user, prop: property('Words', user, there), value: 'Sell' })
+      runForTest(there, 'SET_COMPONENT_PROPERTY', {
+        ref: user,
+        prop: property('Words', user, there),
+        value: 'Sell',
+      })
       expect(words(user, there)).toBe('Sell')
       there.setSelection([])
     }
 
-  run(engine, 'DELETE', { refs: [red().guid] })
+  runForTest(engine, 'DELETE', { refs: [red().guid] })
   engine.setSelection([instance])
   twin.pasteKiwi(engine.encodeSelectionKiwi()!)
   expect(words(twin.getSelection().refs[0], twin), 'of a deleted variant').toBe('Buy')
@@ -104,7 +121,7 @@ test('a cut variant becomes a variant when pasted into a set, also in another fi
   twin.loadKiwi(engine.encodeDocumentKiwi())
   engine.setSelection([cut])
   const bytes = engine.encodeSelectionKiwi({ cut: true })!
-  run(engine, 'DELETE')
+  runForTest(engine, 'DELETE')
   const pasted = (there: TestEngine, set = made.set) => {
     there.setSelection([set])
     there.pasteKiwi(bytes)
@@ -120,13 +137,13 @@ test('a cut variant becomes a variant when pasted into a set, also in another fi
   const there = testEngine()
   const { set } = buildCards(there)
   there.setProps([set], { name: 'Chip' })
-  run(there, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Tone', name: 'Colour' })
-  run(there, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Words', name: 'Caption' })
+  runForTest(there, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Tone', name: 'Colour' })
+  runForTest(there, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Words', name: 'Caption' })
   const copy = pasted(there, set)
   expect(copy.name).toBe('Size=Large, Colour=Green')
-  const [user] = run(there, 'INSERT_INSTANCE', { main: copy.guid, x: 0, y: 900 }) as [string]
+  const [user] = runForTest(there, 'INSERT_INSTANCE', { main: copy.guid, x: 0, y: 900 }) as [string]
   for (const [prop, value] of Object.entries({ Words: 'Sell', Caption: 'Not this' }))
-    run(there, 'SET_COMPONENT_PROPERTY', { ref: user, prop: property(prop, user, there), value })
+    runForTest(there, 'SET_COMPONENT_PROPERTY', { ref: user, prop: property(prop, user, there), value })
   expect(words(user, there)).toBe('Sell')
 })
 
@@ -134,18 +151,18 @@ test('components from several files can be combined as variants, even if their p
   const copies = ['Caption', 'Words', 'Words'].map((name) => {
     const there = testEngine()
     const { card } = buildCards(there)
-    const bind = [find(there, card, 'Title').guid]
-    run(there, 'ADD_COMPONENT_PROPERTY', { ref: card, type: 'TEXT', name, bind })
+    const bind = [findByName(there, card, 'Title').guid]
+    runForTest(there, 'ADD_COMPONENT_PROPERTY', { ref: card, type: 'TEXT', name, bind })
     there.setFileKey(`with ${name}`)
     there.setSelection([card])
     engine.setSelection([])
     engine.pasteKiwi(there.encodeSelectionKiwi()!)
     return engine.getSelection().refs[0]!
   })
-  const [set] = run(engine, 'COMBINE_AS_VARIANTS', { refs: copies })
+  const [set] = runForTest(engine, 'COMBINE_AS_VARIANTS', { refs: copies })
   const defs = engine.readNode(set!)!.componentPropDefs!.filter(({ type }) => type === 'TEXT')
   expect(defs.map(({ name }) => name)).toEqual(['Caption', 'Words'])
-  run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: defs[1]!.id, defaultValue: 'Ours' })
-  const titles = copies.map((copy) => find(engine, copy, 'Title').textData!.characters)
+  runForTest(engine, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: defs[1]!.id, defaultValue: 'Ours' })
+  const titles = copies.map((copy) => findByName(engine, copy, 'Title').textData!.characters)
   expect(titles).toEqual(['A card', 'Ours', 'Ours'])
 })

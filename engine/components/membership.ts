@@ -11,19 +11,19 @@ import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Notes } from '../hooks.ts'
+import type { ChangeLog } from '../hooks.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { adoptDefs } from './commands/defs.ts'
-import { familyOf, variantsIn } from './mains.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { mergeProperties } from './commands/defs.ts'
+import { componentSetOf, variantsIn } from './mains.ts'
 
 /**
  * Updates components that were moved into or out of a component set. In a set, a component becomes a variant and uses
  * the set's properties; outside, it has its own. This runs at the end of an undo step, because a component can be
  * dragged across several sets.
  */
-export function settleMoved(write: Write, changes: Notes) {
+export function updateMovedComponents(write: Write, changes: ChangeLog) {
   const moved: [main: DocNode, from: DocNode | null][] = []
   changes.forEach(({ created, removed, before }, main) => {
     if (main.type !== 'SYMBOL' || !before.parentIndex || created || removed) return
@@ -34,7 +34,7 @@ export function settleMoved(write: Write, changes: Notes) {
   for (const [main, from] of moved) {
     const set = isComponentSet(main.parent) ? main.parent! : null
     if (set && isVariantOf(main, set)) continue
-    leaveSet(write, main, from)
+    detachFromSet(write, main, from)
     if (set) makeVariantOf(write, main, set)
   }
 }
@@ -48,9 +48,9 @@ function isVariantOf({ rec }: DocNode, set: DocNode): boolean {
  * Turns a variant that left its set into a separate component. It gets a copy of the set's properties, because its
  * layers and instances use them.
  */
-export function leaveSet(write: Write, main: DocNode, from: DocNode | null = null, name?: string) {
+export function detachFromSet(write: Write, main: DocNode, from: DocNode | null = null, name?: string) {
   const property = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
-  const set = isComponentSet(from) ? from : property && shelfOf(write.doc).definer(property)
+  const set = isComponentSet(from) ? from : property && assetRegistryOf(write.doc).propertyDefiner(property)
   if (!property || !set) return
   write.set(main, {
     name: name ?? nameOutsideSet(main, set),
@@ -70,14 +70,14 @@ const nonVariantProperties = (set: DocNode) =>
  * another file. Its variant values are kept, so that it can return to the set. Returns null for a component that isn't
  * a variant.
  */
-export function alone(main: DocNode): Partial<NodeChange> | null {
-  const set = familyOf(main)
+export function fieldsOutsideSet(main: DocNode): Partial<NodeChange> | null {
+  const set = componentSetOf(main)
   if (set === main || !main.rec.variantPropSpecs?.length) return null
   return { name: nameOutsideSet(main, set), componentPropDefs: nonVariantProperties(set) ?? [] }
 }
 
 /** Updates a component that was copied without its parent. `originalParent` is the original's parent, if that is in this file. */
-export function settleCopied(write: Write, main: DocNode, originalParent: DocNode | null) {
+export function updateCopiedComponent(write: Write, main: DocNode, originalParent: DocNode | null) {
   const set = isComponentSet(main.parent) ? main.parent : null
   const { name, variantPropSpecs, componentPropDefs } = main.rec
   if (variantPropSpecs && componentPropDefs) {
@@ -92,7 +92,7 @@ export function settleCopied(write: Write, main: DocNode, originalParent: DocNod
   else if (variantPropSpecs) {
     // a copy without its own properties can only take them from the original's set
     if (!originalParent) return
-    leaveSet(write, main, originalParent)
+    detachFromSet(write, main, originalParent)
   }
   if (set) makeVariantOf(write, main, set)
 }
@@ -119,7 +119,7 @@ function makeVariantOf(write: Write, main: DocNode, set: DocNode) {
   const pairs = properties.map(
     (each): VariantValuePair => [each, own.get(each) ?? usual.get(each) ?? 'Default'],
   )
-  const defs = adoptDefs(write, [main], known)
+  const defs = mergeProperties(write, [main], known)
   if (defs.length > known.length) write.set(set, { componentPropDefs: defs })
   write.set(main, { name: formatVariantName(pairs), variantPropSpecs: toVariantSpecs(defs, pairs) })
 }

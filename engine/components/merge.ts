@@ -13,7 +13,7 @@ import { idText } from '../../src/shared/variables/values.ts'
 type Rec = Readonly<NodeChange>
 
 /** A layer's record with the overrides of all instances that contain it. */
-export interface Merged {
+export interface OverriddenRecord {
   readonly rec: Rec
   /**
    * The overridden fields that have priority over the layer's text style or component properties, because the override
@@ -27,7 +27,7 @@ export interface Merged {
  * Returns the record as it looks in an instance that was scaled as a whole, with stroke weights and font sizes scaled,
  * too.
  */
-export const scaledRecord = (merged: Merged, scale: number): Merged =>
+export const scaleRecord = (merged: OverriddenRecord, scale: number): OverriddenRecord =>
   scale === 1 ? merged : { ...merged, rec: { ...merged.rec, ...scaleLayerFields(merged.rec, scale, true) } }
 
 /** Fields that identify an override and its layer, and so don't override anything. */
@@ -55,7 +55,7 @@ const TEXT_STYLE_FIELDS = new Set<string>(FIELDS_BY_STYLE_SLOT.text)
  * Applies the overrides of one instance to a layer. An overridden field no longer takes its value from a style or
  * binding of the component: a new fill, for example, replaces both the fill style and a colour variable.
  */
-export function layOver(merged: Merged, overrides: Rec): Merged {
+export function applyOverrides(merged: OverriddenRecord, overrides: Rec): OverriddenRecord {
   const rec: Record<string, unknown> = { ...merged.rec }
   const fixed = new Set(merged.fixed)
   let bindings = merged.rec.parameterConsumptionMap?.entries ?? []

@@ -1,25 +1,27 @@
 import type { Layer } from '../layer.ts'
-import type { Inside } from '../layout/cell.ts'
-import { dryRun } from '../layout/run.ts'
-import { Solver } from '../layout/solve.ts'
-import type { Content } from './content.ts'
+import type { ContentMeasure } from '../layout/cell.ts'
+import { measuringEnvironment } from '../layout/run.ts'
+import { LayoutSolver } from '../layout/solve.ts'
+import type { InstanceContent } from './content.ts'
 
 /**
  * Returns the measurements that layout needs to size an instance by its content. They are cached in `content`, which
  * equal instances share.
  */
-export const insideOf = (content: Content): Inside => new ContentMeasurements(content)
+export const contentMeasurements = (content: InstanceContent): ContentMeasure =>
+  new ContentMeasurements(content)
 
-class ContentMeasurements implements Inside {
-  constructor(private readonly content: Content) {}
+class ContentMeasurements implements ContentMeasure {
+  constructor(private readonly content: InstanceContent) {}
 
   private get root(): Layer {
-    return this.content.measured.root
+    return this.content.layersToMeasure.root
   }
 
   width() {
     const { content } = this
-    if (content.naturalWidth < 0) content.naturalWidth = new Solver(dryRun).naturalWidth(this.root)
+    if (content.naturalWidth < 0)
+      content.naturalWidth = new LayoutSolver(measuringEnvironment).naturalWidth(this.root)
     return content.naturalWidth
   }
 
@@ -27,11 +29,14 @@ class ContentMeasurements implements Inside {
     const { naturalHeights } = this.content
     let height = naturalHeights.get(width)
     if (height === undefined)
-      naturalHeights.set(width, (height = new Solver(dryRun).naturalHeight(this.root, width)))
+      naturalHeights.set(
+        width,
+        (height = new LayoutSolver(measuringEnvironment).naturalHeight(this.root, width)),
+      )
     return height
   }
 
   baseline(width: number, height: number) {
-    return new Solver(dryRun).firstBaseline(this.root, width, height)
+    return new LayoutSolver(measuringEnvironment).firstBaseline(this.root, width, height)
   }
 }

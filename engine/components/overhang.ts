@@ -2,10 +2,10 @@ import { sameValue } from '../../src/shared/document/index.ts'
 import { boundsOf, boxContains } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { drawnBounds } from '../look/bounds.ts'
-import { scopeAt } from '../variables/scope.ts'
-import type { Content } from './content.ts'
-import { bodyOfInstance, expansionOf } from './instances.ts'
+import { paintedBoundsOf } from '../look/bounds.ts'
+import { modeScopeOf } from '../variables/scope.ts'
+import type { InstanceContent } from './content.ts'
+import { resolvedInstanceOf, sharedLayersOf } from './instances.ts'
 
 /**
  * Maximum number of instances that are measured between two reports of changes. The remaining ones keep their former
@@ -21,7 +21,7 @@ const MAX_MEASURED_AT_ONCE = 100
 const measuredCounts = new WeakMap<object, number>()
 
 interface MeasuredBox {
-  content: Content
+  content: InstanceContent
   size: Vector
   box: Box
 }
@@ -47,21 +47,21 @@ class OverhangMeasurer {
     const room = { x: -0.5, y: -0.5, width: main.size.x + 1, height: main.size.y + 1 }
     const answer = main.nodes.some((child) => {
       if (!this.lines && !child.get('visible')) return false
-      const { x, y, width, height } = drawnBounds(child, this.lines)
+      const { x, y, width, height } = paintedBoundsOf(child, this.lines)
       return !boxContains(room, boundsOf(child.transform, x, y, width, height))
     })
     this.#mains.set(main, { look: main.look, sticksOut: answer })
     return answer
   }
 
-  of(instance: DocNode): Box | null {
-    const { content } = expansionOf(instance)
+  measure(instance: DocNode): Box | null {
+    const { content } = resolvedInstanceOf(instance)
     if (!content) return null
     // animated layers can leave the box at any time
     if (!instance.phase && !this.#hasProtrudingLayers(content.main.node)) {
       if (!differsFromComponent(instance, content)) return null
       const last = this.#last.get(instance)
-      if (!content.laidOut(instance.size)) {
+      if (!content.hasLayoutFor(instance.size)) {
         if (last && isStillValid(last, instance, content)) return last.box
         if (!mayMeasureNow(instance)) return last?.box ?? null
       }
@@ -73,25 +73,25 @@ class OverhangMeasurer {
    * Measures an instance whose measurement was postponed. Returns whether the box differs from the one that `of`
    * returned.
    */
-  isOther(instance: DocNode): boolean {
-    const { content } = expansionOf(instance)
+  remeasure(instance: DocNode): boolean {
+    const { content } = resolvedInstanceOf(instance)
     const last = this.#last.get(instance)?.box ?? null
     return !!content && !sameValue(this.#look(instance, content), last)
   }
 
-  #look(instance: DocNode, content: Content): Box | null {
+  #look(instance: DocNode, content: InstanceContent): Box | null {
     const box = this.#measure(instance)
     if (box) this.#last.set(instance, { content, size: instance.size, box })
     return box
   }
 
   #measure(instance: DocNode): Box | null {
-    const root = bodyOfInstance(instance)?.root
+    const root = sharedLayersOf(instance)?.root
     if (!root) return null
     // an instance's own slot contents can change without the shared layers, so don't cache its box
     const known = instance.nodes.length ? undefined : this.#boxes.get(root)
     if (known?.rev === root.rev) return known.box
-    const box = drawnBounds(root, this.lines)
+    const box = paintedBoundsOf(root, this.lines)
     this.#boxes.set(root, { rev: root.rev, box })
     return box
   }
@@ -101,36 +101,38 @@ class OverhangMeasurer {
  * Whether an instance has overrides, property values, variable modes or a size that its component doesn't have. Then
  * the measurement of the component doesn't apply to it.
  */
-function differsFromComponent({ size }: DocNode, content: Content): boolean {
+function differsFromComponent({ size }: DocNode, content: InstanceContent): boolean {
   const { assigned, levels, main } = content
   const { x, y } = main.node.size
   return levels.length > 0 || assigned.size > 0 || size.x !== x || size.y !== y || usesOtherModes(content)
 }
 
-const inOtherModes = new WeakMap<Content, boolean>()
+const inOtherModes = new WeakMap<InstanceContent, boolean>()
 
 /**
  * Whether an instance uses other variable modes than its component, for example another language. This can change its
  * texts and sizes.
  */
-function usesOtherModes(content: Content): boolean {
+function usesOtherModes(content: InstanceContent): boolean {
   let answer = inOtherModes.get(content)
   if (answer === undefined) {
     const { main, place } = content
-    const own = scopeAt(main.node, main.node.doc)
-    answer = main.collections.some((id) => !sameValue(place.scope.choice(id)?.mode, own.choice(id)?.mode))
+    const own = modeScopeOf(main.node, main.node.doc)
+    answer = main.collections.some(
+      (id) => !sameValue(place.scope.chosenMode(id)?.mode, own.chosenMode(id)?.mode),
+    )
     inOtherModes.set(content, answer)
   }
   return answer
 }
 
-const isStillValid = ({ content, size }: MeasuredBox, instance: DocNode, now: Content) =>
+const isStillValid = ({ content, size }: MeasuredBox, instance: DocNode, now: InstanceContent) =>
   content === now && size.x === instance.size.x && size.y === instance.size.y && !instance.nodes.length
 
 function mayMeasureNow(instance: DocNode): boolean {
-  const { changes, unsure } = instance.doc
+  const { changes, instancesToMeasure } = instance.doc
   const count = measuredCounts.get(changes) ?? 0
-  if (count >= MAX_MEASURED_AT_ONCE) unsure.add(instance)
+  if (count >= MAX_MEASURED_AT_ONCE) instancesToMeasure.add(instance)
   else measuredCounts.set(changes, count + 1)
   return count < MAX_MEASURED_AT_ONCE
 }
@@ -143,8 +145,8 @@ const overhangMeasurer = (lines: boolean) => (lines ? outlineOverhangs : painted
 /**
  * Returns the box around everything that an instance shows, or null if nothing extends beyond the instance's own box.
  */
-export const overhang = (instance: DocNode, lines: boolean): Box | null =>
-  overhangMeasurer(lines).of(instance)
+export const contentOutsideBox = (instance: DocNode, lines: boolean): Box | null =>
+  overhangMeasurer(lines).measure(instance)
 
-export const hasOtherOverhang = (instance: DocNode, lines: boolean): boolean =>
-  overhangMeasurer(lines).isOther(instance)
+export const remeasureOverhang = (instance: DocNode, lines: boolean): boolean =>
+  overhangMeasurer(lines).remeasure(instance)

@@ -4,15 +4,15 @@ import { FieldGroup } from '../engine.ts'
 import type { Layer } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { InnerLayer } from './inner.ts'
-import { pretended } from './instances.ts'
-import { writeShown } from './write.ts'
+import { previewedFields } from './instances.ts'
+import { writeVisibleFields } from './write.ts'
 
 /** Shows new field values on a layer inside an instance without storing them in a record. Null ends the preview. */
-export function preview(layer: Layer, fields: Partial<NodeChange> | null) {
+export function previewOverride(layer: Layer, fields: Partial<NodeChange> | null) {
   if (!(layer instanceof InnerLayer)) return
   const { top } = layer
   const doc = top.doc
-  pretended.delete(top)
+  previewedFields.delete(top)
   if (fields) {
     let record: Partial<NodeChange> = {}
     const noted = {
@@ -22,10 +22,10 @@ export function preview(layer: Layer, fields: Partial<NodeChange> | null) {
       },
       saw() {},
     }
-    writeShown(noted as unknown as Write, layer, fields, false)
-    pretended.set(top, record)
+    writeVisibleFields(noted as unknown as Write, layer, fields, false)
+    previewedFields.set(top, record)
   }
-  const before = { ...doc.recent.get(top)?.before, symbolData: top.rec.symbolData }
-  doc.recent.set(top, { ...doc.recent.get(top), before })
-  doc.touch(top, FieldGroup.COMPONENT | FieldGroup.TEXT | FieldGroup.LAYOUT)
+  const before = { ...doc.recentChanges.get(top)?.before, symbolData: top.rec.symbolData }
+  doc.recentChanges.set(top, { ...doc.recentChanges.get(top), before })
+  doc.markChanged(top, FieldGroup.COMPONENT | FieldGroup.TEXT | FieldGroup.LAYOUT)
 }

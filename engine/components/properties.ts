@@ -11,17 +11,17 @@ import { evaluateExpression } from '../../src/shared/variables/expressions.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Place } from '../variables/shown.ts'
-import { familyOf, type Main, variantsIn } from './mains.ts'
+import type { ShownContext } from '../variables/shown.ts'
+import { type ComponentData, componentSetOf, variantsIn } from './mains.ts'
 
 /**
  * Returns the value that an instance sets for a property. A variable is resolved with the modes that apply to the
  * instance (`place`).
  */
-export function assignedValue(
+export function resolvePropertyValue(
   def: Pick<ComponentPropDef, 'type'>,
   { value, varValue }: ComponentPropAssignment,
-  place: Place,
+  place: ShownContext,
 ): unknown {
   if (varValue && (varValue.dataType === 'ALIAS' || !value)) {
     const shown = evaluateExpression(varValue, place)
@@ -34,7 +34,7 @@ export function assignedValue(
  * Returns the default value of a property. If it is bound to a variable, the plain value is only used when the variable
  * is missing.
  */
-export function initialOf(def: ComponentPropDef, place: Place): unknown {
+export function defaultPropertyValue(def: ComponentPropDef, place: ShownContext): unknown {
   const plain = toPlainPropValue(def.type ?? 'TEXT', def.initialValue)
   const { varValue } = def
   return varValue && (plain === undefined || variableIdOfBinding(varValue))
@@ -46,8 +46,8 @@ export function initialOf(def: ComponentPropDef, place: Place): unknown {
  * Returns the property values that an instance sets for a component, by property id. Values that were set for another
  * component apply to the property with the same name and type.
  */
-export function assignmentsFor(
-  main: Main,
+export function propertyValuesFor(
+  main: ComponentData,
   assignments: readonly ComponentPropAssignment[] | undefined,
 ): Map<string, ComponentPropAssignment> {
   const found = new Map<string, ComponentPropAssignment>()
@@ -61,7 +61,7 @@ export function assignmentsFor(
       found.set(id, assignment)
       continue
     }
-    const theirs = shelf.definition(id)
+    const theirs = shelf.propertyDefinition(id)
     if (!theirs) continue
     for (const [own, def] of defs)
       if (def.name === theirs.name && def.type === theirs.type) matched.push([own, assignment])
@@ -74,12 +74,12 @@ export function assignmentsFor(
  * Returns the variant that an instance shows. Variables that are bound to variant properties can select another one
  * than `node`.
  */
-export function boundVariant(
+export function variantSelectedByVariables(
   node: DocNode,
   assignments: readonly ComponentPropAssignment[] | undefined,
-  place: Place,
+  place: ShownContext,
 ): DocNode {
-  const set = assignments?.length ? familyOf(node) : null
+  const set = assignments?.length ? componentSetOf(node) : null
   if (!assignments || !set || !isComponentSet(set)) return node
   const defs = set.rec.componentPropDefs ?? []
   let shown = node

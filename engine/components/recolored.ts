@@ -5,9 +5,9 @@ import { type GUID, type NodeChange, type Paint, parseGuid } from '../../src/sha
 import type { DocNode } from '../doc/node.ts'
 import type { Write } from '../steps/write.ts'
 import { contentOf } from './assigned.ts'
-import { layerAt } from './inner.ts'
-import type { Main } from './mains.ts'
-import { writeEntry } from './write.ts'
+import { findLayerByPath } from './inner.ts'
+import type { ComponentData } from './mains.ts'
+import { writeOverrides } from './write.ts'
 
 type Fields = Partial<NodeChange>
 
@@ -19,7 +19,7 @@ const PAINT_FIELDS = [
 interface RecoloredIcon {
   /** The path from the outermost instance to the icon. Empty if that instance is the icon. */
   path: readonly GUID[]
-  main: Main
+  main: ComponentData
   colors: Fields
 }
 
@@ -27,7 +27,7 @@ interface RecoloredIcon {
  * Returns the vector shapes of an icon with their keys. Returns null if the component contains anything but shapes and
  * frames, and so isn't an icon.
  */
-function iconShapes({ keys }: Main): [key: string, path: DocNode][] | null {
+function iconShapes({ keys }: ComponentData): [key: string, path: DocNode][] | null {
   const paths: [string, DocNode][] = []
   for (const [key, node] of keys) {
     const isWhole = node.type === 'BOOLEAN_OPERATION' || isShape(node.type)
@@ -42,7 +42,7 @@ const isPainted = (paints: readonly Paint[]) => paints.some(({ visible }) => vis
 /**
  * Finds icons in an instance whose shapes were all overridden with the same colour. The instance can be an icon itself.
  */
-export function recoloredIn(top: DocNode): RecoloredIcon[] {
+export function findRecoloredIcons(top: DocNode): RecoloredIcon[] {
   const { symbolData } = top.rec
   const holders = new Map<string, readonly GUID[]>()
   for (const { guidPath, fillPaints, strokePaints } of symbolData?.symbolOverrides ?? []) {
@@ -50,7 +50,7 @@ export function recoloredIn(top: DocNode): RecoloredIcon[] {
     if (fillPaints || strokePaints) holders.set(pathKey(path), path)
   }
   return [...holders.values()].flatMap((path) => {
-    const holder = path.length ? layerAt(top, path) : top
+    const holder = path.length ? findLayerByPath(top, path) : top
     const main = holder && contentOf(holder)?.main
     const paths = main && iconShapes(main)
     if (!paths) return []
@@ -73,16 +73,16 @@ export function recoloredIn(top: DocNode): RecoloredIcon[] {
  * Applies the colour of a recoloured icon to all shapes of the icon that has replaced it, even if that has more of
  * them.
  */
-export function recolor(write: Write, top: DocNode, { path, main, colors }: RecoloredIcon) {
-  const holder = path.length ? layerAt(top, path) : top
+export function recolorSwappedIcon(write: Write, top: DocNode, { path, main, colors }: RecoloredIcon) {
+  const holder = path.length ? findLayerByPath(top, path) : top
   const now = holder && contentOf(holder)?.main
   if (!now || now === main) return
   for (const [key, node] of iconShapes(now) ?? []) {
-    const layer = layerAt(top, [...path, parseGuid(key)])
+    const layer = findLayerByPath(top, [...path, parseGuid(key)])
     const own: Fields = {}
     for (const [field, style] of PAINT_FIELDS)
       if (colors[field] && isPainted(node.get(field)))
         Object.assign(own, { [field]: colors[field], ...(colors[style] && { [style]: colors[style] }) })
-    if (layer && Object.keys(own).length) writeEntry(write, layer, own)
+    if (layer && Object.keys(own).length) writeOverrides(write, layer, own)
   }
 }

@@ -3,28 +3,29 @@ import type { DefLike } from '../../src/shared/components/variants.ts'
 import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
 import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
-import { mapGuids } from '../doc/walk.ts'
+import { replaceIds } from '../doc/walk.ts'
 import type { EngineInstance } from '../instance.ts'
-import { valueIn } from './assigned.ts'
-import { textOf } from './commands/common.ts'
-import { tree } from './commands/defs.ts'
-import { rebindLayer } from './commands/properties.ts'
-import { recordOf } from './instances.ts'
-import { definerOf, mainAround } from './mains.ts'
+import { propertyValueFromFields } from './assigned.ts'
+import { guidText } from './commands/common.ts'
+import { layersFrom } from './commands/defs.ts'
+import { connectProperty } from './commands/properties.ts'
+import { visibleRecordOf } from './instances.ts'
+import { containingComponent, propertyOwnerOf } from './mains.ts'
 
 /**
  * Lets a new layer take over the role of the layer that it replaces: its prototype connections in both directions, and
  * the component properties that control it.
  */
-export function takePartOf(it: EngineInstance, old: DocNode, replacement: DocNode) {
+export function takeOverRoleOf(it: EngineInstance, old: DocNode, replacement: DocNode) {
   const write = it.steps.write!
   const { prototypeInteractions, prototypeStartingPoint } = old.rec
-  if (liveInteractions(prototypeInteractions).length) write.setShown(replacement, { prototypeInteractions })
+  if (liveInteractions(prototypeInteractions).length)
+    write.setVisibleFields(replacement, { prototypeInteractions })
   if (prototypeStartingPoint) write.set(replacement, { prototypeStartingPoint })
   redirectConnections(it, old, replacement)
-  const main = mainAround(old.parent)
-  if (main && mainAround(replacement.parent) === main)
-    takeOverProperties(it, definerOf(main), old, replacement)
+  const main = containingComponent(old.parent)
+  if (main && containingComponent(replacement.parent) === main)
+    takeOverProperties(it, propertyOwnerOf(main), old, replacement)
 }
 
 /**
@@ -36,10 +37,10 @@ function redirectConnections(it: EngineInstance, old: DocNode, replacement: DocN
   const led = <R extends Partial<NodeChange>>(rec: R): R => {
     const { prototypeInteractions } = rec
     if (!prototypeInteractions?.length) return rec
-    const mapped = mapGuids({ prototypeInteractions } as NodeChange, guids).prototypeInteractions
+    const mapped = replaceIds({ prototypeInteractions } as NodeChange, guids).prototypeInteractions
     return mapped === prototypeInteractions ? rec : { ...rec, prototypeInteractions: mapped }
   }
-  for (const node of old.page ? tree(old.page) : []) {
+  for (const node of old.page ? layersFrom(old.page) : []) {
     const { rec } = node
     const { prototypeInteractions } = led(rec)
     if (prototypeInteractions !== rec.prototypeInteractions)
@@ -54,13 +55,13 @@ function redirectConnections(it: EngineInstance, old: DocNode, replacement: DocN
 function takeOverProperties(it: EngineInstance, definer: DocNode, old: DocNode, fresh: DocNode) {
   for (const binding of old.rec.parameterConsumptionMap?.entries ?? []) {
     const id = boundPropertyId(binding as never)
-    const def = id && definer.rec.componentPropDefs?.find((each) => textOf(each.id) === id)
+    const def = id && definer.rec.componentPropDefs?.find((each) => guidText(each.id) === id)
     if (!def || !canBind(def as DefLike, fresh.type) || fresh.get('stackMode') === 'GRID') continue
-    const value = def.type === 'BOOL' ? undefined : valueIn(recordOf(fresh), def.type!)
-    rebindLayer(it, fresh, binding.variableField!, def)
+    const value = def.type === 'BOOL' ? undefined : propertyValueFromFields(visibleRecordOf(fresh), def.type!)
+    connectProperty(it, fresh, binding.variableField!, def)
     // make the new layer's value the default of the property, so that the component shows it
     const shown = (each: ComponentPropDef) =>
-      textOf(each.id) === id ? { ...each, initialValue: value, varValue: undefined } : each
+      guidText(each.id) === id ? { ...each, initialValue: value, varValue: undefined } : each
     if (value) it.steps.write!.set(definer, { componentPropDefs: definer.rec.componentPropDefs!.map(shown) })
   }
 }

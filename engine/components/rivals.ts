@@ -7,7 +7,7 @@ import { sameValue } from '../../src/shared/document/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
-import { InnerLayer, slotOfFilling } from './inner.ts'
+import { InnerLayer, slotReplacedBy } from './inner.ts'
 
 interface CreatedSlotContent {
   slot: string
@@ -23,7 +23,7 @@ interface CreatedSlotContent {
  */
 const createdByDocument = new WeakMap<object, Map<string, CreatedSlotContent>>()
 
-export function noteFilled(content: DocNode, slot: InnerLayer, copies: Iterable<DocNode>) {
+export function rememberSlotContent(content: DocNode, slot: InnerLayer, copies: Iterable<DocNode>) {
   const { blobs } = content.doc
   const own = createdByDocument.get(blobs) ?? new Map<string, CreatedSlotContent>()
   createdByDocument.set(blobs, own)
@@ -34,15 +34,15 @@ export function noteFilled(content: DocNode, slot: InnerLayer, copies: Iterable<
  * Moves the user's layers out of slot content frames that aren't shown, into the frames that are. Called after a change
  * by another user.
  */
-export function joinRivalContents(it: EngineInstance) {
+export function joinConcurrentSlotContents(it: EngineInstance) {
   for (const [key, noted] of createdByDocument.get(it.doc.blobs) ?? []) {
     const content = it.doc.node(key)
     if (!content?.parent || content.parent.rec === noted.instance) continue
     noted.instance = content.parent.rec
     it.settle()
     const slot = it.doc.layer(noted.slot)
-    const rival = slot instanceof InnerLayer && slot.sub.filling
-    if (!rival || slotOfFilling(content)) continue
+    const rival = slot instanceof InnerLayer && slot.sub.instanceSlotContent
+    if (!rival || slotReplacedBy(content)) continue
     it.writeSystem((write) => {
       // the shown frame has its own copies of the component's layers, so only move layers that the user added or edited
       for (const node of content.nodes.filter((node) => !isUnchangedCopy(node, noted)))

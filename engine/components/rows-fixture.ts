@@ -5,7 +5,7 @@ import { documentOf, layer, page } from '../fixture.ts'
  * Counts and ids of a test document with 50,000 layers. 2,000 equal instances show 20 layers each. Of the 10,000 other
  * boxes, half use a colour style and half a colour variable.
  */
-export const ROWS = {
+export const LARGE_DOCUMENT = {
   instances: 2000,
   layers: 20,
   boxes: 10_000,
@@ -27,9 +27,9 @@ const boxAt = (x: number, y: number, width: number, height: number) => ({
   transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
 })
 
-export function rowsDocument(): Uint8Array {
-  const { main, collection, variable, style, modes } = ROWS
-  const keys = keysBetween('"', '~', ROWS.instances + ROWS.boxes)
+export function createLargeDocument(): Uint8Array {
+  const { main, collection, variable, style, modes } = LARGE_DOCUMENT
+  const keys = keysBetween('"', '~', LARGE_DOCUMENT.instances + LARGE_DOCUMENT.boxes)
   const colorVar = { dataType: 'ALIAS', resolvedDataType: 'COLOR', value: { alias: { guid: variable } } }
   const entries = modes.map((modeID, r) => ({
     modeID,
@@ -41,7 +41,7 @@ export function rowsDocument(): Uint8Array {
   }))
   const times = <T>(length: number, make: (n: number) => T) => Array.from({ length }, (_, n) => make(n))
   const document = documentOf(
-    page(ROWS.emptyPage, 'Empty', '"'),
+    page(LARGE_DOCUMENT.emptyPage, 'Empty', '"'),
     layer(collection, '0:2', '!', {
       type: 'VARIABLE_SET',
       variableSetModes: modes.map((id, i) => ({ id, name: `Mode ${i + 1}`, sortPosition: 'ab'[i] })),
@@ -62,10 +62,10 @@ export function rowsDocument(): Uint8Array {
       stackSpacing: 4,
       fillPaints: colored(0.9),
     }),
-    ...times(ROWS.layers, (n) =>
-      layer(ROWS.layer(n), main, keys[n]!, {
+    ...times(LARGE_DOCUMENT.layers, (n) =>
+      layer(LARGE_DOCUMENT.layer(n), main, keys[n]!, {
         ...boxAt(n * 16, 0, 12, 12),
-        fillPaints: colored(n / ROWS.layers),
+        fillPaints: colored(n / LARGE_DOCUMENT.layers),
         ...(n % 5 === 4 && {
           type: 'TEXT',
           textData: { characters: `${n}` },
@@ -74,18 +74,18 @@ export function rowsDocument(): Uint8Array {
     ),
   )
   // distribute the instances and boxes over the same area, so that any view shows both
-  for (let n = 0; n < ROWS.instances; n++)
+  for (let n = 0; n < LARGE_DOCUMENT.instances; n++)
     document.nodeChanges.push(
-      layer(ROWS.instance(n), '0:1', keys[n]!, {
+      layer(LARGE_DOCUMENT.instance(n), '0:1', keys[n]!, {
         type: 'INSTANCE',
         name: 'Row',
         ...boxAt((n % 40) * 400, Math.floor(n / 40) * 80, 360, 40),
         symbolData: { symbolID: main },
       }),
     )
-  for (let n = 0; n < ROWS.boxes; n++)
+  for (let n = 0; n < LARGE_DOCUMENT.boxes; n++)
     document.nodeChanges.push(
-      layer(ROWS.box(n), '0:1', keys[ROWS.instances + n]!, {
+      layer(LARGE_DOCUMENT.box(n), '0:1', keys[LARGE_DOCUMENT.instances + n]!, {
         ...boxAt((n % 200) * 80, 50 + Math.floor(n / 200) * 80, 20, 20),
         ...(n % 2
           ? { fillPaints: colored(0, { colorVar }) }
@@ -98,17 +98,17 @@ export function rowsDocument(): Uint8Array {
 type Call = [name: 'setProps' | 'command', ...args: unknown[]]
 
 /** Typical edits of the test document, as calls of the engine. Each `turn` sets another value. */
-export const ROW_ACTIONS: Readonly<Record<string, (turn: number) => Call>> = {
-  edit_main: (turn) => ['setProps', [ROWS.layer(0)], { opacity: 1 - turn / 50 }],
+export const LARGE_DOCUMENT_EDITS: Readonly<Record<string, (turn: number) => Call>> = {
+  edit_main: (turn) => ['setProps', [LARGE_DOCUMENT.layer(0)], { opacity: 1 - turn / 50 }],
   switch_mode: (turn) => [
     'command',
     'SET_VARIABLE_MODE',
-    { page: '0:1', collection: ROWS.collection, mode: ROWS.modes[turn % 2] },
+    { page: '0:1', collection: LARGE_DOCUMENT.collection, mode: LARGE_DOCUMENT.modes[turn % 2] },
   ],
-  drag_style: (turn) => ['setProps', [ROWS.style], { fillPaints: colored(turn / 50) }],
+  drag_style: (turn) => ['setProps', [LARGE_DOCUMENT.style], { fillPaints: colored(turn / 50) }],
   one_override: (turn) => [
     'setProps',
-    [`I${ROWS.instance(1000)};${ROWS.layer(0)}`],
+    [`I${LARGE_DOCUMENT.instance(1000)};${LARGE_DOCUMENT.layer(0)}`],
     { opacity: 0.5 - turn / 50 },
   ],
 }

@@ -3,23 +3,23 @@ import { multiply } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix } from '../layer.ts'
-import type { Body, Sub } from './body.ts'
+import type { SharedLayer, SharedLayerTree } from './body.ts'
 import { InnerLayer } from './inner.ts'
-import { bodyOfInstance } from './instances.ts'
-import { noteFilled } from './rivals.ts'
-import { makeStandalone } from './standalone.ts'
-import { assign } from './write.ts'
+import { sharedLayersOf } from './instances.ts'
+import { rememberSlotContent } from './rivals.ts'
+import { createDetachedLayers } from './standalone.ts'
+import { setPropertyValue } from './write.ts'
 
 /**
  * Returns the frame to which layers have to be added to appear in a slot of an instance. If the slot still shows the
  * component's layers, this first creates the frame, with copies of them. Returns null if the layer isn't a slot in an
  * instance.
  */
-export function slotTarget(it: EngineInstance, layer: Layer): DocNode | null {
+export function getOrCreateSlotContent(it: EngineInstance, layer: Layer): DocNode | null {
   if (!(layer instanceof InnerLayer)) return null
   const { sub } = layer
   if (!sub.merged.rec.isSlot) return null
-  return sub.filling ?? fill(it, layer, true)
+  return sub.instanceSlotContent ?? createSlotContent(it, layer, true)
 }
 
 /**
@@ -39,12 +39,12 @@ function findPositionInSlot(layer: Layer): { slot: Layer; way: number[] } | null
  * Replaces each layer that a component has put into a slot by its copy in the instance's own slot content, which can be
  * moved and deleted. Other layers stay as they are.
  */
-export function ownInSlots(it: EngineInstance, layers: readonly Layer[]): Layer[] {
+export function copySlotLayersForEditing(it: EngineInstance, layers: readonly Layer[]): Layer[] {
   // find all positions first, because filling a slot replaces the layers in it
   const places = layers.map(findPositionInSlot)
   return layers.map((layer, i) => {
     const { slot, way = [] } = places[i] ?? {}
-    let own = slot ? slotTarget(it, slot) : null
+    let own = slot ? getOrCreateSlotContent(it, slot) : null
     for (const at of way) own = own?.nodes[at] ?? null
     return own ?? layer
   })
@@ -54,7 +54,7 @@ export function ownInSlots(it: EngineInstance, layers: readonly Layer[]): Layer[
  * Creates the frame for an instance's own content of a slot, either empty or with copies of the layers that the slot
  * shows.
  */
-export function fill(it: EngineInstance, slot: InnerLayer, withCopies: boolean): DocNode | null {
+export function createSlotContent(it: EngineInstance, slot: InnerLayer, withCopies: boolean): DocNode | null {
   const property = slotPropertyId(slot.sub.merged.rec)
   if (!property) return null
   const write = it.steps.write!
@@ -66,9 +66,9 @@ export function fill(it: EngineInstance, slot: InnerLayer, withCopies: boolean):
     size: slot.laid.size,
     frameMaskDisabled: slot.get('frameMaskDisabled'),
   })
-  const made = makeStandalone(write, withCopies ? (sub.children as Sub[]) : [], content)
-  noteFilled(content, slot, made.values())
-  assign(write, slot.holder, property, { value: { guidValue: content.guid } })
+  const made = createDetachedLayers(write, withCopies ? (sub.children as SharedLayer[]) : [], content)
+  rememberSlotContent(content, slot, made.values())
+  setPropertyValue(write, slot.holder, property, { value: { guidValue: content.guid } })
   it.settle()
   return content
 }
@@ -77,17 +77,18 @@ export function fill(it: EngineInstance, slot: InnerLayer, withCopies: boolean):
  * Gives the frames with an instance's own slot content the positions and sizes of their slots. The frames are children
  * of the instance, so positions are relative to it.
  */
-export function placeFillings(top: DocNode) {
-  const body = bodyOfInstance(top)
+export function positionSlotContents(top: DocNode) {
+  const body = sharedLayersOf(top)
   if (body) positionSlotContentsIn(body, null, top)
 }
 
-function positionSlotContentsIn(body: Body, at: Matrix | null, top: DocNode) {
-  for (const sub of body.all) {
-    const filling = sub.filling
+function positionSlotContentsIn(body: SharedLayerTree, at: Matrix | null, top: DocNode) {
+  for (const sub of body.allLayers) {
+    const filling = sub.instanceSlotContent
     if (filling?.parent === top)
       top.doc.place(filling, { size: sub.laid.size, transform: transformInInstance(sub, at) })
-    if (sub.isInstance && sub.inner) positionSlotContentsIn(sub.inner, transformInInstance(sub, at), top)
+    if (sub.isInstance && sub.nestedTree)
+      positionSlotContentsIn(sub.nestedTree, transformInInstance(sub, at), top)
   }
 }
 
@@ -95,7 +96,7 @@ function positionSlotContentsIn(body: Body, at: Matrix | null, top: DocNode) {
  * Returns the transform of a layer relative to the outermost instance. `at` is that of the nested instance that
  * contains it.
  */
-function transformInInstance(sub: Sub, at: Matrix | null): Matrix {
+function transformInInstance(sub: SharedLayer, at: Matrix | null): Matrix {
   let matrix = sub.laid.transform
   for (let up = sub.parent; up?.parent; up = up.parent) matrix = multiply(up.laid.transform, matrix)
   return at ? multiply(at, matrix) : matrix

@@ -5,19 +5,25 @@ import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
 import { chosenModes, readCollection, variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { Doc } from '../doc/doc.ts'
-import { groupsOf, Meaning, meaningOf } from '../doc/groups.ts'
-import { inComponent } from '../doc/layers.ts'
-import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { changedFieldGroups, FieldEffect, fieldEffectOf } from '../doc/groups.ts'
+import { isInComponent } from '../doc/layers.ts'
+import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
-import type { GestureView, NodeTrace, Notes } from '../hooks.ts'
+import type { ChangeLog, NodeChangeLog, VisibleArea } from '../hooks.ts'
 import type { NodeChange } from '../layer.ts'
-import { openSpace } from '../layout/store.ts'
-import { internalCanvas } from '../variables/lists.ts'
-import { assetRefs, propertyRef } from '../variables/refs.ts'
-import { type Shelf, shelfOf } from '../variables/shelf.ts'
-import { forgetInstance, standsAlone } from './instances.ts'
-import { touchFillings, touchInstance } from './later.ts'
-import { definerOf, forgetMain, mainAround, mainsWithStaleMatches, variantsIn } from './mains.ts'
+import { rememberVariableSize } from '../layout/store.ts'
+import { internalPageOf } from '../variables/lists.ts'
+import { assetReferencesOf, propertyReference } from '../variables/refs.ts'
+import { type AssetRegistry, assetRegistryOf } from '../variables/shelf.ts'
+import { discardInstanceContent, isIndependent } from './instances.ts'
+import { reportInstanceChange, reportSlotContentChanges } from './later.ts'
+import {
+  componentsWithStaleMatches,
+  containingComponent,
+  discardComponentData,
+  propertyOwnerOf,
+  variantsIn,
+} from './mains.ts'
 
 const ALL_GROUPS = 255
 /**
@@ -42,7 +48,7 @@ const PAINTED_GROUPS = FieldGroup.SHAPE | FieldGroup.COLORS
 /** Whether a field that is bound to a variable changes no layout. */
 const isOnlyPainted = (field: VariableField | undefined) =>
   !!field &&
-  !!FIELDS_BY_PROPERTY[field]?.every((each) => !(meaningOf(each) & Meaning.GROUPS & ~PAINTED_GROUPS))
+  !!FIELDS_BY_PROPERTY[field]?.every((each) => !(fieldEffectOf(each) & FieldEffect.GROUPS & ~PAINTED_GROUPS))
 
 /** Returns a layer's record without its bindings that change no layout, also in the overrides of an instance. */
 function withoutPaintBindings(rec: Readonly<NodeChange>): Readonly<NodeChange> {
@@ -63,7 +69,7 @@ function withoutPaintBindings(rec: Readonly<NodeChange>): Readonly<NodeChange> {
 function groupsInUser(variable: DocNode, user: DocNode): number {
   const groups = groupsChangedByVariable(variable)
   if (groups !== VARIABLE_GROUPS) return groups
-  const needsLayout = assetRefs(withoutPaintBindings(user.rec)).includes(variable.key)
+  const needsLayout = assetReferencesOf(withoutPaintBindings(user.rec)).includes(variable.key)
   return needsLayout ? groupsChangedOnLayer(user, groups) : PAINTED_GROUPS
 }
 
@@ -100,21 +106,21 @@ class AffectedLayers {
 
   constructor(
     readonly doc: Doc,
-    readonly shelf: Shelf,
-    readonly view: GestureView | null,
+    readonly shelf: AssetRegistry,
+    readonly view: VisibleArea | null,
     readonly onlyColors: boolean,
   ) {}
 
   /** Reports that a layer looks different, and does the same for all layers that depend on it. */
-  reach(node: DocNode, groups: number) {
+  reportLayer(node: DocNode, groups: number) {
     const told = this.#told.get(node)
     if (told !== undefined && (told & groups) === groups) return
     this.#told.set(node, (told ?? 0) | groups)
-    openSpace(this.doc, node)
-    forgetInstance(node)
-    if (node.rec.type === 'INSTANCE') touchInstance(node, groups, this.view)
-    else if (this.onlyColors) this.doc.recolor(node)
-    else this.doc.touch(node, groups)
+    rememberVariableSize(this.doc, node)
+    discardInstanceContent(node)
+    if (node.rec.type === 'INSTANCE') reportInstanceChange(node, groups, this.view)
+    else if (this.onlyColors) this.doc.markRecolored(node)
+    else this.doc.markChanged(node, groups)
     this.follow(node, groups)
   }
 
@@ -123,67 +129,68 @@ class AffectedLayers {
     const { rec, key } = node
     const { shelf } = this
     if (rec.type === 'VARIABLE') {
-      for (const user of shelf.users(key)) this.reach(user, groupsInUser(node, user))
+      for (const user of shelf.usersOf(key)) this.reportLayer(user, groupsInUser(node, user))
       return
     }
     if (rec.type === 'VARIABLE_SET') {
-      for (const user of shelf.users(key))
+      for (const user of shelf.usersOf(key))
         if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET')
-          this.reach(user, VARIABLE_GROUPS)
+          this.reportLayer(user, VARIABLE_GROUPS)
       // an extended collection has its own values for the variables of the collection that it extends
       const extended = this.doc.node(readCollection(rec).parent)
-      if (extended) this.reach(extended, VARIABLE_GROUPS)
+      if (extended) this.reportLayer(extended, VARIABLE_GROUPS)
       return
     }
     if (rec.type === 'VARIABLE_OVERRIDE') {
       const variable = this.doc.node(rec.overriddenVariableId?.guid)
-      if (variable) this.reach(variable, VARIABLE_GROUPS)
+      if (variable) this.reportLayer(variable, VARIABLE_GROUPS)
       return
     }
-    if (isStyleNode(rec)) for (const user of shelf.users(key)) this.reach(user, groups)
+    if (isStyleNode(rec)) for (const user of shelf.usersOf(key)) this.reportLayer(user, groups)
     // the default value of a property may be bound to a variable
-    if (rec.componentPropDefs?.some(({ varValue }) => variableIdOfBinding(varValue))) this.bound(node, groups)
+    if (rec.componentPropDefs?.some(({ varValue }) => variableIdOfBinding(varValue)))
+      this.reportBoundLayers(node, groups)
     if (isComponentSet(node)) {
       for (const variant of variantsIn(node)) this.main(variant, groups)
-      for (const user of shelf.users(key)) this.reach(user, groups)
+      for (const user of shelf.usersOf(key)) this.reportLayer(user, groups)
     }
     // update all components that contain the node, as a component can be stored inside another one
     let instance: DocNode | null = null
     let up: DocNode | null = node
-    for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent) {
+    for (let depth = 0; up && depth < MAX_ANCESTORS; depth++, up = up.parent) {
       if (up.type === 'SYMBOL') this.main(up, groups)
       if (up.type === 'INSTANCE' && up !== node) instance ??= up
     }
     // if the node fills a slot, it is also part of what the instance shows
     if (!instance || !node.page) return
-    forgetInstance(instance)
-    this.reach(instance, groups)
+    discardInstanceContent(instance)
+    this.reportLayer(instance, groups)
   }
 
   main(main: DocNode, groups: number) {
     const seen = this.#mains.get(main) ?? 0
     if ((seen & groups) === groups && this.#mains.has(main)) return
     this.#mains.set(main, seen | groups)
-    forgetMain(main, this.doc)
+    discardComponentData(main, this.doc)
     const { components } = this.doc.changes
     components.add(main)
     // a new size in the component can change the size of its instances, so they need a new layout
     const shown = groups & FieldGroup.GEOMETRY ? groups | FieldGroup.LAYOUT : groups
-    for (const user of this.shelf.users(main.key)) {
+    for (const user of this.shelf.usersOf(main.key)) {
       if (user.rec.type === 'INSTANCE') components.add(user)
-      this.reach(user, shown)
+      this.reportLayer(user, shown)
       // if the component is the default value of a property, the layers that use the property show it
       if (user.rec.componentPropDefs?.some(({ initialValue }) => initialValue?.guidValue))
-        this.bound(user, shown)
+        this.reportBoundLayers(user, shown)
     }
-    const definer = definerOf(main)
+    const definer = propertyOwnerOf(main)
     if (definer === main) return
     // an instance that refers to the component set shows its default variant
-    for (const user of this.shelf.users(definer.key)) if (user !== main) this.reach(user, groups)
+    for (const user of this.shelf.usersOf(definer.key)) if (user !== main) this.reportLayer(user, groups)
     // a variable may select this variant for an instance that refers to another one
     for (const { id, type } of definer.rec.componentPropDefs ?? [])
       if (id && type === 'VARIANT')
-        for (const user of this.shelf.users(propertyRef(guidKey(id)))) this.reach(user, shown)
+        for (const user of this.shelf.usersOf(propertyReference(guidKey(id)))) this.reportLayer(user, shown)
   }
 
   /**
@@ -199,38 +206,38 @@ class AffectedLayers {
     }
     const visit = (asset: DocNode | null, groups: number) => {
       if (!asset || !isNew(asset, groups)) return
-      for (const user of this.shelf.users(asset.key)) {
+      for (const user of this.shelf.usersOf(asset.key)) {
         const { rec } = user
         if (rec.type === 'VARIABLE' || isStyleNode(rec)) visit(user, groups)
         else if (rec.type === 'VARIABLE_OVERRIDE')
           visit(this.doc.node(rec.overriddenVariableId?.guid), groups)
-        else if (isInside(user, top)) this.reach(user, groupsChangedOnLayer(user, groups))
-        const main = mainAround(user)
+        else if (isInside(user, top)) this.reportLayer(user, groupsChangedOnLayer(user, groups))
+        const main = containingComponent(user)
         visit(main, groups)
-        visit(main && definerOf(main), groups)
+        visit(main && propertyOwnerOf(main), groups)
         if (isComponentSet(user)) for (const variant of variantsIn(user)) visit(variant, groups)
       }
     }
     for (const id of collections)
-      for (const base of this.shelf.lineage(id))
-        for (const user of this.shelf.users(base.id))
+      for (const base of this.shelf.withExtendedCollections(id))
+        for (const user of this.shelf.usersOf(base.id))
           if (user.rec.type === 'VARIABLE') visit(user, groupsChangedByVariable(user))
   }
 
   /** Reports all layers that show default values of a component's properties, after the properties were changed. */
   properties(definer: DocNode) {
-    this.bound(definer)
+    this.reportBoundLayers(definer)
     if (!isComponentSet(definer)) return
     // deleted variants that instances still show use the properties of their former set
-    for (const main of internalCanvas(this.doc)?.nodes ?? []) {
+    for (const main of internalPageOf(this.doc)?.nodes ?? []) {
       if (!main.rec.isSoftDeleted || !main.rec.variantPropSpecs?.length) continue
       this.main(main, VARIABLE_GROUPS)
-      this.bound(main)
+      this.reportBoundLayers(main)
     }
   }
 
   /** Reports the layers from `node` down that are controlled by properties of their component. */
-  bound(node: DocNode, groups = VARIABLE_GROUPS) {
+  reportBoundLayers(node: DocNode, groups = VARIABLE_GROUPS) {
     // a node that isn't on any page can be its own ancestor, which would make this recursion endless
     if (!node.page) return
     const { parameterConsumptionMap, componentPropAssignments } = node.rec
@@ -238,18 +245,18 @@ class AffectedLayers {
       parameterConsumptionMap?.entries?.some(({ variableData }) => variableData?.value?.propRefValue) ||
       componentPropAssignments?.some(({ varValue }) => varValue?.value?.propRefValue)
     )
-      this.reach(node, groups)
-    for (const child of node.nodes) this.bound(child, groups)
+      this.reportLayer(node, groups)
+    for (const child of node.nodes) this.reportBoundLayers(child, groups)
   }
 
   /**
    * Reports the layers of a moved subtree that use variables, because other modes may apply to them at their new
    * position.
    */
-  moved(top: DocNode) {
-    if (!this.shelf.choosing.size || !top.page) return
+  reportMovedLayers(top: DocNode) {
+    if (!this.shelf.nodesWithModes.size || !top.page) return
     const visit = (node: DocNode) => {
-      if (this.shelf.refs(node).length) this.reach(node, VARIABLE_GROUPS)
+      if (this.shelf.refs(node).length) this.reportLayer(node, VARIABLE_GROUPS)
       for (const child of node.nodes) visit(child)
     }
     visit(top)
@@ -258,7 +265,7 @@ class AffectedLayers {
 
 function isInside(node: DocNode, top: DocNode): boolean {
   let up: DocNode | null = node
-  for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
+  for (let depth = 0; up && depth < MAX_ANCESTORS; depth++) {
     if (up === top) return true
     up = up.parent
   }
@@ -266,8 +273,8 @@ function isInside(node: DocNode, top: DocNode): boolean {
 }
 
 /** Updates the instances of components whose texts must be measured again, because their font was loaded. */
-export function remeasure(doc: Doc, texts: Iterable<DocNode>) {
-  const spread = new AffectedLayers(doc, shelfOf(doc), null, false)
+export function updateInstancesOfTexts(doc: Doc, texts: Iterable<DocNode>) {
+  const spread = new AffectedLayers(doc, assetRegistryOf(doc), null, false)
   for (const text of texts) spread.follow(text, FieldGroup.TEXT | FieldGroup.LAYOUT)
 }
 
@@ -275,15 +282,15 @@ export function remeasure(doc: Doc, texts: Iterable<DocNode>) {
  * Updates the document's registry after some records were changed, and reports all layers that look different because
  * of that.
  */
-export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
-  const shelf = shelfOf(doc)
+export function onRecordsChanged(doc: Doc, changes: ChangeLog, view: VisibleArea | null) {
+  const shelf = assetRegistryOf(doc)
   const told = doc.changes
   changes.forEach((notes, node) => {
     if ('stackMode' in notes.before || 'type' in notes.before) recomputeInstanceSizes(node)
     if (affectsNoOtherLayer(node, notes)) return
     const { created, removed, before } = notes
     shelf.follow(node, created || removed ? null : before, !!removed)
-    if (created || removed || !changesOnlyPosition(before)) forgetInstance(node)
+    if (created || removed || !changesOnlyPosition(before)) discardInstanceContent(node)
     const { type } = node.rec
     if (type === 'VARIABLE' || type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') {
       shelf.version++
@@ -307,11 +314,13 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
     // keys from other components are matched by the names and positions of layers inside components, so changes
     // elsewhere don't matter
     rearranged ||= 'type' in before || 'layerKey' in before
-    rearranged ||= (moved || 'name' in before) && (!!node.rec.layerKey || !!mainAround(node))
+    rearranged ||= (moved || 'name' in before) && (!!node.rec.layerKey || !!containingComponent(node))
     const groups =
-      created || removed ? ALL_GROUPS : groupsOf(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
+      created || removed
+        ? ALL_GROUPS
+        : changedFieldGroups(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
     if (node.rec.type === 'INSTANCE' && !removed) {
-      touchFillings(node, groups)
+      reportSlotContentChanges(node, groups)
       if (moved || groups & FieldGroup.COMPONENT) {
         told.components.add(node)
         if (node.page) told.parents.add(node)
@@ -325,11 +334,15 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
       const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
       const parent = doc.node(old)
       if (parent) spread.follow(parent, ALL_GROUPS)
-      rearranged ||= !!mainAround(parent)
-      if (parent?.type === 'INSTANCE') spread.reach(parent, ALL_GROUPS)
-      if (!created && !removed) spread.moved(node)
-      if (!removed && parent !== node.parent && mainAround(parent) !== mainAround(node.parent))
-        spread.bound(node)
+      rearranged ||= !!containingComponent(parent)
+      if (parent?.type === 'INSTANCE') spread.reportLayer(parent, ALL_GROUPS)
+      if (!created && !removed) spread.reportMovedLayers(node)
+      if (
+        !removed &&
+        parent !== node.parent &&
+        containingComponent(parent) !== containingComponent(node.parent)
+      )
+        spread.reportBoundLayers(node)
     }
     if (
       'componentPropDefs' in before ||
@@ -342,7 +355,7 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
     if ('variableModeBySetMap' in before)
       spread.modes(node, new Set([...collectionsWithMode(before), ...collectionsWithMode(node.rec)]))
   })
-  if (rearranged) for (const main of mainsWithStaleMatches(doc)) spread.main(main, ALL_GROUPS)
+  if (rearranged) for (const main of componentsWithStaleMatches(doc)) spread.main(main, ALL_GROUPS)
 }
 
 /**
@@ -350,28 +363,28 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
  * can only resize them in a frame without auto layout.
  */
 function recomputeInstanceSizes({ doc, nodes }: DocNode) {
-  for (const child of nodes) if (child.type === 'INSTANCE') doc.touch(child, FieldGroup.GEOMETRY)
+  for (const child of nodes) if (child.type === 'INSTANCE') doc.markChanged(child, FieldGroup.GEOMETRY)
 }
 
 /**
  * Whether a change affects no other layer. This is true, for example, of moving a layer that isn't part of a component.
  */
-function affectsNoOtherLayer(node: DocNode, { created, removed, before }: NodeTrace): boolean {
-  if (created || removed || !standsAlone(node)) return false
+function affectsNoOtherLayer(node: DocNode, { created, removed, before }: NodeChangeLog): boolean {
+  if (created || removed || !isIndependent(node)) return false
   let some = false
   for (const field in before) {
-    if (meaningOf(field) & Meaning.SHARED) return false
+    if (fieldEffectOf(field) & FieldEffect.SHARED) return false
     some = true
   }
   // a change without any field requests that everything about the layer is computed again
-  return some && !inComponent(node)
+  return some && !isInComponent(node)
 }
 
 /**
  * Whether a change only affects the colours in a style's paints. This happens often while the user drags in the colour
  * picker.
  */
-function changesOnlyStyleColors([node, { created, removed, before }]: [DocNode, NodeTrace]): boolean {
+function changesOnlyStyleColors([node, { created, removed, before }]: [DocNode, NodeChangeLog]): boolean {
   const { rec } = node
   const { fillPaints, editInfo, ...others } = before
   if (created || removed || !fillPaints || Object.keys(others).length || !isStyleNode(rec)) return false

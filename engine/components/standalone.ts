@@ -6,14 +6,14 @@ import { FIELDS_BY_STYLE_SLOT } from '../../src/shared/styles/styles.ts'
 import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import { DocNode } from '../doc/node.ts'
-import { mapGuids } from '../doc/walk.ts'
+import { replaceIds } from '../doc/walk.ts'
 import type { Layer } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { schemaValue } from './assigned.ts'
-import { offsetOf, type Sub } from './body.ts'
-import type { Level } from './content.ts'
-import { InnerLayer, slotOfFilling } from './inner.ts'
-import { layOver, type Merged, scaledRecord } from './merge.ts'
+import { toStoredPropertyValue } from './assigned.ts'
+import { animationDelayOf, type SharedLayer } from './body.ts'
+import type { InstanceOverrides } from './content.ts'
+import { InnerLayer, slotReplacedBy } from './inner.ts'
+import { applyOverrides, type OverriddenRecord, scaleRecord } from './merge.ts'
 
 type Fields = Partial<NodeChange>
 
@@ -23,25 +23,25 @@ interface LayerCreator {
   /** Moves stored layers from a slot of the instance into a new layer. */
   take(home: DocNode, nodes: readonly DocNode[]): void
   /** Called with the frame of an instance's own slot content, after its layers were taken. */
-  emptied(filling: DocNode): void
+  onSlotEmptied(filling: DocNode): void
 }
 
 /**
  * Converts layers that an instance shows into ordinary layers that look the same. Layers that fill slots of the
  * instance are moved along. Returns the new layers by the component's layers from which they were made.
  */
-export const makeStandalone = (write: Write, subs: readonly Sub[], parent: DocNode) =>
-  createLayersWith(subs, parent, offsetOf(parent.rec), {
+export const createDetachedLayers = (write: Write, subs: readonly SharedLayer[], parent: DocNode) =>
+  createLayersWith(subs, parent, animationDelayOf(parent.rec), {
     create: (home, fields) => write.create(home, fields),
     take(home, nodes) {
       for (const node of [...nodes]) write.move(node, home, Number.POSITIVE_INFINITY, { keepLocal: true })
     },
-    emptied: (filling) => write.remove(filling),
+    onSlotEmptied: (filling) => write.remove(filling),
   })
 
 /** Returns a layer inside an instance as ordinary layers, for the clipboard. The document isn't changed. */
-export function looseLayers(layer: Layer): DocNode[] {
-  const shown = layer instanceof InnerLayer ? layer : slotOfFilling(layer as DocNode)
+export function copyAsIndependentLayers(layer: Layer): DocNode[] {
+  const shown = layer instanceof InnerLayer ? layer : slotReplacedBy(layer as DocNode)
   if (!shown) return []
   const { doc, page } = shown.top
   const loose: DocNode[] = []
@@ -59,7 +59,7 @@ export function looseLayers(layer: Layer): DocNode[] {
   const take = (home: DocNode, nodes: readonly DocNode[]) => {
     for (const node of nodes) take(create(home, node.rec), [...node.nodes, ...node.motion])
   }
-  createLayersWith([shown.sub], page!, offsetOf(shown.top.rec), { create, take, emptied() {} })
+  createLayersWith([shown.sub], page!, animationDelayOf(shown.top.rec), { create, take, onSlotEmptied() {} })
   return loose
 }
 
@@ -68,7 +68,7 @@ export function looseLayers(layer: Layer): DocNode[] {
  * microseconds. It is added to the new layers' keyframes, because they no longer have an instance that delays them.
  */
 function createLayersWith(
-  subs: readonly Sub[],
+  subs: readonly SharedLayer[],
   parent: DocNode,
   delayUs: number,
   maker: LayerCreator,
@@ -80,7 +80,7 @@ function createLayersWith(
   }
   const made = new Map<DocNode, DocNode>()
   const create = (source: DocNode, home: DocNode, fields: Fields, scale = 1) => {
-    const layer = maker.create(home, { ...mapGuids(fields, guids), guid: guids.get(source.key) })
+    const layer = maker.create(home, { ...replaceIds(fields, guids), guid: guids.get(source.key) })
     made.set(source, layer)
     for (const node of source.motion) animate(node, layer, BigInt(delayUs), scale)
     return layer
@@ -93,25 +93,25 @@ function createLayersWith(
     const isClip = node.type === 'ANIMATION_PRESET_INSTANCE'
     if (isClip) fields.timelineOffset = addDelay(fields.timelineOffset, late)
     if (node.type === 'KEYFRAME') fields.keyframeTimeUs = addDelay(fields.keyframeTimeUs, late)
-    const copy = maker.create(home, { ...mapGuids(fields, guids), guid: parent.doc.newGuid() })
+    const copy = maker.create(home, { ...replaceIds(fields, guids), guid: parent.doc.newGuid() })
     // keyframes in a clip are relative to the start of the clip, which is already delayed
     for (const child of node.motion) animate(child, copy, isClip ? 0n : late, scale)
   }
-  const build = (sub: Sub, home: DocNode) => {
+  const build = (sub: SharedLayer, home: DocNode) => {
     number(sub.source)
     const layer = create(sub.source, home, { ...detachedFieldsOf(sub), ...sub.laid }, sub.content.scale)
-    if (sub.filling) {
-      maker.take(layer, sub.filling.nodes)
-      maker.emptied(sub.filling)
-    } else if (!sub.isInstance) for (const child of sub.children) build(child as Sub, layer)
+    if (sub.instanceSlotContent) {
+      maker.take(layer, sub.instanceSlotContent.nodes)
+      maker.onSlotEmptied(sub.instanceSlotContent)
+    } else if (!sub.isInstance) for (const child of sub.children) build(child as SharedLayer, layer)
     else
-      for (const inner of sub.inner?.deep() ?? []) {
-        const { filling, lent } = inner
-        if (filling) maker.take(layer, [filling])
-        if (lent?.node.parent !== sub.source) continue
-        const { guid, parentIndex, layerKey, ...fields } = lent.node.rec
-        const content = create(lent.node, layer, fields)
-        for (const child of inner.children) build(child as Sub, content)
+      for (const inner of sub.nestedTree?.allLayersDeep() ?? []) {
+        const { instanceSlotContent, componentSlotContent } = inner
+        if (instanceSlotContent) maker.take(layer, [instanceSlotContent])
+        if (componentSlotContent?.node.parent !== sub.source) continue
+        const { guid, parentIndex, layerKey, ...fields } = componentSlotContent.node.rec
+        const content = create(componentSlotContent.node, layer, fields)
+        for (const child of inner.children) build(child as SharedLayer, content)
       }
   }
   // assign all ids first, because a layer can refer to a later one
@@ -124,7 +124,11 @@ function createLayersWith(
  * Moves an instance's own animation tracks to the layers that replace it when it is detached. These tracks have
  * priority over those from the component.
  */
-export function giveTracks(write: Write, instance: DocNode, findLayer: (id: string) => DocNode | undefined) {
+export function moveAnimationTracks(
+  write: Write,
+  instance: DocNode,
+  findLayer: (id: string) => DocNode | undefined,
+) {
   for (const track of [...instance.motion]) {
     const [first, ...rest] = track.rec.guidPath?.guids ?? []
     if (!first) continue
@@ -144,9 +148,9 @@ export function giveTracks(write: Write, instance: DocNode, findLayer: (id: stri
 
 const addDelay = (time = 0n, by: bigint) => (time + by > 0n ? time + by : 0n)
 
-function detachedFieldsOf(sub: Sub): Fields {
-  const { merged, shown, content } = sub
-  const fields = standalone(scaledRecord(merged, content.scale), shown)
+function detachedFieldsOf(sub: SharedLayer): Fields {
+  const { merged, visibleFields, content } = sub
+  const fields = toDetachedRecord(scaleRecord(merged, content.scale), visibleFields)
   if (!sub.isInstance) return { ...fields, isSlot: undefined }
   const inner = sub.expansion.content
   if (!inner) return fields
@@ -158,7 +162,7 @@ function detachedFieldsOf(sub: Sub): Fields {
     componentPropAssignments: merged.rec.componentPropAssignments?.map((each) => {
       const id = idText(each.defID) ?? ''
       const def = each.varValue?.value?.propRefValue && inner.main.defs.get(id)
-      return def ? { defID: each.defID, ...schemaValue(def, inner.assigned.get(id)) } : each
+      return def ? { defID: each.defID, ...toStoredPropertyValue(def, inner.assigned.get(id)) } : each
     }),
     symbolData: {
       ...merged.rec.symbolData,
@@ -173,7 +177,11 @@ function detachedFieldsOf(sub: Sub): Fields {
  * Returns the record for an ordinary layer that looks like a layer with overrides. Variables and styles stay connected.
  * Values from component properties are stored as plain values, unless the layer stays in its component (`staysInComponent`).
  */
-export function standalone({ rec, fixed }: Merged, shown: Fields, staysInComponent = false): Fields {
+export function toDetachedRecord(
+  { rec, fixed }: OverriddenRecord,
+  shown: Fields,
+  staysInComponent = false,
+): Fields {
   const { layerKey, publishID, guid, parentIndex, phase, ...fields } = rec
   const entries = rec.parameterConsumptionMap?.entries
   if (entries?.length && !staysInComponent) {
@@ -196,13 +204,13 @@ function copyFields(names: readonly (keyof NodeChange)[], from: Fields, to: Fiel
 }
 
 /** Combines the overrides of several nested instances into a list for a single instance. */
-function combineOverrides(levels: readonly Level[]): NodeChange[] {
-  const entries = new Map<string, Merged>()
+function combineOverrides(levels: readonly InstanceOverrides[]): NodeChange[] {
+  const entries = new Map<string, OverriddenRecord>()
   for (const level of levels)
     for (const entry of level) {
       const key = pathKey(entry.guidPath?.guids)
       const known = entries.get(key)
-      entries.set(key, known ? layOver(known, entry) : { rec: entry, fixed: null })
+      entries.set(key, known ? applyOverrides(known, entry) : { rec: entry, fixed: null })
     }
   return [...entries.values()].flatMap(({ rec }) => (overriddenFieldsOf(rec).length ? [rec] : []))
 }

@@ -5,7 +5,7 @@ import type { CommandName, NodeRecord } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { buildCards } from './fixture.ts'
-import { ROWS, rowsDocument } from './rows-fixture.ts'
+import { createLargeDocument, LARGE_DOCUMENT } from './rows-fixture.ts'
 
 await startTextInNode()
 
@@ -233,8 +233,10 @@ test.each([9, 17, 30])('undoing random edits restores the original document (%i)
 
 test('after 500 random edits among 50,000 layers, all look the same as in a newly opened engine', () => {
   const engine = testEngine()
-  engine.loadKiwi(rowsDocument())
+  engine.loadKiwi(createLargeDocument())
   engine.applyChanges(designSystemDocument(), 'load')
-  expect(visibleLayersOf(engine).length).toBeGreaterThan(ROWS.instances * ROWS.layers + ROWS.boxes)
+  expect(visibleLayersOf(engine).length).toBeGreaterThan(
+    LARGE_DOCUMENT.instances * LARGE_DOCUMENT.layers + LARGE_DOCUMENT.boxes,
+  )
   compareAfterRandomEdits(engine, 7, 500, 100)
 }, 600_000)

@@ -1,7 +1,7 @@
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
-import { isLooseSet, makeRoom } from '../commands/aside.ts'
+import { growToContain, isSetWithoutAutoLayout } from '../commands/aside.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Notes } from '../hooks.ts'
+import type { ChangeLog } from '../hooks.ts'
 import type { Write } from '../steps/write.ts'
 import { variantsIn } from './mains.ts'
 
@@ -10,7 +10,7 @@ import { variantsIn } from './mains.ts'
  * enlarges the component set. Ignores variants that the user has resized, as their new size is already in their record.
  * Returns whether anything was moved.
  */
-export function widenSets(write: Write, changes: Notes): boolean {
+export function growComponentSets(write: Write, changes: ChangeLog): boolean {
   const grown = new Map<DocNode, Set<DocNode>>()
   changes.forEach((_, node) => {
     // a node that isn't on any page can be its own ancestor, which would make the loop below endless
@@ -20,14 +20,14 @@ export function widenSets(write: Write, changes: Notes): boolean {
       if (!set || !isComponentSet(set)) continue
       // flattening or cutting a variant can leave an ordinary layer in its set
       if (up.rec.type !== 'SYMBOL') return
-      if (!changes.get(up)?.created && isLooseSet(set) && growthByLayout(up).isAny)
+      if (!changes.get(up)?.created && isSetWithoutAutoLayout(set) && growthByLayout(up).isAny)
         grown.set(set, (grown.get(set) ?? new Set()).add(up))
       return
     }
   })
   for (const [set, variants] of grown) {
     moveVariantsAway(write, set, variants)
-    makeRoom(write, set, variantsIn(set))
+    growToContain(write, set, variantsIn(set))
   }
   return grown.size > 0
 }

@@ -25,21 +25,21 @@ import {
 import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkedFields } from '../doc/walk.ts'
+import { checkFields } from '../doc/walk.ts'
 import { E_INVALID, OK, type Status } from '../engine.ts'
 import type { Layer } from '../layer.ts'
-import { rulerOf, saysSize, saysSizeInside, sizeLeft } from '../layout/kept-size.ts'
-import { noteInside } from '../layout/store.ts'
+import { affectsChildSizes, affectsOwnSize, sizeSourceOf, sizeToStore } from '../layout/kept-size.ts'
+import { storeChildrenBeforeWrite } from '../layout/store.ts'
 import type { Write } from '../steps/write.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { isPlain } from '../variables/shown.ts'
-import { type Given, propertyFields, withAssignment } from './assign.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { hasNoBindings } from '../variables/shown.ts'
+import { type PropertyValue, replacePropertyValue, splitPropertyWrites } from './assign.ts'
 import { contentOf } from './assigned.ts'
-import { endedBy, near } from './ended.ts'
-import { InnerLayer, layerAt, slotOfFilling } from './inner.ts'
-import { recordOf, standsAlone } from './instances.ts'
-import { definerOf, mainAround, variantsIn } from './mains.ts'
-import { assignmentsFor } from './properties.ts'
+import { effectiveWrite, looksEqual } from './ended.ts'
+import { findLayerByPath, InnerLayer, slotReplacedBy } from './inner.ts'
+import { isIndependent, visibleRecordOf } from './instances.ts'
+import { containingComponent, propertyOwnerOf, variantsIn } from './mains.ts'
+import { propertyValuesFor } from './properties.ts'
 
 type Fields = Partial<NodeChange>
 
@@ -50,21 +50,26 @@ const FIXED_FIELDS = new Set(['parentIndex', 'type', 'transform', 'vectorData', 
  * Changes the visible values of a layer. Depending on the layer, they are stored in its own record, in the overrides of
  * the outermost instance, or as the value of a component property.
  */
-export function writeShown(write: Write, layer: Layer, newFields: Fields, keepChildren: boolean): Status {
-  if (!(layer instanceof InnerLayer) && standsAlone(layer as DocNode)) {
+export function writeVisibleFields(
+  write: Write,
+  layer: Layer,
+  newFields: Fields,
+  keepChildren: boolean,
+): Status {
+  if (!(layer instanceof InnerLayer) && isIndependent(layer as DocNode)) {
     write.set(layer as DocNode, newFields, keepChildren)
     return OK
   }
   const fields = withVariantValues(write, layer, newFields)
-  const slot = layer instanceof InnerLayer ? null : slotOfFilling(layer as DocNode)
+  const slot = layer instanceof InnerLayer ? null : slotReplacedBy(layer as DocNode)
   if (slot) return writeSlotContent(write, layer as DocNode, slot, fields)
-  if (!(layer instanceof InnerLayer) && isPlain(layer.node.rec) && layer.node.type !== 'INSTANCE') {
+  if (!(layer instanceof InnerLayer) && hasNoBindings(layer.node.rec) && layer.node.type !== 'INSTANCE') {
     write.set(layer.node, fields, keepChildren)
     return OK
   }
-  let changes = endedBy(
+  let changes = effectiveWrite(
     visibleRecordBefore(layer, fields),
-    storedOf(layer),
+    storedFieldsOf(layer),
     withoutInheritedStyles(layer, fields),
   )
   if (!changes) return OK
@@ -76,7 +81,7 @@ export function writeShown(write: Write, layer: Layer, newFields: Fields, keepCh
   if (layer instanceof InnerLayer) return writeInnerLayer(write, layer, changes)
   const node = layer as DocNode
   changes = keepFontVariable(node, fields, changes)
-  setFirstValues(write, node, changes)
+  updatePropertyDefaults(write, node, changes)
   write.set(node, node.rec.type === 'INSTANCE' ? withRootOverrides(node.rec, changes) : changes, keepChildren)
   return OK
 }
@@ -87,12 +92,14 @@ export function writeShown(write: Write, layer: Layer, newFields: Fields, keepCh
  * the same as before.
  */
 function visibleRecordBefore(layer: Layer, fields: Fields): NodeChange {
-  const shown = recordOf(layer)
+  const shown = visibleRecordOf(layer)
   const { size } = shown
-  if (!size || !fields.size || !saysSize(fields)) return shown
+  if (!size || !fields.size || !affectsOwnSize(fields)) return shown
   const own = layer.get('size')
   const isFreed = (axis: 'x' | 'y') =>
-    !near(own[axis], size[axis]) && rulerOf(layer, axis) !== 'SIZE' && rulerOf(layer, axis, fields) === 'SIZE'
+    !looksEqual(own[axis], size[axis]) &&
+    sizeSourceOf(layer, axis) !== 'SIZE' &&
+    sizeSourceOf(layer, axis, fields) === 'SIZE'
   const sideOf = (axis: 'x' | 'y') => (isFreed(axis) ? Number.NaN : size[axis])
   return { ...shown, size: { x: sideOf('x'), y: sideOf('y') } }
 }
@@ -101,11 +108,11 @@ function visibleRecordBefore(layer: Layer, fields: Fields): NodeChange {
  * Updates the default values of component properties after a write to a layer of the component. The component shows
  * these defaults, so a new value for the layer is also a new default.
  */
-export function setFirstValues(write: Write, node: DocNode, fields: Fields) {
-  const main = mainAround(node.parent)
-  const definer = main && definerOf(main)
+export function updatePropertyDefaults(write: Write, node: DocNode, fields: Fields) {
+  const main = containingComponent(node.parent)
+  const definer = main && propertyOwnerOf(main)
   const defs = definer?.rec.componentPropDefs
-  const { props } = propertyFields(node.rec, fields, defs)
+  const { props } = splitPropertyWrites(node.rec, fields, defs)
   if (!props.length) return
   write.set(definer!, {
     componentPropDefs: defs!.map((def) => {
@@ -118,11 +125,11 @@ export function setFirstValues(write: Write, node: DocNode, fields: Fields) {
 /** Removes styles that an instance already takes from its component, so that they aren't stored as overrides. */
 function withoutInheritedStyles(layer: Layer, fields: Fields): Fields {
   if (!(layer instanceof InnerLayer) && layer.node.type !== 'INSTANCE') return fields
-  const [shown, own = {}] = [recordOf(layer), ownOverridesOf(layer)]
+  const [shown, own = {}] = [visibleRecordOf(layer), ownOverridesOf(layer)]
   const same = STYLE_SLOTS.flatMap((slot): readonly string[] => {
     const { field } = STYLE_SLOT[slot]
     const isSame = (each: keyof NodeChange) =>
-      !(each in own) && (each === field || !(each in fields) || near(shown[each], fields[each]))
+      !(each in own) && (each === field || !(each in fields) || looksEqual(shown[each], fields[each]))
     const names = [field, ...FIELDS_BY_STYLE_SLOT[slot]]
     return field in fields && styleIdOf(shown, slot) === styleIdOf(fields, slot) && names.every(isSame)
       ? names
@@ -143,17 +150,17 @@ function keepFontVariable({ doc, rec }: DocNode, fields: Fields, changes: Fields
   const fontIn = (from?: Fields['parameterConsumptionMap']) =>
     from?.entries?.find(({ variableField }) => variableField === 'FONT_FAMILY')
   const own = changes.parameterConsumptionMap ?? rec.parameterConsumptionMap
-  const font = fontIn(shelfOf(doc).style(style)?.rec.parameterConsumptionMap)
+  const font = fontIn(assetRegistryOf(doc).style(style)?.rec.parameterConsumptionMap)
   if (!font || fontIn(own)) return changes
   return { ...changes, parameterConsumptionMap: { entries: [...(own?.entries ?? []), font] } }
 }
 
 /** Returns the overrides stored for a layer inside an instance, or for the instance itself. */
 const ownOverridesOf = (layer: Layer) =>
-  layer instanceof InnerLayer ? entryOf(layer)?.entry : findOverride(layer.node.rec.symbolData, [])
+  layer instanceof InnerLayer ? findOverridesOf(layer)?.entry : findOverride(layer.node.rec.symbolData, [])
 
 /** Whether a layer in an instance has an interaction exactly as it is in the component. */
-export function isInherited(layer: Layer, interaction: PrototypeInteraction): boolean {
+export function isInheritedInteraction(layer: Layer, interaction: PrototypeInteraction): boolean {
   const isInside = layer instanceof InnerLayer
   if (!isInside && layer.node.type !== 'INSTANCE') return false
   const theirs = [
@@ -240,18 +247,18 @@ function splitSlotFields(fields: Fields): { look: Fields; own: Fields } {
  */
 function writeSlotContent(write: Write, filling: DocNode, slot: InnerLayer, fields: Fields): Status {
   const { look, own } = splitSlotFields(fields)
-  const status = writeShown(write, slot, look, false)
+  const status = writeVisibleFields(write, slot, look, false)
   if (status === OK) write.set(filling, own)
   return status
 }
 
 /** Writes fields unchanged to the record that stores a layer's values or overrides. */
-export function writeStored(write: Write, layer: Layer, fields: Fields) {
-  if (layer instanceof InnerLayer) return writeEntry(write, layer, fields)
+export function writeUnchecked(write: Write, layer: Layer, fields: Fields) {
+  if (layer instanceof InnerLayer) return writeOverrides(write, layer, fields)
   const node = layer as DocNode
-  const slot = slotOfFilling(node)
+  const slot = slotReplacedBy(node)
   const { look, own } = slot ? splitSlotFields(fields) : { look: {}, own: fields }
-  if (slot && Object.keys(look).length) writeEntry(write, slot, look)
+  if (slot && Object.keys(look).length) writeOverrides(write, slot, look)
   write.set(node, node.rec.type === 'INSTANCE' ? withRootOverrides(node.rec, own) : own)
 }
 
@@ -259,11 +266,11 @@ export function writeStored(write: Write, layer: Layer, fields: Fields) {
  * Returns the stored values that a write to the layer changes. For a layer inside an instance, these are its overrides
  * in the outermost instance.
  */
-export function storedOf(layer: Layer): Readonly<NodeChange> {
-  if (layer instanceof InnerLayer) return entryOf(layer)?.entry ?? {}
+export function storedFieldsOf(layer: Layer): Readonly<NodeChange> {
+  if (layer instanceof InnerLayer) return findOverridesOf(layer)?.entry ?? {}
   const { rec } = layer as DocNode
-  const slot = slotOfFilling(layer as DocNode)
-  if (slot) return { ...splitSlotFields(rec).own, ...entryOf(slot)?.entry }
+  const slot = slotReplacedBy(layer as DocNode)
+  if (slot) return { ...splitSlotFields(rec).own, ...findOverridesOf(slot)?.entry }
   if (rec.type !== 'INSTANCE' || !rec.parameterConsumptionMap) return rec
   // the record contains a copy of the component's bindings, which may be outdated, so only use the overrides and the
   // instance's own bindings
@@ -295,7 +302,7 @@ function withRootOverrides(rec: Readonly<NodeChange>, fields: Fields): Fields {
  * (`symbolData`) stays unchanged. Bindings aren't copied to the overrides, because the record may still contain
  * bindings that were reset.
  */
-export function ownFields(rec: Readonly<NodeChange>, fields: Fields): Fields {
+export function toInstanceRecordFields(rec: Readonly<NodeChange>, fields: Fields): Fields {
   if ('symbolData' in fields || 'type' in fields) return fields
   if (!('parameterConsumptionMap' in fields)) return withRootOverrides(rec, fields)
   const { parameterConsumptionMap, ...rest } = fields
@@ -317,7 +324,7 @@ function writeInnerLayer(write: Write, layer: InnerLayer, given: Fields): Status
   const entries = Object.entries(given)
   const open = entries.filter(([field]) => !FIXED_FIELDS.has(field) && (field !== 'size' || sized))
   if (open.length === 0 && entries.length > 0) return E_INVALID
-  const size = sizeLeft(layer, given)
+  const size = sizeToStore(layer, given)
   const fields = {
     ...(open.length < entries.length ? (Object.fromEntries(open) as Fields) : given),
     ...(size && { size }),
@@ -326,21 +333,26 @@ function writeInnerLayer(write: Write, layer: InnerLayer, given: Fields): Status
   const unscaled = toUnscaled(fields, (contentOf(layer) ?? layer.sub.content).scale)
   const text = given.textData && layer.get('textData')
   const defs = [...(known ?? [])]
-  const { props, rest: others } = propertyFields(layer.sub.merged.rec, unscaled, defs, text?.characters ?? '')
+  const { props, rest: others } = splitPropertyWrites(
+    layer.sub.merged.rec,
+    unscaled,
+    defs,
+    text?.characters ?? '',
+  )
   const rest =
     text && !others.textData ? { ...others, ...textFormattingOverride(layer, text, unscaled) } : others
   for (const { id, value } of props) {
     const seen = text && value.textValue && { textValue: { characters: text.characters ?? '' } }
-    assign(write, layer.holder, id, { value }, seen)
+    setPropertyValue(write, layer.holder, id, { value }, seen)
   }
-  const { filling } = layer.sub
-  if (filling) noteInside(write.doc, filling, fields)
-  else if (saysSizeInside(fields)) keepNestedSizes(write, layer, fields)
+  const { instanceSlotContent } = layer.sub
+  if (instanceSlotContent) storeChildrenBeforeWrite(write.doc, instanceSlotContent, fields)
+  else if (affectsChildSizes(fields)) keepNestedSizes(write, layer, fields)
   for (const _ in rest) {
     const { symbolData = {} } = layer.top.rec
-    writeEntry(write, layer, rest)
+    writeOverrides(write, layer, rest)
     if (text && rest.textData)
-      write.saw(layer.top, {
+      write.noteShownText(layer.top, {
         symbolData: withOverride(symbolData, overridePathOf(layer), { textData: text }),
       })
     break
@@ -363,7 +375,7 @@ function textFormattingOverride(layer: InnerLayer, shown: TextData, fields: Fiel
   const binding = merged.rec.parameterConsumptionMap?.entries?.find(isWords)
   // a text override that is older than the property has priority over it, so don't add the binding
   if (!binding || merged.fixed?.has('TEXT_DATA')) return { textData }
-  const own = (fields.parameterConsumptionMap ?? storedOf(layer).parameterConsumptionMap)?.entries ?? []
+  const own = (fields.parameterConsumptionMap ?? storedFieldsOf(layer).parameterConsumptionMap)?.entries ?? []
   return {
     textData,
     parameterConsumptionMap: { entries: [...own.filter((each) => !isWords(each)), binding] },
@@ -376,19 +388,19 @@ function textFormattingOverride(layer: InnerLayer, shown: TextData, fields: Fiel
  */
 function keepNestedSizes(write: Write, container: InnerLayer, fields: Fields) {
   for (const child of container.children) {
-    const size = child instanceof InnerLayer && child.sub.isInstance && sizeLeft(child, {}, fields)
+    const size = child instanceof InnerLayer && child.sub.isInstance && sizeToStore(child, {}, fields)
     if (size) writeInnerLayer(write, child, { size })
   }
 }
 
 /** Returns the path under which the outermost instance stores a layer's overrides. */
 const overridePathOf = (layer: InnerLayer): readonly GUID[] =>
-  entryOf(layer)?.path ?? layer.path.map(parseGuid)
+  findOverridesOf(layer)?.path ?? layer.path.map(parseGuid)
 
 /** Adds overrides for a layer to the outermost instance. */
-export function writeEntry(write: Write, layer: InnerLayer, fields: Fields) {
+export function writeOverrides(write: Write, layer: InnerLayer, fields: Fields) {
   const { top } = layer
-  const checked = checkedFields(fields as Record<string, unknown>)
+  const checked = checkFields(fields as Record<string, unknown>)
   write.set(top, { symbolData: withOverride(top.rec.symbolData ?? {}, overridePathOf(layer), checked) })
 }
 
@@ -396,13 +408,13 @@ export function writeEntry(write: Write, layer: InnerLayer, fields: Fields) {
  * Finds the stored overrides of a layer. If there are none for its exact path, returns overrides that were made for
  * another component and match the layer by name.
  */
-export function entryOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } | null {
+export function findOverridesOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } | null {
   const { top } = layer
   const exact = findOverride(top.rec.symbolData, layer.path)
   if (exact) return { entry: exact, path: exact.guidPath!.guids! }
   for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
     const path = entry.guidPath?.guids
-    if (path && layerAt(top, path) === layer) return { entry, path }
+    if (path && findLayerByPath(top, path) === layer) return { entry, path }
   }
   return null
 }
@@ -411,30 +423,32 @@ export function entryOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } 
  * Sets the value of a component property on an instance, or removes it if `given` is null. `textBefore` is the text that the
  * user saw before, which is needed to merge it with another user's typing.
  */
-export function assign(
+export function setPropertyValue(
   write: Write,
   instance: Layer,
   propertyId: string,
-  newValue: Given | null,
-  textBefore?: Given['value'],
+  newValue: PropertyValue | null,
+  textBefore?: PropertyValue['value'],
 ) {
-  const known = storedOf(instance).componentPropAssignments
+  const known = storedFieldsOf(instance).componentPropAssignments
   // a value that was set for another component's property of the same name also applies here, so replace it
   const main = contentOf(instance)?.main
-  const old = main && assignmentsFor(main, known).get(propertyId)
+  const old = main && propertyValuesFor(main, known).get(propertyId)
   const others = known?.filter((each) => each !== old || idText(each.defID) === propertyId)
-  const list = withAssignment(others, propertyId, newValue)
+  const list = replacePropertyValue(others, propertyId, newValue)
   const componentPropAssignments = list.length ? list : undefined
   const before = textBefore && {
-    componentPropAssignments: withAssignment(others, propertyId, { value: textBefore }),
+    componentPropAssignments: replacePropertyValue(others, propertyId, { value: textBefore }),
   }
   if (instance instanceof InnerLayer) {
     const { symbolData = {} } = instance.top.rec
-    writeEntry(write, instance, { componentPropAssignments })
+    writeOverrides(write, instance, { componentPropAssignments })
     if (before)
-      write.saw(instance.top, { symbolData: withOverride(symbolData, overridePathOf(instance), before) })
+      write.noteShownText(instance.top, {
+        symbolData: withOverride(symbolData, overridePathOf(instance), before),
+      })
   } else {
     write.set(instance as DocNode, { componentPropAssignments })
-    if (before) write.saw(instance as DocNode, before)
+    if (before) write.noteShownText(instance as DocNode, before)
   }
 }

@@ -5,7 +5,7 @@ import type { NodeChange } from '../layer.ts'
  * The fields of a record that layout reads, copied into objects that all have the same shape. Records have their fields
  * in thousands of different orders, and looking up the fields there takes longer than the layout itself.
  */
-export class BoxFields {
+export class LayoutFields {
   type: NodeChange['type']
   size: NodeChange['size']
   transform: NodeChange['transform']
@@ -69,7 +69,7 @@ export class BoxFields {
   }
 
   /** Updates the fields after the record was replaced by one that differs only in size and transform. */
-  followBox(rec: Readonly<NodeChange>) {
+  updateSizeAndTransform(rec: Readonly<NodeChange>) {
     this.size = rec.size
     this.transform = rec.transform
     this.of = rec

@@ -8,14 +8,14 @@ import {
 import { multiply, sameMatrix, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import type { GUID, Laid, Layer, Matrix, NodeChange, Posing, Vector } from '../layer.ts'
-import { groupsIn, Meaning, meaningOf } from './groups.ts'
-import { chain, inComponent } from './layers.ts'
-import { type Marked, Marks, NO_MARKS } from './marks.ts'
-import { type FileNames, UNNAMED } from './names.ts'
-import { byPosition, DocNode, MAX_DEPTH, NONE } from './node.ts'
-import { type Replaced, Trace } from './trace.ts'
-import type { UnreadTree } from './unread.ts'
+import type { AnimationView, GUID, Layer, LayoutResult, Matrix, NodeChange, Vector } from '../layer.ts'
+import { changedGroupsByEffect, FieldEffect, fieldEffectOf } from './groups.ts'
+import { isInComponent, withAncestors } from './layers.ts'
+import { MarkedNodes, NO_MARKS, type NodesWithBits } from './marks.ts'
+import { type FileKeys, NO_FILE_KEYS } from './names.ts'
+import { compareSiblings, DocNode, MAX_ANCESTORS, NO_CHILDREN } from './node.ts'
+import { type ReplacedRecords, Trace } from './trace.ts'
+import type { OpenedFile } from './unread.ts'
 
 /**
  * From this number of moved nodes on, sorting the parents' lists of children once is faster than finding the right
@@ -24,7 +24,7 @@ import type { UnreadTree } from './unread.ts'
 const SORT_ONCE_FROM = 100
 
 /** The changes of a document since the last call of `takeChanges`. */
-export interface Changes {
+export interface DocumentChanges {
   /** Whether a variable changed. */
   variables: boolean
   /** Whether a style changed. */
@@ -32,7 +32,7 @@ export interface Changes {
   /** Instances that were added or moved, or whose component, overrides or properties changed. */
   components: Set<DocNode>
   /** The changed nodes, each with the groups of its changed fields (`FieldGroup`). */
-  groups: Marked
+  groups: NodesWithBits
   /** Nodes whose lists of children changed. */
   parents: Set<DocNode>
   /** Nodes that were deleted or moved to another page. */
@@ -45,12 +45,12 @@ export interface Changes {
  * The state of a document at one time. It shares its records with the document, so creating it is fast and encodes
  * nothing.
  */
-export interface Moment {
+export interface DocumentRecordState {
   /**
    * The opened file, from which most nodes of a large document are decoded only when they are needed. Null if the
    * document didn't come from a file's bytes.
    */
-  opened: UnreadTree | null
+  opened: OpenedFile | null
   /**
    * The records of all nodes that were added or changed since the file was opened. Without `opened`, the records of all
    * nodes.
@@ -80,16 +80,16 @@ export class Doc {
   /** Nodes that the open write has removed, by id. */
   #removed = new Map<string, DocNode>()
   /** The opened file, from which nodes are decoded when they are needed. */
-  #openedFile: UnreadTree | null = null
+  #openedFile: OpenedFile | null = null
   /**
    * Nodes whose name ends in a digit, or once did. They are searched for the next free name, such as "Rectangle 4".
    * Names that are unchanged since the file was opened are missing here: the file's own index lists them.
    */
-  readonly numbered = new Set<DocNode>()
+  readonly nodesWithNumberedNames = new Set<DocNode>()
   #nextLocalID = 1
   #count = 0
   /** The keys by which the document's file is known to other files. */
-  file: FileNames = UNNAMED
+  file: FileKeys = NO_FILE_KEYS
   blobs = new BlobPool()
   root: DocNode | null = null
   /** The change log of the open write, with the values from before the write. Null if no write is open. */
@@ -98,76 +98,76 @@ export class Doc {
    * The records that a call has replaced inside an open write. They are restored if the call fails. Null if no such
    * call runs.
    */
-  replaced: Replaced | null = null
+  replacedRecords: ReplacedRecords | null = null
   /** All changes since `EngineInstance.settle` last updated the indexes and caches, with the old values. */
-  recent = new Trace(true)
+  recentChanges = new Trace(true)
   /** Nodes whose changes layout still has to process, with the groups of their changed fields. */
-  readonly marked = new Marks()
+  readonly pendingForLayout = new MarkedNodes()
   /**
    * Layers that are being dragged out of or within an auto layout. They follow the pointer and are painted in front of
    * their siblings. For each, the map has the position that auto layout gives it meanwhile.
    */
-  held: ReadonlyMap<Layer, Matrix> | null = null
+  draggedLayoutPositions: ReadonlyMap<Layer, Matrix> | null = null
   /**
    * All layers that are being dragged. Constraints don't resize them when the parent under the pointer changes its
    * size.
    */
-  carried: ReadonlySet<Layer> | null = null
+  draggedLayers: ReadonlySet<Layer> | null = null
   /**
    * How far the visible top left corner of a group is from the group's recorded origin, in the group's coordinates. The
    * recorded positions of its children are relative to the recorded origin, which never moves. Moving one child
    * therefore doesn't change the records of its siblings.
    */
-  readonly fits = new Map<DocNode, Vector>()
+  readonly groupOffsets = new Map<DocNode, Vector>()
   /** The values of `fits` from before the open write, for the groups in which it changed them. */
-  readonly fitsBefore = new Map<DocNode, Vector | undefined>()
+  readonly groupOffsetsBefore = new Map<DocNode, Vector | undefined>()
   /**
    * How far changes of other users moved the recorded origin of a group, by the group's id. The newest is last. Only
    * earlier versions of the application move it, and undoing steps of these versions.
    */
-  readonly othersFits = new Map<string, Vector[]>()
+  readonly remoteOriginMoves = new Map<string, Vector[]>()
   /**
    * Layers that other users moved or reordered, by id, with the time of the newest undo step at that moment. With it,
    * undo finds out whether a layer was moved before or after a step.
    */
-  readonly othersPlaced = new Map<string, number>()
+  readonly remotelyMovedLayers = new Map<string, number>()
   /**
    * Top-level layers of large pages whose layout is pending. Until then, they are shown with the positions and sizes in
    * their records.
    */
-  readonly owed = new Set<DocNode>()
+  readonly pendingTopLayers = new Set<DocNode>()
   /**
    * Instances whose content may now extend further out of their boxes than when it was last measured. They are measured
    * again later.
    */
-  readonly unsure = new Set<DocNode>()
+  readonly instancesToMeasure = new Set<DocNode>()
   /**
    * The animation of a design that is shown at one time of its timeline. It also turns the user's changes into
    * keyframes. Null before any animation is shown.
    */
-  pose: Posing | null = null
+  animation: AnimationView | null = null
   /** A counter that increases with every change that can affect animations. */
-  motion = 0
+  animationVersion = 0
   /** A counter that increases with every change of records. */
   edits = 0
   /**
    * Whether layers are just being updated to another time of an animation. Pages aren't notified of these updates, as
    * the document itself doesn't change.
    */
-  posing = false
+  isUpdatingAnimation = false
   /** Whether this is only a subset of a larger document, so that nodes missing here may exist there. */
-  partial = false
+  isSubset = false
   /** Ids of missing nodes that other nodes refer to. The value is true until `takeLacking` has returned the id. */
   readonly #missingNodes = new Map<string, boolean>()
   /** Called when the children of a node from the opened file have been created, before anything can change them. */
-  onUnpacked: ((parent: DocNode) => void) | null = null
-  changes: Changes = noChanges()
+  onChildrenCreated: ((parent: DocNode) => void) | null = null
+  changes: DocumentChanges = noChanges()
   /** The nodes that changed since the last call of `takeChanges`, with the groups of their changed fields. */
-  readonly told = new Marks()
+  readonly told = new MarkedNodes()
   /** The serial number of the next node that is created. */
-  serials = 0
+  nextSerial = 0
   /** A counter that increases whenever a node is added or removed. */
-  population = 0
+  nodesVersion = 0
   /**
    * The newest object of each kind that large edits create by the thousand and then drop. If no object of a kind were
    * left, the browser would discard the code that it compiled for this kind, and the next edit would take several times
@@ -180,8 +180,8 @@ export class Doc {
    * a new position, size or appearance. `colors`: nodes with only new colours. `listed`: nodes that were added to a
    * parent or removed from one. `pages`: pages in which any list of children changed.
    */
-  readonly stale = {
-    boxes: new Marks(),
+  readonly stalePaintOrder = {
+    boxes: new MarkedNodes(),
     colors: new Set<DocNode>(),
     listed: new Set<DocNode>(),
     pages: new Set<DocNode>(),
@@ -199,13 +199,13 @@ export class Doc {
   // ---------------------------------------------------------------- reading
 
   /** Notes that a node refers to a missing one, for `takeLacking`. */
-  lacks({ sessionID, localID }: GUID) {
+  noteMissing({ sessionID, localID }: GUID) {
     const key = `${sessionID}:${localID}`
-    if (this.partial && !this.#missingNodes.has(key)) this.#missingNodes.set(key, true)
+    if (this.isSubset && !this.#missingNodes.has(key)) this.#missingNodes.set(key, true)
   }
 
   /** Returns the ids of missing nodes that were noted since the last call. */
-  takeLacking(): string[] {
+  takeMissingNodes(): string[] {
     const news = [...this.#missingNodes]
       .filter(([key, fresh]) => fresh && !this.node(key))
       .map(([key]) => key)
@@ -235,8 +235,8 @@ export class Doc {
     const unread = this.#openedFile
     if (known || !unread) return known ?? null
     const index = unread.indexOf(sessionID, localID)
-    if (index < 0 || unread.unpacked[index]) return null
-    this.node(unread.nodes.parent(index))!.unpack()
+    if (index < 0 || unread.createdNodes[index]) return null
+    this.node(unread.nodes.parent(index))!.createChildren()
     return this.#findNode(sessionID, localID)
   }
 
@@ -246,13 +246,13 @@ export class Doc {
   }
 
   layer(id: string): Layer | null {
-    return id.startsWith('I') ? hooks.resolve(this, id) : this.node(id)
+    return id.startsWith('I') ? hooks.findInnerLayer(this, id) : this.node(id)
   }
 
   *all(): Iterable<DocNode> {
     if (this.#openedFile) {
-      const { nodes, unpacked } = this.#openedFile
-      for (let i = unpacked.indexOf(0); i >= 0; i = unpacked.indexOf(0, i)) this.node(nodes.guid(i))
+      const { nodes, createdNodes } = this.#openedFile
+      for (let i = createdNodes.indexOf(0); i >= 0; i = createdNodes.indexOf(0, i)) this.node(nodes.guid(i))
     }
     for (const session of this.#sessions.values()) yield* session.values()
   }
@@ -261,7 +261,7 @@ export class Doc {
    * Iterates over all nodes like `all`, but creates the nodes of the opened file only when their turn comes. This suits
    * readers that stop and continue later. The order differs from that of `all`.
    */
-  *inTurn(): Iterable<DocNode> {
+  *allLazily(): Iterable<DocNode> {
     const unread = this.#openedFile
     if (!unread) return yield* this.all()
     const { nodes } = unread
@@ -274,7 +274,7 @@ export class Doc {
   }
 
   /** Iterates over the records that are in memory, without decoding more from the opened file. */
-  *records(): Iterable<Readonly<NodeChange>> {
+  *recordsInMemory(): Iterable<Readonly<NodeChange>> {
     for (const session of this.#sessions.values())
       for (const { read } of session.values()) if (read) yield read
   }
@@ -283,7 +283,7 @@ export class Doc {
    * Iterates over the nodes that the document was loaded with and that still exist. Skips nodes that had none of the
    * given traits, such as a mask or an annotation, in the opened file. `traits` are bits of `Trait`.
    */
-  *loadedWith(traits: number): Generator<DocNode> {
+  *originalNodesWithTraits(traits: number): Generator<DocNode> {
     const unread = this.#openedFile
     if (!unread) return yield* this.all()
     const { nodes } = unread
@@ -301,21 +301,21 @@ export class Doc {
    * Iterates over all nodes, except those that surely have none of the given traits, such as a mask or an annotation.
    * `traits` are bits of `Trait`.
    */
-  *having(traits: number): Generator<DocNode> {
+  *nodesWithTraits(traits: number): Generator<DocNode> {
     // this creates the matching nodes of the opened file, which the second loop then finds
-    for (const _ of this.loadedWith(traits));
+    for (const _ of this.originalNodesWithTraits(traits));
     for (const session of this.#sessions.values())
-      for (const node of session.values()) if (node.mayHave(traits)) yield node
+      for (const node of session.values()) if (node.mayHaveTraits(traits)) yield node
   }
 
   get pages(): readonly DocNode[] {
-    this.#pages ??= (this.root?.nodes ?? NONE).filter(
+    this.#pages ??= (this.root?.nodes ?? NO_CHILDREN).filter(
       (node) => isVisiblePage(node.rec) && !node.rec.isSoftDeleted,
     )
     return this.#pages
   }
 
-  get internal(): DocNode | null {
+  get internalPage(): DocNode | null {
     return this.node('0:2')
   }
 
@@ -331,7 +331,7 @@ export class Doc {
    * Stores the shape of a path and returns its index. The shape is dropped when no layer and no undo step uses it any
    * more (`steps/passing.ts`).
    */
-  addNetwork(bytes: Uint8Array) {
+  addPathShape(bytes: Uint8Array) {
     return this.blobs.add(bytes, true)
   }
 
@@ -340,7 +340,7 @@ export class Doc {
    * it any more. `blobCountBefore`: the number of blobs before the message. Shapes that the document already had are left as they
    * are.
    */
-  passingNetwork({ vectorData }: NodeChange, blobCountBefore: number) {
+  letPathShapeExpire({ vectorData }: NodeChange, blobCountBefore: number) {
     const index = vectorData?.vectorNetworkBlob
     if (index !== undefined && index >= blobCountBefore) this.blobs.markTemporary(index)
   }
@@ -361,7 +361,7 @@ export class Doc {
   pageMatrix(layer: Layer): Matrix {
     let matrix = layer.laid.transform
     let up = layer.parent
-    for (let depth = 0; up && up.node.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
+    for (let depth = 0; up && up.node.type !== 'CANVAS' && depth < MAX_ANCESTORS; depth++) {
       matrix = multiply(up.laid.transform, matrix)
       up = up.parent
     }
@@ -371,7 +371,7 @@ export class Doc {
   // ---------------------------------------------------------------- layout and views
 
   /** Sets the position and size that layout has computed for a node. */
-  place(node: DocNode, laid: Partial<Laid>) {
+  place(node: DocNode, laid: Partial<LayoutResult>) {
     const size = laid.size ?? node.size
     const transform = laid.transform ?? node.transform
     const same = size.x === node.size.x && size.y === node.size.y
@@ -386,8 +386,13 @@ export class Doc {
    * whose contents have moved, and for the layers in these groups: see `fits`. `before`: converts by the state before
    * the open write.
    */
-  recorded(visible: Matrix, node: DocNode | null, parent = node?.parent, beforeWrite = false): Matrix {
-    if (this.fits.size === 0 && !(beforeWrite && this.fitsBefore.size > 0)) return visible
+  toRecordedTransform(
+    visible: Matrix,
+    node: DocNode | null,
+    parent = node?.parent,
+    beforeWrite = false,
+  ): Matrix {
+    if (this.groupOffsets.size === 0 && !(beforeWrite && this.groupOffsetsBefore.size > 0)) return visible
     const [own, around] = [this.#groupOffsetOf(node, beforeWrite), this.#groupOffsetOf(parent, beforeWrite)]
     const record = own ? multiply(visible, translation(-own.x, -own.y)) : visible
     return around ? translateMatrix(record, around.x, around.y) : record
@@ -398,7 +403,7 @@ export class Doc {
    * `before`: converts by the state before the open write.
    */
   seen(recorded: Matrix, node: DocNode, beforeWrite = false): Matrix {
-    if (this.fits.size === 0 && !(beforeWrite && this.fitsBefore.size > 0)) return recorded
+    if (this.groupOffsets.size === 0 && !(beforeWrite && this.groupOffsetsBefore.size > 0)) return recorded
     const [own, around] = [
       this.#groupOffsetOf(node, beforeWrite),
       this.#groupOffsetOf(node.parent, beforeWrite),
@@ -409,7 +414,8 @@ export class Doc {
 
   /** Returns the offset of a group from `fits`. Groups that have become frames since have none. */
   #groupOffsetOf(node: DocNode | null | undefined, beforeWrite = false): Vector | undefined {
-    const fits = node && beforeWrite && this.fitsBefore.has(node) ? this.fitsBefore : this.fits
+    const fits =
+      node && beforeWrite && this.groupOffsetsBefore.has(node) ? this.groupOffsetsBefore : this.groupOffsets
     const fit = node ? fits.get(node) : undefined
     return fit && isSizedByContent(node!) ? fit : undefined
   }
@@ -418,46 +424,46 @@ export class Doc {
    * Completes the pending layout of the top-level layer that contains a node. This must run before the node is read or
    * written.
    */
-  layOutOwed(node: DocNode) {
-    if (!this.owed.size) return
+  completePendingLayout(node: DocNode) {
+    if (!this.pendingTopLayers.size) return
     // all ancestors are checked: another user may have moved one top-level layer into another since
-    for (const up of chain(node))
-      if (this.owed.delete(up) && up.page) hooks.layout(this, { nodes: [up], bits: [255] })
+    for (const up of withAncestors(node))
+      if (this.pendingTopLayers.delete(up) && up.page) hooks.layout(this, { nodes: [up], bits: [255] })
   }
 
   /**
    * Marks a node as changed in these groups of fields. `isOnlyMoved`: whether only its position changed, and not its
    * appearance.
    */
-  touch(node: DocNode, fieldGroups: number, isOnlyMoved = false) {
+  markChanged(node: DocNode, fieldGroups: number, isOnlyMoved = false) {
     // keyframes and animations aren't layers, so neither layout nor the layers panel depends on them
     if (isAnimationNode(node.type)) {
       node.seen++
       return
     }
-    node.forgetLook(fieldGroups)
-    this.marked.add(node, fieldGroups)
+    node.resetAppearanceCaches(fieldGroups)
+    this.pendingForLayout.add(node, fieldGroups)
     this.#reportChange(node, fieldGroups, isOnlyMoved)
   }
 
   /**
    * Marks a node whose paints only have new colours. Unlike `touch`, this causes no layout and no new bounding boxes.
    */
-  recolor(node: DocNode) {
+  markRecolored(node: DocNode) {
     node.over = undefined
-    node.plain = undefined
+    node.simplePaintData = undefined
     this.#reportChange(node, FieldGroup.COLORS, false, true)
   }
 
   /** Marks a layer to be redrawn wherever it is shown, although none of its fields changed. */
-  refresh(layer: Layer) {
+  markForRedraw(layer: Layer) {
     const node = layer.node
-    this.touch(node, 0)
-    if (!this.recent.has(node)) this.recent.set(node, { before: {} })
+    this.markChanged(node, 0)
+    if (!this.recentChanges.has(node)) this.recentChanges.set(node, { before: {} })
   }
 
   /** Returns the changes since the last call. */
-  takeChanges(): Changes {
+  takeChanges(): DocumentChanges {
     const changes = this.changes
     changes.groups = this.told.take()
     this.changes = noChanges()
@@ -467,9 +473,9 @@ export class Doc {
   // ---------------------------------------------------------------- writing records
 
   /** Starts recording changes in `trace`, the change log of a write. Null stops it. */
-  note(trace: Trace | null) {
+  startChangeLog(trace: Trace | null) {
     this.trace = trace
-    this.fitsBefore.clear()
+    this.groupOffsetsBefore.clear()
     this.#removed.clear()
     if (trace) for (const [node, { removed }] of trace) if (removed) this.#removed.set(node.key, node)
   }
@@ -491,7 +497,7 @@ export class Doc {
    * Replaces the whole document by an opened file, without decoding its nodes. Most layers of a large document aren't
    * needed for its first frame.
    */
-  loadUnread(unread: UnreadTree) {
+  loadOpenedFile(unread: OpenedFile) {
     this.#clear(unread, unread.nodes.blobs)
     this.#count = unread.nodes.count
     this.#buildTree(unread.roots.map((index) => this.#createFromFile(unread, index)))
@@ -501,72 +507,72 @@ export class Doc {
    * Returns the current state of the document. Later changes don't affect it, since they replace records instead of
    * modifying them.
    */
-  moment(): Moment {
+  captureState(): DocumentRecordState {
     const opened = this.#openedFile
     const records: Readonly<NodeChange>[] = []
     for (const session of this.#sessions.values())
       for (const node of session.values())
-        if (!opened || node.unread !== opened || node.ver > 0) records.push(node.rec)
+        if (!opened || node.unread !== opened || node.recordVersion > 0) records.push(node.rec)
     const gone: GUID[] = []
     if (opened) {
-      const { nodes, unpacked } = opened
-      for (let i = unpacked.indexOf(1); i >= 0; i = unpacked.indexOf(1, i + 1))
+      const { nodes, createdNodes } = opened
+      for (let i = createdNodes.indexOf(1); i >= 0; i = createdNodes.indexOf(1, i + 1))
         if (!this.#findNode(nodes.sessionID(i), nodes.localID(i))) gone.push(nodes.guid(i))
     }
     return { opened, records, gone, blobs: this.blobs.items.slice() }
   }
 
   /** Replaces the whole document by a state that `moment` returned, usually in another engine. */
-  loadMoment({ opened, records, gone, blobs }: Moment) {
+  loadState({ opened, records, gone, blobs }: DocumentRecordState) {
     if (!opened) return this.load(records, blobs)
-    this.loadUnread(opened.again())
+    this.loadOpenedFile(opened.again())
     this.blobs = BlobPool.fromItems(blobs)
     this.batch(() => {
       for (const guid of gone) {
         const node = this.node(guid)
-        if (node) this.drop(node)
+        if (node) this.removeNode(node)
       }
-      for (const rec of records) this.put(rec)
+      for (const rec of records) this.putRecord(rec)
     })
   }
 
   /** Creates the children of a node from the opened file. Only `DocNode.createFromFile` may call this. */
-  unpackChildren(parent: DocNode) {
+  createChildrenOf(parent: DocNode) {
     const { unread, index } = parent
     // the node belongs to a document that was replaced since
     if (!unread || unread !== this.#openedFile) return
-    for (let child = index + 1; child < unread.endOf(index); child = unread.endOf(child)) {
+    for (let child = index + 1; child < unread.subtreeEnd(index); child = unread.subtreeEnd(child)) {
       const node = this.#createFromFile(unread, child)
       node.page = parent.page
       appendChild(parent, node)
     }
     sortChildren(parent)
-    this.onUnpacked?.(parent)
+    this.onChildrenCreated?.(parent)
   }
 
-  #createFromFile(unread: UnreadTree, index: number): DocNode {
-    unread.unpacked[index] = 1
+  #createFromFile(unread: OpenedFile, index: number): DocNode {
+    unread.createdNodes[index] = 1
     return this.#enter(new DocNode(this, unread.nodes.guid(index), null, unread, index))
   }
 
-  #clear(unread: UnreadTree | null, blobs: readonly Uint8Array[]) {
+  #clear(unread: OpenedFile | null, blobs: readonly Uint8Array[]) {
     this.#openedFile = unread
-    this.numbered.clear()
+    this.nodesWithNumberedNames.clear()
     this.#sessions.clear()
-    this.population++
+    this.nodesVersion++
     this.#waitingForParent.clear()
     this.#pages = null
     this.root = null
-    this.note(null)
-    this.recent.clear()
-    this.marked.clear()
+    this.startChangeLog(null)
+    this.recentChanges.clear()
+    this.pendingForLayout.clear()
     this.told.clear()
-    this.owed.clear()
-    this.fits.clear()
-    this.unsure.clear()
+    this.pendingTopLayers.clear()
+    this.groupOffsets.clear()
+    this.instancesToMeasure.clear()
     this.#missingNodes.clear()
     this.changes = noChanges()
-    for (const set of Object.values(this.stale)) set.clear()
+    for (const set of Object.values(this.stalePaintOrder)) set.clear()
     this.blobs = BlobPool.fromItems(blobs)
   }
 
@@ -604,9 +610,9 @@ export class Doc {
   }
 
   /** Runs changes that move `movedCount` nodes to other parents or positions, as a batch if that is faster. */
-  moving(movedCount: number, change: () => void) {
+  runMoves(movedCount: number, change: () => void) {
     // pending layout reads the lists of children during the changes, so they must be sorted at all times
-    if (movedCount < SORT_ONCE_FROM || this.owed.size) change()
+    if (movedCount < SORT_ONCE_FROM || this.pendingTopLayers.size) change()
     else this.batch(change)
   }
 
@@ -614,19 +620,19 @@ export class Doc {
    * Creates a node with this record, or restores a removed node. An existing node gets exactly the fields of the
    * record.
    */
-  put(rec: NodeChange): DocNode {
+  putRecord(rec: NodeChange): DocNode {
     const old = this.node(rec.guid)
     if (old) {
       const fields: Record<string, unknown> = {}
       for (const field in old.rec) fields[field] = undefined
       Object.assign(fields, rec)
-      this.assign(old, fields)
+      this.setFields(old, fields)
       return old
     }
     const { sessionID, localID } = rec.guid!
     const removed = this.#removed.size ? this.#removed.get(`${sessionID}:${localID}`) : undefined
     const node = removed ?? new DocNode(this, rec.guid!, rec)
-    this.replaced?.push(node.guid, null)
+    this.replacedRecords?.push(node.guid, null)
     const trace = this.trace?.get(node)
     if (trace) {
       // removed and created again in one write: the log then says that the fields changed
@@ -636,26 +642,26 @@ export class Doc {
           (trace.before as Record<string, unknown>)[field] = node.rec[field as keyof NodeChange]
       replaceRecord(node, rec)
     } else this.trace?.set(node, { created: true, before: {} })
-    this.recent.set(node, { created: true, before: {} })
+    this.recentChanges.set(node, { created: true, before: {} })
     this.#enter(node)
     this.#count++
     if (node.key === '0:0') this.root = node
     this.#attach(node)
     const waiting = this.#waitingForParent.size ? this.#waitingForParent.get(node.key) : undefined
-    for (const child of waiting ?? NONE) {
+    for (const child of waiting ?? NO_CHILDREN) {
       waiting!.delete(child)
       this.#attach(child)
     }
-    this.touch(node, 255)
+    this.markChanged(node, 255)
     return node
   }
 
   /** Removes a single node. Its children stay without a parent until a node with the same id is created. */
-  drop(node: DocNode) {
-    node.unpack()
-    this.replaced?.push(node.guid, node.rec)
+  removeNode(node: DocNode) {
+    node.createChildren()
+    this.replacedRecords?.push(node.guid, node.rec)
     if (this.trace) {
-      this.layOutOwed(node)
+      this.completePendingLayout(node)
       const trace = this.trace.get(node)
       if (trace?.created) this.trace.delete(node)
       else {
@@ -664,11 +670,11 @@ export class Doc {
         this.#removed.set(node.key, node)
       }
     }
-    const recent = this.recent.get(node)
-    this.recent.set(node, { removed: true, before: recent?.before ?? {} })
+    const recent = this.recentChanges.get(node)
+    this.recentChanges.set(node, { removed: true, before: recent?.before ?? {} })
     this.#detach(node)
     this.#sessions.get(node.guid.sessionID)?.delete(node.guid.localID)
-    this.population++
+    this.nodesVersion++
     this.#count--
     for (const child of [...node.nodes, ...node.motion]) {
       // during a batch, the list may still contain children that were moved away
@@ -678,24 +684,24 @@ export class Doc {
     }
     if (this.root === node) this.root = null
     this.#setPage(node, null)
-    this.marked.delete(node)
-    this.owed.delete(node)
-    this.fits.delete(node)
-    this.fitsBefore.delete(node)
-    this.unsure.delete(node)
+    this.pendingForLayout.delete(node)
+    this.pendingTopLayers.delete(node)
+    this.groupOffsets.delete(node)
+    this.groupOffsetsBefore.delete(node)
+    this.instancesToMeasure.delete(node)
     this.changes.gone.add(node)
   }
 
   /** Sets fields of a node. The value undefined clears a field. */
-  assign(node: DocNode, fields: Partial<NodeChange>) {
+  setFields(node: DocNode, fields: Partial<NodeChange>) {
     const old = node.rec
     let rec: NodeChange | null = null
     const before: Partial<NodeChange> = {}
     let meaning = 0
     let [count, unpainted] = [0, 0]
     for (const field in fields) {
-      const means = meaningOf(field)
-      if (means & Meaning.MESSAGE) continue
+      const means = fieldEffectOf(field)
+      if (means & FieldEffect.MESSAGE) continue
       const value = readField(fields, field)
       const was = readField(old, field)
       if (value === was) continue
@@ -704,16 +710,17 @@ export class Doc {
       if (value === undefined) delete rec[field as keyof NodeChange]
       else writeField(rec, field, value)
       count++
-      if (means & Meaning.UNPAINTED) unpainted++
+      if (means & FieldEffect.UNPAINTED) unpainted++
       meaning |= means
     }
     if (!rec) return
-    this.replaced?.push(node.guid, old)
-    if (this.trace) this.layOutOwed(node)
+    this.replacedRecords?.push(node.guid, old)
+    if (this.trace) this.completePendingLayout(node)
     this.#logOldValues(node, before)
-    const retyped = (meaning & Meaning.TYPE) !== 0
+    const retyped = (meaning & FieldEffect.TYPE) !== 0
     const moved =
-      (meaning & Meaning.PARENT) !== 0 || (retyped && isInChildList(node.type) !== isInChildList(rec.type))
+      (meaning & FieldEffect.PARENT) !== 0 ||
+      (retyped && isInChildList(node.type) !== isInChildList(rec.type))
     if (moved) this.#detach(node)
     node.take(rec, meaning, before)
     if (moved) this.#attach(node)
@@ -722,11 +729,15 @@ export class Doc {
       if (retyped) this.#setPage(node, this.#pageOf(node))
     }
     // the paint order of siblings can change although the list of children doesn't
-    if (meaning & Meaning.ORDER && node.page && changesPaintOrder(node, before))
-      this.stale.pages.add(node.page)
-    const painted = unpainted < count || this.stale.boxes.has(node)
-    this.touch(node, groupsIn(meaning, before, rec), count === 1 && (meaning & Meaning.TRANSFORM) !== 0)
-    if (!painted) this.stale.boxes.delete(node)
+    if (meaning & FieldEffect.ORDER && node.page && changesPaintOrder(node, before))
+      this.stalePaintOrder.pages.add(node.page)
+    const painted = unpainted < count || this.stalePaintOrder.boxes.has(node)
+    this.markChanged(
+      node,
+      changedGroupsByEffect(meaning, before, rec),
+      count === 1 && (meaning & FieldEffect.TRANSFORM) !== 0,
+    )
+    if (!painted) this.stalePaintOrder.boxes.delete(node)
   }
 
   /**
@@ -734,15 +745,15 @@ export class Doc {
    * stay, as they are older.
    */
   #logOldValues(node: DocNode, oldValues: Partial<NodeChange>) {
-    const { trace, recent } = this
-    const fresh = recent.get(node)
+    const { trace, recentChanges } = this
+    const fresh = recentChanges.get(node)
     if (fresh && !fresh.created) addMissingFields(fresh.before, oldValues)
     const known = trace?.get(node)
     if (known && !known.created) addMissingFields(known.before, oldValues)
     // both logs may share this object: readers of `recent` have finished with it before the write ends
     const notes = { before: oldValues, laid: undefined }
     if (trace && !known) trace.set(node, notes)
-    if (!fresh) recent.set(node, notes)
+    if (!fresh) recentChanges.set(node, notes)
   }
 
   /**
@@ -750,23 +761,23 @@ export class Doc {
    * values, and listeners were notified when layout ran, so this does neither. If variables or components depend on the
    * record, it is changed with `assign` like any other.
    */
-  keepLaid(node: DocNode, size: Vector | null, transform: Matrix | null) {
+  storeLayoutResult(node: DocNode, size: Vector | null, transform: Matrix | null) {
     const old = node.rec
-    if (node.over !== null || !old.size || !old.transform || inComponent(node))
-      return this.assign(node, { ...(size && { size }), ...(transform && { transform }) })
+    if (node.over !== null || !old.size || !old.transform || isInComponent(node))
+      return this.setFields(node, { ...(size && { size }), ...(transform && { transform }) })
     const rec = { ...old }
     if (size) rec.size = size
     if (transform) rec.transform = transform
-    node.take(rec, (size ? Meaning.SIZE : 0) | (transform ? Meaning.TRANSFORM : 0))
+    node.take(rec, (size ? FieldEffect.SIZE : 0) | (transform ? FieldEffect.TRANSFORM : 0))
   }
 
   /**
    * Stores when a layer was last edited. This happens for many layers with each undo step and isn't displayed anywhere,
    * so only the write's log is updated, without redrawing or notifying.
    */
-  keepStamp(node: DocNode, editInfo: NodeChange['editInfo']) {
+  storeEditTime(node: DocNode, editInfo: NodeChange['editInfo']) {
     const old = node.rec
-    if (node.over !== null || !this.trace || inComponent(node)) return this.assign(node, { editInfo })
+    if (node.over !== null || !this.trace || isInComponent(node)) return this.setFields(node, { editInfo })
     const notes = this.trace.get(node)
     if (!notes) this.trace.set(node, { before: { editInfo: old.editInfo }, laid: undefined })
     else if (!notes.created && !('editInfo' in notes.before)) notes.before.editInfo = old.editInfo
@@ -780,7 +791,7 @@ export class Doc {
     let session = this.#sessions.get(sessionID)
     if (!session) this.#sessions.set(sessionID, (session = new Map()))
     session.set(localID, node)
-    this.population++
+    this.nodesVersion++
     return node
   }
 
@@ -807,9 +818,9 @@ export class Doc {
 
   #attach(node: DocNode) {
     const listed = !isAnimationNode(node.type)
-    if (listed) this.stale.listed.add(node)
+    if (listed) this.stalePaintOrder.listed.add(node)
     const home = this.trace && this.node(node.parentGuid)
-    if (home) this.layOutOwed(home)
+    if (home) this.completePendingLayout(home)
     const parent = this.#addToParent(node)
     if (parent && listed) this.#markChildrenChanged(parent)
     if (this.#batch) {
@@ -830,7 +841,7 @@ export class Doc {
     }
     node.parent = null
     if (!isAnimationNode(node.type)) {
-      this.stale.listed.add(node)
+      this.stalePaintOrder.listed.add(node)
       this.#markChildrenChanged(parent)
     }
     if (this.#batch) {
@@ -847,11 +858,11 @@ export class Doc {
     this.changes.parents.add(parent)
     this.trace?.lists.add(parent)
     if (parent.page) {
-      this.stale.pages.add(parent.page)
+      this.stalePaintOrder.pages.add(parent.page)
       // a translucent layer without children may apply its opacity to its single paint, but with children it can't
-      if ((parent.rec.opacity ?? 1) < 1) this.stale.boxes.add(parent)
+      if ((parent.rec.opacity ?? 1) < 1) this.stalePaintOrder.boxes.add(parent)
     }
-    this.marked.add(parent, FieldGroup.LAYOUT)
+    this.pendingForLayout.add(parent, FieldGroup.LAYOUT)
     this.#raiseVersions(parent)
     if (parent === this.root) this.#markPagesChanged()
   }
@@ -864,7 +875,7 @@ export class Doc {
   #pageOf(node: DocNode): DocNode | null {
     let page: DocNode | null = null
     let up: DocNode | null = node
-    for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
+    for (let depth = 0; up && depth < MAX_ANCESTORS; depth++) {
       if (up === this.root) return page
       if (!up.rec.type || up.rec.type === 'NONE') return null
       if (up.parent === this.root && up.type === 'CANVAS') page = up
@@ -882,22 +893,22 @@ export class Doc {
     }
     if (node.page) {
       this.changes.gone.add(node)
-      this.stale.pages.add(node.page)
+      this.stalePaintOrder.pages.add(node.page)
     }
-    if (page) this.stale.pages.add(page)
+    if (page) this.stalePaintOrder.pages.add(page)
     node.page = page
     // children that don't exist as objects yet get their page when they are created
-    if (node.packed) return
+    if (node.isUnopened) return
     for (const child of node.nodes) this.#setPage(child, child.type === 'NONE' ? null : page)
     for (const child of node.motion) this.#setPage(child, page)
   }
 
   #reportChange(node: DocNode, groups: number, isOnlyMoved: boolean, onlyColors = false) {
-    if (!this.posing) this.told.add(node, groups)
+    if (!this.isUpdatingAnimation) this.told.add(node, groups)
     node.seen++
     if (node.page) {
-      if (onlyColors) this.stale.colors.add(node)
-      else this.stale.boxes.add(node)
+      if (onlyColors) this.stalePaintOrder.colors.add(node)
+      else this.stalePaintOrder.boxes.add(node)
     }
     this.#raiseVersions(node, isOnlyMoved)
   }
@@ -905,7 +916,7 @@ export class Doc {
   #raiseVersions(node: DocNode, isOnlyMoved = false) {
     if (isOnlyMoved) node.look--
     let up: DocNode | null = node
-    for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
+    for (let depth = 0; up && depth < MAX_ANCESTORS; depth++) {
       up.rev++
       up.look++
       up = up.parent
@@ -917,7 +928,7 @@ function addMissingFields(target: object, before: object) {
   for (const field in before) if (!(field in target)) writeField(target, field, readField(before, field))
 }
 
-function noChanges(): Changes {
+function noChanges(): DocumentChanges {
   return {
     groups: NO_MARKS,
     parents: new Set(),
@@ -933,24 +944,25 @@ function noChanges(): Changes {
 function appendChild(parent: DocNode, node: DocNode) {
   const list = isInChildList(node.type) ? 'nodes' : 'motion'
   node.parent = parent
-  if (parent[list] === NONE) parent[list] = [node]
+  if (parent[list] === NO_CHILDREN) parent[list] = [node]
   else parent[list].push(node)
 }
 
-const replaceRecord = (node: DocNode, rec: NodeChange) => node.take(rec, Meaning.ALL, { ...node.rec, ...rec })
+const replaceRecord = (node: DocNode, rec: NodeChange) =>
+  node.take(rec, FieldEffect.ALL, { ...node.rec, ...rec })
 
 function currentChildren(parent: DocNode, formerChildren: DocNode[]): DocNode[] {
   const kept = [...new Set(formerChildren)].filter((child) => child.parent === parent)
-  return kept.length ? kept : NONE
+  return kept.length ? kept : NO_CHILDREN
 }
 
 function sortChildren(parent: DocNode) {
-  if (!isSorted(parent.nodes)) parent.nodes.sort(byPosition)
-  if (!isSorted(parent.motion)) parent.motion.sort(byPosition)
+  if (!isSorted(parent.nodes)) parent.nodes.sort(compareSiblings)
+  if (!isSorted(parent.motion)) parent.motion.sort(compareSiblings)
 }
 
 function isSorted(list: readonly DocNode[]): boolean {
-  for (let i = 1; i < list.length; i++) if (byPosition(list[i - 1]!, list[i]!) > 0) return false
+  for (let i = 1; i < list.length; i++) if (compareSiblings(list[i - 1]!, list[i]!) > 0) return false
   return true
 }
 
@@ -969,7 +981,7 @@ function sortedIndexOf(list: readonly DocNode[], node: DocNode, count: number): 
   let high = count
   while (low < high) {
     const middle = (low + high) >> 1
-    if (byPosition(list[middle]!, node) < 0) low = middle + 1
+    if (compareSiblings(list[middle]!, node) < 0) low = middle + 1
     else high = middle
   }
   return low

@@ -4,7 +4,7 @@ import type { NodeChange } from '../layer.ts'
 const { GEOMETRY, SHAPE, DETAILS, LAYOUT, COLORS, COMPONENT, TEXT, REST } = FieldGroup
 
 /** What a change of a field can affect besides its `FieldGroup`. These bits are combined with those of the groups. */
-export const Meaning = {
+export const FieldEffect = {
   /** Mask for the bits of the field groups. */
   GROUPS: 255,
   /** The field isn't part of a layer's record. It only says which node a message changes, and how. */
@@ -98,33 +98,33 @@ const PLAIN_NUMBER_FIELDS = new Set(
   borderLeftWeight`.split(/\s+/),
 )
 const EFFECTS_BY_FIELD: Readonly<Record<string, number>> = {
-  guid: Meaning.MESSAGE,
-  phase: Meaning.MESSAGE,
-  clearedFields: Meaning.MESSAGE,
-  name: Meaning.NAME | Meaning.UNPAINTED,
-  autoRename: Meaning.UNPAINTED,
-  locked: Meaning.UNPAINTED,
-  editInfo: Meaning.UNPAINTED,
-  transform: Meaning.TRANSFORM,
-  size: Meaning.SIZE,
-  type: Meaning.TYPE,
-  parentIndex: Meaning.PARENT,
-  stackReverseZIndex: Meaning.ORDER,
-  visible: Meaning.ORDER,
-  stackPositioning: Meaning.ORDER,
-  fillPaints: Meaning.MIXED,
-  strokePaints: Meaning.MIXED,
-  textData: Meaning.MIXED,
+  guid: FieldEffect.MESSAGE,
+  phase: FieldEffect.MESSAGE,
+  clearedFields: FieldEffect.MESSAGE,
+  name: FieldEffect.NAME | FieldEffect.UNPAINTED,
+  autoRename: FieldEffect.UNPAINTED,
+  locked: FieldEffect.UNPAINTED,
+  editInfo: FieldEffect.UNPAINTED,
+  transform: FieldEffect.TRANSFORM,
+  size: FieldEffect.SIZE,
+  type: FieldEffect.TYPE,
+  parentIndex: FieldEffect.PARENT,
+  stackReverseZIndex: FieldEffect.ORDER,
+  visible: FieldEffect.ORDER,
+  stackPositioning: FieldEffect.ORDER,
+  fillPaints: FieldEffect.MIXED,
+  strokePaints: FieldEffect.MIXED,
+  textData: FieldEffect.MIXED,
 }
 const knownEffects = new Map<string, number>()
 
 /** Returns the group of a field, combined with the bits of `Meaning` for it. */
-export function meaningOf(field: string): number {
+export function fieldEffectOf(field: string): number {
   const known = knownEffects.get(field)
   if (known !== undefined) return known
   const groups = fieldGroupOf(field)
   const alone = !(groups & ~(GEOMETRY | LAYOUT)) || PLAIN_NUMBER_FIELDS.has(field)
-  const bits = groups | (EFFECTS_BY_FIELD[field] ?? 0) | (alone ? 0 : Meaning.SHARED)
+  const bits = groups | (EFFECTS_BY_FIELD[field] ?? 0) | (alone ? 0 : FieldEffect.SHARED)
   knownEffects.set(field, bits)
   return bits
 }
@@ -133,19 +133,23 @@ export function meaningOf(field: string): number {
  * Returns the groups of the fields that changed. `before` has the old values of the changed fields only, `after` the
  * new record.
  */
-export function groupsOf(before: Partial<NodeChange>, after: Partial<NodeChange>): number {
+export function changedFieldGroups(before: Partial<NodeChange>, after: Partial<NodeChange>): number {
   let meaning = 0
-  for (const field in before) meaning |= meaningOf(field)
-  return groupsIn(meaning, before, after)
+  for (const field in before) meaning |= fieldEffectOf(field)
+  return changedGroupsByEffect(meaning, before, after)
 }
 
 /**
  * Returns the groups of the fields that changed, like `groupsOf`. `effects` combines the results of `meaningOf` for all
  * changed fields.
  */
-export function groupsIn(effects: number, before: Partial<NodeChange>, after: Partial<NodeChange>): number {
-  let groups = effects & Meaning.GROUPS
-  if (!(effects & Meaning.MIXED)) return groups
+export function changedGroupsByEffect(
+  effects: number,
+  before: Partial<NodeChange>,
+  after: Partial<NodeChange>,
+): number {
+  let groups = effects & FieldEffect.GROUPS
+  if (!(effects & FieldEffect.MIXED)) return groups
   if ('fillPaints' in before && visibleMediaType(before) !== visibleMediaType(after)) groups |= DETAILS
   // a stroke that appears or disappears can take up space in auto layout
   if (

@@ -1,5 +1,5 @@
 import { DETAIL_GROUPS } from '../engine.ts'
-import type { Changes } from './doc.ts'
+import type { DocumentChanges } from './doc.ts'
 import type { DocNode } from './node.ts'
 
 /** Maximum number of logged changes. Readers that are further behind read the whole list of layers again. */
@@ -9,12 +9,12 @@ const MAX_ENTRIES = 8192
  * Logs which layers changed, so that the layers panel only updates their rows. Each set of changes gets a version
  * number.
  */
-export class LayerLog {
+export class LayerChangeLog {
   version = 1
   #entries: { version: number; node: DocNode; page: DocNode | null; listed: boolean }[] = []
   #oldest = 1
 
-  note({ groups, parents, gone }: Changes) {
+  addChanges({ groups, parents, gone }: DocumentChanges) {
     const listed = new Set<DocNode>([...parents, ...gone])
     const touched = new Set(listed)
     groups.nodes.forEach((node, i) => {

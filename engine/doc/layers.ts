@@ -9,7 +9,7 @@ import {
 import { type Box, boundsOf, invert, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
-import { byPosition, type DocNode, MAX_DEPTH } from './node.ts'
+import { compareSiblings, type DocNode, MAX_ANCESTORS } from './node.ts'
 
 /**
  * Functions that classify layers by their position in the tree. Those for which the type and flags of a layer are
@@ -17,9 +17,9 @@ import { byPosition, type DocNode, MAX_DEPTH } from './node.ts'
  */
 
 /** Returns a layer and all its ancestors, from the inside out. */
-export function chain<L extends Layer>(layer: L | null): L[] {
+export function withAncestors<L extends Layer>(layer: L | null): L[] {
   const found: L[] = []
-  for (let up = layer; up && found.length < MAX_DEPTH; up = up.parent as L | null) found.push(up)
+  for (let up = layer; up && found.length < MAX_ANCESTORS; up = up.parent as L | null) found.push(up)
   return found
 }
 
@@ -27,22 +27,22 @@ export function chain<L extends Layer>(layer: L | null): L[] {
  * Compares two nodes by their order in the tree, back to front, parents before their children. This isn't always the
  * paint order: an auto layout can paint its first child on top.
  */
-export function byTree(a: DocNode, b: DocNode): number {
-  if (a.parent === b.parent) return byPosition(a, b)
-  const [ups, others] = [chain(a).reverse(), chain(b).reverse()]
+export function compareTreeOrder(a: DocNode, b: DocNode): number {
+  if (a.parent === b.parent) return compareSiblings(a, b)
+  const [ups, others] = [withAncestors(a).reverse(), withAncestors(b).reverse()]
   const fork = ups.findIndex((up, i) => up !== others[i])
   const [up, other] = [ups[fork], others[fork]]
-  return up && other ? byPosition(up, other) : ups.length - others.length
+  return up && other ? compareSiblings(up, other) : ups.length - others.length
 }
 
 /** Returns the layers that aren't inside another layer of the list. */
-export function outermost<L extends Layer>(layers: readonly L[]): L[] {
+export function withoutDescendants<L extends Layer>(layers: readonly L[]): L[] {
   const listed = new Set<Layer>(layers)
-  return layers.filter((layer) => !chain(layer.parent).some((up) => listed.has(up)))
+  return layers.filter((layer) => !withAncestors(layer.parent).some((up) => listed.has(up)))
 }
 
 /** Groups nodes by their parent. */
-export function byParent(nodes: readonly DocNode[]): Map<DocNode, DocNode[]> {
+export function groupByParent(nodes: readonly DocNode[]): Map<DocNode, DocNode[]> {
   const sets = new Map<DocNode, DocNode[]>()
   for (const node of nodes) {
     const set = sets.get(node.parent!)
@@ -56,7 +56,7 @@ export function byParent(nodes: readonly DocNode[]): Map<DocNode, DocNode[]> {
  * Returns the index of each node among its parent's children. This is fast even for thousands of nodes if they are in
  * the same order as in their parents.
  */
-export function placesOf(nodes: readonly DocNode[]): number[] {
+export function indexesInParents(nodes: readonly DocNode[]): number[] {
   const passed = new Map<DocNode, number>()
   return nodes.map((node) => {
     const parent = node.parent!
@@ -84,19 +84,19 @@ export function endEmptied(parents: Iterable<DocNode>, removeGroup: (group: DocN
  * Returns the layer itself if it is stored in the document. For a layer inside an instance, returns the outermost
  * instance that contains it.
  */
-export const storedAround = (layer: Layer): DocNode =>
-  layer.holder ? storedAround(layer.holder) : (layer as DocNode)
+export const storedNodeOf = (layer: Layer): DocNode =>
+  layer.holder ? storedNodeOf(layer.holder) : (layer as DocNode)
 
-export const pageOf = (layer: Layer): DocNode | null => storedAround(layer).page
+export const pageOf = (layer: Layer): DocNode | null => storedNodeOf(layer).page
 
 /** Returns the bounding box of a layer on its page, without strokes and effects. */
-export function layerBox(layer: Layer): Box {
+export function boundingBoxOnPage(layer: Layer): Box {
   const { x, y } = layer.laid.size
   return boundsOf(layer.node.doc.pageMatrix(layer), 0, 0, x, y)
 }
 
 /** Returns a layer's type and flags as the user sees them, for the functions in `kinds.ts`. */
-export const shownKind = (layer: Layer): LayerKind =>
+export const visibleKindOf = (layer: Layer): LayerKind =>
   layer.whole ?? {
     type: layer.get('type'),
     resizeToFit: layer.get('resizeToFit'),
@@ -107,7 +107,7 @@ export const shownKind = (layer: Layer): LayerKind =>
  * Whether a layer paints its own fills and strokes. Groups and repeats only show their children, even if fills are
  * stored with them.
  */
-export const paintsItself = (layer: Layer): boolean => !hasNoOwnPaint(shownKind(layer))
+export const hasOwnPaints = (layer: Layer): boolean => !hasNoOwnPaint(visibleKindOf(layer))
 
 /** Whether a layer's children are painted. Those of a boolean group only determine its outline. */
 export const paintsChildren = (layer: Layer): boolean =>
@@ -115,7 +115,7 @@ export const paintsChildren = (layer: Layer): boolean =>
 
 /** Whether a layer clips its children to its box. Frames do, unless the user has switched it off; groups never do. */
 export const clipsChildren = (layer: Layer): boolean =>
-  isDesign(shownKind(layer)) && !layer.get('frameMaskDisabled')
+  isDesign(visibleKindOf(layer)) && !layer.get('frameMaskDisabled')
 
 /**
  * Whether a node is a frame, component, instance or section that is directly on a page or in a section. The canvas
@@ -124,35 +124,35 @@ export const clipsChildren = (layer: Layer): boolean =>
 export const isTopDesign = (node: DocNode): boolean => canContainDesigns(node.parent?.type) && isDesign(node)
 
 /** Converts a transform on the page into one relative to `parent`, for a layer that is put into that parent. */
-export const placeUnder = (parent: Layer, onPage: Matrix): Matrix =>
+export const transformInParent = (parent: Layer, onPage: Matrix): Matrix =>
   parent.node.type === 'CANVAS' ? onPage : multiply(invert(parent.node.doc.pageMatrix(parent)), onPage)
 
 /**
  * Whether a layer was removed from the document. This stays true if undo restores the layer, as that creates a new node
  * object.
  */
-export function isGone({ node, holder }: Layer): boolean {
-  return !node.page || (!!holder && isGone(holder))
+export function isRemoved({ node, holder }: Layer): boolean {
+  return !node.page || (!!holder && isRemoved(holder))
 }
 
 /**
  * Whether a layer isn't on this page any more. Deleted components that instances still need aren't removed, but moved
  * to a hidden page.
  */
-export const hasLeft = (page: DocNode | null, layer: Layer): boolean =>
-  isGone(layer) || pageOf(layer) !== page
+export const hasLeftPage = (page: DocNode | null, layer: Layer): boolean =>
+  isRemoved(layer) || pageOf(layer) !== page
 
 /**
  * Whether a component determines the position of a layer, so that the user can't move it. This applies to layers inside
  * instances, and to the layer that contains the content of a slot.
  */
-export const isPinned = (layer: Layer): boolean =>
+export const isPositionedByComponent = (layer: Layer): boolean =>
   !!layer.holder || (!!layer.node.rec.isSlotContent && layer.node.parent?.type === 'INSTANCE')
 
 /** Whether a node is a component or an instance, or is inside one. */
-export function inComponent(node: DocNode): boolean {
+export function isInComponent(node: DocNode): boolean {
   let up: DocNode | null = node
-  for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent)
+  for (let depth = 0; up && depth < MAX_ANCESTORS; depth++, up = up.parent)
     if (up.type === 'SYMBOL' || up.type === 'INSTANCE') return true
   return false
 }
@@ -160,7 +160,7 @@ export function inComponent(node: DocNode): boolean {
 /** Whether a layer belongs to a local copy of a library asset. Only updates from the library change such copies. */
 export function isLibraryCopy(layer: Layer): boolean {
   let up: Layer | null = layer
-  for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent)
+  for (let depth = 0; up && depth < MAX_ANCESTORS; depth++, up = up.parent)
     if (up.node.rec.sourceLibraryKey) return true
   return false
 }
@@ -169,30 +169,30 @@ export function isLibraryCopy(layer: Layer): boolean {
 const NOT_IN_SLOTS = new Set(['CANVAS', 'SYMBOL'])
 
 /** Whether a node can be put into a slot of an instance. */
-export function canFill(node: DocNode, slot: Layer): boolean {
-  const way = chain(slot)
+export function canMoveIntoSlot(node: DocNode, slot: Layer): boolean {
+  const way = withAncestors(slot)
   const instance = way.find((up) => !up.holder) as DocNode
-  return !NOT_IN_SLOTS.has(node.type) && !way.includes(node) && !hooks.barredFrom([node], instance)
+  return !NOT_IN_SLOTS.has(node.type) && !way.includes(node) && !hooks.nestingProblem([node], instance)
 }
 
 /** Whether a node can be moved into `parent`. */
-export function canMove(node: DocNode, parent: DocNode): boolean {
+export function canMoveInto(node: DocNode, parent: DocNode): boolean {
   const { root } = node.doc
   if (node === root || isLibraryCopy(node) || isLibraryCopy(parent)) return false
   if (node.type === 'CANVAS') return parent === root
   if (!canContainLayers(parent.type)) return false
-  return !chain(parent).includes(node) && !hooks.barredFrom([node], parent)
+  return !withAncestors(parent).includes(node) && !hooks.nestingProblem([node], parent)
 }
 
 /** For the content that users put into slots: the component's slot layer that it replaces in the instance. */
 const replacedSlotLayers = new WeakMap<DocNode, Layer>()
-export const standsIn = (content: DocNode, slot: Layer) => replacedSlotLayers.set(content, slot)
+export const setReplacedSlotLayer = (content: DocNode, slot: Layer) => replacedSlotLayers.set(content, slot)
 
 /**
  * Returns the transform of a layer relative to the parent in which the user sees it. The content of a slot is stored
  * relative to an instance that may be further out.
  */
-export function placeWithin(layer: Layer): Matrix {
+export function visibleTransformInParent(layer: Layer): Matrix {
   const { node } = layer
   const slot = node === layer && node.rec.isSlotContent ? replacedSlotLayers.get(node) : null
   return (slot ?? layer).laid.transform

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { Marks } from './marks.ts'
+import { MarkedNodes } from './marks.ts'
 
 test('combines the bits of each node, and keeps the order of nodes when one is deleted and added again', () => {
   const { doc } = testEngine(documentOf(...['1', '2', '3'].map((i) => layer(`1:${i}`, '0:1', i)))).it
   const [a, b, c] = ['1:1', '1:2', '1:3'].map((key) => doc.node(key)!)
-  const marks = new Marks()
+  const marks = new MarkedNodes()
   expect([marks.add(a!, 1), marks.add(b!, 2), marks.add(a!, 4), marks.add(c!)]).toEqual([
     true,
     true,

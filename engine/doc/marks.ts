@@ -7,7 +7,7 @@ const RETURNED_BIT = 0x8000
  * A collection of nodes, with some bits for each. One edit can change thousands of nodes, each of them several times,
  * and looking them up in a map would take longer than processing them.
  */
-export class Marks {
+export class MarkedNodes {
   /**
    * The bits of each node plus 1, by the node's serial number. 0 means that the node isn't in the collection. `RETURNED_BIT`
    * is set if `fresh` has returned the node.
@@ -76,7 +76,7 @@ export class Marks {
   }
 
   /** Returns all nodes with their bits, in the order in which they were added. */
-  list(): Marked {
+  list(): NodesWithBits {
     const nodes = new Array<DocNode>(this.#size)
     const all = new Array<number>(this.#size)
     let count = 0
@@ -88,7 +88,7 @@ export class Marks {
   }
 
   /** Returns the nodes that were added, or added again, since the last call of `fresh`. They stay in the collection. */
-  fresh(): Marked {
+  takeNew(): NodesWithBits {
     const fresh = { nodes: [] as DocNode[], bits: [] as number[] }
     for (let i = 0; i < this.#listLength; i++) {
       const node = this.#nodes[i]!
@@ -102,29 +102,29 @@ export class Marks {
   }
 
   /** Returns all nodes with their bits, and empties the collection. */
-  take(): Marked {
+  take(): NodesWithBits {
     const marked = this.list()
     this.clear()
     return marked
   }
 }
 
-const unusedMarks: Marks[] = []
+const unusedMarks: MarkedNodes[] = []
 
 /** Returns an empty collection from a pool. The caller gives it back with `returnMarks`. */
-export const borrowMarks = (): Marks => unusedMarks.pop() ?? new Marks()
+export const borrowMarks = (): MarkedNodes => unusedMarks.pop() ?? new MarkedNodes()
 
-export function returnMarks(...all: readonly Marks[]) {
+export function returnMarks(...all: readonly MarkedNodes[]) {
   for (const marks of all) {
     marks.clear()
     unusedMarks.push(marks)
   }
 }
 
-export interface Marked {
+export interface NodesWithBits {
   readonly nodes: readonly DocNode[]
   /** The bits of each node, in the same order as `nodes`. */
   readonly bits: readonly number[]
 }
 
-export const NO_MARKS: Marked = { nodes: [], bits: [] }
+export const NO_MARKS: NodesWithBits = { nodes: [], bits: [] }

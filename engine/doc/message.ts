@@ -33,8 +33,8 @@ import {
 import { type DocumentIndex, indexDocument } from '../ahead.ts'
 import { hooks } from '../hooks.ts'
 import type { Doc } from './doc.ts'
-import { byPosition, type DocNode, MAX_DEPTH } from './node.ts'
-import { UnreadTree } from './unread.ts'
+import { compareSiblings, type DocNode, MAX_ANCESTORS } from './node.ts'
+import { OpenedFile } from './unread.ts'
 
 const fieldById = MODEL.definition('NodeChange').byId
 
@@ -57,7 +57,7 @@ const indexesByBytes = new WeakMap<Uint8Array, DocumentIndex>()
  * Indexes the bytes of a document before an engine is ready, so that `loadEncoded` is faster later. The page can pass
  * an `index` that a worker has built.
  */
-export function indexAhead(
+export function prepareDocumentIndex(
   bytes: Uint8Array,
   index = indexesByBytes.get(bytes) ?? indexDocument(bytes),
 ): void {
@@ -68,16 +68,16 @@ export function indexAhead(
  * Loads a document from its bytes without decoding the nodes, which happens later. The bytes must not change
  * afterwards. Returns false for damaged or unusual bytes: the caller then decodes the whole document.
  */
-export function loadEncoded(doc: Doc, bytes: Uint8Array): boolean {
+export function loadFromBytes(doc: Doc, bytes: Uint8Array): boolean {
   const index = indexesByBytes.get(bytes) ?? indexDocument(bytes)
   indexesByBytes.delete(bytes)
   if (!index) return false
   const nodes = new EncodedNodes(bytes, index.nodes)
   const keep = nodes.derivedDataVersion === DERIVED_DATA_VERSION
-  const unread = new UnreadTree(nodes, index.tree, (rec) => toStoredRecord(rec, keep))
+  const unread = new OpenedFile(nodes, index.tree, (rec) => toStoredRecord(rec, keep))
   // if the document's root record is missing, `loadMessage` creates one
   if (unread.indexOf(DOCUMENT_GUID.sessionID, DOCUMENT_GUID.localID) < 0) return false
-  doc.loadUnread(unread)
+  doc.loadOpenedFile(unread)
   return true
 }
 
@@ -92,7 +92,7 @@ function toStoredRecord(rec: NodeChange, keepDerived: boolean): NodeChange {
 /**
  * Access to the records of removed nodes that undo can restore. Other users' changes are applied to these records, too.
  */
-export interface Removed {
+export interface RemovedRecords {
   read(guid: GUID): NodeChange | undefined
   /**
    * Writes fields of a removed node. `isFitted`: the node is a group whose position changed only because its contents
@@ -105,7 +105,7 @@ interface ApplyOptions {
   /** Whether removing a node also removes the children that the message doesn't move elsewhere. */
   whole?: boolean
   /** Removed nodes that can still be restored. Without it, changes to removed nodes are ignored. */
-  removed?: Removed
+  removed?: RemovedRecords
 }
 
 /**
@@ -151,7 +151,7 @@ export function applyMessage(
       if (change.phase === 'REMOVED') {
         if (!node) continue
         if (whole) for (const child of [...node.nodes, ...node.motion]) removed.push(child)
-        doc.drop(node)
+        doc.removeNode(node)
         continue
       }
       const held = node?.rec ?? (change.phase ? undefined : past?.read(change.guid))
@@ -160,7 +160,7 @@ export function applyMessage(
       lacksAny = false
       let rebased = rebaseBlobIndices(MODEL, change, blobIndex)
       if (lacksAny && held) rebased = restoreFieldsWithMissingBlobs(change, rebased, held, isMissing)
-      doc.passingNetwork(rebased, had)
+      doc.letPathShapeExpire(rebased, had)
       const source = held ? merged(held, rebased) : rebased
       for (const field in source) {
         if (field === 'phase' || field === 'clearedFields' || (DERIVED.has(field) && !keep)) continue
@@ -168,7 +168,7 @@ export function applyMessage(
         if (value != null) rec[field] = value
       }
       if (change.phase === 'CREATED') {
-        doc.put(whole ? toStoredType(rec as NodeChange) : (rec as NodeChange))
+        doc.putRecord(whole ? toStoredType(rec as NodeChange) : (rec as NodeChange))
         continue
       }
       for (const id of source.clearedFields ?? []) {
@@ -176,7 +176,7 @@ export function applyMessage(
         if (field && !UNCLEARABLE.has(field.name)) rec[field.name] = undefined
       }
       if (node) {
-        doc.assign(node, rec as Partial<NodeChange>)
+        doc.setFields(node, rec as Partial<NodeChange>)
         continue
       }
       if (rec.transform) rec.transform = fromOldCorner(held!, rec.transform as Matrix)
@@ -197,7 +197,7 @@ const FIELDS_NOT_COPIED = ['phase', 'clearedFields', 'derivedTextData', 'derived
  * Returns a function that converts a node from another document's message into a record for this document. Its blobs
  * are added to this document.
  */
-export function takenFrom(doc: Doc, { blobs }: Message): (change: NodeChange) => NodeChange {
+export function recordImporter(doc: Doc, { blobs }: Message): (change: NodeChange) => NodeChange {
   const blobIndex = (index: number) => doc.addBlob(blobs?.[index]?.bytes ?? new Uint8Array())
   return (change) => {
     const rec = { ...change }
@@ -210,16 +210,16 @@ export function takenFrom(doc: Doc, { blobs }: Message): (change: NodeChange) =>
 function removeTree(doc: Doc, node: DocNode) {
   if (doc.node(node.guid) !== node) return
   for (const child of [...node.nodes, ...node.motion]) removeTree(doc, child)
-  doc.drop(node)
+  doc.removeNode(node)
 }
 
 /**
  * Returns all stored nodes: first the document's tree, then nodes whose parent doesn't exist, then nodes whose parents
  * form a cycle.
  */
-export function orderedNodes(doc: Doc): DocNode[] {
+export function nodesInStoredOrder(doc: Doc): DocNode[] {
   const seen = new Set<DocNode>()
-  const visit = (start: DocNode) => addTree(start, seen)
+  const visit = (start: DocNode) => addSubtree(start, seen)
   if (doc.root) visit(doc.root)
   const loose = [...doc.all()].filter((node) => !seen.has(node)).sort((a, b) => compareGuids(a.guid, b.guid))
   for (const node of loose) if (!node.parent) visit(node)
@@ -228,12 +228,12 @@ export function orderedNodes(doc: Doc): DocNode[] {
 }
 
 /** Adds a node and all its descendants to `seen`. Parents come before their children, and siblings keep their order. */
-export function addTree(start: DocNode, seen: Set<DocNode>) {
+export function addSubtree(start: DocNode, seen: Set<DocNode>) {
   const open = [start]
   for (let node = open.pop(); node; node = open.pop()) {
     if (seen.has(node)) continue
     seen.add(node)
-    const children = node.motion.length ? [...node.nodes, ...node.motion].sort(byPosition) : node.nodes
+    const children = node.motion.length ? [...node.nodes, ...node.motion].sort(compareSiblings) : node.nodes
     for (let i = children.length - 1; i >= 0; i--) open.push(children[i]!)
   }
 }
@@ -254,7 +254,7 @@ export function encodeNodes(
       const value = node.rec[field as keyof NodeChange]
       if (value != null && field !== 'phase' && (derived || !DERIVED.has(field))) rec[field] = value
     }
-    if (derived) Object.assign(rec, hooks.derived(node))
+    if (derived) Object.assign(rec, hooks.derivedFieldsOf(node))
     return rebaseBlobIndices(MODEL, rec as NodeChange, dense.index)
   })
   const message: Message = { type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges, blobs: dense.blobs }
@@ -272,10 +272,10 @@ const MAX_REUSED_BYTES = 1 << 20
 
 /** Encodes the message with the changes of one undo step. */
 export const encodeChange = (message: Message): Uint8Array =>
-  encoded((buffer) => encodeMessage(message, buffer))
+  encodeInReusedBuffer((buffer) => encodeMessage(message, buffer))
 
 /** Returns the bytes that `write` has written into the buffer. */
-export function encoded(write: (buffer: ByteBuffer) => void): Uint8Array {
+export function encodeInReusedBuffer(write: (buffer: ByteBuffer) => void): Uint8Array {
   const buffer = reusedBuffer ?? new ByteBuffer()
   // a buffer isn't reused after an error, or if it has become very large
   reusedBuffer = null
@@ -286,7 +286,7 @@ export function encoded(write: (buffer: ByteBuffer) => void): Uint8Array {
 }
 
 /** Whether a message would put a node into itself or into one of its own descendants. */
-export function closesCircle(doc: Doc, changes: readonly NodeChange[]): boolean {
+export function createsParentCycle(doc: Doc, changes: readonly NodeChange[]): boolean {
   const parents = new Map<string, GUID>()
   for (const { guid, parentIndex, phase } of changes)
     if (guid && parentIndex && phase !== 'REMOVED') parents.set(guidKey(guid), parentIndex.guid)
@@ -297,7 +297,7 @@ export function closesCircle(doc: Doc, changes: readonly NodeChange[]): boolean 
   for (const key of parents.keys()) {
     if (!doc.node(key)) continue
     let up = parentOf(key)
-    for (let depth = 0; up && up !== key && depth < MAX_DEPTH; depth++) up = parentOf(up)
+    for (let depth = 0; up && up !== key && depth < MAX_ANCESTORS; depth++) up = parentOf(up)
     if (up === key) return true
   }
   return false
@@ -307,7 +307,7 @@ export function closesCircle(doc: Doc, changes: readonly NodeChange[]): boolean 
 const NON_LAYER_TYPES = /^(?:VARIABLE|BRUSH)/
 
 /** Whether a message puts layers into a parent that can't contain any, such as a rectangle, a text or an instance. */
-export function isMisplaced(doc: Doc, changes: readonly NodeChange[]): boolean {
+export function hasInvalidParent(doc: Doc, changes: readonly NodeChange[]): boolean {
   const made = new Map<string, NodeChange>()
   for (const change of changes) if (change.guid && change.type) made.set(guidKey(change.guid), change)
   const recOf = (guid: GUID) => made.get(guidKey(guid)) ?? doc.node(guid)?.rec

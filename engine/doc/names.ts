@@ -2,7 +2,7 @@
  * The keys by which a document's file is known. Ids are only unique within one file, so layers that are copied to
  * another file carry the key of the file they come from.
  */
-export interface FileNames {
+export interface FileKeys {
   /**
    * The key that identifies the file's layers and library assets. A branch has the key of its main file, because both
    * contain the same layers and assets.
@@ -19,14 +19,14 @@ export interface FileNames {
   isLibrary: boolean
 }
 
-export const UNNAMED: FileNames = { key: '', address: '', others: [], isLibrary: true }
+export const NO_FILE_KEYS: FileKeys = { key: '', address: '', others: [], isLibrary: true }
 
 /** Whether `fileKey` is one of the keys of this file, so that ids and assets with this key belong to the document. */
-export const isCalled = ({ key, address, others }: FileNames, fileKey: string | undefined): boolean =>
+export const isKeyOfFile = ({ key, address, others }: FileKeys, fileKey: string | undefined): boolean =>
   !!fileKey && (fileKey === key || fileKey === address || others.includes(fileKey))
 
 /** The other file from which pasted layers come. */
-export interface Elsewhere {
+export interface PasteOrigin {
   /** The key of the other file. Empty if it is unknown. */
   file: string
   /** Whether the layers were cut there, and not copied. */

@@ -2,15 +2,25 @@ import { defaultPointCount, FALLBACK_FIELDS, LAYER_DEFAULTS } from '../../src/sh
 import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import type { Fields, GUID, Laid, Layer, Matrix, NodeChange, NodeType, Posed, Vector } from '../layer.ts'
-import type { BoxFields } from './box-fields.ts'
+import type {
+  AnimationState,
+  Fields,
+  GUID,
+  Layer,
+  LayoutResult,
+  Matrix,
+  NodeChange,
+  NodeType,
+  Vector,
+} from '../layer.ts'
+import type { LayoutFields } from './box-fields.ts'
 import type { Doc } from './doc.ts'
-import { Meaning } from './groups.ts'
-import type { UnreadTree } from './unread.ts'
+import { FieldEffect } from './groups.ts'
+import type { OpenedFile } from './unread.ts'
 
 const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })
 /** The shared list of children of all nodes without children. It must stay empty. */
-export const NONE: DocNode[] = []
+export const NO_CHILDREN: DocNode[] = []
 
 /** The default value of each field, or a function that determines it for a layer. */
 const DEFAULT_VALUES: Readonly<Record<string, unknown>> = {
@@ -28,20 +38,20 @@ const endsInDigit = (name = '') => name.at(-1)! >= '0' && name.at(-1)! <= '9'
  * that was opened from bytes, records are decoded when they are first read, and children are created when they are
  * first needed.
  */
-export class DocNode implements Layer, Laid {
+export class DocNode implements Layer, LayoutResult {
   readonly holder = null
   /** The node's number among all nodes that the document has ever contained. */
   readonly serial: number
   parent: DocNode | null = null
   page: DocNode | null = null
   /** A counter that increases with every new record of the node. */
-  ver = 0
+  recordVersion = 0
   /** A counter that increases with every change of the node or its descendants. */
   rev = 0
   /** Like `rev`, but doesn't increase when the node is only moved, so that cached images of the node stay valid. */
   look = 0
   /** The value of `look` when the bounding boxes of the node's descendants were last measured. */
-  measured = -1
+  measuredAppearance = -1
   /**
    * A counter that increases whenever a reader may get other values, because the record, its variables and styles or
    * its computed layout changed.
@@ -55,43 +65,43 @@ export class DocNode implements Layer, Laid {
    * The painter's data for drawing simple boxes quickly. Reset by all changes except those of position, size and auto
    * layout.
    */
-  plain: unknown = undefined
+  simplePaintData: unknown = undefined
   /** A few facts about the node's appearance, as bits (`scene/gist.ts`). 0 if they have to be determined again. */
-  gist = 0
+  appearanceFlags = 0
   /**
    * The recorded and the computed size at the last layout of the node's children. While both stay the same, moving the
    * node doesn't require another layout.
    */
-  laidIn: { recorded: Vector; laid: Vector } | null = null
+  lastLayoutSizes: { recorded: Vector; laid: Vector } | null = null
   /** The fields that layout has read from the record. Only valid if `boxed.of` is the current record. */
-  boxed: BoxFields | null = null
+  boxed: LayoutFields | null = null
   /** The computed lines of a text layer. Valid while its text fields and fonts stay the same. */
-  setting: unknown = null
+  textLines: unknown = null
   /** What pages last received when they read the node, with the value of `seen` at that time. */
-  answered: unknown = undefined
+  lastReadResult: unknown = undefined
   /** Ids of the assets to which the record refers. Null until the index of references has read the record. */
   refs: readonly string[] | null = null
   /** What an instance shows, with the record from which that was determined (`components/instances.ts`). */
-  shows: unknown = undefined
+  instanceContent: unknown = undefined
 
   /** The node's index in the paint order of its page. Only valid if the paint order has this node at this index. */
   at = -1
   /** The node's index in the newest change log of a write (`Doc.trace`). */
-  inTrace = -1
+  indexInTrace = -1
   /** The node's index in the newest log of recent changes (`Doc.recent`). */
-  inRecent = -1
+  indexInRecent = -1
   /**
    * The record, if the layer looks exactly as the record says and no other layer depends on it (`standsAlone`). Null if
    * that is unknown or not so.
    */
-  alone: Readonly<NodeChange> | null = null
+  independentRecord: Readonly<NodeChange> | null = null
   /**
    * Fields in which the layer shows other values than its record, because of variables, styles or component properties.
    * Null if there are none, undefined if they have to be determined again.
    */
   over: Partial<Fields> | null | undefined = undefined
   /** The effect of animation on the layer, while its design is shown at one time of the timeline. */
-  posed: Posed | null = null
+  posed: AnimationState | null = null
   /**
    * For an instance in an animated design: a key that says how late the component's animation starts in it. Equal
    * instances with the same key share their animated layers.
@@ -104,8 +114,8 @@ export class DocNode implements Layer, Laid {
   /** The computed size and transform. Null until they are read or computed for the first time. */
   #size: Vector | null = null
   #transform: Matrix | null = null
-  #nodes = NONE
-  #motion = NONE
+  #nodes = NO_CHILDREN
+  #motion = NO_CHILDREN
   #hasUncreatedChildren: boolean
 
   constructor(
@@ -113,14 +123,14 @@ export class DocNode implements Layer, Laid {
     readonly guid: GUID,
     rec: Readonly<NodeChange> | null,
     /** The opened file that contains the node. Null for nodes that were created later. */
-    readonly unread: UnreadTree | null = null,
+    readonly unread: OpenedFile | null = null,
     /** The node's index in the opened file. */
     readonly index = 0,
   ) {
-    this.serial = doc.serials++
+    this.serial = doc.nextSerial++
     this.#rec = rec
-    if (endsInDigit(rec?.name)) doc.numbered.add(this)
-    this.#hasUncreatedChildren = unread !== null && unread.endOf(index) > index + 1
+    if (endsInDigit(rec?.name)) doc.nodesWithNumberedNames.add(this)
+    this.#hasUncreatedChildren = unread !== null && unread.subtreeEnd(index) > index + 1
   }
 
   /** The record if it is in memory, or null if it is still encoded in the opened file. */
@@ -139,68 +149,70 @@ export class DocNode implements Layer, Laid {
     const { boxed, rec: old } = this
     if (boxed?.of === old) {
       if (changed) boxed.follow(rec, changed)
-      else boxed.followBox(rec)
+      else boxed.updateSizeAndTransform(rec)
     }
-    if (this.alone) this.alone = this.alone === old && !(effects & Meaning.SHARED) ? rec : null
+    if (this.independentRecord)
+      this.independentRecord = this.independentRecord === old && !(effects & FieldEffect.SHARED) ? rec : null
     this.#rec = rec
-    if (effects & (Meaning.NAME | Meaning.TYPE)) {
+    if (effects & (FieldEffect.NAME | FieldEffect.TYPE)) {
       this.#type = null
-      if (rec.name !== old.name && endsInDigit(rec.name)) this.doc.numbered.add(this)
+      if (rec.name !== old.name && endsInDigit(rec.name)) this.doc.nodesWithNumberedNames.add(this)
     }
-    if (effects & Meaning.SIZE) this.#size = rec.size ?? NO_SIZE
-    if (effects & Meaning.TRANSFORM) {
+    if (effects & FieldEffect.SIZE) this.#size = rec.size ?? NO_SIZE
+    if (effects & FieldEffect.TRANSFORM) {
       const own = rec.transform ?? IDENTITY_MATRIX
       this.#transform = this.posed ? this.posed.placed(own, this.size) : own
     }
-    this.ver++
+    this.recordVersion++
     this.seen++
-    const groups = effects & Meaning.GROUPS
-    if (groups) this.forgetLook(groups)
+    const groups = effects & FieldEffect.GROUPS
+    if (groups) this.resetAppearanceCaches(groups)
   }
 
   /** Resets the cached values that depend on the layer's appearance, after a change in these groups of fields. */
-  forgetLook(groups: number) {
-    this.over = !this.posed && this.alone && this.alone === this.#rec ? null : undefined
+  resetAppearanceCaches(groups: number) {
+    this.over =
+      !this.posed && this.independentRecord && this.independentRecord === this.#rec ? null : undefined
     if (!(groups & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) return
-    this.plain = undefined
-    this.gist = 0
+    this.simplePaintData = undefined
+    this.appearanceFlags = 0
   }
 
   /**
    * Whether the node may have one of the given traits, such as a mask or an annotation (bits of `Trait`). Always true
    * if the record is in memory.
    */
-  mayHave(traits: number): boolean {
+  mayHaveTraits(traits: number): boolean {
     return this.#rec !== null || (this.unread!.nodes.foundBits(this.index) & traits) !== 0
   }
 
   /** Whether the node's children haven't been created from the opened file yet, since nothing has needed them. */
-  get packed(): boolean {
+  get isUnopened(): boolean {
     return this.#hasUncreatedChildren
   }
   /**
    * Whether the node's children haven't been created from the opened file yet, and some descendant may have one of the
    * given traits, such as a mask or an annotation (bits of `Trait`).
    */
-  hides(traits: number): boolean {
-    return this.#hasUncreatedChildren && (this.unread!.traitsIn(this.index) & traits) !== 0
+  mayHideTraits(traits: number): boolean {
+    return this.#hasUncreatedChildren && (this.unread!.traitsInside(this.index) & traits) !== 0
   }
   /** Creates the node's children from the opened file, if that hasn't happened yet. */
-  unpack() {
+  createChildren() {
     if (!this.#hasUncreatedChildren) return
     this.#hasUncreatedChildren = false
-    this.doc.unpackChildren(this)
+    this.doc.createChildrenOf(this)
   }
 
   get nodes(): DocNode[] {
-    if (this.#hasUncreatedChildren) this.unpack()
+    if (this.#hasUncreatedChildren) this.createChildren()
     return this.#nodes
   }
   set nodes(nodes: DocNode[]) {
     this.#nodes = nodes
   }
   get motion(): DocNode[] {
-    if (this.#hasUncreatedChildren) this.unpack()
+    if (this.#hasUncreatedChildren) this.createChildren()
     return this.#motion
   }
   set motion(motion: DocNode[]) {
@@ -253,28 +265,28 @@ export class DocNode implements Layer, Laid {
   get isStateGroup(): boolean | undefined {
     return this.rec.isStateGroup
   }
-  get laid(): Laid {
+  get laid(): LayoutResult {
     return this
   }
   get children(): readonly Layer[] {
-    return this.type === 'INSTANCE' ? hooks.sublayers(this) : this.nodes
+    return this.type === 'INSTANCE' ? hooks.instanceChildren(this) : this.nodes
   }
 
   get whole(): Readonly<NodeChange> | null {
-    if (this.over === undefined) this.over = hooks.overlay(this)
+    if (this.over === undefined) this.over = hooks.resolvedFields(this)
     return this.over ? null : this.rec
   }
 
   get<K extends keyof Fields>(field: K): Fields[K] {
-    if (this.over === undefined) this.over = hooks.overlay(this)
+    if (this.over === undefined) this.over = hooks.resolvedFields(this)
     const over = this.over
     const value = over !== null && field in over ? over[field] : this.rec[field as keyof NodeChange]
-    return (value ?? absentIn(this, field)) as Fields[K]
+    return (value ?? defaultValueOf(this, field)) as Fields[K]
   }
 }
 
 /** Returns the default value of a field for this layer. */
-export function absentIn<K extends keyof Fields>(layer: Layer, field: K): Fields[K] {
+export function defaultValueOf<K extends keyof Fields>(layer: Layer, field: K): Fields[K] {
   const usual = DEFAULT_VALUES[field]
   return (typeof usual === 'function' ? usual(layer) : usual) as Fields[K]
 }
@@ -282,7 +294,7 @@ export function absentIn<K extends keyof Fields>(layer: Layer, field: K): Fields
 /**
  * Compares siblings by their order in the parent, back to front: by their position keys, and by id if these are equal.
  */
-export function byPosition(a: DocNode, b: DocNode): number {
+export function compareSiblings(a: DocNode, b: DocNode): number {
   const left = a.position
   const right = b.position
   if (left !== right) return left < right ? -1 : 1
@@ -293,10 +305,10 @@ export function byPosition(a: DocNode, b: DocNode): number {
  * Maximum number of ancestors that a loop visits. Concurrent changes of several users can put two layers into each
  * other, and the loop would never end.
  */
-export const MAX_DEPTH = 10_000
+export const MAX_ANCESTORS = 10_000
 
 /**
  * Maximum depth to which an edit can nest layers. Layout, painting and copying are recursive, and a few thousand levels
  * would overflow the stack. Documents that are nested deeper already are laid out in pieces of this height.
  */
-export const MOST_NESTED = 256
+export const MAX_NESTING = 256

@@ -10,10 +10,10 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { loadPageOf } from '../calls/writes.ts'
-import { type DocumentMoment, E_INVALID, OK } from '../engine.ts'
+import { type DocumentState, E_INVALID, OK } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
-import { sceneOf } from '../scene/scenes.ts'
-import { shelfOf } from '../variables/shelf.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
 
 const LAYERS = 4500
 const id = (localID: number) => ({ sessionID: 9, localID })
@@ -58,17 +58,17 @@ function whole(engine: TestEngine) {
   const { doc } = engine.it
   const main = doc.pages[0]!.nodes[0]!
   const pages = doc.pages.map((page) => {
-    engine.it.layOut(page)
-    const scene = sceneOf(engine.it, page)
-    const backdrops = scene.damage.backdropsAt(EVERYWHERE).map((each) => JSON.stringify(each))
+    engine.it.layOutPage(page)
+    const scene = pageSceneOf(engine.it, page)
+    const backdrops = scene.repaintAreas.backdropLayersNear(EVERYWHERE).map((each) => JSON.stringify(each))
     const order: unknown[] = []
-    scene.walk(EVERYWHERE, (i) => {
-      order.push([scene.layers[i]!.key, scene.boxOf(i), scene.matrixOf(i)])
+    scene.visitLayersIn(EVERYWHERE, (i) => {
+      order.push([scene.layers[i]!.key, scene.pageBoxAt(i), scene.pageMatrixAt(i)])
       return 'into'
     })
     return { backdrops: backdrops.sort(), order }
   })
-  const users = [...shelfOf(doc).users(main.key)].map((node) => node.key).sort()
+  const users = [...assetRegistryOf(doc).usersOf(main.key)].map((node) => node.key).sort()
   const bytes = Buffer.from(engine.encodeDocumentKiwi()).toString('base64')
   return [doc.size, pages, users, bytes].map((part) =>
     createHash('sha1').update(JSON.stringify(part)).digest('hex'),
@@ -123,20 +123,20 @@ test.each([1, 2, 8])('edits of undecoded nodes have the same result as of decode
       () => engine.undo(),
     ]
     const hits: string[][] = []
-    let then: DocumentMoment | Uint8Array | null = null
+    let then: DocumentState | Uint8Array | null = null
     for (let round = 0; round < 60; round++) {
       one(changes)()
       if (round === 30) then = i ? engine.encodeDocumentKiwi() : engine.takeMoment()
       if (next() < 0.3) continue
-      const scene = sceneOf(engine.it, one([...engine.it.doc.pages]))
-      hits.push(scene.hits(next() * 20_000, next() * 1800, 0).map((layer) => layer.id))
+      const scene = pageSceneOf(engine.it, one([...engine.it.doc.pages]))
+      hits.push(scene.layersAtPoint(next() * 20_000, next() * 1800, 0).map((layer) => layer.id))
     }
     // an engine that takes over the document decodes the remaining nodes itself
     const shown = i ? opened(engine.encodeDocumentKiwi()) : testEngine()
     if (!i) expect(loadPageOf(shown.it, engine.it, engine.it.pageKey!)).toBe(OK)
     // so does an engine that loads an earlier state of the document
     const former = then instanceof Uint8Array ? opened(then) : testEngine()
-    if (!i) expect(former.loadMoment(then as DocumentMoment)).toBe(OK)
+    if (!i) expect(former.loadMoment(then as DocumentState)).toBe(OK)
     return [hits, whole(engine), whole(shown), whole(former)]
   })
   vi.useRealTimers()
@@ -146,8 +146,8 @@ test.each([1, 2, 8])('edits of undecoded nodes have the same result as of decode
 test('decodes little more than the top-level layers when a document is opened, shown and first edited', () => {
   const decode = vi.spyOn(EncodedNodes.prototype, 'decode')
   const engine = opened(encodeMessage(generateDocument({ layers: LAYERS })))
-  const scene = sceneOf(engine.it, engine.it.shownPage!)
-  expect(scene.damage.backdropsAt({ x: 0, y: 0, width: 400, height: 900 })).not.toEqual([])
+  const scene = pageSceneOf(engine.it, engine.it.shownPage!)
+  expect(scene.repaintAreas.backdropLayersNear({ x: 0, y: 0, width: 400, height: 900 })).not.toEqual([])
   const [header] = engine.it.shownPage!.nodes.at(-2)!.nodes
   engine.setProps([header!.key], { opacity: 0.5 })
   expect(engine.layerRows('0:1', [header!.key]).nodes[0]?.childIds).toHaveLength(3)

@@ -23,7 +23,7 @@ const appearanceVersionOf = (node: DocNode | null): number => (node?.page ? node
  * Returns the layer that a pattern repeats or a brush draws with. `followSources` redraws `user` when that layer is
  * changed, removed or created.
  */
-export function sourceOf(user: Layer, guid: GUID | undefined): DocNode | null {
+export function usePaintSource(user: Layer, guid: GUID | undefined): DocNode | null {
   if (!guid) return null
   const { doc } = user.node
   const node = doc.node(guid)
@@ -39,13 +39,13 @@ export function sourceOf(user: Layer, guid: GUID | undefined): DocNode | null {
 /**
  * Marks layers for redrawing if the layer that their pattern or brush uses has changed. Returns true if there are any.
  */
-export function followSources(doc: Doc): boolean {
+export function redrawSourceUsers(doc: Doc): boolean {
   const own = sourcesByDoc.get(doc)
   let any = false
   for (const [key, { guid, node, look, users }] of own ?? []) {
     if (doc.node(guid) === node && appearanceVersionOf(node) === look) continue
     own!.delete(key)
-    for (const user of users) if (user.node.page) doc.refresh(user)
+    for (const user of users) if (user.node.page) doc.markForRedraw(user)
     any = true
   }
   return any

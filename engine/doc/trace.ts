@@ -1,4 +1,4 @@
-import type { NodeTrace } from '../hooks.ts'
+import type { NodeChangeLog } from '../hooks.ts'
 import type { GUID, NodeChange } from '../layer.ts'
 import type { DocNode } from './node.ts'
 
@@ -17,7 +17,7 @@ export class Trace {
    */
   isWrite = false
   readonly #nodes: (DocNode | null)[]
-  readonly #notes: NodeTrace[]
+  readonly #notes: NodeChangeLog[]
   #count = 0
   #size = 0
 
@@ -38,7 +38,7 @@ export class Trace {
   }
 
   #placeOf(node: DocNode): number {
-    const at = this.recent ? node.inRecent : node.inTrace
+    const at = this.recent ? node.indexInRecent : node.indexInTrace
     return this.#nodes[at] === node ? at : -1
   }
 
@@ -46,20 +46,20 @@ export class Trace {
     return this.#placeOf(node) >= 0
   }
 
-  get(node: DocNode): NodeTrace | undefined {
+  get(node: DocNode): NodeChangeLog | undefined {
     const at = this.#placeOf(node)
     return at < 0 ? undefined : this.#notes[at]
   }
 
-  set(node: DocNode, notes: NodeTrace) {
+  set(node: DocNode, notes: NodeChangeLog) {
     const known = this.#placeOf(node)
     if (known >= 0) {
       this.#notes[known] = notes
       return
     }
     const at = this.#count++
-    if (this.recent) node.inRecent = at
-    else node.inTrace = at
+    if (this.recent) node.indexInRecent = at
+    else node.indexInTrace = at
     this.#nodes[at] = node
     this.#notes[at] = notes
     this.#size++
@@ -80,14 +80,14 @@ export class Trace {
   }
 
   /** Visits all logged nodes, including those that are added during the iteration. */
-  forEach(visit: (notes: NodeTrace, node: DocNode) => void) {
+  forEach(visit: (notes: NodeChangeLog, node: DocNode) => void) {
     for (let at = 0; at < this.#count; at++) {
       const node = this.#nodes[at]
       if (node) visit(this.#notes[at]!, node)
     }
   }
 
-  *[Symbol.iterator](): Generator<[DocNode, NodeTrace]> {
+  *[Symbol.iterator](): Generator<[DocNode, NodeChangeLog]> {
     for (let at = 0; at < this.#count; at++) {
       const node = this.#nodes[at]
       if (node) yield [node, this.#notes[at]!]
@@ -96,7 +96,7 @@ export class Trace {
 }
 
 /** Replaced records in the order of the replacements, with null for nodes that didn't exist before. */
-export class Replaced {
+export class ReplacedRecords {
   readonly guids: GUID[] = []
   readonly records: (Readonly<NodeChange> | null)[] = []
 

@@ -47,7 +47,7 @@ const TRAIT_BY_FIELD: Partial<Record<string, number>> = {
 
 export const isBackdropType = (type: string | undefined) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
 
-export const indexNodes = createNodeIndexer((owner, field, value) => {
+export const indexEncodedNodes = createNodeIndexer((owner, field, value) => {
   if (value !== undefined) return owner.name === 'Effect' && isBackdropType(value) ? Trait.BACKDROP : 0
   if (owner.name === 'Paint' && field.name === 'image') return Trait.PICTURE
   const own = owner.name === 'NodeChange' ? TRAIT_BY_FIELD[field.name] : undefined

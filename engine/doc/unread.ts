@@ -80,12 +80,12 @@ function findSubtrees(nodes: NodeRows): Omit<TreeIndex, 'slots'> {
 }
 
 /** A document that was opened from its bytes, whose nodes are decoded when they are needed. */
-export class UnreadTree {
+export class OpenedFile {
   /**
    * 1 for each node for which the document has created an object. From then on, only the document knows whether the
    * node still exists.
    */
-  readonly unpacked: Uint8Array
+  readonly createdNodes: Uint8Array
 
   /** `stored` converts a decoded record into the form in which the document keeps it. */
   constructor(
@@ -93,12 +93,12 @@ export class UnreadTree {
     private readonly index: TreeIndex,
     private readonly stored: (rec: NodeChange) => NodeChange,
   ) {
-    this.unpacked = allocateLargeArray(Uint8Array, nodes.count)
+    this.createdNodes = allocateLargeArray(Uint8Array, nodes.count)
   }
 
   /** Returns the same file for another document, which hasn't created any nodes yet. */
-  again(): UnreadTree {
-    return new UnreadTree(this.nodes, this.index, this.stored)
+  again(): OpenedFile {
+    return new OpenedFile(this.nodes, this.index, this.stored)
   }
 
   get roots(): readonly number[] {
@@ -116,29 +116,29 @@ export class UnreadTree {
   }
 
   /** Returns the index after the last node of a subtree. */
-  endOf(index: number): number {
+  subtreeEnd(index: number): number {
     return this.index.ends[index]!
   }
 
   /** Returns the number of levels that are nested in a node. */
-  heightOf(index: number): number {
-    const end = this.endOf(index)
+  nestedLevels(index: number): number {
+    const end = this.subtreeEnd(index)
     const ends: number[] = []
     let height = 0
     for (let i = index + 1; i < end; i++) {
       while (ends.length && i >= ends[ends.length - 1]!) ends.pop()
-      height = Math.max(height, ends.push(this.endOf(i)))
+      height = Math.max(height, ends.push(this.subtreeEnd(i)))
     }
     return height
   }
 
   /** Returns the number of layers in a node, at any depth. */
-  layersIn(index: number): number {
+  countLayersIn(index: number): number {
     return this.index.layers[index]!
   }
 
   /** Returns the traits that the descendants of a node may have, such as a mask or an annotation (bits of `Trait`). */
-  traitsIn(index: number): number {
+  traitsInside(index: number): number {
     return this.index.traits[index]!
   }
 }

@@ -34,7 +34,7 @@ const idsOfThisDocument = new WeakSet<GUID>()
  * Returns the id of a node in this document, for a record whose other ids still belong to another file. `mapGuids`
  * leaves this id unchanged.
  */
-export function idHere(id: string): GUID {
+export function markAsLocalId(id: string): GUID {
   const guid = parseGuid(id)
   idsOfThisDocument.add(guid)
   return guid
@@ -45,7 +45,7 @@ export function idHere(id: string): GUID {
  * those in `keys`, ids of properties and modes by those in `parts`. These two come from a library, so they can equal
  * the id of an unrelated node here. `own`: the record belongs to the caller and is modified itself.
  */
-export function mapGuids(
+export function replaceIds(
   rec: NodeChange,
   nodes: Guids,
   { keys, parts, own }: { keys?: Guids; parts?: Guids; own?: boolean } = {},
@@ -65,33 +65,33 @@ export function mapGuids(
  * instead of a copy. Copied instances still show the original component, but interactions and measurements now refer to
  * the new instance.
  */
-export function mapCopied(
+export function replaceIdsInCopy(
   rec: NodeChange,
   guids: ReadonlyMap<string, GUID>,
   instances: ReadonlyMap<string, GUID>,
 ): NodeChange {
-  const mapped = mapGuids(rec, guids, { own: true })
+  const mapped = replaceIds(rec, guids, { own: true })
   const { prototypeInteractions, annotationMeasurements } = mapped
   if (!instances.size || !(prototypeInteractions || annotationMeasurements)) return mapped
-  return { ...mapped, ...mapGuids({ prototypeInteractions, annotationMeasurements }, instances) }
+  return { ...mapped, ...replaceIds({ prototypeInteractions, annotationMeasurements }, instances) }
 }
 
 /** The error for a value that doesn't match the schema. */
-export class Misfit extends Error {}
+export class InvalidValueError extends Error {}
 
 /**
  * Checks fields from a caller and converts them to the form in which records store them. Throws `Misfit` for an unknown
  * field or enum value, an invalid GUID, or a number that isn't finite. The store would reject the whole batch of
  * changes because of one such value.
  */
-export function checkedFields(fields: Record<string, unknown>): Record<string, unknown> {
+export function checkFields(fields: Record<string, unknown>): Record<string, unknown> {
   if (fields instanceof CheckedFields) return fields
   const { byName } = MODEL.definition('NodeChange')
   const result = new CheckedFields()
   CheckedFields.latest = result
   for (const name in fields) {
     const field = byName.get(name)
-    if (!field?.type) throw new Misfit(`no field ${name}`)
+    if (!field?.type) throw new InvalidValueError(`no field ${name}`)
     const value = fields[name]
     try {
       result[name] = value == null ? undefined : checkValue(field.type, field.isArray, value)
@@ -119,12 +119,12 @@ class CheckedFields {
  * if there is an error.
  */
 const withFieldPath = (step: string, error: unknown) =>
-  error instanceof Misfit ? new Misfit(step + error.message) : error
+  error instanceof InvalidValueError ? new InvalidValueError(step + error.message) : error
 
 function checkValue(type: string, isArray: boolean, value: unknown): unknown {
   if (isArray) {
     if (type === 'byte') return checkBytes(value)
-    if (!Array.isArray(value)) throw new Misfit(" isn't a list")
+    if (!Array.isArray(value)) throw new InvalidValueError(" isn't a list")
     return value.map((item, i) => {
       try {
         return checkValue(type, false, item)
@@ -145,10 +145,10 @@ function checkValue(type: string, isArray: boolean, value: unknown): unknown {
     case 'uint64':
       return typeof value === 'bigint' ? value : BigInt(Math.trunc(requireFinite(value)))
     case 'bool':
-      if (typeof value !== 'boolean') throw new Misfit(" isn't true or false")
+      if (typeof value !== 'boolean') throw new InvalidValueError(" isn't true or false")
       return value
     case 'string':
-      if (typeof value !== 'string') throw new Misfit(" isn't a text")
+      if (typeof value !== 'string') throw new InvalidValueError(" isn't a text")
       return value
     case 'GUID':
       try {
@@ -156,7 +156,7 @@ function checkValue(type: string, isArray: boolean, value: unknown): unknown {
         const { sessionID, localID } = value as { sessionID: number; localID: number }
         return parseGuid(`${sessionID}:${localID}`)
       } catch {
-        throw new Misfit(" isn't a GUID")
+        throw new InvalidValueError(" isn't a GUID")
       }
     case 'Matrix':
       // a drag writes this on every layer, so it has a fast check
@@ -164,17 +164,18 @@ function checkValue(type: string, isArray: boolean, value: unknown): unknown {
   }
   const definition = MODEL.definition(type)
   if (definition.kind === 'ENUM') {
-    if (typeof value !== 'string' || !definition.byName.has(value)) throw new Misfit(`: no ${type} ${value}`)
+    if (typeof value !== 'string' || !definition.byName.has(value))
+      throw new InvalidValueError(`: no ${type} ${value}`)
     return value
   }
   if (typeof value !== 'object' || value === null || Array.isArray(value))
-    throw new Misfit(` isn't a ${type}`)
+    throw new InvalidValueError(` isn't a ${type}`)
   const record = value as Record<string, unknown>
   const result: Record<string, unknown> = {}
   for (const name in record) {
     if (record[name] == null) continue
     const field = definition.byName.get(name)
-    if (!field?.type) throw new Misfit(`: no field ${name}`)
+    if (!field?.type) throw new InvalidValueError(`: no field ${name}`)
     try {
       result[name] = checkValue(field.type, field.isArray, record[name])
     } catch (error) {
@@ -182,7 +183,8 @@ function checkValue(type: string, isArray: boolean, value: unknown): unknown {
     }
   }
   if (definition.kind === 'STRUCT')
-    for (const { name } of definition.fields) if (!(name in result)) throw new Misfit(`.${name} is missing`)
+    for (const { name } of definition.fields)
+      if (!(name in result)) throw new InvalidValueError(`.${name} is missing`)
   return result
 }
 
@@ -195,7 +197,7 @@ const LARGEST_FLOAT = 3.4028234663852886e38
 const toFloat32 = (value: number) => Math.max(-LARGEST_FLOAT, Math.min(LARGEST_FLOAT, Math.fround(value)))
 
 function requireFinite(value: unknown): number {
-  if (!Number.isFinite(value)) throw new Misfit(" isn't a number")
+  if (!Number.isFinite(value)) throw new InvalidValueError(" isn't a number")
   return value as number
 }
 
@@ -212,5 +214,5 @@ function checkBytes(value: unknown): Uint8Array {
   if (Array.isArray(value)) return Uint8Array.from(value as number[])
   if (typeof value === 'string' && /^([0-9a-f]{2})+$/i.test(value))
     return Uint8Array.from(value.match(/../g)!, (pair) => Number.parseInt(pair, 16))
-  throw new Misfit(" isn't a list of bytes")
+  throw new InvalidValueError(" isn't a list of bytes")
 }

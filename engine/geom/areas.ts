@@ -3,8 +3,8 @@ import type { PathData } from '../../src/shared/look/path.ts'
 import { segmentCurve } from './chains.ts'
 import { curveAt, directionAt } from './contour.ts'
 import { removeSegments } from './edits.ts'
-import { type Face, facePath, facesOf, splitCrossings } from './faces.ts'
-import { insidePath } from './ops.ts'
+import { type Face, facePath, findFaces, splitSegmentsAtCrossings } from './faces.ts'
+import { isInsidePath } from './ops.ts'
 
 interface Point {
   x: number
@@ -15,7 +15,7 @@ interface Point {
  * The areas that a vector network (a path that can branch) encloses. `net` is the network with a vertex at each
  * crossing, and `paths` are the outlines of `faces`.
  */
-export interface Areas {
+export interface EnclosedAreas {
   net: VectorNetwork
   faces: Face[]
   paths: PathData[]
@@ -25,11 +25,11 @@ export interface Areas {
  * The areas of each network, cached because they are needed at every move of the pointer. Each change of a path creates
  * a new network, so they never become outdated.
  */
-const areasByNetwork = new WeakMap<VectorNetwork, Areas>()
+const areasByNetwork = new WeakMap<VectorNetwork, EnclosedAreas>()
 
-export function areasOf(source: VectorNetwork): Areas {
+export function enclosedAreasOf(source: VectorNetwork): EnclosedAreas {
   let areas = areasByNetwork.get(source)
-  if (!areas) areasByNetwork.set(source, (areas = findEnclosedAreas(splitCrossings(source))))
+  if (!areas) areasByNetwork.set(source, (areas = findEnclosedAreas(splitSegmentsAtCrossings(source))))
   return areas
 }
 
@@ -37,11 +37,11 @@ export function areasOf(source: VectorNetwork): Areas {
  * Returns the areas that several touching shapes enclose. An edge that belongs to two of the shapes becomes a single
  * line between their areas.
  */
-export const weldedAreas = (source: VectorNetwork): Areas =>
-  findEnclosedAreas(mergeSharedEdges(splitCrossings(source)))
+export const areasOfTouchingShapes = (source: VectorNetwork): EnclosedAreas =>
+  findEnclosedAreas(mergeSharedEdges(splitSegmentsAtCrossings(source)))
 
-function findEnclosedAreas(net: VectorNetwork): Areas {
-  const faces = facesOf(net)
+function findEnclosedAreas(net: VectorNetwork): EnclosedAreas {
+  const faces = findFaces(net)
   return { net, faces, paths: faces.map((face) => facePath(net, face)) }
 }
 
@@ -76,7 +76,7 @@ function withoutLoosePoints(net: VectorNetwork): VectorNetwork {
 }
 
 /** Returns one of the areas as a separate, filled network. */
-export function areaNetwork({ net, faces }: Areas, index: number, style = 0): VectorNetwork {
+export function networkOfArea({ net, faces }: EnclosedAreas, index: number, style = 0): VectorNetwork {
   const { loops } = faces[index]
   const border = new Set(loops.flat())
   const others = new Set(net.segments.flatMap((_, i) => (border.has(i) ? [] : [i])))
@@ -84,22 +84,22 @@ export function areaNetwork({ net, faces }: Areas, index: number, style = 0): Ve
 }
 
 /** Returns the index of the innermost area at a point, or −1 if there is none. */
-export function areaAt({ paths, faces }: Areas, { x, y }: Point): number {
+export function innermostAreaAt({ paths, faces }: EnclosedAreas, { x, y }: Point): number {
   let best = -1
   for (const [i, path] of paths.entries())
-    if ((best < 0 || faces[i].area < faces[best].area) && insidePath(path, x, y)) best = i
+    if ((best < 0 || faces[i].area < faces[best].area) && isInsidePath(path, x, y)) best = i
   return best
 }
 
 /** Returns a point inside an area, close to its border. */
-export function innerPoint({ net, paths, faces }: Areas, index: number): Point {
+export function pointInsideArea({ net, paths, faces }: EnclosedAreas, index: number): Point {
   for (const side of [0.5, -0.5, 0.05, -0.05])
     for (const segment of faces[index].loops[0]) {
       const c = segmentCurve(net, net.segments[segment])
       const [x, y] = curveAt(c, 0.5)
       const [dx, dy] = directionAt(c, 0.5)
       const p = { x: x - dy * side, y: y + dx * side }
-      if (insidePath(paths[index], p.x, p.y)) return p
+      if (isInsidePath(paths[index], p.x, p.y)) return p
     }
   return net.vertices[net.segments[faces[index].loops[0][0]].a]
 }

@@ -1,29 +1,29 @@
-import type { Grid } from './grid.ts'
+import type { EdgeGrid } from './grid.ts'
 
 /**
  * Returns the outline of the area that all edges enclose together: the edges that have this area on one side only. The
  * edges may only touch at their ends.
  */
-export function borderOf(grid: Grid, edges: readonly number[]): number[] {
+export function outlineOfEdges(grid: EdgeGrid, edges: readonly number[]): number[] {
   const joined = mergeEqualEdges(grid, edges)
   const onLeft = windingNumbersOnLeft(grid, joined)
   const border: number[] = []
   for (let i = 0; i < joined.length; i++) {
     const edge = joined[i]!
     const turns = Number(onLeft[i]! + grid.turns[edge]! !== 0) - Number(onLeft[i] !== 0)
-    if (turns !== 0) border.push(grid.turnedEdge(edge, turns))
+    if (turns !== 0) border.push(grid.edgeWithTurns(edge, turns))
   }
   return border
 }
 
 /** Merges edges between the same two points into one. Edges that cancel each other are removed. */
-function mergeEqualEdges(grid: Grid, edges: readonly number[]): number[] {
+function mergeEqualEdges(grid: EdgeGrid, edges: readonly number[]): number[] {
   const { from, to, turns, x } = grid
   const joined = new Map<number, number>()
   for (const edge of edges) {
     const key = from[edge]! * x.length + to[edge]!
     const known = joined.get(key)
-    joined.set(key, known === undefined ? edge : grid.turnedEdge(known, turns[known]! + turns[edge]!))
+    joined.set(key, known === undefined ? edge : grid.edgeWithTurns(known, turns[known]! + turns[edge]!))
   }
   return [...joined.values()].filter((edge) => turns[edge] !== 0)
 }
@@ -32,7 +32,7 @@ function mergeEqualEdges(grid: Grid, edges: readonly number[]): number[] {
  * Returns the winding number of the region to the left of each edge, seen in the edge's direction. It says how many
  * times the outline goes around this region.
  */
-function windingNumbersOnLeft(grid: Grid, edges: readonly number[]): Int32Array {
+function windingNumbersOnLeft(grid: EdgeGrid, edges: readonly number[]): Int32Array {
   const { x, y, turns } = grid
   const onLeft = new Int32Array(edges.length)
   const { points, starts, halves, ends } = edgesByPoint(grid, edges)
@@ -81,7 +81,7 @@ function windingNumbersOnLeft(grid: Grid, edges: readonly number[]): Int32Array 
  * Lists the ends of edges at each point, in clockwise order. End 2i is where the list's edge i starts, and end 2i + 1
  * is where it ends. The points are numbered from 0 again, as only some points of the grid have edges.
  */
-function edgesByPoint({ x, y, from, to }: Grid, edges: readonly number[]) {
+function edgesByPoint({ x, y, from, to }: EdgeGrid, edges: readonly number[]) {
   const places = new Map<number, number>()
   const points: number[] = []
   const placeOf = (point: number) => {
@@ -130,7 +130,7 @@ function directionOrder(dx: number, dy: number): number {
  * horizontal strips, so that each point is only compared with those at its height.
  */
 function windingNumberFinder(
-  { x, y, from, to, turns }: Grid,
+  { x, y, from, to, turns }: EdgeGrid,
   edges: readonly number[],
 ): (point: number) => number {
   let [top, bottom] = [Infinity, -Infinity]

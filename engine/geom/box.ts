@@ -18,7 +18,7 @@ export interface RoundBox {
 }
 
 /** Returns an ellipse whose outline is moved inwards by the distance `by`, as a box with round corners. */
-export function movedOval(w: number, h: number, inset: number): RoundBox {
+export function insetEllipse(w: number, h: number, inset: number): RoundBox {
   const [rx, ry] = [Math.max(0, w / 2 - inset), Math.max(0, h / 2 - inset)]
   return {
     x0: w / 2 - rx,
@@ -32,7 +32,7 @@ export function movedOval(w: number, h: number, inset: number): RoundBox {
 /**
  * Returns a rounded box whose sides are moved inwards, or outwards for distances below 0. Square corners stay square.
  */
-export function movedBox(w: number, h: number, corners: Corners, insets: Sides): RoundBox {
+export function insetRoundedBox(w: number, h: number, corners: Corners, insets: Sides): RoundBox {
   const [top, right, bottom, left] = insets
   // If the borders are thicker than the box, its sides meet in the middle. Otherwise the box would be turned inside
   // out.
@@ -53,7 +53,8 @@ export function movedBox(w: number, h: number, corners: Corners, insets: Sides):
 }
 
 /** Converts a box into CanvasKit's format: the four sides, then both radii of each corner. */
-export const rrectOf = (b: RoundBox): Float32Array => Float32Array.of(b.x0, b.y0, b.x1, b.y1, ...b.radii)
+export const nativeRoundedBox = (b: RoundBox): Float32Array =>
+  Float32Array.of(b.x0, b.y0, b.x1, b.y1, ...b.radii)
 
 export function roundBoxPath(b: RoundBox, pen = new PathBuilder()): PathBuilder {
   const places = [

@@ -2,9 +2,9 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { joinPaths, PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import { strokeWidthsAt, type WidthPoint } from '../../src/shared/look/width-profile.ts'
 import { type Contour, contoursOf, drawContour } from './contour.ts'
-import { partOf, pointAt, ruler } from './measure.ts'
-import { type LineStyle, lineArea, united } from './ops.ts'
-import { profileArea } from './profile.ts'
+import { curvesBetweenLengths, measureContour, pointAtLength } from './measure.ts'
+import { areaOfLine, type LineStyle, unitePaths } from './ops.ts'
+import { areaOfVariableWidthLine } from './profile.ts'
 import { ellipsePath } from './shapes.ts'
 
 interface CapPair {
@@ -26,7 +26,7 @@ export const CAP_REACH = Math.hypot(CAP_WIDTH_RATIO, 0.5)
  * style `line`. Otherwise `path` is the area of the line and its end shapes, and `line` is null. As a single area, a
  * translucent line shows no overlaps with its ends.
  */
-export function withCaps(
+export function lineWithCaps(
   kit: CanvasKit,
   path: PathData,
   style: LineStyle,
@@ -44,39 +44,39 @@ export function withCaps(
   const ends: PathData[] = []
   contours.forEach((contour, i) => {
     const cap = caps[i]
-    const r = ruler(contour)
+    const r = measureContour(contour)
     if (!cap || r.length === 0) return drawContour(lines, contour)
     const from = Math.min(lineShorteningFor(cap.start, style.width), r.length / 2)
     const to = r.length - Math.min(lineShorteningFor(cap.end, style.width), r.length / 2)
-    const first = pointAt(r, 0)
-    const last = pointAt(r, r.length)
+    const first = pointAtLength(r, 0)
+    const last = pointAtLength(r, r.length)
     ends.push(
       ...capShape(kit, cap.start, first.x, first.y, -first.dx, -first.dy, style),
       ...capShape(kit, cap.end, last.x, last.y, last.dx, last.dy, style),
     )
-    const curves = partOf(r, from, to)
+    const curves = curvesBetweenLengths(r, from, to)
     drawContour(lines, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
   })
   const dashCap = style.cap === 'ROUND' || style.cap === 'SQUARE' ? style.cap : 'NONE'
-  const body = lineArea(kit, lines.path(), { ...style, cap: style.dash ? dashCap : 'NONE' }, 4)
-  return { path: united(kit, [body, ...ends]) ?? joinPaths([body, ...ends]), line: null }
+  const body = areaOfLine(kit, lines.path(), { ...style, cap: style.dash ? dashCap : 'NONE' }, 4)
+  return { path: unitePaths(kit, [body, ...ends]) ?? joinPaths([body, ...ends]), line: null }
 }
 
 /**
  * Returns the area of a line with varying width, including its ends. Round and square ends are as wide as the line is
  * there. Other end shapes depend on the line's nominal width.
  */
-export function profileWithCaps(
+export function variableWidthLineWithCaps(
   kit: CanvasKit,
   contour: Contour,
   style: LineStyle,
   points: readonly WidthPoint[],
   caps: CapPair,
 ): PathData {
-  const r = ruler(contour)
-  if (contour.closed || r.length === 0) return profileArea(contour, style, points)
+  const r = measureContour(contour)
+  if (contour.closed || r.length === 0) return areaOfVariableWidthLine(contour, style, points)
   const capAt = (cap: string, position: 0 | 1) => {
-    const { x, y, dx, dy } = pointAt(r, position * r.length)
+    const { x, y, dx, dy } = pointAtLength(r, position * r.length)
     const out = position ? 1 : -1
     if (cap !== 'ROUND' && cap !== 'SQUARE') return capShape(kit, cap, x, y, dx * out, dy * out, style)
     const { ascent, descent } = strokeWidthsAt(points, position)
@@ -85,8 +85,12 @@ export function profileWithCaps(
     return capShape(kit, cap, x + dy * aside, y - dx * aside, dx * out, dy * out, { ...style, width })
   }
   const left = [lineShorteningFor(caps.start, style.width), lineShorteningFor(caps.end, style.width)] as const
-  const parts = [profileArea(contour, style, points, left), ...capAt(caps.start, 0), ...capAt(caps.end, 1)]
-  return parts.length === 1 ? parts[0] : (united(kit, parts) ?? joinPaths(parts))
+  const parts = [
+    areaOfVariableWidthLine(contour, style, points, left),
+    ...capAt(caps.start, 0),
+    ...capAt(caps.end, 1),
+  ]
+  return parts.length === 1 ? parts[0] : (unitePaths(kit, parts) ?? joinPaths(parts))
 }
 
 /** Returns how far a line is shortened at an end, so that it doesn't stick out of the shape there. */
@@ -136,7 +140,7 @@ function capShape(
     case 'ARROW': {
       const arm = (CAP_WIDTH_RATIO * w) / Math.SQRT2
       const arms = shape([-arm, -arm], [0, 0], [-arm, arm]).path()
-      return [lineArea(kit, arms, { width: w, join: style.join, miterLimit: 4 }, 4)]
+      return [areaOfLine(kit, arms, { width: w, join: style.join, miterLimit: 4 }, 4)]
     }
     case 'TRIANGLE':
       return [

@@ -1,7 +1,7 @@
-import type { Grid } from './grid.ts'
+import type { EdgeGrid } from './grid.ts'
 
 /** Sorts edges into square cells by their position, so that an edge only has to be compared with those near it. */
-export class Cells {
+export class EdgeIndex {
   private readonly left: number
   private readonly top: number
   private readonly columns: number
@@ -12,7 +12,7 @@ export class Cells {
   private readonly inCells: Int32Array
 
   constructor(
-    private readonly grid: Grid,
+    private readonly grid: EdgeGrid,
     private readonly edges: readonly number[],
   ) {
     const { x, y, from, to } = grid
@@ -35,12 +35,12 @@ export class Cells {
     this.columns = Math.floor(width / this.side) + 1
     this.rows = Math.floor(height / this.side) + 1
     this.starts = new Int32Array(this.columns * this.rows + 1)
-    for (const edge of edges) this.eachCell(edge, (cell) => this.starts[cell + 1]++)
+    for (const edge of edges) this.forEachCellOf(edge, (cell) => this.starts[cell + 1]++)
     for (let i = 1; i < this.starts.length; i++) this.starts[i] += this.starts[i - 1]!
     const next = this.starts.slice()
     this.inCells = new Int32Array(this.starts.at(-1)!)
     for (let i = 0; i < edges.length; i++)
-      this.eachCell(edges[i]!, (cell) => {
+      this.forEachCellOf(edges[i]!, (cell) => {
         this.inCells[next[cell]++] = i
       })
   }
@@ -49,14 +49,14 @@ export class Cells {
    * Calls `take` for each edge that may touch the given one, for some of them several times. Skips edges before the
    * index `first` of the list.
    */
-  eachNear(edge: number, first: number, take: (other: number) => void) {
+  forEachNearby(edge: number, first: number, take: (other: number) => void) {
     const { x, y, from, to } = this.grid
     const { starts, inCells, edges } = this
     const [a, b] = [from[edge]!, to[edge]!]
     const [y0, y1] = [y[a]! - 1, y[b]! + 1]
     const x0 = Math.min(x[a]!, x[b]!) - 1
     const x1 = Math.max(x[a]!, x[b]!) + 1
-    this.eachCell(edge, (cell) => {
+    this.forEachCellOf(edge, (cell) => {
       // each cell has its edges in ascending order, so the loop can run backwards and stop at `first`
       for (let k = starts[cell + 1]! - 1; k >= starts[cell]! && inCells[k]! >= first; k--) {
         const other = edges[inCells[k]!]!
@@ -68,7 +68,7 @@ export class Cells {
     })
   }
 
-  private eachCell(edge: number, take: (cell: number) => void) {
+  private forEachCellOf(edge: number, take: (cell: number) => void) {
     const { left, top, side, columns, rows } = this
     const { x, y, from, to } = this.grid
     const fromX = x[from[edge]!]! - left

@@ -34,7 +34,7 @@ const hasValidEnds = (net: VectorNetwork, s: Segment | undefined): s is Segment 
   !!s && s.a < net.vertices.length && s.b < net.vertices.length
 
 /** Returns the indexes of the segments that meet at each vertex. */
-export function meetings(net: VectorNetwork): number[][] {
+export function segmentsByVertex(net: VectorNetwork): number[][] {
   const at: number[][] = net.vertices.map(() => [])
   net.segments.forEach((s, i) => {
     if (!hasValidEnds(net, s)) return
@@ -48,8 +48,8 @@ export function meetings(net: VectorNetwork): number[][] {
  * Divides a vector network (a path that can branch) into lines without branches. Where more than two segments meet, one
  * line continues along the two that are most nearly straight, and the other segments end there.
  */
-export function strokeChains(net: VectorNetwork): Chain[] {
-  const at = meetings(net)
+export function unbranchedLines(net: VectorNetwork): Chain[] {
+  const at = segmentsByVertex(net)
   // partner[2i] is the segment end that continues the line at the start of segment i, partner[2i + 1] the one that
   // continues it at the end. −1: the line ends there.
   const partner = new Int32Array(net.segments.length * 2).fill(-1)
@@ -115,7 +115,7 @@ function directionFromEnd(net: VectorNetwork, end: number): [number, number] {
   return directionAt(end & 1 ? reversedCurve(curve) : curve, 0)
 }
 
-export interface NetworkLook {
+export interface VertexRadii {
   /** Returns the corner radius at a vertex. */
   radiusOf(vertex: number): number
 }
@@ -133,7 +133,7 @@ const chainContour = (net: VectorNetwork, chain: Chain): Contour => {
   }
 }
 
-export function chainPath(net: VectorNetwork, chain: Chain, look: NetworkLook): PathData {
+export function pathOfChain(net: VectorNetwork, chain: Chain, look: VertexRadii): PathData {
   const pen = new PathBuilder()
   drawContour(
     pen,
@@ -148,10 +148,10 @@ export function chainPath(net: VectorNetwork, chain: Chain, look: NetworkLook): 
 const CORNER_SIDE_LENGTH = 0.05
 
 /** Returns the corners of a chain that aren't rounded, each as a very short bent line. */
-export function sharpCorners(
+export function unroundedCorners(
   net: VectorNetwork,
   chain: Chain,
-  look: NetworkLook,
+  look: VertexRadii,
 ): { vertex: number; path: PathData }[] {
   const { curves, closed } = chainContour(net, chain)
   return curves.flatMap((curve, i) => {
@@ -172,7 +172,7 @@ export function sharpCorners(
 }
 
 /** Returns a loop of segments as a closed chain. Null if the segments aren't connected in this order. */
-export function loopChain(net: VectorNetwork, loop: readonly number[]): Chain | null {
+export function chainOfLoop(net: VectorNetwork, loop: readonly number[]): Chain | null {
   if (loop.length === 0 || !loop.every((i) => hasValidEnds(net, net.segments[i]))) return null
   const first = net.segments[loop[0]]
   const next = net.segments[loop[1 % loop.length]]
@@ -191,12 +191,12 @@ export function loopChain(net: VectorNetwork, loop: readonly number[]): Chain | 
 }
 
 /** Returns the filled areas of a vector network, with one path per region. Loops that aren't closed are ignored. */
-export function regionPaths(net: VectorNetwork, look: NetworkLook): { path: PathData; style: number }[] {
+export function regionPaths(net: VectorNetwork, look: VertexRadii): { path: PathData; style: number }[] {
   const out: { path: PathData; style: number }[] = []
   for (const region of net.regions) {
     const pen = new PathBuilder()
     for (const loop of region.loops) {
-      const chain = loopChain(net, loop)
+      const chain = chainOfLoop(net, loop)
       if (!chain) continue
       drawContour(
         pen,

@@ -270,7 +270,7 @@ function bendsStrongly({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve): boolean {
  * Returns the parameter of the point at a certain length from the curve's start. `curveLengthTotal`: the length of the whole
  * curve.
  */
-export function parameterAt(c: Curve, length: number, curveLengthTotal = curveLength(c)): number {
+export function parameterAtLength(c: Curve, length: number, curveLengthTotal = curveLength(c)): number {
   if (length <= 0 || curveLengthTotal === 0) return 0
   if (length >= curveLengthTotal) return 1
   let t = length / curveLengthTotal
@@ -326,7 +326,7 @@ const AREA_NODES = [
 const MAX_LINES_TO_COMPARE = 100
 
 /** Whether a closed contour goes around its inside exactly once. All contours that don't cross themselves do. */
-export function turnsOnce({ curves }: Contour): boolean {
+export function windsOnce({ curves }: Contour): boolean {
   const ways: [x: number, y: number][] = []
   const go = (x: number, y: number) => {
     for (let way: [number, number] = [x, y]; way[0] !== 0 || way[1] !== 0; ) {

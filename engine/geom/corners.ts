@@ -4,7 +4,7 @@ import {
   curveLength,
   curvePart,
   directionAt,
-  parameterAt,
+  parameterAtLength,
   straightCurve,
 } from './contour.ts'
 
@@ -35,8 +35,8 @@ export function roundCorners(contour: Contour, radiusAt: RadiusAt): Contour {
     const start = cuts[i]
     const end = !contour.closed && i === n - 1 ? NO_CUT : cuts[(i + 1) % n]
     out.push(...start.corner)
-    const from = start.after > 0 ? parameterAt(curves[i], start.after) : 0
-    const to = end.before > 0 ? parameterAt(curves[i], lengths[i] - end.before) : 1
+    const from = start.after > 0 ? parameterAtLength(curves[i], start.after) : 0
+    const to = end.before > 0 ? parameterAtLength(curves[i], lengths[i] - end.before) : 1
     if (to - from > 1e-4) out.push(curvePart(curves[i], from, to))
   }
   return { curves: out, closed: contour.closed, x: out[0].x0, y: out[0].y0 }
@@ -52,8 +52,8 @@ function roundCorner(before: Curve, after: Curve, radius: number, lengthBefore: 
   if (angle > Math.PI - 1e-3 || angle < 1e-3) return NO_CUT
   const cut = Math.min(radius / Math.tan(angle / 2), lengthBefore / 2, lengthAfter / 2)
   if (cut < 1e-4) return NO_CUT
-  const a = curvePart(before, parameterAt(before, lengthBefore - cut), 1)
-  const b = curvePart(after, 0, parameterAt(after, cut))
+  const a = curvePart(before, parameterAtLength(before, lengthBefore - cut), 1)
+  const b = curvePart(after, 0, parameterAtLength(after, cut))
   const [ax, ay] = directionAt(a, 0)
   const [bx, by] = directionAt(b, 1)
   const turn = Math.acos(Math.min(1, Math.max(-1, ax * bx + ay * by)))

@@ -1,5 +1,5 @@
 import { joinPaths, type PathData, pathBounds } from '../../src/shared/look/path.ts'
-import { borderOf } from './border.ts'
+import { outlineOfEdges } from './border.ts'
 import {
   type Contour,
   type Curve,
@@ -12,8 +12,8 @@ import {
   signedArea,
   straightCurve,
 } from './contour.ts'
-import { withoutCrossings } from './crossed.ts'
-import { Grid, MOST_STEPS } from './grid.ts'
+import { cutAtCrossings } from './crossed.ts'
+import { EdgeGrid, MAX_GRID_STEPS } from './grid.ts'
 
 /*
  * CanvasKit needs minutes to combine the areas of a line with hundreds of curls that are narrower than the line, and
@@ -30,24 +30,24 @@ const AREAS_PER_STEP = 4
  * deviates by less than `maxDeviation`. Paths that are next to each other in the list are combined first, so this is fastest
  * if they are also close to each other on the page.
  */
-export function coveredArea(paths: readonly PathData[], maxDeviation: number): PathData {
+export function uniteOnGrid(paths: readonly PathData[], maxDeviation: number): PathData {
   const all = joinPaths([...paths])
   const box = pathBounds(all)
   if (!box) return all
   const size = Math.max(box.x1 - box.x0, box.y1 - box.y0)
-  const grid = new Grid(box.x0, box.y0, Math.max(maxDeviation / 16, size / MOST_STEPS))
+  const grid = new EdgeGrid(box.x0, box.y0, Math.max(maxDeviation / 16, size / MAX_GRID_STEPS))
   const curves: Curve[] = []
   let areas = paths.map((path) => {
     const edges: number[] = []
     for (const curve of closedCurves(path))
       addCurveEdges(edges, curve, curves.push(curve) - 1, grid, maxDeviation / 2)
-    return edges.length ? borderOf(grid, withoutCrossings(grid, edges)) : []
+    return edges.length ? outlineOfEdges(grid, cutAtCrossings(grid, edges)) : []
   })
   while (areas.length > 1) {
     const next: number[][] = []
     for (let i = 0; i < areas.length; i += AREAS_PER_STEP) {
       const near = areas.slice(i, i + AREAS_PER_STEP)
-      next.push(near.length > 1 ? borderOf(grid, withoutCrossings(grid, near.flat())) : near[0]!)
+      next.push(near.length > 1 ? outlineOfEdges(grid, cutAtCrossings(grid, near.flat())) : near[0]!)
     }
     areas = next
   }
@@ -61,7 +61,7 @@ const closedCurves = (path: PathData): Curve[] =>
     return !last || closed ? curves : [...curves, straightCurve(last.x3, last.y3, x, y)]
   })
 
-function addCurveEdges(edges: number[], c: Curve, curve: number, grid: Grid, error: number) {
+function addCurveEdges(edges: number[], c: Curve, curve: number, grid: EdgeGrid, error: number) {
   const bend = Math.max(
     (c.x0 - 2 * c.x1 + c.x2) ** 2 + (c.y0 - 2 * c.y1 + c.y2) ** 2,
     (c.x1 - 2 * c.x2 + c.x3) ** 2 + (c.y1 - 2 * c.y2 + c.y3) ** 2,
@@ -98,7 +98,7 @@ interface OutlinePiece {
   end: number
 }
 
-function connectLoops(border: readonly number[], grid: Grid): OutlinePiece[][] {
+function connectLoops(border: readonly number[], grid: EdgeGrid): OutlinePiece[][] {
   const { x, y } = grid
   const leaving = new Map<number, OutlinePiece[]>()
   for (const edge of border) {
@@ -142,7 +142,7 @@ function connectLoops(border: readonly number[], grid: Grid): OutlinePiece[][] {
 }
 
 /** Converts a closed loop of edges into a contour of parts of the original curves. */
-function contourOf(loop: readonly OutlinePiece[], grid: Grid, curves: readonly Curve[]): Contour {
+function contourOf(loop: readonly OutlinePiece[], grid: EdgeGrid, curves: readonly Curve[]): Contour {
   const goesOn = (a: OutlinePiece, b: OutlinePiece) =>
     a.curve === b.curve && a.end === b.start && a.end > a.start === b.end > b.start
   const begin = loop.findIndex((edge, i) => !goesOn(loop.at(i - 1)!, edge))
@@ -157,7 +157,11 @@ function contourOf(loop: readonly OutlinePiece[], grid: Grid, curves: readonly C
 }
 
 /** Returns a part of a curve, with its ends moved to exactly where its neighbours end. */
-function curvePieceOf({ from, to, start, end }: OutlinePiece, { exactX, exactY }: Grid, curve: Curve): Curve {
+function curvePieceOf(
+  { from, to, start, end }: OutlinePiece,
+  { exactX, exactY }: EdgeGrid,
+  curve: Curve,
+): Curve {
   const [x0, y0, x3, y3] = [exactX[from]!, exactY[from]!, exactX[to]!, exactY[to]!]
   if (curve.straight) return straightCurve(x0, y0, x3, y3)
   const part = end < start ? reversedCurve(curvePart(curve, end, start)) : curvePart(curve, start, end)

@@ -1,5 +1,5 @@
-import { Cells } from './cells.ts'
-import type { Grid } from './grid.ts'
+import { EdgeIndex } from './cells.ts'
+import type { EdgeGrid } from './grid.ts'
 
 /**
  * Maximum number of rounds in which edges are cut. The pieces are moved to points of the grid, where they can cross
@@ -8,7 +8,7 @@ import type { Grid } from './grid.ts'
 const MOST_ROUNDS = 30
 
 /** Cuts edges where they meet, and returns pieces that only touch at their ends. */
-export function withoutCrossings(grid: Grid, edges: readonly number[]): number[] {
+export function cutAtCrossings(grid: EdgeGrid, edges: readonly number[]): number[] {
   let whole: number[] = []
   let fresh = edges
   for (let round = 0; round < MOST_ROUNDS && fresh.length > 0; round++) {
@@ -27,7 +27,7 @@ export function withoutCrossings(grid: Grid, edges: readonly number[]): number[]
   return whole.concat(fresh)
 }
 
-function addPieces(pieces: number[], edge: number, points: number[], grid: Grid) {
+function addPieces(pieces: number[], edge: number, points: number[], grid: EdgeGrid) {
   const { x, y } = grid
   const [from, to, curve] = [grid.from[edge]!, grid.to[edge]!, grid.curve[edge]!]
   const [start, end, turns] = [grid.start[edge]!, grid.end[edge]!, grid.turns[edge]!]
@@ -48,7 +48,7 @@ function addPieces(pieces: number[], edge: number, points: number[], grid: Grid)
 /**
  * Returns the points at which each edge must be cut. The edges in `whole` have already been compared with each other.
  */
-function findCuts(grid: Grid, fresh: readonly number[], whole: readonly number[]): Map<number, number[]> {
+function findCuts(grid: EdgeGrid, fresh: readonly number[], whole: readonly number[]): Map<number, number[]> {
   const { x, y, from, to } = grid
   const cuts = new Map<number, number[]>()
   const cut = (edge: number, point: number) => {
@@ -85,15 +85,15 @@ function findCuts(grid: Grid, fresh: readonly number[], whole: readonly number[]
     isCut = cutAt(other, b, offB, cdx, cdy) || isCut
     if (isCut || offC * offD >= 0 || offA * offB >= 0) return
     const share = offC / (offC - offD)
-    const point = grid.pointNextTo(x[c]! + share * cdx, y[c]! + share * cdy)
+    const point = grid.nearestPointTo(x[c]! + share * cdx, y[c]! + share * cdy)
     cut(one, point)
     cut(other, point)
   }
-  const cells = new Cells(grid, fresh)
+  const cells = new EdgeIndex(grid, fresh)
   for (let i = 0; i < fresh.length; i++) {
     const edge = fresh[i]!
-    cells.eachNear(edge, i + 1, (other) => compare(edge, other))
+    cells.forEachNearby(edge, i + 1, (other) => compare(edge, other))
   }
-  for (const edge of whole) cells.eachNear(edge, 0, (other) => compare(edge, other))
+  for (const edge of whole) cells.forEachNearby(edge, 0, (other) => compare(edge, other))
   return cuts
 }

@@ -30,7 +30,7 @@ const isFlat = (c: Curve): boolean => {
  * Returns the points where two curves cross, as parameters on both. Sections in which both run along the same line
  * don't count.
  */
-export function crossings(a: Curve, b: Curve): [onA: number, onB: number][] {
+export function findCurveCrossings(a: Curve, b: Curve): [onA: number, onB: number][] {
   const found: [number, number][] = []
   const stack: [Piece, Piece, number][] = [[{ c: a, from: 0, to: 1 }, { c: b, from: 0, to: 1 }, 0]]
   let budget = 4000

@@ -1,7 +1,7 @@
 import type { Segment, VectorNetwork } from '../../src/shared/look/network.ts'
-import { loopChain, meetings, segmentCurve, strokeChains } from './chains.ts'
+import { chainOfLoop, segmentCurve, segmentsByVertex, unbranchedLines } from './chains.ts'
 import { type Curve, curveAt, directionAt, reversedCurve, splitCurve } from './contour.ts'
-import { fitOne } from './fit.ts'
+import { fitSingleCurve } from './fit.ts'
 import type { Point } from './smooth.ts'
 
 /**
@@ -29,7 +29,7 @@ export function splitSegment(net: VectorNetwork, index: number, t: number): numb
   const s = net.segments[index]
   const [x, y] = curveAt(segmentCurve(net, s), t)
   const vertex = net.vertices.push({ x, y, style: 0 }) - 1
-  splitAtVertex(net, index, t, vertex)
+  splitSegmentAtVertex(net, index, t, vertex)
   return vertex
 }
 
@@ -37,13 +37,13 @@ export function splitSegment(net: VectorNetwork, index: number, t: number): numb
  * Splits a segment at the parameter t into two segments that meet in an existing vertex. Returns the index of the new
  * segment.
  */
-export function splitAtVertex(net: VectorNetwork, index: number, t: number, vertex: number): number {
+export function splitSegmentAtVertex(net: VectorNetwork, index: number, t: number, vertex: number): number {
   const s = net.segments[index]
   const [first, second] = splitCurve(segmentCurve(net, s), t)
   const added = net.segments.length
   for (const region of net.regions) {
     region.loops = region.loops.map((loop) => {
-      const chain = loop.includes(index) ? loopChain(net, loop) : null
+      const chain = loop.includes(index) ? chainOfLoop(net, loop) : null
       if (!chain) return loop
       return chain.segments.flatMap((step) =>
         step.index !== index ? [step.index] : step.reversed ? [added, index] : [index, added],
@@ -121,8 +121,8 @@ export function removeVertices(net: VectorNetwork, gone: ReadonlySet<number>): V
  * Removes a vertex between two segments, and replaces them by one curve of a similar shape. Returns null if the vertex
  * is an end or a branch.
  */
-export function healVertex(net: VectorNetwork, vertex: number): VectorNetwork | null {
-  const at = meetings(net)[vertex]
+export function removeVertexAndJoin(net: VectorNetwork, vertex: number): VectorNetwork | null {
+  const at = segmentsByVertex(net)[vertex]
   if (!at || at.length !== 2 || at[0] === at[1]) return null
   const [i, j] = at
   const s = net.segments[i]
@@ -148,7 +148,7 @@ function joinCurves(curves: readonly Curve[]): Curve {
   for (const c of curves) for (let i = 1; i <= 12; i++) points.push(curveAt(c, i / 12))
   const last = curves[curves.length - 1]
   const [dx, dy] = directionAt(last, 1)
-  return fitOne(points, directionAt(curves[0], 0), [-dx, -dy])
+  return fitSingleCurve(points, directionAt(curves[0], 0), [-dx, -dy])
 }
 
 /** Replaces the vertex `gone` by the vertex `keep`. Straight segments between the two are removed. */
@@ -167,8 +167,8 @@ export function mergeVertices(net: VectorNetwork, keep: number, gone: number): V
 }
 
 /** Returns the vertices at which a path ends. */
-export const openEnds = (net: VectorNetwork): number[] =>
-  meetings(net).flatMap((list, i) => (list.length === 1 ? [i] : []))
+export const endVertices = (net: VectorNetwork): number[] =>
+  segmentsByVertex(net).flatMap((list, i) => (list.length === 1 ? [i] : []))
 
 /**
  * Adds a region for each closed line that has none and contains one of the segments in `among`. Closing a path thereby
@@ -176,7 +176,7 @@ export const openEnds = (net: VectorNetwork): number[] =>
  */
 export function fillClosedLoops(net: VectorNetwork, among: ReadonlySet<number>): void {
   const filled = new Set(net.regions.flatMap((r) => r.loops.flat()))
-  for (const chain of strokeChains(net)) {
+  for (const chain of unbranchedLines(net)) {
     const loop = chain.segments.map((s) => s.index)
     if (!chain.closed || !loop.some((i) => among.has(i)) || loop.some((i) => filled.has(i))) continue
     net.regions.push({ evenOdd: false, style: 0, loops: [loop] })
@@ -184,7 +184,7 @@ export function fillClosedLoops(net: VectorNetwork, among: ReadonlySet<number>):
 }
 
 /** Returns the point on a network that is nearest to (x, y), as a segment and the parameter t on it. */
-export function nearestOn(
+export function nearestPointOn(
   net: VectorNetwork,
   x: number,
   y: number,

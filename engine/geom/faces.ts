@@ -1,13 +1,13 @@
 import type { VectorNetwork } from '../../src/shared/look/network.ts'
 import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
-import { loopChain, segmentCurve } from './chains.ts'
+import { chainOfLoop, segmentCurve } from './chains.ts'
 import { type Contour, curveAt, drawContour, reversedCurve, signedArea } from './contour.ts'
-import { crossings } from './crossings.ts'
-import { copyNetwork, splitAtVertex } from './edits.ts'
-import { holds } from './ops.ts'
+import { findCurveCrossings } from './crossings.ts'
+import { copyNetwork, splitSegmentAtVertex } from './edits.ts'
+import { contourContains } from './ops.ts'
 
 /** Returns the same vector network with a vertex at each point where segments cross. */
-export function splitCrossings(source: VectorNetwork): VectorNetwork {
+export function splitSegmentsAtCrossings(source: VectorNetwork): VectorNetwork {
   const net = copyNetwork(source)
   const count = net.segments.length
   // All cuts are collected first, and then made from the end of each segment to its start. This way, the parameters of
@@ -18,7 +18,7 @@ export function splitCrossings(source: VectorNetwork): VectorNetwork {
     for (let j = i + 1; j < count; j++) {
       const a = net.segments[i]
       const b = net.segments[j]
-      for (const [t, u] of crossings(segmentCurve(net, a), segmentCurve(net, b))) {
+      for (const [t, u] of findCurveCrossings(segmentCurve(net, a), segmentCurve(net, b))) {
         if (!inner(t) && !inner(u)) continue
         const end = !inner(t) ? (t < 0.5 ? a.a : a.b) : !inner(u) ? (u < 0.5 ? b.a : b.b) : -1
         const [x, y] = curveAt(segmentCurve(net, a), t)
@@ -33,7 +33,7 @@ export function splitCrossings(source: VectorNetwork): VectorNetwork {
     let rest = 1
     for (const cut of list) {
       if (rest - cut.t < 1e-6) continue
-      splitAtVertex(net, i, cut.t / rest, cut.vertex)
+      splitSegmentAtVertex(net, i, cut.t / rest, cut.vertex)
       rest = cut.t
     }
   })
@@ -47,7 +47,7 @@ export interface Face {
 }
 
 /** Returns the areas that a vector network encloses. Its segments must not cross. */
-export function facesOf(net: VectorNetwork): Face[] {
+export function findFaces(net: VectorNetwork): Face[] {
   // Each segment has two directions: 2i runs along segment i, and 2i + 1 runs back.
   const curve = (h: number) => {
     const c = segmentCurve(net, net.segments[h >> 1])
@@ -101,7 +101,7 @@ export function facesOf(net: VectorNetwork): Face[] {
     let best: (typeof faces)[number] | null = null
     for (const face of faces) {
       const own = face.loops[0].some((i) => hole.halves.some((h) => h >> 1 === i))
-      if (own || face.area <= -hole.area || !holds(face.contour, x, y)) continue
+      if (own || face.area <= -hole.area || !contourContains(face.contour, x, y)) continue
       if (!best || face.area < best.area) best = face
     }
     best?.loops.push(indexes(hole.halves))
@@ -127,7 +127,7 @@ function withoutSpurs(loop: number[]): number[] {
 export function facePath(net: VectorNetwork, face: Pick<Face, 'loops'>): PathData {
   const pen = new PathBuilder()
   for (const loop of face.loops) {
-    const chain = loopChain(net, loop)
+    const chain = chainOfLoop(net, loop)
     if (!chain) continue
     const curves = chain.segments.map(({ index, reversed }) => {
       const c = segmentCurve(net, net.segments[index])

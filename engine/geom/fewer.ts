@@ -8,14 +8,14 @@ import {
   directionAt,
   straightCurve,
 } from './contour.ts'
-import { fitOne } from './fit.ts'
+import { fitSingleCurve } from './fit.ts'
 import type { Point } from './smooth.ts'
 
 /**
  * Replaces the many small curves of a computed outline by as few as possible. The new outline deviates by less than
  * `maxDeviation`.
  */
-export function withFewerPoints(path: PathData, maxDeviation: number): PathData {
+export function simplifyOutline(path: PathData, maxDeviation: number): PathData {
   const contours = contoursOf(path).map((contour): Contour => {
     const curves = simplifyContour(contour, maxDeviation)
     return curves.length ? { ...contour, curves, x: curves[0]!.x0, y: curves[0]!.y0 } : contour
@@ -95,7 +95,7 @@ function singleCurveFor(curves: readonly Curve[], error: number): Curve | null {
   const chord = straightCurve(x0, y0, x3, y3)
   if (largestDistance(edge, samplePoints([chord], 1)) < error / 2) return chord
   const [dx, dy] = directionAt(curves.at(-1)!, 1)
-  const curve = fitOne(edge, directionAt(curves[0]!, 0), [-dx, -dy])
+  const curve = fitSingleCurve(edge, directionAt(curves[0]!, 0), [-dx, -dy])
   const way = samplePoints([curve], Math.min(MAX_SAMPLES, Math.max(count, 8 * curves.length)))
   return largestDistance(edge, way) < error && largestDistance(way, edge) < error ? curve : null
 }

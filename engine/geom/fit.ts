@@ -55,7 +55,7 @@ function turnAngleAt(points: readonly Point[], i: number): number {
  * Fits a single curve to points, as close as possible. `startDirection` and `endDirection` are the directions of its handles at the start
  * and at the end.
  */
-export function fitOne(points: readonly Point[], startDirection: Point, endDirection: Point): Curve {
+export function fitSingleCurve(points: readonly Point[], startDirection: Point, endDirection: Point): Curve {
   let u = initialParameters(points)
   let curve = fitWithParameters(points, u, startDirection, endDirection)
   for (let i = 0; i < 8; i++) {

@@ -13,7 +13,7 @@ import {
  */
 
 /** A cubic curve: its start, and the vectors from each of its four control points to the next. */
-export type Ways = [
+export type CurveVectors = [
   x: number,
   y: number,
   ax: number,
@@ -25,7 +25,10 @@ export type Ways = [
 ]
 
 /** Whether any curve of a path meets the condition `condition`. Fast, because it creates no object for each curve. */
-export function someCurve({ verbs, points: p }: PathData, condition: (...curve: Ways) => boolean): boolean {
+export function isAnyCurve(
+  { verbs, points: p }: PathData,
+  condition: (...curve: CurveVectors) => boolean,
+): boolean {
   let [x, y] = [0, 0]
   for (let i = 0, at = 0; i < verbs.length; i++) {
     const verb = verbs[i]
@@ -47,14 +50,14 @@ export function someCurve({ verbs, points: p }: PathData, condition: (...curve: 
  * Whether a line along this path, with half its width as `radius`, could have a hole in a narrow bend. Most lines
  * can't, as they are thin or straight.
  */
-export const mayFold = (path: PathData, radius: number): boolean =>
-  someCurve(path, (_x, _y, ax, ay, bx, by, cx, cy) => !isWide(ax, ay, bx, by, cx, cy, radius))
+export const hasNarrowBend = (path: PathData, radius: number): boolean =>
+  isAnyCurve(path, (_x, _y, ax, ay, bx, by, cx, cy) => !hasOnlyWideBends(ax, ay, bx, by, cx, cy, radius))
 
 /**
  * Whether a curve surely has no bend with a smaller radius than this one. The curve is given by the vectors from each
  * control point to the next.
  */
-export function isWide(
+export function hasOnlyWideBends(
   ax: number,
   ay: number,
   bx: number,

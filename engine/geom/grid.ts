@@ -1,11 +1,11 @@
 /** Maximum width and height of a grid, in steps. The product of two such lengths is still exact. */
-export const MOST_STEPS = 2 ** 24
+export const MAX_GRID_STEPS = 2 ** 24
 
 /**
  * Points of a fine grid and edges between them, which are identified by their indexes. An edge represents a part of a
  * curve. All edges run down, or to the right if they are horizontal, so edges between the same two points are equal.
  */
-export class Grid {
+export class EdgeGrid {
   readonly x: number[] = []
   readonly y: number[] = []
   /** The positions of the points before they were rounded to the grid. */
@@ -45,12 +45,12 @@ export class Grid {
     this.exactX.push(exactX)
     this.exactY.push(exactY)
     this.places[place] = count
-    if (2 * count > this.places.length) this.makeRoom()
+    if (2 * count > this.places.length) this.growTable()
     return count - 1
   }
 
   /** Returns the point of the grid that is nearest to a position given in steps of the grid. */
-  pointNextTo(x: number, y: number): number {
+  nearestPointTo(x: number, y: number): number {
     return this.pointAt(this.left + x * this.step, this.top + y * this.step)
   }
 
@@ -66,7 +66,7 @@ export class Grid {
   }
 
   /** Returns an edge between the same points with another value in `turns`. */
-  turnedEdge(edge: number, turns: number): number {
+  edgeWithTurns(edge: number, turns: number): number {
     if (turns === this.turns[edge]) return edge
     const { curve, from, to, start, end } = this
     return this.addEdge(curve[edge]!, from[edge]!, to[edge]!, start[edge]!, end[edge]!, turns)
@@ -84,7 +84,7 @@ export class Grid {
     return place
   }
 
-  private makeRoom() {
+  private growTable() {
     this.places = new Int32Array(4 * this.places.length)
     for (let i = 0; i < this.x.length; i++) this.places[this.placeOf(this.x[i]!, this.y[i]!)] = i + 1
   }

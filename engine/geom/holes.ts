@@ -1,5 +1,5 @@
 import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
-import { isWide, someCurve, type Ways } from './folds.ts'
+import { type CurveVectors, hasOnlyWideBends, isAnyCurve } from './folds.ts'
 import type { Point } from './smooth.ts'
 
 /**
@@ -48,7 +48,7 @@ type NarrowBendVisitor = (
  * these points. Most bends have no hole, because the rest of the line covers them. Checking a few points is much faster
  * than building the line's area piece by piece.
  */
-export function besideNarrow(path: PathData, halfLineWidth: number): Point[] {
+export function pointsToCheckForHoles(path: PathData, halfLineWidth: number): Point[] {
   const points: Point[] = []
   forEachNarrowBend(path, NARROW_RADIUS_SHARE * halfLineWidth, FEW, LOOKED, (ax, ay, a, bx, by, b, bend) => {
     const side = b > a ? 1 : -1
@@ -77,7 +77,7 @@ interface Place {
  * Returns the areas that a line covers on both sides of its narrow bends. Filled together with the area that CanvasKit
  * computes for the line, they close its holes.
  */
-export function besideBends(path: PathData, halfLineWidth: number): PathData {
+export function areasBesideBends(path: PathData, halfLineWidth: number): PathData {
   const pen = new PathBuilder()
   let bend: Place[] = []
   const end = () => {
@@ -146,20 +146,20 @@ function forEachNarrowBend(
   step: number,
   take: NarrowBendVisitor,
 ) {
-  someCurve(path, (...curve) => {
+  isAnyCurve(path, (...curve) => {
     findNarrowBends(curve, radius, parts, step, take)
     return false
   })
 }
 
 function findNarrowBends(
-  [x, y, ax, ay, bx, by, cx, cy]: Ways,
+  [x, y, ax, ay, bx, by, cx, cy]: CurveVectors,
   radius: number,
   parts: number,
   step: number,
   take: NarrowBendVisitor,
 ) {
-  if (isWide(ax, ay, bx, by, cx, cy, radius)) return
+  if (hasOnlyWideBends(ax, ay, bx, by, cx, cy, radius)) return
   let [px, py, pdx, pdy] = [x, y, 0, 0]
   for (let i = 0; i <= parts; i++) {
     const t = i / parts

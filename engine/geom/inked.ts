@@ -5,7 +5,7 @@ import type { Point } from './smooth.ts'
  * Whether the area that CanvasKit computed for a line contains all these points. `cmds` are the commands of the area's
  * outline, which never has cubic curves. Asking CanvasKit for one point after another would take many times as long.
  */
-export function coversAll(kit: CanvasKit, cmds: Float32Array, points: readonly Point[]): boolean {
+export function strokeCoversPoints(kit: CanvasKit, cmds: Float32Array, points: readonly Point[]): boolean {
   if (points.length === 0) return true
   const { MOVE_VERB, QUAD_VERB, CONIC_VERB, CLOSE_VERB } = kit
   const sorted = points.toSorted((a, b) => a[1] - b[1])

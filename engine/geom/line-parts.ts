@@ -20,7 +20,7 @@ const needsDividing = ({ curves }: Contour) => curves.length > 1.5 * CURVES_PER_
  * Divides a line into shorter lines that cover the same area, apart from the ends of long lines (see `lineEnds`). Each
  * can be computed faster by itself.
  */
-export function lineParts(line: PathData, style: LineStyle): { path: PathData; style: LineStyle }[] {
+export function divideLine(line: PathData, style: LineStyle): { path: PathData; style: LineStyle }[] {
   const parts: { path: PathData; style: LineStyle }[] = []
   let short: Contour[] = []
   let count = 0
@@ -55,7 +55,7 @@ export function lineParts(line: PathData, style: LineStyle): { path: PathData; s
 const QUARTER = 0.5523
 
 /** Returns the areas that round and square ends add to the long lines that `lineParts` has divided. */
-export function lineEnds(line: PathData, { cap, width }: LineStyle): PathData[] {
+export function capsOfLongLines(line: PathData, { cap, width }: LineStyle): PathData[] {
   if (cap !== 'ROUND' && cap !== 'SQUARE') return []
   const end = (x: number, y: number, [dx, dy]: readonly [number, number]) => {
     const at = (along: number, across: number) =>

@@ -8,19 +8,19 @@ import {
   curvePart,
   directionAt,
   drawContour,
-  parameterAt,
+  parameterAtLength,
   straightCurve,
 } from './contour.ts'
 
 /** A contour with the lengths that are needed to find points on it by their distance from its start. */
-export interface Ruler {
+export interface MeasuredContour {
   contour: Contour
   /** The distance from the contour's start to each of its curves. The last entry is the length of the whole contour. */
   starts: Float64Array
   length: number
 }
 
-export function ruler(contour: Contour): Ruler {
+export function measureContour(contour: Contour): MeasuredContour {
   const starts = new Float64Array(contour.curves.length + 1)
   contour.curves.forEach((c, i) => {
     starts[i + 1] = starts[i] + curveLength(c)
@@ -28,7 +28,7 @@ export function ruler(contour: Contour): Ruler {
   return { contour, starts, length: starts[contour.curves.length] }
 }
 
-const curveIndexAtLength = (r: Ruler, at: number): number => {
+const curveIndexAtLength = (r: MeasuredContour, at: number): number => {
   let lo = 0
   let hi = r.contour.curves.length - 1
   while (lo < hi) {
@@ -47,21 +47,21 @@ export interface PathPoint {
   dy: number
 }
 
-export function pointAt(r: Ruler, length: number): PathPoint {
+export function pointAtLength(r: MeasuredContour, length: number): PathPoint {
   const i = curveIndexAtLength(r, length)
   const c = r.contour.curves[i]
-  const t = parameterAt(c, length - r.starts[i], r.starts[i + 1] - r.starts[i])
+  const t = parameterAtLength(c, length - r.starts[i], r.starts[i + 1] - r.starts[i])
   const [x, y] = curveAt(c, t)
   const [dx, dy] = directionAt(c, t)
   return { x, y, dx, dy }
 }
 
 /** Returns the part of a contour between two distances from its start. */
-export function partOf(r: Ruler, from: number, to: number): Curve[] {
+export function curvesBetweenLengths(r: MeasuredContour, from: number, to: number): Curve[] {
   const out: Curve[] = []
   const { curves } = r.contour
   if (to - from < 1e-9) {
-    const p = pointAt(r, from)
+    const p = pointAtLength(r, from)
     return [straightCurve(p.x, p.y, p.x, p.y)]
   }
   for (let i = curveIndexAtLength(r, from); i < curves.length && r.starts[i] < to; i++) {
@@ -72,7 +72,11 @@ export function partOf(r: Ruler, from: number, to: number): Curve[] {
     out.push(
       a === 0 && b === whole
         ? curves[i]
-        : curvePart(curves[i], parameterAt(curves[i], a, whole), parameterAt(curves[i], b, whole)),
+        : curvePart(
+            curves[i],
+            parameterAtLength(curves[i], a, whole),
+            parameterAtLength(curves[i], b, whole),
+          ),
     )
   }
   return out
@@ -92,7 +96,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
   const paths: PathData[] = []
   let pen = new PathBuilder()
   for (const contour of contoursOf(path)) {
-    const r = ruler(contour)
+    const r = measureContour(contour)
     if (r.length === 0) continue
     // A tiny dash pattern on a long path would produce millions of pieces, so the line stays solid.
     const period = lengths.reduce((a, b) => a + b, 0)
@@ -105,7 +109,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
     let i = 0
     for (; at < r.length; i++) {
       const next = at + lengths[i % lengths.length]
-      if (i % 2 === 0) dashes.push(partOf(r, at, Math.min(next, r.length)))
+      if (i % 2 === 0) dashes.push(curvesBetweenLengths(r, at, Math.min(next, r.length)))
       at = next
     }
     if (contour.closed && i % 2 === 1 && dashes.length > 1)
@@ -142,7 +146,7 @@ export function trimmedPath(path: PathData, start: number, end: number): PathDat
   const from = Math.min(1, Math.max(0, start))
   const to = Math.min(1, Math.max(0, end))
   if (from === 0 && to === 1) return path
-  const rulers = contoursOf(path).map(ruler)
+  const rulers = contoursOf(path).map(measureContour)
   const total = rulers.reduce((sum, r) => sum + r.length, 0)
   const pen = new PathBuilder()
   if (from === to) return pen.path()
@@ -150,7 +154,10 @@ export function trimmedPath(path: PathData, start: number, end: number): PathDat
   const [a, b] = wraps ? [from, to] : [Math.min(from, to), Math.max(from, to)]
   if (wraps) {
     const r = rulers[0]
-    const curves = [...partOf(r, a * total, total), ...(b > 0 ? partOf(r, 0, b * total) : [])]
+    const curves = [
+      ...curvesBetweenLengths(r, a * total, total),
+      ...(b > 0 ? curvesBetweenLengths(r, 0, b * total) : []),
+    ]
     drawContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
     return pen.path()
   }
@@ -162,7 +169,7 @@ export function trimmedPath(path: PathData, start: number, end: number): PathDat
     if (hi <= lo) continue
     if (lo === 0 && hi >= r.length - 1e-9) drawContour(pen, r.contour)
     else {
-      const curves = partOf(r, lo, hi)
+      const curves = curvesBetweenLengths(r, lo, hi)
       if (curves.length) drawContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
     }
   }

@@ -7,16 +7,16 @@ import {
   parseFormattedPath,
   pathBounds,
 } from '../../src/shared/look/path.ts'
-import { joinedNetworks, networkOfPath } from '../vector/network.ts'
-import { regionPaths, strokeChains } from './chains.ts'
+import { combineNetworks, networkFromPath } from '../vector/network.ts'
+import { regionPaths, unbranchedLines } from './chains.ts'
 import { contoursOf, curveAt, directionAt, signedArea } from './contour.ts'
-import { healVertex, nearestOn, removeSegments, removeVertices, splitSegment } from './edits.ts'
-import { facesOf, splitCrossings } from './faces.ts'
+import { nearestPointOn, removeSegments, removeVertexAndJoin, removeVertices, splitSegment } from './edits.ts'
+import { findFaces, splitSegmentsAtCrossings } from './faces.ts'
 import { fitCurves } from './fit.ts'
 import { boxPath, ellipsePath, polygonPath, roundedPath } from './shapes.ts'
 
 const square = (x: number, y: number, side: number): VectorNetwork =>
-  networkOfPath({
+  networkFromPath({
     ...boxPath(side, side, [0, 0, 0, 0]),
     points: boxPath(side, side, [0, 0, 0, 0]).points.map((v, i) => v + (i % 2 ? y : x)),
   })
@@ -45,7 +45,7 @@ describe('stored paths', () => {
     net.segments.push({ a: 99, b: 0, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
     net.regions.push({ evenOdd: false, style: 0, loops: [[4, 77]] })
     expect(regionPaths(net, sharp)).toHaveLength(1)
-    expect(strokeChains(net)).toHaveLength(1)
+    expect(unbranchedLines(net)).toHaveLength(1)
   })
 })
 
@@ -59,7 +59,7 @@ describe('strokes of a network', () => {
       segments: [line(1, 0), line(0, 2), line(3, 0), line(4, 0)],
       regions: [],
     }
-    const chains = strokeChains(net).map((c) => c.vertices)
+    const chains = unbranchedLines(net).map((c) => c.vertices)
     expect(chains).toContainEqual([1, 0, 2])
     expect(chains).toHaveLength(3)
   })
@@ -67,18 +67,18 @@ describe('strokes of a network', () => {
 
 describe('edits', () => {
   it('keep the filled area when a point is added to a curve, and when it is removed', () => {
-    const net = networkOfPath(ellipsePath(80, 60))
+    const net = networkFromPath(ellipsePath(80, 60))
     const area = areaOf(net)
     const vertex = splitSegment(net, 1, 0.3)
     expect(areaOf(net)).toBeCloseTo(area, 0)
     expect(net.regions[0].loops[0]).toHaveLength(5)
-    const healed = healVertex(net, vertex)
+    const healed = removeVertexAndJoin(net, vertex)
     expect(healed?.segments).toHaveLength(4)
     expect(Math.abs(areaOf(healed as VectorNetwork) / area - 1)).toBeLessThan(0.01)
   })
 
   it('drop only the regions that lose a segment', () => {
-    const two = joinedNetworks([{ net: square(0, 0, 10) }, { net: square(50, 0, 10) }])
+    const two = combineNetworks([{ net: square(0, 0, 10) }, { net: square(50, 0, 10) }])
     expect(removeSegments(two, new Set([1])).regions).toHaveLength(1)
     const left = removeVertices(two, new Set([0, 1, 2, 3]))
     expect([left.vertices.length, left.segments.length, left.regions[0].loops]).toEqual([
@@ -89,15 +89,15 @@ describe('edits', () => {
   })
 
   it('find the nearest point on a curve', () => {
-    const net = networkOfPath(ellipsePath(100, 100))
-    const near = nearestOn(net, 50, 110)
+    const net = networkFromPath(ellipsePath(100, 100))
+    const near = nearestPointOn(net, 50, 110)
     expect(near?.distance).toBeCloseTo(10, 1)
   })
 })
 
 describe('areas', () => {
   const areas = (net: VectorNetwork) =>
-    facesOf(splitCrossings(net))
+    findFaces(splitSegmentsAtCrossings(net))
       .map((f) => Math.round(f.area))
       .sort((a, b) => a - b)
 
@@ -106,19 +106,19 @@ describe('areas', () => {
     ['a box in a box', [square(0, 0, 100), square(25, 25, 50)], [2500, 10000]],
     ['boxes side by side on one edge', [square(0, 0, 100), square(200, 0, 10)], [100, 10000]],
   ])('%s', (_name, nets, expected) => {
-    expect(areas(joinedNetworks(nets.map((net) => ({ net }))))).toEqual(expected)
+    expect(areas(combineNetworks(nets.map((net) => ({ net }))))).toEqual(expected)
   })
 
   it('are divided where curves cross', () => {
-    const circle = networkOfPath(ellipsePath(100, 100))
-    const [small, a, b] = areas(joinedNetworks([{ net: circle }, { net: square(50, -10, 200) }]))
+    const circle = networkFromPath(ellipsePath(100, 100))
+    const [small, a, b] = areas(combineNetworks([{ net: circle }, { net: square(50, -10, 200) }]))
     expect(Math.abs(small + a - 50 * 50 * Math.PI)).toBeLessThan(6)
     expect(b).toBeGreaterThan(35_000)
   })
 
   it('have a hole where they contain another area', () => {
-    const net = joinedNetworks([{ net: square(0, 0, 100) }, { net: square(25, 25, 50) }])
-    const outer = facesOf(net).find((f) => f.area > 9000)
+    const net = combineNetworks([{ net: square(0, 0, 100) }, { net: square(25, 25, 50) }])
+    const outer = findFaces(net).find((f) => f.area > 9000)
     expect(outer?.loops).toHaveLength(2)
   })
 })

@@ -2,10 +2,10 @@ import { expect, it } from 'vitest'
 import { formatPath, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path.ts'
 import { random } from '../fixture.ts'
 import { startLookInNode } from '../look/fixture.ts'
-import { contoursOf, curveAt, curveLength, signedArea, turnsOnce } from './contour.ts'
-import { coversAll } from './inked.ts'
+import { contoursOf, curveAt, curveLength, signedArea, windsOnce } from './contour.ts'
+import { strokeCoversPoints } from './inked.ts'
 import { dashedPath } from './measure.ts'
-import { combined, insidePath, insideTest, lineArea, nativeLine, united } from './ops.ts'
+import { areaOfLine, combinePaths, createInsideTest, isInsidePath, toNativeLine, unitePaths } from './ops.ts'
 import { boxPath, ellipsePath } from './shapes.ts'
 
 const at = (path: PathData, x: number, y: number) =>
@@ -20,7 +20,7 @@ it('joins hundreds of neighbouring areas, and keeps the hole between them', asyn
       ? []
       : [at(boxPath(10, 10, [0, 0, 0, 0]), x * 10, y * 10), at(ellipsePath(9, 9), x * 10, y * 10)],
   )
-  const contours = contoursOf(united(kit, regions)!)
+  const contours = contoursOf(unitePaths(kit, regions)!)
   expect(contours.map((contour) => Math.round(Math.abs(signedArea(contour)))).sort()).toEqual([8000, 90_000])
 })
 
@@ -36,18 +36,18 @@ it('a thin line inside the edge of a curved shape does not cover its middle', as
       .cubic(0, h * 0.6, 0, h * 0.3, 0, 0)
       .close()
       .path()
-    const band = lineArea(kit, shape, { width: 2 }, 4)
-    const inside = combined(kit, band, shape, 'INTERSECT')!
-    expect([insidePath(inside, w / 2, h / 2), insidePath(inside, 0.5, h / 2)]).toEqual([false, true])
+    const band = areaOfLine(kit, shape, { width: 2 }, 4)
+    const inside = combinePaths(kit, band, shape, 'INTERSECT')!
+    expect([isInsidePath(inside, w / 2, h / 2), isInsidePath(inside, 0.5, h / 2)]).toEqual([false, true])
   }
 })
 
 it('a wide line with narrow bends has no tiny pieces, which CanvasKit would take hours to join', async () => {
   const kit = await startLookInNode()
   const bend = new PathBuilder().move(8500, 5600).cubic(3500, 2400, 9800, 7200, 2200, 800).path()
-  const area = lineArea(kit, bend, { width: 2100 }, 4)
+  const area = areaOfLine(kit, bend, { width: 2100 }, 4)
   expect(area.verbs.length).toBeLessThan(200)
-  expect(insidePath(area, 5500, 4000)).toBe(true)
+  expect(isInsidePath(area, 5500, 4000)).toBe(true)
 })
 
 it('a line with hundreds of curls narrower than its width has a clean outline and no holes', async () => {
@@ -63,14 +63,14 @@ it('a line with hundreds of curls narrower than its width has a clean outline an
     pen.cubic(fromX + 3 * chance(), fromY + 3 * chance(), x, y, x, y)
   }
   const line = pen.close().path()
-  const area = lineArea(kit, line, { width: 2, join: 'ROUND' }, 16)
+  const area = areaOfLine(kit, line, { width: 2, join: 'ROUND' }, 16)
   const contours = contoursOf(area)
   expect(contours.length).toBe(2)
   expect(area.verbs.length).toBeLessThan(4000)
   const edge = contoursOf(line).flatMap(({ curves }) =>
     curves.flatMap((c) => [0, 0.2, 0.4, 0.6, 0.8, 1].map((t) => curveAt(c, t))),
   )
-  const isInside = insideTest(area)
+  const isInside = createInsideTest(area)
   for (let y = 40.5; y < 460; y += 5)
     for (let x = 40.5; x < 460; x += 5) {
       const away = Math.min(...edge.map(([ex, ey]) => Math.hypot(ex - x, ey - y)))
@@ -86,7 +86,7 @@ it('finds the same points inside a line as CanvasKit', async () => {
     .line(30, 5)
     .cubic(0, 90, 90, 90, 30, 30)
   for (const [i, join] of [kit.StrokeJoin.Round, kit.StrokeJoin.Miter].entries()) {
-    const line = nativeLine(kit, (i ? loops.close() : loops).path())
+    const line = toNativeLine(kit, (i ? loops.close() : loops).path())
     const stroked = line.makeStroked({ width: 9, cap: kit.StrokeCap.Round, join, precision: 4 })!
     const points = Array.from(
       { length: 80 * 80 },
@@ -96,8 +96,8 @@ it('finds the same points inside a line as CanvasKit', async () => {
       points.filter(([x, y]) => stroked.contains(x, y) === is),
     )
     expect(covered!.length).toBeGreaterThan(500)
-    expect(coversAll(kit, stroked.toCmds(), covered!)).toBe(true)
-    expect(free!.filter((point) => coversAll(kit, stroked.toCmds(), [point]))).toEqual([])
+    expect(strokeCoversPoints(kit, stroked.toCmds(), covered!)).toBe(true)
+    expect(free!.filter((point) => strokeCoversPoints(kit, stroked.toCmds(), [point]))).toEqual([])
     stroked.delete()
     line.delete()
   }
@@ -107,7 +107,7 @@ it('a shape that crosses itself keeps the area where it overlaps another one', a
   const kit = await startLookInNode()
   const bow = new PathBuilder().move(0, 0).line(40, 40).line(40, 0).line(0, 40).close().path()
   const box = boxPath(30, 10, [0, 0, 0, 0])
-  const joined = united(kit, [bow, at(box, 5, 15)])!
+  const joined = unitePaths(kit, [bow, at(box, 5, 15)])!
   const spots = [
     [2, 20],
     [7, 20],
@@ -116,7 +116,7 @@ it('a shape that crosses itself keeps the area where it overlaps another one', a
     [38, 20],
     [20, 5],
   ] as const
-  expect(spots.map(([x, y]) => insidePath(joined, x, y))).toEqual([true, true, true, true, true, false])
+  expect(spots.map(([x, y]) => isInsidePath(joined, x, y))).toEqual([true, true, true, true, true, false])
 })
 
 it('an outline with thousands of points keeps its shape when it is joined or cut', async () => {
@@ -129,10 +129,10 @@ it('an outline with thousands of points keeps its shape when it is joined or cut
   const coast = pen.close().path()
   const [lake, sea] = [20, 300].map((r) => at(ellipsePath(2 * r, 2 * r), 100 - r, 100 - r))
   const areas = [
-    combined(kit, coast, lake!, 'INTERSECT'),
-    combined(kit, coast, lake!, 'SUBTRACT'),
-    combined(kit, sea!, coast, 'SUBTRACT'),
-    united(kit, [coast, sea!]),
+    combinePaths(kit, coast, lake!, 'INTERSECT'),
+    combinePaths(kit, coast, lake!, 'SUBTRACT'),
+    combinePaths(kit, sea!, coast, 'SUBTRACT'),
+    unitePaths(kit, [coast, sea!]),
   ].map((area) => contoursOf(area!).map((contour) => Math.abs(signedArea(contour)) / Math.PI))
   const sorted = areas.map((each) => each.map((area) => Math.round(area / 100) * 100).sort((a, b) => a - b))
   expect(sorted).toEqual([[400], [400, 10_000], [10_000, 90_000], [90_000]])
@@ -178,6 +178,6 @@ it.each([
   for (const [first, ...others] of [points, points.toReversed()]) {
     const pen = new PathBuilder().move(...first!)
     for (const point of others) pen.line(...point)
-    expect(contoursOf(pen.close().path()).map(turnsOnce)).toEqual([isOnce])
+    expect(contoursOf(pen.close().path()).map(windsOnce)).toEqual([isOnce])
   }
 })

@@ -21,20 +21,20 @@ import {
   signedArea,
   straightCurve,
 } from './contour.ts'
-import { coveredArea } from './covered.ts'
-import { withFewerPoints } from './fewer.ts'
-import { mayFold } from './folds.ts'
-import { besideBends, besideNarrow } from './holes.ts'
-import { coversAll } from './inked.ts'
-import { lineEnds, lineParts } from './line-parts.ts'
+import { uniteOnGrid } from './covered.ts'
+import { simplifyOutline } from './fewer.ts'
+import { hasNarrowBend } from './folds.ts'
+import { areasBesideBends, pointsToCheckForHoles } from './holes.ts'
+import { strokeCoversPoints } from './inked.ts'
+import { capsOfLongLines, divideLine } from './line-parts.ts'
 import { dashedPath } from './measure.ts'
-import { inParts, isLong, marked, withoutSeams } from './parts.ts'
+import { addMarks, divideLongContours, hasLongContour, removeSeamPoints } from './parts.ts'
 
 /** CanvasKit's number for each of our path commands. It also has a command for conics, which our paths don't use. */
 const NATIVE_VERBS = new Uint8Array([0, 1, 2, 4, 5])
 
 /** Converts a path to CanvasKit's format. The caller must delete the result. */
-export function nativePath(kit: CanvasKit, path: PathData): Path {
+export function toNativePath(kit: CanvasKit, path: PathData): Path {
   const verbs = new Uint8Array(path.verbs.length)
   for (let i = 0; i < verbs.length; i++) verbs[i] = NATIVE_VERBS[path.verbs[i]]
   const native = kit.Path.MakeFromVerbsPointsWeights(verbs, path.points) ?? new kit.Path()
@@ -47,7 +47,7 @@ export function nativePath(kit: CanvasKit, path: PathData): Path {
  * of a curve is exactly at the curve's end, CanvasKit sometimes assumes a wrong direction there and leaves a wedge out
  * of the line. Such handles are therefore moved slightly.
  */
-export function nativeLine(kit: CanvasKit, path: PathData): Path {
+export function toNativeLine(kit: CanvasKit, path: PathData): Path {
   const { verbs, points } = path
   let moved: Float32Array | null = null
   for (let i = 0, at = 0; i < verbs.length; at += POINTS_PER_COMMAND[verbs[i++]] * 2) {
@@ -65,7 +65,7 @@ export function nativeLine(kit: CanvasKit, path: PathData): Path {
     moved[at + 2] += dx * share
     moved[at + 3] += dy * share
   }
-  return nativePath(kit, moved ? { ...path, points: moved } : path)
+  return toNativePath(kit, moved ? { ...path, points: moved } : path)
 }
 
 /**
@@ -141,30 +141,30 @@ function retryTransformed(
 }
 
 /** Returns a path that fills the same area without overlaps, by the even-odd rule. Null if CanvasKit fails. */
-export const simplified = (kit: CanvasKit, path: PathData): PathData | null =>
+export const removeOverlaps = (kit: CanvasKit, path: PathData): PathData | null =>
   tryToRemoveOverlaps(kit, path) ?? retryTransformed([path], ([other]) => tryToRemoveOverlaps(kit, other!))
 
 function tryToRemoveOverlaps(kit: CanvasKit, path: PathData): PathData | null {
   if (path.verbs.length === 0) return path
-  const parts = inParts(path)
-  const native = nativePath(kit, parts)
+  const parts = divideLongContours(path)
+  const native = toNativePath(kit, parts)
   // The type declarations say `makeSimplified`, but the module only has this name.
   const simple = (native as unknown as { _makeSimplified(): Path | null })._makeSimplified()
   const result = simple && fromNativePath(kit, simple)
   native.delete()
   simple?.delete()
-  return result && parts !== path ? withoutSeams(result, [path]) : result
+  return result && parts !== path ? removeSeamPoints(result, [path]) : result
 }
 
 /** Returns the area that all paths cover together, or null if CanvasKit fails. */
-export function united(kit: CanvasKit, paths: readonly PathData[]): PathData | null {
+export function unitePaths(kit: CanvasKit, paths: readonly PathData[]): PathData | null {
   const filled = paths.filter((p) => p.verbs.length > 0)
   if (filled.length === 0) return EMPTY_PATH
   // Contours in opposite directions would cancel each other where they overlap and leave holes. So all paths get the
   // same direction first.
   const turned: PathData[] = []
   for (const path of filled) {
-    const simple = simplified(kit, path)
+    const simple = removeOverlaps(kit, path)
     if (!simple) return null
     turned.push(toNonZeroRule(simple))
   }
@@ -187,7 +187,7 @@ const MAX_EDGES_TO_UNITE = 300_000
 function uniteNeighboursFirst(kit: CanvasKit, turned: PathData[]): PathData | null {
   const all = joinPaths(turned)
   if (all.verbs.length > MAX_EDGES_TO_UNITE) return all
-  if (turned.length <= 2 || all.verbs.length <= MAX_EDGES_PER_STEP) return simplified(kit, marked(all))
+  if (turned.length <= 2 || all.verbs.length <= MAX_EDGES_PER_STEP) return removeOverlaps(kit, addMarks(all))
   const middles = turned.flatMap((path) => {
     const box = pathBounds(path)
     return box ? { path, x: box.x0 + box.x1, y: box.y0 + box.y1 } : []
@@ -205,7 +205,7 @@ function uniteNeighboursFirst(kit: CanvasKit, turned: PathData[]): PathData | nu
     if (!area) return null
     halves.push(toNonZeroRule(area))
   }
-  return simplified(kit, marked(joinPaths(halves)))
+  return removeOverlaps(kit, addMarks(joinPaths(halves)))
 }
 
 /**
@@ -214,7 +214,7 @@ function uniteNeighboursFirst(kit: CanvasKit, turned: PathData[]): PathData | nu
  */
 function toNonZeroRule(path: PathData): PathData {
   const contours = contoursOf(path).filter((c) => c.curves.length > 0)
-  const depths = depthsOf(contours)
+  const depths = nestingDepthsOf(contours)
   return contourPath(
     contours.map((c, i) => (signedArea(c) > 0 === (depths[i] % 2 === 0) ? c : reversedContour(c))),
   )
@@ -224,14 +224,14 @@ function toNonZeroRule(path: PathData): PathData {
  * Returns for each contour how many others surround it: 0 for outer contours, 1 for their holes, 2 for areas inside the
  * holes. The contours must not overlap.
  */
-export function depthsOf(contours: readonly Contour[]): number[] {
+export function nestingDepthsOf(contours: readonly Contour[]): number[] {
   if (contours.length === 1) return [0]
-  const boxes = contours.map(roughBox)
+  const boxes = contours.map(boxWithHandles)
   return contours.map((contour, i) => {
-    const [x, y] = ownPoint(contour)
+    const [x, y] = pointOnlyOnContour(contour)
     let depth = 0
     contours.forEach((other, j) => {
-      if (i !== j && isIn(boxes[j], x, y) && holds(other, x, y)) depth++
+      if (i !== j && isInBox(boxes[j], x, y) && contourContains(other, x, y)) depth++
     })
     return depth
   })
@@ -241,7 +241,7 @@ export function depthsOf(contours: readonly Contour[]): number[] {
  * Returns a point of a contour, to find out which other contours surround it. This is the middle of the longest curve
  * and not a corner: in a shape that crosses itself, contours meet at their corners.
  */
-export function ownPoint({ curves }: Contour): readonly [x: number, y: number] {
+export function pointOnlyOnContour({ curves }: Contour): readonly [x: number, y: number] {
   let longest = curves[0]!
   let most = 0
   for (const curve of curves) {
@@ -259,7 +259,7 @@ interface RoughBox {
 }
 
 /** Returns a box that contains a closed contour and all its handles. */
-export function roughBox({ curves }: Contour): RoughBox {
+export function boxWithHandles({ curves }: Contour): RoughBox {
   const b = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity }
   for (const k of curves) {
     b.x0 = Math.min(b.x0, k.x0, k.x1, k.x2)
@@ -270,11 +270,11 @@ export function roughBox({ curves }: Contour): RoughBox {
   return b
 }
 
-export const isIn = ({ x0, y0, x1, y1 }: RoughBox, x: number, y: number): boolean =>
+export const isInBox = ({ x0, y0, x1, y1 }: RoughBox, x: number, y: number): boolean =>
   x >= x0 && x <= x1 && y >= y0 && y <= y1
 
 /** Whether a point is inside a contour. */
-export function holds(contour: Contour, x: number, y: number): boolean {
+export function contourContains(contour: Contour, x: number, y: number): boolean {
   let inside = false
   for (const c of contour.curves) {
     const steps = c.straight ? 1 : 16
@@ -290,7 +290,7 @@ export function holds(contour: Contour, x: number, y: number): boolean {
 }
 
 /** Applies a boolean operation to two areas. Returns null if CanvasKit fails. */
-export function combined(kit: CanvasKit, a: PathData, b: PathData, op: PathOperation): PathData | null {
+export function combinePaths(kit: CanvasKit, a: PathData, b: PathData, op: PathOperation): PathData | null {
   const kinds = {
     UNION: kit.PathOp.Union,
     SUBTRACT: kit.PathOp.Difference,
@@ -298,36 +298,36 @@ export function combined(kit: CanvasKit, a: PathData, b: PathData, op: PathOpera
     XOR: kit.PathOp.XOR,
   }
   const once = (p: PathData, q: PathData) => {
-    const parts = [inParts(p), inParts(q)] as const
-    const [first, second] = [nativePath(kit, parts[0]), nativePath(kit, parts[1])]
+    const parts = [divideLongContours(p), divideLongContours(q)] as const
+    const [first, second] = [toNativePath(kit, parts[0]), toNativePath(kit, parts[1])]
     const native = kit.Path.MakeFromOp(first, second, kinds[op])
     const result = native && fromNativePath(kit, native)
     native?.delete()
     first.delete()
     second.delete()
-    return result && (parts[0] !== p || parts[1] !== q) ? withoutSeams(result, [p, q]) : result
+    return result && (parts[0] !== p || parts[1] !== q) ? removeSeamPoints(result, [p, q]) : result
   }
-  const [p, q] = [a, b].map((path) => (isLong(path) ? simplifyAndMark(kit, path) : path)) as [
+  const [p, q] = [a, b].map((path) => (hasLongContour(path) ? simplifyAndMark(kit, path) : path)) as [
     PathData,
     PathData,
   ]
   return (
-    once(rounded(p), rounded(q)) ??
+    once(roundPoints(p), roundPoints(q)) ??
     once(p, q) ??
     retryTransformed([p, q], ([one, other]) => once(one!, other!))
   )
 }
 
 function simplifyAndMark(kit: CanvasKit, path: PathData): PathData {
-  const simple = simplified(kit, path)
-  return simple ? marked(toNonZeroRule(simple)) : path
+  const simple = removeOverlaps(kit, path)
+  return simple ? addMarks(toNonZeroRule(simple)) : path
 }
 
 /**
  * Rounds all points to a fine grid. Otherwise CanvasKit can't sort out how some curves cross, and sometimes fills an
  * area that a line leaves free without reporting an error.
  */
-export const rounded = (path: PathData): PathData => ({
+export const roundPoints = (path: PathData): PathData => ({
   ...path,
   points: path.points.map((v) => Math.round(v * 1024) / 1024),
 })
@@ -351,29 +351,29 @@ const MIN_PIECE_DIVISOR = 1000
  * Returns the area that a line covers, for combining, cutting or storing it. A `precision` of 1 is enough for the
  * screen; stored outlines use 10.
  */
-export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
+export function areaOfLine(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
   const whole = strokeWithHoleFilling(kit, path, style, precision)
   if (!whole.bends) return whole.area
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
-  const parts = lineParts(line, style)
+  const parts = divideLine(line, style)
   const areas =
     parts.length === 1
       ? [whole]
       : parts.map((part) => strokeWithHoleFilling(kit, part.path, part.style, precision))
   const all = [
     ...areas.flatMap(({ area, bends }) => (bends ? [area, bends] : area)),
-    ...lineEnds(line, style),
+    ...capsOfLongLines(line, style),
   ]
   // deviations up to this distance are invisible
   const stray = Math.max(Math.min(0.05, style.width / 100), style.width / 1000)
-  return withFewerPoints(coveredArea(all, stray), stray)
+  return simplifyOutline(uniteOnGrid(all, stray), stray)
 }
 
 /**
  * Returns the area that a line covers in a fraction of the time that `lineArea` takes. Its contours can overlap, so it
  * can be filled, but not combined with others.
  */
-export function bandArea(kit: CanvasKit, path: PathData, style: LineStyle): PathData {
+export function fillableAreaOfLine(kit: CanvasKit, path: PathData, style: LineStyle): PathData {
   const { area, bends } = strokeWithHoleFilling(kit, path, style, 4)
   // added twice: where the line is turned inside out, the first copy only cancels this
   return bends ? joinPaths([area, bends, bends]) : area
@@ -383,17 +383,17 @@ export function bandArea(kit: CanvasKit, path: PathData, style: LineStyle): Path
  * Returns the area of a line in which CanvasKit would leave a hole. Null if there is no hole: CanvasKit then draws the
  * line faster by itself.
  */
-export const bentLineArea = (kit: CanvasKit, path: PathData, style: LineStyle): PathData | null =>
-  leavesHole(kit, path, style) ? bandArea(kit, path, style) : null
+export const lineAreaWithoutHoles = (kit: CanvasKit, path: PathData, style: LineStyle): PathData | null =>
+  hasStrokeHole(kit, path, style) ? fillableAreaOfLine(kit, path, style) : null
 
 /** Whether the area that CanvasKit computes for a line has a hole next to a narrow bend. */
-export function leavesHole(kit: CanvasKit, path: PathData, style: LineStyle): boolean {
-  if (!mayFold(path, style.width / 2)) return false
+export function hasStrokeHole(kit: CanvasKit, path: PathData, style: LineStyle): boolean {
+  if (!hasNarrowBend(path, style.width / 2)) return false
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
-  const beside = besideNarrow(line, style.width / 2)
+  const beside = pointsToCheckForHoles(line, style.width / 2)
   if (beside.length === 0) return false
   const stroked = computeNativeStroke(kit, line, style, 4)
-  const isWhole = !stroked || coversAll(kit, stroked.toCmds(), beside)
+  const isWhole = !stroked || strokeCoversPoints(kit, stroked.toCmds(), beside)
   stroked?.delete()
   return !isWhole
 }
@@ -406,13 +406,13 @@ function strokeWithHoleFilling(kit: CanvasKit, path: PathData, style: LineStyle,
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
   const stroked = computeNativeStroke(kit, line, style, precision)
   if (!stroked) return { area: EMPTY_PATH, bends: null }
-  const beside = besideNarrow(line, style.width / 2)
+  const beside = pointsToCheckForHoles(line, style.width / 2)
   const cmds = stroked.toCmds()
-  const isWhole = coversAll(kit, cmds, beside)
+  const isWhole = strokeCoversPoints(kit, cmds, beside)
   const area = fromNativePath(kit, stroked, style.width / MIN_PIECE_DIVISOR, cmds)
   stroked.delete()
   if (isWhole) return { area, bends: null }
-  return { area, bends: besideBends(line, style.width / 2) }
+  return { area, bends: areasBesideBends(line, style.width / 2) }
 }
 
 /** Returns the area that CanvasKit computes for a line, ignoring its dashes. The caller must delete the result. */
@@ -422,11 +422,11 @@ function computeNativeStroke(
   style: LineStyle,
   precision: number,
 ): Path | null {
-  const line = nativeLine(kit, path)
+  const line = toNativeLine(kit, path)
   const stroked = line.makeStroked({
     width: style.width,
-    cap: strokeCap(kit, style.cap),
-    join: strokeJoin(kit, style.join),
+    cap: nativeStrokeCap(kit, style.cap),
+    join: nativeStrokeJoin(kit, style.join),
     miter_limit: style.miterLimit ?? 4,
     precision,
   })
@@ -434,18 +434,18 @@ function computeNativeStroke(
   return stroked
 }
 
-export const strokeCap = (kit: CanvasKit, cap: string | undefined) =>
+export const nativeStrokeCap = (kit: CanvasKit, cap: string | undefined) =>
   cap === 'ROUND' ? kit.StrokeCap.Round : cap === 'SQUARE' ? kit.StrokeCap.Square : kit.StrokeCap.Butt
 
-export const strokeJoin = (kit: CanvasKit, join: string | undefined) =>
+export const nativeStrokeJoin = (kit: CanvasKit, join: string | undefined) =>
   join === 'ROUND' ? kit.StrokeJoin.Round : join === 'BEVEL' ? kit.StrokeJoin.Bevel : kit.StrokeJoin.Miter
 
-export function insidePath(path: PathData, x: number, y: number): boolean {
+export function isInsidePath(path: PathData, x: number, y: number): boolean {
   let winding = 0
   let crossings = 0
   for (const contour of contoursOf(path)) {
     if (!path.evenOdd) winding += windingNumberOf(contour, x, y)
-    else if (holds(contour, x, y)) crossings++
+    else if (contourContains(contour, x, y)) crossings++
   }
   return path.evenOdd ? crossings % 2 === 1 : winding !== 0
 }
@@ -454,7 +454,7 @@ export function insidePath(path: PathData, x: number, y: number): boolean {
  * Returns a function that finds out whether a point is inside a path. For many points, this is faster than
  * `insidePath`. All contours of the path must be closed.
  */
-export function insideTest(path: PathData): (x: number, y: number) => boolean {
+export function createInsideTest(path: PathData): (x: number, y: number) => boolean {
   const curves = contoursOf(path).flatMap((contour) =>
     contour.curves.map((curve) => ({
       curve,

@@ -16,7 +16,7 @@ const MIN_PARTS = 5
  * CanvasKit compares all edges within a contour with each other, which takes seconds, but skips contours that are far
  * apart.
  */
-export function inParts(path: PathData): PathData {
+export function divideLongContours(path: PathData): PathData {
   if (path.verbs.length < MIN_PARTS * EDGES_PER_PART) return path
   const contours = contoursOf(path)
   const staysWhole = ({ curves }: Contour) => curves.length < MIN_PARTS * EDGES_PER_PART
@@ -53,7 +53,7 @@ function divideContour({ curves }: Contour): Contour[] {
  * Removes the points that CanvasKit has added to straight edges where a seam crossed them. `sources` are the paths
  * before they were divided.
  */
-export function withoutSeams(area: PathData, sources: readonly PathData[]): PathData {
+export function removeSeamPoints(area: PathData, sources: readonly PathData[]): PathData {
   const own = new Set<string>()
   for (const { points } of sources)
     for (let i = 0; i < points.length; i += 2) own.add(`${points[i]} ${points[i + 1]}`)
@@ -83,7 +83,7 @@ const MARK_SIZE = 1 / 20_000
 const MARK_CANDIDATES = 20
 
 /** Whether a path has a contour with so many edges that it needs marks (see `marked`). */
-export const isLong = (path: PathData): boolean =>
+export const hasLongContour = (path: PathData): boolean =>
   path.verbs.length >= 2 * EDGES_PER_PART &&
   contoursOf(path).some(({ curves }) => curves.length >= 2 * EDGES_PER_PART)
 
@@ -92,7 +92,7 @@ export const isLong = (path: PathData): boolean =>
  * consecutive edges disappear inside another area, unless other edges meet them on the way. The path must have its area
  * on the right of all edges.
  */
-export function marked(path: PathData): PathData {
+export function addMarks(path: PathData): PathData {
   const box = path.verbs.length < 2 * EDGES_PER_PART ? null : pathBounds(path)
   if (!box) return path
   const size = Math.max(box.x1 - box.x0, box.y1 - box.y0) * MARK_SIZE

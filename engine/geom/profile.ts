@@ -1,22 +1,22 @@
 import { EMPTY_PATH, PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import { strokeWidthsAt, type WidthPoint } from '../../src/shared/look/width-profile.ts'
 import type { Contour } from './contour.ts'
-import { pointAt, ruler } from './measure.ts'
+import { measureContour, pointAtLength } from './measure.ts'
 import type { LineStyle } from './ops.ts'
-import { type Point, smoothThrough } from './smooth.ts'
+import { drawSmoothCurve, type Point } from './smooth.ts'
 
 /**
  * Returns the area of a line whose width varies from its start to its end. The last parameter has the lengths that are
  * left out at both ends, because the shapes of the line's ends cover them.
  */
-export function profileArea(
+export function areaOfVariableWidthLine(
   contour: Contour,
   style: LineStyle,
   points: readonly WidthPoint[],
   [without, withoutEnd]: readonly [number, number] = [0, 0],
 ): PathData {
   const { width: weight } = style
-  const r = ruler(contour)
+  const r = measureContour(contour)
   const [begin, end] = [Math.min(without, r.length / 2), r.length - Math.min(withoutEnd, r.length / 2)]
   if (begin >= end) return EMPTY_PATH
   // The sections between corners. The sides are smooth within a section, but not around a corner.
@@ -43,7 +43,7 @@ export function profileArea(
     const [from, to] = [stops[s], stops[s + 1]]
     if (s) {
       const { ascent, descent } = strokeWidthsAt(points, from / r.length)
-      const [a, b] = [pointAt(r, from - 1e-6 * r.length), pointAt(r, from + 1e-6 * r.length)]
+      const [a, b] = [pointAtLength(r, from - 1e-6 * r.length), pointAtLength(r, from + 1e-6 * r.length)]
       const isLeft = a.dx * b.dy > a.dy * b.dx
       const join = joinPoints(a, b, (isLeft ? ascent : -descent) * weight, style)
       if (join.length) (isLeft ? left : right).push(isLeft ? join : join.reverse())
@@ -57,7 +57,7 @@ export function profileArea(
         to - 1e-6 * r.length,
         Math.max(from + 1e-6 * r.length, from + ((to - from) * i) / steps),
       )
-      const p = pointAt(r, at)
+      const p = pointAtLength(r, at)
       const { ascent, descent } = strokeWidthsAt(points, at / r.length)
       up.push([p.x + p.dy * ascent * weight, p.y - p.dx * ascent * weight])
       down.push([p.x - p.dy * descent * weight, p.y + p.dx * descent * weight])
@@ -71,12 +71,12 @@ export function profileArea(
     if (first) pen.move(...side[0])
     else pen.line(...side[0])
     first = false
-    smoothThrough(pen, side, false)
+    drawSmoothCurve(pen, side, false)
   }
   return pen.close().path()
 }
 
-type Spot = ReturnType<typeof pointAt>
+type Spot = ReturnType<typeof pointAtLength>
 
 /**
  * Returns the points that connect the two sections of an outline at the outside of a corner. `away` is the distance

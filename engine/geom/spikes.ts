@@ -1,7 +1,7 @@
 import type { PathData } from '../../src/shared/look/path.ts'
 import { contourPath, contoursOf, directionAt } from './contour.ts'
 import { roundCorners } from './corners.ts'
-import { insideTest, type LineStyle } from './ops.ts'
+import { createInsideTest, type LineStyle } from './ops.ts'
 
 /**
  * Radius by which a corner is rounded to remove its spike. The rounding is invisible in the shape, but a line along the
@@ -19,12 +19,12 @@ const CHECKED_TIP_SHARES = [0.25, 0.5, 0.75, 1]
  * shape and comes out on the other side. For example, the corner in the hole of an "A" would show a spike on top of the
  * letter. Returns the same path if there is no such corner.
  */
-export function withoutSpikes(line: PathData, fill: PathData, style: LineStyle): PathData {
+export function roundSpikyCorners(line: PathData, fill: PathData, style: LineStyle): PathData {
   const { width, join = 'MITER', miterLimit = 4 } = style
   if (join !== 'MITER') return line
-  let isInside: ReturnType<typeof insideTest> | null = null
+  let isInside: ReturnType<typeof createInsideTest> | null = null
   const isSpike = (x: number, y: number, dx: number, dy: number, tip: number) => {
-    isInside ??= insideTest(fill)
+    isInside ??= createInsideTest(fill)
     if (!isInside(x + dx * SPIKE_ROUNDING, y + dy * SPIKE_ROUNDING)) return false
     // a tip that comes out by less than half the line's width is covered by the line on the other side
     const out = tip - width / 2

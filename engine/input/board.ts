@@ -1,5 +1,5 @@
 import { moveCornerTo, sameMatrix, translation } from '../../src/shared/geometry/matrix.ts'
-import { placeUnder } from '../doc/layers.ts'
+import { transformInParent } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { BoardGrid, BoxNumbers } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -27,20 +27,20 @@ export class BoardDrag {
     const places = new Map(it.board.flatMap((grid) => grid.ids).map((id, at) => [id, at]))
     const placeOf = (index: number) => places.get(posts[index]!.key) ?? places.size
     this.#order = [...posts.keys()].sort((a, b) => placeOf(a) - placeOf(b))
-    this.carry(posts)
+    this.setDraggedPosts(posts)
   }
 
   /**
    * Sets which layers are dragged. These can be copies of the posts, while the originals stay in their grid like all
    * other posts.
    */
-  carry(posts: readonly DocNode[]) {
+  setDraggedPosts(posts: readonly DocNode[]) {
     this.#posts = this.#order.map((index) => posts[index]!)
     this.#moving = new Set(posts.map((post) => post.key))
   }
 
   /** Starts the drag if all these layers are posts of the board. Otherwise returns null. */
-  static of(it: EngineInstance, write: Write, nodes: readonly DocNode[]): BoardDrag | null {
+  static startIfAllPosts(it: EngineInstance, write: Write, nodes: readonly DocNode[]): BoardDrag | null {
     const posts = new Set(it.board.flatMap((grid) => grid.ids))
     return nodes.length && nodes.every((node) => posts.has(node.key)) ? new BoardDrag(it, write, nodes) : null
   }
@@ -105,7 +105,7 @@ export class BoardDrag {
       if (!node?.parent || !cell || (!includesDragged && this.#moving.has(id))) continue
       const [x, y] = cell
       const onPage = moveCornerTo(this.it.doc.pageMatrix(node), node.laid.size, { x, y })
-      const transform = placeUnder(node.parent, onPage)
+      const transform = transformInParent(node.parent, onPage)
       if (!sameMatrix(node.transform, transform)) this.write.set(node, { transform })
     }
   }

@@ -5,7 +5,7 @@ import {
   transformPoint,
   translation,
 } from '../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../doc/layers.ts'
+import { boundingBoxOnPage } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
 
@@ -30,7 +30,7 @@ export function selectionBox(it: EngineInstance): SelectionBox | null {
   // runs in every frame with thousands of selected layers, so it creates no combined box for each of them
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
   for (const layer of layers) {
-    const { x, y, width, height } = layerBox(layer)
+    const { x, y, width, height } = boundingBoxOnPage(layer)
     left = Math.min(left, x)
     top = Math.min(top, y)
     right = Math.max(right, x + width)
@@ -40,13 +40,13 @@ export function selectionBox(it: EngineInstance): SelectionBox | null {
 }
 
 /** The sides of a box that a resize handle moves: −1 for left or top, 1 for right or bottom, 0 for none. */
-export interface Handle {
+export interface ResizeHandle {
   x: -1 | 0 | 1
   y: -1 | 0 | 1
 }
 
 /** Minimum length of a side of the selection box that has a resize handle of its own, in screen pixels. */
-export const LEAST_EDGE = 24
+export const MIN_SIDE_WITH_HANDLE = 24
 /** Distance from a corner within which the pointer grabs its resize handle, in screen pixels. */
 const CORNER_REACH = 6
 /** Distance from a side within which the pointer grabs its resize handle, in screen pixels. */
@@ -59,13 +59,13 @@ const ROTATE_RING_INNER = 6
  */
 const ROTATE_RING_OUTER = 16
 
-export function corner(it: EngineInstance, box: SelectionBox, x: number, y: number): Vector {
+export function cornerOnScreen(it: EngineInstance, box: SelectionBox, x: number, y: number): Vector {
   const page = transformPoint(box.matrix, (box.size.x * (x + 1)) / 2, (box.size.y * (y + 1)) / 2)
   return it.toScreen(page.x, page.y)
 }
 
 /** Returns the size of the box on the screen in pixels, and its rotation in degrees. */
-export function screenBox(it: EngineInstance, box: SelectionBox) {
+export function sizeOnScreen(it: EngineInstance, box: SelectionBox) {
   const { m00, m01, m10, m11 } = multiply(translation(0, 0), box.matrix)
   const { zoom } = it.camera
   return {
@@ -79,8 +79,8 @@ export function screenBox(it: EngineInstance, box: SelectionBox) {
  * Whether the box contains a single text that is only about one line high. Dragging a corner then only changes the
  * width.
  */
-export const isLowText = (box: SelectionBox, height: number): boolean =>
-  height < LEAST_EDGE && box.layers.length === 1 && box.layers[0]!.get('type') === 'TEXT'
+export const isSingleLineText = (box: SelectionBox, height: number): boolean =>
+  height < MIN_SIDE_WITH_HANDLE && box.layers.length === 1 && box.layers[0]!.get('type') === 'TEXT'
 
 /**
  * Boxes up to this thickness, in screen pixels, have no handles on their long sides, because these would cover the
@@ -92,9 +92,14 @@ const MAX_THIN_SIDE = 8
  * Returns the resize handle at a position on the canvas, or null. Layers that an animation has scaled to nothing have
  * no handles.
  */
-export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
+export function resizeHandleAt(
+  it: EngineInstance,
+  box: SelectionBox,
+  x: number,
+  y: number,
+): ResizeHandle | null {
   if (isDegenerate(box.matrix)) return null
-  const { width, height } = screenBox(it, box)
+  const { width, height } = sizeOnScreen(it, box)
   const page = it.toPage(x, y)
   const own = transformPoint(invert(box.matrix), page.x, page.y)
   // the position along both sides of the box, in screen pixels
@@ -102,16 +107,16 @@ export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: nu
   const down = box.size.y ? (own.y / box.size.y) * height : own.y * it.camera.zoom
   const atX = endOfSideAt(across, width)
   const atY = endOfSideAt(down, height)
-  const low = isLowText(box, height)
+  const low = isSingleLineText(box, height)
   if (atX && (low ? down >= -CORNER_REACH && down <= height + CORNER_REACH : atY))
     return { x: atX, y: low ? 0 : atY }
   // the handle of a side can be grabbed anywhere along the side
   const near = (distance: number) => Math.abs(distance) <= SIDE_REACH
-  if (width >= LEAST_EDGE && height > MAX_THIN_SIDE && !low && across > 0 && across < width) {
+  if (width >= MIN_SIDE_WITH_HANDLE && height > MAX_THIN_SIDE && !low && across > 0 && across < width) {
     if (near(down)) return { x: 0, y: -1 }
     if (near(down - height)) return { x: 0, y: 1 }
   }
-  if (height >= LEAST_EDGE && width > MAX_THIN_SIDE && down > 0 && down < height) {
+  if (height >= MIN_SIDE_WITH_HANDLE && width > MAX_THIN_SIDE && down > 0 && down < height) {
     if (near(across)) return { x: -1, y: 0 }
     if (near(across - width)) return { x: 1, y: 0 }
   }
@@ -129,21 +134,26 @@ function endOfSideAt(at: number, length: number): -1 | 0 | 1 {
 }
 
 /** Returns the corner around which a drag from this position on the canvas rotates the selection, or null. */
-export function turnAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
-  if (isDegenerate(box.matrix) || insideBox(it, box, x, y)) return null
+export function rotationCornerAt(
+  it: EngineInstance,
+  box: SelectionBox,
+  x: number,
+  y: number,
+): ResizeHandle | null {
+  if (isDegenerate(box.matrix) || isInsideSelectionBox(it, box, x, y)) return null
   for (const hy of [-1, 1] as const)
     for (const hx of [-1, 1] as const) {
-      const p = corner(it, box, hx, hy)
+      const p = cornerOnScreen(it, box, hx, hy)
       const away = Math.hypot(p.x - x, p.y - y)
       if (away > ROTATE_RING_INNER && away <= ROTATE_RING_OUTER) return { x: hx, y: hy }
     }
   return null
 }
 
-export function insideBox(it: EngineInstance, box: SelectionBox, x: number, y: number): boolean {
-  const a = corner(it, box, -1, -1)
-  const b = corner(it, box, 1, -1)
-  const d = corner(it, box, -1, 1)
+export function isInsideSelectionBox(it: EngineInstance, box: SelectionBox, x: number, y: number): boolean {
+  const a = cornerOnScreen(it, box, -1, -1)
+  const b = cornerOnScreen(it, box, 1, -1)
+  const d = cornerOnScreen(it, box, -1, 1)
   const det = (b.x - a.x) * (d.y - a.y) - (b.y - a.y) * (d.x - a.x)
   if (!det) return false
   const u = ((x - a.x) * (d.y - a.y) - (y - a.y) * (d.x - a.x)) / det

@@ -38,7 +38,7 @@ function zoomAround(it: EngineInstance, x: number, y: number, targetZoom: number
   it.setCamera({ x: x - page.x * zoom, y: y - page.y * zoom, zoom })
 }
 
-export function wheel(
+export function handleWheel(
   it: EngineInstance,
   x: number,
   y: number,
@@ -66,7 +66,7 @@ export function wheel(
 }
 
 /** Returns the part of the canvas that no panel, ruler or floating card covers. */
-export function freeView(it: EngineInstance, card = it.rightCard): Box {
+export function uncoveredView(it: EngineInstance, card = it.rightCard): Box {
   const [left, top, right, bottom] = it.insets
   return {
     x: left,
@@ -77,8 +77,8 @@ export function freeView(it: EngineInstance, card = it.rightCard): Box {
 }
 
 /** Returns the part of the page that is visible between the panels, in page units. */
-export function seenPart(it: EngineInstance): Box {
-  const { x, y, width, height } = freeView(it)
+export function visiblePartOfPage(it: EngineInstance): Box {
+  const { x, y, width, height } = uncoveredView(it)
   return { ...it.toPage(x, y), width: width / it.camera.zoom, height: height / it.camera.zoom }
 }
 
@@ -97,17 +97,17 @@ const pointsKeptInMiddle = new WeakMap<EngineInstance, { page: Vector; camera: C
  * Runs `change`, which resizes the canvas (`isSize`) or moves panels, and keeps the page point in the middle of the
  * free area there. If only panels move, the view stays, unless this is part of a resize.
  */
-export function resizeView(it: EngineInstance, isSize: boolean, change: () => void) {
+export function keepMiddleWhile(it: EngineInstance, isSize: boolean, change: () => void) {
   const { width } = it.viewport
   const last = pointsKeptInMiddle.get(it)
   const now = performance.now()
   const goesOn = last?.camera === it.camera && now - last.since < SAME_RESIZE_MS
-  const before = middleOf(freeView(it))
+  const before = middleOf(uncoveredView(it))
   const page = goesOn ? last.page : it.toPage(before.x, before.y)
   change()
   if (!width || it.glide || !(isSize || goesOn)) return
   const { x, y, zoom } = it.camera
-  const to = middleOf(freeView(it))
+  const to = middleOf(uncoveredView(it))
   // moved by whole pixels, so that the cached pixels of the canvas can be reused
   it.setCamera({
     x: x + Math.round(to.x - page.x * zoom - x),
@@ -118,13 +118,13 @@ export function resizeView(it: EngineInstance, isSize: boolean, change: () => vo
 }
 
 /** Ends a resize when the user presses a button on the canvas. If this press opens a panel, the view doesn't move. */
-export const endResize = (it: EngineInstance) => pointsKeptInMiddle.delete(it)
+export const endViewResize = (it: EngineInstance) => pointsKeptInMiddle.delete(it)
 
 /** The camera position to which the view last moved by itself, to show a layer. */
 const automaticCameras = new WeakMap<EngineInstance, Camera>()
 
 /** Whether the user hasn't moved the view since it last moved by itself. */
-export function wentAlong(it: EngineInstance): boolean {
+export function isWhereViewMovedItself(it: EngineInstance): boolean {
   const to = automaticCameras.get(it)
   const { x, y, zoom } = it.glide?.to ?? it.camera
   return x === to?.x && y === to.y && zoom === to.zoom
@@ -134,10 +134,10 @@ export function wentAlong(it: EngineInstance): boolean {
  * Moves the view just far enough to show a box completely. A box that is larger than the free area only has to be
  * partly visible.
  */
-export function keepInView(it: EngineInstance, box: Box) {
+export function scrollIntoView(it: EngineInstance, box: Box) {
   // without a size the canvas shows nothing; and the view doesn't follow what an agent or plugin does
-  if (!it.viewport.width || it.aside) return
-  const free = freeView(it)
+  if (!it.viewport.width || it.isProgramActing) return
+  const free = uncoveredView(it)
   const { x, y, zoom } = it.glide?.to ?? it.camera
   const shift = (from: number, length: number, start: number, room: number) => {
     const [end, until] = [from + length, start + room]
@@ -152,7 +152,7 @@ export function keepInView(it: EngineInstance, box: Box) {
   const to = { x: x + dx, y: y + dy, zoom }
   automaticCameras.set(it, to)
   if (!it.canvas) return it.setCamera(to)
-  it.glide = new Glide(it, to)
+  it.glide = new CameraAnimation(it, to)
   it.redraw()
 }
 
@@ -160,8 +160,8 @@ export function keepInView(it: EngineInstance, box: Box) {
  * Returns the camera position at which a box is completely visible between the panels. The box is centred, unless it
  * would get too close to the card above or the toolbar below. `cardHeight`: the height of the card above.
  */
-export function cameraFor(it: EngineInstance, box: Box, maxZoom = MAX_ZOOM, cardHeight = 0) {
-  const free = freeView(it)
+export function cameraShowing(it: EngineInstance, box: Box, maxZoom = MAX_ZOOM, cardHeight = 0) {
+  const free = uncoveredView(it)
   const above = Math.max(MARGIN, cardHeight + CARD_MARGIN)
   const below = Math.max(MARGIN, it.bottomBar + BAR_MARGIN)
   const room = {
@@ -183,7 +183,7 @@ export function cameraFor(it: EngineInstance, box: Box, maxZoom = MAX_ZOOM, card
 const GLIDE_MS = 200
 
 /** An animated move of the camera. The zoom changes on a logarithmic scale, and the move ends exactly at the target. */
-export class Glide implements CameraMove {
+export class CameraAnimation implements CameraMove {
   readonly #from
   readonly #start = performance.now()
 

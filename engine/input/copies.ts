@@ -1,4 +1,4 @@
-import { byParent } from '../doc/layers.ts'
+import { groupByParent } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
@@ -18,15 +18,15 @@ interface LatestCopies {
 /**
  * The copies that the user made last, with a command or by dragging. The next copies are moved by the same distance.
  */
-export const lastCopies = new WeakMap<EngineInstance, LatestCopies>()
+export const latestCopies = new WeakMap<EngineInstance, LatestCopies>()
 
 /**
  * Copies layers and puts all copies of the same parent together in front of its copied layers. They aren't mixed with
  * the originals, which matters most in auto layout.
  */
-export function copyInFront(write: Write, nodes: readonly DocNode[]): DocNode[] {
+export function copyInFrontOfOriginals(write: Write, nodes: readonly DocNode[]): DocNode[] {
   const copies = new Map<DocNode, DocNode>()
-  for (const [parent, set] of byParent(nodes)) {
+  for (const [parent, set] of groupByParent(nodes)) {
     const chosen = new Set(set)
     const own = parent.nodes.filter((node) => chosen.has(node))
     const made = write.copy(own, parent, parent.nodes.indexOf(own.at(-1)!) + 1)
@@ -43,7 +43,7 @@ export const hasOwnName = ({ type, parent, rec }: DocNode) =>
   type !== 'INSTANCE' && !(type === 'SYMBOL' && parent?.rec.isStateGroup) && !rec.autoRename
 
 /** Returns the name for a copy: "Card" becomes "Card copy", and "Card copy" becomes "Card copy 2". */
-export function copyName(name = ''): string {
+export function nameOfCopy(name = ''): string {
   const [, original, number] = /^(.*) copy(?: (\d+))?$/.exec(name) ?? []
   return original === undefined ? `${name} copy` : `${original} copy ${Number(number ?? 1) + 1}`
 }

@@ -7,7 +7,7 @@ import { CanvasInput } from './input.ts'
 export type Place = readonly [x: number, y: number]
 
 /** Creates an engine that accepts pointer input. Positions on the canvas and on the page are the same. */
-export function withHands(...layers: EngineNodeChange[]): TestEngine {
+export function engineWithInput(...layers: EngineNodeChange[]): TestEngine {
   const engine = testEngine(documentOf(...layers))
   engine.setViewport(800, 800, 1, 800, 800)
   engine.it.input = new CanvasInput(engine.it)
@@ -15,7 +15,11 @@ export function withHands(...layers: EngineNodeChange[]): TestEngine {
 }
 
 /** Moves the pointer with its button held. A single position is a click. */
-export function drag(engine: TestEngine, [from, ...way]: readonly Place[], keys: Partial<PointerInput> = {}) {
+export function dragPointer(
+  engine: TestEngine,
+  [from, ...way]: readonly Place[],
+  keys: Partial<PointerInput> = {},
+) {
   const held = { shift: false, alt: false, primary: false, ctrl: false, ...keys }
   const send = (type: number, [x, y]: Place) =>
     engine.it.input!.pointer({

@@ -1,9 +1,9 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
-import { nearEdge, Scrolling, scrollbarAt } from '../chrome/scrollbars.ts'
-import { titleAt } from '../chrome/titles.ts'
+import { nearEdge, ScrollbarDrag, scrollbarAt } from '../chrome/scrollbars.ts'
+import { layerWithNameAt } from '../chrome/titles.ts'
 import { runCommand } from '../commands/run.ts'
-import { chain, isPinned, layerBox } from '../doc/layers.ts'
+import { boundingBoxOnPage, isPositionedByComponent, withAncestors } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import {
   KEY_HANDLED,
@@ -18,23 +18,43 @@ import {
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Press as Begun, ChromePen, Gesture, Hands, KeyInput, PointerInput } from '../kernel.ts'
+import type {
+  Press as Begun,
+  CanvasInputHandler,
+  ChromePen,
+  Gesture,
+  KeyInput,
+  PointerInput,
+} from '../kernel.ts'
 import type { Layer } from '../layer.ts'
-import { fitSide } from '../layout/slots.ts'
-import { hasPath } from '../vector/targets.ts'
-import { handleAt, insideBox, type SelectionBox, selectionBox, turnAt } from './box.ts'
-import { endResize, freeView } from './camera.ts'
-import { DRAWN, Drawing } from './gestures/draw.ts'
+import { hugOrFillSide } from '../layout/slots.ts'
+import { isEditableAsPath } from '../vector/targets.ts'
+import {
+  isInsideSelectionBox,
+  resizeHandleAt,
+  rotationCornerAt,
+  type SelectionBox,
+  selectionBox,
+} from './box.ts'
+import { endViewResize, uncoveredView } from './camera.ts'
+import { DRAWN_LAYERS, DrawLayer } from './gestures/draw.ts'
 import { GuideDrag, guideAt } from './gestures/guide.ts'
-import { PullingEnd, straightLine } from './gestures/line-end.ts'
-import { Marquee } from './gestures/marquee.ts'
-import { drawEdge, edgeAt, Measuring } from './gestures/measure.ts'
-import { Moving } from './gestures/move.ts'
-import { Panning } from './gestures/pan.ts'
-import { Rounding } from './gestures/radius.ts'
-import { handleAngle, Resizing } from './gestures/resize.ts'
-import { Rotating, TurningPoint, turnAngle, turnBy } from './gestures/rotate.ts'
-import { clicked, entered, isOpen, layersUnder, pick, pickSeen } from './pick.ts'
+import { DragLineEnd, selectedStraightLine } from './gestures/line-end.ts'
+import { SelectWithMarquee } from './gestures/marquee.ts'
+import { DrawMeasurement, highlightSide, nearestSideAt } from './gestures/measure.ts'
+import { MoveLayers } from './gestures/move.ts'
+import { PanView } from './gestures/pan.ts'
+import { DragCornerRadius } from './gestures/radius.ts'
+import { ResizeLayers, resizeDirection } from './gestures/resize.ts'
+import { MoveRotationCentre, RotateLayers, rotateSelection, rotationCursorAngle } from './gestures/rotate.ts'
+import {
+  isOpenContainer,
+  layerForClick,
+  layerForDoubleClick,
+  pickLayers,
+  pickThroughGroups,
+  visibleLayersAt,
+} from './pick.ts'
 import { radiusHandleAt } from './radius-handles.ts'
 
 /** Distance after which a press becomes a drag, in CSS pixels. */
@@ -54,8 +74,8 @@ const isPointerOnSelection = (
   it: EngineInstance,
   p: PointerInput,
   box: SelectionBox,
-  picked = pick(it, p.page),
-) => insideBox(it, box, p.x, p.y) && box.layers.some((layer) => picked?.chain.includes(layer))
+  picked = pickLayers(it, p.page),
+) => isInsideSelectionBox(it, box, p.x, p.y) && box.layers.some((layer) => picked?.chain.includes(layer))
 
 /**
  * Whether a selected layer is completely behind another one, as a mask is behind its photo. A drag then moves the
@@ -67,20 +87,21 @@ function isSelectionHiddenBehind(
   { layers }: SelectionBox,
   front: Layer,
 ): boolean {
-  if (layers.some((layer) => chain(front).includes(layer) || chain(layer).includes(front))) return false
-  const under = layersUnder(it, p.page, 0)
+  if (layers.some((layer) => withAncestors(front).includes(layer) || withAncestors(layer).includes(front)))
+    return false
+  const under = visibleLayersAt(it, p.page, 0)
   return layers.some(
     (layer) =>
       under.includes(layer) &&
       // a layer that is behind its own copy can extend beyond it by a rounding error
-      boxContains(expandBox(layerBox(front), 0.001), layerBox(layer)) &&
+      boxContains(expandBox(boundingBoxOnPage(front), 0.001), boundingBoxOnPage(layer)) &&
       !layer.get('locked') &&
-      !isPinned(layer),
+      !isPositionedByComponent(layer),
   )
 }
 
 /** Handles pointer and keyboard input on the canvas, and starts drags. */
-export class CanvasInput implements Hands {
+export class CanvasInput implements CanvasInputHandler {
   /**
    * Whether the space bar is held. Drags then pan the view; a layer that is already being moved stays in its parent.
    */
@@ -152,7 +173,7 @@ export class CanvasInput implements Hands {
     const p = this.#last
     const gesture = this.#gesture
     const { camera, mode, viewport } = this.it
-    if (!p || !(gesture || mode?.dragging) || gesture instanceof Panning || gesture instanceof Scrolling)
+    if (!p || !(gesture || mode?.dragging) || gesture instanceof PanView || gesture instanceof ScrollbarDrag)
       return
     const dx = edgeScrollSpeed(p.x, viewport.width)
     const dy = edgeScrollSpeed(p.y, viewport.height)
@@ -165,18 +186,18 @@ export class CanvasInput implements Hands {
 
   #pointerDown(p: PointerInput): number {
     const { it } = this
-    endResize(it)
+    endViewResize(it)
     const panning = p.button === 1 || it.tool === 'HAND' || (this.space && !it.mode)
     if (panning) {
       it.glide = null
-      this.#gesture = new Panning(it, p)
+      this.#gesture = new PanView(it, p)
       this.#showCursor(p)
       return POINTER_CAPTURE | POINTER_HANDLED
     }
     if (p.button === 2 || (p.button === 0 && p.ctrl && it.view.ctrlClickMenus)) {
       this.#press = {
         at: p,
-        drag: () => (it.view.rightDragPan ? new Panning(it, p) : null),
+        drag: () => (it.view.rightDragPan ? new PanView(it, p) : null),
         click: () => this.#openContextMenu(p),
       }
       return POINTER_CAPTURE | POINTER_HANDLED
@@ -184,7 +205,7 @@ export class CanvasInput implements Hands {
     if (p.button !== 0) return 0
     const bar = scrollbarAt(it, p.x, p.y)
     if (bar) {
-      this.#gesture = new Scrolling(it, p, bar)
+      this.#gesture = new ScrollbarDrag(it, p, bar)
       it.redraw()
       return POINTER_CAPTURE | POINTER_HANDLED
     }
@@ -211,7 +232,7 @@ export class CanvasInput implements Hands {
     if (!page) return null
     const { tool } = it
     if (tool === 'EYEDROPPER') {
-      it.raise({ type: 'COLOR_PICK', x: p.x, y: p.y })
+      it.emit({ type: 'COLOR_PICK', x: p.x, y: p.y })
       it.setTool('MOVE')
       return null
     }
@@ -228,14 +249,14 @@ export class CanvasInput implements Hands {
         return { at: p, drag: () => null }
       }
     }
-    if (DRAWN[tool]) {
+    if (DRAWN_LAYERS[tool]) {
       if (it.readOnly || busy) return null
       return {
         at: p,
-        drag: () => new Drawing(it, p, tool),
+        drag: () => new DrawLayer(it, p, tool),
         click: () => {
-          this.#gesture = new Drawing(it, p, tool)
-          ;(this.#gesture as Drawing).click()
+          this.#gesture = new DrawLayer(it, p, tool)
+          ;(this.#gesture as DrawLayer).click()
           this.#finishGesture()
         },
       }
@@ -252,12 +273,12 @@ export class CanvasInput implements Hands {
       at: p,
       drag: () => null,
       click: () => {
-        const layer = it.mayNote && pick(it, p.page)?.chain.at(-1)
+        const layer = it.canWriteAnnotations && pickLayers(it, p.page)?.chain.at(-1)
         if (!layer) return
-        const { x, y, width, height } = layerBox(layer)
+        const { x, y, width, height } = boundingBoxOnPage(layer)
         const { zoom } = it.camera
         const box = { ...it.toScreen(x, y), width: width * zoom, height: height * zoom }
-        it.raise({ type: 'ANNOTATION_OPEN', ref: layer.id, index: -1, dot: false, ...box })
+        it.emit({ type: 'ANNOTATION_OPEN', ref: layer.id, index: -1, dot: false, ...box })
         if (!it.view.keepToolSelected) it.setTool('MOVE')
       },
     }
@@ -265,9 +286,9 @@ export class CanvasInput implements Hands {
 
   #measurementPress(p: PointerInput): Press {
     const { it } = this
-    const from = it.mayNote && it.steps.open === null && edgeAt(it, p)
+    const from = it.canWriteAnnotations && it.steps.open === null && nearestSideAt(it, p)
     if (!from) return { at: p, drag: () => null }
-    const measuring = new Measuring(it, p, from)
+    const measuring = new DrawMeasurement(it, p, from)
     return { at: p, drag: () => measuring, click: () => measuring.click() }
   }
 
@@ -285,28 +306,28 @@ export class CanvasInput implements Hands {
       if (taken) return { at: p, drag: under, ...taken }
     }
     const mayWrite = !it.readOnly && it.steps.open === null
-    const title = titleAt(it, p.x, p.y)
+    const title = layerWithNameAt(it, p.x, p.y)
     const box = mayWrite ? selectionBox(it) : null
-    if (box && !box.layers.some((layer) => layer.get('locked') || isPinned(layer))) {
+    if (box && !box.layers.some((layer) => layer.get('locked') || isPositionedByComponent(layer))) {
       const round = radiusHandleAt(it, box, p.x, p.y)
-      if (round) return { at: p, drag: () => new Rounding(it, box.layers[0]!, round) }
+      if (round) return { at: p, drag: () => new DragCornerRadius(it, box.layers[0]!, round) }
       const point = it.turningPoint && it.toScreen(it.turningPoint.x, it.turningPoint.y)
       if (point && Math.hypot(point.x - p.x, point.y - p.y) <= 8)
-        return { at: p, drag: () => new TurningPoint(it) }
-      const handle = handleAt(it, box, p.x, p.y)
+        return { at: p, drag: () => new MoveRotationCentre(it) }
+      const handle = resizeHandleAt(it, box, p.x, p.y)
       const [only] = box.layers
       const side = handle && !(handle.x && handle.y) ? (handle.x ? 'x' : 'y') : null
-      if (side && p.clicks === 2 && box.layers.length === 1 && fitSide(it, only!, side, p.alt))
+      if (side && p.clicks === 2 && box.layers.length === 1 && hugOrFillSide(it, only!, side, p.alt))
         return { at: p, drag: () => null }
-      const line = handle && it.tool !== 'SCALE' && straightLine(it, box)
-      if (line) return { at: p, drag: () => new PullingEnd(it, p, line, box, handle) }
-      if (handle) return { at: p, drag: () => new Resizing(it, p, box, handle, it.tool === 'SCALE') }
+      const line = handle && it.tool !== 'SCALE' && selectedStraightLine(it, box)
+      if (line) return { at: p, drag: () => new DragLineEnd(it, p, line, box, handle) }
+      if (handle) return { at: p, drag: () => new ResizeLayers(it, p, box, handle, it.tool === 'SCALE') }
       // the name of a selected frame overlaps the area for rotating it, and has priority there
-      const turn = title ? null : turnAt(it, box, p.x, p.y)
+      const turn = title ? null : rotationCornerAt(it, box, p.x, p.y)
       if (turn)
         return {
           at: p,
-          drag: () => new Rotating(it, p, box, turn),
+          drag: () => new RotateLayers(it, p, box, turn),
           // a press without a drag has the effect of a click on what is under the pointer
           click: (to) => this.#pressOnPage(p, page, box, mayWrite).click?.(to),
         }
@@ -323,7 +344,7 @@ export class CanvasInput implements Hands {
     const guide = guideAt(it, p.x, p.y)
     if (guide && mayWrite) {
       // the rulers are at the edges of the area that no panel covers
-      const free = freeView(it)
+      const free = uncoveredView(it)
       const [axis, edge] = guide.axis === 'Y' ? (['Y', free.y] as const) : (['X', free.x] as const)
       return {
         at: p,
@@ -340,14 +361,14 @@ export class CanvasInput implements Hands {
 
   #pressOnPage(p: PointerInput, page: DocNode, box: SelectionBox | null, mayWrite: boolean): Press {
     const { it } = this
-    const picked = p.primary ? pickSeen(it, p.page) : pick(it, p.page)
+    const picked = p.primary ? pickThroughGroups(it, p.page) : pickLayers(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
     // the empty background of a container whose children are selected individually, as those of a top-level frame
-    const ground = deepest && isOpen(it, deepest) ? deepest : null
+    const ground = deepest && isOpenContainer(it, deepest) ? deepest : null
     if (p.primary && deepest && !ground) return this.#pressOnLayer(p, deepest, mayWrite, false)
-    const layer = picked && clicked(it, picked)
+    const layer = picked && layerForClick(it, picked)
     if (p.clicks >= 2 && picked && !p.shift) {
-      const inside = entered(it, picked)
+      const inside = layerForDoubleClick(it, picked)
       if (inside) return this.#pressOnLayer(p, inside, mayWrite, false)
       if (layer && it.selection.includes(layer.id) && mayWrite) {
         // text editing begins with the second press, so that a double click selects a word
@@ -371,7 +392,7 @@ export class CanvasInput implements Hands {
       at: p,
       drag: () => {
         if (!p.shift) it.select([])
-        return new Marquee(it, p, ground ?? it.focused ?? page)
+        return new SelectWithMarquee(it, p, ground ?? it.focused ?? page)
       },
       click: () => {
         if (ground) {
@@ -384,12 +405,12 @@ export class CanvasInput implements Hands {
 
   #pressOnLayer(p: PointerInput, layer: Layer, mayWrite: boolean, title: boolean): Press {
     const { it } = this
-    const selected = chain(layer).some((up) => it.selection.includes(up.id))
+    const selected = withAncestors(layer).some((up) => it.selection.includes(up.id))
     if (!selected && !p.shift) it.select([layer.id])
     if (title && p.clicks >= 2 && mayWrite) {
-      const box = layerBox(layer)
+      const box = boundingBoxOnPage(layer)
       const at = it.toScreen(box.x, box.y)
-      it.raise({ type: 'REQUEST_RENAME', ref: layer.id, x: at.x, y: at.y - 20, width: 160, height: 20 })
+      it.emit({ type: 'REQUEST_RENAME', ref: layer.id, x: at.x, y: at.y - 20, width: 160, height: 20 })
     }
     return {
       at: p,
@@ -410,13 +431,16 @@ export class CanvasInput implements Hands {
     if (!mayWrite) return null
     const refs = it.selection
     const layers = it.layers(refs)
-    const pinned = layers.some(isPinned)
-    if ((pinned && to.alt) || layers.some((layer) => !isPinned(layer) && !layer.get('locked'))) {
-      const moving = new Moving(it, p, refs, to.alt)
+    const pinned = layers.some(isPositionedByComponent)
+    if (
+      (pinned && to.alt) ||
+      layers.some((layer) => !isPositionedByComponent(layer) && !layer.get('locked'))
+    ) {
+      const moving = new MoveLayers(it, p, refs, to.alt)
       if (moving.carried.length) return moving
       it.steps.cancel()
     }
-    if (pinned) it.raise({ type: 'REFUSED', code: 'inside-instance' })
+    if (pinned) it.emit({ type: 'REFUSED', code: 'inside-instance' })
     return null
   }
 
@@ -471,7 +495,7 @@ export class CanvasInput implements Hands {
   #finishGesture() {
     const gesture = this.#gesture
     this.#gesture = null
-    if (gesture?.label && this.it.steps.inHand) this.it.steps.commit()
+    if (gesture?.label && this.it.steps.isDragWriting) this.it.steps.commit()
     this.it.redraw()
   }
 
@@ -483,7 +507,7 @@ export class CanvasInput implements Hands {
     this.#isNudging = false
     // the mode must end its own drag, as it would otherwise continue to write to a cancelled undo step
     if (this.#last) this.it.mode?.pointer({ ...this.#last, type: PointerType.CANCEL })
-    if (this.it.steps.inHand) this.it.steps.cancel()
+    if (this.it.steps.isDragWriting) this.it.steps.cancel()
     gesture?.cancel?.()
     this.it.redraw()
   }
@@ -492,15 +516,15 @@ export class CanvasInput implements Hands {
     const { it } = this
     // the measurement tool highlights the side under the pointer
     if (it.tool === 'MEASUREMENT') it.redraw()
-    if (it.tool === 'ANNOTATION') return it.setHover(pick(it, p.page)?.chain.at(-1)?.id ?? null)
+    if (it.tool === 'ANNOTATION') return it.setHover(pickLayers(it, p.page)?.chain.at(-1)?.id ?? null)
     if (it.tool !== 'MOVE' && it.tool !== 'SCALE') return it.setHover(null)
-    const title = titleAt(it, p.x, p.y)
+    const title = layerWithNameAt(it, p.x, p.y)
     if (title) return it.setHover(title.id)
-    const picked = p.x < -1000 ? null : p.primary ? pickSeen(it, p.page) : pick(it, p.page)
+    const picked = p.x < -1000 ? null : p.primary ? pickThroughGroups(it, p.page) : pickLayers(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
     // on the empty background of a frame, the frame is highlighted, since a click there selects it
-    const ground = deepest && isOpen(it, deepest) ? deepest : null
-    const layer = p.primary ? deepest : picked && (clicked(it, picked) ?? ground)
+    const ground = deepest && isOpenContainer(it, deepest) ? deepest : null
+    const layer = p.primary ? deepest : picked && (layerForClick(it, picked) ?? ground)
     it.setHover(layer?.id ?? null)
   }
 
@@ -508,7 +532,7 @@ export class CanvasInput implements Hands {
     const { it } = this
     const about = it.mode?.menu?.(p)
     if (about) {
-      it.raise({ type: 'CONTEXT_MENU', x: p.x, y: p.y, refs: [...it.selection], guide: null, ...about })
+      it.emit({ type: 'CONTEXT_MENU', x: p.x, y: p.y, refs: [...it.selection], guide: null, ...about })
       return
     }
     const guide = guideAt(it, p.x, p.y)
@@ -516,13 +540,14 @@ export class CanvasInput implements Hands {
       it.guide = guide.guid
       it.select([])
     } else {
-      const picked = pick(it, p.page)
+      const picked = pickLayers(it, p.page)
       // the name above a frame counts as part of the frame
-      const layer = titleAt(it, p.x, p.y) ?? (picked && (clicked(it, picked) ?? picked.chain.at(-1)!))
-      if (layer && !chain(layer).some((up) => it.selection.includes(up.id))) it.select([layer.id])
+      const layer =
+        layerWithNameAt(it, p.x, p.y) ?? (picked && (layerForClick(it, picked) ?? picked.chain.at(-1)!))
+      if (layer && !withAncestors(layer).some((up) => it.selection.includes(up.id))) it.select([layer.id])
       if (!layer) it.select([])
     }
-    it.raise({
+    it.emit({
       type: 'CONTEXT_MENU',
       x: p.x,
       y: p.y,
@@ -552,7 +577,7 @@ export class CanvasInput implements Hands {
     const key = `${cursor.kind} ${Math.round(cursor.angle ?? 0)}`
     if (key === this.#cursor) return
     this.#cursor = key
-    this.it.raise({ type: 'CURSOR', kind: cursor.kind, angle: cursor.angle ?? 0 })
+    this.it.emit({ type: 'CURSOR', kind: cursor.kind, angle: cursor.angle ?? 0 })
   }
 
   #cursorAt(p: PointerInput): { kind: string; angle?: number } {
@@ -562,7 +587,7 @@ export class CanvasInput implements Hands {
     if (this.space || it.tool === 'HAND') return { kind: 'HAND' }
     const own = it.mode?.cursor?.(p)
     if (own) return own
-    if (DRAWN[it.tool]) return { kind: 'CROSSHAIR' }
+    if (DRAWN_LAYERS[it.tool]) return { kind: 'CROSSHAIR' }
     const byTool = TOOL_CURSORS[it.tool]
     if (byTool) return { kind: byTool }
     for (const layer of hooks.chrome) {
@@ -570,12 +595,12 @@ export class CanvasInput implements Hands {
       if (handle) return handle
     }
     const box = it.readOnly ? null : selectionBox(it)
-    if (box && !box.layers.some((layer) => layer.get('locked') || isPinned(layer))) {
+    if (box && !box.layers.some((layer) => layer.get('locked') || isPositionedByComponent(layer))) {
       if (radiusHandleAt(it, box, p.x, p.y)) return { kind: 'DEFAULT' }
-      const handle = handleAt(it, box, p.x, p.y)
-      if (handle) return { kind: 'RESIZE', angle: handleAngle(it, box, handle) }
-      const turn = titleAt(it, p.x, p.y) ? null : turnAt(it, box, p.x, p.y)
-      if (turn) return { kind: 'ROTATE', angle: turnAngle(it, box, turn) }
+      const handle = resizeHandleAt(it, box, p.x, p.y)
+      if (handle) return { kind: 'RESIZE', angle: resizeDirection(it, box, handle) }
+      const turn = layerWithNameAt(it, p.x, p.y) ? null : rotationCornerAt(it, box, p.x, p.y)
+      if (turn) return { kind: 'ROTATE', angle: rotationCursorAngle(it, box, turn) }
     }
     const guide = guideAt(it, p.x, p.y)
     if (guide) return { kind: 'RESIZE', angle: guide.axis === 'Y' ? 90 : 0 }
@@ -629,7 +654,7 @@ export class CanvasInput implements Hands {
       const editable =
         it.selection.length === 1
           ? !layer!.children.length
-          : it.selected.every(({ node }) => hasPath(node.type))
+          : it.selected.every(({ node }) => isEditableAsPath(node.type))
       if (editable && !it.readOnly && this.edit(layer!, null)) return KEY_HANDLED
       return run('SELECT_CHILDREN')
     }
@@ -672,7 +697,7 @@ export class CanvasInput implements Hands {
       this.#isNudging = true
     }
     if (k.alt) {
-      turnBy(it, (k.shift ? 15 : 1) * Math.sign(dy))
+      rotateSelection(it, (k.shift ? 15 : 1) * Math.sign(dy))
       return KEY_HANDLED
     }
     if (runCommand(it, 'NUDGE', { dx, dy, resize: k.primary }).status !== OK && this.#isNudging)
@@ -716,8 +741,9 @@ export class CanvasInput implements Hands {
 
   draw(pen: ChromePen) {
     this.#gesture?.draw?.(pen)
-    const edge = this.it.tool === 'MEASUREMENT' && !this.#gesture && this.#last && edgeAt(this.it, this.#last)
-    if (edge) drawEdge(pen, edge)
+    const edge =
+      this.it.tool === 'MEASUREMENT' && !this.#gesture && this.#last && nearestSideAt(this.it, this.#last)
+    if (edge) highlightSide(pen, edge)
   }
 }
 

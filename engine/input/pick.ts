@@ -6,12 +6,12 @@ import {
   isSizedByContent,
 } from '../../src/shared/document/kinds.ts'
 import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
-import { chain, isTopDesign, shownKind } from '../doc/layers.ts'
+import { isTopDesign, visibleKindOf, withAncestors } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { sceneOf } from '../scene/scenes.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 
 /**
@@ -23,7 +23,7 @@ const PICK_REACH = 2
  * The layers that a press on the page can refer to. A click selects the outermost one that isn't an open container (see
  * `isOpen`), a double click goes one level deeper, and a click with Mod selects the deepest layer.
  */
-export interface Picked {
+export interface PickedLayers {
   /** The layers under the pointer, from the outermost to the deepest. The list ends before a locked layer. */
   chain: readonly Layer[]
 }
@@ -32,29 +32,29 @@ export interface Picked {
  * Whether a layer is visible. While a single design is shown alone (`focused`), only the design and the layers in it
  * are.
  */
-export const isInFocus = ({ focused }: EngineInstance, layer: Layer): boolean =>
-  !focused || chain(layer).includes(focused)
+export const isVisibleInFocus = ({ focused }: EngineInstance, layer: Layer): boolean =>
+  !focused || withAncestors(layer).includes(focused)
 
 /** Returns the visible layers at a point on the page, with the topmost first. */
-export function layersUnder(it: EngineInstance, at: Vector, reach: number): Layer[] {
+export function visibleLayersAt(it: EngineInstance, at: Vector, reach: number): Layer[] {
   const { shownPage } = it
-  const found = shownPage ? sceneOf(it, shownPage).hits(at.x, at.y, reach) : []
-  return it.focused ? found.filter((layer) => isInFocus(it, layer)) : found
+  const found = shownPage ? pageSceneOf(it, shownPage).layersAtPoint(at.x, at.y, reach) : []
+  return it.focused ? found.filter((layer) => isVisibleInFocus(it, layer)) : found
 }
 
 /**
  * Returns the topmost layer at a point on the page, with its ancestors. `reach`: distance from a layer within which the
  * press still selects it, in screen pixels. `isIgnored`: which layers to ignore.
  */
-export function pick(
+export function pickLayers(
   it: EngineInstance,
   at: Vector,
   reach = PICK_REACH,
   isIgnored?: (layer: Layer) => boolean,
-): Picked | null {
-  for (const layer of layersUnder(it, at, reach / it.camera.zoom)) {
+): PickedLayers | null {
+  for (const layer of visibleLayersAt(it, at, reach / it.camera.zoom)) {
     if (isIgnored?.(layer)) continue
-    const way = chain(layer)
+    const way = withAncestors(layer)
       .reverse()
       .filter((up) => isLayer(up.node.type))
     const locked = way.findIndex((up) => up.get('locked'))
@@ -68,19 +68,19 @@ export function pick(
  * Returns the layer that a click with Mod selects, with its ancestors. In an empty part of a group, this is the shape
  * that is visible through it.
  */
-export function pickSeen(it: EngineInstance, at: Vector): Picked | null {
-  const top = pick(it, at)
-  const isGap = (layer: Layer) => isGroup(shownKind(layer))
+export function pickThroughGroups(it: EngineInstance, at: Vector): PickedLayers | null {
+  const top = pickLayers(it, at)
+  const isGap = (layer: Layer) => isGroup(visibleKindOf(layer))
   if (!top || !isGap(top.chain.at(-1)!)) return top
-  const seen = pick(it, at, PICK_REACH, isGap)
-  return seen && !isOpen(it, seen.chain.at(-1)!) ? seen : top
+  const seen = pickLayers(it, at, PICK_REACH, isGap)
+  return seen && !isOpenContainer(it, seen.chain.at(-1)!) ? seen : top
 }
 
 /**
  * Whether a layer is an open container: a click inside selects its children, and not the container. This applies to
  * sections, component sets, and frames directly on the page.
  */
-export function isOpen(it: EngineInstance, layer: Layer): boolean {
+export function isOpenContainer(it: EngineInstance, layer: Layer): boolean {
   const type = layer.node.type
   if (layer.holder || it.posts.has(layer.id)) return false
   if (type === 'SECTION' || layer.get('isStateGroup')) return true
@@ -88,19 +88,19 @@ export function isOpen(it: EngineInstance, layer: Layer): boolean {
 }
 
 /** Returns the layer that a plain click selects, or null on the empty background of an open container. */
-export function clicked(it: EngineInstance, { chain: way }: Picked): Layer | null {
+export function layerForClick(it: EngineInstance, { chain: way }: PickedLayers): Layer | null {
   if (it.viewer?.inspect) return way.at(-1) ?? null
   // after the user has entered a group, a click selects a layer at the same level or at that of a surrounding container
   const levels = new Set(
-    [...new Set(it.selected.map(({ parent }) => parent))].flatMap(chain).map(({ id }) => id),
+    [...new Set(it.selected.map(({ parent }) => parent))].flatMap(withAncestors).map(({ id }) => id),
   )
   for (let i = way.length - 1; i >= 0; i--)
-    if (i > 0 && levels.has(way[i]!.parent!.id) && !isOpen(it, way[i]!)) return way[i]!
-  return way.find((layer) => !isOpen(it, layer)) ?? null
+    if (i > 0 && levels.has(way[i]!.parent!.id) && !isOpenContainer(it, way[i]!)) return way[i]!
+  return way.find((layer) => !isOpenContainer(it, layer)) ?? null
 }
 
 /** Returns the layer one level below the selected one, which a double click selects. */
-export function entered(it: EngineInstance, { chain: way }: Picked): Layer | null {
+export function layerForDoubleClick(it: EngineInstance, { chain: way }: PickedLayers): Layer | null {
   const selected = new Set(it.selection)
   const at = way.findIndex((layer) => selected.has(layer.id))
   return at < 0 ? null : (way[at + 1] ?? null)
@@ -110,18 +110,18 @@ export function entered(it: EngineInstance, { chain: way }: Picked): Layer | nul
  * Returns the parent for a new layer at a point on the page. If this is a slot of an instance, the slot gets content of
  * its own, so an undo step must be open.
  */
-export function placeAt(it: EngineInstance, at: Vector, drawn?: DocNode): DocNode {
+export function parentForNewLayer(it: EngineInstance, at: Vector, drawn?: DocNode): DocNode {
   const moving = new Set(drawn && [drawn.id])
-  const found = dropTarget(it, at, moving, true)
-  const content = found?.holder && hooks.slotContent(it, found)
-  return (content || (found?.holder ? dropTarget(it, at, moving) : found) || it.shownPage) as DocNode
+  const found = dropContainerAt(it, at, moving, true)
+  const content = found?.holder && hooks.getOrCreateSlotContent(it, found)
+  return (content || (found?.holder ? dropContainerAt(it, at, moving) : found) || it.shownPage) as DocNode
 }
 
 /**
  * If a new layer is in an auto layout, this makes it part of that layout, at the index that its position suggests.
  * `inside`: other layers that become children of the new one.
  */
-export function standInFlow(
+export function addToAutoLayout(
   it: EngineInstance,
   write: Write,
   node: DocNode,
@@ -132,7 +132,7 @@ export function standInFlow(
   const flows = isAutoLayoutMode(parent.get('stackMode'))
   if (flows) it.settle()
   const point = flows && transformPoint(invert(it.doc.pageMatrix(parent)), at.x, at.y)
-  const slot = point && hooks.dropSlot(parent, point, [node, ...inside])
+  const slot = point && hooks.findDropPosition(parent, point, [node, ...inside])
   for (const other of inside) write.move(other, node, Number.POSITIVE_INFINITY)
   if (!slot) return
   write.set(node, { stackPositioning: undefined, ...slot.fields })
@@ -144,17 +144,17 @@ export function standInFlow(
  * dragged layers. `slots`: whether a slot of an instance may be returned that still shows the component's layers.
  * `isIgnored`: which containers to ignore.
  */
-export function dropTarget(
+export function dropContainerAt(
   it: EngineInstance,
   at: Vector,
   moving: ReadonlySet<string>,
   slots = false,
   isIgnored?: (layer: Layer) => boolean,
 ): Layer | null {
-  for (const layer of layersUnder(it, at, 0)) {
+  for (const layer of visibleLayersAt(it, at, 0)) {
     if (layer.holder ? !slots || !layer.get('isSlot') : !canContainLayers(layer.node.type)) continue
-    if (isSizedByContent(shownKind(layer)) || isIgnored?.(layer)) continue
-    const way = chain(layer)
+    if (isSizedByContent(visibleKindOf(layer)) || isIgnored?.(layer)) continue
+    const way = withAncestors(layer)
     if (way.some((up) => moving.has(up.id) || up.get('locked') || isLibraryAssetCopy(up))) continue
     return layer
   }

@@ -2,7 +2,7 @@ import { hasCorners } from '../../src/shared/document/kinds.ts'
 import { transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { type Handle, type SelectionBox, screenBox } from './box.ts'
+import { type ResizeHandle, type SelectionBox, sizeOnScreen } from './box.ts'
 
 /** A box must be at least this wide and high on the screen to have handles for its corner radii, in pixels. */
 const MIN_SIDE = 40
@@ -14,12 +14,12 @@ const HANDLE_REACH = 6
 /**
  * Returns the corner radius handles and their positions on the canvas. They exist only if a single layer is selected.
  */
-export function radiusHandles(it: EngineInstance, box: SelectionBox): { corner: Handle; at: Vector }[] {
+export function radiusHandles(it: EngineInstance, box: SelectionBox): { corner: ResizeHandle; at: Vector }[] {
   // in prototype mode, they could be mistaken for the handles from which arrows to other screens are dragged
   if (it.view.prototypeLinks) return []
   const [layer] = box.layers
   if (box.layers.length !== 1 || layer!.node.type === 'SECTION' || !hasCorners(layer!.node)) return []
-  const { width, height } = screenBox(it, box)
+  const { width, height } = sizeOnScreen(it, box)
   if (width < MIN_SIDE || height < MIN_SIDE) return []
   const { x: w, y: h } = box.size
   return ([-1, 1] as const).flatMap((y) =>
@@ -31,7 +31,12 @@ export function radiusHandles(it: EngineInstance, box: SelectionBox): { corner: 
   )
 }
 
-export function radiusHandleAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
+export function radiusHandleAt(
+  it: EngineInstance,
+  box: SelectionBox,
+  x: number,
+  y: number,
+): ResizeHandle | null {
   for (const { corner, at } of radiusHandles(it, box))
     if (Math.hypot(at.x - x, at.y - y) <= HANDLE_REACH) return corner
   return null

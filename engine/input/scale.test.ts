@@ -7,8 +7,8 @@ import {
 } from '../../src/shared/geometry/matrix.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import type { PointerInput } from '../kernel.ts'
-import { type Handle, selectionBox } from './box.ts'
-import { Resizing } from './gestures/resize.ts'
+import { type ResizeHandle, selectionBox } from './box.ts'
+import { ResizeLayers } from './gestures/resize.ts'
 
 const half = Math.SQRT1_2
 const aslant = (x: number, y: number, side = 1) => translateMatrix(rotation((side * Math.PI) / 4), x, y)
@@ -29,7 +29,7 @@ const layers = {
 } satisfies Record<string, Parameters<typeof layer>[3][]>
 
 /** Drags one side of a group by a distance, and returns the group's bounds before and after. */
-function pull(handle: Handle, by: number, inside: keyof typeof layers = 'mixed') {
+function pull(handle: ResizeHandle, by: number, inside: keyof typeof layers = 'mixed') {
   const group = { type: 'FRAME', resizeToFit: true }
   const isNested = inside === 'nested' || inside === 'onSide'
   const home = (i: number) => (i && isNested ? '1:9' : '1:1')
@@ -46,7 +46,7 @@ function pull(handle: Handle, by: number, inside: keyof typeof layers = 'mixed')
   const before = engine.pageBox(['1:1'])!
   const at = (d: number) =>
     ({ page: { x: handle.x && d, y: handle.y && d }, x: 0, y: 0, ctrl: true }) as unknown as PointerInput
-  const gesture = new Resizing(engine.it, at(0), selectionBox(engine.it)!, handle)
+  const gesture = new ResizeLayers(engine.it, at(0), selectionBox(engine.it)!, handle)
   gesture.move(at(by))
   engine.it.steps.commit()
   return { before, after: engine.pageBox(['1:1'])! }
@@ -88,7 +88,7 @@ test('a side stops when it is pushed into a rotated layer, and the opposite side
   expect(left.after.width).toBeLessThan(left.before.width)
 })
 
-test.each<[Handle]>([[{ x: 1, y: 0 }], [{ x: -1, y: 0 }], [{ x: 0, y: 1 }]])(
+test.each<[ResizeHandle]>([[{ x: 1, y: 0 }], [{ x: -1, y: 0 }], [{ x: 0, y: 1 }]])(
   'a hole stays in the middle of crossed bars, even if these can’t become as short as the drag demands (%o)',
   (handle) => {
     const bar = (angle: number) => {
@@ -110,7 +110,7 @@ test.each<[Handle]>([[{ x: 1, y: 0 }], [{ x: -1, y: 0 }], [{ x: 0, y: 1 }]])(
     engine.setSelection(['1:1'])
     const at = (d: number) =>
       ({ page: { x: handle.x * d, y: handle.y * d }, x: 0, y: 0, ctrl: true }) as unknown as PointerInput
-    new Resizing(engine.it, at(0), selectionBox(engine.it)!, handle).move(at(-100))
+    new ResizeLayers(engine.it, at(0), selectionBox(engine.it)!, handle).move(at(-100))
     engine.it.steps.commit()
     const [gear, hole] = ['1:2', '1:3'].map((ref) => engine.pageBox([ref])!)
     expect(handle.x ? gear!.width : gear!.height).toBeLessThan(190)
@@ -119,7 +119,7 @@ test.each<[Handle]>([[{ x: 1, y: 0 }], [{ x: -1, y: 0 }], [{ x: 0, y: 1 }]])(
   },
 )
 
-test.each<[Handle, number, number[]]>([
+test.each<[ResizeHandle, number, number[]]>([
   [{ x: 1, y: 0 }, 60, [0, 0, 60, 0]],
   [{ x: -1, y: 0 }, -60, [-60, 0, 60, 0]],
   [{ x: 0, y: -1 }, -30, [0, -30, 0, 30]],
@@ -132,7 +132,7 @@ test.each<[Handle, number, number[]]>([
   const before = engine.pageBox(refs)!
   const at = (d: number) =>
     ({ page: { x: handle.x && d, y: handle.y && d }, x: 0, y: 0, ctrl: true }) as unknown as PointerInput
-  new Resizing(engine.it, at(0), selectionBox(engine.it)!, handle).move(at(by))
+  new ResizeLayers(engine.it, at(0), selectionBox(engine.it)!, handle).move(at(by))
   engine.it.steps.commit()
   const after = engine.pageBox(refs)!
   for (const [i, side] of (['x', 'y', 'width', 'height'] as const).entries())

@@ -23,8 +23,8 @@ import { isMovementInParent, scaleAnimationRecord } from '../../src/shared/motio
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
-import { sizingNode } from '../layout/slots.ts'
-import { storeCorner } from '../layout/store.ts'
+import { sizingFieldsOf } from '../layout/slots.ts'
+import { storeGroupOrigin } from '../layout/store.ts'
 import type { Write } from '../steps/write.ts'
 
 type Rec = Readonly<NodeChange>
@@ -39,12 +39,12 @@ const isLine = (size: Vector) => size.y === 0
  * Returns the records of a layer, of everything in it and of its keyframes as they are now. Each update of a drag can
  * then scale the original values. Positions are those without animation.
  */
-export function remember(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
+export function captureRecords(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
   const { fontSize } = mayInheritFontSize(node.rec) ? hooks.record(node) : node.rec
   const transform = node.posed?.rest ?? node.transform
   into.set(node, { ...node.rec, ...(fontSize && { fontSize }), size: node.size, transform })
   captureAnimationRecords(node, into)
-  for (const child of node.nodes) remember(child, into)
+  for (const child of node.nodes) captureRecords(child, into)
   return into
 }
 
@@ -62,7 +62,7 @@ const BOTH_KEPT: KeptSides = { x: true, y: true }
 
 /** Returns which sides of a layer can't be resized, because they follow its text, its contents or a variable. */
 function sidesSetByContent(node: DocNode): KeptSides {
-  const own = sizingNode(node)
+  const own = sizingFieldsOf(node)
   const isBound = (field: 'WIDTH' | 'HEIGHT') =>
     !!node.rec.parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === field)
   return { x: hugsContent(own, 'x') || isBound('WIDTH'), y: hugsContent(own, 'y') || isBound('HEIGHT') }
@@ -78,7 +78,7 @@ const canGrow = (node: DocNode): boolean => {
  * Returns a layer's size and transform after its surroundings were stretched. Lines are stretched from end to end.
  * Other layers keep their rotation, and their middle moves.
  */
-export function stretched(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_KEPT): SizeAndTransform {
+export function stretchLayer(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_KEPT): SizeAndTransform {
   if (isLine(size)) {
     const { transform, length } = withoutStretchAndSkew(multiply(stretch, m), size.x)
     return { size: { x: Math.max(MIN_LENGTH, length), y: 0 }, transform }
@@ -101,7 +101,7 @@ function moveCentreTo({ x, y }: Vector, m: Matrix, size: Vector): Matrix {
 }
 
 /** Stretches the layers in a group. Layers in a frame follow their constraints instead. */
-export function stretchContent(
+export function stretchLayersInGroup(
   write: Write,
   group: DocNode,
   start: ReadonlyMap<DocNode, Rec>,
@@ -110,15 +110,20 @@ export function stretchContent(
   for (const child of group.nodes) {
     const { size, transform } = start.get(child) ?? child.rec
     if (!size || !transform) continue
-    const next = stretched(size, transform, stretch, sidesSetByContent(child))
-    write.setRecord(child, next)
+    const next = stretchLayer(size, transform, stretch, sidesSetByContent(child))
+    write.setRecordedFields(child, next)
     if (isSizedByContent(child))
-      stretchContent(write, child, start, scaling(next.size.x / (size.x || 1), next.size.y / (size.y || 1)))
+      stretchLayersInGroup(
+        write,
+        child,
+        start,
+        scaling(next.size.x / (size.x || 1), next.size.y / (size.y || 1)),
+      )
   }
 }
 
 /** Whether documents can store the numbers that result if these layers are scaled by `factor`. */
-export function fitsScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): boolean {
+export function canStoreScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): boolean {
   for (const { size, transform, strokeWeight = 0, fontSize = 0 } of start.values()) {
     const lengths = [size?.x, size?.y, transform?.m02, transform?.m12, strokeWeight, fontSize]
     if (lengths.some((length = 0) => Math.abs(length) * factor > MAX_EXACT_NUMBER)) return false
@@ -207,7 +212,7 @@ const spansOf = (
  * Layers that are rotated by an odd angle or hug their content keep their size and only move, so the other layers grow
  * or shrink more. If there isn't enough space for the rotated layers, the dragged side stops.
  */
-export function stretchGroup(
+export function resizeGroup(
   write: Write,
   group: DocNode,
   start: ReadonlyMap<DocNode, Rec>,
@@ -217,15 +222,15 @@ export function stretchGroup(
   const layers = layerBoxesIn(group, start, pulled)
   const [across, down] = [spansOf(layers, true, pulled), spansOf(layers, false, pulled)]
   // the layers get positions relative to the origin that the group will have
-  storeCorner(write.doc, group)
+  storeGroupOrigin(write.doc, group)
   if (isSingleSide(pulled) && !canGrowTogether(pulled.x ? across : down, true) && canGrow(group)) {
     // the group can only change if the rotated layers in it are resized, and these grow in all directions
     const { size = to } = start.get(group) ?? group.rec
-    return stretchContent(write, group, start, scaleBothDirections(size, to, pulled))
+    return stretchLayersInGroup(write, group, start, scaleBothDirections(size, to, pulled))
   }
   const stretch = scaleKeepingSides(across, down, to, pulled)
   for (const { node, size, m, kept, content } of layers) {
-    const next = stretched(size, m, stretch, kept)
+    const next = stretchLayer(size, m, stretch, kept)
     const inner = draggedSideIn(m, pulled)
     if (content) {
       // The middle of a nested group moves with the layers next to it, even if the group can't become as short as
@@ -234,12 +239,12 @@ export function stretchGroup(
       const length = lengthOfGroup(content, next.size[axis])
       const resized = { ...next.size, [axis]: length }
       const middle = transformPoint(next.transform, next.size.x / 2, next.size.y / 2)
-      write.setRecord(node, { size: resized, transform: moveCentreTo(middle, m, resized) })
-      stretchGroup(write, node, start, next.size, { x: Math.abs(inner.x), y: Math.abs(inner.y) })
+      write.setRecordedFields(node, { size: resized, transform: moveCentreTo(middle, m, resized) })
+      resizeGroup(write, node, start, next.size, { x: Math.abs(inner.x), y: Math.abs(inner.y) })
       continue
     }
-    write.setRecord(node, next)
-    if (isSizedByContent(node)) stretchGroup(write, node, start, next.size, inner)
+    write.setRecordedFields(node, next)
+    if (isSizedByContent(node)) resizeGroup(write, node, start, next.size, inner)
   }
 }
 
@@ -267,7 +272,7 @@ function scaleKeepingSides(across: Span[], down: Span[], to: Vector, pulled: Vec
  * their new sizes and transforms in the new box. Null if no layer is rotated by an odd angle: the other sides then stay
  * in place anyway.
  */
-export function stretchTogether(
+export function resizeRotatedLayers(
   layers: readonly { size: Vector; m: Matrix }[],
   size: Vector,
   to: Vector,
@@ -282,7 +287,7 @@ export function stretchTogether(
   const fits = canGrowTogether(pulled.x ? across : down, true)
   const stretch = fits ? scaleKeepingSides(across, down, to, pulled) : scaleBothDirections(size, to, pulled)
   return layers.map((each, i) =>
-    stretched(each.size, each.m, stretch, fits && boxes[i]!.across ? BOTH_KEPT : NONE_KEPT),
+    stretchLayer(each.size, each.m, stretch, fits && boxes[i]!.across ? BOTH_KEPT : NONE_KEPT),
   )
 }
 
@@ -291,7 +296,7 @@ export function stretchTogether(
  * and animations. `areSurroundingsScaled`: the surroundings are scaled as well, so distances that an animation moves the layer by
  * are scaled, too.
  */
-export function scaleAll(
+export function scaleLayer(
   write: Write,
   top: DocNode,
   start: ReadonlyMap<DocNode, Rec>,
@@ -303,8 +308,9 @@ export function scaleAll(
     if (!rec) return
     const fields = scaleLayerFields(rec, factor, inside)
     // a scaled text can't take its font size from a style or variable any more
-    if (mayInheritFontSize(rec)) write.setShown(node, { fontSize: fields.fontSize }, { keepChildren: true })
-    write.setRecord(node, fields, true)
+    if (mayInheritFontSize(rec))
+      write.setVisibleFields(node, { fontSize: fields.fontSize }, { keepChildren: true })
+    write.setRecordedFields(node, fields, true)
     scaleMotion(node, inside || areSurroundingsScaled)
     for (const child of node.nodes) visit(child, true)
   }
@@ -312,11 +318,11 @@ export function scaleAll(
     for (const node of home.motion) {
       const rec = start.get(node)
       if (!rec || (!inside && isMovementInParent(rec))) continue
-      write.doc.assign(node, scaleAnimationRecord(rec, start.get(home), factor))
+      write.doc.setFields(node, scaleAnimationRecord(rec, start.get(home), factor))
       // animated characters move within their text, so the distances that they move by are scaled, too
       scaleMotion(node, inside || rec.textElementDelayBehaviour?.enabled === true)
     }
   }
-  storeCorner(write.doc, top)
+  storeGroupOrigin(write.doc, top)
   visit(top, false)
 }

@@ -1,14 +1,14 @@
 import { transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
-import { showsPixels, stripes } from '../chrome/grids.ts'
-import { layerBox } from '../doc/layers.ts'
+import { guideStripesOf, isPixelGridVisible } from '../chrome/grids.ts'
+import { boundingBoxOnPage } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { contoursOf } from '../geom/contour.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
-import { sceneOf } from '../scene/scenes.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
 
 /** Distance within which a dragged layer snaps to a line, in CSS pixels. */
 const SNAP_DISTANCE = 5
@@ -28,9 +28,9 @@ const TYPES_WITH_POINTS = new Set(['VECTOR', 'REGULAR_POLYGON', 'STAR', 'LINE', 
  * Returns the distance within which a point of a path snaps to a line, in page units. If single pixels are visible, a
  * point only snaps within the distance to its nearest pixel, so that it ends up where the pointer is.
  */
-export function pointReach(it: EngineInstance, at: number): number {
+export function pointSnapDistance(it: EngineInstance, at: number): number {
   const reach = SNAP_DISTANCE / it.camera.zoom
-  if (!it.view.snapToPixelGrid || !showsPixels(it)) return reach
+  if (!it.view.snapToPixelGrid || !isPixelGridVisible(it)) return reach
   return Math.min(reach, Math.abs(Math.round(at) - at) + ROUNDING)
 }
 
@@ -78,18 +78,18 @@ export class Snapping {
     target: Layer | null = null,
   ) {
     this.#home = new Set(moving.map((layer) => layer.parent).filter((parent) => parent !== null))
-    this.carry(moving, target)
+    this.setDraggedLayers(moving, target)
   }
 
   /** Sets which layers are dragged, as these can't snap to themselves. Copies can snap to their originals. */
-  carry(layers: readonly Layer[], target: Layer | null = this.#target ?? null) {
+  setDraggedLayers(layers: readonly Layer[], target: Layer | null = this.#target ?? null) {
     this.#draggedIds = new Set(layers.map((layer) => layer.id))
     this.#target = undefined
-    this.aim(target)
+    this.snapToLayersIn(target)
   }
 
   /** Makes the drag snap to the layers in this container. Null: in the original parents of the dragged layers. */
-  aim(container: Layer | null) {
+  snapToLayersIn(container: Layer | null) {
     const target = container && this.#home.has(container) ? null : container
     if (target === this.#target) return
     this.#target = target
@@ -113,20 +113,20 @@ export class Snapping {
   #addContent(parent: Layer) {
     const { it } = this
     const { snapToObjects, snapToGeometry } = it.view
-    if (snapToObjects && parent.node.type !== 'CANVAS') this.#addBoxLines(layerBox(parent))
+    if (snapToObjects && parent.node.type !== 'CANVAS') this.#addBoxLines(boundingBoxOnPage(parent))
     // most layers of a page are far away, and the page's paint order can skip them quickly
-    const scene = parent.node.type === 'CANVAS' ? sceneOf(it, parent as DocNode) : null
+    const scene = parent.node.type === 'CANVAS' ? pageSceneOf(it, parent as DocNode) : null
     const view = {
       ...it.toPage(0, 0),
       width: it.viewport.width / it.camera.zoom,
       height: it.viewport.height / it.camera.zoom,
     }
     for (const layer of parent.children) {
-      if (scene && !scene.meets((layer as DocNode).at, view)) continue
+      if (scene && !scene.overlapsArea((layer as DocNode).at, view)) continue
       if (this.#draggedIds.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
       if (snapToGeometry) this.#addPoints(layer)
       if (snapToObjects) {
-        const box = layerBox(layer)
+        const box = boundingBoxOnPage(layer)
         this.#addBoxLines(box)
         if (this.moving.length && this.#boxes.length < MAX_NEIGHBOURS) this.#boxes.push(box)
       }
@@ -158,7 +158,7 @@ export class Snapping {
     const { x: width, y: height } = parent.laid.size
     for (const grid of grids) {
       const down = grid.axis === 'Y'
-      for (const { from, size } of stripes(grid, down ? height : width))
+      for (const { from, size } of guideStripesOf(grid, down ? height : width))
         for (const at of [from, from + size])
           if (down) this.#y.push({ at: m12 + at, from: m02, to: m02 + width })
           else this.#x.push({ at: m02 + at, from: m12, to: m12 + height })
@@ -167,7 +167,7 @@ export class Snapping {
 
   #inView(layer: Layer): boolean {
     const { camera, viewport } = this.it
-    const box = layerBox(layer)
+    const box = boundingBoxOnPage(layer)
     const a = this.it.toScreen(box.x, box.y)
     return (
       a.x <= viewport.width &&
@@ -218,7 +218,7 @@ export class Snapping {
     if (lies(y, by.y)) this.#shownLines.y = { line: y!.line, box: shifted }
     const catches = (axis: 'x' | 'y') =>
       this.#shownLines[axis] && this.#shownLines[axis].line !== before[axis]?.line
-    if (catches('x') || catches('y')) this.it.raise({ type: 'HAPTIC' })
+    if (catches('x') || catches('y')) this.it.emit({ type: 'HAPTIC' })
     return by
   }
 
@@ -226,7 +226,7 @@ export class Snapping {
    * Hides the lines in one or both directions, because the box doesn't touch them any more after something else has
    * determined its size.
    */
-  leave(x: boolean, y: boolean) {
+  hideLines(x: boolean, y: boolean) {
     if (x) this.#shownLines.x = null
     if (y) this.#shownLines.y = null
   }
@@ -241,7 +241,7 @@ export class Snapping {
     let best: { by: number; line: SnapLine } | null = null
     for (const edge of edges) {
       const at = start + size * edge
-      const reach = exact ? pointReach(this.it, at) : SNAP_DISTANCE / this.it.camera.zoom
+      const reach = exact ? pointSnapDistance(this.it, at) : SNAP_DISTANCE / this.it.camera.zoom
       let low = 0
       let high = lines.length
       while (low < high) {

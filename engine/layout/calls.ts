@@ -1,8 +1,8 @@
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
-import { remember, scaleAll } from '../input/scale.ts'
-import { setHighlight } from './spacing-handles.ts'
+import { captureRecords, scaleLayer } from '../input/scale.ts'
+import { highlightSpacing } from './spacing-handles.ts'
 
 /**
  * The new position and size of one child when `adaptFrame` resizes its frame. The child is either scaled by `scale`, or
@@ -26,12 +26,12 @@ export const layoutCalls = {
     if (!(size.x > 0 && size.y > 0) || moves.some(({ id }) => it.doc.node(id)?.parent !== frame))
       return E_INVALID
     it.steps.run('Resize', (write) => {
-      write.setShown(frame, { size }, { keepChildren: true })
+      write.setVisibleFields(frame, { size }, { keepChildren: true })
       for (const { id, x, y, scale = 1, w, h } of moves) {
         const child = it.doc.node(id)
         if (!child) continue
-        if (w !== undefined && h !== undefined) write.setShown(child, { size: { x: w, y: h } })
-        else if (scale !== 1) scaleAll(write, child, remember(child), scale)
+        if (w !== undefined && h !== undefined) write.setVisibleFields(child, { size: { x: w, y: h } })
+        else if (scale !== 1) scaleLayer(write, child, captureRecords(child), scale)
         it.settle()
         const { transform, size: now } = child.laid
         const box = boundsOf(transform, 0, 0, now.x, now.y)
@@ -42,5 +42,5 @@ export const layoutCalls = {
     })
     return OK
   },
-  setSpacingHighlight: (it, mask) => setHighlight(it, mask),
+  setSpacingHighlight: (it, mask) => highlightSpacing(it, mask),
 } satisfies Hooks['calls']

@@ -4,24 +4,24 @@ import { boundsOf, IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
 import { directionOfText } from '../../src/shared/text/direction.ts'
 import type { Doc } from '../doc/doc.ts'
-import { type DocNode, MOST_NESTED } from '../doc/node.ts'
+import { type DocNode, MAX_NESTING } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
-import { limited } from './flow.ts'
-import { type Inputs, inputsOf } from './inputs.ts'
+import { clampLength } from './flow.ts'
+import { type Inputs, layoutFieldsOf } from './inputs.ts'
 
-export type Kind = 'BOX' | 'TEXT' | 'GROUP' | 'ROW' | 'COLUMN' | 'GRID'
+export type LayoutKind = 'BOX' | 'TEXT' | 'GROUP' | 'ROW' | 'COLUMN' | 'GRID'
 
 /** Lengths on the four sides of a box: left, top, right, bottom. */
-export type Sides = readonly [number, number, number, number]
+export type SideLengths = readonly [number, number, number, number]
 type Padding = Readonly<Record<'left' | 'top' | 'right' | 'bottom', number>>
-const NO_SIDES: Sides = [0, 0, 0, 0]
+const NO_SIDES: SideLengths = [0, 0, 0, 0]
 const ZERO_SIZE: Vector = { x: 0, y: 0 }
 
-const NO_CELLS: readonly Cell[] = []
+const NO_CELLS: readonly LayoutCell[] = []
 
-export const kindOf = (layer: Layer): Kind => layoutKindFrom(inputsOf(layer))
+export const layoutKindOf = (layer: Layer): LayoutKind => layoutKindFrom(layoutFieldsOf(layer))
 
-function layoutKindFrom(inputs: Inputs): Kind {
+function layoutKindFrom(inputs: Inputs): LayoutKind {
   const { type } = inputs
   if (type === 'TEXT') return 'TEXT'
   if (isSizedByContent(inputs)) return 'GROUP'
@@ -34,7 +34,7 @@ function layoutKindFrom(inputs: Inputs): Kind {
  * Measures the content of an instance. The content is laid out separately, once for all equal instances. The layout
  * outside needs only its natural size and its baseline.
  */
-export interface Inside {
+export interface ContentMeasure {
   width(): number
   height(width: number): number
   baseline(width: number, height: number): number
@@ -44,25 +44,25 @@ export interface Inside {
  * What layout needs to know about instances. `engine/components` replaces these functions by the real ones at the
  * start.
  */
-export const instances: {
-  inside(layer: Layer): Inside | null
+export const instanceLayout: {
+  contentMeasureOf(layer: Layer): ContentMeasure | null
   /** Runs after an instance got its position and size. Positions the layers that were added to the instance's slots. */
   placed(layer: Layer): void
   /**
    * Measures texts of components again in all instances, because a font has loaded. Their size may differ now, although
    * no record changed.
    */
-  remeasure(doc: Doc, texts: Iterable<DocNode>): void
-} = { inside: () => null, placed() {}, remeasure() {} }
+  remeasureTexts(doc: Doc, texts: Iterable<DocNode>): void
+} = { contentMeasureOf: () => null, placed() {}, remeasureTexts() {} }
 
 /**
  * The state of a layer while the layers around it are laid out. Width and height are in the layer's own coordinates,
  * `y` is in its parent's.
  */
-export class Cell {
+export class LayoutCell {
   readonly layer: Layer
   readonly inputs: Inputs
-  readonly kind: Kind
+  readonly kind: LayoutKind
   readonly record: Vector
   /** The stored transform at first. Layout replaces it by the final one. */
   transform: Matrix
@@ -70,8 +70,8 @@ export class Cell {
    * Whether the layer is rotated or skewed. Its parent then positions it by its bounding box, which is known only when
    * both width and height are.
    */
-  readonly turned: boolean
-  readonly inside: Inside | null
+  readonly isTurned: boolean
+  readonly contentMeasure: ContentMeasure | null
   /** Whether the layer's width fits its content. */
   readonly hugsWidth: boolean
   /** Whether the layer's height fits its content. */
@@ -89,27 +89,27 @@ export class Cell {
    * The layer's own alignment across the direction of its row or column. `AUTO` means the alignment that the parent
    * sets for all children.
    */
-  self: StackCounterAlign = 'AUTO'
+  ownAlignment: StackCounterAlign = 'AUTO'
   width = 0
   height = 0
   naturalWidth = -1
   naturalHeight = -1
   /** The layer's height if it is fixed before the widths are computed; −1 if it follows from the width. */
-  tall = -1
+  fixedHeight = -1
   /** The width of this layer for which its children's widths were last computed. −1 if they must be computed again. */
   childrenWidth = -1
   /** The size of a group as it results from its children. Null until it was computed. */
-  fitted: Vector | null = null
+  contentSize: Vector | null = null
   /** Whether width and height are final, so that the parent can't change them. */
-  settled = false
+  isFinal = false
   /** How far strokes extend beyond the layer's edges, if its parent reserves space for strokes. */
-  outer: Sides = NO_SIDES
+  outerStrokes: SideLengths = NO_SIDES
   /** The top of the layer's bounding box, including strokes that take up space. */
   y = 0
   /** For a row that wraps into several lines: the index of each line's first child. */
   lines: number[] | null = null
-  private ownKids: readonly Cell[] | null = null
-  private ownFlow: readonly Cell[] | null = null
+  private ownKids: readonly LayoutCell[] | null = null
+  private ownFlow: readonly LayoutCell[] | null = null
   private ownPadding: Padding | null = null
 
   constructor(
@@ -119,7 +119,7 @@ export class Cell {
     /** Whether this object only tests a size. Its results are discarded. */
     readonly isTrial = false,
   ) {
-    const inputs = inputsOf(layer)
+    const inputs = layoutFieldsOf(layer)
     const kind = layoutKindFrom(inputs)
     this.layer = layer
     this.inputs = inputs
@@ -127,8 +127,8 @@ export class Cell {
     this.record = inputs.size ?? ZERO_SIZE
     this.transform = inputs.transform ?? IDENTITY_MATRIX
     // moving a layer out of a rotated frame and back leaves tiny rounding errors, which are no rotation
-    this.turned = Math.abs(this.transform.m01) > 1e-9 || Math.abs(this.transform.m10) > 1e-9
-    this.inside = inputs.type === 'INSTANCE' ? instances.inside(layer) : null
+    this.isTurned = Math.abs(this.transform.m01) > 1e-9 || Math.abs(this.transform.m10) > 1e-9
+    this.contentMeasure = inputs.type === 'INSTANCE' ? instanceLayout.contentMeasureOf(layer) : null
     this.min = inputs.minSize?.value ?? ZERO_SIZE
     this.max = inputs.maxSize?.value ?? ZERO_SIZE
     if (kind === 'BOX') this.hugsWidth = this.hugsHeight = false
@@ -145,9 +145,9 @@ export class Cell {
   }
 
   /** Fixes the height before the widths are computed. A different height may change the children's widths. */
-  setTall(height: number) {
-    if (height === this.tall) return
-    this.tall = height
+  fixHeight(height: number) {
+    if (height === this.fixedHeight) return
+    this.fixedHeight = height
     this.childrenWidth = -1
   }
 
@@ -155,30 +155,30 @@ export class Cell {
    * Whether the layer is nested so deeply that its children are laid out later, in a separate run. Until then it counts
    * with its stored size.
    */
-  get isCut(): boolean {
-    return this.depth === MOST_NESTED && !this.inside && this.layer.children.length > 0
+  get isLaidOutLater(): boolean {
+    return this.depth === MAX_NESTING && !this.contentMeasure && this.layer.children.length > 0
   }
 
-  get kids(): readonly Cell[] {
+  get kids(): readonly LayoutCell[] {
     if (this.ownKids) return this.ownKids
-    const children = this.inside || this.depth === MOST_NESTED ? NO_CELLS : this.layer.children
+    const children = this.contentMeasure || this.depth === MAX_NESTING ? NO_CELLS : this.layer.children
     if (!children.length) return (this.ownKids = NO_CELLS)
     const depth = this.depth + 1
     return (this.ownKids = (children as readonly Layer[]).map(
-      (layer) => new Cell(layer, depth, this.isTrial),
+      (layer) => new LayoutCell(layer, depth, this.isTrial),
     ))
   }
 
   /** The children that the row, column or grid positions. Hidden and absolutely positioned ones aren't among them. */
-  get flow(): readonly Cell[] {
+  get flow(): readonly LayoutCell[] {
     if (this.ownFlow) return this.ownFlow
     const { kids } = this
     const flow = kids.every(takesPartInFlow) ? kids : kids.filter(takesPartInFlow)
     const spaced = this.inputs.bordersTakeSpace
     for (const kid of flow) {
       kid.grow = Math.max(0, kid.inputs.stackChildPrimaryGrow ?? 0)
-      kid.self = kid.inputs.stackChildAlignSelf ?? 'AUTO'
-      if (spaced) kid.outer = strokeExtents(kid.layer, 'OUTSIDE')
+      kid.ownAlignment = kid.inputs.stackChildAlignSelf ?? 'AUTO'
+      if (spaced) kid.outerStrokes = strokeExtents(kid.layer, 'OUTSIDE')
     }
     return (this.ownFlow = flow)
   }
@@ -198,20 +198,20 @@ export class Cell {
   }
 
   /** The width of the layer's bounding box, including strokes that take up space. */
-  get roomX(): number {
+  get outerWidth(): number {
     const { m00, m01 } = this.transform
-    const own = this.turned ? Math.abs(m00) * this.width + Math.abs(m01) * this.height : this.width
-    return own + this.outer[0] + this.outer[2]
+    const own = this.isTurned ? Math.abs(m00) * this.width + Math.abs(m01) * this.height : this.width
+    return own + this.outerStrokes[0] + this.outerStrokes[2]
   }
   /** The height of the layer's bounding box, including strokes that take up space. */
-  get roomY(): number {
+  get outerHeight(): number {
     const { m10, m11 } = this.transform
-    const own = this.turned ? Math.abs(m10) * this.width + Math.abs(m11) * this.height : this.height
-    return own + this.outer[1] + this.outer[3]
+    const own = this.isTurned ? Math.abs(m10) * this.width + Math.abs(m11) * this.height : this.height
+    return own + this.outerStrokes[1] + this.outerStrokes[3]
   }
 
   /** Whether a variable determines the layer's width, height or coordinate. */
-  isBound(field: 'WIDTH' | 'HEIGHT' | 'X_POSITION' | 'Y_POSITION'): boolean {
+  followsVariable(field: 'WIDTH' | 'HEIGHT' | 'X_POSITION' | 'Y_POSITION'): boolean {
     const bound = this.layer.get('parameterConsumptionMap')?.entries
     return !!bound?.some(({ variableField }) => variableField === field)
   }
@@ -220,28 +220,29 @@ export class Cell {
    * Moves a text whose box has grown or shrunk with its characters, so that the side to which it is aligned stays in
    * place. Right-aligned text grows to the left, for example.
    */
-  keepSide() {
+  keepAlignedSide() {
     const { record, layer, width, height, transform: m } = this
     if (record === ZERO_SIZE) return
     const more = (hugs: boolean, was: number, is: number) =>
       hugs && Math.abs(is - was) > 0.001 ? is - was : 0
     const [wider, higher] = [more(this.hugsWidth, record.x, width), more(this.hugsHeight, record.y, height)]
     const x = wider && wider * spaceShareLeftOfText(layer)
-    const y = higher && higher * shareDown(layer)
+    const y = higher && higher * spaceShareAboveText(layer)
     if (x || y)
       this.transform = { ...m, m02: m.m02 - m.m00 * x - m.m01 * y, m12: m.m12 - m.m10 * x - m.m11 * y }
   }
 
   /** Returns the width (or height) that keeps the layer's proportions if its other side has this length. */
-  proportional(axis: 'x' | 'y', otherLength: number): number {
-    const { layer, fitted } = this
-    const record = fitted ?? this.record
+  proportionalLength(axis: 'x' | 'y', otherLength: number): number {
+    const { layer, contentSize } = this
+    const record = contentSize ?? this.record
     const [across, own, other] =
       axis === 'x' ? (['y', 'WIDTH', 'HEIGHT'] as const) : (['x', 'HEIGHT', 'WIDTH'] as const)
-    if (otherLength === record[across] || !(record[across] > 0) || this.isBound(own)) return record[axis]
+    if (otherLength === record[across] || !(record[across] > 0) || this.followsVariable(own))
+      return record[axis]
     // a variable sets the other side, but its value has been overruled. So the proportions come from the stored size
     // instead
-    const size = (!fitted && this.isBound(other) && layer.node.rec.size) || record
+    const size = (!contentSize && this.followsVariable(other) && layer.node.rec.size) || record
     return (size[axis] * otherLength) / size[across]
   }
 
@@ -249,7 +250,7 @@ export class Cell {
     const { min, max } = this
     return min === ZERO_SIZE && max === ZERO_SIZE
       ? sideLength
-      : limited(sideLength, { min: min[axis], max: max[axis] })
+      : clampLength(sideLength, { min: min[axis], max: max[axis] })
   }
 
   /** Moves the layer so that its bounding box, including strokes that take up space, starts at (x, y). */
@@ -257,13 +258,13 @@ export class Cell {
     const { m00, m01, m10, m11 } = this.transform
     let dx = 0
     let dy = 0
-    if (this.turned || m00 < 0 || m11 < 0) {
+    if (this.isTurned || m00 < 0 || m11 < 0) {
       const box = boundsOf({ m00, m01, m02: 0, m10, m11, m12: 0 }, 0, 0, this.width, this.height)
       dx = box.x
       dy = box.y
     }
-    const m02 = x + this.outer[0] - dx
-    const m12 = y + this.outer[1] - dy
+    const m02 = x + this.outerStrokes[0] - dx
+    const m12 = y + this.outerStrokes[1] - dy
     this.y = y
     if (m02 === this.transform.m02 && m12 === this.transform.m12) return
     // Most layers stay where they are. If they keep their matrix object, later comparisons are quick
@@ -285,16 +286,16 @@ function spaceShareLeftOfText(text: Layer): number {
 /**
  * Returns how much of the free height is above a text's lines: 0 if the text is aligned to the top, 1 if to the bottom.
  */
-export function shareDown(text: Layer): number {
+export function spaceShareAboveText(text: Layer): number {
   const align = text.get('textAlignVertical')
   return align === 'CENTER' ? 0.5 : align === 'BOTTOM' ? 1 : 0
 }
 
-const takesPartInFlow = ({ inputs }: Cell) =>
+const takesPartInFlow = ({ inputs }: LayoutCell) =>
   inputs.visible !== false && inputs.stackPositioning !== 'ABSOLUTE'
 
 /** Returns how far a layer's visible stroke extends outside its edges, or inside them, on each side. */
-function strokeExtents(layer: Layer, part: 'INSIDE' | 'OUTSIDE'): Sides {
+function strokeExtents(layer: Layer, part: 'INSIDE' | 'OUTSIDE'): SideLengths {
   if (!layer.get('strokePaints').some((paint) => paint.visible !== false)) return NO_SIDES
   const align = layer.get('strokeAlign')
   const share = align === 'CENTER' ? 0.5 : align === part ? 1 : 0

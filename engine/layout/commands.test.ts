@@ -2,15 +2,15 @@ import { beforeAll, expect, test } from 'vitest'
 import { gridDefaults, setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
 import { rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { counts } from '../counts.ts'
+import { workCounts } from '../counts.ts'
 import { E_INVALID, PointerType } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
-import { Drawing } from '../input/gestures/draw.ts'
+import { DrawLayer } from '../input/gestures/draw.ts'
 import type { PointerInput } from '../kernel.ts'
 import { startTextInNode } from '../text/fixture.ts'
-import { pillsOf, trackPills } from './grid-tracks.ts'
+import { trackLabelBoxes, trackLabels } from './grid-tracks.ts'
 import { paintOrder } from './order.ts'
-import { dropSlot, resized } from './slots.ts'
+import { findDropSlot, resizeFields } from './slots.ts'
 
 beforeAll(startTextInNode)
 
@@ -262,13 +262,13 @@ test('a layer dropped between two children is inserted between them', () => {
   )
   const node = (ref: string) => engine.it.doc.node(ref)!
   engine.it.settle()
-  expect(dropSlot(node('1:1'), { x: 50, y: 35 }, [])).toEqual({
+  expect(findDropSlot(node('1:1'), { x: 50, y: 35 }, [])).toEqual({
     index: 1,
     line: { x1: 0, y1: 25, x2: 100, y2: 25 },
   })
-  expect(dropSlot(node('1:1'), { x: 50, y: 95 }, [node('1:2')])?.index).toBe(2)
-  expect(dropSlot(node('0:1'), { x: 0, y: 0 }, [])).toBeNull()
-  expect(resized(node('1:1'), { x: 50, y: 300 }, { x: false, y: true })).toEqual({
+  expect(findDropSlot(node('1:1'), { x: 50, y: 95 }, [node('1:2')])?.index).toBe(2)
+  expect(findDropSlot(node('0:1'), { x: 0, y: 0 }, [])).toBeNull()
+  expect(resizeFields(node('1:1'), { x: 50, y: 300 }, { x: false, y: true })).toEqual({
     size: { x: 50, y: 300 },
     stackPrimarySizing: 'FIXED',
   })
@@ -284,7 +284,7 @@ test('in a row with one line, only the horizontal position determines where a la
     ),
   )
   engine.it.settle()
-  const at = (x: number, y: number) => dropSlot(engine.it.doc.node('1:1')!, { x, y }, [])!.index
+  const at = (x: number, y: number) => findDropSlot(engine.it.doc.node('1:1')!, { x, y }, [])!.index
   expect([at(150, 5), at(150, 95), at(45, 95), at(5, 5)]).toEqual([2, 2, 1, 0])
 })
 
@@ -299,9 +299,9 @@ test('a double click on one of several selected grid columns edits the size of a
   )
   engine.setSelection(['1:1'])
   const click = (column: number, more: Partial<PointerInput> = {}) => {
-    const pill = pillsOf(engine.it, engine.it.doc.node('1:1')!, 'COLUMNS')[column]!
+    const pill = trackLabelBoxes(engine.it, engine.it.doc.node('1:1')!, 'COLUMNS')[column]!
     const at = { x: pill.x + 20, y: pill.y + 5, clicks: 1, ...more }
-    trackPills.press!(at as PointerInput, engine.it)
+    trackLabels.press!(at as PointerInput, engine.it)
     engine.it.mode!.pointer!({ ...at, type: PointerType.UP } as PointerInput)
     return engine.events().findLast(({ type }) => type === 'GRID_TRACKS')
   }
@@ -325,7 +325,7 @@ test('cards fill a grid row by row, and a card dropped on another one takes its 
   engine.setProps(['1:1'], gridDefaults(engine.readNode('1:1')!, 1))
   const node = (ref: string) => engine.it.doc.node(ref)!
   const at = (x: number, y: number, ...moving: string[]) =>
-    dropSlot(node('1:1'), { x, y }, moving.map(node))?.index
+    findDropSlot(node('1:1'), { x, y }, moving.map(node))?.index
   // the positions are over the dragged card's own cell, the next cell and the last one; a new layer is inserted before
   // the card in that cell
   expect([at(50, 50, '1:4'), at(160, 50, '1:4'), at(160, 160, '1:4'), at(160, 160)]).toEqual([0, 1, 3, 3])
@@ -342,7 +342,7 @@ test('a layer that is drawn or pasted over a row is inserted at that position', 
   const order = () => engine.readNode('1:1', { childIds: true })!.childIds!
   const point = (x: number, y: number) => ({ x, y, page: { x, y } }) as PointerInput
   const draw = (tool: 'RECTANGLE' | 'FRAME', from: PointerInput, to: PointerInput) => {
-    const drawing = new Drawing(engine.it, from, tool)
+    const drawing = new DrawLayer(engine.it, from, tool)
     drawing.move(to)
     drawing.release()
     engine.it.steps.commit()
@@ -398,7 +398,7 @@ test('resizing a grid child that fills its cells changes how many cells it cover
   )
   expect(places(engine, '1:2')).toEqual(['0 0 100 50'])
   const child = engine.it.doc.node('1:2')!
-  expect(resized(child, { x: 190, y: 50 }, { x: true, y: false })).toMatchObject({ gridColumnSpan: 2 })
+  expect(resizeFields(child, { x: 190, y: 50 }, { x: true, y: false })).toMatchObject({ gridColumnSpan: 2 })
   engine.setProps(['1:2'], { gridColumnSpan: 2 })
   expect(places(engine, '1:2')).toEqual(['0 0 200 50'])
 })
@@ -583,8 +583,8 @@ test('deleting a layer from each of many rows lays out each row only a few times
     ),
   )
   engine.it.settle()
-  const before = counts.layouts
+  const before = workCounts.layouts
   engine.runCommand('DELETE', { refs: rows.map((i) => `3:${i}`) })
-  expect(counts.layouts - before).toBeLessThan(5 * rows.length)
+  expect(workCounts.layouts - before).toBeLessThan(5 * rows.length)
   expect(places(engine, '1:10')).toEqual(['0 200 10 5'])
 })

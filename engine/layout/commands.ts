@@ -10,21 +10,34 @@ import {
 import { isAutoLayoutMode, isFrame, isGroup, isInstance } from '../../src/shared/document/kinds.ts'
 import { boundsOf, boxContains, boxesOverlap, unionBoxes } from '../../src/shared/geometry/matrix.ts'
 import { hugsContent, type SizingNode } from '../../src/shared/geometry/sizing.ts'
-import { needSome } from '../commands/arrange.ts'
-import { command, layerCommand } from '../commands/command.ts'
-import { freeName, freeNames } from '../commands/free-name.ts'
-import { FRAME_ROUND, wrap } from '../commands/structure.ts'
-import { layerBox, outermost } from '../doc/layers.ts'
+import { requireMovableLayers } from '../commands/arrange.ts'
+import { defineCommand, defineLayerCommand } from '../commands/command.ts'
+import { layerNameGenerator, nextLayerName } from '../commands/free-name.ts'
+import { UNCLIPPED_FRAME_FIELDS, wrapInContainer } from '../commands/structure.ts'
+import { boundingBoxOnPage, withoutDescendants } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
-import { inOrder } from '../scene/scenes.ts'
+import { sortByPaintOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { selectTracks } from './grid-tracks.ts'
-import { bandsAlong, DEFAULT_SPACE, directionOf, findLayout, HUG, type Item } from './infer.ts'
-import { isWrapped, standsInFlow } from './slots.ts'
-import { endFlow, fillInstead, fillingOf, isPlacedByFlow, tiesOf } from './standing.ts'
+import {
+  countLinesAlong,
+  DEFAULT_SPACE,
+  findDirection,
+  findLayout,
+  HUG_SIZING,
+  type LayoutItem,
+} from './infer.ts'
+import { isVisibleInFlow, isWrappingRow } from './slots.ts'
+import {
+  commonConstraintsOf,
+  filledSidesOf,
+  isPositionedByAutoLayout,
+  letNewFrameFill,
+  removeAutoLayout,
+} from './standing.ts'
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
@@ -43,7 +56,7 @@ const lacksAutoLayout = (node: DocNode | null) =>
 
 const fitsItsText = ({ rec }: DocNode, axis: 'x' | 'y') =>
   rec.type === 'TEXT' && hugsContent(rec as SizingNode, axis)
-const layoutItemOf = (node: DocNode): Item => ({
+const layoutItemOf = (node: DocNode): LayoutItem => ({
   box: boundsOf(node.laid.transform, 0, 0, node.laid.size.x, node.laid.size.y),
   isText: node.type === 'TEXT',
   hugs: { x: fitsItsText(node, 'x'), y: fitsItsText(node, 'y') },
@@ -51,7 +64,7 @@ const layoutItemOf = (node: DocNode): Item => ({
 
 /** Adds auto layout to a frame, with the direction, gaps and padding that its children already seem to have. */
 function addDetectedLayout(write: Write, frame: DocNode, keepsSize: boolean, chosenDirection?: Direction) {
-  const children = frame.nodes.filter(standsInFlow)
+  const children = frame.nodes.filter(isVisibleInFlow)
   if (!children.length) {
     const side = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' } as const
     write.set(frame, { stackMode: chosenDirection ?? 'HORIZONTAL', stackSpacing: DEFAULT_SPACE, ...side })
@@ -71,7 +84,7 @@ function addDetectedLayout(write: Write, frame: DocNode, keepsSize: boolean, cho
     if (frame.nodes[next] !== child) moving.add(child)
     placed.add(child)
   }
-  write.reorder(frame, [...ordered, ...frame.nodes.filter((node) => !placed.has(node))], moving)
+  write.reorderChildren(frame, [...ordered, ...frame.nodes.filter((node) => !placed.has(node))], moving)
   found.order.forEach((from) => {
     if (Object.keys(found.items[from]).length) write.set(children[from], found.items[from])
   })
@@ -97,12 +110,13 @@ function addAutoLayout(
   { direction: chosenDirection }: ArgumentValues<typeof ADD>,
   refs: readonly string[],
 ): string[] {
-  const nodes = needSome(it, refs)
+  const nodes = requireMovableLayers(it, refs)
   if (nodes.some((node) => node.type === 'SECTION')) it.refuse({ code: 'nothing-to-apply' })
   const write = it.steps.write!
   const [only] = nodes
   if (nodes.length === 1 && canHaveAutoLayout(only) && !hasAutoLayout(only)) {
-    if (isGroup(only)) write.set(only, { ...FRAME_ROUND, resizeToFit: undefined, ...tiesOf([only]) })
+    if (isGroup(only))
+      write.set(only, { ...UNCLIPPED_FRAME_FIELDS, resizeToFit: undefined, ...commonConstraintsOf([only]) })
     addDetectedLayout(write, only, true, chosenDirection)
     it.select([only.key])
     return [only.key]
@@ -110,20 +124,25 @@ function addAutoLayout(
   // The new frame gets padding, as a button needs it around its label. Layers that already are in an auto layout, or on
   // the background of a card, keep their positions instead
   const together = nodes.length > 1 && nodes.some((node) => node.parent && hasAutoLayout(node.parent))
-  const filling = fillingOf(nodes)
+  const filling = filledSidesOf(nodes)
   const isCard = areOnBackground(it, nodes)
   const room = together || isCard ? 0 : DEFAULT_SPACE
   const lines = chosenDirection ? null : findWrappedLines(nodes)
-  const frame = wrap(it, nodes, { ...FRAME_ROUND, name: freeName(it, 'Frame') }, room)
+  const frame = wrapInContainer(
+    it,
+    nodes,
+    { ...UNCLIPPED_FRAME_FIELDS, name: nextLayerName(it, 'Frame') },
+    room,
+  )
   if (lines) {
-    write.reorder(
+    write.reorderChildren(
       frame,
       [...nodes].sort((a, b) => lines.order.indexOf(a) - lines.order.indexOf(b)),
       new Set(nodes),
     )
     write.set(frame, lines.layout)
   } else addDetectedLayout(write, frame, isCard, chosenDirection)
-  fillInstead(write, frame, filling)
+  letNewFrameFill(write, frame, filling)
   it.select([frame.key])
   return [frame.key]
 }
@@ -134,10 +153,10 @@ function addAutoLayout(
  */
 function findWrappedLines(nodes: readonly DocNode[]) {
   const { parent } = nodes[0]!
-  if (!parent || !isWrapped(parent)) return null
-  if (nodes.some((node) => node.parent !== parent || !isPlacedByFlow(node))) return null
+  if (!parent || !isWrappingRow(parent)) return null
+  if (nodes.some((node) => node.parent !== parent || !isPositionedByAutoLayout(node))) return null
   if (
-    bandsAlong(
+    countLinesAlong(
       nodes.map((node) => layoutItemOf(node).box),
       'y',
       'height',
@@ -149,7 +168,7 @@ function findWrappedLines(nodes: readonly DocNode[]) {
   ) as Partial<NodeChange>
   return {
     order: [...parent.nodes],
-    layout: { ...layout, stackPrimarySizing: 'FIXED', stackCounterSizing: HUG } as const,
+    layout: { ...layout, stackPrimarySizing: 'FIXED', stackCounterSizing: HUG_SIZING } as const,
   }
 }
 
@@ -165,7 +184,7 @@ const WRAPPING_FIELDS = [
 
 /** Whether the rearmost layer is larger than all others and behind them, like the background of a card or a button. */
 function areOnBackground(it: EngineInstance, nodes: readonly DocNode[]): boolean {
-  const [ground, ...others] = inOrder(it, outermost(nodes)).map(layerBox)
+  const [ground, ...others] = sortByPaintOrder(it, withoutDescendants(nodes)).map(boundingBoxOnPage)
   const above = unionBoxes(others)
   // a layer of the same size isn't a background: one of the two was probably pasted over the other
   return !!above && boxContains(ground!, above) && !boxContains(above, ground!)
@@ -181,10 +200,10 @@ function suggestAutoLayout(it: EngineInstance, write: Write, frame: DocNode, nex
       suggestAutoLayout(it, write, child, nextFrameName)
   const children = frame.nodes.filter((node) => node.get('visible') && !coversFrame(node, frame))
   if (children.length > 2) {
-    const down = directionOf(children.map((node) => layoutItemOf(node).box)) === 'VERTICAL'
+    const down = findDirection(children.map((node) => layoutItemOf(node).box)) === 'VERTICAL'
     for (const line of divideIntoLines(children, down)) {
       if (line.length < 2 || line.length === children.length) continue
-      const inner = wrap(it, line, { ...FRAME_ROUND, name: nextFrameName() })
+      const inner = wrapInContainer(it, line, { ...UNCLIPPED_FRAME_FIELDS, name: nextFrameName() })
       it.settle()
       addDetectedLayout(write, inner, false, down ? 'HORIZONTAL' : 'VERTICAL')
       it.settle()
@@ -234,35 +253,40 @@ function requireSuitableLayers(
 }
 
 export const layoutCommands: Record<string, Command> = {
-  ADD_AUTO_LAYOUT: layerCommand('Add auto layout', ADD, addAutoLayout),
-  REMOVE_AUTO_LAYOUT: command(
+  ADD_AUTO_LAYOUT: defineLayerCommand('Add auto layout', ADD, addAutoLayout),
+  REMOVE_AUTO_LAYOUT: defineCommand(
     'Remove auto layout',
     { refs: layerRefs },
     (it, _args, refs) => {
-      for (const frame of requireSuitableLayers(needSome(it, refs), it, canRemoveAutoLayout))
-        endFlow(it.steps.write!, frame)
+      for (const frame of requireSuitableLayers(requireMovableLayers(it, refs), it, canRemoveAutoLayout))
+        removeAutoLayout(it.steps.write!, frame)
     },
     (it, refs) => it.layers(refs).some((layer) => !layer.holder && canRemoveAutoLayout(layer as DocNode)),
   ),
-  REMOVE_ALL_AUTO_LAYOUT: layerCommand('Remove auto layout', {}, (it, _args, refs) => {
-    const frames = requireSuitableLayers(framesWithAutoLayout(needSome(it, refs)), it, () => true)
-    for (const frame of frames) endFlow(it.steps.write!, frame)
+  REMOVE_ALL_AUTO_LAYOUT: defineLayerCommand('Remove auto layout', {}, (it, _args, refs) => {
+    const frames = requireSuitableLayers(framesWithAutoLayout(requireMovableLayers(it, refs)), it, () => true)
+    for (const frame of frames) removeAutoLayout(it.steps.write!, frame)
   }),
-  SUGGEST_AUTO_LAYOUT: command(
+  SUGGEST_AUTO_LAYOUT: defineCommand(
     'Suggest auto layout',
     { refs: layerRefs },
     (it, _args, refs) => {
-      const frames = requireSuitableLayers(needSome(it, refs), it, lacksAutoLayout)
-      const name = freeNames(it, 'Frame')
+      const frames = requireSuitableLayers(requireMovableLayers(it, refs), it, lacksAutoLayout)
+      const name = layerNameGenerator(it, 'Frame')
       for (const frame of frames) suggestAutoLayout(it, it.steps.write!, frame, name)
       it.select(frames.map((frame) => frame.key))
     },
     (it, refs) => refs.some((ref) => lacksAutoLayout(it.doc.node(ref))),
   ),
-  SET_STACK_LAYOUT_VERSION: layerCommand('Update layout', { version: number() }, (it, { version }, refs) => {
-    for (const node of needSome(it, refs)) it.steps.write!.set(node, { stackLayoutVersion: version })
-  }),
-  SELECT_GRID_TRACKS: command(
+  SET_STACK_LAYOUT_VERSION: defineLayerCommand(
+    'Update layout',
+    { version: number() },
+    (it, { version }, refs) => {
+      for (const node of requireMovableLayers(it, refs))
+        it.steps.write!.set(node, { stackLayoutVersion: version })
+    },
+  ),
+  SELECT_GRID_TRACKS: defineCommand(
     undefined,
     {
       frame: optional(text('a grid; else the selected one')),

@@ -1,18 +1,19 @@
 import { type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { ConstraintType } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
-import { kindOf } from './cell.ts'
+import { layoutKindOf } from './cell.ts'
 
 /** Whether a transform rotates a layer by 90° or 270°, so that its width runs vertically. */
-export const isQuarterTurned = ({ m00, m11 }: Matrix): boolean => Math.abs(m00) < 1e-9 && Math.abs(m11) < 1e-9
+export const isRotatedByQuarter = ({ m00, m11 }: Matrix): boolean =>
+  Math.abs(m00) < 1e-9 && Math.abs(m11) < 1e-9
 
 /**
  * Returns a layer's transform relative to the container whose edges it follows. A layer in a group follows the
  * container around the group, so the transforms of the groups in between are included.
  */
-export function lieIn(transform: Matrix, parent: Layer | null): Matrix {
+export function transformInContainer(transform: Matrix, parent: Layer | null): Matrix {
   let full = transform
-  for (let up = parent; up && kindOf(up) === 'GROUP'; up = up.parent)
+  for (let up = parent; up && layoutKindOf(up) === 'GROUP'; up = up.parent)
     full = multiply(up.get('transform'), full)
   return full
 }
@@ -21,14 +22,14 @@ export function lieIn(transform: Matrix, parent: Layer | null): Matrix {
  * Whether a layer is rotated by 90° or 270° in the container whose edges it follows. Its height then depends on the
  * container's width.
  */
-export const isOnSide = (transform: Matrix | undefined, parent: Layer | null): boolean =>
-  !!transform && isQuarterTurned(lieIn(transform, parent))
+export const isSidewaysInContainer = (transform: Matrix | undefined, parent: Layer | null): boolean =>
+  !!transform && isRotatedByQuarter(transformInContainer(transform, parent))
 
 /**
  * Applies a constraint on one axis. Returns the new start and length of a child whose container was `was` long and is
  * now `is` long.
  */
-export function constrain(
+export function applyConstraint(
   type: ConstraintType,
   start: number,
   length: number,

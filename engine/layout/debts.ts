@@ -1,10 +1,10 @@
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { OK } from '../engine.ts'
-import type { Notes } from '../hooks.ts'
+import type { ChangeLog } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Write } from '../steps/write.ts'
-import { settingOf, textStarted } from '../text/texts.ts'
+import { isTextStarted, layerTextOf } from '../text/texts.ts'
 
 /**
  * Texts that were written here before their font had loaded, so their boxes were measured with a fallback font. Once
@@ -13,23 +13,23 @@ import { settingOf, textStarted } from '../text/texts.ts'
  */
 const textsWithoutFont = new WeakMap<Doc, Set<DocNode>>()
 
-export function noteDebts(doc: Doc, written: Notes) {
-  if (!textStarted()) return
+export function rememberTextsWithoutFont(doc: Doc, written: ChangeLog) {
+  if (!isTextStarted()) return
   written.forEach((_, node) => {
-    if (node.type !== 'TEXT' || !node.page || !settingOf(node).lacksFont) return
+    if (node.type !== 'TEXT' || !node.page || !layerTextOf(node).lacksFont) return
     const owed = textsWithoutFont.get(doc)
     if (owed) owed.add(node)
     else textsWithoutFont.set(doc, new Set([node]))
   })
 }
 
-export function payDebts(it: EngineInstance) {
+export function correctTextBoxes(it: EngineInstance) {
   const owed = textsWithoutFont.get(it.doc)
   if (!owed?.size || it.steps.open || it.readOnly) return
-  const ready = [...owed].filter((node) => !node.page || !settingOf(node).lacksFont)
+  const ready = [...owed].filter((node) => !node.page || !layerTextOf(node).lacksFont)
   for (const node of ready) owed.delete(node)
   const texts = ready.filter((node) => node.page)
-  for (const node of texts) it.layOutAround(node)
+  for (const node of texts) it.completeLayoutAround(node)
   it.settle()
   const wrong = texts.filter((node) => {
     const recorded = node.get('size')

@@ -18,7 +18,7 @@ export abstract class HandleDrag implements InputMode {
     if (this.over) return
     const { busy } = this
     this.over = true
-    if (busy && this.it.steps.inHand) this.it.steps.cancel()
+    if (busy && this.it.steps.isDragWriting) this.it.steps.cancel()
     this.it.setMode(null)
   }
 

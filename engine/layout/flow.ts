@@ -1,9 +1,9 @@
 import type { StackJustify } from '../../src/shared/schema/index.ts'
 
 /** The smallest width or height that layout gives to a layer. */
-export const LEAST = 0.01
+export const MIN_SIDE = 0.01
 
-export interface Filler {
+export interface FlexItem {
   /** The layer's share of the free space, relative to the other layers' shares. */
   grow: number
   /** Minimum length, or 0 for none. */
@@ -16,7 +16,7 @@ export interface Filler {
  * Divides free space among layers in proportion to `grow`. A layer that would exceed its minimum or maximum length gets
  * exactly that, and the others share the rest.
  */
-export function shareRoom(freeSpace: number, fillers: readonly Filler[]): number[] {
+export function distributeSpace(freeSpace: number, fillers: readonly FlexItem[]): number[] {
   const sizes = new Array<number>(fillers.length).fill(-1)
   let rest = freeSpace
   for (let open = fillers.length; open > 0; ) {
@@ -25,14 +25,14 @@ export function shareRoom(freeSpace: number, fillers: readonly Filler[]): number
     const unit = total > 0 ? Math.max(0, rest) / total : 0
     let over = 0
     for (let i = 0; i < fillers.length; i++)
-      if (sizes[i] < 0) over += limited(unit * fillers[i].grow, fillers[i]) - unit * fillers[i].grow
+      if (sizes[i] < 0) over += clampLength(unit * fillers[i].grow, fillers[i]) - unit * fillers[i].grow
     // Layers that would exceed a limit get exactly that limit, and the others share the rest in the next round. As in
     // CSS flexbox, each round applies either minimums or maximums, whichever change the total more
     let frozen = 0
     for (let i = 0; i < fillers.length; i++) {
       if (sizes[i] >= 0) continue
       const wanted = unit * fillers[i].grow
-      const held = limited(wanted, fillers[i])
+      const held = clampLength(wanted, fillers[i])
       if (Math.abs(over) < 1e-9 || (over > 0 ? held > wanted : held < wanted)) {
         sizes[i] = held
         rest -= held
@@ -42,11 +42,11 @@ export function shareRoom(freeSpace: number, fillers: readonly Filler[]): number
     open -= frozen
     if (!frozen) break
   }
-  return sizes.map((size) => Math.max(LEAST, size))
+  return sizes.map((size) => Math.max(MIN_SIDE, size))
 }
 
 /** Returns a length within its limits. If the minimum is larger than the maximum, the minimum applies. */
-export function limited(wantedLength: number, { min, max }: { min: number; max: number }): number {
+export function clampLength(wantedLength: number, { min, max }: { min: number; max: number }): number {
   const held = max > 0 && wantedLength > max ? max : wantedLength
   return min > 0 && held < min ? min : held
 }
@@ -55,7 +55,7 @@ export function limited(wantedLength: number, { min, max }: { min: number; max: 
  * Finds a length for which `next` returns the same length, starting from `last`. Needed where a length depends on
  * itself: a higher row makes the photo in it wider, which leaves less width for a text, and that makes the row higher.
  */
-export function steady(last: number, next: (length: number) => number): number {
+export function findFixedPoint(last: number, next: (length: number) => number): number {
   let length = last
   // the last length that was too short, and how much was missing
   let short: { length: number; off: number } | undefined
@@ -80,7 +80,7 @@ export function steady(last: number, next: (length: number) => number): number {
  * Returns where the first of several items starts and how large the gaps between them are, for a given alignment.
  * `used` is the total length of the items without gaps.
  */
-export function spread(
+export function distributeItems(
   justify: StackJustify,
   innerLength: number,
   used: number,
@@ -98,5 +98,5 @@ export function spread(
   return { start: room / (count + 1), gap: room / (count + 1) }
 }
 
-export const isSpread = (justify: StackJustify) =>
+export const distributesSpace = (justify: StackJustify) =>
   justify !== 'MIN' && justify !== 'CENTER' && justify !== 'MAX'

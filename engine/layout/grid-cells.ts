@@ -9,9 +9,9 @@ import type {
 } from '../../src/shared/schema/index.ts'
 import { comparePositionKeys, guidKey } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
-import type { Cell } from './cell.ts'
-import { type Need, type TrackSize, trackLengths } from './grid.ts'
-import { fillsAlong, stretches } from './sides.ts'
+import type { LayoutCell } from './cell.ts'
+import { type TrackNeed, type TrackSize, trackLengths } from './grid.ts'
+import { fillsAlongFlow, stretchesAcrossFlow } from './sides.ts'
 
 interface StoredTrack extends TrackSize {
   id: string
@@ -32,14 +32,14 @@ export function storedTracks(list?: GUIDPositionMap, sizes?: GUIDGridTrackSizeMa
 }
 
 const HUG: TrackSize = { type: 'HUG', value: 1 }
-const grids = new WeakMap<Cell, GridCells>()
+const grids = new WeakMap<LayoutCell, GridCells>()
 
 /** The columns and rows (tracks) of a grid while it is laid out, and the cells that its children occupy. */
 export class GridCells {
   readonly columns: TrackSize[]
   /** The stored rows, followed by the rows that were added because the children need them. */
   readonly rows: TrackSize[]
-  private readonly places = new Map<Cell, Place>()
+  private readonly places = new Map<LayoutCell, Place>()
   private readonly columnGap: number
   private readonly rowGap: number
   private widths: number[] = []
@@ -47,13 +47,13 @@ export class GridCells {
   /** The total length of the tracks on each axis, as it results from their content. −1 if it wasn't computed. */
   private hugged = { width: -1, height: -1 }
 
-  static of(cell: Cell): GridCells {
+  static ofLayoutCell(cell: LayoutCell): GridCells {
     let grid = grids.get(cell)
     if (!grid) grids.set(cell, (grid = new GridCells(cell)))
     return grid
   }
 
-  private constructor({ layer, flow }: Cell) {
+  private constructor({ layer, flow }: LayoutCell) {
     const columns = storedTracks(layer.get('gridColumns'), layer.get('gridColumnSizes'))
     const rows = storedTracks(layer.get('gridRows'), layer.get('gridRowSizes'))
     this.columnGap = Math.max(0, layer.get('gridColumnGap') ?? 0)
@@ -77,52 +77,55 @@ export class GridCells {
     for (const { row, rows: span } of places) while (this.rows.length < row + span) this.rows.push(HUG)
   }
 
-  private needs(axis: 'column' | 'row', neededLength: (kid: Cell) => number): Need[] {
-    const needs: Need[] = []
+  private trackNeeds(axis: 'column' | 'row', neededLength: (kid: LayoutCell) => number): TrackNeed[] {
+    const needs: TrackNeed[] = []
     for (const [kid, place] of this.places)
       needs.push({
         start: place[axis],
         span: axis === 'column' ? place.columns : place.rows,
         room: neededLength(kid),
-        fills: axis === 'column' ? fillsAlong(kid) && !kid.hugsWidth : stretches(kid) && !kid.hugsHeight,
+        fills:
+          axis === 'column'
+            ? fillsAlongFlow(kid) && !kid.hugsWidth
+            : stretchesAcrossFlow(kid) && !kid.hugsHeight,
       })
     return needs
   }
 
-  contentWidth(neededWidth: (kid: Cell) => number): number {
-    const widths = trackLengths(this.columns, this.columnGap, this.needs('column', neededWidth), null)
+  contentWidth(neededWidth: (kid: LayoutCell) => number): number {
+    const widths = trackLengths(this.columns, this.columnGap, this.trackNeeds('column', neededWidth), null)
     return (this.hugged.width = totalLength(widths, this.columnGap))
   }
 
   /** Returns the height of all rows together. Empty rows at the end count only if their height is fixed. */
-  contentHeight(neededHeight: (kid: Cell) => number): number {
+  contentHeight(neededHeight: (kid: LayoutCell) => number): number {
     let used = this.rows.length
     const last = this.usedRows
     while (used > last && used > 1 && this.rows[used - 1].type !== 'FIXED') used--
     const rows = this.rows.slice(0, used)
-    const heights = trackLengths(rows, this.rowGap, this.needs('row', neededHeight), null)
+    const heights = trackLengths(rows, this.rowGap, this.trackNeeds('row', neededHeight), null)
     return (this.hugged.height = totalLength(heights, this.rowGap))
   }
 
-  setWidth(innerWidth: number, neededWidth: (kid: Cell) => number) {
+  setWidth(innerWidth: number, neededWidth: (kid: LayoutCell) => number) {
     this.widths = trackLengths(
       this.columns,
       this.columnGap,
-      this.needs('column', neededWidth),
+      this.trackNeeds('column', neededWidth),
       lengthToShare(innerWidth, this.hugged.width),
     )
   }
 
-  setHeight(innerHeight: number, neededHeight: (kid: Cell) => number) {
+  setHeight(innerHeight: number, neededHeight: (kid: LayoutCell) => number) {
     this.heights = trackLengths(
       this.rows,
       this.rowGap,
-      this.needs('row', neededHeight),
+      this.trackNeeds('row', neededHeight),
       lengthToShare(innerHeight, this.hugged.height),
     )
   }
 
-  widthOf(kid: Cell): number {
+  cellWidthOf(kid: LayoutCell): number {
     const { column, columns } = this.places.get(kid) as Place
     return totalLength(this.widths.slice(column, column + columns), this.columnGap)
   }
@@ -132,7 +135,7 @@ export class GridCells {
     return Math.max(0, maxOf([...this.places.values()].map(({ row, rows }) => row + rows)))
   }
 
-  placeOf(kid: Cell): Place {
+  placeOf(kid: LayoutCell): Place {
     return this.places.get(kid) as Place
   }
 
@@ -157,7 +160,7 @@ export class GridCells {
   }
 
   /** Returns the box of the cells that a child occupies, relative to the area inside the padding. */
-  boxOf(kid: Cell): Box {
+  cellsBoxOf(kid: LayoutCell): Box {
     const { column, row, columns, rows } = this.places.get(kid) as Place
     return {
       x: trackStart(this.widths, column, this.columnGap),

@@ -21,7 +21,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer, ChromePen, PointerInput } from '../kernel.ts'
 import type { Box } from '../layer.ts'
 import { HandleDrag } from './drag.ts'
-import { laidGrid } from './slots.ts'
+import { measureGrid } from './slots.ts'
 
 export interface TrackSelection {
   frame: string
@@ -71,7 +71,7 @@ function selectedTracks(it: EngineInstance): TrackSelection | null {
  */
 export function selectTracks(it: EngineInstance, trackSelection: TrackSelection, edit = false) {
   const frame = it.doc.node(trackSelection.frame)
-  const pills = frame?.get('stackMode') === 'GRID' ? pillsOf(it, frame, trackSelection.axis) : []
+  const pills = frame?.get('stackMode') === 'GRID' ? trackLabelBoxes(it, frame, trackSelection.axis) : []
   const tracks = [...new Set(trackSelection.tracks)].filter((i) => pills[i]).sort((a, b) => a - b)
   if (frame && tracks.length) {
     if (it.selection[0] !== trackSelection.frame || it.selection.length !== 1)
@@ -90,7 +90,7 @@ export function selectTracks(it: EngineInstance, trackSelection: TrackSelection,
     tracks,
     ...(edit && { edit }),
   }
-  it.raise({ type: 'GRID_TRACKS', ...event, ...box })
+  it.emit({ type: 'GRID_TRACKS', ...event, ...box })
   it.redraw()
 }
 
@@ -158,7 +158,7 @@ function addTrack(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis
  * If a grid adds rows automatically, stores the rows that its children need. They become part of the undo step that
  * made them necessary.
  */
-export function storeRows(doc: Doc, frame: DocNode) {
+export function storeAutoRows(doc: Doc, frame: DocNode) {
   if (frame.get('gridAutoTracks') === 'ROWS' && frame.nodes.length) storeUsedRows(doc, frame)
 }
 
@@ -166,9 +166,9 @@ export function storeRows(doc: Doc, frame: DocNode) {
 export function storeUsedRows(doc: Doc, frame: DocNode) {
   const record = gridFieldsOf(frame)
   const stored = tracksOf(record, 'rows').length
-  const needed = Math.min(MAX_GRID_TRACKS, laidGrid(frame).grid.usedRows)
+  const needed = Math.min(MAX_GRID_TRACKS, measureGrid(frame).grid.usedRows)
   if (needed > stored)
-    doc.assign(
+    doc.setFields(
       frame,
       nodeToStoredForm(setTrackCount(record, 'rows', needed, sessionForNewTracks(frame.key)).frame),
     )
@@ -182,8 +182,8 @@ const LABEL_SIZES = { thickness: 18, gap: 6, title: 16, edge: 5, plus: 18 }
  * Returns the boxes of the labels ("pills") next to a grid, one for each column or row. They are in CSS pixels on the
  * canvas: above the grid for columns, to the left of it for rows.
  */
-export function pillsOf(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis']): Box[] {
-  const { cell, grid } = laidGrid(frame)
+export function trackLabelBoxes(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis']): Box[] {
+  const { cell, grid } = measureGrid(frame)
   const { left, top } = cell.padding
   const { m02, m12 } = it.doc.pageMatrix(frame)
   const { zoom } = it.camera
@@ -234,7 +234,7 @@ function trackSizeText({ type, value }: { type: string; value: number }): string
   return type === 'HUG' ? t('Hug') : type === 'FLEX' ? `${number}fr` : String(number)
 }
 
-export const trackPills: ChromeLayer = {
+export const trackLabels: ChromeLayer = {
   name: 'grid tracks',
   order: 57,
   draw(pen) {
@@ -245,7 +245,7 @@ export const trackPills: ChromeLayer = {
     const record = gridFieldsOf(frame)
     for (const axis of AXES) {
       const tracks = tracksOf(record, gridAxisOf(axis))
-      const pills = pillsOf(it, frame, axis)
+      const pills = trackLabelBoxes(it, frame, axis)
       pills.forEach((box, i) => {
         const on = chosen?.axis === axis && chosen.tracks.includes(i)
         drawTrackLabel(pen, box, tracks[i] ? trackSizeText(tracks[i].sizing) : t('Auto'), axis, on)
@@ -253,18 +253,18 @@ export const trackPills: ChromeLayer = {
       const plus = addTrackButtonBox(pills, axis)
       if (plus) drawTrackLabel(pen, plus, '+', axis, false)
     }
-    if (it.mode instanceof TrackDrag) it.mode.drawPlace(pen)
+    if (it.mode instanceof TrackDrag) it.mode.drawInsertionMark(pen)
   },
   hover(event, it) {
     const frame = it.mode ? null : gridWithLabels(it)
-    const axis = frame && AXES.find((each) => trackEdgeAt(pillsOf(it, frame, each), each, event) >= 0)
+    const axis = frame && AXES.find((each) => trackEdgeAt(trackLabelBoxes(it, frame, each), each, event) >= 0)
     return axis ? { kind: 'RESIZE', angle: axis === 'COLUMNS' ? 0 : 90 } : null
   },
   press(event, it) {
     const frame = it.steps.open ? null : gridWithLabels(it)
     if (!frame) return false
     for (const axis of AXES) {
-      const pills = pillsOf(it, frame, axis)
+      const pills = trackLabelBoxes(it, frame, axis)
       const plus = addTrackButtonBox(pills, axis)
       if (plus && isPointerInBox(plus, event)) {
         addTrack(it, frame, axis)
@@ -351,7 +351,7 @@ class TrackDrag extends HandleDrag {
   ) {
     super(it)
     this.to = index
-    this.pills = pillsOf(it, frame, axis)
+    this.pills = trackLabelBoxes(it, frame, axis)
     this.start = (axis === 'COLUMNS' ? this.pills[index].width : this.pills[index].height) / it.camera.zoom
   }
 
@@ -386,7 +386,7 @@ class TrackDrag extends HandleDrag {
     } else if (event.type === PointerType.UP) {
       this.over = true
       if (this.moved && this.sizes) it.steps.commit()
-      else if (this.moved) this.reorder()
+      else if (this.moved) this.reorderDraggedTracks()
       else if (!this.sizes && !event.shift && !event.primary && this.press.clicks < 2) {
         const chosen = selectedTracks(it)
         if (chosen && chosen.tracks.length > 1) {
@@ -399,7 +399,7 @@ class TrackDrag extends HandleDrag {
     return true
   }
 
-  private reorder() {
+  private reorderDraggedTracks() {
     const { it, frame, axis, index, to } = this
     const chosen = selectedTracks(it)
     const moving = chosen?.axis === axis && chosen.tracks.includes(index) ? chosen.tracks : [index]
@@ -410,7 +410,7 @@ class TrackDrag extends HandleDrag {
   }
 
   /** Draws a line at the position to which the column or row would be moved. */
-  drawPlace(pen: ChromePen) {
+  drawInsertionMark(pen: ChromePen) {
     if (!this.moved || this.sizes) return
     const next = this.pills[this.to]
     const last = this.pills[this.pills.length - 1]

@@ -6,7 +6,7 @@ export interface TrackSize {
 }
 
 /** How much space an item needs on one axis, and which tracks (columns or rows) it occupies. */
-export interface Need {
+export interface TrackNeed {
   start: number
   span: number
   room: number
@@ -24,7 +24,7 @@ export interface Need {
 export function trackLengths(
   tracks: readonly TrackSize[],
   gap: number,
-  needs: readonly Need[],
+  needs: readonly TrackNeed[],
   inner: number | null,
 ): number[] {
   const types = tracks.map(({ type }) => (type === 'FLEX' && inner === null ? 'HUG' : type))
@@ -35,7 +35,7 @@ export function trackLengths(
   // Columns or rows whose items all fill their cells share the remaining space. If there is none to share, they keep
   // the size of these items
   const shares = inner !== null && !types.includes('FLEX')
-  const asks = ({ start, span, fills }: Need) => {
+  const asks = ({ start, span, fills }: TrackNeed) => {
     if (!fills) return true
     if (shares) return false
     for (let i = start; i < start + span; i++) if (held.has(i)) return false

@@ -4,7 +4,7 @@ import type { NodeChange, StackAlign } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
 
 /** What the search for an auto layout has to know about a layer. The box is in the container's coordinates. */
-export interface Item {
+export interface LayoutItem {
   box: Box
   isText: boolean
   /** Whether the width and height fit the layer's text. A side that does can't fill the container as well. */
@@ -28,7 +28,7 @@ const EDGE_TOLERANCE = 1
 /** Two paddings count as equal if they differ by at most this much. Large ones may differ by more. */
 const PADDING_TOLERANCE = 12
 
-export const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
+export const HUG_SIZING = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
 
 /**
  * Finds the row or column in which layers are already arranged, and returns the auto layout fields that keep them
@@ -36,7 +36,7 @@ export const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
  */
 export function findLayout(
   size: { x: number; y: number },
-  items: readonly Item[],
+  items: readonly LayoutItem[],
   keepsSize: boolean,
   asked?: 'HORIZONTAL' | 'VERTICAL',
 ): FoundLayout {
@@ -51,7 +51,7 @@ export function findLayout(
     }
   const flow = items.map((_, i) => i).filter((i) => i !== ground)
   const boxes = flow.map((i) => items[i].box)
-  const direction = asked ?? directionOf(boxes)
+  const direction = asked ?? findDirection(boxes)
   const down = direction === 'VERTICAL'
   const [start, length, side] = down ? (['y', 'height', 'y'] as const) : (['x', 'width', 'x'] as const)
   const [crossStart, crossLength, crossSide] = down
@@ -60,7 +60,7 @@ export function findLayout(
   const lines = divideItemsIntoLines(flow, items, down)
   // cards in several rows are ordered row by row
   const isGrid = lines.some((line) => line.items.length > 1)
-  const isRead = !down && isGrid && bandsAlong(boxes, 'y', 'height') > 1
+  const isRead = !down && isGrid && countLinesAlong(boxes, 'y', 'height') > 1
   const order = (isRead ? divideItemsIntoLines(flow, items, true) : lines).flatMap((line) => line.items)
   // layers next to each other count as one box when the alignment is determined
   const wholes = lines.map((line) => line.items.map((i) => items[i].box).reduce(extendBox))
@@ -114,11 +114,12 @@ export function findLayout(
       stackPaddingRight: down ? beside : end,
       stackVerticalPadding: down ? before : above,
       stackPaddingBottom: down ? end : beside,
-      stackPrimarySizing: !keepsSize || (exactAlong && areSimilarPaddings(before, behind)) ? HUG : 'FIXED',
+      stackPrimarySizing:
+        !keepsSize || (exactAlong && areSimilarPaddings(before, behind)) ? HUG_SIZING : 'FIXED',
       // a column that keeps its size also keeps its width when a text in it gets longer
       stackCounterSizing:
         !keepsSize || (!down && exactAcross && !stretched && areSimilarPaddings(above, below))
-          ? HUG
+          ? HUG_SIZING
           : 'FIXED',
       stackPrimaryAlignItems: 'MIN',
       stackCounterAlignItems: aligned,
@@ -136,7 +137,7 @@ const areSimilarPaddings = (a: number, b: number) =>
 /**
  * Divides items into lines along the direction. Items next to each other across it, as in a grid, are in the same line.
  */
-function divideItemsIntoLines(flow: readonly number[], items: readonly Item[], down: boolean) {
+function divideItemsIntoLines(flow: readonly number[], items: readonly LayoutItem[], down: boolean) {
   const [start, length] = down ? (['y', 'height'] as const) : (['x', 'width'] as const)
   const [side, width] = down ? (['x', 'width'] as const) : (['y', 'height'] as const)
   const lines: { items: number[]; start: number; end: number }[] = []
@@ -163,7 +164,7 @@ const coversContainer = (box: Box, size: { x: number; y: number }) =>
   Math.abs(box.height - size.y) <= EDGE_TOLERANCE
 
 /** Returns how many rows or columns boxes form along an axis. Boxes that overlap on the axis count as one. */
-export function bandsAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
+export function countLinesAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
   let [bands, end] = [0, Number.NEGATIVE_INFINITY]
   for (const box of [...boxes].sort((a, b) => a[start] - b[start])) {
     if (box[start] >= end - EDGE_TOLERANCE) bands++
@@ -177,10 +178,10 @@ export function bandsAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'wid
  * one on which they form more than one row or column. If neither is clear, it is the axis on which they are further
  * apart.
  */
-export function directionOf(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
+export function findDirection(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
   if (boxes.length < 2) return 'HORIZONTAL'
-  const columns = bandsAlong(boxes, 'x', 'width')
-  const rows = bandsAlong(boxes, 'y', 'height')
+  const columns = countLinesAlong(boxes, 'x', 'width')
+  const rows = countLinesAlong(boxes, 'y', 'height')
   const [across, down] = [columns === boxes.length, rows === boxes.length]
   if (across !== down) return across ? 'HORIZONTAL' : 'VERTICAL'
   if (Math.min(columns, rows) === 1 && columns !== rows) return columns > rows ? 'HORIZONTAL' : 'VERTICAL'

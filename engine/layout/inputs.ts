@@ -1,5 +1,5 @@
 import { SPACING_FIELDS } from '../../src/shared/schema/index.ts'
-import { BoxFields } from '../doc/box-fields.ts'
+import { LayoutFields } from '../doc/box-fields.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 
 /** The fields that layout reads from every layer. */
@@ -37,11 +37,11 @@ export type Inputs = Readonly<Pick<NodeChange, (typeof LAYOUT_FIELDS)[number]>>
  * Returns the fields that layout reads from a layer, as properties of one object. Calling `get` for each field takes
  * half of a layout's time.
  */
-export function inputsOf(layer: Layer): Inputs {
+export function layoutFieldsOf(layer: Layer): Inputs {
   const { whole } = layer
   if (!whole) return new FieldReader(layer) as Inputs
   const known = layer.boxed
-  return known?.of === whole ? known : (layer.boxed = new BoxFields(whole))
+  return known?.of === whole ? known : (layer.boxed = new LayoutFields(whole))
 }
 
 class FieldReader {

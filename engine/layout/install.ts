@@ -1,29 +1,29 @@
 import type { Hooks } from '../hooks.ts'
 import { layoutCalls } from './calls.ts'
 import { layoutCommands } from './commands.ts'
-import { payDebts } from './debts.ts'
-import { trackPills } from './grid-tracks.ts'
-import { keepSizes } from './kept-size.ts'
+import { correctTextBoxes } from './debts.ts'
+import { trackLabels } from './grid-tracks.ts'
+import { keepInstanceSizes } from './kept-size.ts'
 import { layOutMarked } from './run.ts'
-import { dropSlot, resized } from './slots.ts'
+import { findDropSlot, resizeFields } from './slots.ts'
 import { spacingHandles } from './spacing-handles.ts'
-import { beforeWrite, openSpaces, stored } from './store.ts'
-import { remeasureInstances } from './texts.ts'
+import { containersResizedByWrite, findLayersToStore, storeLayoutBeforeWrite } from './store.ts'
+import { remeasureTextsInInstances } from './texts.ts'
 
 /** Connects layout to the engine's core. */
 export function installLayout(coreHooks: Hooks) {
   coreHooks.layout = layOutMarked
-  coreHooks.beforeWrite = beforeWrite
-  coreHooks.keepSizes = keepSizes
-  coreHooks.resizes = (doc) => !!openSpaces(doc)?.size
-  coreHooks.stored = stored
-  coreHooks.dropSlot = dropSlot
-  coreHooks.resized = resized
-  coreHooks.fontsBound = (it) => {
-    remeasureInstances(it.doc)
-    payDebts(it)
+  coreHooks.beforeWrite = storeLayoutBeforeWrite
+  coreHooks.keepInstanceSizes = keepInstanceSizes
+  coreHooks.resizesContainers = (doc) => !!containersResizedByWrite(doc)?.size
+  coreHooks.layoutResultsToStore = findLayersToStore
+  coreHooks.findDropPosition = findDropSlot
+  coreHooks.resizeFields = resizeFields
+  coreHooks.onFontsLoaded = (it) => {
+    remeasureTextsInInstances(it.doc)
+    correctTextBoxes(it)
   }
-  coreHooks.chrome.push(spacingHandles, trackPills)
+  coreHooks.chrome.push(spacingHandles, trackLabels)
   Object.assign(coreHooks.calls, layoutCalls)
   Object.assign(coreHooks.commands, layoutCommands)
 }

@@ -8,9 +8,9 @@ import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { kindOf } from './cell.ts'
-import { isOnSide, isQuarterTurned, lieIn } from './constraints.ts'
-import { sizingNode } from './slots.ts'
+import { layoutKindOf } from './cell.ts'
+import { isRotatedByQuarter, isSidewaysInContainer, transformInContainer } from './constraints.ts'
+import { sizingFieldsOf } from './slots.ts'
 
 /**
  * Keeps instances at their visible size when a write ends what has determined it, such as auto layout.
@@ -39,8 +39,8 @@ const SIZING: ReadonlySet<string> = new Set<keyof NodeChange>([
 /** Fields of a container that can determine the size of its children. */
 const SIZING_CHILDREN: ReadonlySet<string> = new Set<keyof NodeChange>(['stackMode', 'type', 'resizeToFit'])
 
-export const saysSize = (fields: Partial<NodeChange>) => hasAnyField(fields, SIZING)
-export const saysSizeInside = (fields: Partial<NodeChange>) => hasAnyField(fields, SIZING_CHILDREN)
+export const affectsOwnSize = (fields: Partial<NodeChange>) => hasAnyField(fields, SIZING)
+export const affectsChildSizes = (fields: Partial<NodeChange>) => hasAnyField(fields, SIZING_CHILDREN)
 
 function hasAnyField(fields: object, names: ReadonlySet<string>): boolean {
   for (const field in fields) if (names.has(field)) return true
@@ -53,19 +53,21 @@ function hasAnyField(fields: object, names: ReadonlySet<string>): boolean {
  */
 type SizeSource = 'SIZE' | 'CONTENT' | 'FLOW' | 'EDGES'
 
-export function rulerOf(
+export function sizeSourceOf(
   layer: Layer,
   axis: Axis,
   newFields: Partial<NodeChange> = {},
   newParentFields: Partial<NodeChange> = {},
 ): SizeSource {
-  const node = { ...sizingNode(layer), ...newFields } as SizingNode
-  const parent = layer.parent && ({ ...sizingNode(layer.parent), ...newParentFields } as SizingNode)
+  const node = { ...sizingFieldsOf(layer), ...newFields } as SizingNode
+  const parent = layer.parent && ({ ...sizingFieldsOf(layer.parent), ...newParentFields } as SizingNode)
   const sizing = sizingOf(node, parent, axis)
   if (sizing !== 'FIXED') return sizing === 'FILL' ? 'FLOW' : 'CONTENT'
   if (!layer.parent || isInFlow(node, parent) || canContainDesigns(layer.parent.get('type'))) return 'SIZE'
   const edges =
-    TIES[isOnSide(newFields.transform ?? layer.get('transform'), layer.parent) ? ACROSS[axis] : axis]
+    TIES[
+      isSidewaysInContainer(newFields.transform ?? layer.get('transform'), layer.parent) ? ACROSS[axis] : axis
+    ]
   const tie = newFields[edges] ?? layer.get(edges)
   return tie === 'STRETCH' || tie === 'SCALE' ? 'EDGES' : 'SIZE'
 }
@@ -74,15 +76,16 @@ export function rulerOf(
  * Returns the size that must be stored for a layer inside an instance if a write to the layer or its parent ends what
  * has determined it. Returns null if nothing has to be stored.
  */
-export function sizeLeft(
+export function sizeToStore(
   layer: Layer,
   newFields: Partial<NodeChange>,
   newParentFields: Partial<NodeChange> = {},
 ): Vector | null {
-  const isAsked = saysSize(newFields) || 'textAutoResize' in newFields || saysSizeInside(newParentFields)
+  const isAsked =
+    affectsOwnSize(newFields) || 'textAutoResize' in newFields || affectsChildSizes(newParentFields)
   if ('size' in newFields || !isAsked) return null
   const isLeft = (axis: Axis) => {
-    const [before, after] = [rulerOf(layer, axis), rulerOf(layer, axis, newFields, newParentFields)]
+    const [before, after] = [sizeSourceOf(layer, axis), sizeSourceOf(layer, axis, newFields, newParentFields)]
     return before !== 'SIZE' && before !== after && (after === 'SIZE' || after === 'EDGES')
   }
   return AXES.some(isLeft) ? layer.laid.size : null
@@ -105,15 +108,21 @@ const sizesBeforeWrite = new WeakMap<object, { all: Map<DocNode, FormerSize | nu
  * Runs before a write. If the fields can change what determines the size of instances, remembers the instances' present
  * sizes.
  */
-export function noteSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) {
+export function rememberInstanceSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) {
   if (node.type === 'INSTANCE') {
     if ('size' in fields) forgetInstanceSize(doc, node)
-    else if (saysSize(fields) || isRotatedToOtherEdges(node, fields)) rememberInstanceSize(doc, node)
+    else if (affectsOwnSize(fields) || isRotatedToOtherEdges(node, fields)) rememberInstanceSize(doc, node)
     return
   }
-  if (saysSizeInside(fields)) for (const child of node.nodes) rememberInstanceSize(doc, child)
-  if (fields.transform && !isSameRotation(node.transform, fields.transform) && kindOf(node) === 'GROUP') {
-    const [was, is] = [node.transform, fields.transform].map((each) => lieIn(each, node.parent))
+  if (affectsChildSizes(fields)) for (const child of node.nodes) rememberInstanceSize(doc, child)
+  if (
+    fields.transform &&
+    !isSameRotation(node.transform, fields.transform) &&
+    layoutKindOf(node) === 'GROUP'
+  ) {
+    const [was, is] = [node.transform, fields.transform].map((each) =>
+      transformInContainer(each, node.parent),
+    )
     rememberSizesInRotatedGroup(doc, node, was!, is!)
   }
 }
@@ -125,8 +134,8 @@ const isSameRotation = (a: Matrix, b: Matrix) =>
 function rememberSizesInRotatedGroup(doc: Doc, group: DocNode, was: Matrix, is: Matrix) {
   for (const child of group.nodes) {
     const [before, after] = [multiply(was, child.transform), multiply(is, child.transform)]
-    if (kindOf(child) === 'GROUP') rememberSizesInRotatedGroup(doc, child, before, after)
-    else if (isQuarterTurned(before) !== isQuarterTurned(after)) rememberInstanceSize(doc, child)
+    if (layoutKindOf(child) === 'GROUP') rememberSizesInRotatedGroup(doc, child, before, after)
+    else if (isRotatedByQuarter(before) !== isRotatedByQuarter(after)) rememberInstanceSize(doc, child)
   }
 }
 
@@ -136,7 +145,7 @@ function rememberSizesInRotatedGroup(doc: Doc, group: DocNode, was: Matrix, is: 
 const isRotatedToOtherEdges = ({ parent, transform }: DocNode, fields: Partial<NodeChange>) =>
   !!fields.transform &&
   !isSameRotation(transform, fields.transform) &&
-  isOnSide(transform, parent) !== isOnSide(fields.transform, parent)
+  isSidewaysInContainer(transform, parent) !== isSidewaysInContainer(fields.transform, parent)
 
 function rememberInstanceSize(doc: Doc, node: DocNode) {
   if (node.type !== 'INSTANCE' || !doc.trace || !node.page) return
@@ -144,7 +153,7 @@ function rememberInstanceSize(doc: Doc, node: DocNode) {
   if (!shown) sizesBeforeWrite.set(doc.trace, (shown = { all: new Map(), fresh: new Set() }))
   shown.fresh.add(node)
   if (shown.all.has(node)) return
-  const by = { x: rulerOf(node, 'x'), y: rulerOf(node, 'y') }
+  const by = { x: sizeSourceOf(node, 'x'), y: sizeSourceOf(node, 'y') }
   const isOwn = by.x === 'SIZE' && by.y === 'SIZE'
   shown.all.set(node, { size: isOwn ? node.get('size') : node.laid.size, by })
 }
@@ -158,7 +167,7 @@ function forgetInstanceSize({ trace }: Doc, node: DocNode) {
 }
 
 /** Stores the former size of instances if the write has ended what determined it, so that they don't change. */
-export function keepSizes(doc: Doc) {
+export function keepInstanceSizes(doc: Doc) {
   const shown = doc.trace && sizesBeforeWrite.get(doc.trace)
   if (!shown?.fresh.size) return
   for (const node of shown.fresh) {
@@ -171,26 +180,29 @@ export function keepSizes(doc: Doc) {
 function keepInstanceSize(doc: Doc, node: DocNode, shown: FormerSize) {
   const { size, by } = shown
   // the write may have changed only the parent, so the values cached for the instance are discarded
-  if (node.parent?.rec.isSlotContent) doc.touch(node.parent, FieldGroup.LAYOUT)
-  doc.touch(node, FieldGroup.GEOMETRY)
-  const now = { x: rulerOf(node, 'x'), y: rulerOf(node, 'y') }
+  if (node.parent?.rec.isSlotContent) doc.markChanged(node.parent, FieldGroup.LAYOUT)
+  doc.markChanged(node, FieldGroup.GEOMETRY)
+  const now = { x: sizeSourceOf(node, 'x'), y: sizeSourceOf(node, 'y') }
   const tied = AXES.filter((axis) => now[axis] === 'EDGES' && by[axis] !== 'EDGES')
   // the size follows the parent's edges from now on, starting from the stored size, which must be the visible one
   if (tied.length) {
     const recorded = { ...(node.rec.size ?? size) }
     for (const axis of tied) recorded[axis] = size[axis]
-    doc.assign(node, { size: recorded })
+    doc.setFields(node, { size: recorded })
   }
   const isLeft = AXES.some((axis) => now[axis] === 'SIZE' && by[axis] !== 'SIZE')
   if (isLeft) {
     const own = node.get('size')
     if (AXES.every((axis) => now[axis] !== 'SIZE' || Math.abs(own[axis] - size[axis]) < 0.001)) return
     shown.isGiven = !findOverride(node.rec.symbolData, [])?.size
-    doc.assign(node, hooks.ownFields(node.rec, { size }))
+    doc.setFields(node, hooks.toInstanceRecordFields(node.rec, { size }))
   } else if (shown.isGiven) {
     // a drag has taken the instance out of its parent and back, so the size stored in between isn't needed
     shown.isGiven = false
-    doc.assign(node, { ...hooks.ownFields(node.rec, { size: undefined }), size: node.rec.size })
+    doc.setFields(node, {
+      ...hooks.toInstanceRecordFields(node.rec, { size: undefined }),
+      size: node.rec.size,
+    })
   }
 }
 
@@ -199,20 +211,20 @@ const exactComputedBox = ({ laid }: DocNode) => ({
   transform: storableMatrix(laid.transform),
 })
 
-const isSizedByParent = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].includes(rulerOf(node, axis))
+const isSizedByParent = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].includes(sizeSourceOf(node, axis))
 
 /**
  * Returns the record for a copy of a layer. Copies of instances and texts get the size that is visible now, because the
  * copy may be pasted where nothing else determines it.
  */
-export function withShownSize(node: DocNode, copied: NodeChange): NodeChange {
+export function withVisibleSize(node: DocNode, copied: NodeChange): NodeChange {
   if (node.type === 'TEXT' && copied.size) return { ...copied, ...exactComputedBox(node) }
   if (node.type !== 'INSTANCE' || !AXES.some((axis) => isSizedByParent(node, axis))) return copied
-  return { ...copied, ...hooks.ownFields(copied, { size: node.laid.size }) }
+  return { ...copied, ...hooks.toInstanceRecordFields(copied, { size: node.laid.size }) }
 }
 
 /** Removes the size that an instance got when it was copied, if the pasted instance looks the same without it. */
-export function dropIdleSize(write: Write, node: DocNode) {
+export function removeNeedlessSize(write: Write, node: DocNode) {
   if (node.type !== 'INSTANCE' || !AXES.some((axis) => isSizedByParent(node, axis))) return
   const { symbolData } = node.rec
   const size = node.get('size')
@@ -220,5 +232,5 @@ export function dropIdleSize(write: Write, node: DocNode) {
   const own = node.get('size')
   if (AXES.some((axis) => !isSizedByParent(node, axis) && own[axis] !== size[axis]))
     write.set(node, { symbolData })
-  write.doc.assign(node, { size })
+  write.doc.setFields(node, { size })
 }

@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
-import { Moving } from '../input/gestures/move.ts'
+import { MoveLayers } from '../input/gestures/move.ts'
 import type { PointerInput } from '../kernel.ts'
 import { startTextInNode } from '../text/fixture.ts'
 
@@ -612,22 +612,22 @@ test('a large page opens with its stored boxes, and layers are laid out when the
   const engine = testEngine(documentOf(...list))
   const { it } = engine
   const placeOf = (ref: string) => it.doc.node(ref)?.transform.m02
-  expect(it.owesLayout).toBe(true)
+  expect(it.hasPendingLayout).toBe(true)
   // listing all layers of the page with `rough` doesn't run the pending layout either
   expect(engine.readNodes(['0:1'], { fields: [], subtree: true, rough: true }).length).toBeGreaterThan(4000)
   expect(placeOf('2:3')).toBe(0)
   expect(engine.readNode('2:3')?.transform?.m02).toBe(105)
   // frames that weren't read still wait for their layout
   expect(placeOf('2:203')).toBe(0)
-  it.layOutOwed(performance.now())
-  expect(it.owesLayout).toBe(true)
+  it.continuePendingLayout(performance.now())
+  expect(it.hasPendingLayout).toBe(true)
   // a write lays out only the frames that it changes
   engine.moveNodes(['2:403'], '0:1', 0)
   expect([placeOf('2:403'), placeOf('2:404'), placeOf('2:5803')]).toEqual([105, 105, 0])
   engine.undo()
   expect([placeOf('2:403'), placeOf('2:404')]).toEqual([105, 210])
   while (engine.deriveNext(1000));
-  expect(it.owesLayout).toBe(false)
+  expect(it.hasPendingLayout).toBe(false)
   expect(placeOf('2:5803')).toBe(105)
 })
 
@@ -802,7 +802,7 @@ test('cards still fill a rotated row after a copy of one was dragged out of it',
   const card: Fields = { type: 'FRAME', stackChildPrimaryGrow: 1, ...size(100, 50) }
   const engine = frameOf(row({ ...size(200, 50), transform: turn }), card, card)
   const point = (x: number) => ({ x, y: 0, page: { x, y: 0 }, alt: true, ctrl: true }) as PointerInput
-  const moving = new Moving(engine.it, point(0), ['1:2'])
+  const moving = new MoveLayers(engine.it, point(0), ['1:2'])
   for (const x of [5, 4000]) moving.move(point(x))
   moving.release()
   engine.it.steps.commit()

@@ -18,7 +18,7 @@ export function paintOrder<T extends Layer>(container: Layer, children: readonly
  * Returns the layers that are being dragged within their auto layout, if any of these siblings are among them;
  * otherwise null. The canvas paints dragged layers in front of their siblings, so that the user sees them.
  */
-export function heldAmong(siblings: readonly Layer[]): ReadonlyMap<Layer, unknown> | null {
-  const held = siblings[0]?.node.doc.held
+export function draggedAmong(siblings: readonly Layer[]): ReadonlyMap<Layer, unknown> | null {
+  const held = siblings[0]?.node.doc.draggedLayoutPositions
   return held && siblings.some((layer) => held.has(layer)) ? held : null
 }

@@ -1,16 +1,16 @@
 import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
-import { counts } from '../counts.ts'
+import { workCounts } from '../counts.ts'
 import type { Doc } from '../doc/doc.ts'
-import { borrowMarks, type Marked, type Marks, returnMarks } from '../doc/marks.ts'
+import { borrowMarks, type MarkedNodes, type NodesWithBits, returnMarks } from '../doc/marks.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { Cell, instances, kindOf } from './cell.ts'
-import { inputsOf } from './inputs.ts'
+import { instanceLayout, LayoutCell, layoutKindOf } from './cell.ts'
+import { layoutFieldsOf } from './inputs.ts'
 import { hugsContent } from './sides.ts'
-import { type Environment, Solver } from './solve.ts'
-import { spaceOf } from './store.ts'
-import { isPut, measureText } from './texts.ts'
+import { type LayoutEnvironment, LayoutSolver } from './solve.ts'
+import { sizeForChildrenOf } from './store.ts'
+import { isTextPositionedByWrite, measureText } from './texts.ts'
 
 /**
  * Groups of fields that can change a layer's position or size. Changes of other fields, such as paints, don't cause
@@ -24,55 +24,55 @@ const FLOW_MEMBERSHIP_GROUPS = FieldGroup.DETAILS | FieldGroup.LAYOUT
 
 /** A layer inside an instance. It has no stored record, and receives its computed position and size directly. */
 export interface DerivedLayer extends Layer {
-  takeLaid(laid: Layer['laid']): void
+  setComputedBox(laid: Layer['laid']): void
   /** The size of this layer for which the positions of its children are stored. */
   readonly space: Vector
 }
 
-function createLayoutEnvironment(doc: Doc): Environment {
+function createLayoutEnvironment(doc: Doc): LayoutEnvironment {
   return {
-    space: (container) => spaceOf(doc, container),
+    space: (container) => sizeForChildrenOf(doc, container),
     text: measureText,
-    isPut,
+    isTextPositioned: isTextPositionedByWrite,
     place(layer, size, transform) {
-      counts.laidLayers++
-      if (layer.holder) return (layer as DerivedLayer).takeLaid({ size, transform })
+      workCounts.laidLayers++
+      if (layer.holder) return (layer as DerivedLayer).setComputedBox({ size, transform })
       const node = layer as DocNode
-      if (doc.held?.has(node)) transform = doc.seen(node.get('transform'), node)
+      if (doc.draggedLayoutPositions?.has(node)) transform = doc.seen(node.get('transform'), node)
       if (node.posed) transform = node.posed.placed(transform, size)
       if (size !== node.laid.size || transform !== node.laid.transform) doc.place(node, { size, transform })
-      if (node.nodes.length && node.type === 'INSTANCE') instances.placed(node)
+      if (node.nodes.length && node.type === 'INSTANCE') instanceLayout.placed(node)
     },
-    fit(group, x, y) {
-      const { fits, fitsBefore } = doc
+    storeGroupOffset(group, x, y) {
+      const { groupOffsets, groupOffsetsBefore } = doc
       if (group.holder) return
       const node = group as DocNode
-      const was = fits.get(node)
+      const was = groupOffsets.get(node)
       if ((was?.x ?? 0) === x && (was?.y ?? 0) === y) return
-      if (doc.trace && !fitsBefore.has(node)) fitsBefore.set(node, was)
-      if (x || y) fits.set(node, { x, y })
-      else fits.delete(node)
+      if (doc.trace && !groupOffsetsBefore.has(node)) groupOffsetsBefore.set(node, was)
+      if (x || y) groupOffsets.set(node, { x, y })
+      else groupOffsets.delete(node)
     },
   }
 }
 
 /** Measures layers as the real layout does, but changes nothing in the document. */
-export const dryRun: Environment = {
+export const measuringEnvironment: LayoutEnvironment = {
   space: (layer) => layer.get('size'),
   text: measureText,
-  isPut,
+  isTextPositioned: isTextPositionedByWrite,
   place() {},
-  fit() {},
+  storeGroupOffset() {},
 }
 
 /** Lays out everything in `root`, the outermost layer of an instance's content, which already has its size. */
-export const layOutInside = (doc: Doc, root: Layer) => solverOf(doc).inside(root)
+export const layOutInstanceContent = (doc: Doc, root: Layer) => solverOf(doc).layOutContent(root)
 
-const solvers = new WeakMap<Doc, Solver>()
+const solvers = new WeakMap<Doc, LayoutSolver>()
 
-function solverOf(doc: Doc): Solver {
+function solverOf(doc: Doc): LayoutSolver {
   let solver = solvers.get(doc)
-  if (!solver) solvers.set(doc, (solver = new Solver(createLayoutEnvironment(doc))))
+  if (!solver) solvers.set(doc, (solver = new LayoutSolver(createLayoutEnvironment(doc))))
   return solver
 }
 
@@ -82,7 +82,7 @@ function solverOf(doc: Doc): Solver {
  */
 const [INSIDE, ALONE] = [1, 2]
 
-export function layOutMarked(doc: Doc, marked: Marked) {
+export function layOutMarked(doc: Doc, marked: NodesWithBits) {
   const solver = solverOf(doc)
   const tasks = borrowMarks()
   for (let i = 0; i < marked.nodes.length; i++) {
@@ -98,15 +98,15 @@ export function layOutMarked(doc: Doc, marked: Marked) {
   const all = tasks.size
   tasks.forEach((task, node) => {
     if (all > 1 && isInsideOtherTask(node, tasks)) return
-    counts.layouts++
-    if (task & ALONE) solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
-    else solver.inside(node)
-    const recorded = inputsOf(node).size ?? node.get('size')
+    workCounts.layouts++
+    if (task & ALONE) solver.layOutFreeLayer(node, node.parent?.type === 'CANVAS' ? null : node.parent)
+    else solver.layOutContent(node)
+    const recorded = layoutFieldsOf(node).size ?? node.get('size')
     const laid = node.size
-    if (node.laidIn) {
-      node.laidIn.recorded = recorded
-      node.laidIn.laid = laid
-    } else node.laidIn = { recorded, laid }
+    if (node.lastLayoutSizes) {
+      node.lastLayoutSizes.recorded = recorded
+      node.lastLayoutSizes.laid = laid
+    } else node.lastLayoutSizes = { recorded, laid }
   })
   returnMarks(tasks)
 }
@@ -129,17 +129,17 @@ function isAlreadyLaidOut(node: DocNode): boolean {
 
 /** Whether a layer was only moved, as during a drag. Its children then need no new layout. */
 function wasOnlyMoved(doc: Doc, node: DocNode): boolean {
-  const last = node.laidIn
+  const last = node.lastLayoutSizes
   const { size } = node.laid
   // undo restores the stored size, which may differ from the size that layout had computed
   if (last?.recorded !== node.get('size') || last.laid.x !== size.x || last.laid.y !== size.y) return false
   // a variable may rotate the layer, so its computed position can differ from the stored one
   if ((node.get('transform') ?? IDENTITY_MATRIX) !== node.laid.transform) return false
-  if (kindOf(node) === 'GROUP') return false
+  if (layoutKindOf(node) === 'GROUP') return false
   const { parent } = node
   if (!parent || parent.type === 'CANVAS') return true
-  if (kindOf(parent) !== 'BOX') return false
-  const space = spaceOf(doc, parent)
+  if (layoutKindOf(parent) !== 'BOX') return false
+  const space = sizeForChildrenOf(doc, parent)
   return space.x === parent.laid.size.x && space.y === parent.laid.size.y
 }
 
@@ -147,7 +147,7 @@ function wasOnlyMoved(doc: Doc, node: DocNode): boolean {
  * Adds what must be laid out after a change of a node to `tasks`. Starts at the nearest ancestor whose own size doesn't
  * depend on the change.
  */
-function addLayoutTask(from: DocNode, changedGroups: number, tasks: Marks) {
+function addLayoutTask(from: DocNode, changedGroups: number, tasks: MarkedNodes) {
   // a layer that was added to a slot is positioned by the instance, so start from the outermost instance
   let node = from
   for (let up = from.parent; up; up = up.parent) if (up.type === 'INSTANCE') node = up
@@ -158,12 +158,12 @@ function addLayoutTask(from: DocNode, changedGroups: number, tasks: Marks) {
       tasks.add(node, ALONE)
       return
     }
-    const kind = kindOf(parent)
+    const kind = layoutKindOf(parent)
     if (kind !== 'GROUP' && (kind === 'BOX' || (!joins && !isInFlow(node)))) {
       tasks.add(node, ALONE)
       return
     }
-    if (!hugsContent(new Cell(parent))) {
+    if (!hugsContent(new LayoutCell(parent))) {
       tasks.add(parent, INSIDE)
       return
     }
@@ -174,7 +174,7 @@ function addLayoutTask(from: DocNode, changedGroups: number, tasks: Marks) {
 
 const isInFlow = (node: DocNode) => node.get('visible') && node.get('stackPositioning') !== 'ABSOLUTE'
 
-function isInsideOtherTask(node: DocNode, tasks: Marks): boolean {
+function isInsideOtherTask(node: DocNode, tasks: MarkedNodes): boolean {
   for (let up = node.parent; up; up = up.parent) if (tasks.has(up)) return true
   return false
 }

@@ -1,6 +1,6 @@
 import { effective } from '../../src/shared/document/index.ts'
-import { type Cell, shareDown } from './cell.ts'
-import { isSpread, LEAST } from './flow.ts'
+import { type LayoutCell, spaceShareAboveText } from './cell.ts'
+import { distributesSpace, MIN_SIDE } from './flow.ts'
 
 // How the layout fields of records determine the sizes and positions of a container's children.
 
@@ -9,7 +9,7 @@ import { isSpread, LEAST } from './flow.ts'
  * that fits its content. Dividing the space again would store slightly different lengths, and the container would grow
  * with every edit.
  */
-export function keepsNatural(freeSpace: number, naturalLengths: readonly number[]): boolean {
+export function doNaturalLengthsFit(freeSpace: number, naturalLengths: readonly number[]): boolean {
   const sum = naturalLengths.reduce((total, side) => total + side, 0)
   return Math.abs(sum - freeSpace) < 0.01
 }
@@ -19,56 +19,64 @@ export function keepsNatural(freeSpace: number, naturalLengths: readonly number[
  * Stretched children get their length from the container, so they count only if there are no others. Otherwise the
  * container could never shrink.
  */
-export function decisive(children: readonly Cell[], axis: 'x' | 'y'): readonly Cell[] {
-  if (!children.some(stretches)) return children
-  const own = children.filter((kid) => !stretches(kid) || (axis === 'x' ? kid.hugsWidth : kid.hugsHeight))
+export function childrenDecidingSize(
+  children: readonly LayoutCell[],
+  axis: 'x' | 'y',
+): readonly LayoutCell[] {
+  if (!children.some(stretchesAcrossFlow)) return children
+  const own = children.filter(
+    (kid) => !stretchesAcrossFlow(kid) || (axis === 'x' ? kid.hugsWidth : kid.hugsHeight),
+  )
   return own.length ? own : children
 }
 
-export const linesOf = ({ flow, lines }: Cell): (readonly Cell[])[] =>
+export const flowLinesOf = ({ flow, lines }: LayoutCell): (readonly LayoutCell[])[] =>
   lines && lines.length > 1 ? lines.map((from, i) => flow.slice(from, lines[i + 1])) : [flow]
 
-export const isFlow = ({ kind }: Cell) => kind === 'ROW' || kind === 'COLUMN' || kind === 'GRID'
+export const hasFlowLayout = ({ kind }: LayoutCell) => kind === 'ROW' || kind === 'COLUMN' || kind === 'GRID'
 
-export const grows = ({ grow }: Cell) => grow > 0
-export const stretches = (kid: Cell) => kid.self === 'STRETCH' && !kid.turned && canBeResized(kid)
-export const fillsAlong = (kid: Cell) => grows(kid) && !kid.turned && canBeResized(kid)
+export const growsInFlow = ({ grow }: LayoutCell) => grow > 0
+export const stretchesAcrossFlow = (kid: LayoutCell) =>
+  kid.ownAlignment === 'STRETCH' && !kid.isTurned && canBeResized(kid)
+export const fillsAlongFlow = (kid: LayoutCell) => growsInFlow(kid) && !kid.isTurned && canBeResized(kid)
 
 /** Whether a child's width follows from the height that it fills in a column, because its proportions are locked. */
-export const followsHeight = (kid: Cell) =>
-  fillsAlong(kid) && !!kid.inputs.proportionsConstrained && !stretches(kid)
+export const doesWidthFollowHeight = (kid: LayoutCell) =>
+  fillsAlongFlow(kid) && !!kid.inputs.proportionsConstrained && !stretchesAcrossFlow(kid)
 
 /**
  * Whether the width of a child in a column, or of a layer in that child, can be computed only when the child's height
  * is known.
  */
-export const waitsForHeight = (kid: Cell) =>
-  fillsAlong(kid) && (followsHeight(kid) || containsHeightFollower(kid))
+export const needsHeightInColumn = (kid: LayoutCell) =>
+  fillsAlongFlow(kid) && (doesWidthFollowHeight(kid) || containsHeightFollower(kid))
 
 /**
  * Whether the width of a stretched child in a row, or of a layer in that child, can be computed only when the row's
  * height is known.
  */
-export const waitsAcross = (kid: Cell) =>
-  stretches(kid) && (!!kid.inputs.proportionsConstrained || containsHeightFollower(kid))
+export const needsHeightInRow = (kid: LayoutCell) =>
+  stretchesAcrossFlow(kid) && (!!kid.inputs.proportionsConstrained || containsHeightFollower(kid))
 
 /** Whether a row or column contains a layer with locked proportions that fills its height, at any depth. */
-function containsHeightFollower(cell: Cell): boolean {
-  if (cell.inside || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
-  const fills = cell.kind === 'ROW' ? stretches : fillsAlong
+function containsHeightFollower(cell: LayoutCell): boolean {
+  if (cell.contentMeasure || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
+  const fills = cell.kind === 'ROW' ? stretchesAcrossFlow : fillsAlongFlow
   return cell.flow.some(
     (kid) => fills(kid) && (kid.inputs.proportionsConstrained || containsHeightFollower(kid)),
   )
 }
 
 /** Whether a row or column contains an instance with locked proportions that fills its height, at any depth. */
-export function hasFollowingInstance(cell: Cell): boolean {
-  if (cell.inside || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
-  const fills = cell.kind === 'ROW' ? stretches : fillsAlong
+export function containsHeightFollowingInstance(cell: LayoutCell): boolean {
+  if (cell.contentMeasure || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
+  const fills = cell.kind === 'ROW' ? stretchesAcrossFlow : fillsAlongFlow
   return cell.flow.some(
     (kid) =>
       fills(kid) &&
-      (kid.inputs.type === 'INSTANCE' ? !!kid.inputs.proportionsConstrained : hasFollowingInstance(kid)),
+      (kid.inputs.type === 'INSTANCE'
+        ? !!kid.inputs.proportionsConstrained
+        : containsHeightFollowingInstance(kid)),
   )
 }
 
@@ -77,7 +85,7 @@ export function hasFollowingInstance(cell: Cell): boolean {
  * for children whose size follows from their content, a limit or a variable: with each edit, the group would be
  * stretched again and grow.
  */
-function canBeResized(cell: Cell): boolean {
+function canBeResized(cell: LayoutCell): boolean {
   if (cell.kind !== 'GROUP') return true
   return (
     cell.kids.length > 0 &&
@@ -85,17 +93,17 @@ function canBeResized(cell: Cell): boolean {
       (kid) =>
         !kid.inputs.minSize &&
         !kid.inputs.maxSize &&
-        !kid.isBound('WIDTH') &&
-        !kid.isBound('HEIGHT') &&
-        (!kid.turned || (kid.transform.m00 === 0 && kid.transform.m11 === 0)) &&
+        !kid.followsVariable('WIDTH') &&
+        !kid.followsVariable('HEIGHT') &&
+        (!kid.isTurned || (kid.transform.m00 === 0 && kid.transform.m11 === 0)) &&
         (kid.kind === 'GROUP' ? canBeResized(kid) : !hugsContent(kid)),
     )
   )
 }
 
-export const fillerOf = (cell: Cell, axis: 'x' | 'y') => ({
+export const flexItemOf = (cell: LayoutCell, axis: 'x' | 'y') => ({
   grow: cell.grow,
-  min: Math.max(cell.min[axis], leastOf(cell, axis)),
+  min: Math.max(cell.min[axis], minimumLengthOf(cell, axis)),
   max: cell.max[axis],
 })
 
@@ -104,43 +112,43 @@ export const fillerOf = (cell: Cell, axis: 'x' | 'y') => ({
  * shorter one reaches the smallest possible length, so that the proportions are kept. This doesn't apply if the other
  * side has a minimum size, as that breaks the proportions anyway.
  */
-export function leastOf(cell: Cell, axis: 'x' | 'y'): number {
-  const { x, y } = cell.fitted ?? cell.record
-  const isFree = !cell.inputs.proportionsConstrained || (fillsAlong(cell) && stretches(cell))
-  if (isFree || cell.min[axis === 'x' ? 'y' : 'x'] > LEAST || !(x > 0 && y > 0)) return LEAST
-  return LEAST * Math.max(1, axis === 'x' ? x / y : y / x)
+export function minimumLengthOf(cell: LayoutCell, axis: 'x' | 'y'): number {
+  const { x, y } = cell.contentSize ?? cell.record
+  const isFree = !cell.inputs.proportionsConstrained || (fillsAlongFlow(cell) && stretchesAcrossFlow(cell))
+  if (isFree || cell.min[axis === 'x' ? 'y' : 'x'] > MIN_SIDE || !(x > 0 && y > 0)) return MIN_SIDE
+  return MIN_SIDE * Math.max(1, axis === 'x' ? x / y : y / x)
 }
 
 /** Whether a layer's width or height is determined by its content. */
-export const hugsContent = (cell: Cell) => cell.kind === 'GROUP' || cell.hugsWidth || cell.hugsHeight
+export const hugsContent = (cell: LayoutCell) => cell.kind === 'GROUP' || cell.hugsWidth || cell.hugsHeight
 
-export const justifyOf = ({ inputs }: Cell) => inputs.stackPrimaryAlignItems ?? 'MIN'
+export const mainAlignmentOf = ({ inputs }: LayoutCell) => inputs.stackPrimaryAlignItems ?? 'MIN'
 
 /**
  * Returns the gap between a container's children. It is 0 if free space is distributed between them, as the gaps are
  * then whatever space remains.
  */
-export function gapOf(cell: Cell): number {
-  return isSpread(justifyOf(cell)) ? 0 : (cell.inputs.stackSpacing ?? 0)
+export function gapOf(cell: LayoutCell): number {
+  return distributesSpace(mainAlignmentOf(cell)) ? 0 : (cell.inputs.stackSpacing ?? 0)
 }
 
-export const lineGapOf = ({ inputs }: Cell) => effective(inputs, 'stackCounterSpacing')
+export const lineGapOf = ({ inputs }: LayoutCell) => effective(inputs, 'stackCounterSpacing')
 
-export function blockAlign({ inputs }: Cell) {
+export function linesAlignmentOf({ inputs }: LayoutCell) {
   if (inputs.stackCounterAlignContent === 'SPACE_BETWEEN') return 'SPACE_BETWEEN' as const
   const align = inputs.stackCounterAlignItems
   return align === 'CENTER' || align === 'MAX' ? align : ('MIN' as const)
 }
 
-export function alignOf({ inputs, kind }: Cell, kid: Cell): string {
-  const own = kid.self
+export function childAlignmentOf({ inputs, kind }: LayoutCell, kid: LayoutCell): string {
+  const own = kid.ownAlignment
   // A child that a limit keeps from being stretched is aligned to the start, as in CSS
   const align = own === 'AUTO' ? (inputs.stackCounterAlignItems ?? 'MIN') : own === 'STRETCH' ? 'MIN' : own
   return align === 'BASELINE' && kind !== 'ROW' ? 'MIN' : align
 }
 
 /** Returns which part of the free space is before a layer with this alignment. */
-export const shareOf = (align: string) => (align === 'CENTER' ? 0.5 : align === 'MAX' ? 1 : 0)
+export const spaceShareBefore = (align: string) => (align === 'CENTER' ? 0.5 : align === 'MAX' ? 1 : 0)
 
-export const textTop = ({ layer, height }: Cell, linesHeight: number): number =>
-  (height - linesHeight) * shareDown(layer)
+export const topOfTextLines = ({ layer, height }: LayoutCell, linesHeight: number): number =>
+  (height - linesHeight) * spaceShareAboveText(layer)

@@ -6,22 +6,22 @@ import { type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { DropSlot } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { Cell, kindOf } from './cell.ts'
+import { LayoutCell, layoutKindOf } from './cell.ts'
 import { GridCells, storedTracks } from './grid-cells.ts'
-import { dryRun } from './run.ts'
-import { Solver } from './solve.ts'
+import { measuringEnvironment } from './run.ts'
+import { LayoutSolver } from './solve.ts'
 
-export const standsInFlow = (layer: Layer) =>
+export const isVisibleInFlow = (layer: Layer) =>
   layer.get('visible') && layer.get('stackPositioning') !== 'ABSOLUTE'
 
 /** Whether a layer is a row that continues in a new line when its width is full. */
-export const isWrapped = (layer: Layer) =>
+export const isWrappingRow = (layer: Layer) =>
   layer.get('stackMode') === 'HORIZONTAL' && layer.get('stackWrap') === 'WRAP'
 
 /** Returns the box in which auto layout would place a layer, even while the user is dragging it elsewhere. */
 function boxInFlow(layer: Layer): Box {
   const { size, transform } = layer.laid
-  return boundsOf(layer.node.doc.held?.get(layer) ?? transform, 0, 0, size.x, size.y)
+  return boundsOf(layer.node.doc.draggedLayoutPositions?.get(layer) ?? transform, 0, 0, size.x, size.y)
 }
 
 /**
@@ -34,19 +34,23 @@ const DROP_TOLERANCE = 0.001
  * Returns where layers are inserted if they are dropped at this point of a container. Null if the container has no auto
  * layout.
  */
-export function dropSlot(container: Layer, point: Vector, draggedLayers: readonly Layer[]): DropSlot | null {
-  const kind = kindOf(container)
+export function findDropSlot(
+  container: Layer,
+  point: Vector,
+  draggedLayers: readonly Layer[],
+): DropSlot | null {
+  const kind = layoutKindOf(container)
   if (kind === 'GRID') return findGridDropSlot(container, point, draggedLayers)
   if (kind !== 'ROW' && kind !== 'COLUMN') return null
   const moving = new Set(draggedLayers.map((layer) => layer.id))
   const stays = (layer: Layer) => !moving.has(layer.id)
   const others = container.children.filter(stays)
-  const flow = container.children.filter(standsInFlow)
+  const flow = container.children.filter(isVisibleInFlow)
   const boxes = flow.map(boxInFlow)
   const down = kind === 'COLUMN'
   // in a row with several lines, the vertical position first determines the line; in other rows only the horizontal one
   // counts
-  const { start, end, isPast } = isWrapped(container)
+  const { start, end, isPast } = isWrappingRow(container)
     ? findWrappedLine(boxes, point.y)
     : { start: 0, end: boxes.length, isPast: false }
   const isBefore = ({ x, y, width, height }: Box) =>
@@ -68,7 +72,7 @@ function insertionMark(
   before: Box | undefined,
   after: Box | undefined,
 ): NonNullable<DropSlot['line']> {
-  const { left, top, right, bottom } = new Cell(container).padding
+  const { left, top, right, bottom } = new LayoutCell(container).padding
   const { x: width, y: height } = container.laid.size
   if (down) {
     const end = before ? before.y + before.height : top
@@ -87,7 +91,7 @@ function insertionMark(
  */
 function findWrappedLine(boxes: readonly Box[], y: number): { start: number; end: number; isPast: boolean } {
   const topOf = (line: readonly Box[]) => minOf(line.map((box) => box.y))
-  const lines = linesOf(boxes)
+  const lines = wrappedLinesOf(boxes)
   let start = 0
   for (const [i, line] of lines.entries()) {
     const end = start + line.length
@@ -101,7 +105,7 @@ function findWrappedLine(boxes: readonly Box[], y: number): { start: number; end
 }
 
 /** Divides the boxes of a wrapping row into its lines. */
-export function linesOf(boxes: readonly Box[]): Box[][] {
+export function wrappedLinesOf(boxes: readonly Box[]): Box[][] {
   const lines: Box[][] = []
   for (const [i, box] of boxes.entries()) {
     const before = boxes[i - 1]
@@ -112,14 +116,14 @@ export function linesOf(boxes: readonly Box[]): Box[][] {
 }
 
 function findGridDropSlot(container: Layer, point: Vector, draggedLayers: readonly Layer[]): DropSlot {
-  const { cell, grid } = laidGrid(container)
+  const { cell, grid } = measureGrid(container)
   const { left, top } = cell.padding
   const { column, row, box } = grid.cellAt(point.x - left, point.y - top)
   const moving = new Set(draggedLayers.map((layer) => layer.id))
   const others = container.children.filter((layer) => !moving.has(layer.id))
   const shown = { ...box, x: box.x + left, y: box.y + top }
   if (!container.get('gridReflowEnabled'))
-    return { index: others.length, box: shown, fields: anchorsAt(container)(column, row) }
+    return { index: others.length, box: shown, fields: cellAnchorsIn(container)(column, row) }
   // The layer is inserted before the first child at or after this cell. If dragged layers leave earlier cells, the
   // children after them move forward by one cell each. `gone` makes up for that
   let gone = 0
@@ -136,7 +140,7 @@ function findGridDropSlot(container: Layer, point: Vector, draggedLayers: readon
  * Returns a function that gives the fields by which a child is anchored to a cell of this grid. The cell is specified
  * by the indexes of its column and row.
  */
-export function anchorsAt(grid: Layer): (column: number, row: number) => Partial<NodeChange> {
+export function cellAnchorsIn(grid: Layer): (column: number, row: number) => Partial<NodeChange> {
   const columns = storedTracks(grid.get('gridColumns'), grid.get('gridColumnSizes'))
   const rows = storedTracks(grid.get('gridRows'), grid.get('gridRowSizes'))
   return (column, row) => ({
@@ -146,15 +150,15 @@ export function anchorsAt(grid: Layer): (column: number, row: number) => Partial
 }
 
 /** Computes the present columns, rows and cells of a grid without changing the document. */
-export function laidGrid(container: Layer): { cell: Cell; grid: GridCells } {
-  const cell = new Cell(container)
-  const solver = new Solver(dryRun)
+export function measureGrid(container: Layer): { cell: LayoutCell; grid: GridCells } {
+  const cell = new LayoutCell(container)
+  const solver = new LayoutSolver(measuringEnvironment)
   const { x, y } = container.laid.size
-  solver.widthOf(cell)
+  solver.naturalWidthOf(cell)
   solver.setWidth(cell, x)
-  solver.heightOf(cell)
+  solver.naturalHeightOf(cell)
   solver.setHeight(cell, y)
-  return { cell, grid: GridCells.of(cell) }
+  return { cell, grid: GridCells.ofLayoutCell(cell) }
 }
 
 const SIZING = [
@@ -171,21 +175,21 @@ const SIZING = [
   'maxSize',
 ] as const
 
-export const sizingNode = (layer: Layer): SizingNode =>
+export const sizingFieldsOf = (layer: Layer): SizingNode =>
   Object.fromEntries(SIZING.map((field) => [field, layer.get(field)])) as SizingNode
 
 /**
  * Returns the fields to write when the user drags a layer's edge. A dragged side gets a fixed length, even if its
  * content or its parent has determined the length before.
  */
-export function resized(
+export function resizeFields(
   layer: Layer,
   newSize: Vector,
   axes: { x: boolean; y: boolean },
   unanimatedFields?: Partial<NodeChange>,
 ): Partial<NodeChange> {
-  const node = unanimatedFields ? (unanimatedFields as SizingNode) : sizingNode(layer)
-  const parent = layer.parent && sizingNode(layer.parent)
+  const node = unanimatedFields ? (unanimatedFields as SizingNode) : sizingFieldsOf(layer)
+  const parent = layer.parent && sizingFieldsOf(layer.parent)
   const inGrid = layer.parent && parent?.stackMode === 'GRID' && node.stackPositioning !== 'ABSOLUTE'
   const spans = inGrid ? coveredCellSpans(layer.parent as Layer, layer, newSize, axes) : {}
   let fields: Partial<SizingNode> = { size: newSize, ...spans }
@@ -205,7 +209,7 @@ function coveredCellSpans(
   size: Vector,
   axes: { x: boolean; y: boolean },
 ): Partial<NodeChange> {
-  const laid = laidGrid(grid)
+  const laid = measureGrid(grid)
   const cell = laid.cell.flow.find((kid) => kid.layer.id === layer.id)
   if (!cell) return {}
   const place = laid.grid.placeOf(cell)
@@ -218,7 +222,7 @@ function coveredCellSpans(
   }
   return {
     ...(axes.x && cell.grow > 0 && { gridColumnSpan: covered('columns', place.column, size.x) }),
-    ...(axes.y && cell.self === 'STRETCH' && { gridRowSpan: covered('rows', place.row, size.y) }),
+    ...(axes.y && cell.ownAlignment === 'STRETCH' && { gridRowSpan: covered('rows', place.row, size.y) }),
   }
 }
 
@@ -226,16 +230,16 @@ function coveredCellSpans(
  * Handles a double click on a layer's edge: that side then fits its content, or fills the container if Alt is held.
  * Returns false if this layer can't do that.
  */
-export function fitSide(it: EngineInstance, layer: Layer, axis: 'x' | 'y', fill: boolean): boolean {
-  const node = sizingNode(layer)
+export function hugOrFillSide(it: EngineInstance, layer: Layer, axis: 'x' | 'y', fill: boolean): boolean {
+  const node = sizingFieldsOf(layer)
   const container = layer.parent
-  const parent = container && sizingNode(container)
+  const parent = container && sizingFieldsOf(container)
   const hugs = node.type === 'TEXT' || isAutoLayoutMode(node.stackMode)
   if (fill ? !isInFlow(node, parent) : !hugs) return false
   const changes = sizingChanges(node, parent, axis, fill ? 'FILL' : 'HUG')
   it.write(fill ? 'Fill container' : 'Hug contents', (write) => {
-    if (changes.parent && container) write.setShown(container, changes.parent as Partial<NodeChange>)
-    write.setShown(layer, changes.node as Partial<NodeChange>)
+    if (changes.parent && container) write.setVisibleFields(container, changes.parent as Partial<NodeChange>)
+    write.setVisibleFields(layer, changes.node as Partial<NodeChange>)
   })
   return true
 }

@@ -7,8 +7,8 @@ import type { EngineInstance } from '../instance.ts'
 import type { PointerInput } from '../kernel.ts'
 import type { Layer, NodeChange, Vector } from '../layer.ts'
 import { HandleDrag } from './drag.ts'
-import { isSpread } from './flow.ts'
-import { type Area, paddings, type Side } from './spacing.ts'
+import { distributesSpace } from './flow.ts'
+import { paddingsOf, type Side, type SpacingBox } from './spacing.ts'
 
 const SIDES: readonly Side[] = ['left', 'top', 'right', 'bottom']
 const OPPOSITE: Record<Side, Side> = { left: 'right', right: 'left', top: 'bottom', bottom: 'top' }
@@ -38,13 +38,13 @@ export class SpacingDrag extends HandleDrag {
   constructor(
     it: EngineInstance,
     readonly frame: Layer,
-    readonly area: Area,
+    readonly area: SpacingBox,
     private readonly press: PointerInput,
   ) {
     super(it)
     this.value = this.start = area.along === 'x' ? area.box.width : area.box.height
     this.at = press.page
-    this.before = paddings(frame)
+    this.before = paddingsOf(frame)
   }
 
   get busy() {
@@ -63,11 +63,11 @@ export class SpacingDrag extends HandleDrag {
       if (!this.moved) it.steps.begin('gesture', this.isGap ? 'Gap' : 'Padding')
       this.moved = true
       this.follow(event)
-      it.steps.write?.setShown(this.frame, this.isGap ? this.gapFields() : this.paddingFields())
+      it.steps.write?.setVisibleFields(this.frame, this.isGap ? this.gapFields() : this.paddingFields())
       it.redraw()
     } else if (event.type === PointerType.UP) {
       if (this.moved) it.steps.commit()
-      else this.askForValue(event)
+      else this.requestValueInput(event)
       this.over = true
       it.setMode(null)
     } else if (event.type === PointerType.CANCEL) this.cancel()
@@ -95,7 +95,7 @@ export class SpacingDrag extends HandleDrag {
     const { frame, value } = this
     if (this.area.kind === 'lineGap')
       return { stackCounterSpacing: value, stackCounterAlignContent: undefined }
-    const spread = isSpread(frame.get('stackPrimaryAlignItems') ?? 'MIN')
+    const spread = distributesSpace(frame.get('stackPrimaryAlignItems') ?? 'MIN')
     return { stackSpacing: value, ...(spread && { stackPrimaryAlignItems: 'MIN' as const }) }
   }
 
@@ -110,7 +110,7 @@ export class SpacingDrag extends HandleDrag {
     return fields
   }
 
-  private askForValue({ alt, shift }: PointerInput) {
+  private requestValueInput({ alt, shift }: PointerInput) {
     const { it, area, frame } = this
     // there is no input field on the canvas for the gap between lines
     if (area.kind === 'lineGap') return
@@ -126,7 +126,7 @@ export class SpacingDrag extends HandleDrag {
           : 'VERTICAL'
     const field = (this.isGap ? 'GAP' : `PADDING_${sides}`) as SpacingField
     const value = Math.round(this.start * 100) / 100
-    it.raise({
+    it.emit({
       type: 'REQUEST_INLINE_EDIT',
       ref: frame.id,
       field,
@@ -143,7 +143,7 @@ export class SpacingDrag extends HandleDrag {
   }
 }
 
-export function spacingCursor(it: EngineInstance, frame: Layer, { along }: Area) {
+export function spacingCursor(it: EngineInstance, frame: Layer, { along }: SpacingBox) {
   const { m00, m10 } = it.doc.pageMatrix(frame)
   const turned = (Math.atan2(m10, m00) * 180) / Math.PI
   return { kind: 'SPACING', angle: turned + (along === 'x' ? 0 : 90) }

@@ -1,14 +1,14 @@
 import { boundsOf, intersectBoxes, invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
-import { drawHatch, type HatchedBox } from '../chrome/hatch.ts'
+import { fillWithDiagonalLines, type HatchedBox } from '../chrome/hatch.ts'
 import type { CanvasPen } from '../chrome/pen.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer, ChromePen, PointerInput } from '../kernel.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { sceneOf } from '../scene/scenes.ts'
-import { kindOf } from './cell.ts'
-import { type Area, areasOf } from './spacing.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
+import { layoutKindOf } from './cell.ts'
+import { type SpacingBox, spacingBoxesOf } from './spacing.ts'
 import { SpacingDrag, spacingCursor } from './spacing-drag.ts'
 
 /** Gaps and paddings narrower than this, in CSS pixels, can't be dragged, as they are too hard to hit. */
@@ -24,7 +24,7 @@ const hoveredSpacing = new WeakMap<EngineInstance, string>()
  * Highlights gaps and paddings of the selected frames while the pointer is over the corresponding field in a panel.
  * `mask` combines bits of `SPACING_HIGHLIGHT`; 0 ends the highlight.
  */
-export function setHighlight(it: EngineInstance, mask: number) {
+export function highlightSpacing(it: EngineInstance, mask: number) {
   if (mask) highlightedSpacing.set(it, mask)
   else highlightedSpacing.delete(it)
   it.redraw()
@@ -37,17 +37,18 @@ export function setHighlight(it: EngineInstance, mask: number) {
 function findSpacingAt(
   it: EngineInstance,
   event: PointerInput,
-): { frame: Layer; area: Area; onBar: boolean } | null {
+): { frame: Layer; area: SpacingBox; onBar: boolean } | null {
   if (it.tool !== 'MOVE' || it.readOnly || it.mode || it.steps.open || it.selection.length !== 1) return null
   // prototype connections start at the same positions, so the handles would be in the way
   if (it.view.prototypeLinks) return null
   const [frame] = it.selected
-  if (!frame || frame.get('locked') || (kindOf(frame) !== 'ROW' && kindOf(frame) !== 'COLUMN')) return null
+  if (!frame || frame.get('locked') || (layoutKindOf(frame) !== 'ROW' && layoutKindOf(frame) !== 'COLUMN'))
+    return null
   const at = it.toLayer(frame, event.x, event.y)
   const { size } = frame.laid
   if (at.x < 0 || at.y < 0 || at.x > size.x || at.y > size.y) return null
   const { zoom } = it.camera
-  for (const area of areasOf(frame)) {
+  for (const area of spacingBoxesOf(frame)) {
     const { x, y, width, height } = area.box
     const [dx, dy] = [Math.abs(at.x - x - width / 2), Math.abs(at.y - y - height / 2)]
     const [wide, off, aside] = area.along === 'x' ? [width, dx, dy] : [height, dy, dx]
@@ -101,7 +102,10 @@ export const spacingHandles: ChromeLayer = {
 const spacingMaskOf = (...kinds: SpacingArea[]) =>
   kinds.reduce((mask, kind) => mask | SPACING_HIGHLIGHT[kind], 0)
 
-const middleOfSpacing = ({ box }: Area): Vector => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
+const middleOfSpacing = ({ box }: SpacingBox): Vector => ({
+  x: box.x + box.width / 2,
+  y: box.y + box.height / 2,
+})
 
 /**
  * Fills gaps and paddings with diagonal lines. Only those on screen are drawn: a long list can have a thousand gaps,
@@ -112,24 +116,24 @@ function hatchSpacing(pen: ChromePen, frames: readonly Layer[], mask: number) {
   const { zoom } = it.camera
   const { x, y, width, height } = it.seen
   const view = { ...it.toPage(x, y), width: width / zoom, height: height / zoom }
-  const scene = it.shownPage && sceneOf(it, it.shownPage)
+  const scene = it.shownPage && pageSceneOf(it, it.shownPage)
   const boxes: HatchedBox[] = []
   for (const frame of frames) {
     const { at = -1 } = frame as Partial<DocNode>
-    if (scene?.layers[at] === frame && !scene.meets(at, view)) continue
+    if (scene?.layers[at] === frame && !scene.overlapsArea(at, view)) continue
     const matrix = it.doc.pageMatrix(frame)
     const seen = boundsOf(invert(matrix), view.x, view.y, view.width, view.height)
     const { size } = frame.laid
     if (seen.x > size.x || seen.y > size.y || seen.x + seen.width < 0 || seen.y + seen.height < 0) continue
-    for (const area of areasOf(frame, mask)) {
+    for (const area of spacingBoxesOf(frame, mask)) {
       const box = intersectBoxes(area.box, seen)
       if (box && box.width > 0 && box.height > 0) boxes.push({ box, matrix })
     }
   }
-  drawHatch(pen as CanvasPen, boxes, 'layoutGapFill')
+  fillWithDiagonalLines(pen as CanvasPen, boxes, 'layoutGapFill')
 }
 
-function drawSpacingHandle(pen: ChromePen, frame: Layer, { along }: Area, middle: Vector) {
+function drawSpacingHandle(pen: ChromePen, frame: Layer, { along }: SpacingBox, middle: Vector) {
   const it = pen.instance
   const half = HANDLE.length / 2 / it.camera.zoom
   const [a, b] = [-half, half].map((by) => {

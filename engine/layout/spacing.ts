@@ -1,14 +1,14 @@
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
 import type { Box, Layer } from '../layer.ts'
-import { Cell } from './cell.ts'
-import { justifyOf, shareOf } from './sides.ts'
-import { laidGrid, linesOf, standsInFlow } from './slots.ts'
+import { LayoutCell } from './cell.ts'
+import { mainAlignmentOf, spaceShareBefore } from './sides.ts'
+import { isVisibleInFlow, measureGrid, wrappedLinesOf } from './slots.ts'
 
 export type Side = 'left' | 'top' | 'right' | 'bottom'
 
 /** A gap or a padding of a frame. The box is in the frame's coordinates. */
-export interface Area {
+export interface SpacingBox {
   kind: SpacingArea
   box: Box
   /** The axis on which the gap or padding is measured. */
@@ -20,7 +20,7 @@ export interface Area {
   pace: number
 }
 
-export function paddings(frame: Layer): Record<Side, number> {
+export function paddingsOf(frame: Layer): Record<Side, number> {
   return {
     left: frame.get('stackHorizontalPadding'),
     top: frame.get('stackVerticalPadding'),
@@ -34,12 +34,12 @@ const GAPS = gap | lineGap
 const ALL_SPACING = Object.values(SPACING_HIGHLIGHT).reduce((mask, bit) => mask | bit, 0)
 
 /** Returns a frame's gaps and paddings. `mask` selects the kinds to return, as bits of `SPACING_HIGHLIGHT`. */
-export function areasOf(frame: Layer, mask = ALL_SPACING): Area[] {
-  const cell = new Cell(frame)
+export function spacingBoxesOf(frame: Layer, mask = ALL_SPACING): SpacingBox[] {
+  const cell = new LayoutCell(frame)
   if (cell.kind !== 'ROW' && cell.kind !== 'COLUMN' && cell.kind !== 'GRID') return []
   const { x: width, y: height } = frame.laid.size
-  const { left, top, right, bottom } = paddings(frame)
-  const areas: Area[] = []
+  const { left, top, right, bottom } = paddingsOf(frame)
+  const areas: SpacingBox[] = []
   const add = (kind: Side, along: 'x' | 'y', pace: number, x: number, y: number, w: number, h: number) => {
     if (mask & SPACING_HIGHLIGHT[kind]) areas.push({ kind, box: { x, y, width: w, height: h }, along, pace })
   }
@@ -55,20 +55,20 @@ export function areasOf(frame: Layer, mask = ALL_SPACING): Area[] {
   return areas
 }
 
-function flowGaps(cell: Cell, inner: Box): Area[] {
+function flowGaps(cell: LayoutCell, inner: Box): SpacingBox[] {
   const boxes = cell.layer.children
-    .filter(standsInFlow)
+    .filter(isVisibleInFlow)
     .map(({ laid }) => boundsOf(laid.transform, 0, 0, laid.size.x, laid.size.y))
-  const share = shareOf(justifyOf(cell))
+  const share = spaceShareBefore(mainAlignmentOf(cell))
   if (cell.kind === 'COLUMN') return gapsBetween('gap', boxes, 'y', inner, cell.hugsHeight ? 0 : share)
   if (cell.inputs.stackWrap !== 'WRAP')
     return gapsBetween('gap', boxes, 'x', inner, cell.hugsWidth ? 0 : share)
-  const lines = linesOf(boxes)
+  const lines = wrappedLinesOf(boxes)
   const bands = lines.map((line) => {
     const y = line.reduce((least, box) => Math.min(least, box.y), Infinity)
     return { ...inner, y, height: line.reduce((most, box) => Math.max(most, box.y + box.height), y) - y }
   })
-  const down = cell.hugsHeight ? 0 : shareOf(cell.inputs.stackCounterAlignItems ?? 'MIN')
+  const down = cell.hugsHeight ? 0 : spaceShareBefore(cell.inputs.stackCounterAlignItems ?? 'MIN')
   return [
     ...lines.flatMap((line, i) =>
       gapsBetween('gap', line, 'x', lines.length > 1 ? bands[i] : inner, cell.hugsWidth ? 0 : share),
@@ -87,7 +87,7 @@ function gapsBetween(
   along: 'x' | 'y',
   band: Box,
   share: number,
-): Area[] {
+): SpacingBox[] {
   const length = along === 'x' ? 'width' : 'height'
   return boxes.slice(1).map((box, i) => {
     const start = boxes[i][along] + boxes[i][length]
@@ -99,8 +99,8 @@ function gapsBetween(
   })
 }
 
-function gridGaps(frame: Layer, inner: Box): Area[] {
-  const { grid } = laidGrid(frame)
+function gridGaps(frame: Layer, inner: Box): SpacingBox[] {
+  const { grid } = measureGrid(frame)
   const columns = grid
     .tracks('columns')
     .map(({ start, length }) => ({ ...inner, x: inner.x + start, width: length }))

@@ -6,7 +6,7 @@ import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import type { CommandName } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { startLookInNode } from '../look/fixture.ts'
-import { isPlacedByFlow } from './standing.ts'
+import { isPositionedByAutoLayout } from './standing.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -94,7 +94,7 @@ const places = ({ it: { doc } }: TestEngine, refs: readonly string[]) => {
 /** Whether the second layer is absolutely positioned while auto layout positions the first. */
 const isFreed = (engine: TestEngine, ...refs: [string, string]) => {
   const [flows, stands] = refs.map((ref) => engine.it.doc.node(ref))
-  return !!flows && !!stands && isPlacedByFlow(flows) && !isPlacedByFlow(stands)
+  return !!flows && !!stands && isPositionedByAutoLayout(flows) && !isPositionedByAutoLayout(stands)
 }
 const GROWN = { x: 500, y: 360 }
 

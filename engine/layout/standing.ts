@@ -14,23 +14,23 @@ import {
   sizingOf,
 } from '../../src/shared/geometry/sizing.ts'
 import type { ConstraintType } from '../../src/shared/schema/index.ts'
-import { shownKind } from '../doc/layers.ts'
+import { visibleKindOf } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { paintOrder } from './order.ts'
-import { anchorsAt, laidGrid, sizingNode } from './slots.ts'
+import { cellAnchorsIn, measureGrid, sizingFieldsOf } from './slots.ts'
 
 /** Whether auto layout (a row, column or grid) determines a layer's position. */
-export const isPlacedByFlow = (layer: Layer): boolean =>
+export const isPositionedByAutoLayout = (layer: Layer): boolean =>
   isAutoLayoutMode(layer.parent?.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
 
 /**
  * Whether an empty container would collapse if a layer were dragged into it. Such a container fits its content, and
  * keeps its size only while it is empty. A layer that is still being dragged doesn't take up space in it.
  */
-export function closesUp(container: DocNode): boolean {
-  const own = sizingNode(container)
+export function collapsesWhenEntered(container: DocNode): boolean {
+  const own = sizingFieldsOf(container)
   return !container.nodes.length && (hugsContent(own, 'x') || hugsContent(own, 'y'))
 }
 
@@ -52,10 +52,10 @@ type PositionFields = Pick<
  * positioning, and their constraints. A layer that replaces them gets these fields. If several layers differ, those of
  * the front one are used; but if auto layout positions any of them, it positions the new layer too.
  */
-export function standingOf(layers: readonly DocNode[]): PositionFields {
+export function positionFieldsOf(layers: readonly DocNode[]): PositionFields {
   const front = layers.at(-1)!
   const beside = layers.filter((layer) => layer.parent === front.parent)
-  const flowing = beside.filter(isPlacedByFlow)
+  const flowing = beside.filter(isPositionedByAutoLayout)
   const at = flowing.at(-1) ?? front
   const align = at.get('stackChildAlignSelf')
   return {
@@ -69,7 +69,7 @@ export function standingOf(layers: readonly DocNode[]): PositionFields {
     ...(flowing.length > 1 &&
       isAnchoredGrid(front.parent!) &&
       anchorsForCoveredCells(front.parent!, flowing)),
-    ...tiesOf(beside),
+    ...commonConstraintsOf(beside),
   }
 }
 
@@ -77,7 +77,7 @@ export function standingOf(layers: readonly DocNode[]): PositionFields {
  * Gives a layer the auto-layout fields and constraints that were read from another layer. Groups follow the edges of a
  * frame by their children's constraints, so the children of a group get the constraints.
  */
-export function applyStanding(write: Write, layer: DocNode, positionFields: PositionFields) {
+export function applyPositionFields(write: Write, layer: DocNode, positionFields: PositionFields) {
   if (!isGroupWithChildren(layer)) return write.set(layer, positionFields)
   const { horizontalConstraint, verticalConstraint, ...inFlow } = positionFields
   write.set(layer, inFlow)
@@ -97,8 +97,8 @@ function constrainLayer(write: Write, layer: DocNode, side: ConstraintSide, cons
  * Returns the fields for a new layer in front of an existing one. If auto layout positions the existing layer, the new
  * one is absolutely positioned; otherwise it would push the siblings away.
  */
-export const standingOver = (layer: DocNode): PositionFields =>
-  isPlacedByFlow(layer) ? { stackPositioning: 'ABSOLUTE' } : standingOf([layer])
+export const positionFieldsInFrontOf = (layer: DocNode): PositionFields =>
+  isPositionedByAutoLayout(layer) ? { stackPositioning: 'ABSOLUTE' } : positionFieldsOf([layer])
 
 const NO_FLOW_FIELDS: PositionFields = {
   stackPositioning: undefined,
@@ -112,7 +112,7 @@ const NO_FLOW_FIELDS: PositionFields = {
  * Removes the fields that positioned a layer in its former parent's auto layout. For layers that were moved into the
  * layer that replaces them.
  */
-export function forgetPlace(write: Write, node: DocNode) {
+export function clearFlowFields(write: Write, node: DocNode) {
   if (Object.keys(NO_FLOW_FIELDS).some((field) => node.rec[field as keyof PositionFields] !== undefined))
     write.set(node, NO_FLOW_FIELDS)
 }
@@ -126,12 +126,12 @@ interface FilledSide {
   parent: DocNode
 }
 
-export const fillingOf = (layers: readonly DocNode[]): FilledSide[] =>
+export const filledSidesOf = (layers: readonly DocNode[]): FilledSide[] =>
   layers.flatMap((layer) => {
     const parent = layer.parent!
     const fills = (axis: Axis) =>
-      isPlacedByFlow(layer)
-        ? sizingOf(sizingNode(layer), sizingNode(parent), axis) === 'FILL'
+      isPositionedByAutoLayout(layer)
+        ? sizingOf(sizingFieldsOf(layer), sizingFieldsOf(parent), axis) === 'FILL'
         : !canContainDesigns(parent.type) && layer.get(TIES[axis]) === 'STRETCH'
     return (['x', 'y'] as const).filter(fills).map((axis) => ({ layer, axis, parent }))
   })
@@ -139,8 +139,8 @@ export const fillingOf = (layers: readonly DocNode[]): FilledSide[] =>
 /**
  * Lets a new frame around layers fill the space that these layers filled before, and lets the layers fill the frame.
  */
-export function fillInstead(write: Write, frame: DocNode, filledSides: readonly FilledSide[]) {
-  const around = sizingNode(frame.parent!)
+export function letNewFrameFill(write: Write, frame: DocNode, filledSides: readonly FilledSide[]) {
+  const around = sizingFieldsOf(frame.parent!)
   const inside = filledSides.filter(({ parent }) => parent === frame.parent)
   const hasFlow = isAutoLayoutMode(frame.get('stackMode'))
   if (hasFlow)
@@ -150,9 +150,10 @@ export function fillInstead(write: Write, frame: DocNode, filledSides: readonly 
     // without auto layout in the frame, this layer would grow over its siblings
     const isAlong = (around.stackMode === 'VERTICAL') === (axis === 'y')
     if (isAlong && !hasFlow && frame.nodes.length > 1) continue
-    write.set(frame, sizingChanges(sizingNode(frame), around, axis, 'FILL').node as Partial<NodeChange>)
+    write.set(frame, sizingChanges(sizingFieldsOf(frame), around, axis, 'FILL').node as Partial<NodeChange>)
     write.set(layer, {
-      ...(sizingChanges(sizingNode(layer), sizingNode(frame), axis, 'FILL').node as Partial<NodeChange>),
+      ...(sizingChanges(sizingFieldsOf(layer), sizingFieldsOf(frame), axis, 'FILL')
+        .node as Partial<NodeChange>),
       [TIES[axis]]: 'STRETCH',
     })
   }
@@ -162,19 +163,21 @@ export function fillInstead(write: Write, frame: DocNode, filledSides: readonly 
  * Returns the fields that position each child of a container once the container is removed and its children take its
  * place.
  */
-export function standingsWithout(container: DocNode): PositionFields[] {
+export function positionFieldsAfterUngrouping(container: DocNode): PositionFields[] {
   const parent = container.parent!
-  const { horizontalConstraint, verticalConstraint, ...standing } = standingOf([container])
-  const cellOf = isAnchoredGrid(parent) && isPlacedByFlow(container) ? createCellFinder(parent) : null
+  const { horizontalConstraint, verticalConstraint, ...standing } = positionFieldsOf([container])
+  const cellOf =
+    isAnchoredGrid(parent) && isPositionedByAutoLayout(container) ? createCellFinder(parent) : null
   // the constraints of a group are those of its children, so these needn't change
-  const ties = !canContainDesigns(parent.type) && !isSizedByContent(shownKind(container))
+  const ties = !canContainDesigns(parent.type) && !isSizedByContent(visibleKindOf(container))
   const to = parent.get('stackMode')
   return container.nodes.map((child) => ({
     ...standing,
     ...cellOf?.(child),
     stackChildAlignSelf: child.rec.stackChildAlignSelf ?? standing.stackChildAlignSelf,
     // a child that filled the width of a row also fills the width of the column that it moves to
-    ...(isAutoLayoutMode(to) && childFillForNewDirection(sizingNode(child), sizingNode(container), to)),
+    ...(isAutoLayoutMode(to) &&
+      childFillForNewDirection(sizingFieldsOf(child), sizingFieldsOf(container), to)),
     ...(ties && horizontalConstraint !== 'STRETCH' && { horizontalConstraint }),
     ...(ties && verticalConstraint !== 'STRETCH' && { verticalConstraint }),
   }))
@@ -186,13 +189,13 @@ const isAnchoredGrid = (node: DocNode) => node.get('stackMode') === 'GRID' && !n
  * Returns the fields for a layer that covers all cells from the first to the last that these layers of a grid cover.
  */
 function anchorsForCoveredCells(parent: DocNode, layers: readonly Layer[]): PositionFields {
-  const { cell, grid } = laidGrid(parent)
+  const { cell, grid } = measureGrid(parent)
   const places = cell.flow.filter(({ layer }) => layers.includes(layer)).map((kid) => grid.placeOf(kid))
   if (!places.length) return {}
   const column = minOf(places.map((place) => place.column))
   const row = minOf(places.map((place) => place.row))
   return {
-    ...anchorsAt(parent)(column, row),
+    ...cellAnchorsIn(parent)(column, row),
     gridColumnSpan: maxOf(places.map((place) => place.column + place.columns)) - column,
     gridRowSpan: maxOf(places.map((place) => place.row + place.rows)) - row,
   }
@@ -203,8 +206,8 @@ function anchorsForCoveredCells(parent: DocNode, layers: readonly Layer[]): Posi
  * grid to the grid itself.
  */
 function createCellFinder(parent: DocNode): (child: DocNode) => PositionFields {
-  const { cell, grid } = laidGrid(parent)
-  const anchors = anchorsAt(parent)
+  const { cell, grid } = measureGrid(parent)
+  const anchors = cellAnchorsIn(parent)
   const space = invert(parent.doc.pageMatrix(parent))
   return (child) => {
     const { x, y } = child.laid.size
@@ -215,7 +218,7 @@ function createCellFinder(parent: DocNode): (child: DocNode) => PositionFields {
 }
 
 /** Returns the constraints that layers have in common. */
-export function tiesOf(layers: readonly DocNode[]): PositionFields {
+export function commonConstraintsOf(layers: readonly DocNode[]): PositionFields {
   if (canContainDesigns(layers[0]?.parent?.type)) return {}
   return {
     horizontalConstraint: commonConstraintOf(layers, 'horizontalConstraint'),
@@ -226,7 +229,8 @@ export function tiesOf(layers: readonly DocNode[]): PositionFields {
 type ConstraintSide = 'horizontalConstraint' | 'verticalConstraint'
 
 /** Whether a layer is a group that takes its size and position from its children. */
-const isGroupWithChildren = (layer: DocNode) => layer.nodes.length > 0 && isSizedByContent(shownKind(layer))
+const isGroupWithChildren = (layer: DocNode) =>
+  layer.nodes.length > 0 && isSizedByContent(visibleKindOf(layer))
 
 /**
  * Returns the constraint that layers have in common on one axis. Groups count with the constraints of their children.
@@ -242,20 +246,22 @@ function commonConstraintOf(layers: readonly DocNode[], side: ConstraintSide): C
 /**
  * Returns the sides on which layers fill their parent's auto layout, although they are also set to fit their content.
  */
-export const filledHugging = (layers: readonly DocNode[]): FilledSide[] =>
-  fillingOf(layers.filter(isPlacedByFlow)).filter(({ layer, axis }) => hugsContent(sizingNode(layer), axis))
+export const filledSidesThatHug = (layers: readonly DocNode[]): FilledSide[] =>
+  filledSidesOf(layers.filter(isPositionedByAutoLayout)).filter(({ layer, axis }) =>
+    hugsContent(sizingFieldsOf(layer), axis),
+  )
 
 /**
  * Gives these sides a fixed length. Otherwise the layers would shrink to their content when they leave the auto layout.
  */
-export function stopHugging(write: Write, sides: readonly FilledSide[]) {
+export function fixSideLengths(write: Write, sides: readonly FilledSide[]) {
   for (const { layer, axis } of sides)
-    write.set(layer, sizingChanges(sizingNode(layer), null, axis, 'FIXED').node as Partial<NodeChange>)
+    write.set(layer, sizingChanges(sizingFieldsOf(layer), null, axis, 'FIXED').node as Partial<NodeChange>)
 }
 
 /** Removes auto layout from a frame. The children keep their positions, sizes and paint order. */
-export function endFlow(write: Write, frame: DocNode) {
-  const filled = filledHugging(frame.nodes)
+export function removeAutoLayout(write: Write, frame: DocNode) {
+  const filled = filledSidesThatHug(frame.nodes)
   const painted = isInstance(frame) ? frame.nodes : paintOrder(frame, frame.nodes)
   const isTurned = painted !== frame.nodes
   write.set(
@@ -263,6 +269,6 @@ export function endFlow(write: Write, frame: DocNode) {
     { stackMode: undefined, size: frame.laid.size, ...(isTurned && { stackReverseZIndex: undefined }) },
     true,
   )
-  if (isTurned) write.reorder(frame, painted, new Set(painted))
-  stopHugging(write, filled)
+  if (isTurned) write.reorderChildren(frame, painted, new Set(painted))
+  fixSideLengths(write, filled)
 }

@@ -1,13 +1,13 @@
 import type { DocNode } from '../doc/node.ts'
 import type { Write } from '../steps/write.ts'
 import type { GridCells } from './grid-cells.ts'
-import { anchorsAt, laidGrid, standsInFlow } from './slots.ts'
+import { cellAnchorsIn, isVisibleInFlow, measureGrid } from './slots.ts'
 
 /**
  * Moves layers within auto layout when the user presses an arrow key: they swap places with their neighbours in that
  * direction.
  */
-export function stepInFlow(
+export function moveInFlow(
   write: Write,
   container: DocNode,
   nodes: readonly DocNode[],
@@ -16,18 +16,18 @@ export function stepInFlow(
 ): void {
   const mode = container.get('stackMode')
   if (mode !== 'GRID') return moveInOrder(write, container, nodes, mode === 'VERTICAL' ? dy : dx)
-  const { cell, grid } = laidGrid(container)
+  const { cell, grid } = measureGrid(container)
   if (container.get('gridReflowEnabled'))
     return moveInOrder(write, container, nodes, dx || dy * grid.columns.length)
-  const anchors = anchorsAt(container)
+  const anchors = cellAnchorsIn(container)
   const places = cell.flow.map((kid) => ({ node: kid.layer, ...grid.placeOf(kid) }))
   const moving = places.filter(({ node }) => nodes.includes(node as DocNode))
   for (const { node, column, row, columns, rows } of moving) {
     const to = { column: column + dx, row: row + dy }
     if (!fitsInGrid(grid, to.column, columns, to.row, rows)) continue
     const other = places.find((each) => each.column === to.column && each.row === to.row)
-    write.setShown(node, anchors(to.column, to.row))
-    if (other && !moving.includes(other)) write.setShown(other.node, anchors(column, row))
+    write.setVisibleFields(node, anchors(to.column, to.row))
+    if (other && !moving.includes(other)) write.setVisibleFields(other.node, anchors(column, row))
   }
 }
 
@@ -40,7 +40,7 @@ const fitsInGrid = (grid: GridCells, column: number, columns: number, row: numbe
  */
 function moveInOrder(write: Write, container: DocNode, nodes: readonly DocNode[], by: number) {
   if (!by) return
-  const flow = container.nodes.filter(standsInFlow)
+  const flow = container.nodes.filter(isVisibleInFlow)
   const moving = flow.filter((node) => nodes.includes(node))
   for (const node of by > 0 ? moving.reverse() : moving) {
     const at = flow.indexOf(node)

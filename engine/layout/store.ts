@@ -10,20 +10,25 @@ import type { Axis } from '../../src/shared/geometry/sizing.ts'
 import type { Doc } from '../doc/doc.ts'
 import { borrowMarks, returnMarks } from '../doc/marks.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Notes } from '../hooks.ts'
+import type { ChangeLog } from '../hooks.ts'
 import type { Layer, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { TEXT_LAYOUT_FIELDS } from '../text/spec.ts'
-import { kindOf } from './cell.ts'
-import { noteDebts } from './debts.ts'
-import { limited } from './flow.ts'
-import { storeRows, storeUsedRows } from './grid-tracks.ts'
-import { inputsOf } from './inputs.ts'
-import { noteSizes, rulerOf, saysSize } from './kept-size.ts'
+import { layoutKindOf } from './cell.ts'
+import { rememberTextsWithoutFont } from './debts.ts'
+import { clampLength } from './flow.ts'
+import { storeAutoRows, storeUsedRows } from './grid-tracks.ts'
+import { layoutFieldsOf } from './inputs.ts'
+import { affectsOwnSize, rememberInstanceSizes, sizeSourceOf } from './kept-size.ts'
 import { type DerivedLayer, layOutMarked } from './run.ts'
-import { anchorsAt, laidGrid } from './slots.ts'
-import { isPlacedByFlow } from './standing.ts'
-import { isPut, isRetyped, notePut, noteRetyped } from './texts.ts'
+import { cellAnchorsIn, measureGrid } from './slots.ts'
+import { isPositionedByAutoLayout } from './standing.ts'
+import {
+  isTextChangedByWrite,
+  isTextPositionedByWrite,
+  rememberTextChange,
+  rememberTextPosition,
+} from './texts.ts'
 
 /**
  * For each write in progress, the containers that it has resized, each with the size for which the positions of its
@@ -41,16 +46,16 @@ function resizedContainersIn(trace: object): Map<DocNode, Vector> {
   return open
 }
 
-export const openSpaces = (doc: Doc): Map<DocNode, Vector> | undefined => {
+export const containersResizedByWrite = (doc: Doc): Map<DocNode, Vector> | undefined => {
   const { trace } = doc
   return trace ? resizedContainers.get(trace) : undefined
 }
 
 /** Returns the size of a container for which the positions of its children are stored. */
-export function spaceOf(doc: Doc, container: Layer): Vector {
+export function sizeForChildrenOf(doc: Doc, container: Layer): Vector {
   return (
     (container as Partial<DocNode>).posed?.space ??
-    openSpaces(doc)?.get(container as DocNode) ??
+    containersResizedByWrite(doc)?.get(container as DocNode) ??
     (container as Partial<DerivedLayer>).space ??
     storedSizeForChildren(container)
   )
@@ -75,15 +80,15 @@ function storedSizeForChildren(layer: Layer): Vector {
 }
 
 function isSizeOverruled(layer: Layer, axis: Axis): boolean {
-  const ruler = rulerOf(layer, axis)
+  const ruler = sizeSourceOf(layer, axis)
   if (ruler === 'FLOW' || ruler === 'CONTENT') return true
   const [min, max] = [layer.get('minSize')?.value?.[axis] ?? 0, layer.get('maxSize')?.value?.[axis] ?? 0]
   const shown = layer.get('size')[axis]
-  return limited(shown, { min, max }) !== shown
+  return clampLength(shown, { min, max }) !== shown
 }
 
 /** Whether a variable determines the size of a layer that has children of its own. */
-export const isSizeBound = ({ rec, type, nodes }: DocNode): boolean =>
+export const hasVariableSize = ({ rec, type, nodes }: DocNode): boolean =>
   type !== 'INSTANCE' &&
   nodes.length > 0 &&
   !!rec.parameterConsumptionMap?.entries?.some(
@@ -94,9 +99,9 @@ export const isSizeBound = ({ rec, type, nodes }: DocNode): boolean =>
  * Runs before a change that may resize a container whose size follows a variable. Remembers the visible size, so that
  * the children's constraints are applied from there.
  */
-export function openSpace(doc: Doc, node: DocNode) {
+export function rememberVariableSize(doc: Doc, node: DocNode) {
   const { trace } = doc
-  if (!trace?.isWrite || !isSizeBound(node) || !node.page) return
+  if (!trace?.isWrite || !hasVariableSize(node) || !node.page) return
   const open = resizedContainersIn(trace)
   if (!open.has(node)) open.set(node, node.over ? storedSizeForChildren(node) : node.laid.size)
 }
@@ -105,9 +110,9 @@ export function openSpace(doc: Doc, node: DocNode) {
  * Runs for pasted layers whose size follows a variable. The positions of their children are stored for the copied size,
  * whatever value the variable has here.
  */
-export function openCopied(doc: Doc, node: DocNode) {
+export function rememberPastedSize(doc: Doc, node: DocNode) {
   const { size } = node.rec
-  if (!size || !isSizeBound(node) || !doc.trace) return
+  if (!size || !hasVariableSize(node) || !doc.trace) return
   resizedContainersIn(doc.trace).set(node, size)
 }
 
@@ -118,7 +123,7 @@ const TEXT_SIZE_FIELDS = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForTe
  * Runs before each write to a node, to store computed positions and sizes that the write would otherwise change.
  * `fields` is null if the list of children changes.
  */
-export function beforeWrite(
+export function storeLayoutBeforeWrite(
   write: Write,
   node: DocNode,
   fields: Partial<NodeChange> | null,
@@ -127,21 +132,21 @@ export function beforeWrite(
   const doc = write.doc
   if (!doc.trace) return
   // the code below needs the computed positions of layers
-  doc.layOutOwed(node)
+  doc.completePendingLayout(node)
   if (!fields) {
     storeChildPositions(doc, node, true)
     return
   }
-  if (stopsBeingGroup(node, fields)) storeCorner(doc, node)
-  if ('minSize' in fields || 'maxSize' in fields) openSpace(doc, node)
-  const ends = noteInside(doc, node, fields)
-  if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeFlowPosition(doc, node)
+  if (stopsBeingGroup(node, fields)) storeGroupOrigin(doc, node)
+  if ('minSize' in fields || 'maxSize' in fields) rememberVariableSize(doc, node)
+  const ends = storeChildrenBeforeWrite(doc, node, fields)
+  if (!ends && affectsOwnSize(fields) && isPositionedByAutoLayout(node)) storeFlowPosition(doc, node)
   if (node.type === 'TEXT') {
     // If a text stops fitting its characters, or grows in another direction from now on, the box that is visible here
     // is stored. On other devices, the text may have another length
     if (GROWTH_FIELDS.some((field) => field in fields) && !fields.size) storeComputedBox(doc, node)
-    if (TEXT_SIZE_FIELDS.some((field) => field in fields)) noteRetyped(node)
-    if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) notePut(node)
+    if (TEXT_SIZE_FIELDS.some((field) => field in fields)) rememberTextChange(node)
+    if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) rememberTextPosition(node)
   }
   if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) anchorToPresentCells(doc, node)
   const { parent } = node
@@ -168,11 +173,11 @@ const stopsBeingGroup = (node: DocNode, fields: Partial<NodeChange>): boolean =>
  * Moves the stored origin of a group to the top left corner of its content, without moving any layer on the page.
  * Needed before the group becomes a frame or is scaled, as the children's positions are relative to that origin.
  */
-export function storeCorner(doc: Doc, group: DocNode) {
-  if (!doc.fits.delete(group)) return
+export function storeGroupOrigin(doc: Doc, group: DocNode) {
+  if (!doc.groupOffsets.delete(group)) return
   for (const node of [group, ...group.nodes]) {
     const { transform } = node
-    doc.assign(node, { transform: doc.recorded(transform, node) })
+    doc.setFields(node, { transform: doc.toRecordedTransform(transform, node) })
     doc.place(node, { transform })
   }
 }
@@ -181,12 +186,12 @@ export function storeCorner(doc: Doc, group: DocNode) {
  * Runs before fields of a container are written that may end what determines the sizes and positions of its children.
  * Returns whether the container loses its auto layout.
  */
-export function noteInside(doc: Doc, container: DocNode, fields: Partial<NodeChange>): boolean {
+export function storeChildrenBeforeWrite(doc: Doc, container: DocNode, fields: Partial<NodeChange>): boolean {
   const ends = endsAutoLayout(container, fields)
   // the same write may have resized or moved some of these layers before, so their positions must be computed first
-  if (ends && [container, ...container.nodes].some((node) => doc.marked.has(node)))
+  if (ends && [container, ...container.nodes].some((node) => doc.pendingForLayout.has(node)))
     layOutMarked(doc, { nodes: [container], bits: [255] })
-  noteSizes(doc, container, fields)
+  rememberInstanceSizes(doc, container, fields)
   if (ends) storeFlowPositions(doc, container)
   return ends
 }
@@ -195,10 +200,10 @@ function storeFlowPositions(doc: Doc, container: DocNode) {
   storeChildPositions(doc, container)
   for (const child of container.nodes) storeFlowPosition(doc, child, true)
   // the positions that are stored now belong to the container's present size
-  openSpaces(doc)?.delete(container)
+  containersResizedByWrite(doc)?.delete(container)
   const [was, { size }] = [storedSizeForChildren(container), container.laid]
   if (isFarApart(was.x, size.x) || isFarApart(was.y, size.y))
-    doc.assign(container, { size: roundTo32Bit(size) })
+    doc.setFields(container, { size: roundTo32Bit(size) })
 }
 
 /**
@@ -208,10 +213,10 @@ function storeFlowPositions(doc: Doc, container: DocNode) {
 function anchorToPresentCells(doc: Doc, grid: DocNode) {
   if (grid.get('stackMode') !== 'GRID' || !grid.get('gridReflowEnabled') || !grid.nodes.length) return
   storeUsedRows(doc, grid)
-  const { cell, grid: cells } = laidGrid(grid)
-  const anchors = anchorsAt(grid)
+  const { cell, grid: cells } = measureGrid(grid)
+  const anchors = cellAnchorsIn(grid)
   const places = cell.flow.map((kid) => ({ node: kid.layer as DocNode, ...cells.placeOf(kid) }))
-  for (const { node, column, row } of places) doc.assign(node, anchors(column, row))
+  for (const { node, column, row } of places) doc.setFields(node, anchors(column, row))
 }
 
 const hasConstraintField = (fields: Partial<NodeChange>) =>
@@ -229,26 +234,26 @@ function storeChildPositions(doc: Doc, container: DocNode, isJoined = false) {
   if (!hasChildrenFollowingEdges(container) && !(isJoined && isAutoLayoutMode(container.get('stackMode'))))
     return
   // lays out only what has changed since the last time, as one write may call this for thousands of rows
-  const fresh = doc.marked.fresh()
+  const fresh = doc.pendingForLayout.takeNew()
   if (fresh.nodes.length) layOutMarked(doc, fresh)
   const laid = container.laid
   for (const child of childrenFollowingEdges(container)) storeComputedBox(doc, child)
   resizedContainers.get(doc.trace as object)?.delete(container)
   if (size.x !== laid.size.x || size.y !== laid.size.y)
-    doc.assign(container as never, { size: roundTo32Bit(laid.size) })
+    doc.setFields(container as never, { size: roundTo32Bit(laid.size) })
 }
 
 function storeComputedBox(doc: Doc, node: DocNode) {
   const { size: now, transform } = node.laid
   const was = node.get('size')
-  const place = doc.recorded(transform, node)
+  const place = doc.toRecordedTransform(transform, node)
   if (was.x === now.x && was.y === now.y && sameMatrix(node.get('transform'), place)) return
   // The positions of this layer's children are stored for its old size
-  if (node.nodes.length && kindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
+  if (node.nodes.length && layoutKindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
     const open = resizedContainersIn(doc.trace!)
     if (!open.has(node)) open.set(node, storedSizeForChildren(node))
   }
-  doc.assign(node, { size: roundTo32Bit(now), transform: place })
+  doc.setFields(node, { size: roundTo32Bit(now), transform: place })
   if (place !== transform) doc.place(node, { transform })
 }
 
@@ -269,13 +274,13 @@ function endsAutoLayout(node: DocNode, fields: Partial<NodeChange>): boolean {
 function storeFlowPosition(doc: Doc, node: DocNode, isLaidOut = false) {
   const { before = {} } = doc.trace!.get(node) ?? {}
   const isOwn = 'transform' in before || ('size' in before && !isLaidOut)
-  if (isPlacedByFlow(node) && !isOwn) storeComputedBox(doc, node)
+  if (isPositionedByAutoLayout(node) && !isOwn) storeComputedBox(doc, node)
 }
 
 /** Returns a container's children, and the layers in groups among them. */
 const childrenFollowingEdges = (container: DocNode): DocNode[] =>
   container.nodes.flatMap((child) =>
-    kindOf(child) === 'GROUP' ? [child, ...childrenFollowingEdges(child)] : child,
+    layoutKindOf(child) === 'GROUP' ? [child, ...childrenFollowingEdges(child)] : child,
   )
 
 /**
@@ -283,7 +288,7 @@ const childrenFollowingEdges = (container: DocNode): DocNode[] =>
  * of a group.
  */
 function hasChildrenFollowingEdges(container: DocNode): boolean {
-  const kind = kindOf(container)
+  const kind = layoutKindOf(container)
   if (kind === 'BOX') return container.type !== 'SECTION'
   return kind !== 'GROUP' && container.nodes.some((child) => child.get('stackPositioning') === 'ABSOLUTE')
 }
@@ -295,8 +300,8 @@ const roundTo32Bit = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math
  * write has touched, and in those that were resized or moved as a result. Effects of variables, styles and main
  * components are only shown, not stored.
  */
-export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
-  noteDebts(doc, written)
+export function findLayersToStore(doc: Doc, written: ChangeLog): Iterable<DocNode> {
+  rememberTextsWithoutFont(doc, written)
   const found = borrowMarks()
   const seen = borrowMarks()
   const following = new Set<DocNode>()
@@ -310,33 +315,34 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
     open(node.parent)
   })
   for (const container of written.lists) if (container.page) open(container)
-  const resized = openSpaces(doc)
+  const resized = containersResizedByWrite(doc)
   if (resized) for (const container of resized.keys()) if (container.page) open(container)
   for (let container = queue.pop(); container; container = queue.pop()) {
-    if (inputsOf(container).stackMode === 'GRID') storeRows(doc, container)
+    if (layoutFieldsOf(container).stackMode === 'GRID') storeAutoRows(doc, container)
     // a size that follows a variable is stored only if the children's positions have changed with it
     const laidAnew =
       (differsFromRecord(container) && !isOnlyMeasuredDifferently(container)) ||
       (isStoredSizeOld(container) &&
-        (!!resized?.has(container) || (isSizeBound(container) && container.nodes.some(differsFromRecord))))
+        (!!resized?.has(container) ||
+          (hasVariableSize(container) && container.nodes.some(differsFromRecord))))
     if (laidAnew) found.add(container)
     // a group that is the only child of another group is always at the corner of that one, so a move affects the outer
     // group
-    if (found.has(container) || kindOf(container) === 'GROUP') open(container.parent)
+    if (found.has(container) || layoutKindOf(container) === 'GROUP') open(container.parent)
     // layers in groups follow the edges of the frame around them, even if the group itself keeps its box
     const { nodes } = container
     const follows =
       nodes.length > 0 && (laidAnew || following.has(container) || !!written.get(container)?.before.size)
     for (const child of nodes) {
       const holds = child.nodes.length > 0
-      if (follows && holds && kindOf(child) === 'GROUP' && !following.has(child)) {
+      if (follows && holds && layoutKindOf(child) === 'GROUP' && !following.has(child)) {
         following.add(child)
         seen.delete(child)
         open(child)
       }
       if (!differsFromRecord(child) || (!follows && isOnlyMeasuredDifferently(child))) continue
       found.add(child)
-      if (holds || kindOf(child) === 'GRID') open(child)
+      if (holds || layoutKindOf(child) === 'GRID') open(child)
     }
   }
   const { nodes } = found.list()
@@ -346,8 +352,8 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
 
 function differsFromRecord(node: DocNode): boolean {
   const { size } = node
-  const transform = node.doc.recorded(node.transform, node)
-  const inputs = inputsOf(node)
+  const transform = node.doc.toRecordedTransform(node.transform, node)
+  const inputs = layoutFieldsOf(node)
   const recorded = (!node.rec.isSlotContent && inputs.size) || storedSizeForChildren(node)
   const own = inputs.transform ?? node.get('transform')
   return (
@@ -361,8 +367,8 @@ function differsFromRecord(node: DocNode): boolean {
  * example with a fallback font. Storing that would move the text for everyone who has the font.
  */
 function isOnlyMeasuredDifferently(node: DocNode): boolean {
-  if (node.type !== 'TEXT' || isRetyped(node) || isPut(node)) return false
-  if (!node.parent || kindOf(node.parent) === 'GROUP' || isPlacedByFlow(node)) return false
+  if (node.type !== 'TEXT' || isTextChangedByWrite(node) || isTextPositionedByWrite(node)) return false
+  if (!node.parent || layoutKindOf(node.parent) === 'GROUP' || isPositionedByAutoLayout(node)) return false
   return !sameMatrix(node.transform, node.get('transform'))
 }
 

@@ -1,33 +1,33 @@
 import type { Doc } from '../doc/doc.ts'
-import { absentIn, type DocNode } from '../doc/node.ts'
+import { type DocNode, defaultValueOf } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
-import { Fit, fitOf } from '../text/letters.ts'
-import type { Setting } from '../text/setting.ts'
-import { isComposed, settingOf, textStarted } from '../text/texts.ts'
-import { instances } from './cell.ts'
-import type { Environment } from './solve.ts'
+import { BoxFit, boxFitOf } from '../text/letters.ts'
+import type { LayerText } from '../text/setting.ts'
+import { isComposing, isTextStarted, layerTextOf } from '../text/texts.ts'
+import { instanceLayout } from './cell.ts'
+import type { LayoutEnvironment } from './solve.ts'
 
 /** For each write in progress, the texts whose characters, font or size it has changed. */
 const textsChangedByWrite = new WeakMap<object, Set<DocNode>>()
 
-export function noteRetyped(node: DocNode) {
+export function rememberTextChange(node: DocNode) {
   const { trace } = node.doc
   if (trace) textsChangedByWrite.set(trace, (textsChangedByWrite.get(trace) ?? new Set<DocNode>()).add(node))
 }
 
-export const isRetyped = (node: DocNode) =>
+export const isTextChangedByWrite = (node: DocNode) =>
   !!node.doc.trace && !!textsChangedByWrite.get(node.doc.trace)?.has(node)
 
 /** For each write in progress, the texts whose position or size it has set. */
 const textsPositionedByWrite = new WeakMap<object, Set<DocNode>>()
 
-export function notePut(node: DocNode) {
+export function rememberTextPosition(node: DocNode) {
   const { trace } = node.doc
   if (trace)
     textsPositionedByWrite.set(trace, (textsPositionedByWrite.get(trace) ?? new Set<DocNode>()).add(node))
 }
 
-export function isPut({ holder, node }: Layer): boolean {
+export function isTextPositionedByWrite({ holder, node }: Layer): boolean {
   const { trace } = node.doc
   return !holder && !!trace && !!textsPositionedByWrite.get(trace)?.has(node)
 }
@@ -45,25 +45,25 @@ const rememberMeasuredWithoutFont = (node: DocNode) =>
  * Measures texts in instances again after their font has loaded. Pages are laid out again by themselves, but instances
  * keep the sizes that they have measured.
  */
-export function remeasureInstances(doc: Doc) {
+export function remeasureTextsInInstances(doc: Doc) {
   const texts = [...(textsMeasuredWithoutFont.get(doc) ?? [])].filter((node) => doc.node(node.guid) === node)
   textsMeasuredWithoutFont.delete(doc)
-  if (texts.length) instances.remeasure(doc, texts)
+  if (texts.length) instanceLayout.remeasureTexts(doc, texts)
 }
 
 /** Measures the lines of a text for layout. Returns null if the text keeps its stored box. */
-export const measureText: Environment['text'] = (layer, width) => {
-  if (!textStarted()) return null
-  const setting = settingOf(layer)
-  if (!setting.isLacking) return setting.measure(width)
+export const measureText: LayoutEnvironment['text'] = (layer, width) => {
+  if (!isTextStarted()) return null
+  const setting = layerTextOf(layer)
+  if (!setting.lacksGlyphs) return setting.measure(width)
   if (layer.holder) rememberMeasuredWithoutFont(layer.node)
   const recorded = layer.get('size')
   const box = { x: width === Number.POSITIVE_INFINITY ? recorded.x : width, y: recorded.y }
-  const letters = setting.lettersIn(box)
+  const letters = setting.storedGlyphsFor(box)
   if (letters) {
     const { layoutSize = recorded, baselines = [], derivedLines = [] } = letters
     const unwrapped = baselines.length <= derivedLines.length && width >= layoutSize.x - 0.01
-    const { x, y } = unwrapped || fitOf(letters, box) !== Fit.OTHER_BOX ? layoutSize : recorded
+    const { x, y } = unwrapped || boxFitOf(letters, box) !== BoxFit.OTHER_BOX ? layoutSize : recorded
     return { width: x, height: y, baseline: baselines[0]?.position?.y ?? y }
   }
   const keepsBox =
@@ -75,16 +75,20 @@ export const measureText: Environment['text'] = (layer, width) => {
  * Whether the stored box was measured for other characters or another font. Then measuring the text with a fallback
  * font gives a better result. Once a write has stored that result, all editors without the font use it.
  */
-function isStoredBoxOutdated(layer: Layer, setting: Setting): boolean {
+function isStoredBoxOutdated(layer: Layer, setting: LayerText): boolean {
   if (isChangedByVariableOrStyle(layer)) return true
-  if (layer.holder) return setting.stamp !== settingOf(layer.node).stamp
-  return isComposed(layer) || isRetyped(layer.node)
+  if (layer.holder) return setting.stamp !== layerTextOf(layer.node).stamp
+  return isComposing(layer) || isTextChangedByWrite(layer.node)
 }
 
 /** Whether a variable or style gives a text other characters or another font than its record says. */
 function isChangedByVariableOrStyle(layer: Layer): boolean {
   const { rec } = layer.node
-  const { fontName = absentIn(layer, 'fontName'), fontSize = absentIn(layer, 'fontSize'), textData } = rec
+  const {
+    fontName = defaultValueOf(layer, 'fontName'),
+    fontSize = defaultValueOf(layer, 'fontSize'),
+    textData,
+  } = rec
   const shown = layer.get('fontName')
   return (
     shown.family !== fontName.family ||

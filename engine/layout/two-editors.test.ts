@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, random, type TestEngine } from '../fixture.ts'
-import { computer } from '../text/computer.ts'
+import { simulateDevice } from '../text/computer.ts'
 
-const rich = await computer()
-const bare = await computer()
+const rich = await simulateDevice()
+const bare = await simulateDevice()
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { adjust, adjusted } from './adjustments.ts'
+import { adjustColors, adjustPixels } from './adjustments.ts'
 import { startLookInNode } from './fixture.ts'
 import { kit, Scratch } from './kit.ts'
 
@@ -34,18 +34,18 @@ test.each([
     colorSpace: module.ColorSpace.SRGB,
   }
   const scratch = new Scratch()
-  const image = scratch.keep(module.MakeImage(info, pixels, side * 4)!)
+  const image = scratch.deleteLater(module.MakeImage(info, pixels, side * 4)!)
   const { Clamp } = module.TileMode
   const shader = image.makeShaderOptions(Clamp, Clamp, module.FilterMode.Nearest, module.MipmapMode.None)
-  const paint = scratch.keep(new module.Paint())
-  paint.setShader(adjusted(filter, scratch.keep(shader), scratch))
+  const paint = scratch.deleteLater(new module.Paint())
+  paint.setShader(adjustColors(filter, scratch.deleteLater(shader), scratch))
   const surface = module.MakeSurface(side, side)!
   surface.getCanvas().drawPaint(paint)
   const drawn = surface.getCanvas().readPixels(0, 0, info) as Uint8Array
-  adjust(pixels, filter)
+  adjustPixels(pixels, filter)
   let most = 0
   for (let i = 0; i < pixels.length; i++) most = Math.max(most, Math.abs(pixels[i]! - drawn[i]!))
   expect(most).toBeLessThanOrEqual(3)
   surface.dispose()
-  scratch.release()
+  scratch.deleteAll()
 })

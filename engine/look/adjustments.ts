@@ -3,9 +3,9 @@ import type { PaintFilterMessage } from '../../src/shared/schema/index.ts'
 import { IMAGE_DISPLAY_P3 } from '../engine.ts'
 import type { Layer } from '../layer.ts'
 import { isP3 } from './blend.ts'
-import { recoloured } from './copies.ts'
+import { colorAdjustedCopy } from './copies.ts'
 import { kit, type Scratch } from './kit.ts'
-import type { Picture } from './pictures.ts'
+import type { DecodedImage } from './pictures.ts'
 
 const clampedContrast = ({ contrast = 0 }: PaintFilterMessage): number =>
   Math.min(0.99, Math.max(-0.99, contrast))
@@ -16,7 +16,7 @@ let adjustments: RuntimeEffect | null = null
  * Applies an image's colour adjustments to its shader. Exposure, temperature and tint change linear light, the others
  * sRGB values.
  */
-export function adjusted(f: PaintFilterMessage, shader: Shader, scratch: Scratch): Shader {
+export function adjustColors(f: PaintFilterMessage, shader: Shader, scratch: Scratch): Shader {
   adjustments ??= kit().RuntimeEffect.Make(`
     uniform shader picture;
     uniform float exposure;
@@ -46,7 +46,7 @@ export function adjusted(f: PaintFilterMessage, shader: Shader, scratch: Scratch
       return half4(half3(v) * c.a, c.a);
     }`)
   if (!adjustments) return shader
-  return scratch.keep(
+  return scratch.deleteLater(
     adjustments.makeShaderWithChildren(
       [
         f.exposure ?? 0,
@@ -67,14 +67,16 @@ export function adjusted(f: PaintFilterMessage, shader: Shader, scratch: Scratch
  * the shader takes fifty times as long, each time the image is drawn. Returns null if the image has another colour
  * space than the document, as the adjustments refer to the document's.
  */
-export function adjustedCopy(
+export function adjustedImageCopy(
   layer: Layer,
-  picture: Picture,
+  picture: DecodedImage,
   copy: Image,
   filter: PaintFilterMessage,
 ): Image | null {
   if (isP3(layer.node) !== !!(picture.flags & IMAGE_DISPLAY_P3)) return null
-  return recoloured(layer, picture, copy, JSON.stringify(filter), (pixels) => adjust(pixels, filter))
+  return colorAdjustedCopy(layer, picture, copy, JSON.stringify(filter), (pixels) =>
+    adjustPixels(pixels, filter),
+  )
 }
 
 const toLinearLight = (v: number) => (v < 0.04045 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4)
@@ -85,7 +87,7 @@ function smoothstep(from: number, to: number, v: number): number {
 }
 
 /** Applies the colour adjustments to premultiplied pixels in memory, with the same result as the shader above. */
-export function adjust(pixels: Uint8Array, f: PaintFilterMessage): void {
+export function adjustPixels(pixels: Uint8Array, f: PaintFilterMessage): void {
   const { exposure = 0, temperature = 0, tint = 0, highlights = 0, shadows = 0, vibrance = 0 } = f
   const curve = (share: number) =>
     Float32Array.from({ length: 256 }, (_, i) =>

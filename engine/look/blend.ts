@@ -22,9 +22,9 @@ const NATIVE_MODES: Record<string, string> = {
 }
 
 /** Whether a blend mode combines colours with those behind them. All other modes just paint over the background. */
-export const blends = (mode: string | undefined): boolean => !!mode && mode in NATIVE_MODES
+export const mixesWithBackground = (mode: string | undefined): boolean => !!mode && mode in NATIVE_MODES
 
-export function nativeBlend(mode: string | undefined): NativeMode {
+export function nativeBlendMode(mode: string | undefined): NativeMode {
   const modes = kit().BlendMode as unknown as Record<string, NativeMode & EmbindEnumEntity>
   return modes[NATIVE_MODES[mode ?? ''] ?? 'SrcOver']
 }

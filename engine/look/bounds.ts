@@ -1,14 +1,14 @@
 import { boundsOf, extendBox } from '../../src/shared/geometry/matrix.ts'
 import { DYNAMIC_STROKE_DEFAULTS, SCATTER_STROKE_DEFAULTS } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
-import { clipsChildren, placeWithin } from '../doc/layers.ts'
+import { clipsChildren, visibleTransformInParent } from '../doc/layers.ts'
 import { CAP_REACH } from '../geom/caps.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { pixels } from '../text/spec.ts'
-import { namesAbsent } from '../text/texts.ts'
-import { isShownWhole } from '../text/whole.ts'
-import { glassFrost, glassOf, isBackdropEffect } from './effects.ts'
-import { contentBox, repeatPlaces } from './repeat-places.ts'
+import { toPixels } from '../text/spec.ts'
+import { usesMissingFont } from '../text/texts.ts'
+import { isShownUntruncated } from '../text/whole.ts'
+import { glassBlurRadius, isBackdropEffect, upgradeGlassEffect } from './effects.ts'
+import { childrenBoxOf, repeatTransforms } from './repeat-places.ts'
 import { hasStroke } from './stroke.ts'
 
 interface Edges {
@@ -55,17 +55,17 @@ export function effectReach(e: Effect): [number, number, number, number] {
  * Returns how far around a layer the background can influence the layer, because of effects such as a background blur.
  * `side` is the length of the layer's shorter side.
  */
-export function reachBeneath(effects: readonly Effect[], side = 0): number {
+export function backgroundReachOf(effects: readonly Effect[], side = 0): number {
   let reach = 0
   for (const effect of effects) {
     if (!isBackdropEffect(effect)) continue
     if (effect.type === 'GLASS') {
-      const { refractionIntensity = 0, refractionRadius = 0 } = glassOf(effect)
+      const { refractionIntensity = 0, refractionRadius = 0 } = upgradeGlassEffect(effect)
       // Glass shows parts of the background that are further inside the layer. In a small layer, these can be beyond
       // the opposite edge
       const bent = refractionIntensity * refractionRadius - side
       // a rotated layer's glass is painted through an intermediate image, which also needs some pixels around the layer
-      reach = Math.max(reach, 12, glassFrost(effect) * 2, bent)
+      reach = Math.max(reach, 12, glassBlurRadius(effect) * 2, bent)
     } else reach = Math.max(reach, (effect.radius ?? 0) * 2, (effect.startRadius ?? 0) * 2)
   }
   return reach
@@ -79,7 +79,7 @@ export function backdropReach(layer: Layer): number {
   const effects = layer.get('effects')
   if (!effects.length) return 0
   const { x, y } = layer.laid.size
-  return reachBeneath(effects, Math.min(x, y))
+  return backgroundReachOf(effects, Math.min(x, y))
 }
 
 const PATHS = new Set(['VECTOR', 'LINE', 'TEXT_PATH', 'BRUSH'])
@@ -149,11 +149,11 @@ function ownPaintedEdges(layer: Layer): Edges {
 }
 
 function repeatedEdges(layer: Layer): Edges {
-  let content: Box = contentBox(layer)
-  const places = repeatPlaces(content, layer.get('transformModifiers'))
+  let content: Box = childrenBoxOf(layer)
+  const places = repeatTransforms(content, layer.get('transformModifiers'))
   const moved = (box: Box, by: Matrix) => boundsOf(by, box.x, box.y, box.width, box.height)
   for (const child of layer.children)
-    content = extendBox(content, moved(drawnBounds(child), placeWithin(child)))
+    content = extendBox(content, moved(paintedBoundsOf(child), visibleTransformInParent(child)))
   // the layer's own box is included, as a background blur is painted there
   const own = { x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }
   const { x, y, width, height } = places.map((place) => moved(content, place)).reduce(extendBox, own)
@@ -168,11 +168,11 @@ function textEdges(layer: Layer, w: number, h: number): Edges {
   const pad = size * 0.4 + Math.max(0, size - h) + strokeReach(layer)
   const cut = layer.get('textTruncation') === 'ENDING'
   // with a fallback font, the text may need more lines than its box was measured for
-  const isFixed = (layer.get('textAutoResize') ?? 'NONE') === 'NONE' || namesAbsent(layer)
+  const isFixed = (layer.get('textAutoResize') ?? 'NONE') === 'NONE' || usesMissingFont(layer)
   // text is cut off at its box only if no maximum number of lines is set
   const isLoose = isFixed && !(cut && !layer.get('maxLines'))
-  const runsOver = isLoose || (cut && isShownWhole(layer))
-  const height = runsOver ? Math.max(h, roughHeight(layer)) : h
+  const runsOver = isLoose || (cut && isShownUntruncated(layer))
+  const height = runsOver ? Math.max(h, estimateTextHeight(layer)) : h
   // Text that doesn't fit extends beyond the box on the side opposite to its alignment, or on both sides if it is
   // centred
   const align = layer.get('textAlignVertical')
@@ -187,7 +187,7 @@ function textEdges(layer: Layer, w: number, h: number): Edges {
  * Returns an upper estimate of the height that a text needs, for texts in a box of fixed size. Laying out the text
  * would take much longer.
  */
-export function roughHeight(layer: Layer): number {
+export function estimateTextHeight(layer: Layer): number {
   const { characters = '', styleOverrideTable } = layer.get('textData') ?? {}
   const own = layer.get('fontSize')
   let [letter, line] = [0, 0]
@@ -195,9 +195,9 @@ export function roughHeight(layer: Layer): number {
     letter = Math.max(letter, size * 0.8 + (spacing ?? 0))
     line = Math.max(line, size * 1.6, height ?? 0)
   }
-  fit(own, pixels(layer.get('letterSpacing'), own), pixels(layer.get('lineHeight'), own))
+  fit(own, toPixels(layer.get('letterSpacing'), own), toPixels(layer.get('lineHeight'), own))
   for (const { fontSize = own, letterSpacing, lineHeight } of styleOverrideTable ?? [])
-    fit(fontSize, pixels(letterSpacing, fontSize), pixels(lineHeight, fontSize))
+    fit(fontSize, toPixels(letterSpacing, fontSize), toPixels(lineHeight, fontSize))
   const lines =
     characters.split('\n').length + (characters.length * letter) / Math.max(layer.laid.size.x, own)
   return lines * line
@@ -206,7 +206,7 @@ export function roughHeight(layer: Layer): number {
 /**
  * Returns the box around everything that a layer itself paints, including strokes and effects, in its own coordinates.
  */
-export function drawnBox(layer: Layer, effects: readonly Effect[] = layer.get('effects')): Box {
+export function paintedBoxOf(layer: Layer, effects: readonly Effect[] = layer.get('effects')): Box {
   const ink = ownPaintedEdges(layer)
   let [left, top, right, bottom] = [0, 0, 0, 0]
   for (const effect of effects) {
@@ -237,8 +237,8 @@ export function drawnBox(layer: Layer, effects: readonly Effect[] = layer.get('e
  * outline mode, in which hidden and clipped layers are visible too. `effects` are used instead of the layer's own
  * effects.
  */
-export function drawnBounds(layer: Layer, lines = false, effects?: readonly Effect[]): Box {
-  const own = drawnBox(layer, effects)
+export function paintedBoundsOf(layer: Layer, lines = false, effects?: readonly Effect[]): Box {
+  const own = paintedBoxOf(layer, effects)
   if (!lines && (clipsChildren(layer) || layer.get('type') === 'TRANSFORM')) return own
   if (layer.children.length === 0) return own
   const e = { x0: own.x, y0: own.y, x1: own.x + own.width, y1: own.y + own.height }
@@ -247,8 +247,8 @@ export function drawnBounds(layer: Layer, lines = false, effects?: readonly Effe
   const margin = [-own.x, -own.y, own.x + own.width - w, own.y + own.height - h].map((v) => Math.max(0, v))
   for (const child of layer.children) {
     if (!lines && !child.get('visible')) continue
-    const b = drawnBounds(child, lines)
-    const m = placeWithin(child)
+    const b = paintedBoundsOf(child, lines)
+    const m = visibleTransformInParent(child)
     for (const [x, y] of [
       [b.x, b.y],
       [b.x + b.width, b.y],

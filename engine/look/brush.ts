@@ -3,23 +3,23 @@ import { EMPTY_PATH, PathBuilder, type PathData, pathBounds } from '../../src/sh
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Contour, contoursOf, curveLength, curvePart } from '../geom/contour.ts'
-import { pointAt, ruler } from '../geom/measure.ts'
+import { measureContour, pointAtLength } from '../geom/measure.ts'
 import type { Point } from '../geom/smooth.ts'
 import type { Layer } from '../layer.ts'
 import { outline } from './outline.ts'
-import { steadyRandom } from './random.ts'
+import { randomForIndex } from './random.ts'
 
 /** Returns the area that a layer's brush covers along a path. Null if the brush no longer exists. */
-export function brushArea(layer: Layer, path: PathData, weight: number): PathData | null {
+export function brushStrokeArea(layer: Layer, path: PathData, weight: number): PathData | null {
   const brush = layer.node.doc.node(layer.get('strokeBrush'))
-  return brush && brushAlong(brush, path, weight, (field) => layer.get(field))
+  return brush && placeBrushAlong(brush, path, weight, (field) => layer.get(field))
 }
 
 /**
  * Places the artwork of a brush along a path. `own` returns the brush settings of the stroke, which have priority over
  * those of the brush.
  */
-export function brushAlong(
+export function placeBrushAlong(
   brush: DocNode,
   path: PathData,
   weight: number,
@@ -32,26 +32,31 @@ export function brushAlong(
   const type = brush.get('brushType')
   if (type === 'SCATTER' || (type !== 'STRETCH' && scatter)) {
     const settings = { ...SCATTER_STROKE_DEFAULTS, ...brush.get('scatterStrokeSettings'), ...scatter }
-    return scatterAlong(artwork, path, weight, settings)
+    return scatterArtworkAlong(artwork, path, weight, settings)
   }
-  return stretchAlong(artwork, path, weight, own('stretchStrokeSettings')?.orientation === 'REVERSE')
+  return stretchArtworkAlong(artwork, path, weight, own('stretchStrokeSettings')?.orientation === 'REVERSE')
 }
 
 /**
  * Bends artwork along each contour of a path. The artwork is stretched to the contour's length, and gets as high as the
  * stroke is wide.
  */
-export function stretchAlong(artwork: PathData, path: PathData, weight: number, reverse = false): PathData {
+export function stretchArtworkAlong(
+  artwork: PathData,
+  path: PathData,
+  weight: number,
+  reverse = false,
+): PathData {
   const box = pathBounds(artwork)
   if (!box || box.x1 <= box.x0 || box.y1 <= box.y0) return EMPTY_PATH
   const pen = new PathBuilder()
   const shapes = contoursOf(artwork)
   for (const contour of contoursOf(path)) {
-    const r = ruler(contour)
+    const r = measureContour(contour)
     if (r.length === 0) continue
     const bend = (x: number, y: number): Point => {
       const share = (x - box.x0) / (box.x1 - box.x0)
-      const p = pointAt(r, Math.min(1, Math.max(0, reverse ? 1 - share : share)) * r.length)
+      const p = pointAtLength(r, Math.min(1, Math.max(0, reverse ? 1 - share : share)) * r.length)
       const across = ((y - box.y0) / (box.y1 - box.y0) - 0.5) * weight
       return [p.x - p.dy * across, p.y + p.dx * across]
     }
@@ -88,7 +93,7 @@ export function bendContour(
  * Places copies of the artwork along a path at equal distances. They are as high as the stroke is wide. The settings
  * vary their position, rotation and size randomly.
  */
-export function scatterAlong(
+export function scatterArtworkAlong(
   artwork: PathData,
   path: PathData,
   weight: number,
@@ -102,12 +107,12 @@ export function scatterAlong(
   const cy = (box.y0 + box.y1) / 2
   const pen = new PathBuilder()
   let index = 0
-  const random = () => steadyRandom(index++) * 2 - 1
+  const random = () => randomForIndex(index++) * 2 - 1
   for (const contour of contoursOf(path)) {
-    const r = ruler(contour)
+    const r = measureContour(contour)
     const step = Math.max(settings.gap * width, r.length / 5000, 1e-3)
     for (let at = 0; at <= r.length && r.length > 0; at += step) {
-      const p = pointAt(r, at)
+      const p = pointAtLength(r, at)
       const aside = random() * settings.wiggle * width
       const turn = ((settings.rotation + random() * settings.angularJitter) * Math.PI) / 180
       const size = scale * (1 - ((random() + 1) / 2) * settings.sizeJitter)

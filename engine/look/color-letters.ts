@@ -1,13 +1,13 @@
 import { boundsOf, extendBox } from '../../src/shared/geometry/matrix.ts'
 import type { Box, Layer } from '../layer.ts'
-import { textLayoutOf, textStarted, texts } from '../text/texts.ts'
+import { isTextStarted, textLayoutOf, texts } from '../text/texts.ts'
 import type { GlyphRun } from '../text/types.ts'
 
 /**
  * Those glyphs of a text run that have colours of their own in the font, such as emoji. They can't be converted to
  * outlines.
  */
-export interface ColorLetters {
+export interface ColorGlyphs {
   readonly run: GlyphRun
   /** Indexes of the glyphs in the run. */
   readonly glyphs: readonly number[]
@@ -15,14 +15,14 @@ export interface ColorLetters {
   readonly box: Box
 }
 
-export function colorLetters(layer: Layer): readonly ColorLetters[] {
-  if (!textStarted()) return []
+export function colorGlyphsOf(layer: Layer): readonly ColorGlyphs[] {
+  if (!isTextStarted()) return []
   const { fonts } = texts()
   return textLayoutOf(layer).runs.flatMap((run) => {
     const glyphs: number[] = []
     let box: Box | null = null
     run.ids.forEach((id, i) => {
-      const own = fonts.colorBox(run.instance, id, run.advances[i] / run.size)
+      const own = fonts.boxOfColoredGlyph(run.instance, id, run.advances[i] / run.size)
       if (!own) return
       const [c, s] = [Math.cos(run.rotations?.[i] ?? 0), Math.sin(run.rotations?.[i] ?? 0)].map(
         (v) => v * run.size,
@@ -43,7 +43,7 @@ export function colorLetters(layer: Layer): readonly ColorLetters[] {
 }
 
 /** Returns a copy of a text run that contains only these glyphs. */
-export function onlyGlyphs(run: GlyphRun, glyphs: readonly number[]): GlyphRun {
+export function runWithGlyphs(run: GlyphRun, glyphs: readonly number[]): GlyphRun {
   const { instance, size, style, from, to, x, line, level, added } = run
   const pick = <T extends Uint16Array | Uint32Array | Float32Array>(list: T, each = 1): T => {
     const picked = new (list.constructor as new (length: number) => T)(glyphs.length * each)

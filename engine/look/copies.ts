@@ -7,9 +7,9 @@ import {
   scaledImageSideFor,
 } from '../../src/shared/look/copies.ts'
 import { IMAGE_DISPLAY_P3, IMAGE_STRAIGHT } from '../engine.ts'
-import { roomFor } from '../room.ts'
+import { cacheLimitFor } from '../room.ts'
 import { kit } from './kit.ts'
-import type { Picture } from './pictures.ts'
+import type { DecodedImage } from './pictures.ts'
 
 /** The native images from which one decoded image is drawn. They can be created again from its bitmap at any time. */
 interface NativeCopies {
@@ -25,7 +25,7 @@ interface NativeCopies {
 }
 
 /** The longest side in pixels that an image on the graphics card can have. Images in memory have no such limit. */
-export const graphics = { mostTexture: 16_384 }
+export const graphicsLimits = { mostTexture: 16_384 }
 
 /**
  * The limit for all copies in memory, in bytes. The drawing module's memory is limited, and once it has grown it never
@@ -46,7 +46,7 @@ const AT_ONCE_MS = 30_000
 const TRANSFER_STEP_BYTES = 2 ** 20
 
 /** The copies of each image. The image that was drawn last is at the end. */
-const copies = new Map<Picture, NativeCopies>()
+const copies = new Map<DecodedImage, NativeCopies>()
 let bytes = 0
 let shortages = 0
 
@@ -54,9 +54,9 @@ let shortages = 0
  * Returns how often copies had to be freed because memory was short. The canvas must then discard drawings that it has
  * recorded with them, as these keep the memory occupied.
  */
-export const copyShortages = (): number => shortages
+export const countMemoryShortages = (): number => shortages
 
-export function copyCount(): number {
+export function countImageCopies(): number {
   let count = 0
   for (const { texture, rasters } of copies.values()) count += rasters.size + (texture ? 1 : 0)
   return count
@@ -67,7 +67,12 @@ export function copyCount(): number {
  * in device pixels at which the whole image's longer side is drawn. If `exact` is false, the copy can be smaller when
  * memory is short.
  */
-export function imageFor(picture: Picture, raster: boolean, side = picture.held, exact = true): Image | null {
+export function nativeImageFor(
+  picture: DecodedImage,
+  raster: boolean,
+  side = picture.held,
+  exact = true,
+): Image | null {
   const { source, flags } = picture
   if (!source) return picture.image
   const own = copiesOf(picture)
@@ -80,13 +85,13 @@ export function imageFor(picture: Picture, raster: boolean, side = picture.held,
   const known = own.rasters.get(size)
   if (known) return known
   const { width, height } = fitSizeToLongerSide(picture, size)
-  const image = rasterCopy(source, width, height, flags)
+  const image = copyToMemory(source, width, height, flags)
   if (image) addCopy(own, size, image)
   return image
 }
 
 /** Returns an image's copies, and records that they are being used now. */
-function copiesOf(picture: Picture): NativeCopies {
+function copiesOf(picture: DecodedImage): NativeCopies {
   const own = copies.get(picture) ?? { texture: null, rasters: new Map(), used: 0 }
   own.used = performance.now()
   copies.delete(picture)
@@ -122,9 +127,9 @@ function freeCopy({ rasters }: NativeCopies, key: number | string): number {
  * null if `copy` isn't one of the image's own copies, or if there isn't enough memory. While a slider is dragged, each
  * new copy replaces the layer's last one.
  */
-export function recoloured(
+export function colorAdjustedCopy(
   layer: object,
-  picture: Picture,
+  picture: DecodedImage,
   copy: Image,
   look: string,
   recolour: (pixels: Uint8Array) => void,
@@ -162,7 +167,7 @@ interface IncomingCopy extends ScaledImage {
   /** The number of bytes transferred so far. */
   done: number
 }
-const incomingCopies = new WeakMap<Picture, IncomingCopy[]>()
+const incomingCopies = new WeakMap<DecodedImage, IncomingCopy[]>()
 
 /**
  * Internal functions of the drawing module. Its public function creates an image in a single step, which would block
@@ -180,7 +185,7 @@ const heapOf = (module: CanvasKit) => module as unknown as Heap
  * Registers copies that were created in a worker, to be transferred to the drawing module step by step. Their pixel
  * arrays are emptied then.
  */
-export function expectCopies(picture: Picture, workerCopies: readonly ScaledImage[]): void {
+export function registerWorkerCopies(picture: DecodedImage, workerCopies: readonly ScaledImage[]): void {
   if (workerCopies.length)
     incomingCopies.set(
       picture,
@@ -192,7 +197,7 @@ export function expectCopies(picture: Picture, workerCopies: readonly ScaledImag
  * Transfers an image's registered copies to the drawing module, until the time `until`. Returns whether all have been
  * transferred.
  */
-export function carryCopies(picture: Picture, until: number): boolean {
+export function transferCopies(picture: DecodedImage, until: number): boolean {
   const left = incomingCopies.get(picture) ?? []
   for (let copy = left[0]; copy; copy = left[0]) {
     const { width, height, pixels } = copy
@@ -222,19 +227,19 @@ export function carryCopies(picture: Picture, until: number): boolean {
  * Returns whether there is enough memory for another copy. If necessary, first frees copies that haven't been used for
  * a while, but not those of the image `addCopy`.
  */
-function freeMemoryFor(neededBytes: number, keep: Picture, exact: boolean): boolean {
-  const most = roomFor(MAX_COPY_BYTES)
+function freeMemoryFor(neededBytes: number, keep: DecodedImage, exact: boolean): boolean {
+  const most = cacheLimitFor(MAX_COPY_BYTES)
   if (bytes + neededBytes <= most) return true
   const since = performance.now() - AT_ONCE_MS
   const before = bytes
   // frees more than is needed now, or every further image would cause another round of this
   for (const [picture, { rasters, used }] of copies) {
     const isDrawnNow = used > since
-    if (bytes + neededBytes <= (isDrawnNow ? roomFor(MAX_BYTES_AT_ONCE) : most * 0.75)) break
+    if (bytes + neededBytes <= (isDrawnNow ? cacheLimitFor(MAX_BYTES_AT_ONCE) : most * 0.75)) break
     if (isDrawnNow && !exact) break
-    if (picture !== keep && rasters.size) dropCopiesOf(picture)
+    if (picture !== keep && rasters.size) freeCopiesOf(picture)
   }
-  const together = roomFor(MAX_BYTES_AT_ONCE)
+  const together = cacheLimitFor(MAX_BYTES_AT_ONCE)
   if (!exact && bytes + neededBytes > together) {
     // images that were drawn first may use only their fair share, so that enough remains for the last ones
     const drawn = [...copies].filter(([, { used }]) => used > since)
@@ -245,7 +250,7 @@ function freeMemoryFor(neededBytes: number, keep: Picture, exact: boolean): bool
     if (neededBytes <= share)
       for (const [picture, { rasters }] of copies) {
         if (bytes + neededBytes <= together) break
-        if (picture !== keep && bytesOfCopies(rasters) > share) dropCopiesOf(picture)
+        if (picture !== keep && bytesOfCopies(rasters) > share) freeCopiesOf(picture)
       }
   }
   if (bytes < before) shortages++
@@ -269,7 +274,7 @@ function fairShare(neededBytes: readonly number[], availableBytes: number): numb
 const bytesOfCopies = (rasters: NativeCopies['rasters']): number =>
   [...rasters.values()].reduce((sum, image) => sum + image.width() * image.height() * 4, 0)
 
-export function dropCopiesOf(picture: Picture): void {
+export function freeCopiesOf(picture: DecodedImage): void {
   for (const { address } of incomingCopies.get(picture) ?? []) if (address) heapOf(kit())._free(address)
   incomingCopies.delete(picture)
   const own = copies.get(picture)
@@ -281,8 +286,8 @@ export function dropCopiesOf(picture: Picture): void {
 }
 
 /** Frees the copies of images that haven't been drawn after the time `since`, or all copies. */
-export function dropCopies(since = Number.POSITIVE_INFINITY): void {
-  for (const [picture, { used }] of copies) if (used <= since) dropCopiesOf(picture)
+export function freeUnusedCopies(since = Number.POSITIVE_INFINITY): void {
+  for (const [picture, { used }] of copies) if (used <= since) freeCopiesOf(picture)
 }
 
 function imageInfoFor(width: number, height: number, flags: number) {
@@ -308,7 +313,7 @@ const createTexture = (bitmap: ImageBitmap, flags: number): Image =>
   )
 
 /** Copies the pixels of a bitmap or an HTML element into the drawing module's memory. */
-export function rasterCopy(
+export function copyToMemory(
   source: CanvasImageSource,
   width: number,
   height: number,

@@ -4,16 +4,16 @@ import { placeImage } from '../../src/shared/look/image-map.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import { roomFor } from '../room.ts'
+import { cacheLimitFor } from '../room.ts'
 import {
-  isDecoding,
-  isFailed,
-  onPicture,
-  pictureHash,
-  pictureOf,
-  picturesSize,
-  SMALL,
-  shrink,
+  decodedImageBytes,
+  decodedImageOf,
+  hasImageFailed,
+  imageHashText,
+  isImageDecoding,
+  onImageChange,
+  SMALL_COPY_SIDE,
+  shrinkImage,
 } from './pictures.ts'
 
 /** What an engine needs of one image. */
@@ -67,7 +67,7 @@ let imagesInThumbnail: Map<ImageUse, number> | null = null
 /**
  * When zooming in, the canvas reuses recorded drawings up to this magnification. Images need enough pixels for that.
  */
-export const NEARER = 1.5
+export const REUSE_MAGNIFICATION = 1.5
 /** An image is requested again when it is drawn this many times larger than it is available. */
 const TOLERANCE = 1.25
 /**
@@ -97,7 +97,7 @@ const originalSideOf = (paint: Paint): number =>
   Math.max(paint.originalImageWidth ?? 0, paint.originalImageHeight ?? 0)
 
 function hasSmallCopy({ hash, paint }: ImageUse): boolean {
-  const small = pictureHash(paint.imageThumbnail?.hash)
+  const small = imageHashText(paint.imageThumbnail?.hash)
   return small !== '' && small !== hash
 }
 
@@ -122,16 +122,16 @@ function imageUseOf(instance: EngineInstance, hash: string, paint: Paint): Image
 }
 
 /** Returns the length of the whole image's longer side in the layer's units, including parts that are cropped. */
-export function shownSide(layer: Layer, paint: Paint, hash: string): number {
+export function wholeImageSide(layer: Layer, paint: Paint, hash: string): number {
   const { x: w, y: h } = layer.laid.size
-  const picture = pictureOf(hash)
+  const picture = decodedImageOf(hash)
   const pixels = originalSideOf(paint) || Math.max(picture?.width ?? 0, picture?.height ?? 0)
   const { density } = placeImage(paint, w, h, picture)
   return pixels && density > 0 ? pixels / density : Math.max(w, h)
 }
 
 /** Records that a layer shows an image, and in which size. */
-export function noteShown(
+export function recordImageShown(
   instance: EngineInstance,
   layer: Layer,
   paint: Paint,
@@ -151,10 +151,10 @@ export function noteShown(
 function requestImage(instance: EngineInstance, use: ImageUse, maxDevicePx: number, copySide?: number): void {
   use.waiting = true
   use.asked = maxDevicePx
-  if (maxDevicePx <= SMALL && hasSmallCopy(use)) use.smallComing = true
-  const thumbnailHash = pictureHash(use.paint.imageThumbnail?.hash)
+  if (maxDevicePx <= SMALL_COPY_SIDE && hasSmallCopy(use)) use.smallComing = true
+  const thumbnailHash = imageHashText(use.paint.imageThumbnail?.hash)
   const { thumbHash } = use.paint
-  instance.raise({
+  instance.emit({
     type: 'REQUEST_IMAGE',
     hash: use.hash,
     maxDevicePx,
@@ -169,8 +169,8 @@ function requestImage(instance: EngineInstance, use: ImageUse, maxDevicePx: numb
  * every frame.
  */
 function mustRequestImage(use: ImageUse, drawn: number, tolerance = TOLERANCE): boolean {
-  if (isFailed(use.hash) || (use.asked >= 0 && drawn <= tolerance * use.asked)) return false
-  const held = pictureOf(use.hash)?.held ?? 0
+  if (hasImageFailed(use.hash) || (use.asked >= 0 && drawn <= tolerance * use.asked)) return false
+  const held = decodedImageOf(use.hash)?.held ?? 0
   if (held === 0) return true
   return drawn > tolerance * held && held < (originalSideOf(use.paint) || Number.POSITIVE_INFINITY)
 }
@@ -179,7 +179,7 @@ function mustRequestImage(use: ImageUse, drawn: number, tolerance = TOLERANCE): 
  * Requests the images that are missing or too small in the visible part of the page. Runs with every frame, and usually
  * there is nothing to do.
  */
-export function followDemand(instance: EngineInstance, scale: number, visibleBox: Box): void {
+export function requestMissingImages(instance: EngineInstance, scale: number, visibleBox: Box): void {
   const demand = imageDemandOf(instance)
   demand.view = { box: visibleBox, scale }
   if (demand.settled >= scale) return
@@ -191,7 +191,7 @@ export function followDemand(instance: EngineInstance, scale: number, visibleBox
     if (!use.longest || !mustRequestImage(use, Math.ceil(use.longest * scale))) continue
     const drawn = visibleImageSide(instance, use)
     if (drawn && mustRequestImage(use, drawn))
-      requestImage(instance, use, drawn, instance.canvas?.software ? drawn * NEARER : undefined)
+      requestImage(instance, use, drawn, instance.canvas?.software ? drawn * REUSE_MAGNIFICATION : undefined)
     // images outside the view are requested when they become visible
     if (drawn < use.longest * scale) demand.settled = -1
   }
@@ -218,7 +218,7 @@ function visibleImageSide(instance: EngineInstance, use: ImageUse): number {
 /**
  * Draws a thumbnail with the images that are available, and requests those that are missing or too small for `scale`.
  */
-export function askingForPictures<T>(instance: EngineInstance, scale: number, draw: () => T): T {
+export function drawAndRequestImages<T>(instance: EngineInstance, scale: number, draw: () => T): T {
   const sides = new Map<ImageUse, number>()
   imagesInThumbnail = sides
   try {
@@ -236,17 +236,17 @@ export function askingForPictures<T>(instance: EngineInstance, scale: number, dr
  * Requests the images that an export at `scale` needs, and returns how many it has to wait for. If an earlier export
  * has continued without an image, this one doesn't wait for that image again.
  */
-export function pendingPictures(
+export function requestImagesForExport(
   instance: EngineInstance,
   paints: Iterable<readonly [Layer, Paint]>,
   scale: number,
 ): PendingAssets {
   const sides = new Map<ImageUse, number>()
   for (const [layer, paint] of paints) {
-    const hash = pictureHash(paint.image?.hash)
+    const hash = imageHashText(paint.image?.hash)
     if (!hash) continue
     const use = imageUseOf(instance, hash, paint)
-    sides.set(use, Math.max(shownSide(layer, paint, hash), sides.get(use) ?? 0))
+    sides.set(use, Math.max(wholeImageSide(layer, paint, hash), sides.get(use) ?? 0))
   }
   const awaited = { coming: 0, decoding: 0 }
   const now = performance.now()
@@ -258,27 +258,27 @@ export function pendingPictures(
     use.reserved = { side: needed, until: now + RESERVED_MS }
     if (mustRequestImage(use, needed, 1)) requestImage(instance, use, needed)
     const enough = Math.min(needed, originalSideOf(use.paint) || needed)
-    const isMissing = use.waiting && (pictureOf(use.hash)?.held ?? 0) < enough
+    const isMissing = use.waiting && (decodedImageOf(use.hash)?.held ?? 0) < enough
     use.missed = isMissing ? (use.missed ?? { since: now, isLeft: false }) : null
     if (!use.missed || use.missed.isLeft) continue
     awaited.coming++
-    if (isDecoding(use.hash)) awaited.decoding++
+    if (isImageDecoding(use.hash)) awaited.decoding++
   }
   return awaited
 }
 
 /** Records that an export continues without the images that it has waited for. */
-export function leavePictures(instance: EngineInstance, paints: Iterable<readonly [Layer, Paint]>): void {
+export function giveUpOnImages(instance: EngineInstance, paints: Iterable<readonly [Layer, Paint]>): void {
   const { uses } = imageDemandOf(instance)
   const now = performance.now()
   for (const [, paint] of paints) {
-    const missed = uses.get(pictureHash(paint.image?.hash))?.missed
+    const missed = uses.get(imageHashText(paint.image?.hash))?.missed
     if (missed && now - missed.since >= MIN_WAIT_MS) missed.isLeft = true
   }
 }
 
 /** Whether exports draw an image from its small copy, because one has waited for the full image in vain. */
-export function isLeftSmall(instance: EngineInstance, hash: string): boolean {
+export function isExportedFromSmallCopy(instance: EngineInstance, hash: string): boolean {
   const use = imageDemandOf(instance).uses.get(hash)
   return use?.waiting === true && use.missed?.isLeft === true
 }
@@ -288,17 +288,17 @@ export function isLeftSmall(instance: EngineInstance, hash: string): boolean {
  * the newest as it is.
  */
 function shrinkImagesToBudget(instances: readonly EngineInstance[], newest: string): void {
-  let over = picturesSize() - roomFor(IMAGE_MEMORY_BYTES)
+  let over = decodedImageBytes() - cacheLimitFor(IMAGE_MEMORY_BYTES)
   if (over <= 0) return
   const now = performance.now()
   for (const hash of new Set(instances.flatMap((instance) => [...imageDemandOf(instance).uses.keys()]))) {
-    const picture = pictureOf(hash)
-    if (!picture || picture.held <= SMALL || hash === newest) continue
+    const picture = decodedImageOf(hash)
+    if (!picture || picture.held <= SMALL_COPY_SIDE || hash === newest) continue
     const uses = instances.flatMap((instance) => {
       const use = imageDemandOf(instance).uses.get(hash)
       return use ? { instance, use } : []
     })
-    let side = SMALL
+    let side = SMALL_COPY_SIDE
     for (const { instance, use } of uses) {
       const reserved = use.reserved && use.reserved.until > now ? use.reserved.side : 0
       // if the image hasn't been drawn since it arrived, it is needed in the requested size
@@ -307,14 +307,14 @@ function shrinkImagesToBudget(instances: readonly EngineInstance[], newest: stri
     }
     if (side * TOLERANCE >= picture.held) continue
     for (const { use } of uses) use.asked = -1
-    void shrink(hash, side).catch(() => {})
+    void shrinkImage(hash, side).catch(() => {})
     over -= picture.width * picture.height * 4
     if (over <= 0) return
   }
 }
 
 /** Redraws the layers that show an image when the image arrives, gets better or fails to load. */
-onPicture((hash, came) => {
+onImageChange((hash, came) => {
   const instances: EngineInstance[] = []
   for (const ref of enginesWithImages) {
     const instance = ref.deref()
@@ -327,11 +327,11 @@ onPicture((hash, came) => {
     if (!use) continue
     demand.settled = -1
     if (came !== 0) {
-      const ahead = came !== null && came <= SMALL && use.smallComing && use.asked > SMALL
+      const ahead = came !== null && came <= SMALL_COPY_SIDE && use.smallComing && use.asked > SMALL_COPY_SIDE
       use.waiting &&= ahead
       use.smallComing = false
     }
-    for (const layer of use.layers.keys()) instance.doc.refresh(layer)
+    for (const layer of use.layers.keys()) instance.doc.markForRedraw(layer)
     use.layers.clear()
     use.longest = 0
     instance.redraw()

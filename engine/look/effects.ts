@@ -7,7 +7,7 @@ import { kit, type Scratch } from './kit.ts'
 import { noiseShader } from './noise.ts'
 
 /** Blurs with a smaller standard deviation than this, in device pixels, have no visible effect. */
-export const LEAST_SIGMA = 0.3
+export const MIN_VISIBLE_SIGMA = 0.3
 
 export const isPostEffect = (e: Effect): boolean =>
   e.visible !== false &&
@@ -28,7 +28,7 @@ export function blurFilter(scratch: Scratch, e: Effect, layer: Layer, backdrop: 
   const module = kit()
   const mode = backdrop ? module.TileMode.Mirror : module.TileMode.Decal
   const blur = (s: number): ImageFilter | null =>
-    s > 0.01 ? scratch.keep(module.ImageFilter.MakeBlur(s, s, mode, null)) : null
+    s > 0.01 ? scratch.deleteLater(module.ImageFilter.MakeBlur(s, s, mode, null)) : null
   if (e.blurOpType !== 'PROGRESSIVE') return blur(blurStandardDeviation(e.radius))
   const from = blurStandardDeviation(e.startRadius)
   const to = blurStandardDeviation(e.radius)
@@ -60,7 +60,7 @@ export function blurFilter(scratch: Scratch, e: Effect, layer: Layer, backdrop: 
     shares.sort((p, q) => p - q)
     const weights = shares.map(weight)
     if (weights.every((v) => v === 0)) return
-    const ramp = scratch.keep(
+    const ramp = scratch.deleteLater(
       module.Shader.MakeLinearGradient(
         start,
         end,
@@ -69,16 +69,18 @@ export function blurFilter(scratch: Scratch, e: Effect, layer: Layer, backdrop: 
         module.TileMode.Clamp,
       ),
     )
-    const picture = scratch.keep(
+    const picture = scratch.deleteLater(
       module.ImageFilter.MakeBlend(module.BlendMode.DstIn, blur(level * most), shaderFilter(scratch, ramp)),
     )
-    sum = sum ? scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.Plus, sum, picture)) : picture
+    sum = sum
+      ? scratch.deleteLater(module.ImageFilter.MakeBlend(module.BlendMode.Plus, sum, picture))
+      : picture
   })
   return sum
 }
 
 const shaderFilter = (scratch: Scratch, shader: Shader): ImageFilter =>
-  scratch.keep(kit().ImageFilter.MakeShader(shader))
+  scratch.deleteLater(kit().ImageFilter.MakeShader(shader))
 
 /** Creates the filter of a grain effect, which moves pixels randomly according to a noise image. */
 export function grainFilter(scratch: Scratch, e: Effect, scale: number): ImageFilter | null {
@@ -93,7 +95,7 @@ export function grainFilter(scratch: Scratch, e: Effect, scale: number): ImageFi
     e.seed ?? 0,
     true,
   )
-  return scratch.keep(
+  return scratch.deleteLater(
     module.ImageFilter.MakeDisplacementMap(
       module.ColorChannel.Red,
       module.ColorChannel.Green,
@@ -124,33 +126,38 @@ export function shadowFilter(
     const s = blurStandardDeviation(e.radius)
     // fills the drawn shape with the shadow's colour; for an inner shadow, fills everything outside the shape
     const color = shadowColor(e.color)
-    const tint = scratch.keep(module.ColorFilter.MakeBlend(color, inner ? SrcOut : SrcIn, space))
-    let shadow = scratch.keep(module.ImageFilter.MakeColorFilter(tint, null))
-    shadow = scratch.keep(module.ImageFilter.MakeOffset(e.offset?.x ?? 0, e.offset?.y ?? 0, shadow))
-    if (s > 0.01) shadow = scratch.keep(module.ImageFilter.MakeBlur(s, s, module.TileMode.Decal, shadow))
+    const tint = scratch.deleteLater(module.ColorFilter.MakeBlend(color, inner ? SrcOut : SrcIn, space))
+    let shadow = scratch.deleteLater(module.ImageFilter.MakeColorFilter(tint, null))
+    shadow = scratch.deleteLater(module.ImageFilter.MakeOffset(e.offset?.x ?? 0, e.offset?.y ?? 0, shadow))
+    if (s > 0.01)
+      shadow = scratch.deleteLater(module.ImageFilter.MakeBlur(s, s, module.TileMode.Decal, shadow))
     if (inner) {
-      const cut = scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.DstIn, shadow, null))
-      above = above ? scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, above, cut)) : cut
+      const cut = scratch.deleteLater(module.ImageFilter.MakeBlend(module.BlendMode.DstIn, shadow, null))
+      above = above
+        ? scratch.deleteLater(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, above, cut))
+        : cut
     } else {
       const cut = e.showShadowBehindNode
         ? shadow
-        : scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.DstOut, shadow, null))
-      below = below ? scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, cut)) : cut
+        : scratch.deleteLater(module.ImageFilter.MakeBlend(module.BlendMode.DstOut, shadow, null))
+      below = below
+        ? scratch.deleteLater(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, cut))
+        : cut
     }
   }
   if (!below && !above) return null
   if (!withPicture) {
     if (!below || !above) return below ?? above
-    return scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, above))
+    return scratch.deleteLater(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, above))
   }
   let all: ImageFilter | null = null
-  if (below) all = scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, null))
-  if (above) all = scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, all, above))
+  if (below) all = scratch.deleteLater(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, null))
+  if (above) all = scratch.deleteLater(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, all, above))
   return all
 }
 
 /** Converts glass effects from their older stored form to the present one. */
-export function glassOf(e: Effect): Effect {
+export function upgradeGlassEffect(e: Effect): Effect {
   if ((e.bevelSize ?? 1) <= 1) return e
   return {
     ...e,
@@ -160,4 +167,4 @@ export function glassOf(e: Effect): Effect {
   }
 }
 
-export const glassFrost = (e: Effect): number => e.radius ?? DEFAULT_GLASS_FROST
+export const glassBlurRadius = (e: Effect): number => e.radius ?? DEFAULT_GLASS_FROST

@@ -3,13 +3,13 @@ import { dirname, join } from 'node:path'
 import type { Canvas, CanvasKit } from 'canvaskit-wasm'
 import type { GUID, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { Doc } from '../doc/doc.ts'
-import { hooks, type Look } from '../hooks.ts'
+import { hooks, type PaintSettings } from '../hooks.ts'
 import { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { startTextInNode } from '../text/fixture.ts'
-import { installLook } from './index.ts'
+import { installPainting } from './index.ts'
 import { setKit } from './kit.ts'
-import { paintMasked } from './masks.ts'
+import { paintWithMasks } from './masks.ts'
 import { nativeMatrix } from './paints.ts'
 
 /** Loads the drawing module and the built-in fonts for tests in Node.js. */
@@ -18,7 +18,7 @@ export async function startLookInNode(): Promise<CanvasKit> {
   const path = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')
   const kit: CanvasKit = await require(path)({ locateFile: (file: string) => join(dirname(path), file) })
   setKit(kit)
-  installLook(hooks)
+  installPainting(hooks)
   await startTextInNode()
   return kit
 }
@@ -55,7 +55,7 @@ export function engineOf(
 ): EngineInstance {
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   engine.doc.load(recordsOf(layers), blobs)
-  engine.loaded(null)
+  engine.resetAfterLoad(null)
   return engine
 }
 
@@ -96,8 +96,8 @@ export function recordsOf(layers: readonly Drawn[]): NodeChange[] {
   return records
 }
 
-export function lookFor(kit: CanvasKit, scale = 1): Look {
-  const look: Look = {
+export function lookFor(kit: CanvasKit, scale = 1): PaintSettings {
+  const look: PaintSettings = {
     kit,
     instance: { doc: null, raise() {}, redraw() {}, open() {} } as never,
     scale,
@@ -120,7 +120,7 @@ export function pngOf(kit: CanvasKit, doc: Doc, width: number, height: number, s
   const canvas = surface.getCanvas()
   canvas.clear(kit.WHITE)
   canvas.scale(scale, scale)
-  paintMasked(canvas, doc.pages[0].children, lookFor(kit, scale))
+  paintWithMasks(canvas, doc.pages[0].children, lookFor(kit, scale))
   const image = surface.makeImageSnapshot()
   const bytes = image.encodeToBytes()
   image.delete()

@@ -4,9 +4,9 @@ import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf } from './blend.ts'
-import { glassFrost, glassOf } from './effects.ts'
+import { glassBlurRadius, upgradeGlassEffect } from './effects.ts'
 import { kit, type Scratch } from './kit.ts'
-import { cornersOf, outline } from './outline.ts'
+import { cornerRadiiOf, outline } from './outline.ts'
 import { fillPath } from './shape.ts'
 
 /**
@@ -88,10 +88,10 @@ function createEdgeShader(
   let effect = effects.get(source)
   if (effect === undefined) effects.set(source, (effect = kit().RuntimeEffect.Make(source)))
   if (!effect) return null
-  if (corner !== null) return scratch.keep(effect.makeShader([w, h, corner, ...values]))
+  if (corner !== null) return scratch.deleteLater(effect.makeShader([w, h, corner, ...values]))
   const soft = Math.max(0.75, zone / 2)
   const area = blurredShapeShader(scratch, outline(layer).fill, soft, w, h)
-  return scratch.keep(effect.makeShaderWithChildren([w, h, soft, ...values], [area]))
+  return scratch.deleteLater(effect.makeShaderWithChildren([w, h, soft, ...values], [area]))
 }
 
 function blurredShapeShader(scratch: Scratch, path: PathData, soft: number, w: number, h: number): Shader {
@@ -101,16 +101,16 @@ function blurredShapeShader(scratch: Scratch, path: PathData, soft: number, w: n
   const bounds = [0, 0, w + 2 * room, h + 2 * room]
   const recorder = new module.PictureRecorder()
   const canvas = recorder.beginRecording(bounds)
-  const paint = scratch.keep(new module.Paint())
+  const paint = scratch.deleteLater(new module.Paint())
   paint.setAntiAlias(true)
-  paint.setMaskFilter(scratch.keep(module.MaskFilter.MakeBlur(module.BlurStyle.Normal, soft, true)))
+  paint.setMaskFilter(scratch.deleteLater(module.MaskFilter.MakeBlur(module.BlurStyle.Normal, soft, true)))
   canvas.translate(room, room)
   fillPath(canvas, path, paint)
-  const picture = scratch.keep(recorder.finishRecordingAsPicture())
+  const picture = scratch.deleteLater(recorder.finishRecordingAsPicture())
   recorder.delete()
   const { Decal } = module.TileMode
   const place = [1, 0, -room, 0, 1, -room, 0, 0, 1]
-  return scratch.keep(picture.makeShader(Decal, Decal, module.FilterMode.Linear, place, bounds))
+  return scratch.deleteLater(picture.makeShader(Decal, Decal, module.FilterMode.Linear, place, bounds))
 }
 
 /** Returns the corner radius of a rounded rectangle or a circle. Null for other shapes. */
@@ -119,7 +119,7 @@ function cornerRadiusOfBox(layer: Layer): number | null {
   const { box, oval } = outline(layer)
   if (!box && !(oval && Math.abs(x - y) < 0.01)) return null
   const most = Math.min(x, y) / 2
-  return layer.get('type') === 'ELLIPSE' ? most : Math.min(most, Math.max(...cornersOf(layer)))
+  return layer.get('type') === 'ELLIPSE' ? most : Math.min(most, Math.max(...cornerRadiiOf(layer)))
 }
 
 /**
@@ -133,12 +133,12 @@ export function glassFilter(
   overNothing: boolean,
 ): ImageFilter | null {
   const module = kit()
-  const e = glassOf(effect)
+  const e = upgradeGlassEffect(effect)
   const { x: w, y: h } = layer.laid.size
-  const frost = blurStandardDeviation(glassFrost(e))
+  const frost = blurStandardDeviation(glassBlurRadius(e))
   const soft =
     frost > 0.01
-      ? scratch.keep(module.ImageFilter.MakeBlur(frost, frost, module.TileMode.Mirror, null))
+      ? scratch.deleteLater(module.ImageFilter.MakeBlur(frost, frost, module.TileMode.Mirror, null))
       : null
   const depth = Math.max(1, e.refractionRadius ?? 20)
   const strength = (e.refractionIntensity ?? 0) * depth
@@ -147,9 +147,9 @@ export function glassFilter(
   const zone = depth + (whole - depth) * Math.min(1, Math.max(0, e.reflectionDistance ?? 0))
   const shader = createEdgeShader(scratch, layer, REFRACTION_CODE, zone, [Math.max(1, zone)])
   if (!shader) return soft
-  const map = scratch.keep(module.ImageFilter.MakeShader(shader))
+  const map = scratch.deleteLater(module.ImageFilter.MakeShader(shader))
   const bent = (by: number) =>
-    scratch.keep(
+    scratch.deleteLater(
       module.ImageFilter.MakeDisplacementMap(
         module.ColorChannel.Red,
         module.ColorChannel.Green,
@@ -167,11 +167,11 @@ export function glassFilter(
     rgb.forEach((by, i) => void (m[i * 6] = by))
     m[18] = alpha
     m[19] = more
-    const colors = scratch.keep(module.ColorFilter.MakeMatrix(m))
-    return scratch.keep(module.ImageFilter.MakeColorFilter(colors, from))
+    const colors = scratch.deleteLater(module.ColorFilter.MakeMatrix(m))
+    return scratch.deleteLater(module.ImageFilter.MakeColorFilter(colors, from))
   }
   const mix = (mode: BlendMode, under: ImageFilter, over: ImageFilter) =>
-    scratch.keep(module.ImageFilter.MakeBlend(mode, under, over))
+    scratch.deleteLater(module.ImageFilter.MakeBlend(mode, under, over))
   const [red, green, blue] = [bent(1 - 0.1 * c), bent(1), bent(1 + 0.1 * c)]
   const together = (alpha: number) =>
     mix(
@@ -191,9 +191,9 @@ export function glassFilter(
 /** Paints the tint and the bright rim of glass. The canvas must be clipped to the layer's shape. */
 export function paintGlass(canvas: Canvas, effect: Effect, layer: Layer, scratch: Scratch): void {
   const module = kit()
-  const e = glassOf(effect)
+  const e = upgradeGlassEffect(effect)
   const { x: w, y: h } = layer.laid.size
-  const paint = scratch.keep(new module.Paint())
+  const paint = scratch.deleteLater(new module.Paint())
   paint.setAntiAlias(true)
   const tint = e.secondaryColor
   if (tint && tint.a > 0) {

@@ -65,8 +65,8 @@ describe('a point hits', () => {
     ['a star, but not between its points', { type: 'STAR', fillPaints: fill }, [50, 50], [20, 10]],
   ] as [string, Drawn, [number, number], [number, number]][])('%s', (_name, layer, on, off) => {
     const node = docOf([layer], [level]).pages[0].nodes[0]
-    expect(hooks.hits(node, ...on, 2)).toBe(true)
-    expect(hooks.hits(node, ...off, 2)).toBe(false)
+    expect(hooks.isPointOnLayer(node, ...on, 2)).toBe(true)
+    expect(hooks.isPointOnLayer(node, ...off, 2)).toBe(false)
   })
 })
 
@@ -86,7 +86,7 @@ it('computes the area of a long, curly line only once, not with each move of the
   const node = docOf([{ ...line, vectorData: { vectorNetworkBlob: 0 } }], [curls]).pages[0].nodes[0]
   const [first, again] = [1, 2].map(() => {
     const start = performance.now()
-    for (let x = 0; x < 1000; x += 10) hooks.hits(node, x, 35, 2)
+    for (let x = 0; x < 1000; x += 10) hooks.isPointOnLayer(node, x, 35, 2)
     return performance.now() - start
   })
   expect(again! * 3).toBeLessThan(first!)

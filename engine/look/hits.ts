@@ -1,22 +1,22 @@
 import { isDesign } from '../../src/shared/document/kinds.ts'
 import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
-import { paintsItself, shownKind } from '../doc/layers.ts'
+import { hasOwnPaints, visibleKindOf } from '../doc/layers.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
-import { bentLineArea, insidePath, insideTest, lineArea } from '../geom/ops.ts'
+import { areaOfLine, createInsideTest, isInsidePath, lineAreaWithoutHoles } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { strokeReach } from './bounds.ts'
 import { kit } from './kit.ts'
 import { outline } from './outline.ts'
-import { contentBox, repeatPlaces } from './repeat-places.ts'
-import { hasStroke, type StrokePiece, strokePieces } from './stroke.ts'
+import { childrenBoxOf, repeatTransforms } from './repeat-places.ts'
+import { hasStroke, type StrokePiece, strokePartsOf } from './stroke.ts'
 
 /**
  * Whether a point in a layer's coordinates is on something that the layer paints. Lines, and strokes without a fill,
  * are also hit from up to `reach` units away. Filled shapes end at their edge, or they would catch clicks on the layers
  * next to them.
  */
-export function hitsLayer(layer: Layer, x: number, y: number, reach: number): boolean {
+export function isLayerHit(layer: Layer, x: number, y: number, reach: number): boolean {
   const { x: w, y: h } = layer.laid.size
   const type = layer.get('type')
   // a shape as thin as a line is as hard to hit, so it gets the same tolerance
@@ -24,7 +24,7 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   const [besideX, besideY] = [beside(w), beside(h)]
   const inBox = x >= -besideX && y >= -besideY && x <= w + besideX && y <= h + besideY
   if (type === 'TRANSFORM') return inBox || isInRepeatedCopy(layer, x, y)
-  const boxLike = !paintsItself(layer) || isDesign(shownKind(layer))
+  const boxLike = !hasOwnPaints(layer) || isDesign(visibleKindOf(layer))
   if (boxLike || type === 'TEXT' || type === 'SLICE') return inBox
   const shape = outline(layer)
   if (type === 'TEXT_PATH') return isNearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
@@ -38,16 +38,18 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   if (hasInside) {
     if (shape.box?.every((r) => r === 0)) {
       if (inBox || !stroked) return inBox
-    } else if (insidePath(shape.fill, x, y)) return true
+    } else if (isInsidePath(shape.fill, x, y)) return true
     reach = Math.max(besideX, besideY)
   }
   if (isNearPath(shape.line, x, y, reach)) return true
-  return stroked && (strokePieces(layer).some((piece) => isOnStroke(piece, x, y)) || isInDashGap(layer, x, y))
+  return (
+    stroked && (strokePartsOf(layer).some((piece) => isOnStroke(piece, x, y)) || isInDashGap(layer, x, y))
+  )
 }
 
 function isInRepeatedCopy(layer: Layer, x: number, y: number): boolean {
-  const box = contentBox(layer)
-  return repeatPlaces(box, layer.get('transformModifiers')).some((place) => {
+  const box = childrenBoxOf(layer)
+  return repeatTransforms(box, layer.get('transformModifiers')).some((place) => {
     const p = transformPoint(invert(place), x, y)
     return p.x >= box.x && p.y >= box.y && p.x <= box.x + box.width && p.y <= box.y + box.height
   })
@@ -57,13 +59,13 @@ function isInRepeatedCopy(layer: Layer, x: number, y: number): boolean {
  * Prepared tests of whether a point is in the area of a stroke. A line can have thousands of bends, and is tested at
  * each move of the pointer.
  */
-const areaTests = new WeakMap<StrokePiece, ReturnType<typeof insideTest>>()
+const areaTests = new WeakMap<StrokePiece, ReturnType<typeof createInsideTest>>()
 
 /** Whether a stroke covers a point. The gaps of a dashed line count as covered. */
 function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
   const { kept, line, path } = piece
   const style = kept?.style ?? line
-  if (!style) return insidePath(path, x, y)
+  if (!style) return isInsidePath(path, x, y)
   const way = kept?.line ?? path
   // At corners and ends, a stroke can extend further than half its width, or less far. Only its exact area tells, which
   // takes long to compute. So points that are too far away in any case are excluded first
@@ -76,12 +78,12 @@ function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
     let isInArea = areaTests.get(piece)
     if (!isInArea) {
       const whole = { ...style, dash: undefined }
-      isInArea = insideTest(bentLineArea(kit(), way, whole) ?? lineArea(kit(), way, whole, 4))
+      isInArea = createInsideTest(lineAreaWithoutHoles(kit(), way, whole) ?? areaOfLine(kit(), way, whole, 4))
       areaTests.set(piece, isInArea)
     }
     if (!isInArea(x, y)) return false
   }
-  return !kept || insidePath(kept.shape, x, y) === kept.inside
+  return !kept || isInsidePath(kept.shape, x, y) === kept.inside
 }
 
 /**

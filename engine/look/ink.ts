@@ -1,13 +1,13 @@
 import type { ColorSpace, Paint as NativePaint, Shader } from 'canvaskit-wasm'
 import type { Color } from '../../src/shared/schema/index.ts'
-import { nativeBlend } from './blend.ts'
+import { nativeBlendMode } from './blend.ts'
 import { kit } from './kit.ts'
 
 /**
  * The drawing module's paint object that all fills and strokes share. It remembers the present settings and passes on
  * only changes. A page of plain boxes then needs one call per box instead of four.
  */
-export class Ink {
+export class SharedPaint {
   readonly native: NativePaint
   private blend: string | undefined = 'NORMAL'
   private shaded = false
@@ -21,16 +21,16 @@ export class Ink {
   private mode(blend: string | undefined): void {
     if (blend === this.blend) return
     this.blend = blend
-    this.native.setBlendMode(nativeBlend(blend))
+    this.native.setBlendMode(nativeBlendMode(blend))
   }
 
   color(c: Color, opacity: number, space: ColorSpace, blend: string | undefined): void {
     this.mode(blend)
-    if (this.shaded) this.plain()
+    if (this.shaded) this.removeShader()
     this.native.setColorComponents(c.r, c.g, c.b, (c.a ?? 1) * opacity, space)
   }
 
-  shader(shader: Shader, opacity: number, blend: string | undefined): void {
+  setShader(shader: Shader, opacity: number, blend: string | undefined): void {
     this.mode(blend)
     this.shaded = true
     this.native.setColorComponents(0, 0, 0, opacity)
@@ -38,15 +38,15 @@ export class Ink {
   }
 
   /** Removes the shader from the paint object, because the shader is deleted after the layer has been painted. */
-  plain(): void {
+  removeShader(): void {
     if (!this.shaded) return
     this.shaded = false
     this.native.setShader(null)
   }
 }
 
-let shared: Ink | null = null
-export function ink(): Ink {
-  shared ??= new Ink()
+let shared: SharedPaint | null = null
+export function sharedPaint(): SharedPaint {
+  shared ??= new SharedPaint()
   return shared
 }

@@ -18,7 +18,7 @@ export function setKit(module: CanvasKit): void {
 export class Scratch {
   private held: EmbindObject<string>[] | null = null
 
-  keep<T extends EmbindObject<string>>(object: T): T {
+  deleteLater<T extends EmbindObject<string>>(object: T): T {
     // the drawing module returns nothing if it can't use the given numbers
     if (!object) return object
     if (this.held) this.held.push(object)
@@ -26,7 +26,7 @@ export class Scratch {
     return object
   }
 
-  release(): void {
+  deleteAll(): void {
     if (!this.held) return
     for (const object of this.held) object.delete()
     this.held = null

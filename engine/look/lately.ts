@@ -9,7 +9,7 @@ interface Made<Result> {
 }
 
 /** Caches the latest results that were computed for an object. They are freed together with the object. */
-export class Lately<Thing extends object, Result> {
+export class RecentResults<Thing extends object, Result> {
   #made = new WeakMap<Thing, Made<Result>[]>()
 
   /**

@@ -2,12 +2,12 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { encodeNetwork, type Segment } from '../../src/shared/look/network.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
-import { insideTest } from '../geom/ops.ts'
+import { createInsideTest } from '../geom/ops.ts'
 import { hooks } from '../hooks.ts'
-import { drawnBounds } from './bounds.ts'
+import { paintedBoundsOf } from './bounds.ts'
 import { type Drawn, docOf, lookFor, solid, startLookInNode } from './fixture.ts'
 import { outline } from './outline.ts'
-import { lineInk } from './stroke.ts'
+import { strokeAreaOf } from './stroke.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -142,10 +142,10 @@ describe('a stroke is hit exactly where it is painted, and stays within its laye
     const { node, points, alphaAt } = inkOf(drawn, [bow])
     const [left, top] = [layer.x!, layer.y!]
     expect(points.length).toBeGreaterThan(400)
-    const missed = points.filter(([x, y]) => !hooks.hits(node, x - left, y - top, 1))
+    const missed = points.filter(([x, y]) => !hooks.isPointOnLayer(node, x - left, y - top, 1))
     // the inner side of a tight bend may overlap itself, which leaves a few points out
     expect(missed.length).toBeLessThan(points.length / 200)
-    const box = drawnBounds(node)
+    const box = paintedBoundsOf(node)
     const isOutside = ([x, y]: [number, number]) =>
       x - left < box.x || y - top < box.y || x - left > box.x + box.width || y - top > box.y + box.height
     expect(points.filter(isOutside)).toEqual([])
@@ -155,7 +155,7 @@ describe('a stroke is hit exactly where it is painted, and stays within its laye
         const near = [-4, -2, 0, 2, 4].some((dx) =>
           [-4, -2, 0, 2, 4].some((dy) => alphaAt(x + dx, y + dy) > 0),
         )
-        if (!near && hooks.hits(node, x - left, y - top, 1)) bare.push([x, y])
+        if (!near && hooks.isPointOnLayer(node, x - left, y - top, 1)) bare.push([x, y])
       }
     }
     // for a wavy line or one of varying width, the unpainted parts along its middle are hit too
@@ -166,8 +166,8 @@ describe('a stroke is hit exactly where it is painted, and stays within its laye
     const dashed: Drawn = { ...line, strokeWeight: 10, dashPattern: [10, 20] }
     for (const strokeCap of ['NONE', 'ARROW'] as const) {
       const node = docOf([{ ...dashed, strokeCap }], [level]).pages[0].nodes[0]
-      expect(hooks.hits(node, 20, 4, 1)).toBe(true)
-      expect(hooks.hits(node, 20, 8, 1)).toBe(false)
+      expect(hooks.isPointOnLayer(node, 20, 4, 1)).toBe(true)
+      expect(hooks.isPointOnLayer(node, 20, 8, 1)).toBe(false)
     }
   })
 })
@@ -249,7 +249,7 @@ test('no character extends beyond the layer’s painted bounds, even if its line
     { ...text, ...low, fontSize: 8, textData: tall },
   ]) {
     const { node, points } = inkOf(layer, [])
-    const box = drawnBounds(node)
+    const box = paintedBoundsOf(node)
     expect(points.length).toBeGreaterThan(200)
     expect(points.filter(([, y]) => y < 90 + box.y || y > 90 + box.y + box.height)).toEqual([])
   }
@@ -297,7 +297,7 @@ test.each([
       curves.flatMap((c) => [0, 0.25, 0.5, 0.75].map((t) => curveAt(c, t))),
     )
     const inked = new Set(points.map(String))
-    const [isOutlined, isStar] = [insideTest(lineInk(node)), insideTest(outline(node).fill)]
+    const [isOutlined, isStar] = [createInsideTest(strokeAreaOf(node)), createInsideTest(outline(node).fill)]
     for (let y = 10.5; y < SIZE; y += 3)
       for (let x = 10.5; x < SIZE; x += 3) {
         const [lx, ly] = [x - 60, y - 70]
@@ -314,7 +314,7 @@ test('the stroke around a small star has no hole when it is converted to an outl
   const star: Drawn = { type: 'STAR', count: 4, starInnerScale: 0.7, cornerRadius: 10, w: 40, h: 20 }
   const stroke: Drawn = { strokePaints: [solid(0, 0, 0)], strokeWeight: 40, strokeAlign: 'CENTER' }
   const { node } = inkOf({ x: 80, y: 90, ...star, ...stroke }, [])
-  expect(contoursOf(lineInk(node)).length).toBe(1)
+  expect(contoursOf(strokeAreaOf(node)).length).toBe(1)
 })
 
 test('a stroke that is much wider than its flat ellipse has no thin gaps when zoomed in', () => {
@@ -341,7 +341,7 @@ test('the parts of a wide stroke around a star have no thin gaps between them', 
   }
   const stroke: Drawn = { strokeAlign: 'OUTSIDE', strokeWeight: 17, strokePaints: [solid(0, 0, 0)] }
   const { node, points, alphaAt } = inkOf({ ...star, ...stroke }, [])
-  const isInked = insideTest(lineInk(node))
+  const isInked = createInsideTest(strokeAreaOf(node))
   const isDeep = (x: number, y: number) =>
     [-2, 0, 2].every((dx) => [-2, 0, 2].every((dy) => isInked(x - 30 + dx, y - 30 + dy)))
   const faint = points.filter(([x, y]) => alphaAt(x, y) < 255 && isDeep(x, y))

@@ -1,21 +1,21 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { transformPath } from '../../src/shared/look/path.ts'
-import { placeWithin } from '../doc/layers.ts'
-import type { Look } from '../hooks.ts'
+import { visibleTransformInParent } from '../doc/layers.ts'
+import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
-import { drawnBounds } from './bounds.ts'
+import { paintedBoundsOf } from './bounds.ts'
 import { kit } from './kit.ts'
 import { drawOutline } from './outlines.ts'
 import { nativeMatrix } from './paints.ts'
 import { clipPath } from './shape.ts'
-import { inkArea } from './stroke.ts'
+import { fillAndStrokeArea } from './stroke.ts'
 
 /**
  * Paints siblings, back to front. A mask itself isn't painted. The siblings in front of it, up to the next mask, are
  * visible only where the mask is.
  */
-export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look): void {
+export function paintWithMasks(canvas: Canvas, layers: readonly Layer[], look: PaintSettings): void {
   let i = 0
   while (i < layers.length) {
     const layer = layers[i++]
@@ -29,34 +29,34 @@ export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look
     paintThroughMask(canvas, layer, shown, look)
     if (look.view.maskOutlines) {
       canvas.save()
-      canvas.concat(nativeMatrix(placeWithin(layer)))
+      canvas.concat(nativeMatrix(visibleTransformInParent(layer)))
       drawOutline(canvas, layer, false)
       canvas.restore()
     }
   }
 }
 
-function paintThroughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look: Look): void {
+function paintThroughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look: PaintSettings): void {
   if (shown.length === 0) return
   const type = mask.get('maskType') ?? 'ALPHA'
   // while a prototype runs, the mask may be scrolled or animated
   const stand = look.standIn?.(mask)
   const seen = stand ?? mask
-  const place = stand?.laid.transform ?? look.place?.(mask) ?? placeWithin(mask)
+  const place = stand?.laid.transform ?? look.place?.(mask) ?? visibleTransformInParent(mask)
   canvas.save()
   if (type === 'OUTLINE') {
-    clipPath(canvas, transformPath(inkArea(seen), place))
-    paintMasked(canvas, shown, look)
+    clipPath(canvas, transformPath(fillAndStrokeArea(seen), place))
+    paintWithMasks(canvas, shown, look)
     canvas.restore()
     return
   }
   const module = kit()
-  const b = drawnBounds(seen)
+  const b = paintedBoundsOf(seen)
   const box = boundsOf(place, b.x, b.y, b.width, b.height)
   const rect = [box.x, box.y, box.x + box.width, box.y + box.height]
   canvas.clipRect(rect, module.ClipOp.Intersect, false)
   canvas.saveLayer(undefined, rect)
-  paintMasked(canvas, shown, look)
+  paintWithMasks(canvas, shown, look)
   const cut = new module.Paint()
   cut.setBlendMode(module.BlendMode.DstIn)
   const luma = type === 'LUMINANCE' ? module.ColorFilter.MakeLuma() : null

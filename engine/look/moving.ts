@@ -1,5 +1,5 @@
 import type { DocNode } from '../doc/node.ts'
-import type { Look } from '../hooks.ts'
+import type { PaintSettings } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 
@@ -12,8 +12,8 @@ const shown = new WeakMap<EngineInstance, Set<Layer>>()
  * Returns the time in seconds that animated shaders show: the timeline's time if an animation is shown, or else the
  * time that has passed. In exports it is 0, so that they don't differ.
  */
-export function shaderTime({ leaves, instance }: Look): number {
-  const { pose } = instance.doc
+export function shaderTime({ leaves, instance }: PaintSettings): number {
+  const { animation: pose } = instance.doc
   // shaders then repeat together with the timeline
   if (pose?.shows) return pose.timeUs / 1_000_000
   return leaves ? 0 : performance.now() / 1000
@@ -25,7 +25,7 @@ const NO_POINTER = [-1, -1] as const
  * Returns the pointer's position in a layer's coordinates, if the pointer is over the layer on the canvas. Otherwise
  * returns (−1, −1), which shaders treat as the middle of the layer.
  */
-export function pointerIn(look: Look, layer: Layer): readonly [x: number, y: number] {
+export function pointerInLayer(look: PaintSettings, layer: Layer): readonly [x: number, y: number] {
   const it = look.instance
   const last = look.leaves || layer.shared ? null : it.input?.last
   if (!last) return NO_POINTER
@@ -34,8 +34,8 @@ export function pointerIn(look: Look, layer: Layer): readonly [x: number, y: num
   return x >= 0 && y >= 0 && x <= width && y <= height ? [x, y] : NO_POINTER
 }
 
-export function noteMoving(look: Look, layer: Layer): void {
-  if (look.leaves || look.instance.doc.pose?.shows) return
+export function registerAnimatedLayer(look: PaintSettings, layer: Layer): void {
+  if (look.leaves || look.instance.doc.animation?.shows) return
   const layers = shown.get(look.instance)
   if (layers) layers.add(layer)
   else shown.set(look.instance, new Set([layer]))
@@ -45,7 +45,7 @@ export function noteMoving(look: Look, layer: Layer): void {
  * Marks the layers whose shaders are animated for repainting. Returns the milliseconds until the next frame, or null if
  * there are none or the window has no focus. The document doesn't change, so nobody is notified.
  */
-export function nextMove(instance: EngineInstance): number | null {
+export function repaintAnimatedShaders(instance: EngineInstance): number | null {
   const layers = shown.get(instance)
   if (!layers?.size || !instance.canvas?.element.ownerDocument.hasFocus()) return null
   const doc = instance.doc
@@ -55,7 +55,7 @@ export function nextMove(instance: EngineInstance): number | null {
       up.rev++
       up.look++
     }
-    doc.stale.boxes.add(node)
+    doc.stalePaintOrder.boxes.add(node)
   }
   // Layers that are still visible are added again when they are painted
   layers.clear()

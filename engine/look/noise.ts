@@ -55,7 +55,7 @@ export function noiseShader(
   const flipY = seed & 2 ? -1 : 1
   const shiftX = (((seed >>> 2) & 511) + GRAIN_OFFSET) * size.x
   const shiftY = (((seed >>> 11) & 511) + GRAIN_OFFSET) * size.y
-  return scratch.keep(
+  return scratch.deleteLater(
     noiseImage().makeShaderOptions(
       module.TileMode.Repeat,
       module.TileMode.Repeat,
@@ -68,7 +68,7 @@ export function noiseShader(
 
 let grains: RuntimeEffect | null = null
 
-export interface Grains {
+export interface GrainSettings {
   type: string
   color: Float32Array
   second: Float32Array
@@ -80,7 +80,7 @@ export interface Grains {
 }
 
 /** Creates a shader that paints grains in one, two or many colours on a transparent background. */
-export function grainShader(scratch: Scratch, g: Grains): Shader {
+export function grainShader(scratch: Scratch, g: GrainSettings): Shader {
   const module = kit()
   grains ??= module.RuntimeEffect.Make(`
     uniform shader noise;
@@ -102,7 +102,7 @@ export function grainShader(scratch: Scratch, g: Grains): Shader {
     }`)
   if (!grains) throw new Error('The grain shader does not compile')
   const kind = g.type === 'MULTITONE' ? 2 : g.type === 'DUOTONE' ? 1 : 0
-  return scratch.keep(
+  return scratch.deleteLater(
     grains.makeShaderWithChildren(
       [...g.color, ...g.second, g.density >= 1 ? 1.01 : g.density, g.opacity, kind],
       [noiseShader(scratch, g.size, g.seed)],

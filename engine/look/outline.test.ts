@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { emptyNetwork, encodeNetwork } from '../../src/shared/look/network.ts'
 import { contoursOf } from '../geom/contour.ts'
-import { insidePath } from '../geom/ops.ts'
+import { isInsidePath } from '../geom/ops.ts'
 import { type Drawn, docOf, startLookInNode } from './fixture.ts'
 import { outline } from './outline.ts'
-import { strokePieces } from './stroke.ts'
+import { strokePartsOf } from './stroke.ts'
 
 await startLookInNode()
 
@@ -108,8 +108,8 @@ test.each<[string, Loop[]]>([
     [0, 60],
   ]
   const fill = fillOf(loops, [band])
-  expect([5, 20, 50, 80, 95].map((x) => insidePath(fill, x, 50))).toEqual(Array(5).fill(true))
-  expect([insidePath(fill, 95, 30), insidePath(fill, 50, 20)]).toEqual([true, false])
+  expect([5, 20, 50, 80, 95].map((x) => isInsidePath(fill, x, 50))).toEqual(Array(5).fill(true))
+  expect([isInsidePath(fill, 95, 30), isInsidePath(fill, 50, 20)]).toEqual([true, false])
 })
 
 test('an area that crosses itself is divided only if another area overlaps it', () => {
@@ -161,6 +161,6 @@ test('layers with the same icon share its outline and strokes, unless they look 
   expect(outline(equal)).toBe(outline(together[0]!))
   for (const [i, layer] of together.entries()) {
     const alone = docOf([drawn(different[i] ?? {})], [icon.slice()]).pages[0]!.nodes[0]!
-    expect([outline(layer), strokePieces(layer)]).toEqual([outline(alone), strokePieces(alone)])
+    expect([outline(layer), strokePartsOf(layer)]).toEqual([outline(alone), strokePartsOf(alone)])
   }
 })

@@ -12,19 +12,19 @@ import {
   transformPath,
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { clipsChildren, paintsItself, placeWithin, shownKind } from '../doc/layers.ts'
+import { clipsChildren, hasOwnPaints, visibleKindOf, visibleTransformInParent } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import { movedBox, rrectOf } from '../geom/box.ts'
-import { chainPath, regionPaths, sharpCorners, strokeChains } from '../geom/chains.ts'
+import { insetRoundedBox, nativeRoundedBox } from '../geom/box.ts'
+import { pathOfChain, regionPaths, unbranchedLines, unroundedCorners } from '../geom/chains.ts'
 import {
   type Contour,
   contourPath,
   contoursOf,
   reversedContour,
   signedArea,
-  turnsOnce,
+  windsOnce,
 } from '../geom/contour.ts'
-import { combined, holds, isIn, roughBox, united } from '../geom/ops.ts'
+import { boxWithHandles, combinePaths, contourContains, isInBox, unitePaths } from '../geom/ops.ts'
 import {
   arcPath,
   boxPath,
@@ -36,9 +36,9 @@ import {
 } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
 import { kit, kitLoaded } from './kit.ts'
-import { Lately, sameItems } from './lately.ts'
-import { contentBox, repeatPlaces } from './repeat-places.ts'
-import { lineInk } from './stroke.ts'
+import { RecentResults, sameItems } from './lately.ts'
+import { childrenBoxOf, repeatTransforms } from './repeat-places.ts'
+import { strokeAreaOf } from './stroke.ts'
 import { textOutline } from './text.ts'
 
 /** The shape of a layer, in the layer's coordinates. */
@@ -120,7 +120,7 @@ const cache = new WeakMap<Layer, Cached>()
 let made = 0
 
 /** Returns the number of paths created so far. Boxes aren't counted. */
-export const outlinesMade = (): number => made
+export const countCreatedOutlines = (): number => made
 
 /**
  * Returns a layer's outline. The outline is cached as long as the shape is the same, so changing a colour or position
@@ -168,7 +168,12 @@ function valuesBehindOutline(layer: Layer): unknown[] {
     case 'BOOLEAN_OPERATION':
       return [...common, layer.get('booleanOperation'), ...layer.children.flatMap((c) => [c, c.rev])]
     default:
-      return [...common, ...cornersOf(layer), layer.get('cornerSmoothing'), layer.get('invertedCornerMask')]
+      return [
+        ...common,
+        ...cornerRadiiOf(layer),
+        layer.get('cornerSmoothing'),
+        layer.get('invertedCornerMask'),
+      ]
   }
 }
 
@@ -223,7 +228,7 @@ function makeOutline(layer: Layer, lastOutline: Outline | undefined): Outline {
         : (lastOutline ?? outlineFromPath(EMPTY_PATH))
     }
     default: {
-      const corners = cornersOf(layer)
+      const corners = cornerRadiiOf(layer)
       const smoothing = layer.get('cornerSmoothing') ?? 0
       const inverted = layer.get('invertedCornerMask') ?? 0
       const simple = corners.every((c) => c <= 0) || (!smoothing && !inverted)
@@ -231,7 +236,7 @@ function makeOutline(layer: Layer, lastOutline: Outline | undefined): Outline {
       if (!simple) return outlineFromPath(boxPath(w, h, corners, smoothing, inverted))
       if (corners === SQUARE) return new BoxOutline(w, h, SQUARE, null)
       const box = corners.map((c) => Math.max(0, Math.min(c, max))) as unknown as Corners
-      const round = box.some((c) => c > 0) ? rrectOf(movedBox(w, h, box, [0, 0, 0, 0])) : null
+      const round = box.some((c) => c > 0) ? nativeRoundedBox(insetRoundedBox(w, h, box, [0, 0, 0, 0])) : null
       return new BoxOutline(w, h, box, round)
     }
   }
@@ -241,7 +246,7 @@ function makeOutline(layer: Layer, lastOutline: Outline | undefined): Outline {
  * Returns the computed shape of a boolean operation. Copies of the document contain it, so that other programs needn't
  * compute it.
  */
-export function joinedShape(node: DocNode): Partial<NodeChange> | null {
+export function booleanShapeFields(node: DocNode): Partial<NodeChange> | null {
   if (node.type !== 'BOOLEAN_OPERATION' || !kitLoaded()) return null
   const { fill } = outline(node)
   const commandsBlob = node.doc.addBlob(encodePath(fill))
@@ -257,9 +262,9 @@ function storedBooleanShape(layer: Layer): PathData | null {
 
 const SQUARE: Corners = [0, 0, 0, 0]
 
-export function cornersOf(layer: Layer): Corners {
+export function cornerRadiiOf(layer: Layer): Corners {
   const type = layer.get('type')
-  if (type === 'TEXT' || !paintsItself(layer)) return SQUARE
+  if (type === 'TEXT' || !hasOwnPaints(layer)) return SQUARE
   const all = layer.get('cornerRadius')
   if (!layer.get('rectangleCornerRadiiIndependent')) return all ? [all, all, all, all] : SQUARE
   return [
@@ -297,7 +302,7 @@ export function networkOf(layer: Layer): VectorNetwork | null {
   return net
 }
 
-const outlinesByNetwork = new Lately<Uint8Array, Outline>()
+const outlinesByNetwork = new RecentResults<Uint8Array, Outline>()
 
 /**
  * Returns the outline of a vector layer. Layers with the same network and size share one, as hundreds of instances may
@@ -319,7 +324,7 @@ function makeNetworkOutline(layer: Layer, radius: number): Outline {
   const styleOf = (vertex: number) => styles.get(net.vertices[vertex].style)
   const look = { radiusOf: (vertex: number) => styleOf(vertex)?.cornerRadius ?? radius }
   const regions = regionPaths(net, look)
-  const chains = strokeChains(net)
+  const chains = unbranchedLines(net)
   const ends = chains.map((c) => ({
     start: c.closed ? undefined : styleOf(c.vertices[0])?.strokeCap,
     end: c.closed ? undefined : styleOf(c.vertices[c.vertices.length - 1])?.strokeCap,
@@ -328,11 +333,11 @@ function makeNetworkOutline(layer: Layer, radius: number): Outline {
   return {
     fill: regions.length === 1 ? regions[0].path : joinAreas(regions.map((r) => r.path)),
     regions: own ? regions.map((r) => ({ path: r.path, style: styles.get(r.style) ?? null })) : null,
-    line: joinPaths(chains.map((c) => chainPath(net, c, look))),
+    line: joinPaths(chains.map((c) => pathOfChain(net, c, look))),
     ends: ends.some((e) => e.start || e.end) ? ends : null,
     ...(net.vertices.some((_, i) => styleOf(i)?.strokeJoin) && {
       joins: chains
-        .flatMap((c) => sharpCorners(net, c, look))
+        .flatMap((c) => unroundedCorners(net, c, look))
         .map(({ path, vertex }) => ({ path, join: styleOf(vertex)?.strokeJoin })),
     }),
     closed: chains.length > 0 && chains.every((c) => c.closed),
@@ -355,7 +360,7 @@ function joinAreas(paths: PathData[]): PathData {
     return !boxes.some((box, k) => k !== i && overlaps(box, boxes![i]!))
   }
   const joined = () => joinPaths(paths.map((path, i) => withConsistentDirections(path, () => isAlone(i))))
-  return paths.some((p) => p.evenOdd) && kitLoaded() ? (united(kit(), paths) ?? joined()) : joined()
+  return paths.some((p) => p.evenOdd) && kitLoaded() ? (unitePaths(kit(), paths) ?? joined()) : joined()
 }
 
 const overlaps = (a: Bounds | null, b: Bounds | null): boolean =>
@@ -375,14 +380,14 @@ function withConsistentDirections(path: PathData, isAlone: () => boolean): PathD
     contours.filter((_, i) => areas[i] * way < 0 === isHole),
   )
   // boxes are computed only once, as maps have thousands of islands and lakes
-  const around = others.map((each) => ({ each, box: roughBox(each) }))
+  const around = others.map((each) => ({ each, box: boxWithHandles(each) }))
   const runsOneWay =
-    contours.every(turnsOnce) &&
+    contours.every(windsOnce) &&
     holes.every((hole) =>
-      around.some(({ each, box }) => isIn(box, hole.x, hole.y) && isInsideContour(hole, each)),
+      around.some(({ each, box }) => isInBox(box, hole.x, hole.y) && isInsideContour(hole, each)),
     )
   if (!runsOneWay && !path.evenOdd && isAlone()) return path
-  const whole = !runsOneWay && kitLoaded() && united(kit(), [path])
+  const whole = !runsOneWay && kitLoaded() && unitePaths(kit(), [path])
   if (whole) return whole
   return way < 0 ? contourPath(contours.map(reversedContour), path.evenOdd) : path
 }
@@ -390,36 +395,39 @@ function withConsistentDirections(path: PathData, isAlone: () => boolean): PathD
 /** Whether a contour is inside another one, judging by some of its points. */
 function isInsideContour({ curves }: Contour, around: Contour): boolean {
   const step = Math.ceil(curves.length / 8)
-  return curves.every(({ x0, y0 }, i) => i % step > 0 || holds(around, x0, y0))
+  return curves.every(({ x0, y0 }, i) => i % step > 0 || contourContains(around, x0, y0))
 }
 
 /** Converts a path from a layer's coordinates to those of its parent. */
-export const inParent = (layer: Layer, path: PathData): PathData => transformPath(path, placeWithin(layer))
+export const toParentCoordinates = (layer: Layer, path: PathData): PathData =>
+  transformPath(path, visibleTransformInParent(layer))
 
 /**
  * Returns everything that a layer covers, as one area. Closed shapes count with their outline, open paths with their
  * stroke, and texts with their characters.
  */
-export function areaOf(layer: Layer): PathData {
+export function coveredAreaOf(layer: Layer): PathData {
   const type = layer.get('type')
   if (isText(type)) return textOutline(layer)
   if (type === 'SLICE') return EMPTY_PATH
   const shape = outline(layer)
-  if (!paintsItself(layer)) return united(kit(), childAreas(layer)) ?? joinPaths(childAreas(layer))
-  if (isDesign(shownKind(layer))) {
+  if (!hasOwnPaints(layer)) return unitePaths(kit(), childAreas(layer)) ?? joinPaths(childAreas(layer))
+  if (isDesign(visibleKindOf(layer))) {
     const filled = layer.get('fillPaints').some((p) => p.visible !== false)
     if (filled && !layer.get('frameMaskDisabled')) return shape.fill
     const areas = filled ? [shape.fill, ...childAreas(layer)] : childAreas(layer)
-    const all = united(kit(), areas) ?? joinPaths(areas)
-    return clipsChildren(layer) ? (combined(kit(), all, shape.fill, 'INTERSECT') ?? all) : all
+    const all = unitePaths(kit(), areas) ?? joinPaths(areas)
+    return clipsChildren(layer) ? (combinePaths(kit(), all, shape.fill, 'INTERSECT') ?? all) : all
   }
-  return shape.filled ? shape.fill : lineInk(layer)
+  return shape.filled ? shape.fill : strokeAreaOf(layer)
 }
 
 function childAreas(layer: Layer): PathData[] {
-  const areas = layer.children.filter((c) => c.get('visible')).map((c) => inParent(c, areaOf(c)))
+  const areas = layer.children
+    .filter((c) => c.get('visible'))
+    .map((c) => toParentCoordinates(c, coveredAreaOf(c)))
   if (layer.get('type') !== 'TRANSFORM') return areas
-  const places = repeatPlaces(contentBox(layer), layer.get('transformModifiers'))
+  const places = repeatTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))
   return places.flatMap((place) => areas.map((area) => transformPath(area, place)))
 }
 
@@ -428,12 +436,12 @@ function combineChildren(layer: Layer): PathData | null {
   if (areas.length === 0) return EMPTY_PATH
   const operation = layer.get('booleanOperation') ?? 'UNION'
   const module = kit()
-  if (operation === 'UNION' || areas.length === 1) return united(module, areas)
+  if (operation === 'UNION' || areas.length === 1) return unitePaths(module, areas)
   if (operation === 'SUBTRACT') {
-    const others = united(module, areas.slice(1))
-    return others && combined(module, areas[0], others, 'SUBTRACT')
+    const others = unitePaths(module, areas.slice(1))
+    return others && combinePaths(module, areas[0], others, 'SUBTRACT')
   }
   let result: PathData | null = areas[0]
-  for (const area of areas.slice(1)) result = result && combined(module, result, area, operation)
+  for (const area of areas.slice(1)) result = result && combinePaths(module, result, area, operation)
   return result
 }

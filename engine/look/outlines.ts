@@ -1,8 +1,8 @@
 import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
-import { paintsItself } from '../doc/layers.ts'
-import type { Look } from '../hooks.ts'
+import { hasOwnPaints } from '../doc/layers.ts'
+import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
 import { outline } from './outline.ts'
@@ -26,7 +26,7 @@ function hairlinePaint(): NativePaint {
 export function drawOutline(canvas: Canvas, layer: Layer, bounds: boolean): void {
   const type = layer.get('type')
   const { x, y } = layer.laid.size
-  if (paintsItself(layer)) {
+  if (hasOwnPaints(layer)) {
     const text = isText(type)
     fillPath(canvas, text ? textOutline(layer) : outline(layer).line, hairlinePaint())
   }
@@ -34,13 +34,13 @@ export function drawOutline(canvas: Canvas, layer: Layer, bounds: boolean): void
 }
 
 /** Draws only the box of a layer, in outline mode. The canvas must use the parent's coordinates. */
-export function drawBounds(canvas: Canvas, layer: Layer): void {
+export function drawLayerBox(canvas: Canvas, layer: Layer): void {
   const { x, y, width, height } = boundsOf(layer.laid.transform, 0, 0, layer.laid.size.x, layer.laid.size.y)
   canvas.drawRect4f(x, y, x + width, y + height, hairlinePaint())
 }
 
 /** Paints a layer in outline mode: all outlines, but no fills, effects or clipping. */
-export function paintOutlines(canvas: Canvas, layer: Layer, look: Look): void {
+export function paintInOutlineMode(canvas: Canvas, layer: Layer, look: PaintSettings): void {
   drawOutline(canvas, layer, look.view.outlineObjectBounds === true)
   for (const child of layer.children) {
     if (child.get('visible') || look.view.outlineHiddenLayers) look.child(canvas, child)

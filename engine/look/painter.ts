@@ -2,33 +2,40 @@ import type { Blender, Canvas, Paint as NativePaint, RuntimeEffect } from 'canva
 import { isText } from '../../src/shared/document/kinds.ts'
 import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { clipsChildren, paintsChildren, paintsItself } from '../doc/layers.ts'
+import { clipsChildren, hasOwnPaints, paintsChildren } from '../doc/layers.ts'
 import type { Sides } from '../geom/box.ts'
-import type { Look } from '../hooks.ts'
-import type { Box, ElementPose, Layer } from '../layer.ts'
-import { heldAmong, paintOrder } from '../layout/order.ts'
-import { blends, colorSpaceOf, nativeBlend } from './blend.ts'
-import { drawnBounds } from './bounds.ts'
-import { blurFilter, isBackdropEffect, isPostEffect, isShadow, LEAST_SIGMA, shadowFilter } from './effects.ts'
+import type { PaintSettings } from '../hooks.ts'
+import type { Box, Layer, TextElementAnimation } from '../layer.ts'
+import { draggedAmong, paintOrder } from '../layout/order.ts'
+import { colorSpaceOf, mixesWithBackground, nativeBlendMode } from './blend.ts'
+import { paintedBoundsOf } from './bounds.ts'
+import {
+  blurFilter,
+  isBackdropEffect,
+  isPostEffect,
+  isShadow,
+  MIN_VISIBLE_SIGMA,
+  shadowFilter,
+} from './effects.ts'
 import { glassFilter, paintGlass } from './glass.ts'
-import { ink } from './ink.ts'
+import { sharedPaint } from './ink.ts'
 import { kit, Scratch } from './kit.ts'
-import { paintMasked } from './masks.ts'
-import { mixes } from './mixes.ts'
+import { paintWithMasks } from './masks.ts'
+import { dependsOnBackground } from './mixes.ts'
 import { type Outline, outline } from './outline.ts'
-import { hidesGround, isOpaque, isShown, nativeMatrix, setPaint } from './paints.ts'
-import { paintMotifs } from './pattern.ts'
-import { postEffects } from './post.ts'
+import { applyPaint, isOpaqueColor, isOpaqueFill, isVisiblePaint, nativeMatrix } from './paints.ts'
+import { paintLargePattern } from './pattern.ts'
+import { paintWithPostEffects } from './post.ts'
 import { paintRepeats } from './repeats.ts'
-import { type Rim, rimsOf } from './rims.ts'
-import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
-import { clipOutline, clipPath, drawStroke, fillOutline, fillPath, HAIRLINE } from './shape.ts'
-import { KeptStroke, liesOutside, sideWeights, strokePieces, strokeSplit } from './stroke.ts'
-import { drawElement, drawLetters, lettersHideGround, textParts } from './text.ts'
-import { wholeLook } from './whole.ts'
+import { type CoveredEdge, findCoveredEdges } from './rims.ts'
+import { castsOutlineShadow, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
+import { clipOutline, clipPath, drawStroke, fillOutline, fillPath, MIN_DISTINCT_WIDTH } from './shape.ts'
+import { ClippedStroke, isStrokeOutside, strokePartsOf, strokeSplit, strokeWeightsOfSides } from './stroke.ts'
+import { countTextDrawings, drawText, drawTextPart, isTextOpaque } from './text.ts'
+import { withoutCulling } from './whole.ts'
 
 /** Paints a layer and everything in it. The canvas must use the layer's coordinates. */
-export function paintLayer(canvas: Canvas, layer: Layer, look: Look): void {
+export function paintLayer(canvas: Canvas, layer: Layer, look: PaintSettings): void {
   const opacity = Math.min(1, layer.get('opacity'))
   if (!(opacity > 0) || layer.get('type') === 'SLICE') return
   const scratch = new Scratch()
@@ -40,17 +47,17 @@ export function paintLayer(canvas: Canvas, layer: Layer, look: Look): void {
     canvas.restoreToCount(depth)
     throw error
   } finally {
-    scratch.release()
+    scratch.deleteAll()
   }
 }
 
 /** Paints only the shadows of a layer, for exports that contain them as an image together with real shapes. */
-export function paintShadows(canvas: Canvas, layer: Layer, look: Look): void {
+export function paintShadows(canvas: Canvas, layer: Layer, look: PaintSettings): void {
   const scratch = new Scratch()
   try {
-    new LayerPainter(canvas, layer, look, scratch).shadowsAlone()
+    new LayerPainter(canvas, layer, look, scratch).paintOnlyShadows()
   } finally {
-    scratch.release()
+    scratch.deleteAll()
   }
 }
 
@@ -64,16 +71,20 @@ const withColors = (paints: readonly Paint[], colors: readonly (Paint['color'] |
   paints.map((paint, i) => (colors[i] ? { ...paint, color: colors[i]! } : paint))
 /** Returns the visible paints. Usually that is all of them, and no new list is created. */
 const visiblePaints = (paints: readonly Paint[]): readonly Paint[] =>
-  paints.every(isShown) ? paints : paints.filter(isShown)
+  paints.every(isVisiblePaint) ? paints : paints.filter(isVisiblePaint)
 
 /**
  * Returns how many drawing operations these paints need. If it is only one, the layer's opacity can simply be applied
  * to it. Otherwise overlapping parts would show through each other.
  */
-export function drawsOf(layer: Layer, fills: readonly Paint[], strokes: readonly Paint[]): number {
+export function countDrawingOperations(
+  layer: Layer,
+  fills: readonly Paint[],
+  strokes: readonly Paint[],
+): number {
   if (paintsChildren(layer)) return 2
-  const drawn = isText(layer.get('type')) ? textParts(layer) * fills.length : fills.length
-  return drawn + strokes.length * (strokes.length ? strokePieces(layer).length : 0)
+  const drawn = isText(layer.get('type')) ? countTextDrawings(layer) * fills.length : fills.length
+  return drawn + strokes.length * (strokes.length ? strokePartsOf(layer).length : 0)
 }
 
 class LayerPainter {
@@ -91,17 +102,17 @@ class LayerPainter {
   private alpha = 1
   /** Whether the fills hide everything behind them. */
   private readonly opaque: boolean
-  private readonly rims: readonly Rim[]
+  private readonly coveredEdges: readonly CoveredEdge[]
 
   constructor(
     private canvas: Canvas,
     private readonly layer: Layer,
-    private look: Look,
+    private look: PaintSettings,
     private readonly scratch: Scratch,
   ) {
     this.type = layer.get('type')
     this.shape = outline(layer)
-    this.group = !paintsItself(layer)
+    this.group = !hasOwnPaints(layer)
     this.text = isText(this.type)
     const effects = layer.get('effects')
     this.effects = look.shadowless?.includes(layer)
@@ -109,9 +120,11 @@ class LayerPainter {
       : effects
     this.fills = this.group ? NOTHING : visiblePaints(layer.get('fillPaints'))
     this.strokes = this.group ? NOTHING : visiblePaints(layer.get('strokePaints'))
-    this.opaque = this.fills.some(hidesGround)
-    this.rims =
-      this.shape.box && this.fills.length > 0 && paintsChildren(layer) ? rimsOf(layer, look.isAway) : []
+    this.opaque = this.fills.some(isOpaqueFill)
+    this.coveredEdges =
+      this.shape.box && this.fills.length > 0 && paintsChildren(layer)
+        ? findCoveredEdges(layer, look.isAway)
+        : []
   }
 
   paint(opacity: number): void {
@@ -119,65 +132,65 @@ class LayerPainter {
     const mode = layer.get('blendMode')
     const shadows = this.effects.some((e) => isShadow(e, 'DROP_SHADOW') || isShadow(e, 'INNER_SHADOW'))
     const post = this.effects.filter(isPostEffect)
-    for (const e of this.effects) if (isBackdropEffect(e)) this.backdrop(e, opacity)
-    const filtered = shadows && !castsOutline(layer)
+    for (const e of this.effects) if (isBackdropEffect(e)) this.paintBackdropEffect(e, opacity)
+    const filtered = shadows && !castsOutlineShadow(layer)
     const apart =
-      blends(mode) ||
-      (opacity < 1 && (shadows || drawsOf(layer, this.fills, this.strokes) > 1)) ||
+      mixesWithBackground(mode) ||
+      (opacity < 1 && (shadows || countDrawingOperations(layer, this.fills, this.strokes) > 1)) ||
       post.length > 0 ||
       filtered ||
-      (mode === 'NORMAL' && mixes(layer))
+      (mode === 'NORMAL' && dependsOnBackground(layer))
     if (!apart) {
       this.alpha = opacity
       return this.content(shadows)
     }
-    if (post.length > 0 || filtered) this.look = wholeLook(this.look)
+    if (post.length > 0 || filtered) this.look = withoutCulling(this.look)
     // The filter adds the space for shadows itself. Larger bounds would be slower, as it processes each pixel in them
-    const bounds = filtered ? this.unshadowed() : toNativeRect(drawnBounds(layer))
-    const whole = scratch.keep(new (kit().Paint)())
+    const bounds = filtered ? this.boundsWithoutShadows() : toNativeRect(paintedBoundsOf(layer))
+    const whole = scratch.deleteLater(new (kit().Paint)())
     whole.setAlphaf(opacity)
-    whole.setBlendMode(nativeBlend(mode))
+    whole.setBlendMode(nativeBlendMode(mode))
     if (filtered) whole.setImageFilter(shadowFilter(scratch, this.effects, colorSpaceOf(layer)))
     // Without bounds, the graphics card would clear and blend the whole view
     canvas.saveLayer(whole, bounds)
-    if (shadows && !filtered) this.dropShadows()
-    postEffects(canvas, layer, this.look, scratch, post, bounds, (into) => {
+    if (shadows && !filtered) this.paintDropShadows()
+    paintWithPostEffects(canvas, layer, this.look, scratch, post, bounds, (into) => {
       this.canvas = into
-      this.body(shadows && !filtered)
+      this.paintBody(shadows && !filtered)
     })
     canvas.restore()
   }
 
-  shadowsAlone(): void {
-    if (castsOutline(this.layer)) {
-      this.dropShadows()
+  paintOnlyShadows(): void {
+    if (castsOutlineShadow(this.layer)) {
+      this.paintDropShadows()
       for (const e of this.effects) {
         if (isShadow(e, 'INNER_SHADOW'))
           paintInnerShadow(this.canvas, e, this.layer, this.shape, this.look.scale)
       }
       return
     }
-    const paint = this.scratch.keep(new (kit().Paint)())
+    const paint = this.scratch.deleteLater(new (kit().Paint)())
     paint.setImageFilter(shadowFilter(this.scratch, this.effects, colorSpaceOf(this.layer), false))
-    this.canvas.saveLayer(paint, this.unshadowed())
-    this.body(false)
+    this.canvas.saveLayer(paint, this.boundsWithoutShadows())
+    this.paintBody(false)
     this.canvas.restore()
   }
 
   /** Returns the bounds of what the shadows are made from: the layer without its drop shadows. */
-  private unshadowed(): number[] {
+  private boundsWithoutShadows(): number[] {
     // in a rotated layer, grain moves pixels further than its radius
-    if (this.effects.some(({ type }) => type === 'GRAIN')) return toNativeRect(drawnBounds(this.layer))
+    if (this.effects.some(({ type }) => type === 'GRAIN')) return toNativeRect(paintedBoundsOf(this.layer))
     const others = this.effects.filter((e) => !isShadow(e, 'DROP_SHADOW'))
-    return toNativeRect(drawnBounds(this.layer, false, others))
+    return toNativeRect(paintedBoundsOf(this.layer, false, others))
   }
 
   private content(shadows: boolean): void {
-    if (shadows) this.dropShadows()
-    this.body(shadows)
+    if (shadows) this.paintDropShadows()
+    this.paintBody(shadows)
   }
 
-  private dropShadows(): void {
+  private paintDropShadows(): void {
     for (const e of this.effects) {
       if (isShadow(e, 'DROP_SHADOW')) {
         paintOutlineShadow(
@@ -193,10 +206,10 @@ class LayerPainter {
     }
   }
 
-  private body(innerShadows: boolean): void {
+  private paintBody(innerShadows: boolean): void {
     const { canvas, layer, look } = this
-    if (!innerShadows && this.paintSealed()) return
-    const under = this.strokesUnder
+    if (!innerShadows && this.paintInnerStrokeFirst()) return
+    const under = this.paintsStrokesFirst
     if (under) this.paintStrokes()
     this.paintFills()
     if (innerShadows) {
@@ -219,20 +232,20 @@ class LayerPainter {
   private paintChildren(): void {
     const { canvas, layer, look } = this
     const children = paintOrder(layer, layer.children)
-    const held = heldAmong(children)
-    if (!held) return this.paintUnderRims(children)
+    const held = draggedAmong(children)
+    if (!held) return this.paintBehindCoveredEdges(children)
     // masks are painted both times, so that they apply to the dragged layers as well
     const isMask = (child: Layer) => child.get('mask')
     const rest = children.filter((child) => isMask(child) || !held.has(child))
-    paintMasked(canvas, rest, look)
+    paintWithMasks(canvas, rest, look)
     const inFront = children.filter((child) => isMask(child) || held.has(child))
-    paintMasked(canvas, inFront, look)
+    paintWithMasks(canvas, inFront, look)
   }
 
-  private paintUnderRims(children: readonly Layer[]): void {
+  private paintBehindCoveredEdges(children: readonly Layer[]): void {
     const { canvas, look } = this
-    const rims = this.rims.filter(({ under }) => under.length > 0)
-    if (rims.length === 0) return paintMasked(canvas, children, look)
+    const rims = this.coveredEdges.filter(({ under }) => under.length > 0)
+    if (rims.length === 0) return paintWithMasks(canvas, children, look)
     // there is no mask among these children, as a container with masks has no covered edges
     for (const child of children) {
       if (!child.get('visible')) continue
@@ -247,14 +260,14 @@ class LayerPainter {
    * Whether to paint an outer stroke before the fill. If the stroke only touched the fill, both would cover the pixels
    * between them partly, which leaves a light seam. So the stroke extends inwards under the fill, which must be opaque.
    */
-  private get strokesUnder(): boolean {
+  private get paintsStrokesFirst(): boolean {
     return (
       this.strokes.length > 0 &&
-      liesOutside(this.layer) &&
+      isStrokeOutside(this.layer) &&
       // animated characters are painted together with their strokes
       (this.text
-        ? !this.layer.posed?.elements && lettersHideGround(this.layer)
-        : this.fills.some(isOpaque)) &&
+        ? !this.layer.posed?.elements && isTextOpaque(this.layer)
+        : this.fills.some(isOpaqueColor)) &&
       !this.shape.regions &&
       (this.layer.children.length === 0 || clipsChildren(this.layer))
     )
@@ -265,18 +278,18 @@ class LayerPainter {
    * with the stroke's colour; then the fill is painted inside the stroke. Otherwise, the fill's colour would be visible
    * as a fringe outside the stroke.
    */
-  private paintSealed(): boolean {
+  private paintInnerStrokeFirst(): boolean {
     const { canvas, layer, shape, strokes } = this
     if (strokes.length !== 1 || this.fills.length === 0 || shape.box || shape.oval || shape.regions)
       return false
     // the stroke's colour would be visible through a transparent fill
-    if (this.text || !isOpaque(strokes[0]) || !this.fills.some(hidesGround)) return false
+    if (this.text || !isOpaqueColor(strokes[0]) || !this.fills.some(isOpaqueFill)) return false
     if (paintsChildren(layer)) return false
-    const [piece, more] = strokePieces(layer)
-    if (more || !(piece instanceof KeptStroke) || !piece.kept.inside || piece.kept.style.dash) return false
+    const [piece, more] = strokePartsOf(layer)
+    if (more || !(piece instanceof ClippedStroke) || !piece.kept.inside || piece.kept.style.dash) return false
     // a stroke thinner than a pixel blends with the fill in any case, and its area takes long to compute
-    if (layer.get('strokeWeight') * this.look.scale < HAIRLINE) return false
-    this.withPaints(strokes, (paint) => fillPath(canvas, shape.fill, paint))
+    if (layer.get('strokeWeight') * this.look.scale < MIN_DISTINCT_WIDTH) return false
+    this.drawWithPaints(strokes, (paint) => fillPath(canvas, shape.fill, paint))
     canvas.save()
     clipPath(canvas, piece.band, true)
     this.paintFills()
@@ -289,11 +302,11 @@ class LayerPainter {
    * fill's colour is visible outside the stroke. Null if the fill extends to the edges.
    */
   private fillInset(): Sides | null {
-    if (!(this.shape.box || this.shape.oval) || !this.strokes.some(isOpaque)) return null
+    if (!(this.shape.box || this.shape.oval) || !this.strokes.some(isOpaqueColor)) return null
     if (strokeSplit(this.layer).inner !== 1) return null
-    const [piece] = strokePieces(this.layer)
-    if (!piece?.ring || strokePieces(this.layer).length !== 1) return null
-    const sides = sideWeights(this.layer)
+    const [piece] = strokePartsOf(this.layer)
+    if (!piece?.ring || strokePartsOf(this.layer).length !== 1) return null
+    const sides = strokeWeightsOfSides(this.layer)
     if (sides) return [sides[0] / 2, sides[1] / 2, sides[2] / 2, sides[3] / 2]
     const half = this.layer.get('strokeWeight') / 2
     return [half, half, half, half]
@@ -301,30 +314,30 @@ class LayerPainter {
 
   private paintFills(): void {
     const { canvas, layer, shape } = this
-    if (this.text && layer.posed?.elements) return this.paintElements(layer.posed.elements)
+    if (this.text && layer.posed?.elements) return this.paintAnimatedText(layer.posed.elements)
     if (this.text) {
-      drawLetters(canvas, layer, (paints, draw) => this.withPaints(visiblePaints(paints), draw))
+      drawText(canvas, layer, (paints, draw) => this.drawWithPaints(visiblePaints(paints), draw))
       return
     }
     if (shape.regions) {
       for (const region of shape.regions) {
-        const paints = region.style?.fillPaints?.filter(isShown) ?? this.fills
-        this.withPaints(paints, (paint) => fillPath(canvas, region.path, paint))
+        const paints = region.style?.fillPaints?.filter(isVisiblePaint) ?? this.fills
+        this.drawWithPaints(paints, (paint) => fillPath(canvas, region.path, paint))
       }
       return
     }
     if (this.fills.length === 0 || !shape.filled) return
     const inset = this.fillInset()
     const fill = (paints: readonly Paint[]) =>
-      this.withPaints(paints, (paint) => fillOutline(canvas, shape, layer, paint, inset))
-    const { rims } = this
-    if (rims.length === 0) return fill(this.fills)
+      this.drawWithPaints(paints, (paint) => fillOutline(canvas, shape, layer, paint, inset))
+    const { coveredEdges } = this
+    if (coveredEdges.length === 0) return fill(this.fills)
     canvas.save()
-    for (const rim of rims) {
+    for (const rim of coveredEdges) {
       canvas.save()
       canvas.clipRect([...rim.part], kit().ClipOp.Intersect, false)
-      if (isOpaque(rim.paint)) fill([rim.paint])
-      else if (!this.fillWithPicture(rim)) fill(this.fills)
+      if (isOpaqueColor(rim.paint)) fill([rim.paint])
+      else if (!this.paintEdgeWithImage(rim)) fill(this.fills)
       canvas.restore()
       excludeFromPainting(canvas, rim.part)
     }
@@ -336,19 +349,19 @@ class LayerPainter {
    * Paints the edge of this layer with the image of a box that covers it there. Returns false if the image isn't
    * available.
    */
-  private fillWithPicture({ by, x, y, paint }: Rim): boolean {
+  private paintEdgeWithImage({ by, x, y, paint }: CoveredEdge): boolean {
     const { canvas, look, scratch } = this
-    const pen = ink()
-    if (!setPaint(pen, paint, this.alpha, by, look, scratch)) return false
+    const pen = sharedPaint()
+    if (!applyPaint(pen, paint, this.alpha, by, look, scratch)) return false
     clipOutline(canvas, this.shape, this.layer)
     canvas.translate(x, y)
     canvas.drawPaint(pen.native)
-    pen.plain()
+    pen.removeShader()
     return true
   }
 
   /** Paints a text whose characters, words or lines are animated separately. */
-  private paintElements(elements: readonly ElementPose[]): void {
+  private paintAnimatedText(elements: readonly TextElementAnimation[]): void {
     const { canvas, layer, alpha } = this
     const fills = layer.get('fillPaints')
     for (const element of elements) {
@@ -358,13 +371,13 @@ class LayerPainter {
       canvas.save()
       if (clips) canvas.clipRect(toNativeRect(box), kit().ClipOp.Intersect, true)
       canvas.concat(nativeMatrix(matrix))
-      drawElement(canvas, layer, element, elements, (paints, draw) => {
+      drawTextPart(canvas, layer, element, elements, (paints, draw) => {
         const own = colors && paints === fills ? withColors(paints, colors) : paints
-        this.withPaints(visiblePaints(own), draw)
+        this.drawWithPaints(visiblePaints(own), draw)
       })
       if (this.strokes.length) {
         canvas.clipRect(toNativeRect(box), kit().ClipOp.Intersect, true)
-        this.strokeAll()
+        this.drawStrokes()
       }
       canvas.restore()
     }
@@ -374,34 +387,34 @@ class LayerPainter {
   private paintStrokes(): void {
     // animated characters are painted together with their strokes
     if (this.strokes.length === 0 || this.layer.posed?.elements) return
-    this.strokeAll()
+    this.drawStrokes()
   }
 
-  private strokeAll(): void {
-    const pieces = strokePieces(this.layer, this.strokesUnder)
+  private drawStrokes(): void {
+    const pieces = strokePartsOf(this.layer, this.paintsStrokesFirst)
     if (pieces.length === 0) return
-    this.withPaints(this.strokes, (paint) => {
+    this.drawWithPaints(this.strokes, (paint) => {
       for (const piece of pieces) drawStroke(this.canvas, piece, paint, this.look)
     })
   }
 
-  private withPaints(paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void): void {
-    const pen = ink()
+  private drawWithPaints(paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void): void {
+    const pen = sharedPaint()
     const { canvas, alpha, layer, look, scratch } = this
     for (const paint of paints) {
-      if (paintMotifs(canvas, paint, alpha, layer, look, scratch, (mask) => draw(mask, paint))) continue
-      if (!setPaint(pen, paint, alpha, layer, look, scratch)) continue
+      if (paintLargePattern(canvas, paint, alpha, layer, look, scratch, (mask) => draw(mask, paint))) continue
+      if (!applyPaint(pen, paint, alpha, layer, look, scratch)) continue
       draw(pen.native, paint)
-      pen.plain()
+      pen.removeShader()
     }
   }
 
-  private backdrop(e: Effect, opacity: number): void {
+  private paintBackdropEffect(e: Effect, opacity: number): void {
     const { canvas, layer, scratch } = this
     const glass = e.type === 'GLASS'
     if (
       !glass &&
-      blurStandardDeviation(Math.max(e.radius ?? 0, e.startRadius ?? 0)) * this.look.scale < LEAST_SIGMA
+      blurStandardDeviation(Math.max(e.radius ?? 0, e.startRadius ?? 0)) * this.look.scale < MIN_VISIBLE_SIGMA
     )
       return
     const filter = glass
@@ -412,11 +425,11 @@ class LayerPainter {
     canvas.save()
     clipOutline(canvas, this.shape, layer)
     if (filter) {
-      const paint = scratch.keep(new (kit().Paint)())
+      const paint = scratch.deleteLater(new (kit().Paint)())
       // The blurred background must replace the sharp one. If it were painted over it, the sharp one would remain
       // visible where the background is transparent
       if (opacity === 1) paint.setBlendMode(kit().BlendMode.Src)
-      else if (this.look.leaves) paint.setBlender(scratch.keep(replacingBlender(opacity)))
+      else if (this.look.leaves) paint.setBlender(scratch.deleteLater(replacingBlender(opacity)))
       else paint.setAlphaf(opacity)
       canvas.saveLayer(paint, [0, 0, w, h], filter, undefined, kit().TileMode.Mirror)
       canvas.restore()

@@ -3,7 +3,7 @@ import type { Paint } from '../../src/shared/schema/index.ts'
 import { hooks } from '../parts.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { type Drawn, docOf, lookFor, pngOf, solid, startLookInNode } from './fixture.ts'
-import { addEncoded } from './pictures.ts'
+import { addEncodedImage } from './pictures.ts'
 
 const kit = await startLookInNode()
 await startTextInNode()
@@ -95,7 +95,7 @@ test('an image with transparent parts casts the shadow of its visible parts', ()
   const hash = new Uint8Array(20).fill(77)
   const surface = kit.MakeSurface(60, 40)!
   surface.getCanvas().drawRect4f(0, 0, 30, 40, new kit.Paint())
-  addEncoded('4d'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
+  addEncodedImage('4d'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
   surface.dispose()
   const thumbHash = Uint8Array.of(0, 0, 0x80, 0, 0)
   const effects = [{ type: 'DROP_SHADOW', radius: 0, offset: { x: 0, y: 40 } } as const]

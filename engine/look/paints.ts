@@ -9,26 +9,26 @@ import {
 import { type ImagePlacement, isTransparentImage, placeImage } from '../../src/shared/look/image-map.ts'
 import type { Affine } from '../../src/shared/look/path.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
-import { sourceOf } from '../doc/sources.ts'
-import type { Look } from '../hooks.ts'
+import { usePaintSource } from '../doc/sources.ts'
+import type { PaintSettings } from '../hooks.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { adjusted, adjustedCopy } from './adjustments.ts'
+import { adjustColors, adjustedImageCopy } from './adjustments.ts'
 import { colorSpaceOf, isP3 } from './blend.ts'
-import { imageFor } from './copies.ts'
-import { NEARER, noteShown, shownSide } from './demand.ts'
-import type { Ink } from './ink.ts'
+import { nativeImageFor } from './copies.ts'
+import { REUSE_MAGNIFICATION, recordImageShown, wholeImageSide } from './demand.ts'
+import type { SharedPaint } from './ink.ts'
 import { kit, type Scratch } from './kit.ts'
 import { grainShader } from './noise.ts'
 import { patternShader } from './pattern.ts'
-import { isFailed, pictureHash, pictureOf } from './pictures.ts'
-import { customShader } from './shaders.ts'
+import { decodedImageOf, hasImageFailed, imageHashText } from './pictures.ts'
+import { createCustomShader } from './shaders.ts'
 
 export const nativeMatrix = (m: Affine): number[] => [m.m00, m.m01, m.m02, m.m10, m.m11, m.m12, 0, 0, 1]
 
 /** Returns the box over which a layer's gradients extend. */
 export const gradientBoxOf = (layer: Layer): Box => gradientBounds(layer.laid.size, layer.get('strokeWeight'))
 
-export const isShown = (paint: Paint): boolean => paint.visible !== false && (paint.opacity ?? 1) > 0
+export const isVisiblePaint = (paint: Paint): boolean => paint.visible !== false && (paint.opacity ?? 1) > 0
 
 const isNormalPaint = (paint: Paint): boolean =>
   paint.visible !== false &&
@@ -36,14 +36,14 @@ const isNormalPaint = (paint: Paint): boolean =>
   (!paint.blendMode || paint.blendMode === 'NORMAL' || paint.blendMode === 'PASS_THROUGH')
 
 /** Whether a paint is a single colour that hides everything behind it. */
-export const isOpaque = (paint: Paint): boolean =>
+export const isOpaqueColor = (paint: Paint): boolean =>
   isNormalPaint(paint) && (paint.type ?? 'SOLID') === 'SOLID' && (paint.color?.a ?? 1) >= 1
 
 /**
  * Whether a paint is an image that fills its box and hides everything behind it. Its placeholder says whether it has
  * transparent parts.
  */
-export const isWholePicture = (paint: Paint): boolean =>
+export const isOpaqueImage = (paint: Paint): boolean =>
   isNormalPaint(paint) &&
   paint.type === 'IMAGE' &&
   (paint.imageScaleMode ?? 'FILL') === 'FILL' &&
@@ -51,8 +51,8 @@ export const isWholePicture = (paint: Paint): boolean =>
   !isTransparentImage(paint)
 
 /** Whether a paint is a colour or a gradient that hides everything behind it. */
-export const hidesGround = (paint: Paint): boolean =>
-  isOpaque(paint) ||
+export const isOpaqueFill = (paint: Paint): boolean =>
+  isOpaqueColor(paint) ||
   (isNormalPaint(paint) && isGradient(paint) && !!paint.stops?.every(({ color }) => (color?.a ?? 1) >= 1))
 
 const toColorArray = (c: Color | undefined, alpha = 1): Float32Array =>
@@ -62,12 +62,12 @@ const toColorArray = (c: Color | undefined, alpha = 1): Float32Array =>
  * Sets `ink` to one of a layer's paints. Returns false if there is nothing to paint. Native objects that are created
  * for this are deleted with `scratch`.
  */
-export function setPaint(
-  ink: Ink,
+export function applyPaint(
+  ink: SharedPaint,
   paint: Paint,
   alpha: number,
   layer: Layer,
-  look: Look,
+  look: PaintSettings,
   scratch: Scratch,
 ): boolean {
   const opacity = (paint.opacity ?? 1) * alpha
@@ -82,14 +82,14 @@ export function setPaint(
   if (shader instanceof Float32Array) {
     const [r, g, b, a] = shader
     ink.color({ r, g, b, a }, opacity, colorSpaceOf(layer), paint.blendMode)
-  } else ink.shader(shader, opacity, paint.blendMode)
+  } else ink.setShader(shader, opacity, paint.blendMode)
   return true
 }
 
 function createPaintShader(
   paint: Paint,
   layer: Layer,
-  look: Look,
+  look: PaintSettings,
   scratch: Scratch,
 ): Shader | Float32Array | null {
   if (isGradient(paint)) return gradientShader(paint, layer, scratch)
@@ -111,11 +111,11 @@ function createPaintShader(
       })
     }
     case 'PATTERN':
-      return sourceOf(layer, paint.sourceNodeId)
+      return usePaintSource(layer, paint.sourceNodeId)
         ? patternShader(paint, layer, look, scratch)
         : missingImageShader(layer, look, scratch)
     case 'CUSTOM':
-      return customShader(scratch, paint, null, layer, look)
+      return createCustomShader(scratch, paint, null, layer, look)
     default:
       return null
   }
@@ -143,24 +143,24 @@ function gradientShader(paint: Paint, layer: Layer, scratch: Scratch): Shader | 
   const clamp = module.TileMode.Clamp
   switch (paint.type) {
     case 'GRADIENT_RADIAL':
-      return scratch.keep(
+      return scratch.deleteLater(
         module.Shader.MakeRadialGradient([0.5, 0.5], 0.5, colors, positions, clamp, local, 0, space),
       )
     case 'GRADIENT_ANGULAR':
-      return scratch.keep(
+      return scratch.deleteLater(
         module.Shader.MakeSweepGradient(0.5, SWEEP_Y, colors, positions, clamp, local, 0, 0, 360, space),
       )
     case 'GRADIENT_DIAMOND': {
-      const ramp = scratch.keep(
+      const ramp = scratch.deleteLater(
         module.Shader.MakeLinearGradient([0, 0], [1, 0], colors, positions, clamp, undefined, 0, space),
       )
       diamond ??= module.RuntimeEffect.Make(`
         uniform shader ramp;
         half4 main(float2 p) { return ramp.eval(float2(2.0 * (abs(p.x - 0.5) + abs(p.y - 0.5)), 0.0)); }`)
-      return diamond && scratch.keep(diamond.makeShaderWithChildren([], [ramp], local))
+      return diamond && scratch.deleteLater(diamond.makeShaderWithChildren([], [ramp], local))
     }
     default:
-      return scratch.keep(
+      return scratch.deleteLater(
         module.Shader.MakeLinearGradient([0, 0], [1, 0], colors, positions, clamp, local, 0, space),
       )
   }
@@ -171,7 +171,7 @@ let missing: RuntimeEffect | null = null
 /**
  * Marks an image that is missing: light grey with a diagonal line. Returns null in exports, which leave the area empty.
  */
-function missingImageShader(layer: Layer, look: Look, scratch: Scratch): Shader | null {
+function missingImageShader(layer: Layer, look: PaintSettings, scratch: Scratch): Shader | null {
   if (look.leaves) return null
   const { x: w, y: h } = layer.laid.size
   missing ??= kit().RuntimeEffect.Make(`
@@ -180,45 +180,45 @@ function missingImageShader(layer: Layer, look: Look, scratch: Scratch): Shader 
       float d = abs(p.x * size.y + p.y * size.x - size.x * size.y) / length(size);
       return half4(half3(mix(0.72, 0.9, smoothstep(0.5, 1.5, d))), 1.0);
     }`)
-  return missing && scratch.keep(missing.makeShader([w, h]))
+  return missing && scratch.deleteLater(missing.makeShader([w, h]))
 }
 
-function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | null {
+function imageShader(paint: Paint, layer: Layer, look: PaintSettings, scratch: Scratch): Shader | null {
   const { x: w, y: h } = layer.laid.size
-  const hash = pictureHash(paint.image?.hash)
+  const hash = imageHashText(paint.image?.hash)
   const moves = paint.type === 'VIDEO' || paint.animatedImage !== undefined
   let image = (moves && look.mediaFrame?.(layer)) || null
   let filter = paint.paintFilter
   if (!image) {
     if (!hash) return missingImageShader(layer, look, scratch)
-    const side = shownSide(layer, paint, hash)
-    noteShown(look.instance, layer, paint, hash, side)
-    const picture = pictureOf(hash)
-    if (!picture) return isFailed(hash) ? missingImageShader(layer, look, scratch) : null
-    const nearer = look.leaves ? 1 : NEARER
-    image = imageFor(picture, look.raster, side * look.scale * nearer, !!look.leaves)
+    const side = wholeImageSide(layer, paint, hash)
+    recordImageShown(look.instance, layer, paint, hash, side)
+    const picture = decodedImageOf(hash)
+    if (!picture) return hasImageFailed(hash) ? missingImageShader(layer, look, scratch) : null
+    const nearer = look.leaves ? 1 : REUSE_MAGNIFICATION
+    image = nativeImageFor(picture, look.raster, side * look.scale * nearer, !!look.leaves)
     if (!image) return null
-    const copy = filter && look.raster && adjustedCopy(layer, picture, image, filter)
+    const copy = filter && look.raster && adjustedImageCopy(layer, picture, image, filter)
     if (copy) {
       image = copy
       filter = undefined
     }
   }
   const size = { width: image.width(), height: image.height() }
-  const map = placeImage(paint, w, h, pictureOf(hash) ?? size)
+  const map = placeImage(paint, w, h, decodedImageOf(hash) ?? size)
   const shader = scaledImageShader(image, size, map, layer.laid.size, look, scratch)
-  return filter ? adjusted(filter, shader, scratch) : shader
+  return filter ? adjustColors(filter, shader, scratch) : shader
 }
 
 /** Whether images are scaled with cubic interpolation. Exports switch this on, as it is better but slower. */
-export const sampling = { cubic: false }
+export const imageScaling = { cubic: false }
 
 function scaledImageShader(
   image: Image,
   { width, height }: { width: number; height: number },
   { toPicture, tiled }: ImagePlacement,
   { x: w, y: h }: Vector,
-  look: Look,
+  look: PaintSettings,
   scratch: Scratch,
 ): Shader {
   const module = kit()
@@ -249,8 +249,8 @@ function scaledImageShader(
   const perPixel = Math.hypot(toPixels.m00, toPixels.m10) / (look.scale || 1)
   // Without the graphics card, mixing two smaller copies takes five times as long as using the nearest one
   const smaller = look.raster ? module.MipmapMode.Nearest : module.MipmapMode.Linear
-  return scratch.keep(
-    sampling.cubic && perPixel < 1.5
+  return scratch.deleteLater(
+    imageScaling.cubic && perPixel < 1.5
       ? // this curve goes through the original values, so an image that isn't scaled stays unchanged
         image.makeShaderCubic(mode, mode, 0, 1 / 2, place)
       : image.makeShaderOptions(mode, mode, module.FilterMode.Linear, smaller, place),

@@ -1,17 +1,17 @@
 import type { Canvas, Paint as NativePaint, Shader, SkPicture } from 'canvaskit-wasm'
 import { boundsOfLayer, boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import { paintsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
+import { hasOwnPaints, paintsChildren, visibleTransformInParent } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import { sourceOf } from '../doc/sources.ts'
-import type { Look } from '../hooks.ts'
+import { usePaintSource } from '../doc/sources.ts'
+import type { PaintSettings } from '../hooks.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { nativeBlend } from './blend.ts'
-import { drawnBounds } from './bounds.ts'
+import { nativeBlendMode } from './blend.ts'
+import { paintedBoundsOf } from './bounds.ts'
 import { kit, type Scratch } from './kit.ts'
 import { outline } from './outline.ts'
-import { isShown, nativeMatrix } from './paints.ts'
-import { wholeLook } from './whole.ts'
+import { isVisiblePaint, nativeMatrix } from './paints.ts'
+import { withoutCulling } from './whole.ts'
 
 /** How deeply patterns can be nested: the layer that a pattern repeats can have a pattern itself. */
 const MAX_NESTED_PATTERNS = 4
@@ -22,7 +22,7 @@ const layersBeingRecorded: DocNode[] = []
  * How a pattern repeats a layer. `drawn` and `step` are in the units of the repeated layer, `corner` is in those of the
  * painted one.
  */
-export interface Repeat {
+export interface PatternRepeat {
   source: DocNode
   /** The box around everything that the repeated layer shows, which may extend beyond its own box. */
   drawn: Box
@@ -35,8 +35,8 @@ export interface Repeat {
   scale: number
 }
 
-export function repeatOf(paint: Paint, layer: Layer): Repeat | null {
-  const source = sourceOf(layer, paint.sourceNodeId)
+export function patternRepeatOf(paint: Paint, layer: Layer): PatternRepeat | null {
+  const source = usePaintSource(layer, paint.sourceNodeId)
   // Conflicting changes by two users can make layers contain each other. Such layers are on no page, and painting them
   // would never end
   if (
@@ -54,7 +54,7 @@ export function repeatOf(paint: Paint, layer: Layer): Repeat | null {
     align === 'CENTER' ? (room - side) / 2 : align === 'END' ? room - side : 0
   return {
     source,
-    drawn: drawnBounds(source),
+    drawn: paintedBoundsOf(source),
     step: { x: Math.max(tw * (1 + gap.x), 0.01), y: Math.max(th * (1 + gap.y), 0.01) },
     tiling: paint.patternTileType ?? 'RECTANGULAR',
     corner: {
@@ -66,7 +66,11 @@ export function repeatOf(paint: Paint, layer: Layer): Repeat | null {
 }
 
 /** Records the drawing of the repeated layer in the layer's own coordinates, without its position and rotation. */
-function recordRepeatedLayer({ source, drawn }: Repeat, look: Look, scratch: Scratch): SkPicture {
+function recordRepeatedLayer(
+  { source, drawn }: PatternRepeat,
+  look: PaintSettings,
+  scratch: Scratch,
+): SkPicture {
   // the layer's page may not be laid out yet. If the layer looks different after that, the pattern is painted again
   if (source.page) look.instance.open(source.page)
   const ink = [drawn.x, drawn.y, drawn.x + drawn.width, drawn.y + drawn.height]
@@ -77,7 +81,7 @@ function recordRepeatedLayer({ source, drawn }: Repeat, look: Look, scratch: Scr
     canvas.concat([a, b, -(a * m02 + b * m12), c, d, -(c * m02 + d * m12), 0, 0, 1])
     layersBeingRecorded.push(source)
     try {
-      wholeLook(look).child(canvas, source)
+      withoutCulling(look).child(canvas, source)
     } finally {
       layersBeingRecorded.pop()
     }
@@ -85,7 +89,7 @@ function recordRepeatedLayer({ source, drawn }: Repeat, look: Look, scratch: Scr
 }
 
 /** Returns the smallest part of the pattern that can be repeated without seams, relative to the first copy. */
-const seamlessTileOf = ({ step, tiling }: Repeat): Box => ({
+const seamlessTileOf = ({ step, tiling }: PatternRepeat): Box => ({
   x: 0,
   y: 0,
   width: step.x * (tiling === 'VERTICAL_HEXAGONAL' ? 2 : 1),
@@ -96,8 +100,13 @@ const seamlessTileOf = ({ step, tiling }: Repeat): Box => ({
  * Creates a shader that repeats another layer. Returns null if that layer doesn't exist, or is being recorded at the
  * moment. So a pattern that contains itself is painted only once, and equal instances of it look the same.
  */
-export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | null {
-  const repeat = repeatOf(paint, layer)
+export function patternShader(
+  paint: Paint,
+  layer: Layer,
+  look: PaintSettings,
+  scratch: Scratch,
+): Shader | null {
+  const repeat = patternRepeatOf(paint, layer)
   if (!repeat) return null
   const { scale, corner } = repeat
   const motif = recordRepeatedLayer(repeat, look, scratch)
@@ -107,7 +116,7 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
     drawPatternCopies(canvas, motif, repeat, tile, look),
   )
   const module = kit()
-  return scratch.keep(
+  return scratch.deleteLater(
     picture.makeShader(
       module.TileMode.Repeat,
       module.TileMode.Repeat,
@@ -131,30 +140,30 @@ let joined = 0
  * drawing is recorded. If the recording is reused at a much smaller scale, the background becomes visible between the
  * copies.
  */
-export const motifsJoined = (): number => joined
+export const countSeamlessCopies = (): number => joined
 
 /**
  * Paints with a pattern by drawing its copies one by one, if its tiles are too large for a shader. `draw` fills the
  * area that the pattern has to cover. Returns false if a shader must be used.
  */
-export function paintMotifs(
+export function paintLargePattern(
   canvas: Canvas,
   paint: Paint,
   alpha: number,
   layer: Layer,
-  look: Look,
+  look: PaintSettings,
   scratch: Scratch,
   draw: (pen: NativePaint) => void,
 ): boolean {
   // animated characters take their part of the pattern along, which needs a shader
-  if (paint.type !== 'PATTERN' || !isShown(paint) || layer.posed?.elements) return false
-  const repeat = repeatOf(paint, layer)
+  if (paint.type !== 'PATTERN' || !isVisiblePaint(paint) || layer.posed?.elements) return false
+  const repeat = patternRepeatOf(paint, layer)
   if (!repeat) return false
   const { scale, corner } = repeat
   const tile = seamlessTileOf(repeat)
   const near = look.scale * scale * (look.leaves ? 1 : NEARER)
   if (tile.width * tile.height * near * near <= MAX_TILE_PIXELS) return false
-  const { x, y, width, height } = drawnBounds(layer)
+  const { x, y, width, height } = paintedBoundsOf(layer)
   const room = {
     x: (x - corner.x) / scale,
     y: (y - corner.y) / scale,
@@ -163,12 +172,12 @@ export function paintMotifs(
   }
   if ((room.width / repeat.step.x + 2) * (room.height / repeat.step.y + 2) > MAX_DRAWN_COPIES) return false
   const module = kit()
-  const pen = scratch.keep(new module.Paint())
+  const pen = scratch.deleteLater(new module.Paint())
   pen.setAntiAlias(true)
-  const whole = scratch.keep(new module.Paint())
+  const whole = scratch.deleteLater(new module.Paint())
   whole.setAlphaf((paint.opacity ?? 1) * alpha)
-  whole.setBlendMode(nativeBlend(paint.blendMode))
-  const inside = scratch.keep(new module.Paint())
+  whole.setBlendMode(nativeBlendMode(paint.blendMode))
+  const inside = scratch.deleteLater(new module.Paint())
   inside.setBlendMode(module.BlendMode.SrcIn)
   const motif = recordRepeatedLayer(repeat, look, scratch)
   canvas.saveLayer(whole)
@@ -183,17 +192,17 @@ export function paintMotifs(
 }
 
 /** Whether a layer is painted up to all of its edges, by its own fill or by one of its children. */
-export function fillsBox(layer: Layer): boolean {
+export function isFilledToEdges(layer: Layer): boolean {
   const { box, round } = outline(layer)
-  if (box && !round && paintsItself(layer) && layer.get('fillPaints').some(isShown)) return true
+  if (box && !round && hasOwnPaints(layer) && layer.get('fillPaints').some(isVisiblePaint)) return true
   const own = { x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }
   return (
     paintsChildren(layer) &&
     layer.children.some((child) => {
-      const place = placeWithin(child)
+      const place = visibleTransformInParent(child)
       const isAround =
-        place.m01 === 0 && boxContains(expandBox(boundsOfLayer(place, child.laid.size), HAIR), own)
-      return isAround && child.get('visible') && fillsBox(child)
+        place.m01 === 0 && boxContains(expandBox(boundsOfLayer(place, child.laid.size), MIN_OVERLAP), own)
+      return isAround && child.get('visible') && isFilledToEdges(child)
     })
   )
 }
@@ -204,22 +213,28 @@ export function fillsBox(layer: Layer): boolean {
  * colours just inside their edges are continued. Others, such as dots that only touch, are drawn as they are, or they
  * would merge.
  */
-function drawPatternCopies(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box, look: Look): void {
+function drawPatternCopies(
+  canvas: Canvas,
+  motif: SkPicture,
+  repeat: PatternRepeat,
+  room: Box,
+  look: PaintSettings,
+): void {
   const { source, drawn, step, scale } = repeat
   // half a pixel is enough in exports; on the canvas, a recording may also be reused at a smaller scale
   const rim = (look.leaves ? 0.5 : 0.75) / (look.scale * scale)
-  const places = [...placesIn(room, repeat)]
+  const places = [...copyPositionsIn(room, repeat)]
   /**
    * Divides a side of the copies into parts. Each has a start, an end and a distance by which its content is shifted.
    */
   const parts = (side: number, by: number, from: number, ink: number): [number, number, number][] => {
     const joins =
       places.length > 1 &&
-      Math.abs(by - side) < HAIR &&
-      Math.abs(from) < HAIR &&
-      Math.abs(ink - side) < HAIR &&
+      Math.abs(by - side) < MIN_OVERLAP &&
+      Math.abs(from) < MIN_OVERLAP &&
+      Math.abs(ink - side) < MIN_OVERLAP &&
       side > 2 * rim &&
-      fillsBox(source)
+      isFilledToEdges(source)
     if (!joins) return [[from - rim, from + ink + rim, 0]]
     joined++
     return [
@@ -253,7 +268,7 @@ function recordDrawing(scratch: Scratch, box: number[], draw: (canvas: Canvas) =
   const recorder = new (kit().PictureRecorder)()
   try {
     draw(recorder.beginRecording(box))
-    return scratch.keep(recorder.finishRecordingAsPicture())
+    return scratch.deleteLater(recorder.finishRecordingAsPicture())
   } finally {
     recorder.delete()
   }
@@ -262,13 +277,16 @@ function recordDrawing(scratch: Scratch, box: number[], draw: (canvas: Canvas) =
 /** How many overlapping copies are considered on each side. Copies further away are hidden by these. */
 const MOST_NEIGHBOURS = 8
 /** Overlaps smaller than this are invisible, and don't count. */
-export const HAIR = 1e-3
+export const MIN_OVERLAP = 1e-3
 
 /**
  * Returns the positions of all copies that are visible in a box, including their strokes and shadows. The order is
  * always the same. Otherwise, overlapping copies would look different on the two sides of a tile's edge.
  */
-export function* placesIn(box: Box, { drawn, step, tiling }: Repeat): Iterable<[number, number]> {
+export function* copyPositionsIn(
+  box: Box,
+  { drawn, step, tiling }: PatternRepeat,
+): Iterable<[number, number]> {
   const span = (from: number, side: number, ink: number, inkSide: number, by: number) => {
     const reach = (beyond: number) => Math.max(0, Math.min(MOST_NEIGHBOURS, Math.ceil(beyond / by)))
     return [Math.floor(from / by) - reach(ink + inkSide), Math.ceil((from + side) / by) + reach(-ink)]
@@ -282,10 +300,10 @@ export function* placesIn(box: Box, { drawn, step, tiling }: Repeat): Iterable<[
       const y = row * step.y + (tiling === 'VERTICAL_HEXAGONAL' && column & 1 ? step.y / 2 : 0)
       const [fromX, fromY] = [x + drawn.x - box.x, y + drawn.y - box.y]
       const isIn =
-        fromX < box.width - HAIR &&
-        fromX + drawn.width > HAIR &&
-        fromY < box.height - HAIR &&
-        fromY + drawn.height > HAIR
+        fromX < box.width - MIN_OVERLAP &&
+        fromX + drawn.width > MIN_OVERLAP &&
+        fromY < box.height - MIN_OVERLAP &&
+        fromY + drawn.height > MIN_OVERLAP
       if (isIn) yield [x, y]
     }
   }

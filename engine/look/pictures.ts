@@ -1,14 +1,14 @@
 import type { Image } from 'canvaskit-wasm'
 import type { ScaledImage } from '../../src/shared/look/copies.ts'
 import { IMAGE_STRAIGHT } from '../engine.ts'
-import { carryCopies, dropCopiesOf, expectCopies } from './copies.ts'
+import { freeCopiesOf, registerWorkerCopies, transferCopies } from './copies.ts'
 import { kit } from './kit.ts'
 
 /**
  * A decoded image, shared by all engines on the page. It is kept until a larger version arrives, or until it is reduced
  * because memory is short.
  */
-export interface Picture {
+export interface DecodedImage {
   readonly width: number
   readonly height: number
   /**
@@ -32,34 +32,34 @@ export interface Picture {
 type Listener = (hash: string, came: number | null) => void
 
 /** The longer side of the small copy that is stored for each image, in pixels. */
-export const SMALL = 512
+export const SMALL_COPY_SIDE = 512
 /** Bitmaps with more pixels take long to transfer to a surface, so only one of them is added per frame. */
 const LARGE_IMAGE_PIXELS = 1_000_000
 
-const decodedImages = new Map<string, Picture>()
-const arriving = new Map<string, Picture>()
-const shrinking = new WeakSet<Picture>()
+const decodedImages = new Map<string, DecodedImage>()
+const arriving = new Map<string, DecodedImage>()
+const shrinking = new WeakSet<DecodedImage>()
 const failed = new Set<string>()
 const decoding = new Set<string>()
 const listeners = new Set<Listener>()
 
-export const isFailed = (hash: string): boolean => failed.has(hash)
-export const isDecoding = (hash: string): boolean => decoding.has(hash)
-export const markDecoding = (hash: string, isOn: boolean): void =>
+export const hasImageFailed = (hash: string): boolean => failed.has(hash)
+export const isImageDecoding = (hash: string): boolean => decoding.has(hash)
+export const markImageDecoding = (hash: string, isOn: boolean): void =>
   void (isOn ? decoding.add(hash) : decoding.delete(hash))
-export const pictureOf = (hash: string): Picture | undefined => decodedImages.get(hash)
+export const decodedImageOf = (hash: string): DecodedImage | undefined => decodedImages.get(hash)
 
 /**
  * Registers a listener for images that arrive, get better or fail to load. Returns a function that removes the
  * listener.
  */
-export function onPicture(listener: Listener): () => void {
+export function onImageChange(listener: Listener): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
 
 /** Keeps the larger one of two versions of an image, and frees the other. */
-function keepLargerImage(among: Map<string, Picture>, hash: string, picture: Picture): void {
+function keepLargerImage(among: Map<string, DecodedImage>, hash: string, picture: DecodedImage): void {
   const before = among.get(hash)
   if (before?.source && before.source === picture.source) return
   if (before && picture.held < before.held) return freeDecodedImage(picture)
@@ -67,19 +67,19 @@ function keepLargerImage(among: Map<string, Picture>, hash: string, picture: Pic
   among.set(hash, picture)
 }
 
-function setDecodedImage(hash: string, picture: Picture): void {
+function setDecodedImage(hash: string, picture: DecodedImage): void {
   keepLargerImage(decodedImages, hash, picture)
   failed.delete(hash)
   for (const listener of listeners) listener(hash, picture.held)
 }
 
-function freeDecodedImage(picture: Picture): void {
-  dropCopiesOf(picture)
+function freeDecodedImage(picture: DecodedImage): void {
+  freeCopiesOf(picture)
   picture.image?.delete()
   picture.source?.close()
 }
 
-function imageFromBitmap(source: ImageBitmap, flags: number): Picture {
+function imageFromBitmap(source: ImageBitmap, flags: number): DecodedImage {
   const { width, height } = source
   return { width, height, held: Math.max(width, height), source, image: null, flags }
 }
@@ -88,14 +88,14 @@ function imageFromBitmap(source: ImageBitmap, flags: number): Picture {
  * Adds a decoded image. A large one can't be drawn at once, but waits until there is time to transfer it. `made`:
  * smaller copies for drawing that were created together with the bitmap.
  */
-export function addBitmap(
+export function addImageBitmap(
   hash: string,
   bitmap: ImageBitmap,
   flags: number,
   made: readonly ScaledImage[] = [],
 ): void {
   const picture = imageFromBitmap(bitmap, flags)
-  expectCopies(picture, made)
+  registerWorkerCopies(picture, made)
   if (bitmap.width * bitmap.height > LARGE_IMAGE_PIXELS) keepLargerImage(arriving, hash, picture)
   else setDecodedImage(hash, picture)
 }
@@ -104,21 +104,21 @@ export function addBitmap(
  * Admits up to `most` of the waiting large images, so that they can be drawn. Stops at the time `until`, as
  * transferring their copies takes long. Returns whether any are left.
  */
-export function admitPictures(most = Number.POSITIVE_INFINITY, until = Number.POSITIVE_INFINITY): boolean {
+export function admitLargeImages(most = Number.POSITIVE_INFINITY, until = Number.POSITIVE_INFINITY): boolean {
   let count = 0
   for (const [hash, picture] of arriving) {
-    if (count++ >= most || !carryCopies(picture, until)) break
+    if (count++ >= most || !transferCopies(picture, until)) break
     arriving.delete(hash)
     setDecodedImage(hash, picture)
   }
-  return picturesArrive()
+  return areLargeImagesWaiting()
 }
 
 /** Whether large images are waiting to be transferred for drawing. */
-export const picturesArrive = (): boolean => arriving.size > 0
+export const areLargeImagesWaiting = (): boolean => arriving.size > 0
 
 /** Returns the memory that decoded images use, in bytes. */
-export function picturesSize(): number {
+export function decodedImageBytes(): number {
   let size = 0
   for (const picture of decodedImages.values())
     if (picture.source && !shrinking.has(picture)) size += picture.width * picture.height * 4
@@ -128,7 +128,7 @@ export function picturesSize(): number {
 /**
  * Replaces an image by a smaller version to save memory. If more pixels are needed later, the image is requested again.
  */
-export async function shrink(hash: string, side: number): Promise<void> {
+export async function shrinkImage(hash: string, side: number): Promise<void> {
   const picture = decodedImages.get(hash)
   if (!picture?.source || picture.held <= side || shrinking.has(picture)) return
   const { source, flags } = picture
@@ -152,7 +152,12 @@ export async function shrink(hash: string, side: number): Promise<void> {
  * Adds a small, premultiplied image as a blurred placeholder, which is shown first. Returns false if there is no memory
  * for it.
  */
-export function addPlaceholder(hash: string, width: number, height: number, rgba: Uint8Array): boolean {
+export function addBlurredPlaceholder(
+  hash: string,
+  width: number,
+  height: number,
+  rgba: Uint8Array,
+): boolean {
   const module = kit()
   const image = module.MakeImage(
     {
@@ -172,7 +177,7 @@ export function addPlaceholder(hash: string, width: number, height: number, rgba
 /**
  * Decodes an image file with the drawing module, where no browser can do it. Returns false if the format is unknown.
  */
-export function addEncoded(hash: string, bytes: Uint8Array): boolean {
+export function addEncodedImage(hash: string, bytes: Uint8Array): boolean {
   const image = kit().MakeImageFromEncoded(bytes)
   if (!image) return false
   const [width, height] = [image.width(), image.height()]
@@ -184,7 +189,7 @@ export function addEncoded(hash: string, bytes: Uint8Array): boolean {
  * Records that no more pixels of an image will arrive. An existing small copy is kept. A blurred placeholder is
  * removed, as it looks as if the image were still loading.
  */
-export function markFailed(hash: string): void {
+export function markImageFailed(hash: string): void {
   const picture = decodedImages.get(hash)
   if (!picture?.held) {
     if (picture) freeDecodedImage(picture)
@@ -194,7 +199,7 @@ export function markFailed(hash: string): void {
   for (const listener of listeners) listener(hash, null)
 }
 
-export const pictureHash = (hash: Uint8Array | undefined): string => {
+export const imageHashText = (hash: Uint8Array | undefined): string => {
   let text = ''
   if (hash) for (const byte of hash) text += byte.toString(16).padStart(2, '0')
   return text

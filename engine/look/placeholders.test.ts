@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { guidKey, type Paint } from '../../src/shared/schema/index.ts'
-import { buildCards, find } from '../components/fixture.ts'
+import { buildCards, findByName } from '../components/fixture.ts'
 import { E_BUSY, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, testEngine } from '../fixture.ts'
 
@@ -87,5 +87,5 @@ test('many layers are completed in several steps, and instances get no overrides
     for (const paint of rec.fillPaints ?? [])
       if (paint.image) expect(paint.thumbHash, guidKey(rec.guid!)).toBeTruthy()
   expect(engine.it.doc.node(cards[0]!)!.rec.symbolData?.symbolOverrides ?? []).toEqual([])
-  expect(find(engine, cards[0]!, 'Card').fillPaints?.[0]).toHaveProperty('thumbHash')
+  expect(findByName(engine, cards[0]!, 'Card').fillPaints?.[0]).toHaveProperty('thumbHash')
 })

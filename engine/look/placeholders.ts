@@ -3,9 +3,9 @@ import { MODEL, type NodeChange, type Paint } from '../../src/shared/schema/inde
 import { isLibraryCopy } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
-import { E_BUSY, E_READONLY, OK, type Placeholder, type Status } from '../engine.ts'
+import { E_BUSY, E_READONLY, type ImagePreview, OK, type Status } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { pictureHash } from './pictures.ts'
+import { imageHashText } from './pictures.ts'
 
 const PAINTS: ReadonlySet<string> = new Set(['Paint'])
 /** Maximum number of layers to write in one step, so that the user notices no delay. */
@@ -18,12 +18,12 @@ const bytesFromHex = (hex: string) =>
  * Returns a paint with its missing placeholders added: a blurred preview and a small copy of the image. Returns the
  * same object if nothing can be added.
  */
-function withPlaceholders(paint: Paint, known: ReadonlyMap<string, Placeholder>): Paint {
-  const found = paint.image && known.get(pictureHash(paint.image.hash))
+function withPlaceholders(paint: Paint, known: ReadonlyMap<string, ImagePreview>): Paint {
+  const found = paint.image && known.get(imageHashText(paint.image.hash))
   if (!found) return paint
   const { thumbHash, thumbnail } = found
   const blur = !paint.thumbHash?.length && thumbHash?.length ? { thumbHash } : null
-  const small = !pictureHash(paint.imageThumbnail?.hash) && thumbnail ? bytesFromHex(thumbnail) : null
+  const small = !imageHashText(paint.imageThumbnail?.hash) && thumbnail ? bytesFromHex(thumbnail) : null
   return blur || small
     ? { ...paint, ...blur, ...(small && { imageThumbnail: { ...paint.imageThumbnail, hash: small } }) }
     : paint
@@ -36,14 +36,14 @@ function withPlaceholders(paint: Paint, known: ReadonlyMap<string, Placeholder>)
  */
 export function addPlaceholders(
   it: EngineInstance,
-  pictures: readonly Placeholder[],
+  pictures: readonly ImagePreview[],
 ): { status: Status; more: boolean } {
   if (it.readOnly) return { status: E_READONLY, more: false }
   if (it.steps.open) return { status: E_BUSY, more: true }
   const known = new Map(pictures.map((picture) => [picture.hash.toLowerCase(), picture]))
   const changes = new Map<DocNode, Partial<NodeChange>>()
   let more = false
-  for (const node of it.doc.having(Trait.PICTURE)) {
+  for (const node of it.doc.nodesWithTraits(Trait.PICTURE)) {
     const { rec } = node
     const next = mapValue(MODEL, 'NodeChange', rec, PAINTS, (_def, paint) =>
       withPlaceholders(paint as Paint, known),
@@ -58,7 +58,7 @@ export function addPlaceholders(
   }
   if (changes.size > 0)
     it.writeSystem(() => {
-      for (const [node, fields] of changes) it.doc.assign(node, fields)
+      for (const [node, fields] of changes) it.doc.setFields(node, fields)
     })
   return { status: OK, more }
 }

@@ -1,23 +1,23 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { MULTICOLOR_NOISE_OPACITY } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
-import type { Look } from '../hooks.ts'
+import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
-import { blends, nativeBlend } from './blend.ts'
+import { mixesWithBackground, nativeBlendMode } from './blend.ts'
 import { blurFilter, grainFilter } from './effects.ts'
 import { kit, type Scratch } from './kit.ts'
 import { grainShader } from './noise.ts'
 import { outline } from './outline.ts'
-import { customShader } from './shaders.ts'
+import { createCustomShader } from './shaders.ts'
 import { clipOutline } from './shape.ts'
 
 /**
  * Paints a layer with `body` and applies effects to the result: noise, grain and shaders in their order, then blurs.
  */
-export function postEffects(
+export function paintWithPostEffects(
   canvas: Canvas,
   layer: Layer,
-  look: Look,
+  look: PaintSettings,
   scratch: Scratch,
   effects: readonly Effect[],
   bounds: number[],
@@ -36,7 +36,7 @@ export function postEffects(
     const filter =
       e.type === 'GRAIN' ? grainFilter(scratch, e, look.scale) : blurFilter(scratch, e, layer, false)
     if (!filter) return inner(canvas)
-    const paint = scratch.keep(new (kit().Paint)())
+    const paint = scratch.deleteLater(new (kit().Paint)())
     paint.setImageFilter(filter)
     canvas.save()
     if (e.clipToShape) clipOutline(canvas, outline(layer), layer)
@@ -52,7 +52,7 @@ function paintWithNoise(
   canvas: Canvas,
   e: Effect,
   layer: Layer,
-  look: Look,
+  look: PaintSettings,
   scratch: Scratch,
   bounds: number[],
   inner: (canvas: Canvas) => void,
@@ -61,7 +61,7 @@ function paintWithNoise(
   const least = 1 / (look.scale || 1)
   const size = e.noiseSize ?? { x: 0.5, y: 0.5 }
   const color = (c: Effect['color'], a: number) => Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, c?.a ?? a)
-  const paint = scratch.keep(new module.Paint())
+  const paint = scratch.deleteLater(new module.Paint())
   paint.setShader(
     grainShader(scratch, {
       type: e.noiseType ?? 'MONOTONE',
@@ -76,9 +76,9 @@ function paintWithNoise(
   canvas.saveLayer(undefined, bounds)
   inner(canvas)
   canvas.save()
-  if (blends(e.blendMode)) {
+  if (mixesWithBackground(e.blendMode)) {
     // Blend modes also paint where the layer is transparent, so the noise is clipped to the outline
-    paint.setBlendMode(nativeBlend(e.blendMode))
+    paint.setBlendMode(nativeBlendMode(e.blendMode))
     clipOutline(canvas, outline(layer), layer)
   } else paint.setBlendMode(module.BlendMode.SrcATop)
   canvas.drawRect(bounds, paint)
@@ -90,7 +90,7 @@ function paintWithCustomShader(
   canvas: Canvas,
   e: Effect,
   layer: Layer,
-  look: Look,
+  look: PaintSettings,
   scratch: Scratch,
   bounds: number[],
   inner: (canvas: Canvas) => void,
@@ -98,20 +98,20 @@ function paintWithCustomShader(
   const module = kit()
   const recorder = new module.PictureRecorder()
   inner(recorder.beginRecording(bounds))
-  const picture = scratch.keep(recorder.finishRecordingAsPicture())
+  const picture = scratch.deleteLater(recorder.finishRecordingAsPicture())
   recorder.delete()
   // a shader starts at (0, 0), so the recorded drawing must be moved back to its position
   const place = [1, 0, bounds[0], 0, 1, bounds[1], 0, 0, 1]
-  const content = scratch.keep(
+  const content = scratch.deleteLater(
     picture.makeShader(module.TileMode.Decal, module.TileMode.Decal, module.FilterMode.Linear, place, bounds),
   )
-  const shader = customShader(scratch, e, content, layer, look)
+  const shader = createCustomShader(scratch, e, content, layer, look)
   canvas.save()
   if (e.clipToShape) clipOutline(canvas, outline(layer), layer)
   if (shader) {
-    const paint = scratch.keep(new module.Paint())
+    const paint = scratch.deleteLater(new module.Paint())
     paint.setShader(shader)
-    paint.setBlendMode(nativeBlend(e.blendMode))
+    paint.setBlendMode(nativeBlendMode(e.blendMode))
     canvas.drawRect(bounds, paint)
   } else canvas.drawPicture(picture)
   canvas.restore()

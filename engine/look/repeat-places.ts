@@ -7,7 +7,7 @@ import {
 } from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
 import type { Matrix, TransformModifier } from '../../src/shared/schema/index.ts'
-import { placeWithin } from '../doc/layers.ts'
+import { visibleTransformInParent } from '../doc/layers.ts'
 import type { Box, Layer } from '../layer.ts'
 
 /** Maximum number of copies. Without it, a few nested repeats could use up all memory. */
@@ -21,11 +21,11 @@ const visibleSideLength = (length: number) => (length > LEAST_SIDE ? length : 0)
 const LEAST_SIDE = 0.01
 
 /** Returns the box around a layer's children, in the layer's coordinates. */
-export function contentBox(layer: Layer): Box {
+export function childrenBoxOf(layer: Layer): Box {
   let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
   for (const child of layer.children) {
     const b = boundsOf(
-      placeWithin(child),
+      visibleTransformInParent(child),
       0,
       0,
       visibleSideLength(child.laid.size.x),
@@ -40,7 +40,7 @@ export function contentBox(layer: Layer): Box {
 }
 
 /** Returns the transforms of all copies of a repeated group, in paint order. The original is one of them. */
-export function repeatPlaces(box: Box, modifiers: readonly TransformModifier[] | undefined): Matrix[] {
+export function repeatTransforms(box: Box, modifiers: readonly TransformModifier[] | undefined): Matrix[] {
   let places: Matrix[] = [IDENTITY_MATRIX]
   let content = box
   for (const m of modifiers ?? []) {

@@ -1,20 +1,20 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
-import { loadEncoded } from '../doc/message.ts'
+import { loadFromBytes } from '../doc/message.ts'
 import { EngineInstance } from '../instance.ts'
-import { PagePainter, placed } from '../paint/page.ts'
+import { PagePainter, pageToCanvasMatrix } from '../paint/page.ts'
 import { type Drawn, engineOf, recordsOf, solid, startLookInNode } from './fixture.ts'
-import { addEncoded } from './pictures.ts'
+import { addEncodedImage } from './pictures.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
   kit = await startLookInNode()
   const surface = kit.MakeSurface(50, 20)!
   surface.getCanvas().clear(kit.RED)
-  addEncoded('4e'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
+  addEncodedImage('4e'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
   surface.getCanvas().clear(kit.TRANSPARENT)
-  addEncoded('50'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
+  addEncodedImage('50'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
   surface.dispose()
 })
 
@@ -47,9 +47,9 @@ function painted(layers: Drawn[], scale: number, without: readonly number[] = []
   canvas.clear(kit.BLUE)
   const painter = new PagePainter(it)
   const page = it.page!
-  const paint = () => painter.paint(canvas, page, REGION, placed(scale, REGION))
+  const paint = () => painter.paint(canvas, page, REGION, pageToCanvasMatrix(scale, REGION))
   const out = without.map((at) => page.nodes[0]!.nodes[at]!)
-  if (out.length) painter.without(out, paint)
+  if (out.length) painter.paintWithout(out, paint)
   else paint()
   surface.flush()
   const pixels = canvas.readPixels(0, 0, {
@@ -137,12 +137,12 @@ test('searching for glass behind a bar decodes none of the list’s rows', () =>
   const rows = Array.from({ length: 100 }, (_, i) => row(i))
   const it = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   const nodeChanges = recordsOf([screen({ h: 9000 }, ...rows, HEADER)])
-  loadEncoded(it.doc, encodeMessage({ type: 'NODE_CHANGES', nodeChanges }))
-  it.loaded(null)
+  loadFromBytes(it.doc, encodeMessage({ type: 'NODE_CHANGES', nodeChanges }))
+  it.resetAfterLoad(null)
   const painter = new PagePainter(it)
   const surface = kit.MakeSurface(120, 120)!
-  painter.paint(surface.getCanvas(), it.page!, REGION, placed(1, REGION))
-  const unread = it.page!.nodes[0]!.nodes.filter(({ packed }) => packed)
+  painter.paint(surface.getCanvas(), it.page!, REGION, pageToCanvasMatrix(1, REGION))
+  const unread = it.page!.nodes[0]!.nodes.filter(({ isUnopened }) => isUnopened)
   expect(unread.length).toBeGreaterThan(90)
   painter.destroy()
   surface.delete()

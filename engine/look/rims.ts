@@ -1,15 +1,15 @@
 import { boundsOfLayer } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import { clipsChildren, paintsItself } from '../doc/layers.ts'
+import { clipsChildren, hasOwnPaints } from '../doc/layers.ts'
 import { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
-import { hooks, type Look } from '../hooks.ts'
+import { hooks, type PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
-import { blends } from './blend.ts'
+import { mixesWithBackground } from './blend.ts'
 import { isBackdropEffect, isShadow } from './effects.ts'
-import { cornersOf } from './outline.ts'
-import { isOpaque, isWholePicture } from './paints.ts'
+import { cornerRadiiOf } from './outline.ts'
+import { isOpaqueColor, isOpaqueImage } from './paints.ts'
 
 /** An area of a container: left, top, right and bottom. */
 type EdgeArea = readonly [number, number, number, number]
@@ -18,7 +18,7 @@ type EdgeArea = readonly [number, number, number, number]
  * An area at the edge of a container in which an opaque box, such as a header, hides everything else. The box ends at
  * the same edge.
  */
-export interface Rim {
+export interface CoveredEdge {
   /** The opaque box. */
   by: Layer
   /** The position of the box in the container. */
@@ -49,9 +49,9 @@ const IMAGE_STRIP_WIDTH = 2
 /** Tolerance for the rounding errors of layout. */
 const LAYOUT_TOLERANCE = 1e-3
 const ALL: EdgeArea = [-FAR, -FAR, FAR, FAR]
-const NONE: readonly Rim[] = []
+const NONE: readonly CoveredEdge[] = []
 
-const known = new WeakMap<Layer, { look: number; rims: readonly Rim[] }>()
+const known = new WeakMap<Layer, { look: number; rims: readonly CoveredEdge[] }>()
 
 /**
  * Finds the areas at a container's edges where only one opaque box may be painted, the frontmost box first.
@@ -59,7 +59,7 @@ const known = new WeakMap<Layer, { look: number; rims: readonly Rim[] }>()
  * If a header ends exactly where its frame ends, the smoothed edges of both cover the same pixels only partly. The
  * frame's colour would then be visible as a thin line around the header.
  */
-export function rimsOf(container: Layer, isAway?: Look['isAway']): readonly Rim[] {
+export function findCoveredEdges(container: Layer, isAway?: PaintSettings['isAway']): readonly CoveredEdge[] {
   if (isAway?.(container) || !sharesEdgeWithChild(container)) return NONE
   const look = (container as Partial<DocNode>).look ?? container.rev
   let found = known.get(container)
@@ -88,7 +88,7 @@ function sharesEdgeWithChild({ laid: { size }, children }: Layer): boolean {
 
 interface Search {
   container: Layer
-  rims: Rim[]
+  rims: CoveredEdge[]
   /** How many more layers may be searched. In a large design, searching may have to decode them first. */
   left: number
 }
@@ -125,7 +125,7 @@ function searchForCoveredEdges(search: Search, layer: Layer, x: number, y: numbe
     if (layer === container && clipsChildren(container))
       for (const { paint, part, under } of rims) {
         // an image may not have loaded yet, so the layers behind it are painted too
-        if (!isOpaque(paint)) continue
+        if (!isOpaqueColor(paint)) continue
         const reaches =
           (part[0] === -FAR && left <= LAYOUT_TOLERANCE) ||
           (part[1] === -FAR && top <= LAYOUT_TOLERANCE) ||
@@ -153,9 +153,9 @@ function searchForCoveredEdges(search: Search, layer: Layer, x: number, y: numbe
     ]
     if (part[0] >= part[2] || part[1] >= part[3]) continue
     if (child.children.length) searchForCoveredEdges(search, child, left, top, part)
-    const paint = child.get('fillPaints').findLast((fill) => isOpaque(fill) || isWholePicture(fill))
+    const paint = child.get('fillPaints').findLast((fill) => isOpaqueColor(fill) || isOpaqueImage(fill))
     if (!paint) continue
-    const parts = isOpaque(paint) ? [part] : edgeStripsOf(part, width, height)
+    const parts = isOpaqueColor(paint) ? [part] : edgeStripsOf(part, width, height)
     rims.push(...parts.map((each) => ({ by: child, x: left, y: top, paint, part: each, under: [] })))
   }
 }
@@ -173,7 +173,7 @@ function edgeStripsOf([left, top, right, bottom]: EdgeArea, width: number, heigh
 /** Returns how far from each corner the sides of a box begin to bend. */
 function cornerBendsOf(box: Layer): readonly number[] {
   const smoothing = box.get('cornerSmoothing') ?? 0
-  return smoothing ? cornersOf(box).map((radius) => radius * (1 + smoothing)) : cornersOf(box)
+  return smoothing ? cornerRadiiOf(box).map((radius) => radius * (1 + smoothing)) : cornerRadiiOf(box)
 }
 
 const lookers = new WeakMap<Layer, { rev: number; looks: boolean }>()
@@ -181,7 +181,7 @@ const lookers = new WeakMap<Layer, { rev: number; looks: boolean }>()
 /** Whether a layer or its content shows what is behind it, as with a background blur or glass. */
 function showsBackground(layer: Layer): boolean {
   // reading a layer without children is as fast as looking up an earlier result
-  if (layer instanceof DocNode && layer.type !== 'INSTANCE' && !layer.packed && !layer.nodes.length)
+  if (layer instanceof DocNode && layer.type !== 'INSTANCE' && !layer.isUnopened && !layer.nodes.length)
     return hasBackdropEffect(layer)
   const known = lookers.get(layer)
   if (known?.rev === layer.rev) return known.looks
@@ -194,12 +194,12 @@ function showsBackground(layer: Layer): boolean {
 function hasBackdropEffect(layer: Layer): boolean {
   const node = layer instanceof DocNode ? layer : null
   if (node?.type === 'INSTANCE') return hooks.backdropReach(node) > 0
-  if (!node || node.mayHave(Trait.BACKDROP)) {
+  if (!node || node.mayHaveTraits(Trait.BACKDROP)) {
     // reading the record is faster than `get`, and enough for layers that nothing overrides
     const effects = node?.whole ? node.whole.effects : layer.get('effects')
     if (effects?.some(isBackdropEffect)) return true
   }
-  if (node?.packed && !node.hides(Trait.BACKDROP)) return false
+  if (node?.isUnopened && !node.mayHideTraits(Trait.BACKDROP)) return false
   return layer.children.some(showsBackground)
 }
 
@@ -209,8 +209,8 @@ const isSamePosition = (a: number, b: number) => Math.abs(a - b) < LAYOUT_TOLERA
 function isOpaqueBox(layer: Layer): boolean {
   const { m00, m01, m10, m11 } = layer.laid.transform
   if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false
-  if (!BOXES.has(layer.get('type')) || !paintsItself(layer)) return false
-  if (layer.get('opacity') < 1 || blends(layer.get('blendMode'))) return false
+  if (!BOXES.has(layer.get('type')) || !hasOwnPaints(layer)) return false
+  if (layer.get('opacity') < 1 || mixesWithBackground(layer.get('blendMode'))) return false
   return layer
     .get('effects')
     .every((e) => e.visible === false || isShadow(e, 'DROP_SHADOW') || isShadow(e, 'INNER_SHADOW'))

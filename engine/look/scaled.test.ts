@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, it } from 'vitest'
-import { remember, scaleAll } from '../input/scale.ts'
+import { captureRecords, scaleLayer } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import { regionPixels } from '../out/thumbnails.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from './fixture.ts'
@@ -41,7 +41,7 @@ it.each<[string, Drawn]>([
   const engine = engineOf(kit, [{ type: 'FRAME', children: [{ x: 20, y: 20, ...layer }], w: 150, h: 150 }])
   const [frame] = engine.doc.pages[0]!.nodes
   const near = picture(engine, FACTOR)
-  scaleAll(engine.steps.begin('step', 'Scale'), frame!, remember(frame!), FACTOR)
+  scaleLayer(engine.steps.begin('step', 'Scale'), frame!, captureRecords(frame!), FACTOR)
   engine.steps.commit()
   const scaled = picture(engine, 1)
   let count = 0

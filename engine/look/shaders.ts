@@ -1,10 +1,10 @@
 import type { RuntimeEffect, Shader } from 'canvaskit-wasm'
 import { findShaderPreset, type ShaderPreset, shaderParamValues } from '../../src/shared/look/shaders.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import type { Look } from '../hooks.ts'
+import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
-import { noteMoving, pointerIn, shaderTime } from './moving.ts'
+import { pointerInLayer, registerAnimatedLayer, shaderTime } from './moving.ts'
 import { noiseShader } from './noise.ts'
 
 const compiled = new Map<string, RuntimeEffect | null>()
@@ -32,21 +32,21 @@ function compilePreset(preset: ShaderPreset, content: boolean): RuntimeEffect | 
  * Creates the shader of a paint, or of an effect on the layer's recorded drawing (`content`). Null if the shader is
  * unknown.
  */
-export function customShader(
+export function createCustomShader(
   scratch: Scratch,
   paintOrEffect: Paint | Effect,
   content: Shader | null,
   layer: Layer,
-  look: Look,
+  look: PaintSettings,
 ): Shader | null {
   const preset = findShaderPreset(paintOrEffect.customEffectId?.assetRef?.key)
   const effect = preset && compilePreset(preset, !!content)
   if (!preset || !effect) return null
-  if (preset.moves) noteMoving(look, layer)
+  if (preset.moves) registerAnimatedLayer(look, layer)
   const { x: w, y: h } = layer.laid.size
-  const numbers = [w, h, preset.moves ? shaderTime(look) : 0, ...pointerIn(look, layer)]
+  const numbers = [w, h, preset.moves ? shaderTime(look) : 0, ...pointerInLayer(look, layer)]
   const children = [noiseShader(scratch, { x: 1, y: 1 }, 0, true), ...(content ? [content] : [])]
-  return scratch.keep(
+  return scratch.deleteLater(
     effect.makeShaderWithChildren(
       [...numbers, ...shaderParamValues(preset, paintOrEffect.componentPropAssignments)],
       children,

@@ -5,40 +5,48 @@ import { isTransparentImage } from '../../src/shared/look/image-map.ts'
 import { EMPTY_PATH, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path.ts'
 import { blurStandardDeviation, type ShadowShape } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
-import { clipsChildren, paintsItself } from '../doc/layers.ts'
-import { movedBox, movedOval, type RoundBox, roundBoxPath, rrectOf, type Sides } from '../geom/box.ts'
-import { simplified } from '../geom/ops.ts'
+import { clipsChildren, hasOwnPaints } from '../doc/layers.ts'
+import {
+  insetEllipse,
+  insetRoundedBox,
+  nativeRoundedBox,
+  type RoundBox,
+  roundBoxPath,
+  type Sides,
+} from '../geom/box.ts'
+import { removeOverlaps } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
-import { colorSpaceOf, nativeBlend } from './blend.ts'
-import { drawnBox, effectReach } from './bounds.ts'
+import { colorSpaceOf, nativeBlendMode } from './blend.ts'
+import { effectReach, paintedBoxOf } from './bounds.ts'
 import { isShadow, shadowColor } from './effects.ts'
 import { kit, Scratch } from './kit.ts'
 import { type Outline, outline } from './outline.ts'
-import { hidesGround, isShown } from './paints.ts'
+import { isOpaqueFill, isVisiblePaint } from './paints.ts'
 import { clipOutline, fillPath } from './shape.ts'
-import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
+import { hasStroke, strokeSplit, strokeWeightsOfSides } from './stroke.ts'
 
 /**
  * Whether a layer casts the shadow of its outline. Filled shapes and frames that clip their content do so. Other layers
  * cast the shadow of everything that they show, such as a photo with a transparent background.
  */
-export function castsOutline(layer: Layer): boolean {
+export function castsOutlineShadow(layer: Layer): boolean {
   const type = layer.get('type')
-  if (layer.castsPicture || !paintsItself(layer) || isText(type)) return false
-  if (!layer.get('fillPaints').some((paint) => isShown(paint) && !isTransparentImage(paint))) return false
+  if (layer.castsPicture || !hasOwnPaints(layer) || isText(type)) return false
+  if (!layer.get('fillPaints').some((paint) => isVisiblePaint(paint) && !isTransparentImage(paint)))
+    return false
   const shape = outline(layer)
   if (!shape.box && hasStroke(layer) && strokeSplit(layer).outer > 0) return false
   const alone = layer.children.length === 0 || type === 'BOOLEAN_OPERATION'
   return shape.filled && (alone || clipsChildren(layer))
 }
 
-export function castOf(layer: Layer): ShadowShape {
-  const whole = castsOutline(layer)
+export function shadowCastOf(layer: Layer): ShadowShape {
+  const whole = castsOutlineShadow(layer)
   const { box, oval } = outline(layer)
   return {
     whole,
     spreads: whole && (box !== null || !!oval),
-    covered: whole && layer.get('fillPaints').some(hidesGround),
+    covered: whole && layer.get('fillPaints').some(isOpaqueFill),
   }
 }
 
@@ -46,9 +54,9 @@ export function castOf(layer: Layer): ShadowShape {
 function enlargedShape(shape: Outline, layer: Layer, by: Sides): RoundBox | null {
   const { x: w, y: h } = layer.laid.size
   const out = by.map((v) => -v) as unknown as Sides
-  if (shape.box) return movedBox(w, h, shape.box, out)
+  if (shape.box) return insetRoundedBox(w, h, shape.box, out)
   // an ellipse grows equally on all sides
-  return shape.oval ? movedOval(w, h, out[0]) : null
+  return shape.oval ? insetEllipse(w, h, out[0]) : null
 }
 
 /**
@@ -112,7 +120,7 @@ function drawBlurredShadow(
   const s = blurStandardDeviation(effect.radius)
   paint.setMaskFilter(blurFilterFor(s))
   const [r = 0, g = 0, b = 0, a = 0] = shadowColor(effect.color)
-  const mode = nativeBlend(effect.blendMode)
+  const mode = nativeBlendMode(effect.blendMode)
   if (s * scale <= MOST_SIGMA) {
     paint.setColorComponents(r, g, b, a, colorSpaceOf(layer))
     paint.setBlendMode(mode)
@@ -121,16 +129,16 @@ function drawBlurredShadow(
     const scratch = new Scratch()
     const by = (s * scale) / SMALL_SIGMA
     const smooth = { filter: module.FilterMode.Linear }
-    const whole = scratch.keep(new module.Paint())
+    const whole = scratch.deleteLater(new module.Paint())
     whole.setImageFilter(
-      scratch.keep(module.ImageFilter.MakeMatrixTransform(module.Matrix.scaled(by, by), smooth, null)),
+      scratch.deleteLater(module.ImageFilter.MakeMatrixTransform(module.Matrix.scaled(by, by), smooth, null)),
     )
     // the colour is drawn opaque and made transparent at the end, which gives smoother transitions
     whole.setAlphaf(a)
     whole.setBlendMode(mode)
     paint.setColorComponents(r, g, b, 1, colorSpaceOf(layer))
     paint.setBlendMode(module.BlendMode.SrcOver)
-    const { x, y, width, height } = drawnBox(layer)
+    const { x, y, width, height } = paintedBoxOf(layer)
     const { x: across, y: down } = effect.offset ?? { x: 0, y: 0 }
     const [left, top] = [x - across - s, y - down - s]
     // without bounds, a whole tile would be enlarged for each shadow. They are larger than the shadow, as it would fade
@@ -143,7 +151,7 @@ function drawBlurredShadow(
     canvas.scale(1 / by, 1 / by)
     draw(paint)
     canvas.restore()
-    scratch.release()
+    scratch.deleteAll()
   }
 }
 
@@ -154,7 +162,7 @@ function drawBlurredShadow(
 function shadowGrowth({ spread = 0 }: Effect, layer: Layer, stroked: boolean): Sides {
   const { outer } = strokeSplit(layer)
   const weight = stroked ? layer.get('strokeWeight') * outer : 0
-  const sides = stroked ? sideWeights(layer) : null
+  const sides = stroked ? strokeWeightsOfSides(layer) : null
   return sides
     ? [
         sides[0] * outer + spread,
@@ -188,7 +196,7 @@ function shadowShape(effect: Effect, layer: Layer): PathData {
  * Returns the shape to blur for a shadow (`path`), and the area in which the shadow is visible (`clip`), which is null
  * if it is visible everywhere.
  */
-export function cutShadow(effect: Effect, layer: Layer): { path: PathData; clip: PathData | null } {
+export function shadowShapeAndClip(effect: Effect, layer: Layer): { path: PathData; clip: PathData | null } {
   const edge = outline(layer).fill
   const reach = Math.max(...effectReach(effect)) + 1
   const isInner = isShadow(effect, 'INNER_SHADOW')
@@ -197,7 +205,7 @@ export function cutShadow(effect: Effect, layer: Layer): { path: PathData; clip:
 }
 
 /** Whether a layer's shadows must be cut off at its outline, because they would be visible through the layer. */
-export const cutsShadows = ({ whole, covered }: ShadowShape): boolean => whole && !covered
+export const mustClipShadows = ({ whole, covered }: ShadowShape): boolean => whole && !covered
 
 /** Returns everything outside an area, up to a distance of `reach` from the layer's box. */
 function areaOutside(path: PathData, { laid }: Layer, reach: number): PathData {
@@ -208,7 +216,7 @@ function areaOutside(path: PathData, { laid }: Layer, reach: number): PathData {
     .line(w + reach, h + reach)
     .line(-reach, h + reach)
     .close()
-    .addPath(simplified(kit(), path) ?? path)
+    .addPath(removeOverlaps(kit(), path) ?? path)
     .path(true)
 }
 
@@ -235,7 +243,7 @@ export function paintOutlineShadow(
   const box = enlargedShape(shape, layer, shadowGrowth(effect, layer, stroked))
   drawBlurredShadow(canvas, effect, layer, scale, (paint) => {
     if (!box) fillPath(canvas, shape.fill, paint)
-    else if (hasBoxArea(box)) canvas.drawRRect(rrectOf(box), paint)
+    else if (hasBoxArea(box)) canvas.drawRRect(nativeRoundedBox(box), paint)
   })
   canvas.restore()
 }
@@ -265,8 +273,8 @@ export function paintInnerShadow(
     radii: [0, 0, 0, 0, 0, 0, 0, 0],
   }
   drawBlurredShadow(canvas, effect, layer, scale, (paint) => {
-    if (box && hasBoxArea(box)) canvas.drawDRRect(rrectOf(around), rrectOf(box), paint)
-    else if (box) canvas.drawRRect(rrectOf(around), paint)
+    if (box && hasBoxArea(box)) canvas.drawDRRect(nativeRoundedBox(around), nativeRoundedBox(box), paint)
+    else if (box) canvas.drawRRect(nativeRoundedBox(around), paint)
     else fillPath(canvas, areaOutside(shape.fill, layer, reach), paint)
   })
   canvas.restore()

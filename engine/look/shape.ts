@@ -1,19 +1,26 @@
 import type { Canvas, Paint as NativePaint, Path } from 'canvaskit-wasm'
 import type { PathData } from '../../src/shared/look/path.ts'
-import { movedBox, rrectOf, type Sides } from '../geom/box.ts'
-import { someCurve } from '../geom/folds.ts'
+import { insetRoundedBox, nativeRoundedBox, type Sides } from '../geom/box.ts'
+import { isAnyCurve } from '../geom/folds.ts'
 import { dashedPath } from '../geom/measure.ts'
-import { bentLineArea, type LineStyle, nativeLine, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
-import type { Look } from '../hooks.ts'
+import {
+  type LineStyle,
+  lineAreaWithoutHoles,
+  nativeStrokeCap,
+  nativeStrokeJoin,
+  toNativeLine,
+  toNativePath,
+} from '../geom/ops.ts'
+import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
-import { NEARER } from './demand.ts'
+import { REUSE_MAGNIFICATION } from './demand.ts'
 import { kit } from './kit.ts'
-import { Lately } from './lately.ts'
+import { RecentResults } from './lately.ts'
 import type { Outline } from './outline.ts'
 import type { StrokePiece } from './stroke.ts'
 
 /** Lines thinner than this, in device pixels, blend with the colours around them, so their details are invisible. */
-export const HAIRLINE = 0.75
+export const MIN_DISTINCT_WIDTH = 0.75
 const FLUSH: Sides = [0, 0, 0, 0]
 const isBoxWithSquareCorners = (shape: Outline): boolean => shape.box !== null && shape.round === null
 
@@ -29,14 +36,15 @@ export function fillOutline(
   if (shape.round && !inset) return canvas.drawRRect(shape.round, paint)
   const [t, r, b, l] = inset ?? FLUSH
   if (isBoxWithSquareCorners(shape)) canvas.drawRect4f(l, t, w - r, h - b, paint)
-  else if (shape.box) canvas.drawRRect(rrectOf(movedBox(w, h, shape.box, [t, r, b, l])), paint)
+  else if (shape.box)
+    canvas.drawRRect(nativeRoundedBox(insetRoundedBox(w, h, shape.box, [t, r, b, l])), paint)
   else if (shape.oval) canvas.drawOval([l, t, w - r, h - b], paint)
   else fillPath(canvas, shape.fill, paint)
 }
 
 export function fillPath(canvas: Canvas, path: PathData, paint: NativePaint): void {
   if (path.verbs.length === 0) return
-  const native = nativePath(kit(), path)
+  const native = toNativePath(kit(), path)
   canvas.drawPath(native, paint)
   native.delete()
 }
@@ -52,12 +60,12 @@ export function clipOutline(canvas: Canvas, shape: Outline, layer: Layer, isExcl
 
 export function clipPath(canvas: Canvas, path: PathData, isExcluded = false): void {
   const module = kit()
-  const native: Path = nativePath(module, path)
+  const native: Path = toNativePath(module, path)
   canvas.clipPath(native, isExcluded ? module.ClipOp.Difference : module.ClipOp.Intersect, true)
   native.delete()
 }
 
-type StrokeLook = Pick<Look, 'scale' | 'isFar'>
+type StrokeLook = Pick<PaintSettings, 'scale' | 'isFar'>
 
 /** Paints a part of a stroke at the scale of `look`. Afterwards, `paint` is set to fill shapes again. */
 export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePaint, look: StrokeLook): void {
@@ -85,7 +93,7 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
  * after zooming in.
  */
 const isThinnerThanPixel = (width: number, look: StrokeLook): boolean =>
-  !!look.isFar && width * look.scale * NEARER < HAIRLINE
+  !!look.isFar && width * look.scale * REUSE_MAGNIFICATION < MIN_DISTINCT_WIDTH
 
 /**
  * The form in which a line is drawn: as an area if it has narrow bends, otherwise as a path. `dash` contains the dashes
@@ -98,7 +106,7 @@ interface DrawnLine {
 }
 
 /** The prepared lines of each path, as most are drawn many times. */
-const drawnLines = new Lately<PathData, DrawnLine>()
+const drawnLines = new RecentResults<PathData, DrawnLine>()
 
 /**
  * The drawing library leaves holes in narrow bends of a line, unless the line is drawn as an area. Computing the area
@@ -112,12 +120,12 @@ function lineToDraw(path: PathData, style: LineStyle, isThin: boolean): DrawnLin
 }
 
 function prepareLine(path: PathData, style: LineStyle): DrawnLine {
-  const area = bentLineArea(kit(), path, style)
+  const area = lineAreaWithoutHoles(kit(), path, style)
   const { dash, join } = style
   // The library measures curves in screen pixels, so their dashes would move with each zoom. And if a dash continues
   // around the first corner of a box, the library ignores the corner's join. In both cases the dashes are created here
   const isForgotten = join === 'ROUND' || join === 'BEVEL'
-  const isOwn = !area && !!dash && (isForgotten || someCurve(path, () => true))
+  const isOwn = !area && !!dash && (isForgotten || isAnyCurve(path, () => true))
   return {
     path: area ?? (isOwn ? dashedPath(path, dash) : path),
     isArea: !!area,
@@ -138,13 +146,13 @@ function drawLine(
   const { width, cap, join, miterLimit } = style
   paint.setStyle(module.PaintStyle.Stroke)
   paint.setStrokeWidth(width)
-  paint.setStrokeCap(strokeCap(module, cap))
-  paint.setStrokeJoin(strokeJoin(module, join))
+  paint.setStrokeCap(nativeStrokeCap(module, cap))
+  paint.setStrokeJoin(nativeStrokeJoin(module, join))
   paint.setStrokeMiter(miterLimit ?? 4)
   const dashes = dash ? module.PathEffect.MakeDash([...dash], 0) : null
   if (dashes) paint.setPathEffect(dashes)
   if (path.verbs.length > 0) {
-    const native = nativeLine(module, path)
+    const native = toNativeLine(module, path)
     canvas.drawPath(native, paint)
     native.delete()
   }

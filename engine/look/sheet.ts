@@ -14,7 +14,12 @@ export const SHEET_PICTURE = { hash: '5e'.repeat(20), width: 240, height: 160 }
  * Creates layers with an example of every shape, stroke, paint, effect, blend mode and mask. They are used to check how
  * these look, and to compare export formats.
  */
-export function lookSheet(): { layers: Drawn[]; blobs: Uint8Array[]; width: number; height: number } {
+export function createExampleSheet(): {
+  layers: Drawn[]
+  blobs: Uint8Array[]
+  width: number
+  height: number
+} {
   const blue = [solid(0.2, 0.5, 1)],
     red = [solid(1, 0.3, 0.3)],
     dark = [solid(0.1, 0.1, 0.2)]

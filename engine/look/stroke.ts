@@ -9,30 +9,30 @@ import {
 } from '../../src/shared/look/path.ts'
 import { readWidthPoints } from '../../src/shared/look/width-profile.ts'
 import { SIMPLE_STROKE_FIELDS } from '../../src/shared/schema/index.ts'
-import { paintsItself } from '../doc/layers.ts'
-import { sourceOf } from '../doc/sources.ts'
+import { hasOwnPaints } from '../doc/layers.ts'
+import { usePaintSource } from '../doc/sources.ts'
 import {
-  movedBox,
-  movedOval,
+  insetEllipse,
+  insetRoundedBox,
+  nativeRoundedBox,
   type RoundBox,
   ringPath,
   roundBoxPath,
-  rrectOf,
   type Sides,
 } from '../geom/box.ts'
-import { profileWithCaps, withCaps } from '../geom/caps.ts'
+import { lineWithCaps, variableWidthLineWithCaps } from '../geom/caps.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { dashLengths, trimmedPath } from '../geom/measure.ts'
-import { bandArea, combined, type LineStyle, lineArea, united } from '../geom/ops.ts'
+import { areaOfLine, combinePaths, fillableAreaOfLine, type LineStyle, unitePaths } from '../geom/ops.ts'
 import { ellipsePath } from '../geom/shapes.ts'
-import { withoutSpikes } from '../geom/spikes.ts'
+import { roundSpikyCorners } from '../geom/spikes.ts'
 import type { Layer } from '../layer.ts'
-import { brushArea } from './brush.ts'
+import { brushStrokeArea } from './brush.ts'
 import { kit } from './kit.ts'
-import { Lately } from './lately.ts'
-import { areaOf, type Outline, outline } from './outline.ts'
+import { RecentResults } from './lately.ts'
+import { coveredAreaOf, type Outline, outline } from './outline.ts'
 import { textOutline } from './text.ts'
-import { dynamicLine } from './waves.ts'
+import { addWaves } from './waves.ts'
 
 /**
  * Precision for the areas of strokes. Icons are shown many times enlarged, where errors of a lower precision would be
@@ -55,7 +55,7 @@ export interface StrokePiece {
  * A stroke on one side of an outline that is neither a box nor an ellipse. On the canvas, a line of double width is
  * clipped at the outline. Computing the area itself takes a hundred times longer.
  */
-export class KeptStroke implements StrokePiece {
+export class ClippedStroke implements StrokePiece {
   readonly line = null
   readonly ring = null
   private both: PathData | null = null
@@ -66,29 +66,29 @@ export class KeptStroke implements StrokePiece {
   /** The area of the whole line of double width, on both sides of the outline. */
   get band(): PathData {
     const { line, style } = this.kept
-    this.both ??= bandArea(kit(), line, style)
+    this.both ??= fillableAreaOfLine(kit(), line, style)
     return this.both
   }
 
   get path(): PathData {
     const { line, style, shape, inside } = this.kept
     if (!this.area) {
-      const whole = lineArea(kit(), line, style, FINE_PRECISION)
-      this.area = combined(kit(), whole, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? whole
+      const whole = areaOfLine(kit(), line, style, FINE_PRECISION)
+      this.area = combinePaths(kit(), whole, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? whole
     }
     return this.area
   }
 }
 
 const cache = new WeakMap<Layer, { rev: number; pieces: readonly StrokePiece[] }>()
-const ofOutlines = new Lately<Outline, readonly StrokePiece[]>()
+const ofOutlines = new RecentResults<Outline, readonly StrokePiece[]>()
 const NOTHING: readonly StrokePiece[] = []
 
 /**
  * Returns the parts of a layer's stroke, whether or not any paint makes it visible. With `under`, an outer stroke also
  * extends inwards, so that it can be painted before an opaque fill.
  */
-export function strokePieces(layer: Layer, under = false): readonly StrokePiece[] {
+export function strokePartsOf(layer: Layer, under = false): readonly StrokePiece[] {
   if (under) {
     const wide = strokeExtendedInwards(layer)
     if (wide) return wide
@@ -118,7 +118,7 @@ const STROKE_FIELDS = [
  */
 function valuesBehindStroke(layer: Layer): unknown[] | null {
   const shape = outline(layer)
-  const brush = sourceOf(layer, layer.get('strokeBrush'))
+  const brush = usePaintSource(layer, layer.get('strokeBrush'))
   if (shape.box || layer.get('type') === 'TEXT_PATH') return null
   return [brush, brush?.rev, ...STROKE_FIELDS.map((field) => layer.get(field))]
 }
@@ -126,15 +126,15 @@ function valuesBehindStroke(layer: Layer): unknown[] | null {
 function strokeExtendedInwards(layer: Layer): readonly StrokePiece[] | null {
   const weight = layer.get('strokeWeight')
   const { joins, oval } = outline(layer)
-  if (sideWeights(layer) || joins || layer.get('dashPattern')?.length || !(weight > 0)) return null
+  if (strokeWeightsOfSides(layer) || joins || layer.get('dashPattern')?.length || !(weight > 0)) return null
   const { x: w, y: h } = layer.laid.size
   // the outer edge of an ellipse's stroke is an ellipse too, so the stroke is the space between two of them
-  if (oval) return [ringPart(movedOval(w, h, -weight), movedOval(w, h, weight))]
+  if (oval) return [ringPart(insetEllipse(w, h, -weight), insetEllipse(w, h, weight))]
   const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
   return [linePart(lineWithoutSpikes(strokedShape(layer), style), style)]
 }
 
-const soundLines = new Lately<PathData, PathData>()
+const soundLines = new RecentResults<PathData, PathData>()
 
 /**
  * Returns the path along which a closed shape is stroked. Corners that would cause a spike on the other side of the
@@ -143,7 +143,9 @@ const soundLines = new Lately<PathData, PathData>()
 function lineWithoutSpikes(shape: Outline, style: LineStyle): PathData {
   const { width, miterLimit, join = 'MITER' } = style
   if (shape.box || shape.oval || !shape.filled || join !== 'MITER') return shape.line
-  return soundLines.get(shape.line, [width, miterLimit], () => withoutSpikes(shape.line, shape.fill, style))
+  return soundLines.get(shape.line, [width, miterLimit], () =>
+    roundSpikyCorners(shape.line, shape.fill, style),
+  )
 }
 
 export const hasStroke = (layer: Layer): boolean =>
@@ -164,7 +166,7 @@ class RingStroke implements StrokePiece {
     private readonly inner: RoundBox,
   ) {
     const open = inner.x1 > inner.x0 && inner.y1 > inner.y0
-    this.ring = { outer: rrectOf(outer), inner: open ? rrectOf(inner) : null }
+    this.ring = { outer: nativeRoundedBox(outer), inner: open ? nativeRoundedBox(inner) : null }
   }
 
   get path(): PathData {
@@ -174,8 +176,8 @@ class RingStroke implements StrokePiece {
 }
 
 /** Returns the stroke weights of the four sides. Null if all sides have the same weight. */
-export function sideWeights(layer: Layer): Sides | null {
-  if (!layer.get('borderStrokeWeightsIndependent') || !outline(layer).box || !paintsItself(layer)) return null
+export function strokeWeightsOfSides(layer: Layer): Sides | null {
+  if (!layer.get('borderStrokeWeightsIndependent') || !outline(layer).box || !hasOwnPaints(layer)) return null
   return [
     layer.get('borderTopWeight'),
     layer.get('borderRightWeight'),
@@ -203,7 +205,7 @@ const hasBrushOrVaryingWidth = (layer: Layer): boolean =>
   !!layer.get('variableWidthPoints')?.length
 
 /** Whether the whole stroke is outside the outline. */
-export const liesOutside = (layer: Layer): boolean =>
+export const isStrokeOutside = (layer: Layer): boolean =>
   strokeSplit(layer).outer === 1 && !hasBrushOrVaryingWidth(layer)
 
 const scaleSides = (s: Sides, by: number): Sides => [s[0] * by, s[1] * by, s[2] * by, s[3] * by]
@@ -229,7 +231,7 @@ function strokedShape(layer: Layer): Outline {
 function createStrokeParts(layer: Layer): readonly StrokePiece[] {
   const shape = strokedShape(layer)
   const weight = layer.get('strokeWeight')
-  const sides = sideWeights(layer)
+  const sides = strokeWeightsOfSides(layer)
   if (!sides && !(weight > 0)) return NOTHING
   // reading the line of a box would create a path that isn't needed here
   if (!shape.box && shape.line.verbs.length === 0) return NOTHING
@@ -248,8 +250,8 @@ function createStrokeParts(layer: Layer): readonly StrokePiece[] {
     if (dash) return dashedSideLines(w, h, sides, (inner - outer) / 2, style)
     return [
       ringPart(
-        movedBox(w, h, shape.box, scaleSides(sides, -outer)),
-        movedBox(w, h, shape.box, scaleSides(sides, inner)),
+        insetRoundedBox(w, h, shape.box, scaleSides(sides, -outer)),
+        insetRoundedBox(w, h, shape.box, scaleSides(sides, inner)),
       ),
     ]
   }
@@ -264,7 +266,7 @@ function createStrokeParts(layer: Layer): readonly StrokePiece[] {
   if (inner && shape.filled && !dash && coversWholeShape(inside, wide.width)) return [areaPart(inside)]
   // an inner stroke is clipped to the shape, and spikes outside it are clipped too
   const followed = inner ? shape.line : lineWithoutSpikes(shape, wide)
-  return [new KeptStroke({ line: followed, style: wide, shape: inside, inside: inner > 0 })]
+  return [new ClippedStroke({ line: followed, style: wide, shape: inside, inside: inner > 0 })]
 }
 
 /**
@@ -275,16 +277,17 @@ function strokeWithOwnJoins(layer: Layer, shape: Outline, style: LineStyle, inne
   const module = kit()
   const cut = { ...style, width: style.width * (inner === 0.5 ? 1 : 2), join: 'BEVEL' } as const
   const body = centredStroke(layer, shape, cut).map((p) =>
-    p.line ? lineArea(module, p.path, p.line, 4) : p.path,
+    p.line ? areaOfLine(module, p.path, p.line, 4) : p.path,
   )
   const corners = layer.get('pathTrim') ? [] : (shape.joins ?? [])
   const wedges = corners.map(({ path, join = style.join }) =>
-    lineArea(module, path, { ...cut, cap: 'NONE', join }, 4),
+    areaOfLine(module, path, { ...cut, cap: 'NONE', join }, 4),
   )
-  const band = united(module, [...body, ...wedges]) ?? joinPaths([...body, ...wedges])
+  const band = unitePaths(module, [...body, ...wedges]) ?? joinPaths([...body, ...wedges])
   if (inner === 0.5) return band
   return (
-    combined(module, band, shape.filled ? shape.fill : shape.line, inner ? 'INTERSECT' : 'SUBTRACT') ?? band
+    combinePaths(module, band, shape.filled ? shape.fill : shape.line, inner ? 'INTERSECT' : 'SUBTRACT') ??
+    band
   )
 }
 
@@ -303,7 +306,7 @@ function strokeOfBoxOrEllipse(
 ): StrokePiece | null {
   const all = (by: number): Sides => [by, by, by, by]
   if (shape.oval) {
-    if (!style.dash) return ringPart(movedOval(w, h, -weight * outer), movedOval(w, h, weight * inner))
+    if (!style.dash) return ringPart(insetEllipse(w, h, -weight * outer), insetEllipse(w, h, weight * inner))
     const by = ((inner - outer) * weight) / 2
     const moved = ellipsePath(Math.max(0, w - by * 2), Math.max(0, h - by * 2))
     return linePart(transformPath(moved, { m00: 1, m01: 0, m02: by, m10: 0, m11: 1, m12: by }), style)
@@ -313,13 +316,13 @@ function strokeOfBoxOrEllipse(
   if (outer && square && style.join && style.join !== 'MITER') return null
   if (style.dash) {
     return linePart(
-      roundBoxPath(movedBox(w, h, shape.box, all(((inner - outer) * weight) / 2))).path(),
+      roundBoxPath(insetRoundedBox(w, h, shape.box, all(((inner - outer) * weight) / 2))).path(),
       style,
     )
   }
   return ringPart(
-    movedBox(w, h, shape.box, all(-weight * outer)),
-    movedBox(w, h, shape.box, all(weight * inner)),
+    insetRoundedBox(w, h, shape.box, all(-weight * outer)),
+    insetRoundedBox(w, h, shape.box, all(weight * inner)),
   )
 }
 
@@ -358,7 +361,7 @@ function centredStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
   const cap = style.cap ?? 'NONE'
   if (whole && shape.closed)
     return [linePart(lineWithoutSpikes(shape, style), { ...style, cap: withoutDrawnCap(cap) })]
-  const capped = withCaps(kit(), path, style, (i) => ({
+  const capped = lineWithCaps(kit(), path, style, (i) => ({
     start: ends?.[i]?.start ?? cap,
     end: ends?.[i]?.end ?? cap,
   }))
@@ -371,12 +374,12 @@ const withoutDrawnCap = (cap: string) => (cap === 'ROUND' || cap === 'SQUARE' ? 
 function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly StrokePiece[] | null {
   const path = () => trimPathOf(layer, shape.line)
   if (layer.get('strokeBrush')) {
-    const brushed = brushArea(layer, path(), style.width)
+    const brushed = brushStrokeArea(layer, path(), style.width)
     if (brushed) return brushed.verbs.length ? [areaPart(brushed)] : NOTHING
   }
   const dynamic = layer.get('dynamicStrokeSettings')
   if (dynamic)
-    return [linePart(dynamicLine(path(), dynamic), { ...style, cap: withoutDrawnCap(style.cap ?? 'NONE') })]
+    return [linePart(addWaves(path(), dynamic), { ...style, cap: withoutDrawnCap(style.cap ?? 'NONE') })]
   const points = readWidthPoints(layer.get('variableWidthPoints'))
   if (points.length === 0 || style.dash) return null
   const contours = contoursOf(path())
@@ -386,7 +389,7 @@ function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
   const ends = layer.get('pathTrim') ? null : shape.ends?.[0]
   return [
     areaPart(
-      profileWithCaps(kit(), contours[0], style, points, {
+      variableWidthLineWithCaps(kit(), contours[0], style, points, {
         start: ends?.start ?? cap,
         end: ends?.end ?? cap,
       }),
@@ -395,17 +398,17 @@ function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
 }
 
 /** Returns the area that a layer's fill and strokes cover together, whatever paints they have. */
-export function inkArea(layer: Layer): PathData {
-  const fill = areaOf(layer)
+export function fillAndStrokeArea(layer: Layer): PathData {
+  const fill = coveredAreaOf(layer)
   if (!hasStroke(layer)) return fill
-  return united(kit(), [fill, lineInk(layer)]) ?? fill
+  return unitePaths(kit(), [fill, strokeAreaOf(layer)]) ?? fill
 }
 
 /** Returns the area that all strokes of a layer cover. */
-export function lineInk(layer: Layer): PathData {
-  const areas = strokePieces(layer).map((p) =>
-    p.line ? lineArea(kit(), p.path, p.line, FINE_PRECISION) : p.path,
+export function strokeAreaOf(layer: Layer): PathData {
+  const areas = strokePartsOf(layer).map((p) =>
+    p.line ? areaOfLine(kit(), p.path, p.line, FINE_PRECISION) : p.path,
   )
   if (areas.length < 2) return areas[0] ?? EMPTY_PATH
-  return united(kit(), areas) ?? joinPaths(areas)
+  return unitePaths(kit(), areas) ?? joinPaths(areas)
 }

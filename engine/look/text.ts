@@ -2,20 +2,20 @@ import type { Canvas, Font, Paint as NativePaint, TextBlob } from 'canvaskit-was
 import { EMPTY_PATH, joinPaths, PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { contoursOf } from '../geom/contour.ts'
-import { united } from '../geom/ops.ts'
-import type { ElementPose, Layer } from '../layer.ts'
-import { withEvenInk } from '../text/ink.ts'
-import { bentPoint } from '../text/on-path.ts'
-import { glyphOutline, textLayoutOf, textStarted, typefacesOf } from '../text/texts.ts'
+import { unitePaths } from '../geom/ops.ts'
+import type { Layer, TextElementAnimation } from '../layer.ts'
+import { drawWithEvenWeight } from '../text/ink.ts'
+import { toPathPoint } from '../text/on-path.ts'
+import { glyphOutlineOf, isTextStarted, textLayoutOf, typefacesOf } from '../text/texts.ts'
 import type { GlyphRun, TextDecorationBox, TextLayout } from '../text/types.ts'
 import { bendContour } from './brush.ts'
-import { type ColorLetters, onlyGlyphs } from './color-letters.ts'
+import { type ColorGlyphs, runWithGlyphs } from './color-letters.ts'
 import { kit } from './kit.ts'
-import { isOpaque } from './paints.ts'
+import { isOpaqueColor } from './paints.ts'
 import { fillPath } from './shape.ts'
 
 /** The outlines of a text's characters in one style, with the paints of that style. */
-export interface Letters {
+export interface StyledOutlines {
   readonly paints: readonly Paint[]
   readonly path: PathData
   /** Whether this contains underlines or strikethroughs instead of characters. */
@@ -35,27 +35,30 @@ const wholes = new WeakMap<TextLayout, PathData>()
  * Returns a text's characters and underlines as outlines, in paint order, with one entry per style. `without`:
  * characters to leave out.
  */
-export function lettersOf(layer: Layer, without: readonly ColorLetters[] = []): readonly Letters[] {
+export function textOutlinesByStyle(
+  layer: Layer,
+  without: readonly ColorGlyphs[] = [],
+): readonly StyledOutlines[] {
   const shown = without.length ? createStylePaths(textLayoutOf(layer), without) : stylePaths(layer)
   return shown.map(({ style, path, decoration }) => ({
-    paints: decoration ? decorationPaints(layer, style) : stylePaints(layer, style),
+    paints: decoration ? decorationPaints(layer, style) : fillsOfStyle(layer, style),
     path,
     decoration,
   }))
 }
 
 /** Whether a text's characters and underlines hide everything behind them. */
-export const lettersHideGround = (layer: Layer): boolean =>
-  textStarted() && lettersOf(layer).every(({ paints }) => paints.some(isOpaque))
+export const isTextOpaque = (layer: Layer): boolean =>
+  isTextStarted() && textOutlinesByStyle(layer).every(({ paints }) => paints.some(isOpaqueColor))
 
 function decorationPaints(layer: Layer, style: number): readonly Paint[] {
   const own = readStyleField(layer, style, 'textDecorationFillPaints')
-  return own?.length ? own : stylePaints(layer, style)
+  return own?.length ? own : fillsOfStyle(layer, style)
 }
 
 /** Returns how many drawing operations a text needs for each of its paints. */
-export function textParts(layer: Layer): number {
-  if (!textStarted()) return 1
+export function countTextDrawings(layer: Layer): number {
+  if (!isTextStarted()) return 1
   const { runs, decorations } = textLayoutOf(layer)
   return runs.length + decorations.length
 }
@@ -64,13 +67,13 @@ export function textParts(layer: Layer): number {
  * Paints a text. Characters are drawn as glyphs, which the drawing module caches in the sizes that are shown.
  * Underlines and strikethroughs are drawn as shapes. `withPaints` runs a function with each of a style's paints.
  */
-export function drawLetters(
+export function drawText(
   canvas: Canvas,
   layer: Layer,
   withPaints: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
 ): void {
-  if (!textStarted()) return
-  drawRuns(canvas, layer, visibleGlyphRuns(canvas, textLayoutOf(layer)), withPaints)
+  if (!isTextStarted()) return
+  drawGlyphRuns(canvas, layer, visibleGlyphRuns(canvas, textLayoutOf(layer)), withPaints)
   for (const { style, path, decoration } of textLayoutOf(layer).decorations.length ? stylePaths(layer) : []) {
     if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
   }
@@ -84,8 +87,8 @@ const parted = new WeakMap<TextLayout, Map<string, readonly GlyphRun[]>>()
  */
 function glyphRunsOfPart(
   layout: TextLayout,
-  { from, to }: Pick<ElementPose, 'from' | 'to'>,
-  all: readonly Pick<ElementPose, 'from' | 'to'>[],
+  { from, to }: Pick<TextElementAnimation, 'from' | 'to'>,
+  all: readonly Pick<TextElementAnimation, 'from' | 'to'>[],
 ): readonly GlyphRun[] {
   let known = parted.get(layout)
   if (!known) parted.set(layout, (known = new Map()))
@@ -99,7 +102,7 @@ function glyphRunsOfPart(
       }
       if (run.from >= to || run.to <= from) return []
       const glyphs = [...run.clusters.keys()].filter((i) => run.clusters[i] >= from && run.clusters[i] < to)
-      return glyphs.length === run.ids.length ? run : glyphs.length ? onlyGlyphs(run, glyphs) : []
+      return glyphs.length === run.ids.length ? run : glyphs.length ? runWithGlyphs(run, glyphs) : []
     })
     known.set(key, runs)
   }
@@ -110,16 +113,16 @@ function glyphRunsOfPart(
  * Paints one animated part of a text, such as a word, in its position without animation. Underlines are clipped to the
  * part's box.
  */
-export function drawElement(
+export function drawTextPart(
   canvas: Canvas,
   layer: Layer,
-  element: ElementPose,
-  all: readonly ElementPose[],
+  element: TextElementAnimation,
+  all: readonly TextElementAnimation[],
   withPaints: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
 ): void {
-  if (!textStarted()) return
+  if (!isTextStarted()) return
   const layout = textLayoutOf(layer)
-  drawRuns(canvas, layer, glyphRunsOfPart(layout, element, all), withPaints)
+  drawGlyphRuns(canvas, layer, glyphRunsOfPart(layout, element, all), withPaints)
   if (!layout.decorations.length) return
   const { x, y, width, height } = element.box
   canvas.save()
@@ -130,20 +133,20 @@ export function drawElement(
 }
 
 /** Returns the characters of one animated part of a text as outlines, in their position without animation. */
-export function elementLetters(
+export function outlinesOfTextPart(
   layer: Layer,
-  element: Pick<ElementPose, 'from' | 'to'>,
-  all: readonly Pick<ElementPose, 'from' | 'to'>[],
-): readonly Letters[] {
+  element: Pick<TextElementAnimation, 'from' | 'to'>,
+  all: readonly Pick<TextElementAnimation, 'from' | 'to'>[],
+): readonly StyledOutlines[] {
   const runs = glyphRunsOfPart(textLayoutOf(layer), element, all)
   return [...new Set(runs.map(({ style }) => style))].map((style) => {
     const pen = new PathBuilder()
     for (const run of runs) if (run.style === style) addRunOutline(pen, run)
-    return { paints: stylePaints(layer, style), path: pen.path(), decoration: false }
+    return { paints: fillsOfStyle(layer, style), path: pen.path(), decoration: false }
   })
 }
 
-export function drawRuns(
+export function drawGlyphRuns(
   canvas: Canvas,
   layer: Layer,
   runs: readonly GlyphRun[],
@@ -154,17 +157,17 @@ export function drawRuns(
   for (const run of runs) {
     if (run.ids.length === 0) continue
     if (run.instance.outlined) {
-      withPaints(stylePaints(layer, run.style), (paint) => fillPath(canvas, runPath(run), paint))
+      withPaints(fillsOfStyle(layer, run.style), (paint) => fillPath(canvas, outlineOfRun(run), paint))
       continue
     }
-    const font = faces.font(run.instance, run.size)
+    const font = faces.fontAtSize(run.instance, run.size)
     const blob = run.rotations && rotatedGlyphs(run, run.rotations, font)
-    withPaints(stylePaints(layer, run.style), (paint, source) => {
+    withPaints(fillsOfStyle(layer, run.style), (paint, source) => {
       const draw = () => {
         if (blob) canvas.drawTextBlob(blob, 0, 0, paint)
         else canvas.drawGlyphs(run.ids, run.positions, 0, 0, font, paint)
       }
-      if (source.type === 'SOLID') withEvenInk(module, paint, draw)
+      if (source.type === 'SOLID') drawWithEvenWeight(module, paint, draw)
       else draw()
     })
     blob?.delete()
@@ -210,18 +213,18 @@ function rotatedGlyphs(run: GlyphRun, rotations: Float32Array, font: Font): Text
  * Returns all characters of a text as one area without overlaps, for strokes, masks, boolean operations and exports.
  */
 export function textOutline(layer: Layer): PathData {
-  if (!textStarted()) return EMPTY_PATH
+  if (!isTextStarted()) return EMPTY_PATH
   const layout = textLayoutOf(layer)
   let whole = wholes.get(layout)
   if (!whole) {
     const parts = stylePaths(layer).map((l) => l.path)
-    wholes.set(layout, (whole = united(kit(), parts) ?? joinPaths(parts)))
+    wholes.set(layout, (whole = unitePaths(kit(), parts) ?? joinPaths(parts)))
   }
   return whole
 }
 
 /** Returns the fills of a character style: its own, or else those of the layer. */
-export const stylePaints = (layer: Layer, style: number): readonly Paint[] =>
+export const fillsOfStyle = (layer: Layer, style: number): readonly Paint[] =>
   readStyleField(layer, style, 'fillPaints') ?? layer.get('fillPaints')
 
 function readStyleField<K extends 'fillPaints' | 'textDecorationFillPaints'>(
@@ -236,18 +239,18 @@ function readStyleField<K extends 'fillPaints' | 'textDecorationFillPaints'>(
 }
 
 function stylePaths(layer: Layer): readonly StylePath[] {
-  if (!textStarted()) return []
+  if (!isTextStarted()) return []
   const layout = textLayoutOf(layer)
   let known = paths.get(layout)
   if (!known) paths.set(layout, (known = createStylePaths(layout)))
   return known
 }
 
-function createStylePaths(layout: TextLayout, without: readonly ColorLetters[] = []): StylePath[] {
+function createStylePaths(layout: TextLayout, without: readonly ColorGlyphs[] = []): StylePath[] {
   const runs = layout.runs.map((run) => {
     const left = without.find((letters) => letters.run === run)
     return left
-      ? onlyGlyphs(
+      ? runWithGlyphs(
           run,
           [...run.ids.keys()].filter((i) => !left.glyphs.includes(i)),
         )
@@ -279,13 +282,13 @@ function createStylePaths(layout: TextLayout, without: readonly ColorLetters[] =
 function bendAlongText(path: PathData, bent: NonNullable<TextLayout['bent']>): PathData {
   const pen = new PathBuilder()
   let last: [number, number] = [0, 0]
-  const bend = (x: number, y: number) => (last = bentPoint(bent, x, y) ?? last)
+  const bend = (x: number, y: number) => (last = toPathPoint(bent, x, y) ?? last)
   for (const contour of contoursOf(path)) bendContour(pen, contour, bend, 4)
   return pen.path()
 }
 
 /** Returns the outlines of a text run's characters. */
-export function runPath(run: GlyphRun): PathData {
+export function outlineOfRun(run: GlyphRun): PathData {
   const pen = new PathBuilder()
   addRunOutline(pen, run)
   return pen.path()
@@ -293,7 +296,7 @@ export function runPath(run: GlyphRun): PathData {
 
 function addRunOutline(pen: PathBuilder, run: GlyphRun): void {
   for (let i = 0; i < run.ids.length; i++) {
-    const glyph = glyphOutline(run.instance, run.ids[i])
+    const glyph = glyphOutlineOf(run.instance, run.ids[i])
     if (glyph.verbs.length === 0) continue
     const turn = run.rotations?.[i] ?? 0
     const c = Math.cos(turn) * run.size

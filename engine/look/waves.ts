@@ -1,29 +1,29 @@
 import { DYNAMIC_STROKE_DEFAULTS, type DynamicStroke } from '../../src/shared/look/constants.ts'
 import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
 import { type Curve, contoursOf, curveLength, directionAt } from '../geom/contour.ts'
-import { partOf, ruler } from '../geom/measure.ts'
+import { curvesBetweenLengths, measureContour } from '../geom/measure.ts'
 import type { Point } from '../geom/smooth.ts'
-import { steadyRandom } from './random.ts'
+import { randomForIndex } from './random.ts'
 
 /**
  * Returns a path with random waves to both sides of the original. If the waves have no height, the result has the
  * original shape.
  */
-export function dynamicLine(path: PathData, settings: Partial<DynamicStroke>): PathData {
+export function addWaves(path: PathData, settings: Partial<DynamicStroke>): PathData {
   const { frequency, wiggle, smoothen } = { ...DYNAMIC_STROKE_DEFAULTS, ...settings }
   const pen = new PathBuilder()
   let index = 0
   for (const contour of contoursOf(path)) {
-    const r = ruler(contour)
+    const r = measureContour(contour)
     if (r.length === 0) continue
     const count = Math.min(20_000, Math.max(2, Math.round((r.length * Math.max(0.01, frequency)) / 100)))
-    const aside = Array.from({ length: count + 1 }, () => wiggle * (steadyRandom(index++) * 2 - 1))
+    const aside = Array.from({ length: count + 1 }, () => wiggle * (randomForIndex(index++) * 2 - 1))
     if (contour.closed) aside[count] = aside[0]
     const pieces: ShiftedCurve[] = []
     for (let i = 0; i < count; i++) {
       const [from, to] = [(r.length * i) / count, (r.length * (i + 1)) / count]
       let share = 0
-      for (const curve of partOf(r, from, to)) {
+      for (const curve of curvesBetweenLengths(r, from, to)) {
         const next = Math.min(1, share + curveLength(curve) / (to - from))
         const wave = waveCurveValues(share, next, smoothen, relativeHandleLengths(curve))
         pieces.push({ curve, by: wave.map((v) => aside[i] + (aside[i + 1] - aside[i]) * v) })

@@ -1,14 +1,14 @@
-import { placeWithin } from '../doc/layers.ts'
-import { hooks, type Look } from '../hooks.ts'
+import { visibleTransformInParent } from '../doc/layers.ts'
+import { hooks, type PaintSettings } from '../hooks.ts'
 import { nativeMatrix } from './paints.ts'
 
 /**
  * Returns the same paint settings without culling. Blurs, shadows, repeats and patterns can bring content from outside
  * the painted region into it.
  */
-export function wholeLook(look: Look): Look {
+export function withoutCulling(look: PaintSettings): PaintSettings {
   if (look.whole) return look.whole
-  const whole: Look = {
+  const whole: PaintSettings = {
     kit: look.kit,
     instance: look.instance,
     get raster() {
@@ -25,7 +25,7 @@ export function wholeLook(look: Look): Look {
     },
     child(canvas, layer) {
       canvas.save()
-      canvas.concat(nativeMatrix(look.place?.(layer) ?? placeWithin(layer)))
+      canvas.concat(nativeMatrix(look.place?.(layer) ?? visibleTransformInParent(layer)))
       hooks.paint(canvas, layer, whole)
       canvas.restore()
     },

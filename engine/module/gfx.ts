@@ -25,7 +25,10 @@ const pageQuery = () => (typeof location === 'undefined' ? '' : location.search)
 const SOFTWARE_RENDERERS = /swiftshader|llvmpipe|softpipe|software|basic render/i
 
 /** Returns the back-end for a canvas: WebGL2 with a graphics card, otherwise drawing on the processor. */
-export async function prepareGfx(module: EngineModule, option: Preference): Promise<'webgl2' | 'software'> {
+export async function selectBackend(
+  module: EngineModule,
+  option: Preference,
+): Promise<'webgl2' | 'software'> {
   module.engineGpuDevice = undefined
   return backendFor(option)
 }

@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { CALL_NAMES, emptyAnswer } from '../calls/names.ts'
-import { answered } from '../calls/table.ts'
+import { CALL_NAMES, emptyResultOf } from '../calls/names.ts'
+import { runCallSafely } from '../calls/table.ts'
 import { loadPageOf } from '../calls/writes.ts'
 import {
   E_HANDLE,
@@ -20,7 +20,7 @@ import { setKit } from '../look/kit.ts'
 import { CanvasPainter } from '../paint/canvas.ts'
 import type { MediaElement } from '../paint/media.ts'
 import { hooks } from '../parts.ts'
-import { purgeTexts, startText, texts } from '../text/texts.ts'
+import { freeTextCaches, startText, texts } from '../text/texts.ts'
 import type { ModuleAssets } from './assets.ts'
 
 /** Time for pending layout in each frame, in milliseconds, while the page is already visible. */
@@ -69,7 +69,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   const { fonts } = texts()
   fonts.onRequest = (family, style) => {
     const asking = current ?? instances.values().next().value
-    asking?.raise({ type: 'REQUEST_FONT', family, style })
+    asking?.emit({ type: 'REQUEST_FONT', family, style })
   }
   fonts.onBound = () => {
     for (const it of instances.values()) it.fontsChanged()
@@ -154,7 +154,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     const canvas = canvases.get(handle)
     if (!it || !canvas) return false
     if (it.dirty || it.glide !== null || canvas.unfinished || canvas.surrounds) return true
-    return it.player?.active ? it.player.waits : it.owesLayout
+    return it.player?.active ? it.player.waits : it.hasPendingLayout
   })
   put('tick', (handle: number) => {
     const it = instances.get(handle)
@@ -166,8 +166,8 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     it.player?.tick()
     // Pending layout is computed here only while no prototype plays: the player requests the layout of the design it
     // shows.
-    if (it.owesLayout && !it.player?.active && !it.busy && !it.dirty && !canvas.unfinished)
-      it.layOutOwed(performance.now() + MAX_LAYOUT_MS)
+    if (it.hasPendingLayout && !it.player?.active && !it.busy && !it.dirty && !canvas.unfinished)
+      it.continuePendingLayout(performance.now() + MAX_LAYOUT_MS)
     it.settle()
     if (canvas.surrounds && !it.dirty && !canvas.unfinished) canvas.surround()
     return it.dirty || canvas.unfinished ? TICK_NEEDS_RENDER : 0
@@ -184,7 +184,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     const canvas = canvases.get(handle)
     if (!it || !canvas) return -1
     if (it.dirty || it.glide || canvas.unfinished || canvas.surrounds) return 0
-    if (it.owesLayout && !it.player?.active) return 0
+    if (it.hasPendingLayout && !it.player?.active) return 0
     const wanted = [
       it.player?.nextFrame(),
       it.mode?.nextFrame?.(),
@@ -202,9 +202,9 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   put('contextLost', (handle: number) => canvases.get(handle)?.contextLost())
   put('contextRestored', (handle: number) => canvases.get(handle)?.contextRestored())
   put('purgeMemory', (handle: number) => {
-    instances.get(handle)?.release('all')
+    instances.get(handle)?.freeSharedLayers('all')
     canvases.get(handle)?.purge()
-    purgeTexts(kit)
+    freeTextCaches(kit)
   })
 
   put('presentMediaFrame', (handle: number, id: string, report: MediaReport & { bitmap: number }) => {
@@ -212,7 +212,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     if (!it) return E_HANDLE
     const layer = it.doc.layer(id)
     if (!layer) return E_NOT_FOUND
-    if (it.player?.active && !it.player.mediaPlayed(id, report)) return E_NOT_FOUND
+    if (it.player?.active && !it.player.reportMediaState(id, report)) return E_NOT_FOUND
     const element = module.engineBitmaps.get(report.bitmap) as MediaElement | undefined
     // Without an element the report only has a new playback time, so there is nothing to draw.
     const canvas = canvases.get(handle)
@@ -228,7 +228,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   put('fontMissing', (family: string, style: string) => fonts.setMissing(family, style))
 
   for (const name of CALL_NAMES) {
-    const empty = (status: Status) => emptyAnswer(name, status)
+    const empty = (status: Status) => emptyResultOf(name, status)
     const run = (handle: number, ...args: never[]) => {
       const it = instances.get(handle)
       const call = hooks.calls[name] as ((it: EngineInstance, ...args: unknown[]) => unknown) | undefined
@@ -238,7 +238,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
       current = it
       it.lastError = ''
       try {
-        result = answered(it, () => call(it, ...args), empty)
+        result = runCallSafely(it, () => call(it, ...args), empty)
         if (it.lastError) {
           lastError = it.lastError
           // The caller only receives a status number. The console has the reason, for the developer of the calling

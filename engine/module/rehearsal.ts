@@ -1,4 +1,4 @@
-import { counts } from '../counts.ts'
+import { workCounts } from '../counts.ts'
 import { type EngineCalls, type EngineToolName, PointerType } from '../engine.ts'
 import { CanvasInput } from '../input/input.ts'
 import { EngineInstance } from '../instance.ts'
@@ -17,7 +17,7 @@ const PASTES = 4
  * Otherwise the user's first drawn layer would take three times as long as the next. Each `next()` runs one short step;
  * `return()` stops early.
  */
-export function* rehearseEngine(): Generator<void, void> {
+export function* warmUpEngine(): Generator<void, void> {
   const it = new EngineInstance({ sessionID: 1, theme: 'DARK', wire: 'kiwi' }, kit())
   const engine = bindCalls(it)
   engine.load({
@@ -36,8 +36,8 @@ export function* rehearseEngine(): Generator<void, void> {
   try {
     engine.setViewport(CANVAS_SIZE, CANVAS_SIZE, 1, CANVAS_SIZE, CANVAS_SIZE)
     for (const act of editingSteps(engine)) {
-      yield uncounted(act)
-      yield uncounted(() => {
+      yield runWithoutCounting(act)
+      yield runWithoutCounting(() => {
         // Reading `bytes` encodes the change, as happens when the store receives it.
         for (const event of it.takeEvents()) if (event.type === 'DOCUMENT_CHANGED') void event.bytes
         painter.render()
@@ -107,8 +107,8 @@ function bindCalls(it: EngineInstance): EngineCalls {
 }
 
 /** Runs work without changing the performance counters, which are meant to measure only work on users' documents. */
-export function uncounted(work: () => unknown): void {
-  const before = { ...counts }
+export function runWithoutCounting(work: () => unknown): void {
+  const before = { ...workCounts }
   work()
-  Object.assign(counts, before)
+  Object.assign(workCounts, before)
 }

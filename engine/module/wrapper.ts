@@ -3,7 +3,7 @@ import { removeSrgbColorChunks } from '../../src/shared/media/color-profile.ts'
 import { type EngineMessage, type EngineNodeChange, messageToEngine } from '../../src/shared/schema/index.ts'
 import type { Engine } from '../calls/answered.ts'
 import { decodeFacet, FACETS } from '../calls/facets.ts'
-import { CALL_NAMES, emptyAnswer } from '../calls/names.ts'
+import { CALL_NAMES, emptyResultOf } from '../calls/names.ts'
 import {
   type DocumentChange,
   E_HANDLE,
@@ -18,10 +18,10 @@ import {
   type Status,
   TICK_NEEDS_RENDER,
 } from '../engine.ts'
-import { SMALL } from '../look/pictures.ts'
+import { SMALL_COPY_SIDE } from '../look/pictures.ts'
 import { mediaSize } from '../paint/media.ts'
 import { type EngineExports, loadEngine } from './exports.ts'
-import { backendFor, prepareGfx } from './gfx.ts'
+import { backendFor, selectBackend } from './gfx.ts'
 import { Telemetry } from './telemetry.ts'
 
 /** The page's font loader. It adds font files to the engine module, and the module requests missing fonts from it. */
@@ -55,7 +55,7 @@ export async function createEngine(
   let backend: 'webgl2' | 'software' = 'webgl2'
   if (canvas) {
     if (!canvas.id) canvas.id = 'engine-canvas'
-    backend = await prepareGfx(exports.module, gfx)
+    backend = await selectBackend(exports.module, gfx)
   }
   const handle = exports.call('create', canvas, { sessionID, theme, wire, gfx: backend })
   if (typeof handle !== 'number' || handle <= 0)
@@ -129,7 +129,7 @@ class EngineWrapper {
 
   /** Runs one function of the module, then delivers the events that it caused. */
   call(name: keyof EngineCalls, args: readonly unknown[]): unknown {
-    if (!this.handle) return emptyAnswer(name, E_HANDLE)
+    if (!this.handle) return emptyResultOf(name, E_HANDLE)
     return this.after(this.exports.call(name, this.handle, ...args))
   }
 
@@ -440,7 +440,7 @@ class EngineWrapper {
    * displayed small.
    */
   #loadRequestedImage({ hash, thumbnailHash = hash, maxDevicePx = 0 }: EngineEvent<'REQUEST_IMAGE'>) {
-    const isEnough = maxDevicePx > 0 && maxDevicePx <= SMALL
+    const isEnough = maxDevicePx > 0 && maxDevicePx <= SMALL_COPY_SIDE
     // Headless engines skip the thumbnail when they need the full image: an export would take the thumbnail for the
     // final one.
     if (isEnough || !this.headless) this.#fetchImage(hash, thumbnailHash)

@@ -90,7 +90,7 @@ for (let seed = 1; seed <= 12; seed++)
       acts[name]!()
       const fresh = testEngine()
       fresh.loadKiwi(engine.encodeDocumentKiwi())
-      const { view } = engine.it.doc.pose as unknown as { view: Parameters<TestEngine['setMotion']>[0] }
+      const { view } = engine.it.doc.animation as unknown as { view: Parameters<TestEngine['setMotion']>[0] }
       fresh.setMotion(view)
       expect(shown(engine), log.join(' ')).toEqual(shown(fresh))
     }

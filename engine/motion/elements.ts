@@ -10,9 +10,9 @@ import {
 import { staggerSteps } from '../../src/shared/motion/stagger.ts'
 import { transformChangeToMatrix } from '../../src/shared/motion/transform.ts'
 import type { Color, TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
-import type { Box, ElementPose, Layer } from '../layer.ts'
-import { type TextElement, textElements } from '../text/elements.ts'
-import { textLayoutOf, textStarted } from '../text/texts.ts'
+import type { Box, Layer, TextElementAnimation } from '../layer.ts'
+import { splitIntoElements, type TextElement } from '../text/elements.ts'
+import { isTextStarted, textLayoutOf } from '../text/texts.ts'
 import type { TextLayout } from '../text/types.ts'
 import type { LayerPlan } from './plan.ts'
 
@@ -24,7 +24,7 @@ const isAnimatedPerElement = (field: KeyframeField) =>
   field.type === 'PROPERTY' ? ELEMENT_PROPERTIES.test(field.name) : field.collection === 'fills'
 
 /** Returns the animations that apply to the whole layer, without those of its separate text elements. */
-export function wholeOf(plan: LayerPlan): LayerAnimations {
+export function wholeLayerMotion(plan: LayerPlan): LayerAnimations {
   const { tracks, clips, stagger, staggered } = plan
   if (!stagger && !staggered.length) return plan
   const rest = staggered.flatMap(({ fields }) => fields.filter(({ field }) => !isAnimatedPerElement(field)))
@@ -41,7 +41,7 @@ interface Row {
 }
 
 function rankedElementsOf(layer: Layer, { grouping, order }: TextElementDelayBehaviour): Row {
-  const elements = textElements(layer, grouping ?? 'CHARACTER')
+  const elements = splitIntoElements(layer, grouping ?? 'CHARACTER')
   return { elements, ranks: staggerSteps(elements.length, order) }
 }
 
@@ -49,8 +49,8 @@ function rankedElementsOf(layer: Layer, { grouping, order }: TextElementDelayBeh
  * Returns how many elements of a text (characters, words or lines) move one after the other, and how many delays the
  * last one waits.
  */
-export function seriesOf(layer: Layer, behaviour: TextElementDelayBehaviour) {
-  if (!textStarted()) return { elements: 0, delays: 0 }
+export function staggerCountsOf(layer: Layer, behaviour: TextElementDelayBehaviour) {
+  if (!isTextStarted()) return { elements: 0, delays: 0 }
   const { elements, ranks } = rankedElementsOf(layer, behaviour)
   return { elements: elements.length, delays: largestRank(ranks) }
 }
@@ -74,8 +74,8 @@ const movingElements = new WeakMap<LayerPlan, { layout: TextLayout; all: MovingE
  * Returns the smallest separately moving parts of a text, each with its animations. Null for texts that move as a
  * whole.
  */
-export function elementParts(layer: Layer, plan: LayerPlan): MovingElement[] | null {
-  if ((!plan.stagger && !plan.staggered.length) || !textStarted()) return null
+export function movingElementsOf(layer: Layer, plan: LayerPlan): MovingElement[] | null {
+  if ((!plan.stagger && !plan.staggered.length) || !isTextStarted()) return null
   const layout = textLayoutOf(layer)
   let known = movingElements.get(plan)
   if (known?.layout !== layout)
@@ -118,8 +118,8 @@ function computeMovingElements(layer: Layer, { stagger, staggered, tracks }: Lay
   })
 }
 
-export function elementsAt(layer: Layer, plan: LayerPlan, timeUs: number): ElementPose[] | null {
-  const all = elementParts(layer, plan)
+export function elementPosesAt(layer: Layer, plan: LayerPlan, timeUs: number): TextElementAnimation[] | null {
+  const all = movingElementsOf(layer, plan)
   if (!all) return null
   const { size } = layer.laid
   const origin = { x: plan.anchor.x * size.x, y: plan.anchor.y * size.y }

@@ -6,7 +6,7 @@ import { writeAnimatedSvg } from '../../src/shared/export/animated/svg.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { startLookInNode } from '../look/fixture.ts'
-import { paintRecorded } from '../out/recording.ts'
+import { paintRecordedFrame } from '../out/recording.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -255,7 +255,7 @@ test('a frame recorded for a worker thread looks as the engine draws it; frames 
   )
   for (const timeUs of [0, SECOND / 3, SECOND]) {
     const drawn = engine.motionRenderFrame('1:1', timeUs, 1.5, { film: true, allowPending: true, run: 1 })!
-    const painted = paintRecorded(engine.motionRecordFrame('1:1', timeUs, 1.5, 1)!)!
+    const painted = paintRecordedFrame(engine.motionRecordFrame('1:1', timeUs, 1.5, 1)!)!
     expect([painted.width, painted.height]).toEqual([600, 450])
     const most = drawn.pixels.reduce(
       (most, value, i) => Math.max(most, Math.abs(value - painted.pixels[i]!)),

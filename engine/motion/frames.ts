@@ -1,20 +1,26 @@
 import type { Canvas } from 'canvaskit-wasm'
 import type { PendingAssets } from '../../src/shared/export/settings.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { EnginePixels, ExportResult, Lacking, MotionFrameOptions, RecordedFrame } from '../engine.ts'
+import type {
+  EnginePixels,
+  ExportResult,
+  MissingContent,
+  MotionFrameOptions,
+  RecordedFrame,
+} from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
-import { leavePictures } from '../look/demand.ts'
+import { giveUpOnImages } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
-import { admitPictures } from '../look/pictures.ts'
-import { awaitedBy, exportNodes, lackingIn } from '../out/exports.ts'
+import { admitLargeImages } from '../look/pictures.ts'
+import { countLoadingResources, countMissingResources, exportNodes } from '../out/exports.ts'
 import { shareExportImages } from '../out/images.ts'
-import { drawPixels, pictureLook, pictureSize } from '../out/pixels.ts'
-import { FILM_GROUND, recordPicture } from '../out/recording.ts'
-import { shownPaints } from '../out/target.ts'
-import { timelineRoot } from './timeline.ts'
-import { passRequests, twinFor } from './twin.ts'
+import { drawPixels, imagePaintSettings, imageSizeOf } from '../out/pixels.ts'
+import { recordDrawingCommands, VIDEO_BACKGROUND } from '../out/recording.ts'
+import { visiblePaintsIn } from '../out/target.ts'
+import { timelineFrameOf } from './timeline.ts'
+import { exportEngineFor, forwardRequests } from './twin.ts'
 
 interface PreparedFrame {
   it: EngineInstance
@@ -35,24 +41,24 @@ function prepareFrame(
   scale: number,
   { allowPending = false, run, film = false }: MotionFrameOptions,
 ): PreparedFrame | PendingAssets | null {
-  const twin = twinFor(live, root, run ?? null)
+  const twin = exportEngineFor(live, root, run ?? null)
   if (!twin || !(scale > 0)) return null
   const { it, design, pose } = twin
-  admitPictures()
+  admitLargeImages()
   setKit(live.kit)
   pose.set({ on: true, root, timeUs, autoKeyframe: false })
   it.settle()
   const box = { x: 0, y: 0, width: design.size.x, height: design.size.y }
-  const size = pictureSize(box, scale)
+  const size = imageSizeOf(box, scale)
   if (!size) return null
   const [width, height] = [size.width, size.height].map((side) => side + (film ? side % 2 : 0)) as [
     number,
     number,
   ]
-  if (allowPending) leavePictures(it, shownPaints([design]))
+  if (allowPending) giveUpOnImages(it, visiblePaintsIn([design]))
   else {
-    const awaited = awaitedBy(it, [design], scale)
-    passRequests(live, it)
+    const awaited = countLoadingResources(it, [design], scale)
+    forwardRequests(live, it)
     if (awaited) return awaited
   }
   return { it, design, box, width, height }
@@ -68,15 +74,15 @@ export function renderFrame(
   timeUs: number,
   scale: number,
   options: MotionFrameOptions = {},
-): (EnginePixels & { lacking?: Lacking }) | PendingAssets | null {
+): (EnginePixels & { lacking?: MissingContent }) | PendingAssets | null {
   const frame = prepareFrame(live, root, timeUs, scale, options)
   if (!frame || 'coming' in frame) return frame
   const { it, design, box, width, height } = frame
   // Always drawn in sRGB, which encoders of videos and images expect, even if the document uses another colour profile.
-  const draw = (canvas: Canvas) => hooks.paint(canvas, design, pictureLook(it, scale))
+  const draw = (canvas: Canvas) => hooks.paint(canvas, design, imagePaintSettings(it, scale))
   const { film, into } = options
-  const picture = drawPixels(box, width, height, film ? FILM_GROUND : null, false, draw, { into })
-  const lacking = lackingIn(it, [design])
+  const picture = drawPixels(box, width, height, film ? VIDEO_BACKGROUND : null, false, draw, { into })
+  const lacking = countMissingResources(it, [design])
   return picture && lacking ? { ...picture, lacking } : picture
 }
 
@@ -95,7 +101,7 @@ export function recordFrame(
   if (!frame || 'coming' in frame) return null
   const { it, design, box, width, height } = frame
   let hasPhotos = false
-  const look = Object.defineProperty(pictureLook(it, scale), 'raster', {
+  const look = Object.defineProperty(imagePaintSettings(it, scale), 'raster', {
     // Only code that draws a photo reads this field, to choose between copies of the photo. So reading it reveals that
     // the frame has photos.
     get() {
@@ -103,16 +109,16 @@ export function recordFrame(
       return true
     },
   })
-  const recording = recordPicture(box, width, height, (canvas) => hooks.paint(canvas, design, look))
+  const recording = recordDrawingCommands(box, width, height, (canvas) => hooks.paint(canvas, design, look))
   const bytes = hasPhotos ? null : (recording.serialize() as RecordedFrame['bytes'] | null)
   recording.delete()
   if (!bytes) return null
-  const lacking = lackingIn(it, [design])
+  const lacking = countMissingResources(it, [design])
   return { bytes, width, height, ...(lacking && { lacking }) }
 }
 
 /** Exports layers in a still image format, as they look at a time of the first layer's timeline. */
-export function exportAt(
+export function exportAtTime(
   live: EngineInstance,
   refs: readonly string[],
   settings: Parameters<typeof exportNodes>[2],
@@ -120,13 +126,13 @@ export function exportAt(
 ): ExportResult {
   let layer = live.doc.layer(refs[0] ?? '')
   while (layer?.holder) layer = layer.holder
-  const design = layer && timelineRoot(layer.node)
-  const twin = design && twinFor(live, design.key)
+  const design = layer && timelineFrameOf(layer.node)
+  const twin = design && exportEngineFor(live, design.key)
   if (!twin) return exportNodes(live, refs, settings, options)
   const { it, pose } = twin
   pose.set({ on: true, root: design.key, timeUs: options.motionTimeUs, autoKeyframe: false })
   shareExportImages(live, it)
   const result = exportNodes(it, refs, settings, options)
-  passRequests(live, it)
+  forwardRequests(live, it)
   return result
 }

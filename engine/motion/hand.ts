@@ -17,15 +17,15 @@ import {
 } from '../../src/shared/motion/transform.ts'
 import type { Matrix, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { LISTS } from './items.ts'
-import { putKey, restingRecord, restingValue, trackNode } from './keys.ts'
-import { hostOf, isInside, type Moving } from './moving.ts'
+import { ANIMATED_LISTS } from './items.ts'
+import { findTrackNode, recordWithoutMotion, setKeyframe, valueWithoutMotion } from './keys.ts'
+import { type AnimatableLayer, isInsideInstance, trackParentOf } from './moving.ts'
 import type { LayerPlan } from './plan.ts'
-import { planOf } from './plan.ts'
+import { layerPlanOf } from './plan.ts'
 import type { Pose } from './pose.ts'
 import type { PosedLayer } from './state.ts'
-import { timelineRoot } from './timeline.ts'
-import { animatableIn, fieldsWith, type Rec, valueIn } from './values.ts'
+import { timelineFrameOf } from './timeline.ts'
+import { animatableFieldsIn, fieldsForKeyframeValue, keyframeValueIn, type RecordFields } from './values.ts'
 
 /**
  * Handles the user's change to a layer while the design is shown at a time of its timeline. The change becomes a
@@ -33,19 +33,19 @@ import { animatableIn, fieldsWith, type Rec, valueIn } from './values.ts'
  * animations currently add to the value. Either way the layer looks as the user has set it. Returns the fields to write
  * to the design, null if the layer isn't animated.
  */
-export function divert(
+export function convertToKeyframes(
   { it, design, timeUs, view }: Pose,
   write: Write,
-  layer: Moving,
+  layer: AnimatableLayer,
   given: Partial<NodeChange>,
 ): Partial<NodeChange> | null {
-  if (layer === design || timelineRoot(hostOf(layer)) !== design) return null
+  if (layer === design || timelineFrameOf(trackParentOf(layer)) !== design) return null
   const posed = layer.posed as PosedLayer | null
   if (!posed && !view.autoKeyframe) return null
   const hand = new UserChange(write, layer, posed, planForUserChange(layer, posed), timeUs, view.autoKeyframe)
-  const fields = hand.fields(given)
+  const fields = hand.convertFields(given)
   const left = given.transform ? hand.place(fields, given.transform) : fields
-  if (hand.setKeys) it.raise({ type: 'KEYFRAME_SET' })
+  if (hand.hasSetKeyframes) it.emit({ type: 'KEYFRAME_SET' })
   return left
 }
 
@@ -53,19 +53,19 @@ export function divert(
  * Returns a layer's animations. Inside an instance the component's preset animations are left out, since they play at
  * another time.
  */
-const planForUserChange = (layer: Moving, posed: PosedLayer | null): LayerPlan | null =>
-  isInside(layer) ? posed && { ...posed.plan, clips: [], staggered: [] } : planOf(layer)
+const planForUserChange = (layer: AnimatableLayer, posed: PosedLayer | null): LayerPlan | null =>
+  isInsideInstance(layer) ? posed && { ...posed.plan, clips: [], staggered: [] } : layerPlanOf(layer)
 
 const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 const toFloatValue = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
 const toVectorValue = (x: number, y: number): KeyframeValue => ({ type: 'VECTOR', value: { x, y } })
 
 class UserChange {
-  setKeys = false
+  hasSetKeyframes = false
 
   constructor(
     readonly write: Write,
-    readonly layer: Moving,
+    readonly layer: AnimatableLayer,
     readonly posed: PosedLayer | null,
     readonly plan: LayerPlan | null,
     readonly timeUs: number,
@@ -76,31 +76,31 @@ class UserChange {
    * Sets keyframes for changed fields where needed, and returns the fields to write to the design. `place` handles the
    * position afterwards.
    */
-  fields(all: Partial<NodeChange>): Partial<NodeChange> {
+  convertFields(all: Partial<NodeChange>): Partial<NodeChange> {
     const { layer, posed } = this
-    const rest = restingRecord(layer)
-    const shown: Rec = posed?.fields ? { ...rest, ...(posed.fields as Rec) } : rest
+    const rest = recordWithoutMotion(layer)
+    const shown: RecordFields = posed?.fields ? { ...rest, ...(posed.fields as RecordFields) } : rest
     const lists = rearrangedLists(all, shown, rest)
     if (!lists) return this.#convertValues(all, shown, rest)
     const given = Object.fromEntries(Object.entries(all).filter(([name]) => !(name in lists)))
     return { ...this.#convertValues(given, shown, rest), ...lists }
   }
 
-  #convertValues(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<NodeChange> {
+  #convertValues(given: Partial<NodeChange>, shown: RecordFields, rest: RecordFields): Partial<NodeChange> {
     const { layer } = this
-    let next: Rec = { ...rest, ...given }
-    const wanted: Rec = { ...shown, ...given }
+    let next: RecordFields = { ...rest, ...given }
+    const wanted: RecordFields = { ...shown, ...given }
     let touched = false
-    const sized = contentSizedKindOf(isInside(layer) ? layer.node : layer)
-    for (const field of animatableIn(given, wanted)) {
+    const sized = contentSizedKindOf(isInsideInstance(layer) ? layer.node : layer)
+    for (const field of animatableFieldsIn(given, wanted)) {
       if (sized && field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')) continue
-      const value = valueIn(wanted, field)
-      const now = valueIn(shown, field)
-      const own = valueIn(rest, field)
+      const value = keyframeValueIn(wanted, field)
+      const now = keyframeValueIn(shown, field)
+      const own = keyframeValueIn(rest, field)
       if (!value || !own) continue
       const put = (stored: KeyframeValue) => {
         touched = true
-        next = { ...next, ...fieldsWith(next, field, stored) }
+        next = { ...next, ...fieldsForKeyframeValue(next, field, stored) }
       }
       if (sameValue(value, now)) {
         // The visible value didn't change: the field was only written along with another one, such as a list of paints.
@@ -134,23 +134,23 @@ class UserChange {
    */
   key(field: KeyframeField, value: () => KeyframeValue): boolean {
     const isSet = this.#key(field, value)
-    this.setKeys ||= isSet
+    this.hasSetKeyframes ||= isSet
     return isSet
   }
 
   #key(field: KeyframeField, value: () => KeyframeValue): boolean {
     const { write, layer, timeUs } = this
-    if (!trackNode(layer, field)) {
+    if (!findTrackNode(layer, field)) {
       // The component animates this field. The new keyframe belongs to the instance, whose track replaces the
       // component's.
-      const isDriven = isInside(layer) && this.#isAnimatedByTrack(field)
-      if (isDriven) return putKey(write, layer, field, { timeUs, value: value() }) !== null
+      const isDriven = isInsideInstance(layer) && this.#isAnimatedByTrack(field)
+      if (isDriven) return setKeyframe(write, layer, field, { timeUs, value: value() }) !== null
       if (!this.auto) return false
-      const own = restingValue(layer, field)
+      const own = valueWithoutMotion(layer, field)
       if (!own) return false
-      if (timeUs > 0) putKey(write, layer, field, { timeUs: 0, value: own })
+      if (timeUs > 0) setKeyframe(write, layer, field, { timeUs: 0, value: own })
     }
-    return putKey(write, layer, field, { timeUs, value: value() }) !== null
+    return setKeyframe(write, layer, field, { timeUs, value: value() }) !== null
   }
 
   #isAnimatedByTrack(field: KeyframeField): boolean {
@@ -203,7 +203,7 @@ class UserChange {
     return isSameMatrix(transform, rest) ? others : { ...others, transform }
   }
 
-  #isKeyed = (name: string) => this.auto || trackNode(this.layer, propertyField(name)) !== null
+  #isKeyed = (name: string) => this.auto || findTrackNode(this.layer, propertyField(name)) !== null
 
   get #isScaleKeyed() {
     return ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].some(this.#isKeyed)
@@ -228,7 +228,7 @@ class UserChange {
   #setScaleKeyframes([x, y]: readonly [number, number], now: TransformChange): readonly [number, number] {
     const [both, across, down] = ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].map(propertyField)
     const { layer } = this
-    if (!trackNode(layer, across!) && !trackNode(layer, down!)) {
+    if (!findTrackNode(layer, across!) && !findTrackNode(layer, down!)) {
       const keyed = this.key(both!, () => this.#withoutPresetEffect(both!, toVectorValue(x, y)))
       return keyed ? [x, y] : [now.scaleX, now.scaleY]
     }
@@ -258,7 +258,7 @@ class UserChange {
   #setPositionKeyframes(x: number, y: number, now: TransformChange): readonly [number, number] {
     const [both, across, down] = ['TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y'].map(propertyField)
     const { layer } = this
-    const apart = trackNode(layer, across!) || trackNode(layer, down!)
+    const apart = findTrackNode(layer, across!) || findTrackNode(layer, down!)
     if (!apart && !this.#isKeyed('TRANSLATION_XY')) return [now.x, now.y]
     const part = (field: KeyframeField) => this.#presetOffset(field)
     const [ofBoth, ofX, ofY] = [part(both!), part(across!), part(down!)]
@@ -293,9 +293,13 @@ class UserChange {
  * Returns the changed lists of paints or effects if entries were only reordered, added or removed. They are written to
  * the design with their values without animation, and set no keyframes. Otherwise null.
  */
-function rearrangedLists(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<NodeChange> | null {
-  const lists: Partial<Record<keyof typeof LISTS, unknown[]>> = {}
-  for (const name of Object.keys(LISTS) as (keyof typeof LISTS)[]) {
+function rearrangedLists(
+  given: Partial<NodeChange>,
+  shown: RecordFields,
+  rest: RecordFields,
+): Partial<NodeChange> | null {
+  const lists: Partial<Record<keyof typeof ANIMATED_LISTS, unknown[]>> = {}
+  for (const name of Object.keys(ANIMATED_LISTS) as (keyof typeof ANIMATED_LISTS)[]) {
     const [now, own, next] = [shown[name] ?? [], rest[name] ?? [], given[name]]
     const to = next && findMovedEntries(now, next)
     if (!to || (next.length === now.length && !hasMovedEntries(to))) continue

@@ -13,30 +13,30 @@ import {
   type ScenePath,
 } from '../../src/shared/motion/scene.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import { paintsItself } from '../doc/layers.ts'
+import { hasOwnPaints } from '../doc/layers.ts'
 import { dashLengths } from '../geom/measure.ts'
 import type { Layer } from '../layer.ts'
-import { blends, isP3 } from '../look/blend.ts'
-import { colorLetters } from '../look/color-letters.ts'
+import { isP3, mixesWithBackground } from '../look/blend.ts'
+import { colorGlyphsOf } from '../look/color-letters.ts'
 import { outline } from '../look/outline.ts'
-import { gradientBoxOf, isShown } from '../look/paints.ts'
-import { sideWeights, strokePieces } from '../look/stroke.ts'
-import { type Letters, lettersOf } from '../look/text.ts'
-import { variant } from '../look/variant.ts'
-import { stopsInSrgb } from '../out/svg-stops.ts'
+import { gradientBoxOf, isVisiblePaint } from '../look/paints.ts'
+import { strokePartsOf, strokeWeightsOfSides } from '../look/stroke.ts'
+import { type StyledOutlines, textOutlinesByStyle } from '../look/text.ts'
+import { layerVariant } from '../look/variant.ts'
+import { stopsForSrgbMixing } from '../out/svg-stops.ts'
 
 /**
  * Describes what a layer itself paints, without its children, as vector paths with paints. Used to export animations.
  */
 
 /** Converts a colour to sRGB, also from a Display P3 document: videos and animated vector formats only know sRGB. */
-export function rgba(color: Paint['color'], layer: Layer, opacity = 1): Rgba {
+export function toSceneColor(color: Paint['color'], layer: Layer, opacity = 1): Rgba {
   const { r, g, b, a } = color ?? BLACK
   return { ...(isP3(layer.node) ? p3ToSrgb(r, g, b) : { r, g, b }), a: a * opacity }
 }
 
 /** Returns where a gradient's first and last colours are in the layer. Null if the layer has no area. */
-export function gradientPlace({ type, transform }: Paint, layer: Layer): GradientPosition | null {
+export function gradientPositionIn({ type, transform }: Paint, layer: Layer): GradientPosition | null {
   const map = layerToGradientTransform(transform, gradientBoxOf(layer))
   if (!map) return null
   const back = invert(map)
@@ -55,15 +55,15 @@ export function gradientPlace({ type, transform }: Paint, layer: Layer): Gradien
 /** Converts a paint for vector formats. Null for paints that must be exported as pixels. */
 function toScenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint | null {
   const { type = 'SOLID', opacity = 1, color } = paint
-  if (blends(paint.blendMode)) return null
-  if (type === 'SOLID') return { type, color: rgba(color, layer, opacity) }
+  if (mixesWithBackground(paint.blendMode)) return null
+  if (type === 'SOLID') return { type, color: toSceneColor(color, layer, opacity) }
   if (type !== 'GRADIENT_LINEAR' && type !== 'GRADIENT_RADIAL') return null
   const own = stopsForPlainMixing(paint)
-  const stops = (isP3(layer.node) ? stopsInSrgb(own) : own).map((stop) => ({
+  const stops = (isP3(layer.node) ? stopsForSrgbMixing(own) : own).map((stop) => ({
     position: stop.position,
-    color: rgba(stop.color, layer, opacity),
+    color: toSceneColor(stop.color, layer, opacity),
   }))
-  const place = gradientPlace(paint, layer)
+  const place = gradientPositionIn(paint, layer)
   if (!place || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null
   // Some formats can't paint a stroke with an elliptical gradient.
   return isLine && !isLinearOrCircular(place) ? null : { type, stops, ...place }
@@ -78,7 +78,7 @@ interface PaintedPart {
   isBare?: boolean
 }
 
-export interface Ink {
+export interface PaintedPaths {
   paths: ScenePath[]
   /**
    * For each path, the name of the area or stroke that it shows. The name is the same at all times of the animation.
@@ -87,19 +87,22 @@ export interface Ink {
   /** Whether the paths contain everything that the layer itself paints. If not, it needs an image. */
   whole: boolean
 }
-export const noInk = (): Ink => ({ paths: [], parts: [], whole: true })
+export const noPaintedPaths = (): PaintedPaths => ({ paths: [], parts: [], whole: true })
 
 type Figure = Pick<ScenePath, 'data' | 'evenOdd' | 'stroke'>
-export const figure = (path: PathData): Figure => ({ data: formatPath(path), evenOdd: path.evenOdd === true })
+export const toSceneFigure = (path: PathData): Figure => ({
+  data: formatPath(path),
+  evenOdd: path.evenOdd === true,
+})
 
 function addPaths(
-  ink: Ink,
+  ink: PaintedPaths,
   layer: Layer,
   name: string,
   { shape, paints, source, isBare }: PaintedPart,
 ): void {
   for (const [index, paint] of paints.entries()) {
-    const isSeen = isShown(paint) && !isBare
+    const isSeen = isVisiblePaint(paint) && !isBare
     // An invisible paint is only exported if keyframes can make it visible.
     if (!isSeen && (!source || paint.visible === false)) continue
     const shown = toScenePaint(paint, layer, !!shape.stroke)
@@ -116,15 +119,15 @@ function addPaths(
  * Converts a text's characters to filled areas. Characters with their own style keep their own paints, which can't be
  * animated.
  */
-const characterParts = (layer: Layer, letters: readonly Letters[]): PaintedPart[] =>
+const characterParts = (layer: Layer, letters: readonly StyledOutlines[]): PaintedPart[] =>
   letters.map(({ path, paints }) => ({
-    shape: figure(path),
+    shape: toSceneFigure(path),
     paints,
     source: paints === layer.get('fillPaints') ? 'fills' : null,
   }))
 
-export function inkOfLetters(layer: Layer, letters: readonly Letters[]): Ink {
-  const ink = noInk()
+export function paintedPathsOfCharacters(layer: Layer, letters: readonly StyledOutlines[]): PaintedPaths {
+  const ink = noPaintedPaths()
   for (const [i, part] of characterParts(layer, letters).entries()) addPaths(ink, layer, `fill ${i}`, part)
   return ink
 }
@@ -133,10 +136,10 @@ export function inkOfLetters(layer: Layer, letters: readonly Letters[]): Ink {
  * Returns the layer without its path trim, if export formats can trim its strokes themselves. That works only for
  * continuous lines without dashes. Otherwise null.
  */
-export function untrimmed(layer: Layer): Layer | null {
+export function withoutPathTrim(layer: Layer): Layer | null {
   if (!layer.get('pathTrim')?.value) return null
-  const all = variant(layer, { pathTrim: undefined })
-  const pieces = strokePieces(all)
+  const all = layerVariant(layer, { pathTrim: undefined })
+  const pieces = strokePartsOf(all)
   const isLine = pieces.every(
     ({ path, line }) =>
       line && !line.dash?.length && path.verbs.filter((verb) => verb === MOVE_COMMAND).length < 2,
@@ -145,28 +148,31 @@ export function untrimmed(layer: Layer): Layer | null {
 }
 
 function filledParts(layer: Layer): PaintedPart[] {
-  if (isText(layer.get('type'))) return characterParts(layer, lettersOf(layer))
+  if (isText(layer.get('type'))) return characterParts(layer, textOutlinesByStyle(layer))
   const fills = layer.get('fillPaints')
   const { regions, filled, fill } = outline(layer)
   if (regions)
     return regions.map(({ path, style }) => ({
-      shape: figure(path),
+      shape: toSceneFigure(path),
       paints: style?.fillPaints ?? fills,
       source: style?.fillPaints ? null : 'fills',
     }))
-  return filled ? [{ shape: figure(fill), paints: fills, source: 'fills' }] : []
+  return filled ? [{ shape: toSceneFigure(fill), paints: fills, source: 'fills' }] : []
 }
 
 /**
  * Width of strokes that have no width without animation. They are exported so that keyframes can widen them, but are
  * too thin to be seen.
  */
-export const HAIR = 0.001
+export const INVISIBLE_STROKE_WIDTH = 0.001
 
 function withInvisibleStroke(layer: Layer): Layer | null {
-  const sides = sideWeights(layer)
+  const sides = strokeWeightsOfSides(layer)
   if (sides ? sides.some((weight) => weight > 0) : layer.get('strokeWeight') > 0) return null
-  return variant(layer, { strokeWeight: HAIR, ...(sides && { borderTopWeight: HAIR }) })
+  return layerVariant(layer, {
+    strokeWeight: INVISIBLE_STROKE_WIDTH,
+    ...(sides && { borderTopWeight: INVISIBLE_STROKE_WIDTH }),
+  })
 }
 
 function strokeParts(layer: Layer): PaintedPart[] {
@@ -174,9 +180,9 @@ function strokeParts(layer: Layer): PaintedPart[] {
   if (!paints.some(({ visible }) => visible !== false)) return []
   const wider = withInvisibleStroke(layer)
   const own = wider ?? layer
-  let pieces = strokePieces(untrimmed(own) ?? own)
+  let pieces = strokePartsOf(withoutPathTrim(own) ?? own)
   const isCutOff = !pieces.length && own.get('pathTrim') !== undefined
-  if (isCutOff) pieces = strokePieces(variant(own, { pathTrim: undefined }))
+  if (isCutOff) pieces = strokePartsOf(layerVariant(own, { pathTrim: undefined }))
   return pieces.map(({ path, line }) => {
     const { width = 1, cap, join, miterLimit = 4, dash } = line ?? {}
     const stroke: Figure['stroke'] = line
@@ -188,23 +194,27 @@ function strokeParts(layer: Layer): PaintedPart[] {
           dashes: dashLengths(dash) ?? [],
         }
       : undefined
-    const shape = { ...figure(path), ...(isCutOff && { data: EMPTY_PATH_TEXT }), ...(stroke && { stroke }) }
+    const shape = {
+      ...toSceneFigure(path),
+      ...(isCutOff && { data: EMPTY_PATH_TEXT }),
+      ...(stroke && { stroke }),
+    }
     return { shape, paints, source: 'strokes', isBare: wider !== null || isCutOff }
   })
 }
 
 /** Returns all filled areas and strokes of a layer by name. The names are the same at all times of the animation. */
-export function partsOf(layer: Layer): Map<string, PaintedPart> {
-  if (!paintsItself(layer)) return new Map()
+export function paintedPartsOf(layer: Layer): Map<string, PaintedPart> {
+  if (!hasOwnPaints(layer)) return new Map()
   return new Map([
     ...filledParts(layer).map((part, i) => [`fill ${i}`, part] as const),
     ...strokeParts(layer).map((part, i) => [`line ${i}`, part] as const),
   ])
 }
 
-export function inkOf(layer: Layer): Ink {
-  const ink = noInk()
-  for (const [name, part] of partsOf(layer)) addPaths(ink, layer, name, part)
-  if (isText(layer.get('type')) && paintsItself(layer) && colorLetters(layer).length) ink.whole = false
+export function paintedPathsOf(layer: Layer): PaintedPaths {
+  const ink = noPaintedPaths()
+  for (const [name, part] of paintedPartsOf(layer)) addPaths(ink, layer, name, part)
+  if (isText(layer.get('type')) && hasOwnPaints(layer) && colorGlyphsOf(layer).length) ink.whole = false
   return ink
 }

@@ -1,18 +1,18 @@
 import { timelinePositionAfter } from '../../src/shared/motion/play.ts'
 import type { TimelineTrack } from '../../src/shared/motion/records.ts'
 import { trackValueAt } from '../../src/shared/motion/tracks.ts'
-import { type Body, offsetOf, type Sub } from '../components/body.ts'
-import { findSub } from '../components/inner.ts'
-import { bodyOfInstance, expansionOf } from '../components/instances.ts'
+import { animationDelayOf, type SharedLayer, type SharedLayerTree } from '../components/body.ts'
+import { findSharedLayer } from '../components/inner.ts'
+import { resolvedInstanceOf, sharedLayersOf } from '../components/instances.ts'
 import type { Doc } from '../doc/doc.ts'
-import { groupsOf } from '../doc/groups.ts'
+import { changedFieldGroups } from '../doc/groups.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
-import { hasInnerTracks, isAnimated } from './model.ts'
-import { innerTracks } from './moving.ts'
-import { anchorOf, type LayerPlan, livingTracks, planOf } from './plan.ts'
+import { hasTracksForInnerLayers, isAnimated } from './model.ts'
+import { tracksForInnerLayers } from './moving.ts'
+import { type LayerPlan, layerPlanOf, readTracks, transformOriginOf } from './plan.ts'
 import { PosedLayer } from './state.ts'
-import { liveTimeline, shownMain, timelineRoot } from './timeline.ts'
+import { currentTimelineOf, shownComponentOf, timelineFrameOf } from './timeline.ts'
 
 const SIZES = FieldGroup.LAYOUT | FieldGroup.GEOMETRY
 
@@ -28,8 +28,8 @@ export class PosedInstances {
 
   take(instances: readonly DocNode[]) {
     const moving = instances.filter((node) => {
-      const main = shownMain(node)
-      return main !== null && (hasInnerTracks(node) || isAnimated(main, new Set()))
+      const main = shownComponentOf(node)
+      return main !== null && (hasTracksForInnerLayers(node) || isAnimated(main, new Set()))
     })
     const kept = new Set(moving)
     for (const node of this.#instances) if (!kept.has(node)) this.#removeMotionFrom(node)
@@ -37,12 +37,12 @@ export class PosedInstances {
     this.#plans = new Map()
   }
 
-  free() {
+  removeMotion() {
     for (const node of this.#instances) this.#removeMotionFrom(node)
     this.#instances = []
   }
 
-  forget() {
+  reset() {
     this.#instances = []
     this.#plans.clear()
   }
@@ -50,29 +50,29 @@ export class PosedInstances {
   #removeMotionFrom(node: DocNode) {
     if (!node.phase) return
     node.phase = ''
-    expansionOf(node).content?.endPhases()
-    this.doc.touch(node, FieldGroup.COLORS)
+    resolvedInstanceOf(node).content?.discardAnimatedCopies()
+    this.doc.markChanged(node, FieldGroup.COLORS)
   }
 
   /** Updates all instances to a time of the design's timeline. Returns whether any of them looks different. */
   show(timeUs: number): boolean {
     let stirred = false
-    const seen = new Set<Body>()
+    const seen = new Set<SharedLayerTree>()
     for (const node of this.#instances) {
-      const offset = offsetOf(node.rec)
+      const offset = animationDelayOf(node.rec)
       const own = innerTracksAt(node, timeUs)
       // Instances with the same phase share their resolved content. An instance with its own keyframes for inner layers
       // needs its own, so its id is added.
       const phase = own.length ? `+${offset}@${node.key}` : `+${offset}`
       const changed = node.phase !== phase
       node.phase = phase
-      const body = bodyOfInstance(node)
-      const main = shownMain(node)
+      const body = sharedLayersOf(node)
+      const main = shownComponentOf(node)
       if (!body || !main) continue
       const moved = this.#updateInnerLayers(body, main, timeUs - offset, own, seen)
       if (!moved && !changed) continue
       stirred = true
-      this.doc.touch(node, FieldGroup.COLORS)
+      this.doc.markChanged(node, FieldGroup.COLORS)
     }
     return stirred
   }
@@ -82,44 +82,45 @@ export class PosedInstances {
    * Returns whether anything looks different.
    */
   #updateInnerLayers(
-    body: Body,
+    body: SharedLayerTree,
     main: DocNode,
     elapsedUs: number,
     own: readonly InnerTrack[],
-    seen: Set<Body>,
+    seen: Set<SharedLayerTree>,
   ): boolean {
     // Equal instances share their layers, which have been updated already.
     if (seen.has(body)) return true
     seen.add(body)
-    if (!timelineRoot(main)) return false
-    const { durationUs, playback } = liveTimeline(main)
+    if (!timelineFrameOf(main)) return false
+    const { durationUs, playback } = currentTimelineOf(main)
     const timeUs = timelinePositionAfter(elapsedUs, durationUs, playback)
     let moved = false
     let resized = false
     const inner = groupByInnerLayer(body, own)
-    for (const sub of body.all) {
+    for (const sub of body.allLayers) {
       const tracks = inner.get(sub)?.flatMap(({ way, track }) => (way.length ? [] : track)) ?? []
       const plan =
         this.#planOf(sub.source, body.content.scale) ?? (tracks.length ? emptyPlan(sub.source) : null)
       if (!plan) continue
       const posed = (sub.posed as PosedLayer | null) ?? new PosedLayer(plan, sub.laid.transform)
       sub.posed = posed
-      const changed = posed.show(sub, sub.resting, timeUs, tracks)
+      const changed = posed.show(sub, sub.fieldsWithoutAnimation, timeUs, tracks)
       if (!changed.fields && !changed.moved) continue
       moved = true
-      if (changed.fields && groupsOf(changed.fields, sub.shown) & SIZES) resized = true
-      sub.takeLaid({ size: sub.laid.size, transform: posed.rest })
+      if (changed.fields && changedFieldGroups(changed.fields, sub.visibleFields) & SIZES) resized = true
+      sub.setComputedBox({ size: sub.laid.size, transform: posed.rest })
       sub.redraw()
     }
     if (resized) body.layOut(body.root.laid.size)
-    for (const sub of body.all) {
-      const nested = sub.isInstance ? sub.inner : null
+    for (const sub of body.allLayers) {
+      const nested = sub.isInstance ? sub.nestedTree : null
       const shown = nested?.content.main.node
       if (!nested || !shown) continue
       const further = inner.get(sub)?.filter(({ way }) => way.length) ?? []
       const all = [...innerTracksAt(sub.source, timeUs, body.content.scale), ...further]
       if (!all.length && !isAnimated(shown, new Set())) continue
-      if (!this.#updateInnerLayers(nested, shown, timeUs - offsetOf(sub.merged.rec), all, seen)) continue
+      if (!this.#updateInnerLayers(nested, shown, timeUs - animationDelayOf(sub.merged.rec), all, seen))
+        continue
       sub.redraw()
       moved = true
     }
@@ -129,7 +130,7 @@ export class PosedInstances {
   #planOf(source: DocNode, scale: number): LayerPlan | null {
     const key = `${source.key} ${scale}`
     let plan = this.#plans.get(key)
-    if (plan === undefined) this.#plans.set(key, (plan = planOf(source, scale)))
+    if (plan === undefined) this.#plans.set(key, (plan = layerPlanOf(source, scale)))
     return plan
   }
 }
@@ -148,8 +149,8 @@ interface InnerTrack {
  * timeline of the design that contains the instance, not the component's.
  */
 function innerTracksAt(instance: DocNode, timeUs: number, scale = 1): InnerTrack[] {
-  return innerTracks(instance).flatMap(({ way, track }) =>
-    livingTracks(instance, [track], scale).flatMap((one) => {
+  return tracksForInnerLayers(instance).flatMap(({ way, track }) =>
+    readTracks(instance, [track], scale).flatMap((one) => {
       const value = trackValueAt(one.keyframes, timeUs, one.loop)
       const [key] = one.keyframes
       return value && key ? { way, track: { ...one, keyframes: [{ ...key, value }] } } : []
@@ -161,10 +162,13 @@ function innerTracksAt(instance: DocNode, timeUs: number, scale = 1): InnerTrack
  * Groups tracks by the layer that the first id of their path leads to. If the instance's component was swapped, these
  * are the matching layers of the new component.
  */
-function groupByInnerLayer(body: Body, own: readonly InnerTrack[]): Map<Sub, InnerTrack[]> {
-  const found = new Map<Sub, InnerTrack[]>()
+function groupByInnerLayer(
+  body: SharedLayerTree,
+  own: readonly InnerTrack[],
+): Map<SharedLayer, InnerTrack[]> {
+  const found = new Map<SharedLayer, InnerTrack[]>()
   for (const { way, track } of own) {
-    const sub = way[0] === undefined ? undefined : findSub(body, way[0])
+    const sub = way[0] === undefined ? undefined : findSharedLayer(body, way[0])
     if (sub) found.set(sub, [...(found.get(sub) ?? []), { way: way.slice(1), track }])
   }
   return found
@@ -175,5 +179,5 @@ const emptyPlan = (node: DocNode): LayerPlan => ({
   clips: [],
   staggered: [],
   stagger: null,
-  anchor: anchorOf(node),
+  anchor: transformOriginOf(node),
 })

@@ -1,27 +1,27 @@
 import { isAnimationNode } from '../../src/shared/document/kinds.ts'
 import { keyframeFieldKey } from '../../src/shared/motion/fields.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import type { Calls } from '../calls/table.ts'
+import type { CallTable } from '../calls/table.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type EnginePixels, OK } from '../engine.ts'
-import type { Hooks, Notes } from '../hooks.ts'
+import type { ChangeLog, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { clipCommands } from './commands/clips.ts'
 import { keyCommands } from './commands/keys.ts'
 import { timelineCommands } from './commands/timeline.ts'
-import { exportAt, recordFrame, renderFrame } from './frames.ts'
-import { followItems } from './items.ts'
-import { timelineModel } from './model.ts'
-import { hostOf, type Moving } from './moving.ts'
-import { tracksOf } from './plan.ts'
+import { exportAtTime, recordFrame, renderFrame } from './frames.ts'
+import { updateItemTracks } from './items.ts'
+import { timelineModelOf } from './model.ts'
+import { type AnimatableLayer, trackParentOf } from './moving.ts'
+import { ownTracksOf } from './plan.ts'
 import { type MotionView, Pose } from './pose.ts'
 import { motionResolved } from './resolved.ts'
 import { motionSamples } from './samples.ts'
 import { motionRaster, motionShapes } from './shapes.ts'
-import { timelineRoot } from './timeline.ts'
-import { endRun, twinsOf } from './twin.ts'
+import { timelineFrameOf } from './timeline.ts'
+import { countExportEngines, endExportRun } from './twin.ts'
 
 /** Fields of layers whose changes can affect an animation or the timeline panel. */
 const MOTION_FIELDS: readonly (keyof NodeChange)[] = [
@@ -40,7 +40,7 @@ const MOTION_FIELDS: readonly (keyof NodeChange)[] = [
 ]
 const VARIABLE_TYPES = new Set(['VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
 
-function affectsMotion(changes: Notes): boolean {
+function affectsMotion(changes: ChangeLog): boolean {
   let found = false
   changes.forEach(({ created, removed, before }, { type }) => {
     found ||=
@@ -57,7 +57,7 @@ function affectsMotion(changes: Notes): boolean {
  * Deletes keyframes on which another keyframe was dropped. This happens only at the end of an undo step, since a
  * dragged keyframe may pass over others.
  */
-function removeCoveredKeyframes(write: Write, written: Notes) {
+function removeCoveredKeyframes(write: Write, written: ChangeLog) {
   const moved = new Set<DocNode>()
   written.forEach(({ created, removed, before }, node) => {
     if (node.type === 'KEYFRAME' && !removed && (created || 'keyframeTimeUs' in before)) moved.add(node)
@@ -69,12 +69,12 @@ function removeCoveredKeyframes(write: Write, written: Notes) {
 }
 
 const getOrCreatePose = (it: EngineInstance): Pose => {
-  it.doc.pose ??= new Pose(it)
-  return it.doc.pose as Pose
+  it.doc.animation ??= new Pose(it)
+  return it.doc.animation as Pose
 }
 
 function layerForTimeline(it: EngineInstance, id: string | null): DocNode | null {
-  const pose = it.doc.pose as Pose | null
+  const pose = it.doc.animation as Pose | null
   let layer = it.doc.layer(id ?? pose?.view.root ?? it.selection[0] ?? '')
   while (layer?.holder) layer = layer.holder
   return (layer as DocNode | null) ?? pose?.design ?? null
@@ -84,31 +84,31 @@ function layerForTimeline(it: EngineInstance, id: string | null): DocNode | null
  * The timeline panel's data for each design. Panels read it after every change, but it only changes together with
  * `doc.motion`.
  */
-const timelineModels = new WeakMap<DocNode, { version: number; model: ReturnType<typeof timelineModel> }>()
+const timelineModels = new WeakMap<DocNode, { version: number; model: ReturnType<typeof timelineModelOf> }>()
 
 const motionCalls = {
   setMotion: (it, state) => getOrCreatePose(it).set(state as Partial<MotionView>),
   motionTimeline(it, id) {
     it.settle()
     const layer = layerForTimeline(it, id)
-    const design = layer && timelineRoot(layer)
+    const design = layer && timelineFrameOf(layer)
     if (!design) return null
-    const version = it.doc.motion
+    const version = it.doc.animationVersion
     const known = timelineModels.get(design)
     if (known?.version === version) return known.model
-    const model = timelineModel(design)
+    const model = timelineModelOf(design)
     timelineModels.set(design, { version, model })
     return model
   },
   motionFieldStates(it, refs) {
-    const pose = it.doc.pose as Pose | null
+    const pose = it.doc.animation as Pose | null
     const timeUs = pose?.view.timeUs ?? 0
     const states: Record<string, Record<string, unknown>> = {}
     for (const ref of refs) {
-      const layer = it.doc.layer(ref) as Moving | null
-      if (!layer || !hostOf(layer).motion.length) continue
+      const layer = it.doc.layer(ref) as AnimatableLayer | null
+      if (!layer || !trackParentOf(layer).motion.length) continue
       const own: Record<string, unknown> = {}
-      for (const { field, keyframes } of tracksOf(layer)) {
+      for (const { field, keyframes } of ownTracksOf(layer)) {
         const key = keyframes.find((one) => one.timeUs === timeUs)
         own[keyframeFieldKey(field)] = key
           ? { state: 'keyframe', keyframe: { id: key.id, value: key.value } }
@@ -128,8 +128,8 @@ const motionCalls = {
   // While images are loading, `renderFrame` returns how many instead of pixels. The engine's wrapper handles that case.
   motionRenderFrame: (it, ...args) => renderFrame(it, ...args) as EnginePixels | null,
   motionRecordFrame: recordFrame,
-  motionRunEnded: endRun,
-} satisfies Calls
+  motionRunEnded: endExportRun,
+} satisfies CallTable
 
 /**
  * Calls that see the document without animation: exports and thumbnails without a given time, and everything that is
@@ -151,28 +151,28 @@ const CALLS_WITHOUT_MOTION = [
 
 /** Adds animation to the engine's hooks. The hooks that texts, layout and components installed before still run. */
 export function installMotion(hooks: Hooks) {
-  const { changed, moved, writeShown, copied } = hooks
+  const { changed, beforeStepLayout, writeVisibleFields, settleCopies } = hooks
   hooks.changed = (doc, changes, view) => {
-    if (affectsMotion(changes)) doc.motion++
+    if (affectsMotion(changes)) doc.animationVersion++
     doc.edits++
     changed(doc, changes, view)
   }
-  hooks.moved = (write, written) => {
+  hooks.beforeStepLayout = (write, written) => {
     removeCoveredKeyframes(write, written)
-    followItems(write, written)
-    moved(write, written)
+    updateItemTracks(write, written)
+    beforeStepLayout(write, written)
   }
-  hooks.writeShown = (write, layer, fields, keepChildren) => {
-    const { pose } = write.doc
-    const left = pose?.shows ? pose.divert(write, layer, fields) : null
-    if (!left) return writeShown(write, layer, fields, keepChildren)
-    for (const _ in left) return writeShown(write, layer, left, keepChildren)
+  hooks.writeVisibleFields = (write, layer, fields, keepChildren) => {
+    const { animation: pose } = write.doc
+    const left = pose?.shows ? pose.writeKeyframes(write, layer, fields) : null
+    if (!left) return writeVisibleFields(write, layer, fields, keepChildren)
+    for (const _ in left) return writeVisibleFields(write, layer, left, keepChildren)
     return OK
   }
   // Copied layers get new ids for their applied animation styles. With a shared id, removing the style from one layer
   // would also remove it from the other.
-  hooks.copied = (write, copies, otherFile) => {
-    copied(write, copies, otherFile)
+  hooks.settleCopies = (write, copies, otherFile) => {
+    settleCopies(write, copies, otherFile)
     for (const layer of copies.keys()) renewStyleBindings(write, layer)
   }
   for (const name of CALLS_WITHOUT_MOTION) {
@@ -183,14 +183,14 @@ export function installMotion(hooks: Hooks) {
   const { exportNodes, stats } = hooks.calls
   hooks.calls.stats = (it) => ({
     ...stats!(it),
-    posed: (it.doc.pose as Pose | null)?.layers ?? 0,
-    twins: twinsOf(it),
+    posed: (it.doc.animation as Pose | null)?.layers ?? 0,
+    twins: countExportEngines(it),
   })
   hooks.calls.exportNodes = (it, refs, settings, options) => {
     const { motionTimeUs } = options ?? {}
     return motionTimeUs === undefined
       ? exportNodes!(it, refs, settings, options)
-      : exportAt(it, refs, settings, { ...options, motionTimeUs })
+      : exportAtTime(it, refs, settings, { ...options, motionTimeUs })
   }
   Object.assign(hooks.commands, keyCommands, clipCommands, timelineCommands)
 }
@@ -198,18 +198,18 @@ export function installMotion(hooks: Hooks) {
 const withoutMotion =
   (call: (it: EngineInstance, ...args: unknown[]) => unknown) =>
   (it: EngineInstance, ...args: unknown[]) =>
-    it.atRest(() => call(it, ...args))
+    it.withoutAnimation(() => call(it, ...args))
 
 function renewStyleBindings({ doc }: Write, layer: DocNode) {
   const bindings = layer.rec.styleIdsForAnimation
   if (!bindings?.length) return
   const fresh = new Map(bindings.flatMap(({ id }) => (id ? [[guidKey(id), doc.newGuid()]] : [])))
-  doc.assign(layer, {
+  doc.setFields(layer, {
     styleIdsForAnimation: bindings.map((one) => ({ ...one, id: one.id && fresh.get(guidKey(one.id)) })),
   })
   for (const clip of layer.motion) {
     const { animationStyleBindingId: id } = clip.rec
     const next = id && fresh.get(guidKey(id))
-    if (next) doc.assign(clip, { animationStyleBindingId: next })
+    if (next) doc.setFields(clip, { animationStyleBindingId: next })
   }
 }

@@ -14,42 +14,49 @@ import {
 } from '../../src/shared/motion/records.ts'
 import { trackValueAt, type XY } from '../../src/shared/motion/tracks.ts'
 import { aliasData } from '../../src/shared/variables/values.ts'
-import { atRest } from '../components/instances.ts'
+import { resolvedFieldsWithoutAnimation } from '../components/instances.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkedFields } from '../doc/walk.ts'
+import { checkFields } from '../doc/walk.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { hostOf, isInside, type Moving, trackNodes, wayFields, wayOf } from './moving.ts'
-import { tracksOf } from './plan.ts'
-import { type Rec, valueIn } from './values.ts'
+import {
+  type AnimatableLayer,
+  innerLayerPathFields,
+  innerLayerPathOf,
+  isInsideInstance,
+  trackNodesOf,
+  trackParentOf,
+} from './moving.ts'
+import { ownTracksOf } from './plan.ts'
+import { keyframeValueIn, type RecordFields } from './values.ts'
 
 /** Writes animation tracks and their keyframes to the document. */
 
 type Fields = Record<string, unknown>
 
-export function setMotion({ doc }: Write, node: DocNode, fields: Fields) {
-  doc.assign(node, checkedFields(fields) as Partial<NodeChange>)
+export function writeMotionFields({ doc }: Write, node: DocNode, fields: Fields) {
+  doc.setFields(node, checkFields(fields) as Partial<NodeChange>)
 }
 
-export function trackNode(layer: Moving, field: KeyframeField): DocNode | null {
+export function findTrackNode(layer: AnimatableLayer, field: KeyframeField): DocNode | null {
   const key = keyframeFieldKey(field)
   const isOf = (track: DocNode) => {
     const own = readKeyframeField(track.rec.keyframeBindingLocation)
     return own !== null && keyframeFieldKey(own) === key
   }
-  return trackNodes(layer).find(isOf) ?? null
+  return trackNodesOf(layer).find(isOf) ?? null
 }
 
 /**
  * Merges tracks of the same field into one. Two users can each create one at the same time. If both have a keyframe at
  * the same time, that of the first track is kept.
  */
-export function joinTracks(write: Write, trackParent: DocNode) {
+export function mergeDuplicateTracks(write: Write, trackParent: DocNode) {
   const first = new Map<string, DocNode>()
   for (const track of trackParent.motion.filter(({ type }) => type === 'KEYFRAME_TRACK')) {
     const field = readKeyframeField(track.rec.keyframeBindingLocation)
     if (!field) continue
-    const key = `${wayOf(track.rec).join()} ${keyframeFieldKey(field)}`
+    const key = `${innerLayerPathOf(track.rec).join()} ${keyframeFieldKey(field)}`
     const kept = first.get(key)
     if (!kept) {
       first.set(key, track)
@@ -58,7 +65,7 @@ export function joinTracks(write: Write, trackParent: DocNode) {
     const times = new Set(kept.motion.map(({ rec }) => rec.keyframeTimeUs ?? 0n))
     for (const each of [...track.motion])
       if (!times.has(each.rec.keyframeTimeUs ?? 0n))
-        write.doc.assign(each, { parentIndex: { ...each.rec.parentIndex!, guid: kept.guid } })
+        write.doc.setFields(each, { parentIndex: { ...each.rec.parentIndex!, guid: kept.guid } })
     write.remove(track)
   }
 }
@@ -66,9 +73,9 @@ export function joinTracks(write: Write, trackParent: DocNode) {
 const NEUTRAL: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }
 
 /** Returns the layer's fields without the effect of its animation. */
-export function restingRecord(layer: Moving): Rec {
-  if (isInside(layer)) return { ...layer.sub.resting, ...(!layer.posed && layer.laid) }
-  const over = atRest(layer)
+export function recordWithoutMotion(layer: AnimatableLayer): RecordFields {
+  if (isInsideInstance(layer)) return { ...layer.sub.fieldsWithoutAnimation, ...(!layer.posed && layer.laid) }
+  const over = resolvedFieldsWithoutAnimation(layer)
   return over ? { ...layer.rec, ...over } : layer.rec
 }
 
@@ -76,18 +83,18 @@ export function restingRecord(layer: Moving): Rec {
  * Returns a field's value without animation. Fields that move, rotate or scale a layer relative to the design have a
  * neutral value, 0 or 1.
  */
-export function restingValue(layer: Moving, field: KeyframeField): KeyframeValue | null {
+export function valueWithoutMotion(layer: AnimatableLayer, field: KeyframeField): KeyframeValue | null {
   const spec = keyframeFieldSpecOf(field)
   const still = spec && NEUTRAL[spec.kind]
   if (still !== undefined)
     return spec!.value === 'VECTOR'
       ? { type: 'VECTOR', value: { x: still, y: still } }
       : { type: 'FLOAT', value: still }
-  return valueIn(restingRecord(layer), field)
+  return keyframeValueIn(recordWithoutMotion(layer), field)
 }
 
-export const trackOfField = (layer: Moving, field: KeyframeField): TimelineTrack | undefined =>
-  tracksOf(layer).find((track) => keyframeFieldKey(track.field) === keyframeFieldKey(field))
+export const findTrack = (layer: AnimatableLayer, field: KeyframeField): TimelineTrack | undefined =>
+  ownTracksOf(layer).find((track) => keyframeFieldKey(track.field) === keyframeFieldKey(field))
 
 /** Returns the record fields that store an easing. A fixed easing removes the binding to a variable. */
 export function easingFields(rec: Readonly<Partial<NodeChange>>, easing: EasingOrVariable): Fields {
@@ -103,7 +110,7 @@ export function easingFields(rec: Readonly<Partial<NodeChange>>, easing: EasingO
   }
 }
 
-export interface KeyFields {
+export interface KeyframeFields {
   timeUs: number
   value?: KeyframeValue
   easing?: EasingOrVariable
@@ -115,20 +122,20 @@ export interface KeyFields {
  * time is changed. Without a value, the keyframe gets the field's current one, so nothing moves. Returns null if the
  * layer has no such field.
  */
-export function putKey(
+export function setKeyframe(
   write: Write,
-  layer: Moving,
+  layer: AnimatableLayer,
   field: KeyframeField,
-  { timeUs, value: given, easing, pathHandles }: KeyFields,
+  { timeUs, value: given, easing, pathHandles }: KeyframeFields,
 ): DocNode | null {
-  const known = trackOfField(layer, field)
+  const known = findTrack(layer, field)
   const value =
-    given ?? (known && trackValueAt(known.keyframes, timeUs, known.loop)) ?? restingValue(layer, field)
+    given ?? (known && trackValueAt(known.keyframes, timeUs, known.loop)) ?? valueWithoutMotion(layer, field)
   if (!value) return null
   const track =
-    trackNode(layer, field) ??
-    write.create(hostOf(layer), {
-      ...wayFields(layer),
+    findTrackNode(layer, field) ??
+    write.create(trackParentOf(layer), {
+      ...innerLayerPathFields(layer),
       type: 'KEYFRAME_TRACK',
       name: keyframeFieldSpecOf(field)?.label ?? keyframeFieldKey(field),
       keyframeBindingLocation: keyframeFieldToRecord(field),
@@ -137,17 +144,17 @@ export function putKey(
   const fields: Fields = {
     keyframeValue: keyframeValueToRecord(field, value),
     ...(easing && easingFields(there?.rec ?? {}, easing)),
-    ...(pathHandles && { motionPathBezierHandles: handleFields(pathHandles) }),
+    ...(pathHandles && { motionPathBezierHandles: pathHandleFields(pathHandles) }),
   }
   if (there) {
-    setMotion(write, there, fields)
+    writeMotionFields(write, there, fields)
     return there
   }
   const time = { type: 'KEYFRAME', name: 'Keyframe', keyframeTimeUs: BigInt(Math.round(timeUs)) }
   return write.create(track, { ...fields, ...time } as Partial<NodeChange>)
 }
 
-export function handleFields({ in: into = [0, 0], out = [0, 0] }: { in?: XY | null; out?: XY | null }) {
+export function pathHandleFields({ in: into = [0, 0], out = [0, 0] }: { in?: XY | null; out?: XY | null }) {
   const [a, b] = [into ?? [0, 0], out ?? [0, 0]]
   return a[0] || a[1] || b[0] || b[1] ? { p1x: a[0], p1y: a[1], p2x: b[0], p2y: b[1] } : undefined
 }

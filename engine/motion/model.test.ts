@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { timelineModel } from './model.ts'
+import { timelineModelOf } from './model.ts'
 
 const track = (id: string, parent: string, field: string, ...values: number[]) => [
   layer(id, parent, '!', {
@@ -45,7 +45,7 @@ const { it } = testEngine(
     ...track('4:1', '3:2', 'MOTION_ROTATION', 0),
   ),
 )
-const modelOf = (id: string) => timelineModel(it.doc.node(id)!)
+const modelOf = (id: string) => timelineModelOf(it.doc.node(id)!)
 
 test('the timeline lists the animated layers in the order of the layers panel', () => {
   const model = modelOf('1:5')!
@@ -77,7 +77,7 @@ test('two tracks of one field, created by two users at the same time, are merged
     ),
   )
   const keys = () =>
-    timelineModel(engine.it.doc.node('1:2')!)!.layers[0]!.tracks.map(({ keyframes }) =>
+    timelineModelOf(engine.it.doc.node('1:2')!)!.layers[0]!.tracks.map(({ keyframes }) =>
       keyframes.map(({ timeUs, value }) => [timeUs, value.value]),
     )
   // The merged keyframes are sorted by time. Where both tracks have a keyframe at the same time, the first track's is

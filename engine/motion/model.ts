@@ -8,29 +8,29 @@ import {
 import { mergeTracksByField, readTrack } from '../../src/shared/motion/records.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
-import { innerTracks, trackNodes } from './moving.ts'
-import { liveTimeline, shownMain, soundSource, timelineRoot } from './timeline.ts'
+import { trackNodesOf, tracksForInnerLayers } from './moving.ts'
+import { currentTimelineOf, shownComponentOf, soundOwnerOf, timelineFrameOf } from './timeline.ts'
 
 /**
  * Returns the timeline of the design that contains the layer: its duration, animated layers and sounds. Null for pages,
  * sections and layers outside any page.
  */
-export function timelineModel(layer: DocNode): TimelineModel | null {
-  const root = timelineRoot(layer)
+export function timelineModelOf(layer: DocNode): TimelineModel | null {
+  const root = timelineFrameOf(layer)
   if (!root) return null
-  const { durationUs, playback, snappingFps } = liveTimeline(root)
+  const { durationUs, playback, snappingFps } = currentTimelineOf(root)
   const stored = root.rec.timelineDefinitions?.entries?.[0]?.id
   const layers: TimelineLayer[] = []
   const add = (node: DocNode, depth: number) => {
     const found = timelineRowOf(node, depth)
     if (found) layers.push(found)
-    layers.push(...layersInside(node, depth + 1))
+    layers.push(...timelineRowsInside(node, depth + 1))
     for (const child of childrenInPanelOrder(node)) add(child, depth + 1)
   }
   // A top-level instance can be moved on the timeline as a whole, so it gets a row of its own.
   const whole = timelineRowOf(root, 0)
   if (whole?.instance) layers.push(whole)
-  layers.push(...layersInside(root, whole?.instance ? 1 : 0))
+  layers.push(...timelineRowsInside(root, whole?.instance ? 1 : 0))
   for (const child of childrenInPanelOrder(root)) add(child, 0)
   return {
     root: root.key,
@@ -40,7 +40,7 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
     playback,
     snappingFps,
     layers,
-    ...soundsOf(soundSource(root)),
+    ...soundsOf(soundOwnerOf(root)),
   }
 }
 
@@ -56,7 +56,7 @@ function timelineRowOf(node: DocNode, depth: number): TimelineLayer | null {
   const { rec } = node
   const of = (type: string) => node.motion.filter((one) => one.type === type)
   const records = (nodes: readonly DocNode[]) => nodes.map((one) => one.rec)
-  const stored = trackNodes(node).flatMap((track) => readTrack(track.rec, records(track.motion)) ?? [])
+  const stored = trackNodesOf(node).flatMap((track) => readTrack(track.rec, records(track.motion)) ?? [])
   const tracks = mergeTracksByField(stored)
   const clips = of('ANIMATION_PRESET_INSTANCE').map((clip) =>
     readAnimationClip(clip.rec, rec.styleIdsForAnimation),
@@ -74,15 +74,15 @@ function timelineRowOf(node: DocNode, depth: number): TimelineLayer | null {
   }
 }
 
-export const hasInnerTracks = (node: DocNode): boolean => innerTracks(node).length > 0
+export const hasTracksForInnerLayers = (node: DocNode): boolean => tracksForInnerLayers(node).length > 0
 
 /**
  * Returns the timeline's rows for layers inside an instance that have their own keyframes. Layers that the instance no
  * longer contains are left out.
  */
-export function layersInside(instance: DocNode, depth: number): TimelineLayer[] {
+export function timelineRowsInside(instance: DocNode, depth: number): TimelineLayer[] {
   const layers = new Map<string, TimelineLayer>()
-  for (const { way, track } of innerTracks(instance)) {
+  for (const { way, track } of tracksForInnerLayers(instance)) {
     const id = `I${instance.key};${way.join(';')}`
     const layer = instance.doc.layer(id)
     const read =
@@ -109,11 +109,11 @@ export function layersInside(instance: DocNode, depth: number): TimelineLayer[] 
  * Returns when an instance starts to play its component's animation, and for how long. Null if the component has none.
  */
 function instancePlayTime(node: DocNode): TimelineLayer['instance'] | null {
-  const main = shownMain(node)
-  if (!main || !timelineRoot(main) || !isAnimated(main, new Set())) return null
+  const main = shownComponentOf(node)
+  if (!main || !timelineFrameOf(main) || !isAnimated(main, new Set())) return null
   return {
     offsetUs: Number(node.rec.timelineAssignments?.entries?.[0]?.value?.offsetUs ?? 0n),
-    durationUs: liveTimeline(main).durationUs,
+    durationUs: currentTimelineOf(main).durationUs,
   }
 }
 
@@ -122,7 +122,7 @@ export function isAnimated(main: DocNode, seen: Set<DocNode>): boolean {
   if (seen.has(main)) return false
   seen.add(main)
   const moves = (node: DocNode): boolean => {
-    const inner = shownMain(node)
+    const inner = shownComponentOf(node)
     return node.motion.length > 0 || (inner !== null && isAnimated(inner, seen)) || node.nodes.some(moves)
   }
   return main.nodes.some(moves)

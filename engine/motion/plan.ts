@@ -9,8 +9,8 @@ import { scaleAnimationRecord } from '../../src/shared/motion/scaled.ts'
 import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Vector } from '../layer.ts'
-import { scopeAt } from '../variables/scope.ts'
-import { hostOf, type Moving, trackNodes } from './moving.ts'
+import { modeScopeOf } from '../variables/scope.ts'
+import { type AnimatableLayer, trackNodesOf, trackParentOf } from './moving.ts'
 
 /** All animations of one layer, prepared so that they can be evaluated at any time. */
 export interface LayerPlan extends LayerAnimations {
@@ -35,13 +35,14 @@ const scaledKeyframesOf = ({ rec, motion }: DocNode, scale: number) =>
 const motionNodesOfType = ({ motion }: DocNode, type: string) => motion.filter((one) => one.type === type)
 
 /** Returns a layer's own tracks. Easings that are bound to variables have the variables' current values. */
-export const tracksOf = (layer: Moving): TimelineTrack[] => livingTracks(hostOf(layer), trackNodes(layer))
+export const ownTracksOf = (layer: AnimatableLayer): TimelineTrack[] =>
+  readTracks(trackParentOf(layer), trackNodesOf(layer))
 
 /**
  * Reads tracks from their stored nodes, and merges those of the same field. Variables have the values that apply at
  * `node`.
  */
-export const livingTracks = (node: DocNode, tracks: readonly DocNode[], scale = 1): TimelineTrack[] =>
+export const readTracks = (node: DocNode, tracks: readonly DocNode[], scale = 1): TimelineTrack[] =>
   mergeTracksByField(
     tracks.flatMap((record) => readTrack(record.rec, scaledKeyframesOf(record, scale)) ?? []),
   ).map((track) => ({
@@ -52,7 +53,7 @@ export const livingTracks = (node: DocNode, tracks: readonly DocNode[], scale = 
   }))
 
 const variableValueAt = (node: DocNode, variable: string | undefined) =>
-  variable == null ? null : scopeAt(node, node.doc).value(variable)
+  variable == null ? null : modeScopeOf(node, node.doc).value(variable)
 
 function variableEasingAt(node: DocNode, variable: string | undefined) {
   const value = variableValueAt(node, variable)
@@ -76,7 +77,7 @@ function readClip(node: DocNode, record: DocNode): AnimationClip {
   }
 }
 
-export function anchorOf({ rec }: DocNode): Vector {
+export function transformOriginOf({ rec }: DocNode): Vector {
   const { x, y } = rec.motionTransformOrigin ?? {}
   return { x: (x?.value ?? 50) / 100, y: (y?.value ?? 50) / 100 }
 }
@@ -85,9 +86,9 @@ export function anchorOf({ rec }: DocNode): Vector {
  * Collects a layer's animations, null if there are none. `scale` is the factor by which the instance that shows the
  * layer was scaled as a whole.
  */
-export function planOf(node: DocNode, scale = 1): LayerPlan | null {
+export function layerPlanOf(node: DocNode, scale = 1): LayerPlan | null {
   if (!node.motion.length) return null
-  const tracks = livingTracks(node, trackNodes(node), scale)
+  const tracks = readTracks(node, trackNodesOf(node), scale)
   const clips: { field: KeyframeField; clip: FieldClip }[] = []
   const staggered: StaggeredClip[] = []
   for (const record of motionNodesOfType(node, 'ANIMATION_PRESET_INSTANCE')) {
@@ -108,7 +109,7 @@ export function planOf(node: DocNode, scale = 1): LayerPlan | null {
   return {
     tracks,
     clips,
-    anchor: anchorOf(node),
+    anchor: transformOriginOf(node),
     stagger: own?.enabled && node.type === 'TEXT' ? own : null,
     staggered,
   }

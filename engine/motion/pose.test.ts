@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { handleAt, selectionBox, turnAt } from '../input/box.ts'
-import { Resizing } from '../input/gestures/resize.ts'
+import { resizeHandleAt, rotationCornerAt, selectionBox } from '../input/box.ts'
+import { ResizeLayers } from '../input/gestures/resize.ts'
 import type { PointerInput } from '../kernel.ts'
 
 const SECOND = 1_000_000
@@ -154,7 +154,7 @@ test('a layer that is scaled to zero can’t be clicked', () => {
       [300, 200],
     ].some(([x, y]) => {
       const box = selectionBox(engine.it)!
-      return handleAt(engine.it, box, x!, y!) || turnAt(engine.it, box, x!, y!)
+      return resizeHandleAt(engine.it, box, x!, y!) || rotationCornerAt(engine.it, box, x!, y!)
     })
   expect(taken()).toBe(false)
   engine.setMotion({ on: false })
@@ -335,7 +335,7 @@ test('a group pulled larger at a time gets a keyframe of its scale, or else grow
     const { x, y, width, height } = engine.pageBox(['1:2'])!
     const point = (dx: number) =>
       ({ x: 0, y: 0, page: { x: x + width + dx, y: y + height }, primary: false }) as unknown as PointerInput
-    const gesture = new Resizing(engine.it, point(0), selectionBox(engine.it)!, { x: 1, y: 0 })
+    const gesture = new ResizeLayers(engine.it, point(0), selectionBox(engine.it)!, { x: 1, y: 0 })
     gesture.move(point(width))
     engine.it.steps.commit()
   }

@@ -1,19 +1,19 @@
 import { displayedPlayheadTime } from '../../src/shared/motion/play.ts'
 import { contentSizedKindOf } from '../../src/shared/motion/root.ts'
-import { atRest } from '../components/instances.ts'
-import { groupsOf } from '../doc/groups.ts'
+import { resolvedFieldsWithoutAnimation } from '../components/instances.ts'
+import { changedFieldGroups } from '../doc/groups.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Layer, NodeChange, Posing } from '../layer.ts'
+import type { AnimationView, Layer, NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { divert } from './hand.ts'
+import { convertToKeyframes } from './hand.ts'
 import { PosedInstances } from './inside.ts'
-import { trackNode } from './keys.ts'
-import type { Moving } from './moving.ts'
-import { type LayerPlan, planOf } from './plan.ts'
+import { findTrackNode } from './keys.ts'
+import type { AnimatableLayer } from './moving.ts'
+import { type LayerPlan, layerPlanOf } from './plan.ts'
 import { PosedLayer } from './state.ts'
-import { liveTimeline, timelineRoot } from './timeline.ts'
-import type { Rec } from './values.ts'
+import { currentTimelineOf, timelineFrameOf } from './timeline.ts'
+import type { RecordFields } from './values.ts'
 
 export interface MotionView {
   on: boolean
@@ -33,7 +33,7 @@ const WRITES_WITHOUT_MOTION = new Set(['actor', 'system', 'play'])
  * Shows one design at a time of its timeline. The animated values are never written to the stored records: they are
  * kept separately for each layer, and are removed while code runs that needs the document without animation.
  */
-export class Pose implements Posing {
+export class Pose implements AnimationView {
   view: MotionView = { on: false, root: null, timeUs: 0, autoKeyframe: false }
   design: DocNode | null = null
   #last: DocNode | null = null
@@ -60,7 +60,7 @@ export class Pose implements Posing {
   }
   /** The time that layers currently show, in microseconds. 0 while no animation is shown. */
   get timeUs(): number {
-    return this.design ? displayedPlayheadTime(this.view.timeUs, liveTimeline(this.design)) : 0
+    return this.design ? displayedPlayheadTime(this.view.timeUs, currentTimelineOf(this.design)) : 0
   }
 
   set(view: Partial<MotionView>) {
@@ -76,7 +76,7 @@ export class Pose implements Posing {
   }
 
   /** Runs `fn` with all layers as they are in the document, without animation. */
-  atRest<T>(fn: () => T): T {
+  withoutAnimation<T>(fn: () => T): T {
     this.#runsWithoutMotion++
     try {
       if (this.design) this.it.settle()
@@ -86,19 +86,20 @@ export class Pose implements Posing {
     }
   }
 
-  restDuring(write: Write) {
+  pauseDuringWrite(write: Write) {
     this.#writeWithoutMotion = write
     this.it.settle()
   }
 
-  scales(layer: DocNode): boolean {
+  resizesByKeyframes(layer: DocNode): boolean {
     if (!this.#isInShownDesign(layer) || !contentSizedKindOf(layer)) return false
-    const isKeyed = (axis: string) => trackNode(layer, { type: 'PROPERTY', name: `SCALE_${axis}` }) !== null
+    const isKeyed = (axis: string) =>
+      findTrackNode(layer, { type: 'PROPERTY', name: `SCALE_${axis}` }) !== null
     return this.view.autoKeyframe || ['XY', 'X', 'Y'].some(isKeyed)
   }
 
   #isInShownDesign = (layer: DocNode) =>
-    this.design !== null && layer !== this.design && timelineRoot(layer) === this.design
+    this.design !== null && layer !== this.design && timelineFrameOf(layer) === this.design
 
   asShown<T>(fn: () => T): T {
     const before = this.#isUserWrite
@@ -110,8 +111,8 @@ export class Pose implements Posing {
     }
   }
 
-  inCall<T>(fn: () => T): T {
-    return this.#isUserWrite ? fn() : this.atRest(fn)
+  runCallWrite<T>(fn: () => T): T {
+    return this.#isUserWrite ? fn() : this.withoutAnimation(fn)
   }
 
   get #designToShow(): DocNode | null {
@@ -130,11 +131,11 @@ export class Pose implements Posing {
     const layer = chosen === undefined ? null : doc.layer(chosen)
     let top = layer
     while (top?.holder) top = top.holder
-    const design = top ? timelineRoot(top as DocNode) : null
+    const design = top ? timelineFrameOf(top as DocNode) : null
     if (design) this.#last = design
     if (this.#last?.page && this.#last.page === shownPage) return this.#last
     // Without a selection, the timeline shows the page's first design.
-    return (this.#last = shownPage?.nodes.find((node) => timelineRoot(node) === node) ?? null)
+    return (this.#last = shownPage?.nodes.find((node) => timelineFrameOf(node) === node) ?? null)
   }
 
   /**
@@ -150,39 +151,39 @@ export class Pose implements Posing {
       this.#version = -1
     }
     if (!design) return
-    if (this.#version !== doc.motion) this.#plan(design)
+    if (this.#version !== doc.animationVersion) this.#plan(design)
     else if (!changed && !this.#stale) return
     this.#stale = false
-    doc.posing = true
+    doc.isUpdatingAnimation = true
     try {
       const { timeUs } = this
       for (const [node, plan] of this.#plans) this.#updateLayer(node, plan, timeUs)
     } finally {
-      doc.posing = false
+      doc.isUpdatingAnimation = false
     }
     this.#haveLayersChanged = true
     this.it.redraw()
   }
 
-  playInstances(resized: boolean): boolean {
+  updateInstanceAnimation(resized: boolean): boolean {
     if (!this.design || !(this.#haveLayersChanged || resized)) return false
     this.#haveLayersChanged = false
     const { doc } = this.it
-    doc.posing = true
+    doc.isUpdatingAnimation = true
     try {
       return this.#instances.show(this.timeUs)
     } finally {
-      doc.posing = false
+      doc.isUpdatingAnimation = false
     }
   }
 
   #plan(design: DocNode) {
     const old = this.#plans
     this.#plans = new Map()
-    this.#version = design.doc.motion
+    this.#version = design.doc.animationVersion
     const instances: DocNode[] = design.type === 'INSTANCE' ? [design] : []
     const visit = (node: DocNode) => {
-      const plan = planOf(node)
+      const plan = layerPlanOf(node)
       if (plan) this.#plans.set(node, plan)
       if (node.type === 'INSTANCE') instances.push(node)
       node.nodes.forEach(visit)
@@ -201,10 +202,10 @@ export class Pose implements Posing {
       posed.moves = known.moves
     }
     node.posed = posed
-    const over = atRest(node)
-    const rec: Rec = over ? { ...node.rec, ...over } : node.rec
+    const over = resolvedFieldsWithoutAnimation(node)
+    const rec: RecordFields = over ? { ...node.rec, ...over } : node.rec
     const { fields } = posed.show(node, rec, timeUs)
-    if (fields) doc.touch(node, groupsOf(fields, { ...rec, ...posed.fields }))
+    if (fields) doc.markChanged(node, changedFieldGroups(fields, { ...rec, ...posed.fields }))
     doc.place(node, { transform: posed.placed(posed.rest, node.size) })
   }
 
@@ -214,7 +215,7 @@ export class Pose implements Posing {
     node.posed = null
     if (posed.fields || posed.elements) {
       const fields = (posed.fields ?? { fillPaints: undefined }) as Partial<NodeChange>
-      node.doc.touch(node, groupsOf(fields, node.rec))
+      node.doc.markChanged(node, changedFieldGroups(fields, node.rec))
     }
     node.doc.place(node, { transform: posed.rest })
   }
@@ -222,12 +223,12 @@ export class Pose implements Posing {
   #removeMotion() {
     if (!this.design) return
     const { doc } = this.it
-    doc.posing = true
+    doc.isUpdatingAnimation = true
     try {
       for (const node of this.#plans.keys()) this.#removeMotionFrom(node)
-      this.#instances.free()
+      this.#instances.removeMotion()
     } finally {
-      doc.posing = false
+      doc.isUpdatingAnimation = false
     }
     this.#plans.clear()
     this.design = null
@@ -236,12 +237,12 @@ export class Pose implements Posing {
 
   forget() {
     this.#plans.clear()
-    this.#instances.forget()
+    this.#instances.reset()
     this.design = this.#last = null
     this.#version = -1
   }
 
-  divert(write: Write, layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> | null {
-    return this.design ? divert(this, write, layer as Moving, fields) : null
+  writeKeyframes(write: Write, layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> | null {
+    return this.design ? convertToKeyframes(this, write, layer as AnimatableLayer, fields) : null
   }
 }

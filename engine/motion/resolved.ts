@@ -2,18 +2,18 @@ import type { TimelineTrack } from '../../src/shared/motion/records.ts'
 import type { ResolvedLayer, ResolvedMotion, ResolvedProperty } from '../../src/shared/motion/resolved.ts'
 import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
-import { seriesOf } from './elements.ts'
-import { layersInside } from './model.ts'
-import { type LayerPlan, planOf, tracksOf } from './plan.ts'
-import { liveTimeline, timelineRoot } from './timeline.ts'
-import { clipKeyUs } from './turns.ts'
+import { staggerCountsOf } from './elements.ts'
+import { timelineRowsInside } from './model.ts'
+import { type LayerPlan, layerPlanOf, ownTracksOf } from './plan.ts'
+import { currentTimelineOf, timelineFrameOf } from './timeline.ts'
+import { clipKeyframeTimeUs } from './turns.ts'
 
 function staggerOf(
   node: DocNode,
   behaviour: TextElementDelayBehaviour,
   delayMs: (delays: number) => number,
 ): ResolvedProperty['stagger'] {
-  const { elements, delays } = seriesOf(node, behaviour)
+  const { elements, delays } = staggerCountsOf(node, behaviour)
   return { elements, delayMs: delayMs(delays), grouping: behaviour.grouping ?? 'CHARACTER' }
 }
 
@@ -25,7 +25,10 @@ const propertyOfTrack = ({ field, keyframes }: TimelineTrack): ResolvedProperty 
 function propertiesOf(node: DocNode, plan: LayerPlan): ResolvedProperty[] {
   const { stagger, clips, staggered } = plan
   const own = stagger && staggerOf(node, stagger, () => stagger.delayMs ?? 0)
-  const manual = tracksOf(node).map((track) => ({ ...propertyOfTrack(track), ...(own && { stagger: own }) }))
+  const manual = ownTracksOf(node).map((track) => ({
+    ...propertyOfTrack(track),
+    ...(own && { stagger: own }),
+  }))
   const played = [
     ...clips.map((one) => ({ ...one, stagger: null })),
     ...staggered.flatMap(({ fields, behaviour, delay }) =>
@@ -41,7 +44,7 @@ function propertiesOf(node: DocNode, plan: LayerPlan): ResolvedProperty[] {
     ...played.map(({ field, clip, stagger: series }) => ({
       field,
       keyframes: clip.keys.map((key) => ({
-        timeUs: clipKeyUs(clip, key),
+        timeUs: clipKeyframeTimeUs(clip, key),
         value: key.value,
         easing: key.easing ?? clip.easing,
       })),
@@ -51,12 +54,12 @@ function propertiesOf(node: DocNode, plan: LayerPlan): ResolvedProperty[] {
 }
 
 export function motionResolved(layer: DocNode): ResolvedMotion | null {
-  const root = timelineRoot(layer)
+  const root = timelineFrameOf(layer)
   if (!root) return null
-  const { durationUs, playback } = liveTimeline(root)
+  const { durationUs, playback } = currentTimelineOf(root)
   const layers: ResolvedLayer[] = []
   const visit = (node: DocNode) => {
-    const plan = planOf(node)
+    const plan = layerPlanOf(node)
     if (plan)
       layers.push({
         node: node.key,
@@ -64,7 +67,7 @@ export function motionResolved(layer: DocNode): ResolvedMotion | null {
         anchor: { x: plan.anchor.x * 100, y: plan.anchor.y * 100 },
         properties: propertiesOf(node, plan),
       })
-    for (const { node: inner, name, tracks } of layersInside(node, 0))
+    for (const { node: inner, name, tracks } of timelineRowsInside(node, 0))
       layers.push({ node: inner, name, anchor: { x: 50, y: 50 }, properties: tracks.map(propertyOfTrack) })
     node.nodes.forEach(visit)
   }

@@ -9,28 +9,42 @@ import {
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Fields, Layer } from '../layer.ts'
-import { gradientBoxOf, isShown } from '../look/paints.ts'
-import { sideWeights } from '../look/stroke.ts'
-import { gradientPlace, HAIR, type Ink, inkOf, partsOf, rgba, untrimmed } from './ink.ts'
-import { clipOf, elementName, intoBox, restingTwin, seenEffects } from './shapes.ts'
+import { gradientBoxOf, isVisiblePaint } from '../look/paints.ts'
+import { strokeWeightsOfSides } from '../look/stroke.ts'
+import {
+  gradientPositionIn,
+  INVISIBLE_STROKE_WIDTH,
+  type PaintedPaths,
+  paintedPartsOf,
+  paintedPathsOf,
+  toSceneColor,
+  withoutPathTrim,
+} from './ink.ts'
+import {
+  childrenClipOf,
+  elementNodeId,
+  exportEngineWithoutMotion,
+  toBoxCoordinates,
+  visibleEffectsOf,
+} from './shapes.ts'
 
 /** Samples the animated layers of a design at given times, for exports. */
 
 const solidColorsOf = (paints: readonly Paint[], layer: Layer) =>
   paints.map((paint) =>
     (paint.type ?? 'SOLID') === 'SOLID'
-      ? rgba(paint.color, layer, isShown(paint) ? (paint.opacity ?? 1) : 0)
+      ? toSceneColor(paint.color, layer, isVisiblePaint(paint) ? (paint.opacity ?? 1) : 0)
       : null,
   )
 
 function trimOf(layer: Layer): SceneLayerSample['trim'] {
-  const value = untrimmed(layer) && layer.get('pathTrim')?.value
+  const value = withoutPathTrim(layer) && layer.get('pathTrim')?.value
   if (!value) return null
   const [start, end] = [value.x, value.y].map((share) => Math.min(1, Math.max(0, share))) as [number, number]
   if (start <= end) return [start, end]
   // On an open line, a trim can't continue from the end to the start as it does on a closed one. So the two ends are
   // swapped.
-  return inkOf(layer).paths.some(({ data, stroke }) => stroke && data.endsWith('Z'))
+  return paintedPathsOf(layer).paths.some(({ data, stroke }) => stroke && data.endsWith('Z'))
     ? [start, end + 1]
     : [end, start]
 }
@@ -46,7 +60,9 @@ function sampleOf(layer: Layer, isRoot: boolean): SceneLayerSample {
     strokes: solidColorsOf(layer.get('strokePaints'), layer),
     // The stroke's width, which animations may change. 0 if each side has its own width: these stay as they are.
     sw:
-      layer.get('strokePaints').length && !sideWeights(layer) ? Math.max(HAIR, layer.get('strokeWeight')) : 0,
+      layer.get('strokePaints').length && !strokeWeightsOfSides(layer)
+        ? Math.max(INVISIBLE_STROKE_WIDTH, layer.get('strokeWeight'))
+        : 0,
     trim: trimOf(layer),
   }
 }
@@ -66,7 +82,7 @@ class LayerSampler {
   readonly samples: SceneLayerSample[] = []
   readonly parts = new Map<number, SceneLayerSample[]>()
   readonly rest: SceneLayerSample
-  readonly #ink: Ink
+  readonly #ink: PaintedPaths
   readonly #effects: string
   readonly #clip: string | null
   readonly #painted: string
@@ -78,9 +94,9 @@ class LayerSampler {
     readonly isRoot: boolean,
   ) {
     this.rest = this.#last = sampleOf(layer, isRoot)
-    this.#ink = inkOf(layer)
-    this.#effects = JSON.stringify(seenEffects(layer))
-    this.#clip = clipOf(layer)
+    this.#ink = paintedPathsOf(layer)
+    this.#effects = JSON.stringify(visibleEffectsOf(layer))
+    this.#clip = childrenClipOf(layer)
     this.#painted = JSON.stringify(gradientBoxOf(layer))
     this.#rev = layer.rev
   }
@@ -101,9 +117,9 @@ class LayerSampler {
       const samples = this.parts.get(i) ?? []
       this.parts.set(i, samples)
       const fills = rest.fills.map((own, at) =>
-        colors?.[at] ? { ...rgba(colors[at], layer), a: own?.a ?? 1 } : own,
+        colors?.[at] ? { ...toSceneColor(colors[at], layer), a: own?.a ?? 1 } : own,
       )
-      const t = toSvgMatrix(clips ? intoBox(box, matrix) : matrix)
+      const t = toSvgMatrix(clips ? toBoxCoordinates(box, matrix) : matrix)
       samples.push({ ...rest, t, o: opacity, fills })
     }
   }
@@ -111,14 +127,14 @@ class LayerSampler {
   #changedPaths(): Pick<SceneLayerSample, 'paths' | 'gradients' | 'clip'> {
     const { layer } = this
     const { paths: resting, parts: names } = this.#ink
-    const parts = partsOf(layer)
+    const parts = paintedPartsOf(layer)
     const paths = names.map((name) => parts.get(name)?.shape.data ?? EMPTY_PATH_TEXT)
     const isMoved = JSON.stringify(gradientBoxOf(layer)) !== this.#painted
     const gradients = resting.map(({ paint, index }, i) => {
       const own = isMoved && paint.type !== 'SOLID' && parts.get(names[i]!)?.paints[index]
-      return own ? gradientPlace(own, layer) : null
+      return own ? gradientPositionIn(own, layer) : null
     })
-    const clip = clipOf(layer)
+    const clip = childrenClipOf(layer)
     return {
       ...(paths.some((data, i) => data !== resting[i]!.data) && { paths }),
       ...(gradients.some(Boolean) && { gradients }),
@@ -128,7 +144,7 @@ class LayerSampler {
 
   #changedEffects(): Pick<SceneLayerSample, 'effects'> {
     if (!('effects' in (this.layer.posed?.fields ?? {}))) return {}
-    const effects = seenEffects(this.layer)
+    const effects = visibleEffectsOf(this.layer)
     return JSON.stringify(effects) === this.#effects ? {} : { effects }
   }
 
@@ -143,7 +159,7 @@ class LayerSampler {
     return (
       this.#isResized ||
       fields.some((field) => !PAINT_FIELDS.has(field)) ||
-      (fields.includes('pathTrim') && !untrimmed(layer))
+      (fields.includes('pathTrim') && !withoutPathTrim(layer))
     )
   }
 }
@@ -155,7 +171,7 @@ export function motionSamples(
   times: readonly number[],
   run?: number,
 ): SceneSamples | null {
-  const twin = restingTwin(live, root, run)
+  const twin = exportEngineWithoutMotion(live, root, run)
   if (!twin) return null
   const { it, design, pose } = twin
   const all: LayerSampler[] = []
@@ -176,7 +192,7 @@ export function motionSamples(
       ...(samples.some((sample) => isDifferentSample(rest, sample))
         ? [{ node: layer.id, name, rest, samples }]
         : []),
-      ...[...parts].map(([i, own]) => ({ node: elementName(layer, i), name, rest, samples: own })),
+      ...[...parts].map(([i, own]) => ({ node: elementNodeId(layer, i), name, rest, samples: own })),
     ]
   })
   return { times, layers }

@@ -16,52 +16,52 @@ import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
-import { blends } from '../look/blend.ts'
-import { drawnBounds } from '../look/bounds.ts'
+import { mixesWithBackground } from '../look/blend.ts'
+import { paintedBoundsOf } from '../look/bounds.ts'
 import { shadowColor } from '../look/effects.ts'
 import { setKit } from '../look/kit.ts'
-import { mixes } from '../look/mixes.ts'
+import { dependsOnBackground } from '../look/mixes.ts'
 import { outline } from '../look/outline.ts'
-import { castOf, cutShadow, cutsShadows } from '../look/shadows.ts'
-import { inkArea } from '../look/stroke.ts'
-import { elementLetters } from '../look/text.ts'
-import { variant } from '../look/variant.ts'
-import { drawPixels, pictureLook, pictureSize } from '../out/pixels.ts'
-import { elementParts } from './elements.ts'
-import { figure, inkOf, inkOfLetters, rgba } from './ink.ts'
-import { type LayerPlan, planOf } from './plan.ts'
-import { turnsOf } from './turns.ts'
-import { twinFor } from './twin.ts'
+import { mustClipShadows, shadowCastOf, shadowShapeAndClip } from '../look/shadows.ts'
+import { fillAndStrokeArea } from '../look/stroke.ts'
+import { outlinesOfTextPart } from '../look/text.ts'
+import { layerVariant } from '../look/variant.ts'
+import { drawPixels, imagePaintSettings, imageSizeOf } from '../out/pixels.ts'
+import { movingElementsOf } from './elements.ts'
+import { paintedPathsOf, paintedPathsOfCharacters, toSceneColor, toSceneFigure } from './ink.ts'
+import { type LayerPlan, layerPlanOf } from './plan.ts'
+import { keyframeTimesAndCurves } from './turns.ts'
+import { exportEngineFor } from './twin.ts'
 
 /**
  * Describes a design's layers as vector shapes, for the export of animations. What can't be described by paths is drawn
  * as an image.
  */
 
-export function restingTwin(live: EngineInstance, root: string, run: number | undefined) {
-  const twin = twinFor(live, root, run ?? null)
+export function exportEngineWithoutMotion(live: EngineInstance, root: string, run: number | undefined) {
+  const twin = exportEngineFor(live, root, run ?? null)
   twin?.pose.set({ on: false })
   twin?.it.settle()
   setKit(live.kit)
   return twin
 }
 
-export const seenEffects = (layer: Layer): readonly Effect[] =>
+export const visibleEffectsOf = (layer: Layer): readonly Effect[] =>
   layer
     .get('effects')
     .filter(({ visible }) => visible !== false)
-    .map((effect) => (effect.color ? { ...effect, color: rgba(effect.color, layer) } : effect))
+    .map((effect) => (effect.color ? { ...effect, color: toSceneColor(effect.color, layer) } : effect))
 
 /** Returns the part of a layer that is drawn as an image, and the image's box. */
 function imagePartOf(layer: Layer, part: LayerImageContent): { part: Layer; box: Box } {
   // Exports apply position, opacity and blend mode to the image, so it is drawn without them.
   const plain = { opacity: 1, blendMode: 'PASS_THROUGH', mask: false } as const
-  if (part === 'all') return { part: variant(layer, plain), box: drawnBounds(layer) }
+  if (part === 'all') return { part: layerVariant(layer, plain), box: paintedBoundsOf(layer) }
   // A frame's stroke is painted over its children, so it isn't part of this image.
   if (part === 'own')
-    return { part: variant(layer, { ...plain, strokePaints: [] }, []), box: hooks.drawnBox(layer) }
-  const ink = variant(layer, { ...plain, effects: [] }, [])
-  return { part: ink, box: hooks.drawnBox(ink) }
+    return { part: layerVariant(layer, { ...plain, strokePaints: [] }, []), box: hooks.paintedBoxOf(layer) }
+  const ink = layerVariant(layer, { ...plain, effects: [] }, [])
+  return { part: ink, box: hooks.paintedBoxOf(ink) }
 }
 
 const imagePlacementOf = (layer: Layer, part: LayerImageContent): ImagePlacement => {
@@ -72,24 +72,24 @@ const imagePlacementOf = (layer: Layer, part: LayerImageContent): ImagePlacement
 const isOutlineShadow = ({ type }: Effect) => type === 'DROP_SHADOW' || type === 'INNER_SHADOW'
 
 function sceneEffectsOf(layer: Layer): SceneEffects | undefined {
-  const list = seenEffects(layer)
+  const list = visibleEffectsOf(layer)
   if (!list.length) return
-  const cast = castOf(layer)
+  const cast = shadowCastOf(layer)
   const isOutline = cast.whole && list.every(isOutlineShadow)
-  const shadows = isOutline && cutsShadows(cast) && list.map((effect) => sceneShadowOf(effect, layer))
+  const shadows = isOutline && mustClipShadows(cast) && list.map((effect) => sceneShadowOf(effect, layer))
   const pictures = { all: imagePlacementOf(layer, 'all'), own: imagePlacementOf(layer, 'own') }
   return { ...cast, list, isOutline, ...(shadows && { shadows }), ...pictures }
 }
 
 function sceneShadowOf(effect: Effect, layer: Layer): SceneShadow {
-  const { path, clip } = cutShadow(effect, layer)
+  const { path, clip } = shadowShapeAndClip(effect, layer)
   const [r, g, b, a] = shadowColor(effect.color)
   return {
     isInner: effect.type === 'INNER_SHADOW',
     color: { r, g, b, a },
     radius: effect.radius ?? 0,
-    area: figure(path),
-    clip: clip && figure(clip),
+    area: toSceneFigure(path),
+    clip: clip && toSceneFigure(clip),
   }
 }
 
@@ -97,7 +97,7 @@ function sceneShadowOf(effect: Effect, layer: Layer): SceneShadow {
 const repeatsChildren = (layer: Layer) => layer.get('type') === 'TRANSFORM'
 
 /** Returns the outline at which a layer cuts off its children, as SVG path data. Null if it doesn't. */
-export const clipOf = (layer: Layer): string | null =>
+export const childrenClipOf = (layer: Layer): string | null =>
   layer.children.length && paintsChildren(layer) && clipsChildren(layer)
     ? formatPath(outline(layer).fill)
     : null
@@ -109,10 +109,10 @@ const NO_MOTION = {
   curves: [],
   anchor: [0, 0],
 } satisfies Partial<MotionShape>
-export const elementName = (layer: Layer, i: number) => `${layer.id}/${i}`
+export const elementNodeId = (layer: Layer, i: number) => `${layer.id}/${i}`
 
 /** Converts a matrix from a text's coordinates to those of the box that clips one of its words or characters. */
-export const intoBox = ({ x, y }: Box, matrix: Matrix) =>
+export const toBoxCoordinates = ({ x, y }: Box, matrix: Matrix) =>
   multiply({ ...IDENTITY_MATRIX, m02: -x, m12: -y }, matrix)
 
 /**
@@ -120,17 +120,17 @@ export const intoBox = ({ x, y }: Box, matrix: Matrix) =>
  * boxes, each one is placed inside a shape that clips.
  */
 function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
-  const all = elementParts(layer, plan)
+  const all = movingElementsOf(layer, plan)
   const elements = all?.map(({ element }) => element) ?? []
   const text = layer.get('textData')?.characters ?? ''
   return (
     all?.flatMap(({ element, parts }, i): MotionShape[] => {
-      const { paths } = inkOfLetters(layer, elementLetters(layer, element, elements))
+      const { paths } = paintedPathsOfCharacters(layer, outlinesOfTextPart(layer, element, elements))
       const { from, to, box } = element
       const { x, y, width, height } = box
       const letters: MotionShape = {
         ...NO_MOTION,
-        node: elementName(layer, i),
+        node: elementNodeId(layer, i),
         parent: layer.id,
         name: text.slice(from, to),
         transform: toSvgMatrix(IDENTITY_MATRIX),
@@ -138,13 +138,16 @@ function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
         height,
         paths,
         anchor: [x + width / 2, y + height / 2],
-        ...turnsOf(parts),
+        ...keyframeTimesAndCurves(parts),
       }
       if (!parts.some(({ behaviour }) => behaviour.clipContent)) return [letters]
       const node = `${letters.node}/box`
       const clip = `M0 0L${width} 0L${width} ${height}L0 ${height}Z`
       const frame = { ...letters, ...NO_MOTION, node, clip, transform: [1, 0, 0, 1, x, y] as const }
-      return [frame, { ...letters, parent: node, transform: toSvgMatrix(intoBox(box, IDENTITY_MATRIX)) }]
+      return [
+        frame,
+        { ...letters, parent: node, transform: toSvgMatrix(toBoxCoordinates(box, IDENTITY_MATRIX)) },
+      ]
     }) ?? null
   )
 }
@@ -163,21 +166,25 @@ function motionShapeOf(layer: Layer, parent: string | null, plan: LayerPlan | nu
     ...(mask && { mask }),
     paths: [],
     anchor: plan ? [plan.anchor.x * size.x, plan.anchor.y * size.y] : [0, 0],
-    ...turnsOf(plan ? [{ motion: plan, delayUs: 0 }] : []),
+    ...keyframeTimesAndCurves(plan ? [{ motion: plan, delayUs: 0 }] : []),
   }
   if (mask === 'OUTLINE') {
     const paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 } } as const
-    return { ...shape, opacity: 1, paths: [{ ...figure(inkArea(layer)), paint, source: null, index: 0 }] }
+    return {
+      ...shape,
+      opacity: 1,
+      paths: [{ ...toSceneFigure(fillAndStrokeArea(layer)), paint, source: null, index: 0 }],
+    }
   }
   const mode = layer.get('blendMode')
   const effects = sceneEffectsOf(layer)
-  const clip = clipOf(layer)
-  const ink = inkOf(layer)
+  const clip = childrenClipOf(layer)
+  const ink = paintedPathsOf(layer)
   const raster = repeatsChildren(layer) ? 'all' : !ink.whole && 'ink'
   return {
     ...shape,
-    ...(blends(mode) && { blend: mode }),
-    ...(mode === 'NORMAL' && mixes(layer) && { isolates: true }),
+    ...(mixesWithBackground(mode) && { blend: mode }),
+    ...(mode === 'NORMAL' && dependsOnBackground(layer) && { isolates: true }),
     ...(effects && { effects }),
     ...(clip && { clip }),
     ...(raster ? { raster: imagePlacementOf(layer, raster) } : { paths: ink.paths }),
@@ -185,12 +192,12 @@ function motionShapeOf(layer: Layer, parent: string | null, plan: LayerPlan | nu
 }
 
 export function motionShapes(live: EngineInstance, root: string, run?: number): MotionShape[] | null {
-  const twin = restingTwin(live, root, run)
+  const twin = exportEngineWithoutMotion(live, root, run)
   if (!twin) return null
   const shapes: MotionShape[] = []
   const visit = (layer: Layer, parent: string | null) => {
     if (!layer.get('visible') || layer.get('type') === 'SLICE') return
-    const plan = parent === null ? null : planOf(layer.node)
+    const plan = parent === null ? null : layerPlanOf(layer.node)
     const shape = motionShapeOf(layer, parent, plan)
     const parts = plan && !shape.raster && !shape.mask ? elementShapes(layer, plan) : null
     if (parts) return void shapes.push({ ...shape, paths: [] }, ...parts)
@@ -210,12 +217,12 @@ export function motionRaster(
   scale: number,
   { run, part = 'ink' }: { run?: number; part?: LayerImageContent } = {},
 ): EnginePixels | null {
-  const twin = restingTwin(live, root, run)
+  const twin = exportEngineWithoutMotion(live, root, run)
   const layer = twin?.it.doc.layer(node)
   const raster = layer && imagePartOf(layer, part === 'ink' && repeatsChildren(layer) ? 'all' : part)
-  const size = raster && pictureSize(raster.box, scale)
+  const size = raster && imageSizeOf(raster.box, scale)
   if (!twin || !raster || !size) return null
   return drawPixels(raster.box, size.width, size.height, null, false, (canvas) =>
-    hooks.paint(canvas, raster.part, pictureLook(twin.it, scale)),
+    hooks.paint(canvas, raster.part, imagePaintSettings(twin.it, scale)),
   )
 }

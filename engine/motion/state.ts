@@ -9,17 +9,25 @@ import {
   transformChangeToMatrix,
 } from '../../src/shared/motion/transform.ts'
 import { hooks } from '../hooks.ts'
-import type { ElementPose, Fields, Layer, Matrix, NodeChange, Posed, Vector } from '../layer.ts'
-import { elementsAt, wholeOf } from './elements.ts'
+import type {
+  AnimationState,
+  Fields,
+  Layer,
+  Matrix,
+  NodeChange,
+  TextElementAnimation,
+  Vector,
+} from '../layer.ts'
+import { elementPosesAt, wholeLayerMotion } from './elements.ts'
 import type { LayerPlan } from './plan.ts'
-import { fieldsWith, type Rec, valueIn } from './values.ts'
+import { fieldsForKeyframeValue, keyframeValueIn, type RecordFields } from './values.ts'
 
 /** The animated values of one layer at the time that is currently shown. */
-export class PosedLayer implements Posed {
+export class PosedLayer implements AnimationState {
   fields: Partial<Fields> | null = null
   moves: TransformChange | null = null
   space: Vector | null = null
-  elements: readonly ElementPose[] | null = null
+  elements: readonly TextElementAnimation[] | null = null
   #whole: LayerAnimations | null = null
 
   constructor(
@@ -43,13 +51,13 @@ export class PosedLayer implements Posed {
    */
   show(
     layer: Layer,
-    rec: Rec,
+    rec: RecordFields,
     timeUs: number,
     replacingTracks: readonly TimelineTrack[] = [],
   ): { fields: Partial<NodeChange> | null; moved: boolean } {
-    this.#whole ??= wholeOf(this.plan)
+    this.#whole ??= wholeLayerMotion(this.plan)
     const motion = replacingTracks.length ? withReplacedTracks(this.#whole, replacingTracks) : this.#whole
-    const values = animatedValuesAt(motion, timeUs, (field) => valueIn(rec, field))
+    const values = animatedValuesAt(motion, timeUs, (field) => keyframeValueIn(rec, field))
     const moves = combineMovement(values)
     let isMoved = false
     for (const name in moves)
@@ -57,11 +65,11 @@ export class PosedLayer implements Posed {
     const next: Record<string, unknown> = {}
     // Each value may depend on fields that were changed before it, so it needs a copy of the record with these changes.
     // The first one can use the record itself.
-    let base: Rec | null = rec
+    let base: RecordFields | null = rec
     for (const { field, value } of values.values()) {
       if (isRelativeField(field)) continue
       base ??= { ...rec, ...next }
-      const fields = fieldsWith(base, field, value)
+      const fields = fieldsForKeyframeValue(base, field, value)
       if (!fields) continue
       Object.assign(next, fields)
       base = null
@@ -70,11 +78,11 @@ export class PosedLayer implements Posed {
     const size = next.size as Vector | undefined
     if (size && rec.size && (size.x !== rec.size.x || size.y !== rec.size.y)) {
       const axes = { x: size.x !== rec.size.x, y: size.y !== rec.size.y }
-      Object.assign(next, hooks.resized(layer, size, axes, rec))
+      Object.assign(next, hooks.resizeFields(layer, size, axes, rec))
       this.space = rec.size
     }
-    const elements = elementsAt(layer, this.plan, timeUs)
-    const changed = changedFields(this.fields ?? {}, next, rec)
+    const elements = elementPosesAt(layer, this.plan, timeUs)
+    const changed = previousValues(this.fields ?? {}, next, rec)
     const moved = !sameValue(this.moves, isMoved ? moves : null)
     const stirred = !sameValue(this.elements, elements)
     this.fields = Object.keys(next).length ? (next as Partial<Fields>) : null
@@ -99,7 +107,7 @@ const isRelativeField = (field: KeyframeField) =>
  * Returns the previous values of all fields that differ between two states, null if none do. Fields missing in a state
  * have their value from `rec`.
  */
-export function changedFields(before: object, after: object, rec: Rec): Partial<NodeChange> | null {
+export function previousValues(before: object, after: object, rec: RecordFields): Partial<NodeChange> | null {
   const changed: Record<string, unknown> = {}
   const [old, now, own] = [before, after, rec] as Record<string, unknown>[]
   for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {

@@ -3,12 +3,12 @@ import { readTimeline, type Timeline } from '../../src/shared/motion/records.ts'
 import { timelineFrameIdOf } from '../../src/shared/motion/root.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
-import { mainOf } from '../components/mains.ts'
+import { findComponent } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
-import { scopeAt } from '../variables/scope.ts'
+import { modeScopeOf } from '../variables/scope.ts'
 
 /** Returns the design whose timeline animates the layer. That can be the layer itself. */
-export function timelineRoot({ doc, key }: DocNode): DocNode | null {
+export function timelineFrameOf({ doc, key }: DocNode): DocNode | null {
   const read = (id: string) => {
     const node = doc.node(id)
     return node && { type: node.type, parent: node.parent?.key }
@@ -17,37 +17,37 @@ export function timelineRoot({ doc, key }: DocNode): DocNode | null {
   return root === null ? null : doc.node(root)
 }
 
-export function shownMain({ doc, rec }: DocNode): DocNode | null {
+export function shownComponentOf({ doc, rec }: DocNode): DocNode | null {
   const id = isInstance(rec) ? (rec.overriddenSymbolID ?? rec.symbolData?.symbolID) : undefined
-  return id ? mainOf(doc, guidKey(id)) : null
+  return id ? findComponent(doc, guidKey(id)) : null
 }
 
 /**
  * Returns the layer whose timeline a design or a component plays. A top-level instance plays its component's timeline
  * until it gets its own. A component set plays that of the first variant that has one.
  */
-export function timelineSource(layer: DocNode): DocNode {
-  const design = timelineRoot(layer) ?? layer
+export function timelineOwnerOf(layer: DocNode): DocNode {
+  const design = timelineFrameOf(layer) ?? layer
   const own = [design, layer].find(hasTimeline)
   if (own) return own
-  const main = shownMain(design)
-  if (main) return timelineSource(main)
+  const main = shownComponentOf(design)
+  if (main) return timelineOwnerOf(main)
   return (isComponentSet(design.rec) && design.nodes.find(hasTimeline)) || design
 }
 const hasTimeline = ({ rec }: DocNode) => rec.timelineDefinitions !== undefined
 
 /** Returns the layer whose sounds a design plays: the design itself, or else the layer whose timeline it uses. */
-export const soundSource = (design: DocNode): DocNode =>
-  design.rec.audioFills ? design : timelineSource(design)
+export const soundOwnerOf = (design: DocNode): DocNode =>
+  design.rec.audioFills ? design : timelineOwnerOf(design)
 
 /**
  * Returns the timeline that a design or a component plays. The duration may come from a variable, and then has the
  * variable's current value.
  */
-export function liveTimeline(layer: DocNode): Timeline {
-  const source = timelineSource(layer)
+export function currentTimelineOf(layer: DocNode): Timeline {
+  const source = timelineOwnerOf(layer)
   const timeline = readTimeline(source.rec)
   const variable = variableIdOfBinding(source.rec.timelineDefinitions?.entries?.[0]?.data?.durationUsVar)
-  const ms = variable === null ? null : scopeAt(source, layer.doc).value(variable)
+  const ms = variable === null ? null : modeScopeOf(source, layer.doc).value(variable)
   return typeof ms === 'number' && ms > 0 ? { ...timeline, durationUs: Math.round(ms * 1000) } : timeline
 }

@@ -12,11 +12,11 @@ import type { TrackKeyframe } from '../../src/shared/motion/tracks.ts'
  * Returns the time of a preset animation's keyframe on the design's timeline. The preset is stretched to the duration
  * of its clip.
  */
-export const clipKeyUs = ({ startUs, durationUs, builtUs }: FieldClip, key: TrackKeyframe): number =>
+export const clipKeyframeTimeUs = ({ startUs, durationUs, builtUs }: FieldClip, key: TrackKeyframe): number =>
   startUs + Math.round((key.timeUs * durationUs) / Math.max(1, builtUs))
 
 /** Returns all keyframe times of a layer's animations, in microseconds, and the Bézier curves of their easings. */
-export function turnsOf(
+export function keyframeTimesAndCurves(
   motions: readonly { motion: LayerAnimations; delayUs: number }[],
 ): Pick<MotionShape, 'turns' | 'curves'> {
   const times = new Set<number>()
@@ -30,7 +30,7 @@ export function turnsOf(
     for (const { keyframes } of motion.tracks)
       for (const { timeUs, easing } of keyframes) add(timeUs + delayUs, easing ?? DEFAULT_KEYFRAME_EASING)
     for (const { clip } of motion.clips)
-      for (const key of clip.keys) add(clipKeyUs(clip, key) + delayUs, key.easing ?? clip.easing)
+      for (const key of clip.keys) add(clipKeyframeTimeUs(clip, key) + delayUs, key.easing ?? clip.easing)
   }
   return { turns: [...times].sort((a, b) => a - b), curves: [...curves.values()] }
 }

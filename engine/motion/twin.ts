@@ -3,7 +3,7 @@ import type { DocNode } from '../doc/node.ts'
 import { OK } from '../engine.ts'
 import { EngineInstance } from '../instance.ts'
 import { Pose } from './pose.ts'
-import { timelineRoot } from './timeline.ts'
+import { timelineFrameOf } from './timeline.ts'
 
 /**
  * A second engine with a copy of the page. Exports use it to draw a design at any time of its timeline, while the user
@@ -25,13 +25,13 @@ interface ExportEngine {
 const UNUSED_MS = 5000
 const exportEngines = new WeakMap<EngineInstance, ExportEngine[]>()
 
-export const twinsOf = (live: EngineInstance): number => exportEngines.get(live)?.length ?? 0
+export const countExportEngines = (live: EngineInstance): number => exportEngines.get(live)?.length ?? 0
 
 /**
  * Returns the second engine with its own node of the design, and creates the engine if needed. Null if there is no
  * design with this id.
  */
-export function twinFor(
+export function exportEngineFor(
   editedEngine: EngineInstance,
   root: string,
   run: number | null = null,
@@ -40,7 +40,7 @@ export function twinFor(
   exportEngines.set(editedEngine, all)
   const source = editedEngine.doc.node(root)
   const pinned = run === null ? undefined : all.find((one) => one.run === run)
-  if (!pinned && (!source?.page || timelineRoot(source) !== source)) return null
+  if (!pinned && (!source?.page || timelineFrameOf(source) !== source)) return null
   const page = pinned?.page ?? source!.page!.key
   editedEngine.settle()
   const { edits } = editedEngine.doc
@@ -56,7 +56,7 @@ export function twinFor(
       editedEngine.kit,
     )
     if (loadPageOf(it, editedEngine, page) !== OK) return null
-    it.doc.pose = new Pose(it)
+    it.doc.animation = new Pose(it)
     twin = { it, page, edits, run, timer: setTimeout(() => {}, 0) }
     all.push(twin)
   }
@@ -70,11 +70,11 @@ export function twinFor(
   }
   const design = it.doc.node(root)
   if (!design) return null
-  it.layOutAround(design)
-  return { it, design, pose: it.doc.pose as Pose }
+  it.completeLayoutAround(design)
+  return { it, design, pose: it.doc.animation as Pose }
 }
 
-export const endRun = (live: EngineInstance, run: number) =>
+export const endExportRun = (live: EngineInstance, run: number) =>
   removeExportEngines(live, (one) => one.run === run)
 
 function removeExportEngines(live: EngineInstance, isRemoved: (twin: ExportEngine) => boolean) {
@@ -84,12 +84,12 @@ function removeExportEngines(live: EngineInstance, isRemoved: (twin: ExportEngin
   for (const twin of all.filter(isRemoved)) {
     all.splice(all.indexOf(twin), 1)
     clearTimeout(twin.timer)
-    twin.it.release('all')
+    twin.it.freeSharedLayers('all')
   }
 }
 
 /** Passes on the second engine's requests for images and fonts to the first engine, whose page can load them. */
-export function passRequests(target: EngineInstance, exportEngine: EngineInstance) {
+export function forwardRequests(target: EngineInstance, exportEngine: EngineInstance) {
   for (const event of exportEngine.takeEvents())
-    if (event.type === 'REQUEST_IMAGE' || event.type === 'REQUEST_FONT') target.raise(event)
+    if (event.type === 'REQUEST_IMAGE' || event.type === 'REQUEST_FONT') target.emit(event)
 }

@@ -17,11 +17,11 @@ import { keyframeValueToRecord } from '../../src/shared/motion/records.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { FIELDS_BY_PROPERTY, fieldsForBoundValue } from '../../src/shared/variables/fields.ts'
 import type { NodeChange } from '../layer.ts'
-import { placedFields } from '../variables/placed.ts'
+import { fieldsFromCurrentShape } from '../variables/placed.ts'
 
 /** Converts a layer's fields to values of keyframes, and back. */
 
-export type Rec = Readonly<Partial<NodeChange>>
+export type RecordFields = Readonly<Partial<NodeChange>>
 type Fields = Readonly<Record<string, number>>
 
 const DEGREES = 180 / Math.PI
@@ -31,7 +31,7 @@ const toFloatValue = (value: number): KeyframeValue => ({ type: 'FLOAT', value }
  * Returns a field's value in a layer with the fields `rec`. Null for paints and effects that the layer doesn't have,
  * and for movement, rotation and scale.
  */
-export function valueIn(rec: Rec, field: KeyframeField): KeyframeValue | null {
+export function keyframeValueIn(rec: RecordFields, field: KeyframeField): KeyframeValue | null {
   if (field.type === 'PROPERTY') {
     const value = PROPERTY_READERS[field.name]?.(rec)
     return value === undefined ? null : toFloatValue(value)
@@ -45,17 +45,17 @@ export function valueIn(rec: Rec, field: KeyframeField): KeyframeValue | null {
   return paint.color ? { type: 'COLOR', value: paint.color } : null
 }
 
-const cornerRadiusReader = (corner: (typeof CORNER_FIELDS)[number]) => (rec: Rec) =>
+const cornerRadiusReader = (corner: (typeof CORNER_FIELDS)[number]) => (rec: RecordFields) =>
   effectiveCornerRadius(rec, corner)
-const borderWeightReader = (side: (typeof BORDER_FIELDS)[number]) => (rec: Rec) =>
+const borderWeightReader = (side: (typeof BORDER_FIELDS)[number]) => (rec: RecordFields) =>
   effectiveSideWeight(rec, side)
-const numberReader = (name: keyof NodeChange) => (rec: Rec) =>
+const numberReader = (name: keyof NodeChange) => (rec: RecordFields) =>
   (effective(rec, name) as number | undefined) ?? 0
 
 /**
  * Functions that read an animatable property from a layer's fields, in the units of keyframes: angles are in degrees.
  */
-const PROPERTY_READERS: Readonly<Record<string, (rec: Rec) => number>> = {
+const PROPERTY_READERS: Readonly<Record<string, (rec: RecordFields) => number>> = {
   OPACITY: numberReader('opacity'),
   CORNER_RADIUS: numberReader('cornerRadius'),
   RECTANGLE_TOP_LEFT_CORNER_RADIUS: cornerRadiusReader('rectangleTopLeftCornerRadius'),
@@ -125,12 +125,17 @@ function withEffectValue(effect: Effect, field: string, { value }: KeyframeValue
  * Returns the fields to change so that a layer with the fields `rec` has this value. Null for movement, rotation and
  * scale, which change the layer's transform.
  */
-export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue): Partial<NodeChange> | null {
+export function fieldsForKeyframeValue(
+  rec: RecordFields,
+  field: KeyframeField,
+  value: KeyframeValue,
+): Partial<NodeChange> | null {
   if (field.type === 'PROPERTY') {
     const spec = keyframeFieldSpecOf(field)
     if (!spec || spec.kind !== 'absolute') return null
     const stored = keyframeValueToRecord(field, value).value?.floatValue
-    const found = fieldsForBoundValue(spec.document, stored, rec) ?? placedFields(spec.document, stored, rec)
+    const found =
+      fieldsForBoundValue(spec.document, stored, rec) ?? fieldsFromCurrentShape(spec.document, stored, rec)
     if (spec.document.startsWith('BORDER_')) return withSeparateBorders(rec, found)
     return found && keepImplicitPaddings(rec, found)
   }
@@ -152,7 +157,7 @@ export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue)
 /**
  * Returns the fields that set the stroke weight of one side. If all sides shared one weight, the other sides keep it.
  */
-function withSeparateBorders(rec: Rec, side: Partial<NodeChange> | null): Partial<NodeChange> {
+function withSeparateBorders(rec: RecordFields, side: Partial<NodeChange> | null): Partial<NodeChange> {
   if (rec.borderStrokeWeightsIndependent) return side ?? {}
   const weight = effective(rec, 'strokeWeight')
   return {
@@ -164,7 +169,7 @@ function withSeparateBorders(rec: Rec, side: Partial<NodeChange> | null): Partia
 
 const CORNERS = /_CORNER_RADIUS$/
 /** Returns the keyframe fields that may be affected when the record fields in `changed` are written. */
-export function animatableIn(changed: Rec, rec: Rec): KeyframeField[] {
+export function animatableFieldsIn(changed: RecordFields, rec: RecordFields): KeyframeField[] {
   const found: KeyframeField[] = []
   for (const [name, { document, kind }] of Object.entries(KEYFRAME_FIELDS)) {
     if (kind !== 'absolute' || !FIELDS_BY_PROPERTY[document]?.some((field) => field in changed)) continue

@@ -1,17 +1,17 @@
 import { zlibSync } from 'fflate'
-import type { CompressedPicture, LoosePicture } from '../engine.ts'
+import type { CompressedImage, UncompressedImage } from '../engine.ts'
 import { kit } from '../look/kit.ts'
 
 /**
  * Compresses an image for a PDF: its colours as a JPEG, its transparency separately. Overwrites the alpha values in
  * `pixels`.
  */
-export function compressPicture({
+export function compressImage({
   pixels,
   width,
   height,
   quality,
-}: Omit<LoosePicture, 'take'>): CompressedPicture {
+}: Omit<UncompressedImage, 'take'>): CompressedImage {
   const module = kit()
   const alpha = new Uint8Array(width * height)
   const opaque = new Uint8Array(pixels.buffer, pixels.byteOffset, pixels.length)
@@ -33,7 +33,7 @@ export function compressPicture({
     width * 4,
   )
   const jpeg = image?.encodeToBytes(module.ImageFormat.JPEG, Math.round(quality * 100)) as
-    | CompressedPicture['jpeg']
+    | CompressedImage['jpeg']
     | undefined
   image?.delete()
   if (!jpeg) throw new Error('No memory for a picture of the export')

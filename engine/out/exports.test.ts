@@ -6,9 +6,9 @@ import { E_INVALID, type EnginePixels } from '../engine.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import type { EngineInstance } from '../instance.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
-import { addEncoded } from '../look/pictures.ts'
+import { addEncodedImage } from '../look/pictures.ts'
 import { hooks } from '../parts.ts'
-import { faceWith } from '../text/fixture.ts'
+import { builtInFontWithTables } from '../text/fixture.ts'
 import { texts } from '../text/texts.ts'
 import { pngOf } from './images.ts'
 
@@ -240,7 +240,7 @@ describe('pictures in layers', () => {
     expect(asked).toEqual([{ type: 'REQUEST_IMAGE', hash: hex(7), maxDevicePx: 40 }])
     expect(run({ allowPending: true })).toMatchObject({ status: 'ok' })
     const pixels = new Uint8ClampedArray(40 * 40 * 4).fill(255)
-    addEncoded(hex(7), pngOf({ pixels, width: 40, height: 40 }))
+    addEncodedImage(hex(7), pngOf({ pixels, width: 40, height: 40 }))
     const answer = run()
     expect(answer?.status === 'ok' && 'pixels' in answer && answer.pixels.pixels[0]).toBe(255)
   })
@@ -294,7 +294,7 @@ describe('pictures in layers', () => {
   it('are reported as missing if only their thumbnail was loaded in time', () => {
     const now = vi.spyOn(performance, 'now').mockReturnValue(0)
     const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [paint(19)] }])
-    addEncoded(hex(19), pngOf({ pixels: new Uint8ClampedArray(400).fill(255), width: 10, height: 10 }))
+    addEncodedImage(hex(19), pngOf({ pixels: new Uint8ClampedArray(400).fill(255), width: 10, height: 10 }))
     const run = (options?: object) => hooks.calls.exportNodes?.(engine, ['1:10'], {}, options)
     expect(run()).toEqual({ status: 'busy', coming: 1, decoding: 0 })
     now.mockReturnValue(READY_TIMEOUT_MS)
@@ -335,7 +335,7 @@ it('keeps every pixel of an image at its original size, also when rotated', () =
     i % 4 === 3 ? 255 : (i * 97 + (i >> 3) * 31) % 256,
   )
   const hash = new Uint8Array(20).fill(77)
-  addEncoded('4d'.repeat(20), pngOf({ pixels, width, height }))
+  addEncodedImage('4d'.repeat(20), pngOf({ pixels, width, height }))
   const fillPaints = [
     { type: 'IMAGE', image: { hash }, originalImageWidth: width, originalImageHeight: height } as Paint,
   ]
@@ -507,13 +507,13 @@ describe('thumbnails', () => {
 
 it('exports letters in colours of their own, as pictures beside the outlines of the words', async () => {
   const { fonts } = texts()
-  const { instance } = fonts.resolve('Inter', 'Regular', 12)
-  const letter = fonts.glyph(instance, 65)
+  const { instance } = fonts.resolveInstance('Inter', 'Regular', 12)
+  const letter = fonts.glyphOf(instance, 65)
   const table = (...words: number[]) => new Uint8Array(words.flatMap((word) => [word >> 8, word & 255]))
   // These font tables define the letter A as one coloured layer: its own outline in red.
   const COLR = table(0, 1, 0, 14, 0, 20, 1, letter, 0, 1, letter, 0)
   const CPAL = table(0, 1, 1, 1, 0, 14, 0, 0x0000, 0xffff)
-  fonts.bind('Coloured', 'Regular', fonts.add(await faceWith({ COLR, CPAL })))
+  fonts.bind('Coloured', 'Regular', fonts.add(await builtInFontWithTables({ COLR, CPAL })))
   const text = (characters: string): Drawn => ({
     type: 'TEXT',
     fontSize: 40,

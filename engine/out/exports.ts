@@ -12,42 +12,42 @@ import {
   E_UNSUPPORTED,
   type ExportPage,
   type ExportResult,
-  type Lacking,
-  type LoosePicture,
-  type PictureCalls,
+  type ImageCalls,
+  type MissingContent,
+  type UncompressedImage,
 } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
-import { isLeftSmall, leavePictures, pendingPictures } from '../look/demand.ts'
+import { giveUpOnImages, isExportedFromSmallCopy, requestImagesForExport } from '../look/demand.ts'
 import { isBackdropEffect } from '../look/effects.ts'
 import { setKit } from '../look/kit.ts'
-import { sampling } from '../look/paints.ts'
-import { admitPictures, pictureOf } from '../look/pictures.ts'
-import { settingOf, textStarted, texts } from '../text/texts.ts'
-import { exportImageOf, letImagesGo } from './images.ts'
-import { PdfFile, type PdfPicture, pdfFile } from './pdf.ts'
+import { imageScaling } from '../look/paints.ts'
+import { admitLargeImages, decodedImageOf } from '../look/pictures.ts'
+import { isTextStarted, layerTextOf, texts } from '../text/texts.ts'
+import { exportImageOf, releaseExportImages } from './images.ts'
+import { createPdf, type DrawPdfImage, PdfFile } from './pdf.ts'
 import {
-  drawOnPage,
+  drawLayersOnPage,
   drawPixels,
-  fillEdges,
-  fillGround,
-  pictureLook,
-  pictureSize,
-  pieceLook,
-  type Rows,
+  fillBackground,
+  type ImageRows,
+  imagePaintSettings,
+  imagePiecePaintSettings,
+  imageSizeOf,
+  makeEdgesOpaque,
 } from './pixels.ts'
-import { svgFile, svgSize } from './svg.ts'
+import { createSvg, svgSizeOf } from './svg.ts'
 import {
-  drawnLayers,
-  endsWithFrame,
-  picturesOf,
-  shownLayers,
-  shownPaints,
-  type Target,
-  targetOf,
+  type ExportTarget,
+  endsAtFrameEdge,
+  exportTargetOf,
+  imageHashesOf,
+  layersVisibleInExport,
+  visibleLayersIn,
+  visiblePaintsIn,
 } from './target.ts'
-import { drawPageContent, pageGround } from './thumbnails.ts'
+import { pageBackgroundOf, paintPageContent } from './thumbnails.ts'
 
 type Settings = Partial<ExportSettings>
 const GLASS_REACH = 128
@@ -62,7 +62,7 @@ const layersToExport = (instance: EngineInstance, refs: readonly string[]): Laye
 function updateLayout(instance: EngineInstance, refs: readonly string[]): void {
   for (const ref of refs) {
     const layer = instance.doc.layer(ref)
-    if (layer) instance.layOutAround(layer)
+    if (layer) instance.completeLayoutAround(layer)
   }
   instance.settle()
 }
@@ -77,11 +77,11 @@ const tooLargeError = () => ({
  * Whether a text's font is still loading. A font that can't be loaded at all doesn't count: the text is drawn in
  * another one.
  */
-export function waitsForFont(layer: Layer): boolean {
-  if (!isText(layer.get('type')) || !textStarted()) return false
+export function isFontLoading(layer: Layer): boolean {
+  if (!isText(layer.get('type')) || !isTextStarted()) return false
   const { fonts } = texts()
-  const { isLacking, lacksFont, spec } = settingOf(layer)
-  if (!lacksFont) return isLacking && fonts.waiting
+  const { lacksGlyphs, lacksFont, spec } = layerTextOf(layer)
+  if (!lacksFont) return lacksGlyphs && fonts.isWaiting
   return spec.runs.some(
     ({ style }) => fonts.state(spec.styles[style].family, spec.styles[style].style) === 'LOADING',
   )
@@ -90,14 +90,14 @@ export function waitsForFont(layer: Layer): boolean {
 /**
  * Returns how many images and texts with fonts are still loading for the layers to draw. Null if everything is loaded.
  */
-export function awaitedBy(
+export function countLoadingResources(
   instance: EngineInstance,
   drawn: readonly Layer[],
   scale: number,
-  paints: ReturnType<typeof shownPaints> = shownPaints(drawn),
+  paints: ReturnType<typeof visiblePaintsIn> = visiblePaintsIn(drawn),
 ): PendingAssets | null {
-  const { coming, decoding } = pendingPictures(instance, paints, scale)
-  const texts = [...shownLayers(drawn)].filter(waitsForFont).length
+  const { coming, decoding } = requestImagesForExport(instance, paints, scale)
+  const texts = [...visibleLayersIn(drawn)].filter(isFontLoading).length
   return coming + texts > 0 ? { coming: coming + texts, decoding } : null
 }
 
@@ -110,16 +110,16 @@ function resourcesToWaitFor(
   drawn: readonly Layer[],
   scale: number,
   allowPending = false,
-  paints = shownPaints(drawn),
+  paints = visiblePaintsIn(drawn),
 ): PendingAssets | null {
-  if (!allowPending) return awaitedBy(instance, drawn, scale, paints)
-  leavePictures(instance, paints)
+  if (!allowPending) return countLoadingResources(instance, drawn, scale, paints)
+  giveUpOnImages(instance, paints)
   return null
 }
 
 function prepareExport(instance: EngineInstance, refs: readonly string[]): void {
-  admitPictures()
-  if (refs.length === 0 && instance.page) instance.layOut(instance.page)
+  admitLargeImages()
+  if (refs.length === 0 && instance.page) instance.layOutPage(instance.page)
   updateLayout(instance, refs)
   setKit(instance.kit)
 }
@@ -134,7 +134,7 @@ export function exportNodes(
   instance: EngineInstance,
   refs: readonly string[],
   settings: Settings,
-  options: NonNullable<Parameters<PictureCalls['exportNodes']>[2]> = {},
+  options: NonNullable<Parameters<ImageCalls['exportNodes']>[2]> = {},
 ): ExportResult {
   const format = settings.imageType ?? 'PNG'
   if (!isImageFormat(format)) {
@@ -143,9 +143,9 @@ export function exportNodes(
   const { type = 'CONTENT_SCALE' } = settings.constraint ?? {}
   if (!CONSTRAINTS.has(type)) return { status: 'error', code: E_INVALID, message: `no constraint ${type}` }
   prepareExport(instance, refs)
-  const target = targetOf(instance, refs, settings)
+  const target = exportTargetOf(instance, refs, settings)
   if (!target) return nothingToExport()
-  const drawn = drawnLayers(target, settings)
+  const drawn = layersVisibleInExport(target, settings)
   const awaited = resourcesToWaitFor(instance, drawn, target.scale, options.allowPending)
   if (awaited) return { status: 'busy', ...awaited }
   const [from, to] = options.rows ?? []
@@ -161,7 +161,7 @@ export function exportNodes(
     { ...settings, imageType: format },
     { piece, shadowless, spare },
   )
-  const lacking = made.status === 'ok' && lackingIn(instance, drawn)
+  const lacking = made.status === 'ok' && countMissingResources(instance, drawn)
   return lacking ? { ...made, lacking } : made
 }
 
@@ -169,9 +169,9 @@ export function exportNodes(
 interface PdfInProgress {
   file: PdfFile
   /** The image paints on all pages. */
-  paints: ReturnType<typeof shownPaints>
+  paints: ReturnType<typeof visiblePaintsIn>
   /** Images of the last written page that still have to be drawn. */
-  undrawn: PdfPicture[]
+  undrawn: DrawPdfImage[]
   /** Hashes of the images that were missing on the pages so far. */
   images: Set<string>
   texts: number
@@ -187,15 +187,15 @@ export function exportPage(
   refs: readonly string[],
   page: number,
   settings: Settings,
-  { allowPending, sliceMs = Number.POSITIVE_INFINITY, spare }: Parameters<PictureCalls['exportPage']>[3] = {},
+  { allowPending, sliceMs = Number.POSITIVE_INFINITY, spare }: Parameters<ImageCalls['exportPage']>[3] = {},
 ): ExportPage {
   prepareExport(instance, refs)
   const isWritten = !!pdfsInProgress.get(instance)?.undrawn.length
   let wanted: Layer[] = []
   if (page === 0 && !isWritten) {
     const file = new PdfFile(instance, pdfPagesOf(instance, refs, settings), settings)
-    wanted = file.targets.flatMap((each) => drawnLayers(each, settings))
-    const paints = [...shownPaints(wanted)].filter(([, { image }]) => image)
+    wanted = file.targets.flatMap((each) => layersVisibleInExport(each, settings))
+    const paints = [...visiblePaintsIn(wanted)].filter(([, { image }]) => image)
     pdfsInProgress.set(instance, { file, undrawn: [], paints, images: new Set(), texts: 0 })
   }
   const pdf = pdfsInProgress.get(instance)
@@ -210,14 +210,14 @@ export function exportPage(
   // isn't loaded by then is replaced, and loaded images are kept until the last page.
   const awaited = resourcesToWaitFor(instance, wanted, target.scale, allowPending, pdf.paints)
   if (awaited) return { status: 'busy', ...awaited }
-  const pictures: LoosePicture[] = []
+  const pictures: UncompressedImage[] = []
   if (isWritten) {
     const end = performance.now() + sliceMs
     do pictures.push(pdf.undrawn.shift()!(spare))
     while (pdf.undrawn.length > 0 && performance.now() < end)
   } else {
     pdf.undrawn = file.write(page)
-    const missing = missingResourcesIn(instance, drawnLayers(target, settings))
+    const missing = missingResourcesIn(instance, layersVisibleInExport(target, settings))
     for (const hash of missing.images) images.add(hash)
     pdf.texts += missing.texts.length
   }
@@ -227,7 +227,7 @@ export function exportPage(
 
 /** Releases everything that the engine kept for an export, when the export has ended. */
 export function clearExportImages(instance: EngineInstance): void {
-  letImagesGo(instance)
+  releaseExportImages(instance)
   pdfsInProgress.delete(instance)
 }
 
@@ -237,7 +237,7 @@ export function clearExportImages(instance: EngineInstance): void {
  */
 function backdropReach(drawn: readonly Layer[]): number {
   let reach = 0
-  for (const layer of shownLayers(drawn))
+  for (const layer of visibleLayersIn(drawn))
     for (const effect of layer.get('effects')) {
       if (!isBackdropEffect(effect)) continue
       const { type, radius = 0, startRadius = 0 } = effect
@@ -251,45 +251,54 @@ function backdropReach(drawn: readonly Layer[]): number {
  * read.
  */
 const missingResourcesIn = (instance: EngineInstance, drawn: readonly Layer[]) => ({
-  images: picturesOf(drawn).filter(
-    (hash) => (!pictureOf(hash)?.held || isLeftSmall(instance, hash)) && !exportImageOf(instance, hash),
+  images: imageHashesOf(drawn).filter(
+    (hash) =>
+      (!decodedImageOf(hash)?.held || isExportedFromSmallCopy(instance, hash)) &&
+      !exportImageOf(instance, hash),
   ),
-  texts: [...shownLayers(drawn)].filter(waitsForFont),
+  texts: [...visibleLayersIn(drawn)].filter(isFontLoading),
 })
 
-export function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): Lacking | null {
+export function countMissingResources(
+  instance: EngineInstance,
+  drawn: readonly Layer[],
+): MissingContent | null {
   const { images, texts } = missingResourcesIn(instance, drawn)
   return images.length || texts.length ? { images: images.length, texts: texts.length } : null
 }
 
 /** Returns the pages of a PDF: one for each layer, or the whole shown page if there are no layers. */
-const pdfPagesOf = (instance: EngineInstance, refs: readonly string[], settings: Settings): Target[] =>
+const pdfPagesOf = (instance: EngineInstance, refs: readonly string[], settings: Settings): ExportTarget[] =>
   (refs.length ? refs.map((ref) => [ref]) : [[]])
-    .map((own) => targetOf(instance, own, settings))
+    .map((own) => exportTargetOf(instance, own, settings))
     .filter((target) => target !== null)
 
 function createFile(
   instance: EngineInstance,
   refs: readonly string[],
-  target: Target,
+  target: ExportTarget,
   settings: Settings & { imageType: ExportImageFormat },
-  { piece, shadowless, spare }: { piece?: Rows; shadowless?: boolean; spare?: ArrayBuffer[] },
+  { piece, shadowless, spare }: { piece?: ImageRows; shadowless?: boolean; spare?: ArrayBuffer[] },
 ): Exclude<ExportResult, { status: 'busy' }> {
   const format = settings.imageType
-  if (format === 'SVG') return { status: 'ok', format, bytes: svgFile(instance, target, settings) }
+  if (format === 'SVG') return { status: 'ok', format, bytes: createSvg(instance, target, settings) }
   if (format === 'PDF') {
-    return { status: 'ok', format, bytes: pdfFile(instance, pdfPagesOf(instance, refs, settings), settings) }
+    return {
+      status: 'ok',
+      format,
+      bytes: createPdf(instance, pdfPagesOf(instance, refs, settings), settings),
+    }
   }
-  const size = pictureSize(target.box, target.scale)
+  const size = imageSizeOf(target.box, target.scale)
   if (!size) return tooLargeError()
   const { layer } = target.layers[0]
   const page = target.page ?? pageOf(layer)
   const alone = settings.contentsOnly !== false && !target.page
   const white = { r: 1, g: 1, b: 1, a: 1 }
-  const ground = alone || !page ? null : pageGround(page)
+  const ground = alone || !page ? null : pageBackgroundOf(page)
   // The box is extended to whole pixels. Otherwise its content would be squeezed or stretched by a part of a pixel.
   const box = { ...target.box, width: size.width / target.scale, height: size.height / target.scale }
-  sampling.cubic = settings.useBicubicSampler !== false
+  imageScaling.cubic = settings.useBicubicSampler !== false
   const pixels = drawPixels(
     box,
     size.width,
@@ -297,23 +306,25 @@ function createFile(
     format === 'JPEG' ? white : ground,
     isP3(layer.node),
     (canvas) => {
-      const look = piece ? pieceLook(instance, target.scale) : pictureLook(instance, target.scale)
+      const look = piece
+        ? imagePiecePaintSettings(instance, target.scale)
+        : imagePaintSettings(instance, target.scale)
       const layers = shadowless ? target.layers.map((each) => each.layer) : undefined
-      if (alone || !page) return drawOnPage(canvas, { ...look, shadowless: layers }, target.layers)
+      if (alone || !page) return drawLayersOnPage(canvas, { ...look, shadowless: layers }, target.layers)
       if (format === 'JPEG' && ground && ground.a > 0) {
-        fillGround(canvas, ground, isP3(layer.node))
+        fillBackground(canvas, ground, isP3(layer.node))
       }
-      drawPageContent(canvas, instance, page, target.scale)
+      paintPageContent(canvas, instance, page, target.scale)
     },
     { piece, spare },
   )
-  sampling.cubic = false
+  imageScaling.cubic = false
   if (!pixels) return tooLargeError()
-  if (alone && endsWithFrame(target)) {
+  if (alone && endsAtFrameEdge(target)) {
     const across = target.box.width * target.scale - (size.width - 1)
     const down = target.box.height * target.scale - (size.height - 1)
     const endsHere = !piece || piece.to >= size.height
-    fillEdges(pixels, [across, endsHere ? down : 1], format === 'JPEG')
+    makeEdgesOpaque(pixels, [across, endsHere ? down : 1], format === 'JPEG')
   }
   return { status: 'ok', format, pixels }
 }
@@ -325,15 +336,15 @@ export function exportInfo(instance: EngineInstance, refs: readonly string[], se
   const perLayer = settings.imageType === 'PDF' && refs.length > 1
   const groups = perLayer ? refs.map((ref) => [ref]) : [refs]
   const targets = groups.flatMap((group) => {
-    const target = targetOf(instance, group, settings)
+    const target = exportTargetOf(instance, group, settings)
     if (!target) return []
-    if (settings.imageType === 'SVG') return svgSize(target)
+    if (settings.imageType === 'SVG') return svgSizeOf(target)
     return {
       width: Math.max(1, Math.round(target.box.width * target.scale)),
       height: Math.max(1, Math.round(target.box.height * target.scale)),
     }
   })
-  return targets.length ? { targets, images: picturesOf(layersToExport(instance, refs)) } : null
+  return targets.length ? { targets, images: imageHashesOf(layersToExport(instance, refs)) } : null
 }
 
 /** Returns the layers of a page that have export settings, in painting order. */
@@ -361,7 +372,7 @@ export function exportList(instance: EngineInstance, page?: string): Record<stri
 function findLayersWithExportSettings(doc: Doc) {
   const holding = new Set<DocNode>()
   let inside = false
-  for (const node of doc.having(Trait.EXPORTED)) {
+  for (const node of doc.nodesWithTraits(Trait.EXPORTED)) {
     const { exportSettings, symbolData } = node.rec
     const given = symbolData?.symbolOverrides?.some((change) => change.exportSettings?.length)
     if (!given && !exportSettings?.length) continue

@@ -1,8 +1,8 @@
 import type { EnginePixels } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { imageFor } from '../look/copies.ts'
+import { nativeImageFor } from '../look/copies.ts'
 import { kit } from '../look/kit.ts'
-import { pictureOf } from '../look/pictures.ts'
+import { decodedImageOf } from '../look/pictures.ts'
 
 /** Image data that the page provides for a vector export. `alpha` is compressed with zlib. */
 export type ExportImage =
@@ -11,7 +11,7 @@ export type ExportImage =
 
 const providedImages = new WeakMap<EngineInstance, Map<string, ExportImage>>()
 
-export function giveExportImage(instance: EngineInstance, hash: string, image: ExportImage): void {
+export function provideExportImage(instance: EngineInstance, hash: string, image: ExportImage): void {
   let own = providedImages.get(instance)
   if (!own) providedImages.set(instance, (own = new Map()))
   own.set(hash.toLowerCase(), image)
@@ -23,7 +23,7 @@ export function shareExportImages(from: EngineInstance, to: EngineInstance): voi
   if (own) providedImages.set(to, own)
 }
 
-export const letImagesGo = (instance: EngineInstance): void => {
+export const releaseExportImages = (instance: EngineInstance): void => {
   providedImages.delete(instance)
 }
 
@@ -53,14 +53,14 @@ export function pngOf(pixels: EnginePixels, p3 = false): Uint8Array {
  * Returns the file to embed for an image: the one that was provided for the export, otherwise the canvas's copy as a
  * PNG. Null if there is neither.
  */
-export function embeddedFile(
+export function imageFileToEmbed(
   instance: EngineInstance,
   hash: string,
 ): { width: number; height: number; data: Uint8Array } | null {
   const image = exportImageOf(instance, hash)
   if (image) return image
-  const picture = pictureOf(hash)
-  const native = picture?.held ? imageFor(picture, true) : null
+  const picture = decodedImageOf(hash)
+  const native = picture?.held ? nativeImageFor(picture, true) : null
   const data = native?.encodeToBytes(kit().ImageFormat.PNG, 100)
   return picture && data ? { width: picture.width, height: picture.height, data } : null
 }

@@ -1,6 +1,6 @@
 import type { Hooks } from '../hooks.ts'
 import { clearExportImages, exportInfo, exportList, exportNodes, exportPage } from './exports.ts'
-import { giveExportImage } from './images.ts'
+import { provideExportImage } from './images.ts'
 import { layerThumbnail, pageThumbnail, regionPixels } from './thumbnails.ts'
 
 export const outCalls = {
@@ -11,11 +11,11 @@ export const outCalls = {
   exportPage,
   exportInfo,
   exportList,
-  exportImage: giveExportImage,
+  exportImage: provideExportImage,
   clearExportImages,
 } satisfies Hooks['calls']
 
 /** Adds the calls for exports and thumbnails to the engine. */
-export function installOut(hooks: Hooks): void {
+export function installExports(hooks: Hooks): void {
   Object.assign(hooks.calls, outCalls)
 }

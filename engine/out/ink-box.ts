@@ -1,17 +1,17 @@
 import { isText } from '../../src/shared/document/kinds.ts'
 import { boundsOf, IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
-import { clipsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
+import { clipsChildren, hasOwnPaints, visibleTransformInParent } from '../doc/layers.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { drawnBounds, effectReach } from '../look/bounds.ts'
-import { colorLetters } from '../look/color-letters.ts'
+import { effectReach, paintedBoundsOf } from '../look/bounds.ts'
+import { colorGlyphsOf } from '../look/color-letters.ts'
 import { outline } from '../look/outline.ts'
-import { isShown } from '../look/paints.ts'
-import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
-import { hasStroke, lineInk, strokePieces, strokeSplit } from '../look/stroke.ts'
-import { lettersOf, stylePaints } from '../look/text.ts'
+import { isVisiblePaint } from '../look/paints.ts'
+import { childrenBoxOf, repeatTransforms } from '../look/repeat-places.ts'
+import { hasStroke, strokeAreaOf, strokePartsOf, strokeSplit } from '../look/stroke.ts'
+import { fillsOfStyle, textOutlinesByStyle } from '../look/text.ts'
 
-export const unionOf = (a: Box | null, b: Box | null): Box | null => {
+export const unionOfBoxes = (a: Box | null, b: Box | null): Box | null => {
   if (!a || !b) return a ?? b
   const x = Math.min(a.x, b.x)
   const y = Math.min(a.y, b.y)
@@ -23,7 +23,7 @@ export const unionOf = (a: Box | null, b: Box | null): Box | null => {
   }
 }
 
-export function meet(a: Box, b: Box): Box | null {
+export function intersectionOfBoxes(a: Box, b: Box): Box | null {
   const x = Math.max(a.x, b.x)
   const y = Math.max(a.y, b.y)
   const width = Math.min(a.x + a.width, b.x + b.width) - x
@@ -35,17 +35,17 @@ export function meet(a: Box, b: Box): Box | null {
  * Returns the bounding box of everything that a layer visibly paints, after the transform `m`. Null if it paints
  * nothing.
  */
-export function inkBox(layer: Layer, m: Matrix): Box | null {
+export function paintedBounds(layer: Layer, m: Matrix): Box | null {
   const type = layer.get('type')
   if (type === 'SLICE' || layer.get('opacity') <= 0) return null
-  let ink = !paintsItself(layer) ? null : unionOf(fillBox(layer, m), strokeBox(layer, m))
+  let ink = !hasOwnPaints(layer) ? null : unionOfBoxes(fillBox(layer, m), strokeBox(layer, m))
   const { x: w, y: h } = layer.laid.size
   const clips = clipsChildren(layer)
   const whole = boundsOf(m, 0, 0, w, h)
   // If a frame has a fill and clips its children, they can't extend beyond the fill. So they needn't be measured.
   if (type !== 'BOOLEAN_OPERATION' && !(clips && ink)) {
     const inner = childrenBox(layer, m)
-    ink = unionOf(ink, inner && clips ? meet(inner, whole) : inner)
+    ink = unionOfBoxes(ink, inner && clips ? intersectionOfBoxes(inner, whole) : inner)
   }
   if (!ink) return null
   const scale = Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10))
@@ -69,15 +69,15 @@ export function inkBox(layer: Layer, m: Matrix): Box | null {
  * Whether a frame's clipping cuts off anything. If not, exports leave out the clip, which would only get in the way
  * when a user edits the file.
  */
-export function reachesOut(layer: Layer): boolean {
+export function clipCutsContent(layer: Layer): boolean {
   const { box, round } = outline(layer)
   if (!box || round) return true
   const { x: w, y: h } = layer.laid.size
   const isOut = ({ x, y, width, height }: Box) =>
     x < -1e-3 || y < -1e-3 || x + width > w + 1e-3 || y + height > h + 1e-3
   const roughly = layer.children.some((child) => {
-    const { x, y, width, height } = drawnBounds(child)
-    return child.get('visible') && isOut(boundsOf(placeWithin(child), x, y, width, height))
+    const { x, y, width, height } = paintedBoundsOf(child)
+    return child.get('visible') && isOut(boundsOf(visibleTransformInParent(child), x, y, width, height))
   })
   const ink = roughly && childrenBox(layer, IDENTITY_MATRIX)
   return ink ? isOut(ink) : false
@@ -86,18 +86,18 @@ export function reachesOut(layer: Layer): boolean {
 function fillBox(layer: Layer, m: Matrix): Box | null {
   const type = layer.get('type')
   if (isText(type)) {
-    const colored = colorLetters(layer)
+    const colored = colorGlyphsOf(layer)
     const pictures = colored
-      .filter(({ run }) => stylePaints(layer, run.style).some(isShown))
+      .filter(({ run }) => fillsOfStyle(layer, run.style).some(isVisiblePaint))
       .map(({ box: { x, y, width, height } }) => boundsOf(m, x, y, width, height))
-    return lettersOf(layer, colored)
-      .filter((l) => l.paints.some(isShown))
+    return textOutlinesByStyle(layer, colored)
+      .filter((l) => l.paints.some(isVisiblePaint))
       .map((l) => pathBox(transformPath(l.path, m)))
       .concat(pictures)
-      .reduce(unionOf, null)
+      .reduce(unionOfBoxes, null)
   }
   const shape = outline(layer)
-  if (!shape.filled || !(shape.regions || layer.get('fillPaints').some(isShown))) return null
+  if (!shape.filled || !(shape.regions || layer.get('fillPaints').some(isVisiblePaint))) return null
   const { x: w, y: h } = layer.laid.size
   const upright = m.m01 === 0 && m.m10 === 0
   return (shape.box && (upright || !shape.round)) || (shape.oval && upright)
@@ -110,7 +110,7 @@ function strokeBox(layer: Layer, m: Matrix): Box | null {
   const shape = outline(layer)
   const { x: w, y: h } = layer.laid.size
   const { outer } = strokeSplit(layer)
-  const pieces = strokePieces(layer)
+  const pieces = strokePartsOf(layer)
   if (pieces.length === 0) return null
   const [ring] = pieces
   if (ring.ring && pieces.length === 1 && m.m01 === 0 && m.m10 === 0) {
@@ -121,13 +121,13 @@ function strokeBox(layer: Layer, m: Matrix): Box | null {
   // A stroke on the inside doesn't extend beyond its shape, and computing the stroke's own outline is slow.
   const { kept } = ring
   const isInside = pieces.length === 1 && kept?.inside && !kept.style.dash
-  return pathBox(transformPath(isInside ? kept.shape : lineInk(layer), m))
+  return pathBox(transformPath(isInside ? kept.shape : strokeAreaOf(layer), m))
 }
 
 function childrenBox(layer: Layer, m: Matrix): Box | null {
   const repeats = layer.get('type') === 'TRANSFORM'
   const places = repeats
-    ? repeatPlaces(contentBox(layer), layer.get('transformModifiers'))
+    ? repeatTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))
     : [IDENTITY_MATRIX]
   let box: Box | null = null
   for (const place of places) {
@@ -137,9 +137,9 @@ function childrenBox(layer: Layer, m: Matrix): Box | null {
     let mask: Box | null | undefined
     for (const child of layer.children) {
       if (!child.get('visible')) continue
-      const own = inkBox(child, multiply(at, placeWithin(child)))
+      const own = paintedBounds(child, multiply(at, visibleTransformInParent(child)))
       if (child.get('mask')) mask = own
-      else box = unionOf(box, mask === undefined ? own : own && mask && meet(own, mask))
+      else box = unionOfBoxes(box, mask === undefined ? own : own && mask && intersectionOfBoxes(own, mask))
     }
   }
   return box

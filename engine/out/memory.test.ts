@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
 import { engineOf, startLookInNode } from '../look/fixture.ts'
-import { lookSheet } from '../look/sheet.ts'
+import { createExampleSheet } from '../look/sheet.ts'
 import { hooks } from '../parts.ts'
 
 it('gives back all it takes of the drawing module’s memory', async () => {
   const kit = await startLookInNode()
   const { _malloc, _free } = kit as unknown as { _malloc(bytes: number): number; _free(at: number): void }
-  const sheet = lookSheet()
+  const sheet = createExampleSheet()
   const engine = engineOf(kit, sheet.layers, sheet.blobs)
   const refs = engine.doc.pages[0].nodes.map((n) => n.key)
   const draw = () => {

@@ -2,7 +2,7 @@
 import { setKit } from '../look/kit.ts'
 import { loadKit } from '../module/assets-page.ts'
 
-export { compressPicture } from './compress.ts'
-export { paintRecorded } from './recording.ts'
+export { compressImage } from './compress.ts'
+export { paintRecordedFrame } from './recording.ts'
 
 export const startPainter = (): Promise<void> => loadKit().then(setKit)

@@ -1,28 +1,35 @@
 import type { Canvas } from 'canvaskit-wasm'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { placeWithin } from '../doc/layers.ts'
+import { visibleTransformInParent } from '../doc/layers.ts'
 import type { EnginePixels } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
-import { type ColorLetters, onlyGlyphs } from '../look/color-letters.ts'
-import { ink } from '../look/ink.ts'
+import { type ColorGlyphs, runWithGlyphs } from '../look/color-letters.ts'
+import { sharedPaint } from '../look/ink.ts'
 import { Scratch } from '../look/kit.ts'
 import { paintShadows } from '../look/painter.ts'
-import { isShown, nativeMatrix, setPaint } from '../look/paints.ts'
-import { paintMotifs } from '../look/pattern.ts'
-import { drawRuns } from '../look/text.ts'
-import { variant } from '../look/variant.ts'
-import { drawOnPage, drawPixels, type Ground, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
+import { applyPaint, isVisiblePaint, nativeMatrix } from '../look/paints.ts'
+import { paintLargePattern } from '../look/pattern.ts'
+import { drawGlyphRuns } from '../look/text.ts'
+import { layerVariant } from '../look/variant.ts'
+import {
+  type BackgroundColor,
+  drawLayersOnPage,
+  drawPixels,
+  imagePaintSettings,
+  MAX_IMAGE_PIXELS,
+  MAX_IMAGE_SIDE,
+} from './pixels.ts'
 
 /** Maximum number of pixels of an image inside a vector file, at any export scale. */
-const MAX_EMBEDDED_PIXELS = MOST_PIXELS / 4
+const MAX_EMBEDDED_PIXELS = MAX_IMAGE_PIXELS / 4
 
 function embeddedImageSize(box: Box, density: number): { width: number; height: number } {
   const fit = Math.min(density, Math.sqrt(MAX_EMBEDDED_PIXELS / Math.max(1, box.width * box.height)))
   // Each side is limited as well: the image of a long thin line has a small area, but could be too long.
-  const side = (length: number) => Math.min(MOST_SIDE, Math.max(1, Math.ceil(length * fit)))
+  const side = (length: number) => Math.min(MAX_IMAGE_SIDE, Math.max(1, Math.ceil(length * fit)))
   return { width: side(box.width), height: side(box.height) }
 }
 
@@ -30,15 +37,15 @@ function embeddedImageSize(box: Box, density: number): { width: number; height: 
  * Draws an image when it is called, and not earlier: images take longer than everything else in a file. Returns null if
  * there isn't enough memory.
  */
-export type Drawing = (spare?: ArrayBuffer[]) => EnginePixels | null
+export type DeferredImage = (spare?: ArrayBuffer[]) => EnginePixels | null
 
 function deferImage(
   layer: Layer,
   box: Box,
   density: number,
   draw: (canvas: Canvas) => void,
-  ground: Ground | null = null,
-): Drawing {
+  ground: BackgroundColor | null = null,
+): DeferredImage {
   const { width, height } = embeddedImageSize(box, density)
   return (spare) => drawPixels(box, width, height, ground, isP3(layer.node), draw, { spare })
 }
@@ -47,17 +54,17 @@ function deferImage(
 const hasFiniteArea = ({ width, height }: Box) => width > 0 && height > 0 && Number.isFinite(width * height)
 
 /** Returns a function that draws a layer, or only its shadows. `box` is in the layer's coordinates. */
-export function partPixels(
+export function deferLayerImage(
   instance: EngineInstance,
   layer: Layer,
   box: Box,
   density: number,
   shadows?: readonly Effect[],
-): Drawing | null {
+): DeferredImage | null {
   if (!hasFiniteArea(box)) return null
-  const look = pictureLook(instance, density)
+  const look = imagePaintSettings(instance, density)
   return deferImage(layer, box, density, (canvas) => {
-    if (shadows) paintShadows(canvas, variant(layer, { effects: [...shadows] }), look)
+    if (shadows) paintShadows(canvas, layerVariant(layer, { effects: [...shadows] }), look)
     else hooks.paint(canvas, layer, look)
   })
 }
@@ -66,43 +73,43 @@ export function partPixels(
  * Returns a function that fills a box with one of a layer's paints, without its blend mode. `box` is in the layer's
  * coordinates.
  */
-export function paintPixels(
+export function deferPaintImage(
   instance: EngineInstance,
   layer: Layer,
   paint: Paint,
   box: Box,
   density: number,
-): Drawing | null {
+): DeferredImage | null {
   if (!hasFiniteArea(box)) return null
-  const look = pictureLook(instance, density)
+  const look = imagePaintSettings(instance, density)
   return deferImage(layer, box, density, (canvas) => {
-    const [pen, scratch] = [ink(), new Scratch()]
+    const [pen, scratch] = [sharedPaint(), new Scratch()]
     const plain: Paint = { ...paint, blendMode: 'NORMAL' }
-    const isDone = paintMotifs(canvas, plain, 1, layer, look, scratch, (mask) => canvas.drawPaint(mask))
-    if (!isDone && setPaint(pen, plain, 1, layer, look, scratch)) canvas.drawPaint(pen.native)
-    pen.plain()
-    scratch.release()
+    const isDone = paintLargePattern(canvas, plain, 1, layer, look, scratch, (mask) => canvas.drawPaint(mask))
+    if (!isDone && applyPaint(pen, plain, 1, layer, look, scratch)) canvas.drawPaint(pen.native)
+    pen.removeShader()
+    scratch.deleteAll()
   })
 }
 
 /** Returns a function that draws characters of a colour font, such as emoji. */
-export function letterPixels(
+export function deferCharacterImage(
   instance: EngineInstance,
   layer: Layer,
-  { run, glyphs, box }: ColorLetters,
+  { run, glyphs, box }: ColorGlyphs,
   density: number,
-): Drawing | null {
+): DeferredImage | null {
   if (!hasFiniteArea(box)) return null
-  const look = pictureLook(instance, density)
+  const look = imagePaintSettings(instance, density)
   return deferImage(layer, box, density, (canvas) => {
-    const [pen, scratch] = [ink(), new Scratch()]
-    drawRuns(canvas, layer, [onlyGlyphs(run, glyphs)], (paints, draw) => {
-      for (const paint of paints.filter(isShown)) {
-        if (setPaint(pen, paint, 1, layer, look, scratch)) draw(pen.native, paint)
-        pen.plain()
+    const [pen, scratch] = [sharedPaint(), new Scratch()]
+    drawGlyphRuns(canvas, layer, [runWithGlyphs(run, glyphs)], (paints, draw) => {
+      for (const paint of paints.filter(isVisiblePaint)) {
+        if (applyPaint(pen, paint, 1, layer, look, scratch)) draw(pen.native, paint)
+        pen.removeShader()
       }
     })
-    scratch.release()
+    scratch.deleteAll()
   })
 }
 
@@ -110,22 +117,22 @@ export function letterPixels(
  * Returns a function that draws everything behind a layer, as its background effect (a blur or glass) shows it. `box`
  * is in the coordinates of the exported image.
  */
-export function groundUnder(
+export function deferBackdropImage(
   instance: EngineInstance,
   roots: readonly { layer: Layer; matrix: Matrix }[],
   layer: Layer,
   box: Box,
   effect: Effect,
   density: number,
-  ground: Ground | null,
-): Drawing {
+  ground: BackgroundColor | null,
+): DeferredImage {
   let reached = false
-  const bare = variant(layer, { effects: [effect], fillPaints: [], strokePaints: [], opacity: 1 }, [])
-  const look = pictureLook(instance, density, (canvas, child) => {
+  const bare = layerVariant(layer, { effects: [effect], fillPaints: [], strokePaints: [], opacity: 1 }, [])
+  const look = imagePaintSettings(instance, density, (canvas, child) => {
     if (reached) return
     if (child === layer) reached = true
     canvas.save()
-    canvas.concat(nativeMatrix(placeWithin(child)))
+    canvas.concat(nativeMatrix(visibleTransformInParent(child)))
     hooks.paint(canvas, reached ? bare : child, look)
     canvas.restore()
   })
@@ -138,7 +145,7 @@ export function groundUnder(
       for (const root of roots) {
         if (reached) break
         if (root.layer === layer) reached = true
-        drawOnPage(canvas, look, [{ layer: reached ? bare : root.layer, matrix: root.matrix }])
+        drawLayersOnPage(canvas, look, [{ layer: reached ? bare : root.layer, matrix: root.matrix }])
       }
     },
     ground,

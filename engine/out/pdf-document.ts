@@ -1,18 +1,18 @@
 import { zlibSync } from 'fflate'
 import type { Matrix } from '../layer.ts'
 
-export const num = (v: number): string => {
+export const formatNumber = (v: number): string => {
   const text = (Math.round(v * 10_000) / 10_000 || 0).toFixed(4)
   return text.replace(/\.?0+$/, '')
 }
 
-export const matrixText = (m: Matrix): string =>
+export const formatMatrix = (m: Matrix): string =>
   [m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map(formatPrecisely).join(' ')
 /** Matrices need more decimal places than points, because they are multiplied by sizes. */
 const formatPrecisely = (v: number): string => (Math.abs(v) < 1e-9 ? '0' : v.toFixed(9).replace(/\.?0+$/, ''))
 
 /** Encodes text for a PDF: UTF-16 in hexadecimal digits. */
-export const hexText = (text: string): string =>
+export const toUtf16Hex = (text: string): string =>
   Array.from({ length: text.length }, (_, i) => text.charCodeAt(i).toString(16).padStart(4, '0')).join('')
 
 const encoder = new TextEncoder()
@@ -22,9 +22,9 @@ export class PdfDocument {
   private bodies: Uint8Array[] = []
   private resources = new Map<string, Map<string, string>>()
   /** Id of the resource dictionary that all pages and groups use. */
-  readonly shared = this.reserve()
+  readonly shared = this.reserveObjectId()
 
-  reserve(): number {
+  reserveObjectId(): number {
     return this.bodies.push(new Uint8Array(0))
   }
 
@@ -32,8 +32,8 @@ export class PdfDocument {
     this.bodies[id - 1] = typeof body === 'string' ? encoder.encode(body) : body
   }
 
-  add(body: string): number {
-    const id = this.reserve()
+  addObject(body: string): number {
+    const id = this.reserveObjectId()
     this.set(id, body)
     return id
   }
@@ -42,10 +42,10 @@ export class PdfDocument {
    * Adds a data stream and returns its id. Data is compressed here unless `isPacked` is set: then `dictionary` must
    * name the filter that decompresses it.
    */
-  stream(
+  addStream(
     dictionary: string,
     data: string | Uint8Array,
-    { isPacked = false, id = this.reserve() } = {},
+    { isPacked = false, id = this.reserveObjectId() } = {},
   ): number {
     const raw = typeof data === 'string' ? encoder.encode(data) : data
     const bytes = isPacked ? raw : zlibSync(raw)
@@ -83,7 +83,7 @@ export class PdfDocument {
       pageTree,
       `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((p) => `${p} 0 R`).join(' ')}]>>`,
     )
-    const catalog = this.add(`<</Type/Catalog/Pages ${pageTree} 0 R>>`)
+    const catalog = this.addObject(`<</Type/Catalog/Pages ${pageTree} 0 R>>`)
     const chunks: Uint8Array[] = [
       Uint8Array.from([...encoder.encode('%PDF-1.7\n%'), 0xe2, 0xe3, 0xcf, 0xd3, 10]),
     ]

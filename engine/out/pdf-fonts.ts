@@ -9,9 +9,9 @@ import {
   QUAD_COMMAND,
 } from '../../src/shared/look/path.ts'
 import type { Box } from '../layer.ts'
-import { glyphOutline } from '../text/texts.ts'
+import { glyphOutlineOf } from '../text/texts.ts'
 import type { FaceInstance } from '../text/types.ts'
-import { hexText, num, type PdfDocument } from './pdf-document.ts'
+import { formatNumber, type PdfDocument, toUtf16Hex } from './pdf-document.ts'
 
 /**
  * Converts a path to PDF drawing operators. `sx` and `sy` scale its points. For glyphs `sy` is negative, since their y
@@ -22,7 +22,7 @@ export function pathOperators(path: PathData, sx = 1, sy = 1): string {
   const out: string[] = []
   let [x, y] = [0, 0]
   let i = 0
-  const at = (k: number) => `${num(p[k] * sx)} ${num(p[k + 1] * sy)}`
+  const at = (k: number) => `${formatNumber(p[k] * sx)} ${formatNumber(p[k + 1] * sy)}`
   for (const verb of path.verbs) {
     if (verb === MOVE_COMMAND) out.push(`${at(i)} m`)
     else if (verb === LINE_COMMAND) out.push(`${at(i)} l`)
@@ -35,7 +35,7 @@ export function pathOperators(path: PathData, sx = 1, sy = 1): string {
         ex + ((cx - ex) * 2) / 3,
         ey + ((cy - ey) * 2) / 3,
       ]
-      out.push(`${ends.map((v, k) => num(v * (k % 2 ? sy : sx))).join(' ')} ${at(i + 2)} c`)
+      out.push(`${ends.map((v, k) => formatNumber(v * (k % 2 ? sy : sx))).join(' ')} ${at(i + 2)} c`)
     } else out.push('h')
     i += [2, 2, 4, 6, 0][verb]
     if (verb !== CLOSE_COMMAND) {
@@ -50,7 +50,7 @@ export function pathOperators(path: PathData, sx = 1, sy = 1): string {
  * A character as a PDF font contains it: the text that it stands for, and its glyphs. Lengths are in thousandths of the
  * font size.
  */
-export interface Drawn {
+export interface PdfCharacter {
   text: string
   width: number
   /** Size of the glyphs relative to the font size. */
@@ -84,7 +84,7 @@ interface CharacterCode {
  */
 class CharacterFont {
   private letters = new Map<string, CharacterCode>()
-  private drawn: Drawn[] = []
+  private drawn: PdfCharacter[] = []
   readonly id: number
 
   constructor(
@@ -96,10 +96,10 @@ class CharacterFont {
      */
     private readonly invisible: boolean,
   ) {
-    this.id = pdf.reserve()
+    this.id = pdf.reserveObjectId()
   }
 
-  letter(drawn: Drawn): CharacterCode | null {
+  getOrAddCharacter(drawn: PdfCharacter): CharacterCode | null {
     const { text, width, scale, glyphs } = drawn
     // PDF readers interpret a gap after a character's width as a space. So with wide letter spacing, a character is
     // stored again with its larger width. Otherwise its word would be split.
@@ -118,11 +118,11 @@ class CharacterFont {
    * Returns a character's drawing operators, starting with its box. PDF readers use the box to select text: they join
    * lines whose boxes overlap, and separate characters whose boxes don't.
    */
-  private shapeOf({ width, scale, glyphs }: Drawn): string {
+  private glyphOperators({ width, scale, glyphs }: PdfCharacter): string {
     let box: Box = { x: 0, y: 0, width, height: MIN_CHARACTER_HEIGHT }
     const shapes: string[] = []
     for (const { id, x, y } of glyphs) {
-      const outline = glyphOutline(this.instance, id)
+      const outline = glyphOutlineOf(this.instance, id)
       const size = scale * 1000
       const b = pathBounds(outline)
       if (!b) continue
@@ -136,29 +136,33 @@ class CharacterFont {
       shapes.push(x || y ? `q 1 0 0 1 ${x} ${y} cm\n${path}\nQ` : path)
     }
     const { x, y, width: across, height } = box
-    const sides = [x, y, x + across, y + height].map(num).join(' ')
-    return `${num(width)} 0 ${sides} d1\n${this.invisible ? '' : shapes.join('\n')}`
+    const sides = [x, y, x + across, y + height].map(formatNumber).join(' ')
+    return `${formatNumber(width)} 0 ${sides} d1\n${this.invisible ? '' : shapes.join('\n')}`
   }
 
   write(): void {
-    const procs = this.drawn.map((each, i) => `/g${i + 1} ${this.pdf.stream('', this.shapeOf(each))} 0 R`)
+    const procs = this.drawn.map(
+      (each, i) => `/g${i + 1} ${this.pdf.addStream('', this.glyphOperators(each))} 0 R`,
+    )
     // Characters without text need an entry, too. Otherwise, PDF readers guess the text from the glyph's name.
     const meanings = this.drawn.map(
-      ({ text }, i) => `<${(i + 1).toString(16).padStart(2, '0')}> <${hexText(text)}>`,
+      ({ text }, i) => `<${(i + 1).toString(16).padStart(2, '0')}> <${toUtf16Hex(text)}>`,
     )
     const blocks: string[] = []
     for (let i = 0; i < meanings.length; i += 100) {
       const part = meanings.slice(i, i + 100)
       blocks.push(`${part.length} beginbfchar\n${part.join('\n')}\nendbfchar`)
     }
-    const map = this.pdf.stream(
+    const map = this.pdf.addStream(
       '',
       `/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n/CMapName /Letters def\n/CMapType 2 def\n1 begincodespacerange\n<00> <ff>\nendcodespacerange\n${blocks.join('\n')}\nendcmap\nend\nend`,
     )
     const names = this.drawn.map((_, i) => `/g${i + 1}`).join(' ')
     const unused = Array<number>(UNUSED_M.code - 1 - this.drawn.length).fill(0)
-    const widths = [...this.drawn.map(({ width }) => num(width)), ...unused, UNUSED_M.width].join(' ')
-    const m = this.pdf.stream('', `${UNUSED_M.width} 0 d0`)
+    const widths = [...this.drawn.map(({ width }) => formatNumber(width)), ...unused, UNUSED_M.width].join(
+      ' ',
+    )
+    const m = this.pdf.addStream('', `${UNUSED_M.width} 0 d0`)
     this.pdf.set(
       this.id,
       `<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.001 0 0 0.001 0 0]/CharProcs<<${procs.join(' ')}/m ${m} 0 R>>/Encoding<</Type/Encoding/Differences[1 ${names} ${UNUSED_M.code}/m]>>/FirstChar 1/LastChar ${UNUSED_M.code}/Widths[${widths}]/Resources<<>>/ToUnicode ${map} 0 R>>`,
@@ -176,10 +180,10 @@ export class PdfFonts {
    * character before: PDF readers may split a word where the font changes, and ignore an accent whose letter is in
    * another font.
    */
-  letter(
+  getOrAddCharacter(
     instance: FaceInstance,
     invisible: boolean,
-    drawn: Drawn,
+    drawn: PdfCharacter,
     previousFont: string,
   ): CharacterCode & { font: string } {
     const key = `${instance.id}${invisible ? 'i' : ''}`
@@ -190,12 +194,12 @@ export class PdfFonts {
       (a, b) => Number(names[b] === previousFont) - Number(names[a] === previousFont),
     )
     for (const i of order) {
-      const letter = own[i].letter(drawn)
+      const letter = own[i].getOrAddCharacter(drawn)
       if (letter) return { ...letter, font: names[i] }
     }
     const font = new CharacterFont(this.pdf, instance, invisible)
     own.push(font)
-    return { ...(font.letter(drawn) as CharacterCode), font: this.name(key, own.length - 1, font) }
+    return { ...(font.getOrAddCharacter(drawn) as CharacterCode), font: this.name(key, own.length - 1, font) }
   }
 
   private name(key: string, index: number, font: CharacterFont): string {

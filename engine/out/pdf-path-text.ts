@@ -1,14 +1,14 @@
 import { multiply, rotation, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix } from '../layer.ts'
 import type { GlyphRun } from '../text/types.ts'
-import { hexText } from './pdf-document.ts'
+import { toUtf16Hex } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
-import { isBlank, LetterWriter, type Sign } from './pdf-signs.ts'
+import { CharacterWriter, isBlank, type TextCharacter } from './pdf-signs.ts'
 
 /** The characters of a word that belong to the same run of glyphs. */
 interface WordPart {
   run: GlyphRun
-  signs: readonly Sign[]
+  signs: readonly TextCharacter[]
 }
 
 const isRightToLeft = ({ run }: WordPart): boolean => (run.level & 1) === 1
@@ -22,17 +22,22 @@ const isRightToLeft = ({ run }: WordPart): boolean => (run.level & 1) === 1
  * text. The others use the innermost section, which is a word. Readers reverse the replacement text of right-to-left
  * words, so these have none. They are written horizontally, where all readers can find them by position.
  */
-export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly WordPart[], matrix: Matrix): void {
+export function writePathText(
+  fonts: PdfFonts,
+  out: string[],
+  runs: readonly WordPart[],
+  matrix: Matrix,
+): void {
   const isLevel = runs.some(isRightToLeft)
   const words = splitWords(runs).map((parts) => ({ text: textOf(parts), ...straightenWord(parts, isLevel) }))
   const say = (tag: string, text: string, write: () => void) => {
     if (isLevel) return write()
-    out.push(`/${tag}<</ActualText<feff${hexText(text)}>>>BDC`)
+    out.push(`/${tag}<</ActualText<feff${toUtf16Hex(text)}>>>BDC`)
     write()
     out.push('EMC')
   }
   const write = (place: Matrix, parts: readonly WordPart[]) => {
-    const letters = new LetterWriter(fonts, out, place, true)
+    const letters = new CharacterWriter(fonts, out, place, true)
     for (const { run, signs } of parts) letters.write(run, isLevel ? signs : withSpaceInLastCharacter(signs))
     letters.end()
   }
@@ -53,7 +58,7 @@ export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly WordP
  * Adds the space after a word to its last character. This is for PDF readers that ignore replacement text and detect
  * spaces by the distance between characters, even if these are rotated.
  */
-function withSpaceInLastCharacter(signs: readonly Sign[]): readonly Sign[] {
+function withSpaceInLastCharacter(signs: readonly TextCharacter[]): readonly TextCharacter[] {
   const [last, space] = signs.slice(-2)
   return space && isBlank(space.text) ? [...signs.slice(0, -2), { ...last, text: `${last.text} ` }] : signs
 }
@@ -69,7 +74,7 @@ function splitWords(runs: readonly WordPart[]): WordPart[][] {
   const words: WordPart[][] = []
   let isOpen = false
   for (const each of [...runs].sort((a, b) => a.run.from - b.run.from)) {
-    let signs: Sign[] | null = null
+    let signs: TextCharacter[] | null = null
     for (const sign of isRightToLeft(each) ? each.signs.toReversed() : each.signs) {
       if (!isOpen) words.push([])
       if (!isOpen || !signs) words.at(-1)!.push({ run: each.run, signs: (signs = []) })
@@ -113,7 +118,7 @@ function straightenWord(word: readonly WordPart[], isLevel: boolean): { parts: W
     (first.baseline + endY) / 2,
   )
   let pen = 0
-  const onLine = (sign: Sign): Sign => {
+  const onLine = (sign: TextCharacter): TextCharacter => {
     const glyphs = sign.glyphs.map((glyph) => ({ ...glyph, y: glyph.y - sign.baseline }))
     pen += sign.width
     return { ...sign, x: pen - sign.width, baseline: 0, size, glyphs }

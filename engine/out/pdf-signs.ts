@@ -1,11 +1,11 @@
 import { multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix } from '../layer.ts'
 import type { GlyphRun } from '../text/types.ts'
-import { matrixText, num } from './pdf-document.ts'
+import { formatMatrix, formatNumber } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
 
 /** A character as PDF readers see it, with all glyphs that draw it. */
-export interface Sign {
+export interface TextCharacter {
   text: string
   /** Horizontal position where the character begins. */
   x: number
@@ -25,7 +25,7 @@ const SOFT_HYPHEN = '\u00ad'
  * The hyphen that is written at the end of a line. PDF readers recognise this character and join the two parts of the
  * word when searching and copying.
  */
-export const HYPHEN = '-'
+export const LINE_END_HYPHEN = '-'
 
 /**
  * Splits a letter from accents that can't be combined with it into one character. Some PDF readers take such a letter
@@ -37,16 +37,16 @@ const splitAccents = (text: string): string[] => {
 }
 
 /** Returns the characters of a run, from left to right. */
-export function signsOf(run: GlyphRun, characters: string): Sign[] {
+export function charactersOfRun(run: GlyphRun, characters: string): TextCharacter[] {
   const { ids, positions, advances, added, level } = run
   const [text, starts, end] =
     run.says !== undefined && run.signs
-      ? [added ? run.says.replace('\u2010', HYPHEN) : run.says, run.signs, run.says.length]
+      ? [added ? run.says.replace('\u2010', LINE_END_HYPHEN) : run.says, run.signs, run.says.length]
       : [added ? '' : characters, run.clusters, run.to]
   const order = [...new Set(starts)].sort((a, b) => a - b)
   const ends = new Map(order.map((start, i) => [start, order[i + 1]]))
   const isTurned = (level & 1) === 1
-  const signs: Sign[] = []
+  const signs: TextCharacter[] = []
   for (let i = 0, next = 1; i < ids.length; i = next++) {
     while (next < ids.length && starts[next] === starts[i]) next++
     // The widest glyph determines the character's position, since accents may be placed next to it.
@@ -101,7 +101,7 @@ export const isBlank = (text: string): boolean => !text.trim()
  * Writes characters into a PDF's text object. Those with the same font, size and baseline form one string, because PDF
  * readers may start a new word at each string.
  */
-export class LetterWriter {
+export class CharacterWriter {
   private font = ''
   private pieces: string[] = []
   private size = 0
@@ -117,7 +117,7 @@ export class LetterWriter {
     out.push('BT')
   }
 
-  write(run: GlyphRun, signs: readonly Sign[]): void {
+  write(run: GlyphRun, signs: readonly TextCharacter[]): void {
     for (const sign of signs) {
       const inFont = (length: number) => Math.round((length / sign.size) * 1000)
       const drawn = {
@@ -126,12 +126,12 @@ export class LetterWriter {
         scale: run.size / sign.size,
         glyphs: sign.glyphs.map(({ id, x, y }) => ({ id, x: inFont(x), y: inFont(sign.baseline - y) })),
       }
-      const letter = this.fonts.letter(run.instance, this.invisible, drawn, this.font)
+      const letter = this.fonts.getOrAddCharacter(run.instance, this.invisible, drawn, this.font)
       if (letter.font !== this.font || sign.size !== this.size || sign.baseline !== this.baseline)
-        this.begin(letter.font, sign)
+        this.beginString(letter.font, sign)
       const shift = ((this.pen - sign.x) / this.size) * 1000
       if (Math.abs(shift) > 0.5) {
-        this.pieces.push(num(shift))
+        this.pieces.push(formatNumber(shift))
         this.pen = sign.x
       }
       this.pieces.push(`<${letter.code.toString(16).padStart(2, '0')}>`)
@@ -139,11 +139,11 @@ export class LetterWriter {
     }
   }
 
-  private begin(font: string, { size, baseline, x }: Sign): void {
+  private beginString(font: string, { size, baseline, x }: TextCharacter): void {
     this.flush()
     Object.assign(this, { font, size, baseline, pen: x })
     const place = multiply(this.matrix, { m00: size, m01: 0, m02: x, m10: 0, m11: -size, m12: baseline })
-    this.out.push(`/${font} 1 Tf ${matrixText(place)} Tm`)
+    this.out.push(`/${font} 1 Tf ${formatMatrix(place)} Tm`)
   }
 
   private flush(): void {

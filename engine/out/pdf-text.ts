@@ -1,20 +1,26 @@
 import { maxOf, minOf } from '../../src/shared/extremes.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { Layer, Matrix } from '../layer.ts'
-import { isShown } from '../look/paints.ts'
-import { stylePaints } from '../look/text.ts'
-import { settingOf, textStarted } from '../text/texts.ts'
+import { isVisiblePaint } from '../look/paints.ts'
+import { fillsOfStyle } from '../look/text.ts'
+import { isTextStarted, layerTextOf } from '../text/texts.ts'
 import type { GlyphRun, TextLayout, TextLine } from '../text/types.ts'
-import { num } from './pdf-document.ts'
+import { formatNumber } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
-import { writeOnPath } from './pdf-path-text.ts'
-import { HYPHEN, isBlank, LetterWriter, type Sign, signsOf } from './pdf-signs.ts'
+import { writePathText } from './pdf-path-text.ts'
+import {
+  CharacterWriter,
+  charactersOfRun,
+  isBlank,
+  LINE_END_HYPHEN,
+  type TextCharacter,
+} from './pdf-signs.ts'
 
-const hasVisibleColor = (paint: Paint): boolean => isShown(paint) && paint.color?.a !== 0
+const hasVisibleColor = (paint: Paint): boolean => isVisiblePaint(paint) && paint.color?.a !== 0
 
 /** Returns the paint of a text style if it is a single solid colour, otherwise null. */
 function singleSolidPaint(layer: Layer, style: number): Paint | null {
-  const [paint, more] = stylePaints(layer, style).filter(isShown)
+  const [paint, more] = fillsOfStyle(layer, style).filter(isVisiblePaint)
   return paint && !more && (paint.type ?? 'SOLID') === 'SOLID' && paint.color ? paint : null
 }
 
@@ -23,31 +29,31 @@ function singleSolidPaint(layer: Layer, style: number): Paint | null {
  * for searching and copying, and the caller must draw the characters as shapes. If `state` is null, the text is always
  * invisible.
  */
-export function writeText(
+export function writePdfText(
   fonts: PdfFonts,
   out: string[],
   layer: Layer,
   matrix: Matrix,
   state: ((opacity: number, blend: string | undefined) => string) | null,
 ): boolean {
-  if (!textStarted()) return false
-  const { layout, spec } = settingOf(layer)
-  const isOutlined = layer.get('strokePaints').some(isShown)
+  if (!isTextStarted()) return false
+  const { layout, spec } = layerTextOf(layer)
+  const isOutlined = layer.get('strokePaints').some(isVisiblePaint)
   // Text that can't be seen on the canvas shouldn't be found by searching the PDF.
   const seen = runsByPosition(layout).filter(
-    ({ style }) => isOutlined || stylePaints(layer, style).some(hasVisibleColor),
+    ({ style }) => isOutlined || fillsOfStyle(layer, style).some(hasVisibleColor),
   )
   const plain = state !== null && !isOutlined && seen.every((run) => singleSolidPaint(layer, run.style))
-  const runs = seen.map((run) => ({ run, signs: signsOf(run, spec.characters) }))
+  const runs = seen.map((run) => ({ run, signs: charactersOfRun(run, spec.characters) }))
   addSpaces(runs, layout.lines)
   if (seen.some(({ rotations }) => rotations)) {
-    writeOnPath(fonts, out, runs, matrix)
+    writePathText(fonts, out, runs, matrix)
     return false
   }
   unifySizesInWords(runs)
   if (Math.abs(matrix.m10) > Math.abs(matrix.m00)) separateVerticalLines(runs)
   let look: string | null = null
-  let letters: LetterWriter | null = null
+  let letters: CharacterWriter | null = null
   const end = () => {
     letters?.end()
     if (letters) out.push('Q')
@@ -58,7 +64,7 @@ export function writeText(
     if (!letters || next !== look) {
       end()
       out.push('q', next)
-      letters = new LetterWriter(fonts, out, matrix, !plain)
+      letters = new CharacterWriter(fonts, out, matrix, !plain)
       look = next
     }
     letters.write(run, signs)
@@ -69,7 +75,7 @@ export function writeText(
 
 function colorOperators(paint: Paint, state: (opacity: number, blend: string | undefined) => string): string {
   const { r = 0, g = 0, b = 0, a = 1 } = paint.color ?? {}
-  return `/${state((paint.opacity ?? 1) * a, paint.blendMode)} gs /C0 cs ${num(r)} ${num(g)} ${num(b)} sc`
+  return `/${state((paint.opacity ?? 1) * a, paint.blendMode)} gs /C0 cs ${formatNumber(r)} ${formatNumber(g)} ${formatNumber(b)} sc`
 }
 
 /**
@@ -84,7 +90,10 @@ const runsByPosition = ({ runs }: TextLayout): GlyphRun[] =>
  * words only by their distance, and would join a large title with the text below it. An ellipsis is joined to its word
  * instead, even with wide letter spacing.
  */
-function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: readonly TextLine[]): void {
+function addSpaces(
+  runs: readonly { run: GlyphRun; signs: TextCharacter[] }[],
+  lines: readonly TextLine[],
+): void {
   for (const [i, { run, signs }] of runs.entries()) {
     const last = signs.at(-1)
     if (!last) continue
@@ -95,7 +104,7 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
     if (next?.run.line !== run.line) {
       // No space after a hyphen, since the word continues on the next line. None in right-to-left lines either: their
       // last character from the left is where they begin.
-      if (last.text === HYPHEN || lines[run.line].rtl) continue
+      if (last.text === LINE_END_HYPHEN || lines[run.line].rtl) continue
       const width = run.size * (run.line % 2 ? ODD_LINE_SPACE_WIDTH : SPACE_WIDTH)
       if (isBlank(last.text)) last.width = width
       else add(width)
@@ -122,7 +131,7 @@ const ODD_LINE_SPACE_WIDTH = 0.35
  * left to right, which would reverse the order of such lines. A final space of another size starts a new string at the
  * end of each line.
  */
-function separateVerticalLines(runs: readonly { run: GlyphRun; signs: Sign[] }[]): void {
+function separateVerticalLines(runs: readonly { run: GlyphRun; signs: TextCharacter[] }[]): void {
   for (const [i, { run, signs }] of runs.entries()) {
     const last = signs.at(-1)
     if (!last || run.line === runs[i + 1]?.run.line) continue
@@ -144,8 +153,8 @@ const MAX_SIZE_RATIO = 2
  * Gives all characters of a word the same font size and baseline, those of its largest part. PDF readers end a word
  * where either changes. Smaller or raised characters are drawn smaller or higher within that size.
  */
-function unifySizesInWords(runs: readonly { run: GlyphRun; signs: readonly Sign[] }[]): void {
-  let word: Sign[] = []
+function unifySizesInWords(runs: readonly { run: GlyphRun; signs: readonly TextCharacter[] }[]): void {
+  let word: TextCharacter[] = []
   let line = -1
   const end = () => {
     const sizes = word.map((sign) => sign.size)

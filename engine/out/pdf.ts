@@ -4,26 +4,32 @@ import { layerToGradientTransform, type Stop, stopsForPlainMixing } from '../../
 import { placeImage } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import type { ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
-import type { CompressedPicture, LoosePicture } from '../engine.ts'
+import type { CompressedImage, UncompressedImage } from '../engine.ts'
 import { dashLengths } from '../geom/measure.ts'
-import { lineArea } from '../geom/ops.ts'
+import { areaOfLine } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { blends, isP3 } from '../look/blend.ts'
+import { isP3, mixesWithBackground } from '../look/blend.ts'
 import { kit } from '../look/kit.ts'
 import { gradientBoxOf } from '../look/paints.ts'
-import { pictureHash } from '../look/pictures.ts'
-import { linkedWords } from '../text/texts.ts'
-import { compressPicture } from './compress.ts'
+import { imageHashText } from '../look/pictures.ts'
+import { linkBoxesOf } from '../text/texts.ts'
+import { compressImage } from './compress.ts'
 import { iccProfile } from './icc.ts'
-import { embeddedFile, exportImageOf } from './images.ts'
-import { meet } from './ink-box.ts'
-import type { Drawing } from './parts.ts'
-import { matrixText, num, PdfDocument } from './pdf-document.ts'
+import { exportImageOf, imageFileToEmbed } from './images.ts'
+import { intersectionOfBoxes } from './ink-box.ts'
+import type { DeferredImage } from './parts.ts'
+import { formatMatrix, formatNumber, PdfDocument } from './pdf-document.ts'
 import { PdfFonts, pathOperators } from './pdf-fonts.ts'
-import { writeText } from './pdf-text.ts'
-import type { Target } from './target.ts'
-import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
+import { writePdfText } from './pdf-text.ts'
+import type { ExportTarget } from './target.ts'
+import {
+  ExportVisitor,
+  type Group,
+  type PaintedArea,
+  type RasterImage,
+  type VectorWriter,
+} from './visitor.ts'
 
 /** Maximum width and height of a PDF page, in the page's own units. PDF readers reject larger pages. */
 const MAX_PAGE_UNITS = 14_400
@@ -32,7 +38,7 @@ const MAX_PAGE_UNITS = 14_400
  * Draws an image for a page whose other content is already written. The caller then compresses the image and adds it to
  * the file.
  */
-export type PdfPicture = (spare?: ArrayBuffer[]) => LoosePicture
+export type DrawPdfImage = (spare?: ArrayBuffer[]) => UncompressedImage
 
 /** Returns one transparent pixel, in place of an image for which there isn't enough memory. */
 const transparentPixel = () => ({ pixels: new Uint8ClampedArray(4), width: 1, height: 1 })
@@ -42,36 +48,36 @@ export class PdfFile {
   private readonly pdf = new PdfDocument()
   private readonly fonts = new PdfFonts(this.pdf)
   private readonly space: number
-  private readonly tree = this.pdf.reserve()
+  private readonly tree = this.pdf.reserveObjectId()
   private readonly pages: number[]
 
   constructor(
     private readonly instance: EngineInstance,
-    readonly targets: readonly Target[],
+    readonly targets: readonly ExportTarget[],
     private readonly settings: Partial<ExportSettings>,
   ) {
     const { pdf } = this
     const p3 = targets.length > 0 && isP3(targets[0].layers[0].layer.node)
-    const profile = pdf.stream('/N 3/Alternate/DeviceRGB', iccProfile(p3))
-    this.space = pdf.add(`[/ICCBased ${profile} 0 R]`)
+    const profile = pdf.addStream('/N 3/Alternate/DeviceRGB', iccProfile(p3))
+    this.space = pdf.addObject(`[/ICCBased ${profile} 0 R]`)
     pdf.resource('ColorSpace', 'C', '0', () => `${this.space} 0 R`)
-    this.pages = targets.map(() => pdf.reserve())
+    this.pages = targets.map(() => pdf.reserveObjectId())
   }
 
   /** Writes a page. Returns its images, which still have to be drawn. */
-  write(page: number): PdfPicture[] {
+  write(page: number): DrawPdfImage[] {
     const { instance, targets, pages, pdf, fonts, space, settings } = this
     const target = targets[page]
     const { box, scale } = target
     const [width, height] = [box.width * scale, box.height * scale]
     const writer = new PdfWriter(instance, pdf, fonts, space, settings, width, height)
-    new Visitor(instance, writer, target).walk()
+    new ExportVisitor(instance, writer, target).walk()
     const unit = pointsPerUnit(target)
-    const content = pdf.stream('', `${matrixText(exportToPageMatrix(target))} cm\n${writer.content}`)
+    const content = pdf.addStream('', `${formatMatrix(exportToPageMatrix(target))} cm\n${writer.content}`)
     const links = writer.links.map((link) => linkObject(instance, targets, pages, target, link)).join('')
     pdf.set(
       pages[page],
-      `<</Type/Page/Parent ${this.tree} 0 R/MediaBox[0 0 ${num(width / unit)} ${num(height / unit)}]${unit > 1 ? `/UserUnit ${unit}` : ''}/Resources ${pdf.shared} 0 R/Contents ${content} 0 R${links && `/Annots[${links}]`}/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
+      `<</Type/Page/Parent ${this.tree} 0 R/MediaBox[0 0 ${formatNumber(width / unit)} ${formatNumber(height / unit)}]${unit > 1 ? `/UserUnit ${unit}` : ''}/Resources ${pdf.shared} 0 R/Contents ${content} 0 R${links && `/Annots[${links}]`}/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
     )
     return writer.pictures
   }
@@ -83,22 +89,22 @@ export class PdfFile {
 }
 
 /** Writes a whole PDF at once, with all pages and images. */
-export function pdfFile(...given: ConstructorParameters<typeof PdfFile>): Uint8Array {
+export function createPdf(...given: ConstructorParameters<typeof PdfFile>): Uint8Array {
   const file = new PdfFile(...given)
   for (const page of file.targets.keys())
     for (const draw of file.write(page)) {
       const picture = draw()
-      picture.take(compressPicture(picture))
+      picture.take(compressImage(picture))
     }
   return file.end()
 }
 
 /** Returns how many points one unit of the page has. It is more than 1 for pages that would otherwise be too large. */
-const pointsPerUnit = ({ box, scale }: Target): number =>
+const pointsPerUnit = ({ box, scale }: ExportTarget): number =>
   Math.ceil((Math.max(box.width, box.height) * scale) / MAX_PAGE_UNITS)
 
 /** Returns the matrix from the export's coordinates, where y points down, to those of the PDF page. */
-function exportToPageMatrix(target: Target): Matrix {
+function exportToPageMatrix(target: ExportTarget): Matrix {
   const unit = pointsPerUnit(target)
   return {
     m00: 1 / unit,
@@ -113,9 +119,9 @@ function exportToPageMatrix(target: Target): Matrix {
 /** Returns the PDF object for a link. Empty if the link leads to a layer that isn't in this PDF. */
 function linkObject(
   instance: EngineInstance,
-  targets: readonly Target[],
+  targets: readonly ExportTarget[],
   pages: readonly number[],
-  from: Target,
+  from: ExportTarget,
   { target, box }: Link,
 ): string {
   let leads = ''
@@ -127,14 +133,14 @@ function linkObject(
     const { box, scale } = targets[at]
     const { x, y } = boundsOf(instance.doc.pageMatrix(layer), 0, 0, layer.laid.size.x, layer.laid.size.y)
     const corner = boundsOf(exportToPageMatrix(targets[at]), (x - box.x) * scale, (y - box.y) * scale, 0, 0)
-    leads = `/Dest[${pages[at]} 0 R/XYZ ${num(corner.x)} ${num(corner.y)} null]`
+    leads = `/Dest[${pages[at]} 0 R/XYZ ${formatNumber(corner.x)} ${formatNumber(corner.y)} null]`
   }
   const { x, y, width, height } = boundsOf(exportToPageMatrix(from), box.x, box.y, box.width, box.height)
-  const area = [x, y, x + width, y + height].map(num).join(' ')
+  const area = [x, y, x + width, y + height].map(formatNumber).join(' ')
   return `<</Type/Annot/Subtype/Link/Rect[${area}]/Border[0 0 0]${leads}>>`
 }
 
-function containsLayer({ layers, page }: Target, layer: Layer): boolean {
+function containsLayer({ layers, page }: ExportTarget, layer: Layer): boolean {
   const roots = new Set(page ? [page] : layers.map((each) => each.layer))
   for (let up: Layer | null = layer; up; up = up.parent) if (roots.has(up)) return true
   return false
@@ -147,7 +153,7 @@ const BLEND: Record<string, string> = {
   SOFT_LIGHT: 'SoftLight',
 }
 const blendName = (mode: string | undefined): string =>
-  mode && blends(mode) ? (BLEND[mode] ?? mode[0] + mode.slice(1).toLowerCase()) : 'Normal'
+  mode && mixesWithBackground(mode) ? (BLEND[mode] ?? mode[0] + mode.slice(1).toLowerCase()) : 'Normal'
 
 /** A link in a text, with its box in the export's coordinates. */
 interface Link {
@@ -163,7 +169,7 @@ interface OpenGroup {
   group: { state: string; before: string } | null
 }
 
-class PdfWriter implements Sink {
+class PdfWriter implements VectorWriter {
   readonly filters = false
   /** Pixels per point of the images in the file: 300 per inch, as print needs it. An inch has 72 points. */
   readonly density = 300 / 72
@@ -174,7 +180,7 @@ class PdfWriter implements Sink {
   private out: string[] = []
   private seen: Box | null
   links: Link[] = []
-  readonly pictures: PdfPicture[] = []
+  readonly pictures: DrawPdfImage[] = []
   /**
    * Whether texts are currently drawn as shapes, which can't be searched. This is so in masks and in repeated content.
    */
@@ -201,9 +207,11 @@ class PdfWriter implements Sink {
     const { seen } = this
     if (group.clip && seen) {
       const b = pathBounds(group.clip)
-      this.seen = b && meet(seen, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
+      this.seen =
+        b && intersectionOfBoxes(seen, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
     }
-    const apart = group.opacity < 1 || blends(group.blendMode) || group.blendMode === 'NORMAL' || group.mask
+    const apart =
+      group.opacity < 1 || mixesWithBackground(group.blendMode) || group.blendMode === 'NORMAL' || group.mask
     if (!apart) {
       this.out.push('q', before)
       this.stack.push({ out: this.out, seen, group: null })
@@ -223,21 +231,21 @@ class PdfWriter implements Sink {
       this.out.push('Q')
       return
     }
-    const form = this.form(this.out.join('\n'))
+    const form = this.addTransparencyGroup(this.out.join('\n'))
     this.out = open.out
     this.out.push('q', open.group.before, `/${open.group.state} gs`, `/${form} Do`, 'Q')
   }
 
-  private form(content: string, colors = `${this.space} 0 R`): string {
+  private addTransparencyGroup(content: string, colors = `${this.space} 0 R`): string {
     const { width, height } = this
     const around = { x: -width, y: -height, width: width * 3, height: height * 3 }
-    return this.piece(content, around, `/Group<</S/Transparency/I true/CS ${colors}>>`)
+    return this.addReusableContent(content, around, `/Group<</S/Transparency/I true/CS ${colors}>>`)
   }
 
   /** Adds content to the file once, and returns the name by which pages can show it. */
-  private piece(content: string, { x, y, width, height }: Box, more = ''): string {
-    const box = [x, y, x + width, y + height].map(num).join(' ')
-    const id = this.pdf.stream(
+  private addReusableContent(content: string, { x, y, width, height }: Box, more = ''): string {
+    const box = [x, y, x + width, y + height].map(formatNumber).join(' ')
+    const id = this.pdf.addStream(
       `/Type/XObject/Subtype/Form/BBox[${box}]/Resources ${this.pdf.shared} 0 R${more}`,
       content,
     )
@@ -245,7 +253,7 @@ class PdfWriter implements Sink {
   }
 
   /** Returns what `write` writes, without adding it to the page. It can then be repeated or used as a mask. */
-  private written(write: () => void): string {
+  private captureContent(write: () => void): string {
     const { out, drawsLetters } = this
     Object.assign(this, { out: [], drawsLetters: true })
     write()
@@ -255,17 +263,18 @@ class PdfWriter implements Sink {
   }
 
   repeat(moves: readonly Vector[], box: Box, write: () => void): void {
-    const name = this.piece(this.written(write), expandBox(box, 1))
-    for (const { x, y } of moves) this.out.push(`q 1 0 0 1 ${num(x)} ${num(y)} cm /${name} Do Q`)
+    const name = this.addReusableContent(this.captureContent(write), expandBox(box, 1))
+    for (const { x, y } of moves)
+      this.out.push(`q 1 0 0 1 ${formatNumber(x)} ${formatNumber(y)} cm /${name} Do Q`)
   }
 
   private softMask(mask: NonNullable<Group['mask']>): string {
-    const form = this.form(this.written(() => mask.write())).slice(1)
+    const form = this.addTransparencyGroup(this.captureContent(() => mask.write())).slice(1)
     return `<</Type/Mask/S/${mask.type === 'ALPHA' ? 'Alpha' : 'Luminosity'}/G ${form} 0 R>>`
   }
 
   private state(opacity: number, blend: string | undefined, mask: string | null = null): string {
-    const alpha = num(opacity)
+    const alpha = formatNumber(opacity)
     const mode = blendName(blend)
     const key = `${alpha.replace('.', '_')}${mode}${mask ? mask.replace(/\W+/g, '') : ''}`
     return this.pdf.resource(
@@ -294,21 +303,21 @@ class PdfWriter implements Sink {
     }
   }
 
-  area(area: Area): void {
+  area(area: PaintedArea): void {
     const { paint, path, line } = area
     const opacity = paint.opacity ?? 1
     if ((paint.type ?? 'SOLID') === 'SOLID') {
       if (!paint.color) return
       const { r, g, b, a = 1 } = paint.color
-      const color = `${num(r)} ${num(g)} ${num(b)}`
+      const color = `${formatNumber(r)} ${formatNumber(g)} ${formatNumber(b)}`
       this.out.push('q', `/${this.state(opacity * a, paint.blendMode)} gs`)
       if (line) {
         const dash = dashLengths(line.dash)
         const cap = line.cap === 'ROUND' ? 1 : line.cap === 'SQUARE' ? 2 : 0
         const join = line.join === 'ROUND' ? 1 : line.join === 'BEVEL' ? 2 : 0
         this.out.push(
-          `/C0 CS ${color} SC ${num(line.width)} w ${cap} J ${join} j ${num(Math.max(1, line.miterLimit ?? 4))} M`,
-          ...(dash ? [`[${dash.map(num).join(' ')}] 0 d`] : []),
+          `/C0 CS ${color} SC ${formatNumber(line.width)} w ${cap} J ${join} j ${formatNumber(Math.max(1, line.miterLimit ?? 4))} M`,
+          ...(dash ? [`[${dash.map(formatNumber).join(' ')}] 0 d`] : []),
           pathOperators(path),
           'S',
         )
@@ -316,12 +325,12 @@ class PdfWriter implements Sink {
       this.out.push('Q')
       return
     }
-    const shape = line ? lineArea(kit(), path, line, 10) : path
+    const shape = line ? areaOfLine(kit(), path, line, 10) : path
     if (paint.type === 'IMAGE' || paint.type === 'VIDEO') this.image(area, shape)
-    else this.gradient(area, shape)
+    else this.paintGradient(area, shape)
   }
 
-  private gradient({ paint, layer, matrix }: Area, shape: PathData): void {
+  private paintGradient({ paint, layer, matrix }: PaintedArea, shape: PathData): void {
     const stops = stopsForPlainMixing(paint)
     const map = layerToGradientTransform(paint.transform, gradientBoxOf(layer))
     const last = stops.at(-1)
@@ -332,12 +341,12 @@ class PdfWriter implements Sink {
       return this.area({ layer, matrix, path: shape, paint: flat, plain: null, line: null })
     }
     const radial = paint.type === 'GRADIENT_RADIAL'
-    const place = `${matrixText(multiply(matrix, invert(map)))} cm`
-    const shading = this.shading(radial, stops, color, `${this.space} 0 R`)
+    const place = `${formatMatrix(multiply(matrix, invert(map)))} cm`
+    const shading = this.addShading(radial, stops, color, `${this.space} 0 R`)
     let mask: string | null = null
     if (stops.some((s) => s.color.a < 1)) {
-      const grey = this.shading(radial, stops, (s) => [s.color.a], '/DeviceGray')
-      const form = this.form(`${place}\n/${grey} sh`, '/DeviceGray').slice(1)
+      const grey = this.addShading(radial, stops, (s) => [s.color.a], '/DeviceGray')
+      const form = this.addTransparencyGroup(`${place}\n/${grey} sh`, '/DeviceGray').slice(1)
       mask = `<</Type/Mask/S/Luminosity/G ${form} 0 R>>`
     }
     this.out.push(
@@ -350,13 +359,13 @@ class PdfWriter implements Sink {
     )
   }
 
-  private shading(
+  private addShading(
     radial: boolean,
     stops: readonly Stop[],
     values: (s: Stop) => number[],
     space: string,
   ): string {
-    const list = (v: number[]) => `[${v.map(num).join(' ')}]`
+    const list = (v: number[]) => `[${v.map(formatNumber).join(' ')}]`
     const pairs: string[] = []
     const bounds: number[] = []
     const all = [...stops]
@@ -374,23 +383,23 @@ class PdfWriter implements Sink {
         ? pairs[0]
         : `<</FunctionType 3/Domain[0 1]/Functions[${pairs.join('')}]/Bounds${list(bounds.slice(0, -1))}/Encode[${pairs.map(() => '0 1').join(' ')}]>>`
     const coords = radial ? '/ShadingType 3/Coords[0.5 0.5 0 0.5 0.5 0.5]' : '/ShadingType 2/Coords[0 0 1 0]'
-    const id = this.pdf.add(`<<${coords}/ColorSpace ${space}/Extend[true true]/Function ${ramp}>>`)
+    const id = this.pdf.addObject(`<<${coords}/ColorSpace ${space}/Extend[true true]/Function ${ramp}>>`)
     return this.pdf.resource('Shading', 'S', String(id), () => `${id} 0 R`)
   }
 
   private picture(paint: Paint): { name: string; width: number; height: number } | null {
-    const hash = pictureHash(paint.image?.hash)
+    const hash = imageHashText(paint.image?.hash)
     const given = exportImageOf(this.instance, hash)
     if (given?.kind === 'jpeg') {
       const { width, height, data, alpha } = given
       const name = this.pdf.resource('XObject', 'I', hash, () => {
-        const id = this.pdf.reserve()
-        this.jpeg(id, width, height, data, alpha, { isPhoto: true, onWhite: true })
+        const id = this.pdf.reserveObjectId()
+        this.addJpeg(id, width, height, data, alpha, { isPhoto: true, onWhite: true })
         return `${id} 0 R`
       })
       return { name, width, height }
     }
-    const file = embeddedFile(this.instance, hash)
+    const file = imageFileToEmbed(this.instance, hash)
     const image = file && kit().MakeImageFromEncoded(file.data)
     if (!image) return null
     const module = kit()
@@ -405,7 +414,7 @@ class PdfWriter implements Sink {
       })
       const { buffer, byteOffset, length } = pixels as Uint8Array<ArrayBuffer>
       const own = { pixels: new Uint8ClampedArray(buffer, byteOffset, length), width, height }
-      return this.ownPicture(() => own, true)
+      return this.addDeferredImage(() => own, true)
     })
     image.delete()
     return { name, width, height }
@@ -418,7 +427,7 @@ class PdfWriter implements Sink {
    * their exact pixels. `onWhite`: whether transparent colours are already mixed with white. Readers remove the white
    * before they draw the image.
    */
-  private jpeg(
+  private addJpeg(
     id: number,
     width: number,
     height: number,
@@ -432,31 +441,35 @@ class PdfWriter implements Sink {
     const matte = onWhite ? '/Matte[1 1 1]' : ''
     const mask =
       alpha &&
-      pdf.stream(`${size}/ColorSpace/DeviceGray${matte}/Filter/FlateDecode`, alpha, { isPacked: true })
-    pdf.stream(`${size}/ColorSpace ${space} 0 R/Filter/DCTDecode${mask ? `/SMask ${mask} 0 R` : ''}`, data, {
-      isPacked: true,
-      id,
-    })
+      pdf.addStream(`${size}/ColorSpace/DeviceGray${matte}/Filter/FlateDecode`, alpha, { isPacked: true })
+    pdf.addStream(
+      `${size}/ColorSpace ${space} 0 R/Filter/DCTDecode${mask ? `/SMask ${mask} 0 R` : ''}`,
+      data,
+      {
+        isPacked: true,
+        id,
+      },
+    )
   }
 
   /**
    * Reserves an object for an image that is drawn later, and returns the reference to it. The pixels that `draw`
    * returns may be overwritten.
    */
-  private ownPicture(draw: Drawing, isPhoto = false): string {
+  private addDeferredImage(draw: DeferredImage, isPhoto = false): string {
     const { pdf, settings } = this
     const quality = Math.min(1, Math.max(0, settings.quality ?? 1))
-    const id = pdf.reserve()
+    const id = pdf.reserveObjectId()
     this.pictures.push((spare) => {
       const { pixels, width, height } = draw(spare) ?? transparentPixel()
-      const take = ({ jpeg, alpha }: CompressedPicture) =>
-        this.jpeg(id, width, height, jpeg, alpha, { isPhoto })
+      const take = ({ jpeg, alpha }: CompressedImage) =>
+        this.addJpeg(id, width, height, jpeg, alpha, { isPhoto })
       return { pixels, width, height, quality, take }
     })
     return `${id} 0 R`
   }
 
-  private image({ paint, layer, matrix }: Area, shape: PathData): void {
+  private image({ paint, layer, matrix }: PaintedArea, shape: PathData): void {
     const picture = this.picture(paint)
     if (!picture) return
     const { x: w, y: h } = layer.laid.size
@@ -464,8 +477,8 @@ class PdfWriter implements Sink {
     this.show(picture.name, place, shape, this.state(paint.opacity ?? 1, paint.blendMode))
   }
 
-  raster(r: Raster): void {
-    const id = this.ownPicture(r.draw)
+  raster(r: RasterImage): void {
+    const id = this.addDeferredImage(r.draw)
     const name = this.pdf.resource('XObject', 'P', id.split(' ')[0], () => id)
     const { x, y, width, height } = r.box
     const place = multiply(r.matrix, { m00: width, m01: 0, m02: x, m10: 0, m11: height, m12: y })
@@ -484,16 +497,16 @@ class PdfWriter implements Sink {
       'q',
       `/${state} gs`,
       clip ? this.clip(clip) : '',
-      `${matrixText(upright)} cm`,
+      `${formatMatrix(upright)} cm`,
       `/${name} Do`,
       'Q',
     )
   }
 
   private link(layer: Layer, matrix: Matrix): void {
-    for (const { x, y, width, height, link } of linkedWords(layer)) {
+    for (const { x, y, width, height, link } of linkBoxesOf(layer)) {
       const target = readStoredLink(link)
-      const box = this.seen && meet(this.seen, boundsOf(matrix, x, y, width, height))
+      const box = this.seen && intersectionOfBoxes(this.seen, boundsOf(matrix, x, y, width, height))
       if (target && box) this.links.push({ target, box })
     }
   }
@@ -501,12 +514,12 @@ class PdfWriter implements Sink {
   text(layer: Layer, matrix: Matrix): boolean {
     if (this.drawsLetters) return false
     this.link(layer, matrix)
-    return writeText(this.fonts, this.out, layer, matrix, (opacity, blend) => this.state(opacity, blend))
+    return writePdfText(this.fonts, this.out, layer, matrix, (opacity, blend) => this.state(opacity, blend))
   }
 
   unseenText(layer: Layer, matrix: Matrix): void {
     if (this.drawsLetters) return
     this.link(layer, matrix)
-    writeText(this.fonts, this.out, layer, matrix, null)
+    writePdfText(this.fonts, this.out, layer, matrix, null)
   }
 }

@@ -1,18 +1,18 @@
 import type { Canvas, MallocObj, Surface } from 'canvaskit-wasm'
-import { placeWithin } from '../doc/layers.ts'
+import { visibleTransformInParent } from '../doc/layers.ts'
 import type { EnginePixels, ViewOptions } from '../engine.ts'
-import { hooks, type Look } from '../hooks.ts'
+import { hooks, type PaintSettings } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { drawnBounds } from '../look/bounds.ts'
-import { dropCopies } from '../look/copies.ts'
+import { paintedBoundsOf } from '../look/bounds.ts'
+import { freeUnusedCopies } from '../look/copies.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { nativeMatrix } from '../look/paints.ts'
 
 /** Maximum width and height of an image, in pixels. */
-export const MOST_SIDE = 16_384
+export const MAX_IMAGE_SIDE = 16_384
 /** Maximum area of an image, in pixels. */
-export const MOST_PIXELS = 134_000_000
+export const MAX_IMAGE_PIXELS = 134_000_000
 /**
  * Number of pixels that are drawn at once. Larger images are drawn in horizontal bands to save memory, because
  * WebAssembly memory that has grown never shrinks again.
@@ -22,7 +22,7 @@ const BAND_PIXELS = 16_000_000
 const BAND_MARGIN = 128
 
 /** The rows of an image to draw. Large images can be drawn in several such pieces, so that the page doesn't block. */
-export interface Rows {
+export interface ImageRows {
   from: number
   to: number
   /** How many pixels outside the piece can affect it, through layers that blur what is behind them. */
@@ -35,9 +35,13 @@ const NO_VIEW_OPTIONS: Required<ViewOptions> = {} as Required<ViewOptions>
  * Returns the paint settings for drawing an image in memory: without view options such as outline mode, and without
  * animation that depends on the current time.
  */
-export function pictureLook(instance: EngineInstance, scale: number, child?: Look['child']): Look {
+export function imagePaintSettings(
+  instance: EngineInstance,
+  scale: number,
+  child?: PaintSettings['child'],
+): PaintSettings {
   setKit(instance.kit)
-  const look: Look = {
+  const look: PaintSettings = {
     kit: instance.kit,
     instance,
     scale,
@@ -48,7 +52,7 @@ export function pictureLook(instance: EngineInstance, scale: number, child?: Loo
       child ??
       ((canvas, layer) => {
         canvas.save()
-        canvas.concat(nativeMatrix(placeWithin(layer)))
+        canvas.concat(nativeMatrix(visibleTransformInParent(layer)))
         hooks.paint(canvas, layer, look)
         canvas.restore()
       }),
@@ -57,11 +61,11 @@ export function pictureLook(instance: EngineInstance, scale: number, child?: Loo
 }
 
 /** Returns the paint settings for one piece of an image. Layers outside the piece are skipped. */
-export function pieceLook(instance: EngineInstance, scale: number): Look {
-  const look = pictureLook(instance, scale, (canvas, layer) => {
-    const { x, y, width, height } = drawnBounds(layer)
+export function imagePiecePaintSettings(instance: EngineInstance, scale: number): PaintSettings {
+  const look = imagePaintSettings(instance, scale, (canvas, layer) => {
+    const { x, y, width, height } = paintedBoundsOf(layer)
     canvas.save()
-    canvas.concat(nativeMatrix(placeWithin(layer)))
+    canvas.concat(nativeMatrix(visibleTransformInParent(layer)))
     if (!canvas.quickReject([x, y, x + width, y + height])) hooks.paint(canvas, layer, look)
     canvas.restore()
   })
@@ -69,13 +73,15 @@ export function pieceLook(instance: EngineInstance, scale: number): Look {
 }
 
 /** Returns the size in pixels of a box at a scale. Null if it exceeds the limits for images. */
-export function pictureSize(box: Box, scale: number): { width: number; height: number } | null {
+export function imageSizeOf(box: Box, scale: number): { width: number; height: number } | null {
   const width = Math.max(1, Math.round(box.width * scale))
   const height = Math.max(1, Math.round(box.height * scale))
-  return width > MOST_SIDE || height > MOST_SIDE || width * height > MOST_PIXELS ? null : { width, height }
+  return width > MAX_IMAGE_SIDE || height > MAX_IMAGE_SIDE || width * height > MAX_IMAGE_PIXELS
+    ? null
+    : { width, height }
 }
 
-export interface Ground {
+export interface BackgroundColor {
   r: number
   g: number
   b: number
@@ -90,10 +96,10 @@ export function drawPixels(
   box: Box,
   width: number,
   height: number,
-  ground: Ground | null,
+  ground: BackgroundColor | null,
   p3: boolean,
   draw: (canvas: Canvas) => void,
-  { into, spare, piece }: { into?: EnginePixels['pixels']; spare?: ArrayBuffer[]; piece?: Rows } = {},
+  { into, spare, piece }: { into?: EnginePixels['pixels']; spare?: ArrayBuffer[]; piece?: ImageRows } = {},
 ): EnginePixels | null {
   const [first, last] = piece ? [Math.min(piece.from, height), Math.min(piece.to, height)] : [0, height]
   const margin = Math.min(BAND_MARGIN, Math.ceil(piece?.reach ?? BAND_MARGIN))
@@ -109,13 +115,13 @@ export function drawPixels(
     const make = () => createMemorySurface(width, count + above + below, p3)
     let target = make()
     if (!target) {
-      dropCopies()
+      freeUnusedCopies()
       target = make()
     }
     if (!target) return null
     const canvas = target.surface.getCanvas()
     canvas.clear(TRANSPARENT)
-    if (ground) fillGround(canvas, ground, p3)
+    if (ground) fillBackground(canvas, ground, p3)
     const sx = width / box.width
     const sy = height / box.height
     canvas.concat([sx, 0, -box.x * sx, 0, sy, -box.y * sy - (top - above), 0, 0, 1])
@@ -192,7 +198,7 @@ function copyUnpremultiplied(
  * Makes the last column and row of an image fully opaque if the layer covers only a part of these pixels. Otherwise,
  * images that are placed side by side would have a visible seam. `across` and `down` are the covered shares.
  */
-export function fillEdges(
+export function makeEdgesOpaque(
   { pixels, width, height }: EnginePixels,
   [across, down]: readonly [number, number],
   onWhite: boolean,
@@ -212,7 +218,7 @@ export function fillEdges(
 const TRANSPARENT = Float32Array.of(0, 0, 0, 0)
 
 /** Fills the whole canvas with a colour, given in the document's colour profile. */
-export function fillGround(canvas: Canvas, { r, g, b, a }: Ground, p3: boolean): void {
+export function fillBackground(canvas: Canvas, { r, g, b, a }: BackgroundColor, p3: boolean): void {
   const module = kit()
   const paint = new module.Paint()
   paint.setColorComponents(r, g, b, a, p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB)
@@ -253,9 +259,9 @@ function createMemorySurface(
 }
 
 /** Paints layers at their positions on the page, without their ancestors. */
-export function drawOnPage(
+export function drawLayersOnPage(
   canvas: Canvas,
-  look: Look,
+  look: PaintSettings,
   layers: readonly { layer: Layer; matrix: Matrix }[],
 ): void {
   for (const { layer, matrix } of layers) {

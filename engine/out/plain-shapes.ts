@@ -1,11 +1,11 @@
 import { translation } from '../../src/shared/geometry/matrix.ts'
 import { type PathData, transformPath } from '../../src/shared/look/path.ts'
-import { movedBox, roundBoxPath } from '../geom/box.ts'
+import { insetRoundedBox, roundBoxPath } from '../geom/box.ts'
 import type { LineStyle } from '../geom/ops.ts'
 import { ellipsePath } from '../geom/shapes.ts'
 import type { Box, Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
-import { sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
+import { strokePartsOf, strokeSplit, strokeWeightsOfSides } from '../look/stroke.ts'
 
 /**
  * An ellipse, or a rectangle whose corners all have the same radius. File formats such as SVG have their own elements
@@ -17,7 +17,7 @@ export interface PlainShape extends Box {
 }
 
 /** A path of a layer. `plain` is set if the path is an ellipse or a rectangle. */
-export interface Figure {
+export interface ShapePath {
   readonly path: PathData
   readonly plain: PlainShape | null
 }
@@ -26,7 +26,7 @@ export interface Figure {
  * Returns a layer's outline as an ellipse or rectangle, `inset` units smaller on each side. Null if the outline is another
  * shape.
  */
-export function plainShape(layer: Layer, inset = 0): PlainShape | null {
+export function asPlainShape(layer: Layer, inset = 0): PlainShape | null {
   const { oval, box } = outline(layer)
   if (!oval && !box?.every((r) => r === box[0])) return null
   const { x: w, y: h } = layer.laid.size
@@ -50,19 +50,19 @@ const WIDTH_TOLERANCE = 0.1
  * Returns the centre line of a stroke that is inside or outside a rectangle or an ellipse. Drawn as an ordinary centred
  * stroke, it looks the same. Null if it wouldn't.
  */
-export function movedCentreLine(layer: Layer): (Figure & { line: LineStyle }) | null {
-  const [piece, more] = strokePieces(layer)
-  if (more || !piece?.ring?.inner || sideWeights(layer)) return null
+export function strokeCentreLine(layer: Layer): (ShapePath & { line: LineStyle }) | null {
+  const [piece, more] = strokePartsOf(layer)
+  if (more || !piece?.ring?.inner || strokeWeightsOfSides(layer)) return null
   const width = layer.get('strokeWeight')
   const { inner, outer } = strokeSplit(layer)
   const by = ((inner - outer) * width) / 2
   const { x: w, y: h } = layer.laid.size
   const { box } = outline(layer)
-  const common = { plain: plainShape(layer, by), line: { width } }
+  const common = { plain: asPlainShape(layer, by), line: { width } }
   if (box) {
     // The outer corner of an ordinary stroke is either sharp, or has a radius of more than half the stroke's width.
     if (box.some((r) => r > 0 && r <= by)) return null
-    return { path: roundBoxPath(movedBox(w, h, box, [by, by, by, by])).path(), ...common }
+    return { path: roundBoxPath(insetRoundedBox(w, h, box, [by, by, by, by])).path(), ...common }
   }
   const [a, b] = [w - by * 2, h - by * 2]
   if (Math.abs(by) * (1 - (2 * Math.sqrt(a * b)) / (a + b)) > WIDTH_TOLERANCE) return null

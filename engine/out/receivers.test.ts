@@ -2,12 +2,12 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { unzlibSync, zlibSync } from 'fflate'
 import { beforeAll, describe, expect, it } from 'vitest'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import type { LoosePicture } from '../engine.ts'
+import type { UncompressedImage } from '../engine.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
 import { hooks } from '../parts.ts'
-import { faceOf } from '../text/fixture.ts'
+import { createFontWithCharacters } from '../text/fixture.ts'
 import { texts } from '../text/texts.ts'
-import { compressPicture } from './compress.ts'
+import { compressImage } from './compress.ts'
 
 /**
  * Checks that exported files work in other programs, which may support only a part of a format or interpret it
@@ -256,7 +256,7 @@ describe('a PDF', () => {
 
   it('gives each right-to-left character its own position, since readers reverse them', async () => {
     const { fonts } = texts()
-    fonts.bind('Hebrew', 'Regular', fonts.add(await faceOf('ב\u05bcג')))
+    fonts.bind('Hebrew', 'Regular', fonts.add(await createFontWithCharacters('ב\u05bcג')))
     const fontName = { family: 'Hebrew', style: 'Regular', postscript: '' }
     const file = pdf([text('ב\u05bcג', { fontName })])
     expect(meaningsIn(file)).toEqual(['05d2', '05bc', '05d1'])
@@ -384,14 +384,14 @@ it('writes the same PDF whether its pictures are drawn at once or one by one, in
   const write = (options?: object) => {
     const engine = engineOf(kit, [page, { ...page, x: 200 }])
     const drawn: number[] = []
-    for (let at = 0, taken: LoosePicture[] = []; ; ) {
+    for (let at = 0, taken: UncompressedImage[] = []; ; ) {
       const answer = hooks.calls.exportPage!(engine, ['1:10', '1:13'], at, { imageType: 'PDF' }, options)
       if (answer.status !== 'ok') throw new Error(answer.status)
       if (answer.bytes) return { bytes: answer.bytes, drawn }
       at = answer.next
       drawn.push(answer.pictures.length)
       taken.push(...answer.pictures)
-      if (at === answer.pages) for (const picture of taken) picture.take(compressPicture(picture))
+      if (at === answer.pages) for (const picture of taken) picture.take(compressImage(picture))
     }
   }
   const spare = [16, 17, 18, 19, 20, 21].map((power) => new Uint8Array(2 ** power).fill(77).buffer)

@@ -5,13 +5,13 @@ import { kit } from '../look/kit.ts'
 import { drawPixels } from './pixels.ts'
 
 /** The white background of videos, which can't be transparent. */
-export const FILM_GROUND = { r: 1, g: 1, b: 1, a: 1 }
+export const VIDEO_BACKGROUND = { r: 1, g: 1, b: 1, a: 1 }
 
 /**
  * Records the drawing library's commands instead of executing them. Painting the recording gives the same pixels as
  * `drawPixels`.
  */
-export function recordPicture(
+export function recordDrawingCommands(
   box: Box,
   width: number,
   height: number,
@@ -29,7 +29,7 @@ export function recordPicture(
 }
 
 /** Paints a recorded video frame in a worker thread, without an engine. Returns null if there isn't enough memory. */
-export function paintRecorded(
+export function paintRecordedFrame(
   { bytes, width, height }: RecordedFrame,
   into?: EnginePixels['pixels'],
 ): EnginePixels | null {
@@ -37,7 +37,7 @@ export function paintRecorded(
   if (!picture) return null
   const box = { x: 0, y: 0, width, height }
   const draw = (canvas: Canvas) => canvas.drawPicture(picture)
-  const painted = drawPixels(box, width, height, FILM_GROUND, false, draw, { into })
+  const painted = drawPixels(box, width, height, VIDEO_BACKGROUND, false, draw, { into })
   picture.delete()
   return painted
 }

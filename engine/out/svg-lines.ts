@@ -1,4 +1,4 @@
-import { type Attributes, blendStyle, tagText } from './svg-markup.ts'
+import { type Attributes, blendStyle, formatTag } from './svg-markup.ts'
 
 interface Group {
   attributes: Attributes
@@ -34,7 +34,7 @@ export class SvgLines {
     const clip = groups.findIndex((group, i) => i >= passing && group.attributes['clip-path'])
     const outer = clip < 0 ? null : { attributes: { style }, written: false }
     if (outer) {
-      this.endFrom(clip)
+      this.writeEndTags(clip)
       groups.splice(clip, 0, outer)
     }
     this.lifted.push(outer)
@@ -42,25 +42,25 @@ export class SvgLines {
   }
 
   /** Whether the next line is inside a group that isn't fully opaque. */
-  get fades(): boolean {
+  get isFaded(): boolean {
     return this.isShownFaded || this.groups.some(({ attributes }) => !!attributes.opacity)
   }
 
   close(): void {
     const { groups } = this
-    this.endFrom(groups.length - 1)
+    this.writeEndTags(groups.length - 1)
     groups.pop()
     const outer = this.lifted.pop()
     if (!outer) return
-    this.endFrom(groups.indexOf(outer))
+    this.writeEndTags(groups.indexOf(outer))
     groups.splice(groups.indexOf(outer), 1)
   }
 
   /** Writes the start tags of open groups that have had no content so far. Returns the index of the next line. */
-  next(): number {
+  writeOpenGroups(): number {
     for (const group of this.groups) {
       if (group.written || !hasAttributes(group)) continue
-      this.lines.push(tagText('g', group.attributes, '>'))
+      this.lines.push(formatTag('g', group.attributes, '>'))
       group.written = true
       // The group may be closed and written a second time, but its id must be unique.
       group.attributes = { ...group.attributes, id: false }
@@ -68,8 +68,8 @@ export class SvgLines {
     return this.lines.length
   }
 
-  add(line: string): number {
-    const at = this.next()
+  addLine(line: string): number {
+    const at = this.writeOpenGroups()
     this.lines.push(line)
     return at
   }
@@ -81,14 +81,14 @@ export class SvgLines {
   enclose(attributes: Attributes): boolean {
     const { groups, lines } = this
     if (lines.length === 0 || !groups.every(letsContentBlend)) return false
-    this.endFrom(0)
+    this.writeEndTags(0)
     // Added to existing lines instead of new ones, because other code refers to lines by their index.
-    lines[0] = `${tagText('g', attributes, '>')}\n${lines[0]}`
+    lines[0] = `${formatTag('g', attributes, '>')}\n${lines[0]}`
     lines[lines.length - 1] += '\n</g>'
     return true
   }
 
-  private endFrom(first: number): void {
+  private writeEndTags(first: number): void {
     for (const group of this.groups.slice(first)) {
       if (group.written) this.lines.push('</g>')
       group.written = false

@@ -33,15 +33,15 @@ const mixInSrgb = mixingIn(toSrgb, fromSrgb)
 const mixInOklab = mixingIn(toOklab, fromOklab)
 
 /** Converts a Display P3 gradient for renderers that mix colours in sRGB. Additional stops keep its appearance. */
-export const stopsInSrgb = (stops: readonly Stop[]): Stop[] =>
+export const stopsForSrgbMixing = (stops: readonly Stop[]): Stop[] =>
   addStopsForMixing(stops, mixInSrgb, MIN_VISIBLE_DIFFERENCE)
 
 /**
  * Converts a Display P3 gradient for SVG, with additional stops so that all browsers show it alike. They mix colours in
  * sRGB, but some use Oklab if one of the colours is outside sRGB.
  */
-export function p3Stops(own: readonly Stop[]): Stop[] {
-  const stops = stopsInSrgb(own)
+export function p3StopsForSvg(own: readonly Stop[]): Stop[] {
+  const stops = stopsForSrgbMixing(own)
   const isWide = stops.some(({ color }) => p3ToWideColor(color).isBeyond)
   return isWide ? addStopsForMixing(stops, mixInOklab, MIN_VISIBLE_DIFFERENCE) : stops
 }

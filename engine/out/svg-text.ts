@@ -4,12 +4,12 @@ import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import { EMPTY_PATH } from '../../src/shared/look/path.ts'
 import type { SvgTint } from '../../src/shared/look/svg-filter.ts'
 import type { Layer, Matrix } from '../layer.ts'
-import { isShown } from '../look/paints.ts'
-import { stylePaints } from '../look/text.ts'
-import { textLayoutOf, textStarted } from '../text/texts.ts'
+import { isVisiblePaint } from '../look/paints.ts'
+import { fillsOfStyle } from '../look/text.ts'
+import { isTextStarted, textLayoutOf } from '../text/texts.ts'
 import type { GlyphRun } from '../text/types.ts'
-import { blendStyle, escaped, matrixText, num, tagText } from './svg-markup.ts'
-import { type Area, evenScale } from './visitor.ts'
+import { blendStyle, escapeXml, formatNumber, formatTag, formatTransform } from './svg-markup.ts'
+import { type PaintedArea, uniformScaleOf } from './visitor.ts'
 
 export interface SvgColor extends SvgTint {
   alpha: number
@@ -19,14 +19,14 @@ export interface SvgColor extends SvgTint {
  * Returns a text layer as SVG text elements, with a position for each character. Null if only outlines can reproduce
  * its appearance.
  */
-export function textLines(
+export function svgTextLines(
   layer: Layer,
   m: Matrix,
-  colorOf: (area: Area) => SvgColor | null,
+  colorOf: (area: PaintedArea) => SvgColor | null,
   id: () => string | false,
 ): string[] | null {
-  const scale = evenScale(m)
-  if (!textStarted() || scale === null || layer.get('strokePaints').some(isShown)) return null
+  const scale = uniformScaleOf(m)
+  if (!isTextStarted() || scale === null || layer.get('strokePaints').some(isVisiblePaint)) return null
   const layout = textLayoutOf(layer)
   if (layout.runs.some((r) => r.rotations || r.added)) return null
   const characters = layer.get('textData')?.characters ?? ''
@@ -36,7 +36,7 @@ export function textLines(
   const size = upright ? scale : 1
   const spans: string[] = []
   for (const run of layout.runs) {
-    const [paint, more] = stylePaints(layer, run.style).filter(isShown)
+    const [paint, more] = fillsOfStyle(layer, run.style).filter(isVisiblePaint)
     if (!paint || more || blendStyle(paint.blendMode)) return null
     const color = colorOf({
       layer,
@@ -52,25 +52,25 @@ export function textLines(
     const { face } = run.instance
     const weight = weightOf(run)
     const attributes = [
-      `x="${xs.map((x) => num(at(x, y)[0])).join(' ')}"`,
-      `y="${num(at(xs[0], y)[1])}"`,
-      `font-family="${escaped(familyOf(layer, run.style))}"`,
-      `font-size="${num(run.size * size)}"`,
+      `x="${xs.map((x) => formatNumber(at(x, y)[0])).join(' ')}"`,
+      `y="${formatNumber(at(xs[0], y)[1])}"`,
+      `font-family="${escapeXml(familyOf(layer, run.style))}"`,
+      `font-size="${formatNumber(run.size * size)}"`,
       ...(weight !== 400 ? [`font-weight="${weight}"`] : []),
       ...(/italic|oblique/i.test(face.style) ? ['font-style="italic"'] : []),
       `fill="${color.value}"`,
-      ...(color.alpha < 1 ? [`fill-opacity="${num(color.alpha)}"`] : []),
+      ...(color.alpha < 1 ? [`fill-opacity="${formatNumber(color.alpha)}"`] : []),
       ...(color.wide ? [`style="fill:${color.wide}"`] : []),
     ]
-    spans.push(`<tspan ${attributes.join(' ')}>${escaped(text)}</tspan>`)
+    spans.push(`<tspan ${attributes.join(' ')}>${escapeXml(text)}</tspan>`)
   }
   const attributes = {
     id: id(),
-    transform: !upright && matrixText(m),
+    transform: !upright && formatTransform(m),
     'xml:space': 'preserve',
     style: 'white-space: pre',
   }
-  return [tagText('text', attributes, '>'), ...spans, '</text>']
+  return [formatTag('text', attributes, '>'), ...spans, '</text>']
 }
 
 /** Returns the font family that the user has chosen. The font file itself may have another name. */

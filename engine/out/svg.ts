@@ -18,21 +18,34 @@ import { dashLengths } from '../geom/measure.ts'
 import type { LineStyle } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { blends, isP3 } from '../look/blend.ts'
-import { drawnBounds, effectReach } from '../look/bounds.ts'
+import { isP3, mixesWithBackground } from '../look/blend.ts'
+import { effectReach, paintedBoundsOf } from '../look/bounds.ts'
 import { gradientBoxOf } from '../look/paints.ts'
-import { pictureHash } from '../look/pictures.ts'
-import { castOf } from '../look/shadows.ts'
-import { embeddedFile, imageMime, pngOf } from './images.ts'
+import { imageHashText } from '../look/pictures.ts'
+import { shadowCastOf } from '../look/shadows.ts'
+import { imageFileToEmbed, imageMime, pngOf } from './images.ts'
 import { SvgLines } from './svg-lines.ts'
-import { type Attributes, escaped, figureOf, matrixText, num, tagText } from './svg-markup.ts'
-import { p3Stops } from './svg-stops.ts'
-import { type SvgColor, textLines } from './svg-text.ts'
-import { endsWithFrame, type Target } from './target.ts'
-import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
+import {
+  type Attributes,
+  escapeXml,
+  formatNumber,
+  formatTag,
+  formatTransform,
+  svgElementOf,
+} from './svg-markup.ts'
+import { p3StopsForSvg } from './svg-stops.ts'
+import { type SvgColor, svgTextLines } from './svg-text.ts'
+import { type ExportTarget, endsAtFrameEdge } from './target.ts'
+import {
+  ExportVisitor,
+  type Group,
+  type PaintedArea,
+  type RasterImage,
+  type VectorWriter,
+} from './visitor.ts'
 
 /** Returns the size of an SVG file in whole pixels, rounded up: everything outside would be cut off. */
-export function svgSize({ box, scale }: Target): { width: number; height: number } {
+export function svgSizeOf({ box, scale }: ExportTarget): { width: number; height: number } {
   const whole = (side: number) => Math.max(1, Math.ceil(side * scale - 1e-3))
   return { width: whole(box.width), height: whole(box.height) }
 }
@@ -44,19 +57,19 @@ export function svgSize({ box, scale }: Target): { width: number; height: number
 const IMAGE_PLACEHOLDER = '\0'
 
 /** Exports layers as an SVG file with shapes, gradients and text. Only what SVG can't describe becomes an image. */
-export function svgFile(
+export function createSvg(
   instance: EngineInstance,
-  target: Target,
+  target: ExportTarget,
   settings: Partial<ExportSettings>,
 ): Uint8Array {
   const { box, scale } = target
   // A frame's exact size is kept. If it were rounded up, an empty strip would be visible as a seam where the image is
   // repeated.
-  const { width, height } = endsWithFrame(target)
-    ? { width: Number(num(box.width * scale)), height: Number(num(box.height * scale)) }
-    : svgSize(target)
+  const { width, height } = endsAtFrameEdge(target)
+    ? { width: Number(formatNumber(box.width * scale)), height: Number(formatNumber(box.height * scale)) }
+    : svgSizeOf(target)
   const writer = new SvgWriter(instance, settings, { x: 0, y: 0, width, height })
-  new Visitor(instance, writer, target).walk()
+  new ExportVisitor(instance, writer, target).walk()
   // The `xlink` namespace is only needed for references, for example to images. Most files have none.
   const pictures = writer.refers ? ' xmlns:xlink="http://www.w3.org/1999/xlink"' : ''
   const lines = [
@@ -90,7 +103,7 @@ interface WrittenElement {
  */
 const MOST_REPEATS = { pattern: 5000, file: 15_000 }
 
-class SvgWriter implements Sink {
+class SvgWriter implements VectorWriter {
   readonly filters = true
   readonly density = 2
   readonly cutsStrokes: boolean
@@ -135,15 +148,15 @@ class SvgWriter implements Sink {
   open(group: Group): void {
     const { layer, matrix, clip, mask, blendMode } = group
     const attributes = {
-      id: group.whole && paintsChildren(layer) && this.nameOf(layer),
-      opacity: group.opacity < 1 && num(group.opacity),
+      id: group.whole && paintsChildren(layer) && this.idFromLayerName(layer),
+      opacity: group.opacity < 1 && formatNumber(group.opacity),
       style: blendMode === 'NORMAL' && 'isolation:isolate',
       'clip-path': clip && `url(#${this.clip(clip)})`,
-      mask: mask && `url(#${this.mask(mask, layer, matrix)})`,
+      mask: mask && `url(#${this.addMask(mask, layer, matrix)})`,
       filter: group.effects.length > 0 && `url(#${this.filter(group)})`,
       'data-vuzir-skip-parse': group.aside && 'true',
     }
-    this.out.open(attributes, this.mixing(blendMode))
+    this.out.open(attributes, this.writtenBlendMode(blendMode))
   }
 
   close(): void {
@@ -151,7 +164,7 @@ class SvgWriter implements Sink {
   }
 
   /** Returns the first numbered id that is still free. Layers may have names such as "clip0", too. */
-  private unique(stem: string, numbered: (n: number) => string): string {
+  private uniqueId(stem: string, numbered: (n: number) => string): string {
     let n = this.counts.get(stem) ?? 0
     while (this.ids.has(numbered(n))) n++
     this.counts.set(stem, n + 1)
@@ -160,21 +173,21 @@ class SvgWriter implements Sink {
   }
 
   private id(kind: string): string {
-    return this.unique(kind, (n) => `${kind}${n}`)
+    return this.uniqueId(kind, (n) => `${kind}${n}`)
   }
 
   /** Returns a layer's name as a unique id. False unless the export settings ask for ids. */
-  private nameOf(layer: Layer): string | false {
+  private idFromLayerName(layer: Layer): string | false {
     if (!this.keepsGroups) return false
-    const name = escaped(layer.get('name') || layer.get('type'))
-    return this.unique(`"${name}`, (n) => (n === 0 ? name : `${name}_${n + 1}`))
+    const name = escapeXml(layer.get('name') || layer.get('type'))
+    return this.uniqueId(`"${name}`, (n) => (n === 0 ? name : `${name}_${n + 1}`))
   }
 
   private clip(path: PathData): string {
     const id = this.id('clip')
     this.defs.push(
       `<clipPath id="${id}">`,
-      tagText('path', { d: formatPath(path), 'clip-rule': path.evenOdd && 'evenodd', fill: 'none' }),
+      formatTag('path', { d: formatPath(path), 'clip-rule': path.evenOdd && 'evenodd', fill: 'none' }),
       '</clipPath>',
     )
     return id
@@ -183,21 +196,21 @@ class SvgWriter implements Sink {
   /**
    * Adds a mask and returns its id. Some programs only support masks by brightness, so alpha masks are drawn in white.
    */
-  private mask(mask: NonNullable<Group['mask']>, layer: Layer, matrix: Matrix): string {
+  private addMask(mask: NonNullable<Group['mask']>, layer: Layer, matrix: Matrix): string {
     const id = this.id('mask')
     const { inAlpha } = this
     this.inAlpha ||= mask.type === 'ALPHA'
-    const content = this.writeApart(new SvgLines(), () => mask.write())
+    const content = this.captureLines(new SvgLines(), () => mask.write())
     this.inAlpha = inAlpha
     const type = mask.type === 'ALPHA' ? 'alpha' : 'luminance'
-    const { x, y, width, height } = drawnBounds(layer)
+    const { x, y, width, height } = paintedBoundsOf(layer)
     const start = `<mask id="${id}" style="mask-type:${type}" ${maskAreaAttributes(boundsOf(matrix, x, y, width, height))}>`
     this.defs.push([start, ...content, '</mask>'].join('\n'))
     return id
   }
 
   /** Returns the lines that `write` writes, without adding them to the visible drawing. */
-  private writeApart(lines: SvgLines, write: () => void): readonly string[] {
+  private captureLines(lines: SvgLines, write: () => void): readonly string[] {
     const { out } = this
     this.out = lines
     write()
@@ -210,35 +223,39 @@ class SvgWriter implements Sink {
   }
 
   repeat(moves: readonly Vector[], _box: Box, write: () => void): void {
-    const lines = this.writeApart(new SvgLines(this.out.fades), write)
+    const lines = this.captureLines(new SvgLines(this.out.isFaded), write)
     if (lines.length === 0) return
     const id = this.id('motif')
     this.repeated += moves.length
     this.defs.push([`<g id="${id}" data-vuzir-motif="true">`, ...lines, '</g>'].join('\n'))
     for (const { x, y } of moves)
-      this.out.add(`<use ${this.refer(`#${id}`)}${x ? ` x="${num(x)}"` : ''}${y ? ` y="${num(y)}"` : ''}/>`)
+      this.out.addLine(
+        `<use ${this.referenceTo(`#${id}`)}${x ? ` x="${formatNumber(x)}"` : ''}${y ? ` y="${formatNumber(y)}"` : ''}/>`,
+      )
   }
 
   /**
    * Returns the blend mode to write. Alpha masks have none: blending doesn't change alpha, but would darken the white
    * of the mask.
    */
-  private mixing(mode: string | undefined): string | undefined {
+  private writtenBlendMode(mode: string | undefined): string | undefined {
     return this.inAlpha ? undefined : mode
   }
 
   private filter(group: Group): string {
     const id = this.id('filter')
     const { layer, matrix: m } = group
-    const b = drawnBounds(layer)
+    const b = paintedBoundsOf(layer)
     // An inner shadow is computed from the blurred area outside the shape, so the filter must include enough of that
     // area.
     const inner = group.effects.filter(({ type }) => type === 'INNER_SHADOW')
     const by = Math.max(0, ...inner.flatMap((e) => effectReach({ ...e, type: 'DROP_SHADOW', spread: 0 })))
     const { x, y, width, height } = boundsOf(m, b.x - by, b.y - by, b.width + by * 2, b.height + by * 2)
     this.defs.push(
-      `<filter id="${id}" x="${num(x - 2)}" y="${num(y - 2)}" width="${num(width + 4)}" height="${num(height + 4)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
-      ...createSvgFilterElements(group.effects, castOf(layer), m, (color) => this.tint(color, layer)),
+      `<filter id="${id}" x="${formatNumber(x - 2)}" y="${formatNumber(y - 2)}" width="${formatNumber(width + 4)}" height="${formatNumber(height + 4)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
+      ...createSvgFilterElements(group.effects, shadowCastOf(layer), m, (color) =>
+        this.svgColorOf(color, layer),
+      ),
       ...(this.inAlpha ? [WHITENING] : []),
       '</filter>',
     )
@@ -247,31 +264,33 @@ class SvgWriter implements Sink {
 
   paints(paint: Paint): boolean {
     if (paint.type !== 'IMAGE' && paint.type !== 'VIDEO') return isSvgPaint(paint)
-    return !paint.paintFilter && embeddedFile(this.instance, pictureHash(paint.image?.hash)) !== null
+    return !paint.paintFilter && imageFileToEmbed(this.instance, imageHashText(paint.image?.hash)) !== null
   }
 
-  area(area: Area): void {
+  area(area: PaintedArea): void {
     const { type } = area.paint
-    const blendMode = this.mixing(area.paint.blendMode)
-    if (blends(blendMode)) this.out.open({}, blendMode)
+    const blendMode = this.writtenBlendMode(area.paint.blendMode)
+    if (mixesWithBackground(blendMode)) this.out.open({}, blendMode)
     if (type === 'IMAGE' || type === 'VIDEO') this.image(area)
     else this.shape(area, this.colorOf(area))
-    if (blends(blendMode)) this.out.close()
+    if (mixesWithBackground(blendMode)) this.out.close()
   }
 
-  private shape(area: Area, color: SvgColor | null, more: Attributes = {}): void {
+  private shape(area: PaintedArea, color: SvgColor | null, more: Attributes = {}): void {
     if (!color) return
     const { layer, line } = area
-    const { tag, geometry } = figureOf(area)
-    const figure = tagText(tag, geometry)
+    const { tag, geometry } = svgElementOf(area)
+    const figure = formatTag(tag, geometry)
     const { out, lastFill, lastBlur } = this
     if (line) {
       const stroke = { ...strokeAttributes(line, color), ...more }
-      const follows = lastFill?.layer === layer && lastFill.out === out && lastFill.at === out.next() - 1
+      const follows =
+        lastFill?.layer === layer && lastFill.out === out && lastFill.at === out.writeOpenGroups() - 1
       if (follows && lastFill.figure === figure) {
         const style = [lastFill.attributes.style, stroke.style].filter(Boolean).join(';')
-        out.lines[lastFill.at] = tagText(tag, { ...lastFill.attributes, ...stroke, style })
-      } else out.add(tagText(tag, { id: this.nameOf(layer), ...geometry, fill: 'none', ...stroke }))
+        out.lines[lastFill.at] = formatTag(tag, { ...lastFill.attributes, ...stroke, style })
+      } else
+        out.addLine(formatTag(tag, { id: this.idFromLayerName(layer), ...geometry, fill: 'none', ...stroke }))
       this.lastFill = null
       return
     }
@@ -283,40 +302,40 @@ class SvgWriter implements Sink {
       this.lastBlur = null
     }
     const attributes = {
-      id: this.nameOf(layer),
+      id: this.idFromLayerName(layer),
       'fill-rule': area.path.evenOdd && 'evenodd',
       ...geometry,
       fill: color.value,
-      'fill-opacity': color.alpha < 1 && num(color.alpha),
+      'fill-opacity': color.alpha < 1 && formatNumber(color.alpha),
       style: color.wide && `fill:${color.wide}`,
       'data-vuzir-bg-blur-radius': blurs && lastBlur.radius,
       ...more,
     }
-    this.lastFill = { layer, out, at: out.add(tagText(tag, attributes)), figure, attributes }
+    this.lastFill = { layer, out, at: out.addLine(formatTag(tag, attributes)), figure, attributes }
   }
 
-  private colorOf(area: Area): SvgColor | null {
+  private colorOf(area: PaintedArea): SvgColor | null {
     const { paint } = area
     const opacity = paint.opacity ?? 1
     if ((paint.type ?? 'SOLID') === 'SOLID')
-      return paint.color ? this.solid(paint.color, opacity * (paint.color.a ?? 1), area.layer) : null
+      return paint.color ? this.solidColor(paint.color, opacity * (paint.color.a ?? 1), area.layer) : null
     const stops = stopsForPlainMixing(paint)
     const map = layerToGradientTransform(paint.transform, gradientBoxOf(area.layer))
     const last = stops.at(-1)
     if (!last) return null
     if (!map || stops.length === 1)
-      return { ...this.tint(last.color, area.layer), alpha: last.color.a * opacity }
+      return { ...this.svgColorOf(last.color, area.layer), alpha: last.color.a * opacity }
     const id = this.id('paint')
-    const place = matrixText(multiply(area.matrix, invert(map)))
+    const place = formatTransform(multiply(area.matrix, invert(map)))
     const radial = paint.type === 'GRADIENT_RADIAL'
     const tag = radial ? 'radialGradient' : 'linearGradient'
     const line = radial ? 'cx="0.5" cy="0.5" r="0.5"' : 'x1="0" y1="0" x2="1" y2="0"'
     this.defs.push(
       `<${tag} id="${id}" ${line} gradientUnits="userSpaceOnUse" gradientTransform="${place}">`,
-      ...(isP3(area.layer.node) ? p3Stops(stops) : stops).map((s) => {
-        const alpha = s.color.a < 1 ? ` stop-opacity="${num(s.color.a)}"` : ''
-        const offset = s.position ? ` offset="${num(s.position)}"` : ''
-        const { value, wide } = this.tint(s.color, area.layer)
+      ...(isP3(area.layer.node) ? p3StopsForSvg(stops) : stops).map((s) => {
+        const alpha = s.color.a < 1 ? ` stop-opacity="${formatNumber(s.color.a)}"` : ''
+        const offset = s.position ? ` offset="${formatNumber(s.position)}"` : ''
+        const { value, wide } = this.svgColorOf(s.color, area.layer)
         const style = wide ? ` style="stop-color:${wide}"` : ''
         return `<stop${offset} stop-color="${value}"${alpha}${style}/>`
       }),
@@ -325,13 +344,13 @@ class SvgWriter implements Sink {
     return { value: `url(#${id})`, alpha: opacity }
   }
 
-  private solid(c: Color, alpha: number, layer: Layer): SvgColor {
-    const color = this.tint(c, layer)
-    if (!color.wide || alpha >= 1 || !this.out.fades) return { ...color, alpha }
+  private solidColor(c: Color, alpha: number, layer: Layer): SvgColor {
+    const color = this.svgColorOf(c, layer)
+    if (!color.wide || alpha >= 1 || !this.out.isFaded) return { ...color, alpha }
     // Browsers show a wrong colour for a semi-transparent wide-gamut colour in a semi-transparent group. In a gradient
     // the colour is correct, so a gradient with a single stop is used.
     const id = this.id('paint')
-    const stop = `stop-color="${color.value}" stop-opacity="${num(alpha)}" style="stop-color:${color.wide}"`
+    const stop = `stop-color="${color.value}" stop-opacity="${formatNumber(alpha)}" style="stop-color:${color.wide}"`
     this.defs.push(
       `<linearGradient id="${id}" gradientUnits="userSpaceOnUse">`,
       `<stop ${stop}/>`,
@@ -344,13 +363,15 @@ class SvgWriter implements Sink {
    * Returns a colour for SVG. Colours outside sRGB are also written in the `style` attribute. Programs that don't
    * support them use the closest sRGB colour.
    */
-  private tint(c: Color, layer: Layer): SvgTint {
+  private svgColorOf(c: Color, layer: Layer): SvgTint {
     if (this.inAlpha) return { value: '#FFFFFF' }
     if (!isP3(layer.node)) return { value: toHexColor(c) }
     const near = p3ToWideColor(c)
     return {
       value: toHexColor(near),
-      ...(near.isBeyond && { wide: `color(display-p3 ${num(c.r)} ${num(c.g)} ${num(c.b)})` }),
+      ...(near.isBeyond && {
+        wide: `color(display-p3 ${formatNumber(c.r)} ${formatNumber(c.g)} ${formatNumber(c.b)})`,
+      }),
     }
   }
 
@@ -363,13 +384,13 @@ class SvgWriter implements Sink {
    * Returns the attribute that refers to another element. It has its old name `xlink:href`: browsers support both
    * names, but many other programs only this one.
    */
-  private refer(to: string): string {
+  private referenceTo(to: string): string {
     this.refers = true
     return `xlink:href="${to}"`
   }
 
   /** Returns the filter that makes images in an alpha mask white. False outside alpha masks. */
-  private whitened(): string | false {
+  private whiteningFilter(): string | false {
     if (!this.inAlpha) return false
     if (!this.whitener) {
       this.whitener = this.id('white')
@@ -385,41 +406,41 @@ class SvgWriter implements Sink {
   private file(hash: string): { id: string; width: number; height: number } | null {
     const known = this.files.get(hash)
     if (known) return known
-    const file = embeddedFile(this.instance, hash)
+    const file = imageFileToEmbed(this.instance, hash)
     if (!file) return null
     const entry = { id: this.id('image'), width: file.width, height: file.height }
     this.defs.push(
-      `<image id="${entry.id}" width="${file.width}" height="${file.height}" preserveAspectRatio="none" ${this.refer(this.data(imageMime(file.data), file.data))}/>`,
+      `<image id="${entry.id}" width="${file.width}" height="${file.height}" preserveAspectRatio="none" ${this.referenceTo(this.data(imageMime(file.data), file.data))}/>`,
     )
     this.files.set(hash, entry)
     return entry
   }
 
-  private image(area: Area): void {
+  private image(area: PaintedArea): void {
     const { paint, layer, matrix } = area
     const { x: w, y: h } = layer.laid.size
-    const file = this.file(pictureHash(paint.image?.hash))
+    const file = this.file(imageHashText(paint.image?.hash))
     if (!file) return
     const map = placeImage(paint, w, h, file)
     const unit = { m00: 1 / file.width, m01: 0, m02: 0, m10: 0, m11: 1 / file.height, m12: 0 }
-    const place = matrixText(multiply(multiply(matrix, invert(map.toPicture)), unit))
+    const place = formatTransform(multiply(multiply(matrix, invert(map.toPicture)), unit))
     const alpha = paint.opacity ?? 1
     if (map.tiled) {
       const id = this.id('pattern')
       this.defs.push(
         `<pattern id="${id}" patternUnits="userSpaceOnUse" width="${file.width}" height="${file.height}" patternTransform="${place}">`,
-        `<use ${this.refer(`#${file.id}`)}/>`,
+        `<use ${this.referenceTo(`#${file.id}`)}/>`,
         '</pattern>',
       )
       return this.shape(area, { value: `url(#${id})`, alpha })
     }
     this.out.open({
-      id: this.nameOf(layer),
+      id: this.idFromLayerName(layer),
       'clip-path': `url(#${this.clip(area.path)})`,
-      opacity: alpha < 1 && num(alpha),
-      filter: this.whitened(),
+      opacity: alpha < 1 && formatNumber(alpha),
+      filter: this.whiteningFilter(),
     })
-    this.out.add(`<use ${this.refer(`#${file.id}`)} transform="${place}"/>`)
+    this.out.addLine(`<use ${this.referenceTo(`#${file.id}`)} transform="${place}"/>`)
     this.out.close()
   }
 
@@ -428,26 +449,26 @@ class SvgWriter implements Sink {
    * through transparent parts of the copy. The hole is a mask, because our own importer ignores masks and so imports
    * the complete shapes.
    */
-  private hideUnder({ clip }: Raster, { pixels }: EnginePixels): void {
+  private cutHoleUnder({ clip }: RasterImage, { pixels }: EnginePixels): void {
     if (!clip || !pixels.some((alpha, i) => i % 4 === 3 && alpha < 255)) return
     const id = this.id('ground')
     const hole = { d: formatPath(clip), 'fill-rule': clip.evenOdd && 'evenodd', fill: 'black' }
     const whole = '<rect width="100%" height="100%" fill="white"/>'
     if (this.out.enclose({ mask: `url(#${id})` }))
       this.defs.push(
-        `<mask id="${id}" ${maskAreaAttributes(this.view)}>${whole}${tagText('path', hole)}</mask>`,
+        `<mask id="${id}" ${maskAreaAttributes(this.view)}>${whole}${formatTag('path', hole)}</mask>`,
       )
   }
 
-  raster(r: Raster): void {
+  raster(r: RasterImage): void {
     const { layer, box, matrix, clip, area } = r
     const pixels = r.draw()
     if (!pixels) return
-    if (r.blurred !== null) this.hideUnder(r, pixels)
+    if (r.blurred !== null) this.cutHoleUnder(r, pixels)
     // Our own importer ignores the image. It reads the gradient or the blur from an invisible shape that is written as
     // well.
     const gradient = area && isGradient(area.paint) ? area : null
-    const json = gradient && escaped(JSON.stringify(gradientForImport(gradient)))
+    const json = gradient && escapeXml(JSON.stringify(gradientForImport(gradient)))
     if (gradient?.line) this.shape(gradient, INVISIBLE_COLOR, { 'data-vuzir-gradient-stroke': json })
     const place = unitSquareToBox({
       x: box.x,
@@ -457,30 +478,35 @@ class SvgWriter implements Sink {
     })
     const data = this.data('image/png', pngOf(pixels, isP3(layer.node)))
     const attributes = {
-      id: !gradient && r.blurred === null && this.nameOf(layer),
+      id: !gradient && r.blurred === null && this.idFromLayerName(layer),
       'clip-path': clip && `url(#${this.clip(clip)})`,
       'data-vuzir-skip-parse': (gradient !== null || r.blurred !== null) && 'true',
-      filter: this.whitened(),
+      filter: this.whiteningFilter(),
     }
-    this.out.open(attributes, this.mixing(area?.paint.blendMode))
-    this.out.add(
-      `<image width="${pixels.width}" height="${pixels.height}" transform="${matrixText(multiply(matrix, place))}" preserveAspectRatio="none" ${this.refer(data)}/>`,
+    this.out.open(attributes, this.writtenBlendMode(area?.paint.blendMode))
+    this.out.addLine(
+      `<image width="${pixels.width}" height="${pixels.height}" transform="${formatTransform(multiply(matrix, place))}" preserveAspectRatio="none" ${this.referenceTo(data)}/>`,
     )
     this.out.close()
     if (gradient && !gradient.line)
       this.shape(gradient, INVISIBLE_COLOR, { 'data-vuzir-gradient-fill': json })
     if (clip && r.blurred !== null) {
-      const [d, radius] = [formatPath(clip), num(r.blurred)]
-      const unseen = tagText('path', { d, fill: INVISIBLE_COLOR.value, 'data-vuzir-bg-blur-radius': radius })
-      this.lastBlur = { layer, out: this.out, at: this.out.add(unseen), d, radius }
+      const [d, radius] = [formatPath(clip), formatNumber(r.blurred)]
+      const unseen = formatTag('path', {
+        d,
+        fill: INVISIBLE_COLOR.value,
+        'data-vuzir-bg-blur-radius': radius,
+      })
+      this.lastBlur = { layer, out: this.out, at: this.out.addLine(unseen), d, radius }
     }
   }
 
   text(layer: Layer, matrix: Matrix): boolean {
-    const colorOf = (area: Area) => (isSvgPaint(area.paint) ? this.colorOf(area) : null)
-    const lines = !this.outlinesText && textLines(layer, matrix, colorOf, () => this.nameOf(layer))
+    const colorOf = (area: PaintedArea) => (isSvgPaint(area.paint) ? this.colorOf(area) : null)
+    const lines =
+      !this.outlinesText && svgTextLines(layer, matrix, colorOf, () => this.idFromLayerName(layer))
     if (!lines) return false
-    for (const line of lines) this.out.add(line)
+    for (const line of lines) this.out.addLine(line)
     return true
   }
 }
@@ -493,7 +519,7 @@ const WHITENING = '<feColorMatrix values="0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 1 
  * pixels.
  */
 const maskAreaAttributes = ({ x, y, width, height }: Box): string =>
-  `maskUnits="userSpaceOnUse" x="${num(x - 1)}" y="${num(y - 1)}" width="${num(width + 2)}" height="${num(height + 2)}"`
+  `maskUnits="userSpaceOnUse" x="${formatNumber(x - 1)}" y="${formatNumber(y - 1)}" width="${formatNumber(width + 2)}" height="${formatNumber(height + 2)}"`
 
 /** Whether SVG can describe the paint without an image. */
 const isSvgPaint = ({ type = 'SOLID' }: Paint): boolean =>
@@ -513,12 +539,12 @@ function strokeAttributes(
 ): Attributes {
   return {
     stroke: color.value,
-    'stroke-opacity': color.alpha < 1 && num(color.alpha),
-    'stroke-width': width !== 1 && num(width),
+    'stroke-opacity': color.alpha < 1 && formatNumber(color.alpha),
+    'stroke-width': width !== 1 && formatNumber(width),
     'stroke-linecap': (cap === 'ROUND' || cap === 'SQUARE') && cap.toLowerCase(),
     'stroke-linejoin': join !== 'MITER' && join.toLowerCase(),
-    'stroke-miterlimit': join === 'MITER' && miterLimit !== 4 && num(Math.max(1, miterLimit)),
-    'stroke-dasharray': dashLengths(dash)?.map(num).join(' '),
+    'stroke-miterlimit': join === 'MITER' && miterLimit !== 4 && formatNumber(Math.max(1, miterLimit)),
+    'stroke-dasharray': dashLengths(dash)?.map(formatNumber).join(' '),
     style: color.wide && `stroke:${color.wide}`,
   }
 }
@@ -527,7 +553,7 @@ function strokeAttributes(
  * Converts a gradient for our own importer, which creates a layer from the exported path. The result is relative to
  * that layer, which isn't rotated and has the size of the path.
  */
-function gradientForImport({ paint, layer, matrix, path, line }: Area): Paint {
+function gradientForImport({ paint, layer, matrix, path, line }: PaintedArea): Paint {
   const map = layerToGradientTransform(paint.transform, gradientBoxOf(layer))
   const b = pathBounds(path)
   const over = b && gradientBounds({ x: b.x1 - b.x0, y: b.y1 - b.y0 }, line?.width ?? 0)

@@ -1,15 +1,15 @@
 import { isDesign } from '../../src/shared/document/kinds.ts'
 import { boundsOf, boxesOverlap } from '../../src/shared/geometry/matrix.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
-import { pageOf, shownKind } from '../doc/layers.ts'
+import { pageOf, visibleKindOf } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { drawnBounds } from '../look/bounds.ts'
-import { pictureHash } from '../look/pictures.ts'
-import { inkBox, unionOf } from './ink-box.ts'
+import { paintedBoundsOf } from '../look/bounds.ts'
+import { imageHashText } from '../look/pictures.ts'
+import { paintedBounds, unionOfBoxes } from './ink-box.ts'
 
 /** One image or PDF page to export: its layers with their positions on the page, the exported box and the scale. */
-export interface Target {
+export interface ExportTarget {
   readonly layers: readonly { layer: Layer; matrix: Matrix }[]
   readonly box: Box
   readonly scale: number
@@ -21,15 +21,15 @@ export interface Target {
  * Returns the box that an export of the layers covers on their page. Null if they draw nothing. `usesLayerSizes`: whether to
  * use the layers' own sizes, without strokes and shadows that extend beyond them.
  */
-export function exportBox(layers: Target['layers'], usesLayerSizes: boolean): Box | null {
+export function exportBox(layers: ExportTarget['layers'], usesLayerSizes: boolean): Box | null {
   let box: Box | null = null
   for (const { layer, matrix } of layers) {
     const { x, y } = layer.laid.size
     const own = boundsOf(matrix, 0, 0, x, y)
-    if (usesLayerSizes) box = unionOf(box, own)
+    if (usesLayerSizes) box = unionOfBoxes(box, own)
     else {
-      const isWhole = layer.get('type') === 'SLICE' || isDesign(shownKind(layer))
-      box = unionOf(box, unionOf(isWhole ? own : null, inkBox(layer, matrix)))
+      const isWhole = layer.get('type') === 'SLICE' || isDesign(visibleKindOf(layer))
+      box = unionOfBoxes(box, unionOfBoxes(isWhole ? own : null, paintedBounds(layer, matrix)))
     }
   }
   return box && box.width >= 0 && box.height >= 0
@@ -41,9 +41,9 @@ export function exportBox(layers: Target['layers'], usesLayerSizes: boolean): Bo
  * Whether the exported image ends exactly at the edges of a frame. Users may place such images side by side, so they
  * must not have a transparent border.
  */
-export function endsWithFrame({ layers, box }: Target): boolean {
+export function endsAtFrameEdge({ layers, box }: ExportTarget): boolean {
   const [{ layer, matrix }] = layers
-  if (layers.length > 1 || !isDesign(shownKind(layer))) return false
+  if (layers.length > 1 || !isDesign(visibleKindOf(layer))) return false
   const own = boundsOf(matrix, 0, 0, layer.laid.size.x, layer.laid.size.y)
   return Math.abs(own.width - box.width) < 1e-3 && Math.abs(own.height - box.height) < 1e-3
 }
@@ -58,11 +58,11 @@ function exportScaleOf(settings: Partial<ExportSettings>, box: Box): number {
 /**
  * Returns what to export: the layers with the ids in `refs`, or all visible layers of the shown page if there are none.
  */
-export function targetOf(
+export function exportTargetOf(
   instance: EngineInstance,
   refs: readonly string[],
   settings: Partial<ExportSettings>,
-): Target | null {
+): ExportTarget | null {
   const page = refs.length === 0 ? instance.page : null
   const chosen = page
     ? page.children.filter((l) => l.get('visible'))
@@ -73,10 +73,10 @@ export function targetOf(
 }
 
 /** Returns the layers and all their visible descendants. */
-export function* shownLayers(layers: Iterable<Layer>): Iterable<Layer> {
+export function* visibleLayersIn(layers: Iterable<Layer>): Iterable<Layer> {
   for (const layer of layers) {
     yield layer
-    yield* shownLayers(layer.children.filter((c) => c.get('visible')))
+    yield* visibleLayersIn(layer.children.filter((c) => c.get('visible')))
   }
 }
 
@@ -84,8 +84,11 @@ export function* shownLayers(layers: Iterable<Layer>): Iterable<Layer> {
  * Returns all visible paints of the layers and their descendants. Includes paints of single characters and vector
  * areas, and those of layers that patterns repeat.
  */
-export function* shownPaints(layers: Iterable<Layer>, sources = new Set<Layer>()): Iterable<[Layer, Paint]> {
-  for (const layer of shownLayers(layers)) {
+export function* visiblePaintsIn(
+  layers: Iterable<Layer>,
+  sources = new Set<Layer>(),
+): Iterable<[Layer, Paint]> {
+  for (const layer of visibleLayersIn(layers)) {
     const styles = [
       ...(layer.get('textData')?.styleOverrideTable ?? []),
       ...(layer.get('vectorData')?.styleOverrideTable ?? []),
@@ -99,14 +102,14 @@ export function* shownPaints(layers: Iterable<Layer>, sources = new Set<Layer>()
       if (paint.visible === false) continue
       yield [layer, paint]
       const source = paint.type === 'PATTERN' ? layer.node.doc.node(paint.sourceNodeId) : null
-      if (source && !sources.has(source)) yield* shownPaints([source], sources.add(source))
+      if (source && !sources.has(source)) yield* visiblePaintsIn([source], sources.add(source))
     }
   }
 }
 
 /** Returns the hashes of all images that the layers use. */
-export function picturesOf(layers: Iterable<Layer>): string[] {
-  const hashes = new Set([...shownPaints(layers)].map(([, paint]) => pictureHash(paint.image?.hash)))
+export function imageHashesOf(layers: Iterable<Layer>): string[] {
+  const hashes = new Set([...visiblePaintsIn(layers)].map(([, paint]) => imageHashText(paint.image?.hash)))
   hashes.delete('')
   return [...hashes]
 }
@@ -115,11 +118,14 @@ export function picturesOf(layers: Iterable<Layer>): string[] {
  * Returns the layers that are visible in an export. These are the exported layers or, if the export includes its
  * surroundings, all top-level layers that overlap its box.
  */
-export function drawnLayers({ layers, box, page }: Target, settings: Partial<ExportSettings>): Layer[] {
+export function layersVisibleInExport(
+  { layers, box, page }: ExportTarget,
+  settings: Partial<ExportSettings>,
+): Layer[] {
   const around = settings.contentsOnly === false && !page ? pageOf(layers[0].layer) : null
   if (!around) return layers.map(({ layer }) => layer)
   return around.children.filter((top) => {
-    const { x, y, width, height } = drawnBounds(top)
+    const { x, y, width, height } = paintedBoundsOf(top)
     return top.get('visible') && boxesOverlap(boundsOf(top.laid.transform, x, y, width, height), box)
   })
 }

@@ -1,23 +1,30 @@
 import type { Canvas } from 'canvaskit-wasm'
 import type { DocNode } from '../doc/node.ts'
 import type { EnginePixels } from '../engine.ts'
-import type { Look } from '../hooks.ts'
+import type { PaintSettings } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { colorSpaceOf, isP3 } from '../look/blend.ts'
-import { askingForPictures } from '../look/demand.ts'
+import { drawAndRequestImages } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
-import { paintMasked } from '../look/masks.ts'
-import { admitPictures } from '../look/pictures.ts'
+import { paintWithMasks } from '../look/masks.ts'
+import { admitLargeImages } from '../look/pictures.ts'
 import { PlainBoxes } from '../paint/plain.ts'
-import { inkBox } from './ink-box.ts'
-import { drawOnPage, drawPixels, type Ground, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
+import { paintedBounds } from './ink-box.ts'
+import {
+  type BackgroundColor,
+  drawLayersOnPage,
+  drawPixels,
+  imagePaintSettings,
+  MAX_IMAGE_PIXELS,
+  MAX_IMAGE_SIDE,
+} from './pixels.ts'
 import { exportBox } from './target.ts'
 
 const GREY = 245 / 255
 
 /** Returns a page's background colour. It is transparent if the background is hidden. */
-export function pageGround(page: Layer): Ground {
+export function pageBackgroundOf(page: Layer): BackgroundColor {
   const color = page.get('backgroundColor') ?? { r: GREY, g: GREY, b: GREY, a: 1 }
   const shown = page.get('backgroundEnabled') ?? true
   return { ...color, a: shown ? (page.get('backgroundOpacity') ?? 1) * color.a : 0 }
@@ -30,7 +37,7 @@ const findPage = (instance: EngineInstance, ref: string | undefined): DocNode | 
 }
 
 function prepareThumbnail(instance: EngineInstance): void {
-  admitPictures()
+  admitLargeImages()
   instance.settle()
   setKit(instance.kit)
 }
@@ -41,19 +48,19 @@ let plainBoxes: PlainBoxes | null = null
  * Returns the paint settings for thumbnails. Layers smaller than a pixel are simplified, as on the canvas when zoomed
  * out.
  */
-function thumbnailPaintSettings(instance: EngineInstance, root: Layer, scale: number): Look {
+function thumbnailPaintSettings(instance: EngineInstance, root: Layer, scale: number): PaintSettings {
   const boxes = (plainBoxes ??= new PlainBoxes(instance.kit))
   boxes.space = colorSpaceOf(root)
-  const look = pictureLook(instance, scale, (canvas, layer) => {
-    if (!boxes.draw(canvas, layer) && !boxes.drawFar(canvas, layer, scale))
-      drawOnPage(canvas, look, [{ layer, matrix: layer.laid.transform }])
+  const look = imagePaintSettings(instance, scale, (canvas, layer) => {
+    if (!boxes.draw(canvas, layer) && !boxes.drawIfTiny(canvas, layer, scale))
+      drawLayersOnPage(canvas, look, [{ layer, matrix: layer.laid.transform }])
   })
   return look
 }
 
 /** Paints a page's visible layers. */
-export function drawPageContent(canvas: Canvas, instance: EngineInstance, page: Layer, scale: number): void {
-  paintMasked(canvas, page.children, pictureLook(instance, scale))
+export function paintPageContent(canvas: Canvas, instance: EngineInstance, page: Layer, scale: number): void {
+  paintWithMasks(canvas, page.children, imagePaintSettings(instance, scale))
 }
 
 /** Draws a whole page, at most `maxSize` wide and `maxHeight` high. Null if the page has no visible content. */
@@ -67,7 +74,7 @@ export function pageThumbnail(
   const page = findPage(instance, ref)
   if (!page) return null
   const [width, height] = [maxSize, maxHeight].map((size) =>
-    Math.min(MOST_SIDE, Math.max(1, Math.round(size))),
+    Math.min(MAX_IMAGE_SIDE, Math.max(1, Math.round(size))),
   ) as [number, number]
   const shown = page.children.filter((l) => l.get('visible'))
   const box = exportBox(
@@ -102,7 +109,7 @@ export function regionPixels(
   if (!page || !(w > 0 && h > 0)) return null
   const width = Math.max(1, Math.round(options.width))
   const height = Math.max(1, Math.round(options.height))
-  if (width > MOST_SIDE || height > MOST_SIDE || width * height > MOST_PIXELS) return null
+  if (width > MAX_IMAGE_SIDE || height > MAX_IMAGE_SIDE || width * height > MAX_IMAGE_PIXELS) return null
   return drawRegion(instance, page, { x, y, width: w, height: h }, width, height)
 }
 
@@ -115,9 +122,9 @@ function drawRegion(
   small = false,
 ): EnginePixels | null {
   const scale = width / box.width
-  const look = small ? thumbnailPaintSettings(instance, page, scale) : pictureLook(instance, scale)
-  return drawPixels(box, width, height, pageGround(page), isP3(page), (canvas) =>
-    askingForPictures(instance, scale, () => paintMasked(canvas, page.children, look)),
+  const look = small ? thumbnailPaintSettings(instance, page, scale) : imagePaintSettings(instance, scale)
+  return drawPixels(box, width, height, pageBackgroundOf(page), isP3(page), (canvas) =>
+    drawAndRequestImages(instance, scale, () => paintWithMasks(canvas, page.children, look)),
   )
 }
 
@@ -135,21 +142,21 @@ export function layerThumbnail(instance: EngineInstance, ref: string, maxSize: n
   const layer = instance.doc.layer(ref)
   if (!layer || layer.get('type') === 'DOCUMENT') return null
   if (layer.get('type') === 'CANVAS') return pageThumbnail(instance, ref, maxSize)
-  const size = Math.min(MOST_SIDE, Math.max(1, Math.round(maxSize)))
+  const size = Math.min(MAX_IMAGE_SIDE, Math.max(1, Math.round(maxSize)))
   let own = cachedThumbnails.get(instance)
   if (!own) cachedThumbnails.set(instance, (own = new Map()))
   const key = `${ref} ${size}`
   const known = own.get(key)
   if (known?.rev === layer.rev) return known.pixels
   const identity = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
-  const box = exportBox([{ layer, matrix: identity }], false) ?? inkBox(layer, identity)
+  const box = exportBox([{ layer, matrix: identity }], false) ?? paintedBounds(layer, identity)
   if (!box) return null
   const scale = Math.min(4, size / Math.max(box.width, box.height))
   const width = Math.max(1, Math.round(box.width * scale))
   const height = Math.max(1, Math.round(box.height * scale))
   const pixels = drawPixels(box, width, height, null, isP3(layer.node), (canvas) =>
-    askingForPictures(instance, scale, () =>
-      drawOnPage(canvas, thumbnailPaintSettings(instance, layer, scale), [{ layer, matrix: identity }]),
+    drawAndRequestImages(instance, scale, () =>
+      drawLayersOnPage(canvas, thumbnailPaintSettings(instance, layer, scale), [{ layer, matrix: identity }]),
     ),
   )
   if (!pixels) return null

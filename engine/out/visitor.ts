@@ -3,49 +3,61 @@ import { boundsOf, IDENTITY_MATRIX, invert, multiply, translation } from '../../
 import type { PathData } from '../../src/shared/look/path.ts'
 import { PathBuilder, pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint, Vector } from '../../src/shared/schema/index.ts'
-import { clipsChildren, paintsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
-import { type LineStyle, leavesHole, lineArea } from '../geom/ops.ts'
+import { clipsChildren, hasOwnPaints, paintsChildren, visibleTransformInParent } from '../doc/layers.ts'
+import { areaOfLine, hasStrokeHole, type LineStyle } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
-import { blends } from '../look/blend.ts'
-import { drawnBounds } from '../look/bounds.ts'
-import { type ColorLetters, colorLetters } from '../look/color-letters.ts'
+import { mixesWithBackground } from '../look/blend.ts'
+import { paintedBoundsOf } from '../look/bounds.ts'
+import { type ColorGlyphs, colorGlyphsOf } from '../look/color-letters.ts'
 import { isBackdropEffect, isPostEffect, isShadow, shadowColor } from '../look/effects.ts'
 import { kit } from '../look/kit.ts'
-import { mixes } from '../look/mixes.ts'
-import { inParent, outline } from '../look/outline.ts'
-import { drawsOf } from '../look/painter.ts'
-import { isOpaque, isShown } from '../look/paints.ts'
-import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
-import { castOf, castsOutline, cutShadow, cutsShadows } from '../look/shadows.ts'
-import { inkArea, liesOutside, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
-import { lettersHideGround, lettersOf } from '../look/text.ts'
-import { variant } from '../look/variant.ts'
-import { meet, reachesOut } from './ink-box.ts'
-import { motifsIn } from './motifs.ts'
-import { type Drawing, groundUnder, letterPixels, paintPixels, partPixels } from './parts.ts'
-import type { Ground } from './pixels.ts'
-import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plain-shapes.ts'
-import type { Target } from './target.ts'
-import { pageGround } from './thumbnails.ts'
+import { dependsOnBackground } from '../look/mixes.ts'
+import { outline, toParentCoordinates } from '../look/outline.ts'
+import { countDrawingOperations } from '../look/painter.ts'
+import { isOpaqueColor, isVisiblePaint } from '../look/paints.ts'
+import { childrenBoxOf, repeatTransforms } from '../look/repeat-places.ts'
+import { castsOutlineShadow, mustClipShadows, shadowCastOf, shadowShapeAndClip } from '../look/shadows.ts'
+import {
+  fillAndStrokeArea,
+  isStrokeOutside,
+  strokePartsOf,
+  strokeSplit,
+  strokeWeightsOfSides,
+} from '../look/stroke.ts'
+import { isTextOpaque, textOutlinesByStyle } from '../look/text.ts'
+import { layerVariant } from '../look/variant.ts'
+import { clipCutsContent, intersectionOfBoxes } from './ink-box.ts'
+import { patternRepetitionsIn } from './motifs.ts'
+import {
+  type DeferredImage,
+  deferBackdropImage,
+  deferCharacterImage,
+  deferLayerImage,
+  deferPaintImage,
+} from './parts.ts'
+import type { BackgroundColor } from './pixels.ts'
+import { asPlainShape, type PlainShape, type ShapePath, strokeCentreLine } from './plain-shapes.ts'
+import type { ExportTarget } from './target.ts'
+import { pageBackgroundOf } from './thumbnails.ts'
 
 /** An image inside a vector file, for content that the format can't describe. */
-export interface Raster {
+export interface RasterImage {
   readonly layer: Layer
-  readonly draw: Drawing
+  readonly draw: DeferredImage
   /** The image's box, in the coordinates before `matrix` is applied. */
   readonly box: Box
   readonly matrix: Matrix
   /** The outline that cuts out the image, in the export's coordinates. */
   readonly clip: PathData | null
   /** The painted area that the image replaces, if it shows a single paint. */
-  readonly area: Area | null
+  readonly area: PaintedArea | null
   /** The blur radius, if the image shows the blurred background of a layer. */
   readonly blurred: number | null
 }
 
-export interface Area {
+export interface PaintedArea {
   readonly layer: Layer
   /** Matrix from the layer's coordinates to those of the export. */
   readonly matrix: Matrix
@@ -78,15 +90,15 @@ export interface Group {
  * The writer of a vector format such as SVG or PDF. It receives a design's parts one after the other, from back to
  * front.
  */
-export interface Sink {
+export interface VectorWriter {
   /** Whether the format itself supports shadows and blurs. */
   readonly filters: boolean
   /** Resolution of embedded images, in pixels per unit of the export. */
   readonly density: number
   open(group: Group): void
   close(): void
-  area(area: Area): void
-  raster(picture: Raster): void
+  area(area: PaintedArea): void
+  raster(picture: RasterImage): void
   /**
    * Writes a layer's characters as text. Returns false if they must be drawn as shapes. Underlines are always drawn as
    * shapes.
@@ -120,24 +132,24 @@ export interface Sink {
  * Goes through the exported layers in painting order and passes their parts to the writer of a vector format. The
  * export's coordinates start at its top left corner.
  */
-export class Visitor {
+export class ExportVisitor {
   private readonly place: Matrix
-  private readonly roots: Target['layers']
+  private readonly roots: ExportTarget['layers']
   /** The page's background colour, if a whole page is exported. */
-  private readonly ground: Ground | null
+  private readonly ground: BackgroundColor | null
   /**
    * The innermost ancestor that is painted as a separate group. Background blurs inside it can only show what is in
    * this group.
    */
-  private apart: Target['layers'][number] | null = null
+  private apart: ExportTarget['layers'][number] | null = null
 
   constructor(
     private readonly instance: EngineInstance,
-    private readonly sink: Sink,
-    private readonly target: Target,
+    private readonly sink: VectorWriter,
+    private readonly target: ExportTarget,
   ) {
     const { box, scale, layers, page } = target
-    const ground = page && pageGround(page)
+    const ground = page && pageBackgroundOf(page)
     this.ground = ground && ground.a > 0 ? ground : null
     this.place = multiply({ ...IDENTITY_MATRIX, m00: scale, m11: scale }, translation(-box.x, -box.y))
     this.roots = layers.map(({ layer, matrix }) => ({ layer, matrix: multiply(this.place, matrix) }))
@@ -148,12 +160,12 @@ export class Visitor {
     // layer.
     const { page, box } = this.target
     if (page) {
-      if (this.ground) this.pageColor(page, box, this.ground)
-      this.siblings(page.children, this.place)
+      if (this.ground) this.exportPageColor(page, box, this.ground)
+      this.exportSiblings(page.children, this.place)
     } else for (const { layer, matrix } of this.roots) this.layer(layer, matrix)
   }
 
-  private pageColor(layer: Layer, box: Box, color: Ground): void {
+  private exportPageColor(layer: Layer, box: Box, color: BackgroundColor): void {
     const { x, y } = box
     // The file's size is rounded up to whole pixels, and the background must cover all of it.
     const { scale } = this.target
@@ -177,19 +189,19 @@ export class Visitor {
     if (!(opacity > 0) || layer.get('type') === 'SLICE') return
     const effects = layer.get('effects').filter((e) => e.visible !== false)
     const { sink } = this
-    for (const e of effects) if (isBackdropEffect(e)) this.backdrop(layer, m, e, opacity)
+    for (const e of effects) if (isBackdropEffect(e)) this.exportBackdrop(layer, m, e, opacity)
     const hard = effects.filter(isPostEffect).some((e) => !sink.filters || !isPlainBlur(e))
     const blendMode = layer.get('blendMode')
     if (hard) {
-      const apart = opacity < 1 || blends(blendMode)
+      const apart = opacity < 1 || mixesWithBackground(blendMode)
       if (apart) this.open(layer, m, { opacity, blendMode })
-      const whole = variant(layer, {
+      const whole = layerVariant(layer, {
         opacity: 1,
         blendMode: 'PASS_THROUGH',
         effects: effects.filter((e) => !isBackdropEffect(e)),
       })
-      this.picture(whole, m, drawnBounds(whole))
-      this.unseenTexts(layer, m)
+      this.picture(whole, m, paintedBoundsOf(whole))
+      this.addInvisibleTexts(layer, m)
       if (apart) sink.close()
       return
     }
@@ -199,42 +211,42 @@ export class Visitor {
     const drops = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
     const drawn = !sink.filters || hasBlendingShadows(layer, drops)
-    const cut = drops.length > 0 && !drawn && cutsShadows(castOf(layer))
+    const cut = drops.length > 0 && !drawn && mustClipShadows(shadowCastOf(layer))
     // An inner shadow of the layer's outline is painted over the fill only, but that of an irregular layer over all its
     // content.
-    const above = castsOutline(layer) ? [] : inner
+    const above = castsOutlineShadow(layer) ? [] : inner
     const filters = sink.filters
       ? [...(drawn || cut ? [] : drops), ...above, ...effects.filter(isPostEffect)]
       : []
     const apart =
       opacity < 1 ||
-      blends(blendMode) ||
+      mixesWithBackground(blendMode) ||
       filters.length > 0 ||
       blendMode === 'NORMAL' ||
       (sink.keepsGroups && paintsChildren(layer))
     if (apart) this.open(layer, m, { whole: true, opacity, blendMode, effects: filters })
-    if (cut) for (const e of drops) this.cutShadow(layer, m, e)
-    else if (drawn && drops.length > 0) this.shadows(layer, m, drops)
+    if (cut) for (const e of drops) this.exportCutShadow(layer, m, e)
+    else if (drawn && drops.length > 0) this.exportShadowsAsImages(layer, m, drops)
     const around = this.apart
-    if (opacity < 1 || blends(blendMode) || effects.some((e) => !isBackdropEffect(e))) {
-      const plain = variant(layer, { opacity: 1, blendMode: 'PASS_THROUGH', effects: [] })
+    if (opacity < 1 || mixesWithBackground(blendMode) || effects.some((e) => !isBackdropEffect(e))) {
+      const plain = layerVariant(layer, { opacity: 1, blendMode: 'PASS_THROUGH', effects: [] })
       this.apart = { layer: plain, matrix: m }
     }
     this.content(layer, m, above.length > 0 ? [] : inner)
     this.apart = around
-    if (!sink.filters && above.length > 0) this.shadows(layer, m, above)
+    if (!sink.filters && above.length > 0) this.exportShadowsAsImages(layer, m, above)
     if (apart) sink.close()
   }
 
   /** Adds the texts of a layer that is exported as an image, so that they can be searched. */
-  private unseenTexts(layer: Layer, m: Matrix): void {
+  private addInvisibleTexts(layer: Layer, m: Matrix): void {
     if (!this.sink.unseenText || !(layer.get('opacity') > 0)) return
     if (isText(layer.get('type'))) this.sink.unseenText(layer, m)
     const shown = paintOrder(layer, layer.children).filter((child) => child.get('visible'))
     for (const [i, child] of shown.entries()) {
       const next = shown[i + 1]
       const isEmptyMask = child.get('mask') && (!next || next.get('mask'))
-      if (!isEmptyMask) this.unseenTexts(child, multiply(m, placeWithin(child)))
+      if (!isEmptyMask) this.addInvisibleTexts(child, multiply(m, visibleTransformInParent(child)))
     }
   }
 
@@ -254,69 +266,75 @@ export class Visitor {
   }
 
   private content(layer: Layer, m: Matrix, inner: readonly Effect[]): void {
-    const strokes = !paintsItself(layer) ? [] : layer.get('strokePaints').filter(isShown)
-    const scale = evenScale(m)
+    const strokes = !hasOwnPaints(layer) ? [] : layer.get('strokePaints').filter(isVisiblePaint)
+    const scale = uniformScaleOf(m)
     const movable =
       strokes.length > 0 && scale !== null && !this.sink.cutsStrokes && !isText(layer.get('type'))
-    const centre = movable ? movedCentreLine(layer) : null
+    const centre = movable ? strokeCentreLine(layer) : null
     // If the stroke is opaque, the fill is reduced to the stroke's centre line. Then no seam is visible, and the file
     // contains both as one shape.
-    const joined = centre && inner.length === 0 && strokes.some(isOpaque) ? centre : null
+    const joined = centre && inner.length === 0 && strokes.some(isOpaqueColor) ? centre : null
     const under = !joined && isStrokeUnderFill(layer)
-    if (under) this.strokes(layer, m, true)
-    const clips = paintsChildren(layer) && clipsChildren(layer) && (mixes(layer) || reachesOut(layer))
+    if (under) this.exportStrokes(layer, m, true)
+    const clips =
+      paintsChildren(layer) && clipsChildren(layer) && (dependsOnBackground(layer) || clipCutsContent(layer))
     const clip = clips ? transformPath(outline(layer).fill, m) : null
     // In a frame with an opaque fill, children with a blend mode only blend with that fill. So the fill and the
     // children are exported as one separate group, which the frame clips.
-    const grounded = clip !== null && mixes(layer) && layer.get('fillPaints').some(isOpaque)
+    const grounded =
+      clip !== null && dependsOnBackground(layer) && layer.get('fillPaints').some(isOpaqueColor)
     if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
     const written = inner.length > 0 && this.sink.filters && !hasBlendingShadows(layer, inner)
-    const cut = written && cutsShadows(castOf(layer))
+    const cut = written && mustClipShadows(shadowCastOf(layer))
     const filters = written && !cut
     if (filters) this.open(layer, m, { effects: inner })
-    if (joined) this.areas(layer, m, joined, layer.get('fillPaints'))
-    else this.fills(layer, m)
+    if (joined) this.exportAreas(layer, m, joined, layer.get('fillPaints'))
+    else this.exportFills(layer, m)
     if (filters) this.sink.close()
-    else if (cut) for (const e of inner) this.cutShadow(layer, m, e)
-    else if (inner.length > 0) this.shadows(layer, m, inner)
+    else if (cut) for (const e of inner) this.exportCutShadow(layer, m, e)
+    else if (inner.length > 0) this.exportShadowsAsImages(layer, m, inner)
     if (clip && !grounded) this.open(layer, m, { clip })
     this.children(layer, m)
     if (clip) this.sink.close()
     if (under) return
-    if (centre) this.areas(layer, m, centre, strokes, scaledLine(centre.line, scale ?? 1))
-    else this.strokes(layer, m, false)
+    if (centre) this.exportAreas(layer, m, centre, strokes, scaledLine(centre.line, scale ?? 1))
+    else this.exportStrokes(layer, m, false)
   }
 
-  private fills(layer: Layer, m: Matrix): void {
-    if (!paintsItself(layer)) return
+  private exportFills(layer: Layer, m: Matrix): void {
+    if (!hasOwnPaints(layer)) return
     if (isText(layer.get('type'))) {
       const written = this.sink.text(layer, m)
-      const colored = colorLetters(layer)
-      for (const { path, paints, decoration } of lettersOf(layer, colored))
-        if (decoration || !written) this.areas(layer, m, plainPath(path), paints)
-      if (!written || !this.sink.writesColors) for (const each of colored) this.letterPicture(layer, m, each)
+      const colored = colorGlyphsOf(layer)
+      for (const { path, paints, decoration } of textOutlinesByStyle(layer, colored))
+        if (decoration || !written) this.exportAreas(layer, m, plainPath(path), paints)
+      if (!written || !this.sink.writesColors)
+        for (const each of colored) this.exportCharactersAsImage(layer, m, each)
       return
     }
     const shape = outline(layer)
     const paints = layer.get('fillPaints')
     if (shape.regions)
-      for (const r of shape.regions) this.areas(layer, m, plainPath(r.path), r.style?.fillPaints ?? paints)
-    else if (shape.filled) this.areas(layer, m, { path: shape.fill, plain: plainShape(layer) }, paints)
+      for (const r of shape.regions)
+        this.exportAreas(layer, m, plainPath(r.path), r.style?.fillPaints ?? paints)
+    else if (shape.filled)
+      this.exportAreas(layer, m, { path: shape.fill, plain: asPlainShape(layer) }, paints)
   }
 
-  private areas(
+  private exportAreas(
     layer: Layer,
     matrix: Matrix,
-    figure: Figure,
+    figure: ShapePath,
     paints: readonly Paint[],
     line: LineStyle | null = null,
   ): void {
     const path = transformPath(figure.path, matrix)
-    const covered = () => (line ? lineArea(kit(), path, line, 10) : path)
-    for (const paint of paints.filter(isShown)) {
+    const covered = () => (line ? areaOfLine(kit(), path, line, 10) : path)
+    for (const paint of paints.filter(isVisiblePaint)) {
       const area = { layer, matrix, paint, path, line, plain: figure.plain }
       if (this.pattern(area, covered)) continue
-      if (!this.sink.paints(paint) || extendsBeyondLayer(area, covered)) this.paintPicture(area, covered())
+      if (!this.sink.paints(paint) || extendsBeyondLayer(area, covered))
+        this.exportPaintAsImage(area, covered())
       // No format can draw an image along a stroke, so the stroke's area cuts out the image.
       else if (line && (paint.type === 'IMAGE' || paint.type === 'VIDEO'))
         this.sink.area({ ...area, ...plainPath(covered()), line: null })
@@ -325,19 +343,20 @@ export class Visitor {
   }
 
   /** Exports a pattern as repeated shapes, cut out by the area. Returns false if it must be exported as an image. */
-  private pattern({ layer, matrix, paint }: Area, covered: () => PathData): boolean {
+  private pattern({ layer, matrix, paint }: PaintedArea, covered: () => PathData): boolean {
     const { sink } = this
     if (!sink.repeat || paint.type !== 'PATTERN') return false
     const clip = covered()
     const b = pathBounds(transformPath(clip, invert(matrix)))
-    const motifs = b && motifsIn(paint, layer, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
+    const motifs =
+      b && patternRepetitionsIn(paint, layer, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
     if (!motifs || motifs.places.length > (sink.mostRepeats ?? Infinity)) return false
     const { source, ground } = motifs
     if (source.node.page) this.instance.open(source.node.page)
     const [first, ...others] = motifs.places.map((place) => multiply(matrix, place))
     if (!first) return true
-    const { x, y, width, height } = drawnBounds(source)
-    const blendMode = blends(paint.blendMode) ? paint.blendMode : 'NORMAL'
+    const { x, y, width, height } = paintedBoundsOf(source)
+    const blendMode = mixesWithBackground(paint.blendMode) ? paint.blendMode : 'NORMAL'
     this.open(layer, matrix, { clip, opacity: paint.opacity ?? 1, blendMode })
     if (ground) sink.area({ layer, matrix, paint: ground, path: clip, line: null, plain: null })
     const moves = [first, ...others].map(({ m02, m12 }) => ({ x: m02 - first.m02, y: m12 - first.m12 }))
@@ -350,13 +369,13 @@ export class Visitor {
    * Exports a paint that the vector format can't describe: as an image, cut out by the area's outline. The image may
    * extend beyond the layer's box if the paint is that of a stroke.
    */
-  private paintPicture(area: Area, clip: PathData): void {
+  private exportPaintAsImage(area: PaintedArea, clip: PathData): void {
     const { layer, matrix, paint } = area
     const b = pathBounds(transformPath(clip, invert(matrix)))
     if (!b) return
     const [x, y] = [Math.floor(b.x0 + 1e-3), Math.floor(b.y0 + 1e-3)]
     const box = { x, y, width: Math.ceil(b.x1 - 1e-3) - x, height: Math.ceil(b.y1 - 1e-3) - y }
-    const draw = paintPixels(this.instance, layer, paint, box, this.densityOf(matrix))
+    const draw = deferPaintImage(this.instance, layer, paint, box, this.densityOf(matrix))
     if (draw) this.sink.raster({ layer, draw, box, matrix, clip, area, blurred: null })
   }
 
@@ -365,27 +384,33 @@ export class Visitor {
   }
 
   private picture(part: Layer, matrix: Matrix, box: Box): void {
-    const draw = partPixels(this.instance, part, box, this.densityOf(matrix))
+    const draw = deferLayerImage(this.instance, part, box, this.densityOf(matrix))
     if (draw) this.sink.raster({ layer: part, draw, box, matrix, clip: null, area: null, blurred: null })
   }
 
-  private letterPicture(layer: Layer, matrix: Matrix, letters: ColorLetters): void {
-    const draw = letterPixels(this.instance, layer, letters, this.densityOf(matrix))
+  private exportCharactersAsImage(layer: Layer, matrix: Matrix, letters: ColorGlyphs): void {
+    const draw = deferCharacterImage(this.instance, layer, letters, this.densityOf(matrix))
     const { box } = letters
     if (draw) this.sink.raster({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
   }
 
-  private shadows(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {
-    const box = drawnBounds(layer)
+  private exportShadowsAsImages(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {
+    const box = paintedBoundsOf(layer)
     // Shadows with a blend mode need one image each, because each of them blends with what is behind it.
     const mixes = hasBlendingShadows(layer, effects)
     for (const part of mixes ? effects.map((e) => [e]) : [effects]) {
       const blendMode = mixes ? part[0].blendMode : undefined
-      const draw = partPixels(this.instance, layer, box, this.densityOf(matrix), part.map(withoutBlendMode))
+      const draw = deferLayerImage(
+        this.instance,
+        layer,
+        box,
+        this.densityOf(matrix),
+        part.map(withoutBlendMode),
+      )
       if (!draw) continue
-      if (blends(blendMode)) this.open(layer, matrix, { blendMode })
+      if (mixesWithBackground(blendMode)) this.open(layer, matrix, { blendMode })
       this.sink.raster({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
-      if (blends(blendMode)) this.sink.close()
+      if (mixesWithBackground(blendMode)) this.sink.close()
     }
   }
 
@@ -393,36 +418,36 @@ export class Visitor {
    * Exports a shadow as a separate shape, cut off at the layer's edge. A filter can't do this: it can't distinguish the
    * edge of a semi-transparent layer from its inside.
    */
-  private cutShadow(layer: Layer, m: Matrix, effect: Effect): void {
-    const { path, clip } = cutShadow(effect, layer)
+  private exportCutShadow(layer: Layer, m: Matrix, effect: Effect): void {
+    const { path, clip } = shadowShapeAndClip(effect, layer)
     if (path.verbs.length === 0) return
     const { radius = 0, color } = effect
     const inner = isShadow(effect, 'INNER_SHADOW')
     const blur: Effect = { type: 'FOREGROUND_BLUR', radius }
     // The effect determines how much space the blur filter gets, which must be enough for the whole shadow.
-    const cast = variant(layer, { name: 'Shadow', effects: [inner ? blur : effect] })
+    const cast = layerVariant(layer, { name: 'Shadow', effects: [inner ? blur : effect] })
     this.open(cast, m, { clip: clip && transformPath(clip, m), aside: true })
     if (radius > 0) this.open(cast, m, { effects: [blur] })
     const [r, g, b, a] = shadowColor(color)
     const paint: Paint = { type: 'SOLID', color: { r, g, b, a } }
-    this.areas(cast, m, plainPath(path), [paint])
+    this.exportAreas(cast, m, plainPath(path), [paint])
     if (radius > 0) this.sink.close()
     this.sink.close()
   }
 
-  private backdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
+  private exportBackdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
     const clip = transformPath(outline(layer).fill, matrix)
     // The effect also includes what is next to the layer, as far as it is inside the exported box.
     const by = (effect.radius ?? 0) * 1.5 + (effect.refractionRadius ?? 0)
     const { x: w, y: h } = layer.laid.size
     const { x, y, width, height } = this.target.box
-    const box = meet(
+    const box = intersectionOfBoxes(
       boundsOf(matrix, -by, -by, w + by * 2, h + by * 2),
       boundsOf(this.place, x, y, width, height),
     )
     const { instance, sink, apart } = this
     const [roots, ground] = apart ? [[apart], null] : [this.roots, this.ground]
-    const draw = box && groundUnder(instance, roots, layer, box, effect, sink.density, ground)
+    const draw = box && deferBackdropImage(instance, roots, layer, box, effect, sink.density, ground)
     if (!draw) return
     if (opacity < 1) this.open(layer, matrix, { opacity })
     this.sink.raster({
@@ -437,21 +462,21 @@ export class Visitor {
     if (opacity < 1) this.sink.close()
   }
 
-  private strokes(layer: Layer, m: Matrix, under: boolean): void {
+  private exportStrokes(layer: Layer, m: Matrix, under: boolean): void {
     const paints = layer.get('strokePaints')
-    if (!paintsItself(layer) || !paints.some(isShown)) return
-    const scale = evenScale(m)
-    if (this.sink.cutsStrokes && !under && scale !== null && this.cutStroke(layer, m, scale)) return
-    for (const { path, line } of strokePieces(layer, under)) {
-      if (!line) this.areas(layer, m, plainPath(path), paints)
+    if (!hasOwnPaints(layer) || !paints.some(isVisiblePaint)) return
+    const scale = uniformScaleOf(m)
+    if (this.sink.cutsStrokes && !under && scale !== null && this.exportCutStroke(layer, m, scale)) return
+    for (const { path, line } of strokePartsOf(layer, under)) {
+      if (!line) this.exportAreas(layer, m, plainPath(path), paints)
       // Next to a sharp bend, our drawing library leaves a hole in some lines, and so do the programs that display the
       // file. Such a line is exported as an area.
-      else if (scale === null || leavesHole(kit(), path, line))
-        this.areas(layer, m, plainPath(lineArea(kit(), path, line, 10)), paints)
+      else if (scale === null || hasStrokeHole(kit(), path, line))
+        this.exportAreas(layer, m, plainPath(areaOfLine(kit(), path, line, 10)), paints)
       else {
-        const plain = path === outline(layer).line ? plainShape(layer) : null
+        const plain = path === outline(layer).line ? asPlainShape(layer) : null
         // In a format's own rounded rectangle, dashes would start at another point.
-        this.areas(
+        this.exportAreas(
           layer,
           m,
           line.dash && plain?.radius ? plainPath(path) : { path, plain },
@@ -466,19 +491,25 @@ export class Visitor {
    * Exports an inner or outer stroke as one of double width, cut off at the outline. Returns false if the stroke needs
    * another method.
    */
-  private cutStroke(layer: Layer, m: Matrix, scale: number): boolean {
+  private exportCutStroke(layer: Layer, m: Matrix, scale: number): boolean {
     if (isText(layer.get('type'))) return false
     const { inner, outer } = strokeSplit(layer)
     const shape = outline(layer)
-    const pieces = strokePieces(layer)
-    if (inner === outer || !shape.filled || sideWeights(layer) || pieces.length !== 1 || pieces[0].line)
+    const pieces = strokePartsOf(layer)
+    if (
+      inner === outer ||
+      !shape.filled ||
+      strokeWeightsOfSides(layer) ||
+      pieces.length !== 1 ||
+      pieces[0].line
+    )
       return false
     // On a long ellipse, an inner or outer stroke isn't equally wide everywhere, but a line is.
-    if (shape.oval && !movedCentreLine(layer)) return false
+    if (shape.oval && !strokeCentreLine(layer)) return false
     const line = pieces[0].kept?.style ?? { width: layer.get('strokeWeight') * 2 }
-    if (leavesHole(kit(), shape.line, line)) return false
+    if (hasStrokeHole(kit(), shape.line, line)) return false
     const edge = transformPath(shape.fill, m)
-    const drawn = drawnBounds(layer)
+    const drawn = paintedBoundsOf(layer)
     const { x, y, width, height } = boundsOf(m, drawn.x - 1, drawn.y - 1, drawn.width + 2, drawn.height + 2)
     const around = new PathBuilder()
       .move(x, y)
@@ -487,10 +518,10 @@ export class Visitor {
       .line(x, y + height)
       .close()
     this.open(layer, m, { clip: inner ? edge : around.addPath(edge).path(true) })
-    this.areas(
+    this.exportAreas(
       layer,
       m,
-      { path: shape.line, plain: plainShape(layer) },
+      { path: shape.line, plain: asPlainShape(layer) },
       layer.get('strokePaints'),
       scaledLine(line, scale),
     )
@@ -502,18 +533,18 @@ export class Visitor {
     const type = layer.get('type')
     if (!paintsChildren(layer)) return
     if (type === 'TRANSFORM') {
-      for (const place of repeatPlaces(contentBox(layer), layer.get('transformModifiers'))) {
-        this.siblings(paintOrder(layer, layer.children), multiply(m, place))
+      for (const place of repeatTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))) {
+        this.exportSiblings(paintOrder(layer, layer.children), multiply(m, place))
       }
-    } else this.siblings(paintOrder(layer, layer.children), m)
+    } else this.exportSiblings(paintOrder(layer, layer.children), m)
   }
 
-  private siblings(layers: readonly Layer[], m: Matrix): void {
+  private exportSiblings(layers: readonly Layer[], m: Matrix): void {
     let i = 0
     while (i < layers.length) {
       const layer = layers[i++]
       if (!layer.get('visible')) continue
-      const at = multiply(m, placeWithin(layer))
+      const at = multiply(m, visibleTransformInParent(layer))
       if (!layer.get('mask')) {
         this.layer(layer, at)
         continue
@@ -525,15 +556,15 @@ export class Visitor {
       const type = layer.get('maskType') ?? 'ALPHA'
       if (type === 'OUTLINE' || (type === 'ALPHA' && isOpaqueMask(layer)))
         this.open(layer, at, {
-          clip: transformPath(inParent(layer, inkArea(layer)), m),
+          clip: transformPath(toParentCoordinates(layer, fillAndStrokeArea(layer)), m),
           // Layers that are shown through an alpha mask can't blend with anything behind the mask.
           blendMode: type === 'ALPHA' && shown.some(blendsWithBackground) ? 'NORMAL' : undefined,
         })
       else this.open(layer, at, { mask: { type, write: () => this.layer(layer, at) } })
-      this.siblings(shown, m)
+      this.exportSiblings(shown, m)
       this.sink.close()
       // If the mask is a text, its characters are visible through the masked layers. So the text can be searched, too.
-      this.unseenTexts(layer, at)
+      this.addInvisibleTexts(layer, at)
     }
   }
 }
@@ -544,14 +575,16 @@ export class Visitor {
  */
 function withOpacityInPaint(layer: Layer, opacity: number): Layer | null {
   const mode = layer.get('blendMode')
-  if (blends(mode) || mode === 'NORMAL' || !mixes(layer) || !paintsItself(layer)) return null
+  if (mixesWithBackground(mode) || mode === 'NORMAL' || !dependsOnBackground(layer) || !hasOwnPaints(layer))
+    return null
   const styles = [layer.get('textData'), layer.get('vectorData')].flatMap((d) => d?.styleOverrideTable ?? [])
   if (styles.some(({ fillPaints }) => fillPaints)) return null
   const [fills, strokes] = [layer.get('fillPaints'), layer.get('strokePaints')]
-  if (drawsOf(layer, fills.filter(isShown), strokes.filter(isShown)) > 1) return null
+  if (countDrawingOperations(layer, fills.filter(isVisiblePaint), strokes.filter(isVisiblePaint)) > 1)
+    return null
   const faint = (paints: readonly Paint[]) =>
     paints.map((paint) => ({ ...paint, opacity: (paint.opacity ?? 1) * opacity }))
-  return variant(layer, { opacity: 1, fillPaints: faint(fills), strokePaints: faint(strokes) })
+  return layerVariant(layer, { opacity: 1, fillPaints: faint(fills), strokePaints: faint(strokes) })
 }
 
 /**
@@ -559,27 +592,28 @@ function withOpacityInPaint(layer: Layer, opacity: number): Layer | null {
  * kept when an SVG file is imported again.
  */
 function isOpaqueMask(layer: Layer): boolean {
-  const strokes = layer.get('strokePaints').filter(isShown)
+  const strokes = layer.get('strokePaints').filter(isVisiblePaint)
   if (layer.get('opacity') < 1 || layer.get('effects').some((effect) => effect.visible !== false))
     return false
-  if (strokes.length > 0 && !strokes.some(isOpaque)) return false
-  if (isText(layer.get('type'))) return lettersHideGround(layer) && colorLetters(layer).length === 0
+  if (strokes.length > 0 && !strokes.some(isOpaqueColor)) return false
+  if (isText(layer.get('type'))) return isTextOpaque(layer) && colorGlyphsOf(layer).length === 0
   const { filled, regions } = outline(layer)
-  const isShape = paintsItself(layer) && (!paintsChildren(layer) || clipsChildren(layer))
-  return isShape && filled && !regions && layer.get('fillPaints').some(isOpaque)
+  const isShape = hasOwnPaints(layer) && (!paintsChildren(layer) || clipsChildren(layer))
+  return isShape && filled && !regions && layer.get('fillPaints').some(isOpaqueColor)
 }
 
-const blendsWithBackground = (layer: Layer): boolean => blends(layer.get('blendMode')) || mixes(layer)
+const blendsWithBackground = (layer: Layer): boolean =>
+  mixesWithBackground(layer.get('blendMode')) || dependsOnBackground(layer)
 
 /** Whether some shadows have a blend mode and can use it. Only shadows of an outline blend with what is behind them. */
 const hasBlendingShadows = (layer: Layer, shadows: readonly Effect[]): boolean =>
-  shadows.some(({ blendMode }) => blends(blendMode)) && castsOutline(layer)
+  shadows.some(({ blendMode }) => mixesWithBackground(blendMode)) && castsOutlineShadow(layer)
 
 /**
  * Whether an image paint is visible outside the layer's box, in a stroke or in characters. On the canvas, the colours
  * at the image's edge continue there, but in files the image ends at the box.
  */
-function extendsBeyondLayer({ layer, matrix, paint }: Area, covered: () => PathData): boolean {
+function extendsBeyondLayer({ layer, matrix, paint }: PaintedArea, covered: () => PathData): boolean {
   const isPicture = paint.type === 'IMAGE' || paint.type === 'VIDEO'
   if (!isPicture || paint.imageScaleMode === 'TILE') return false
   const b = pathBounds(transformPath(covered(), invert(matrix)))
@@ -589,7 +623,7 @@ function extendsBeyondLayer({ layer, matrix, paint }: Area, covered: () => PathD
 
 const withoutBlendMode = (effect: Effect): Effect => ({ ...effect, blendMode: 'NORMAL' })
 
-const plainPath = (path: PathData): Figure => ({ path, plain: null })
+const plainPath = (path: PathData): ShapePath => ({ path, plain: null })
 
 const scaledLine = (line: LineStyle, scale: number): LineStyle => ({
   ...line,
@@ -600,7 +634,7 @@ const scaledLine = (line: LineStyle, scale: number): LineStyle => ({
 const isPlainBlur = (e: Effect): boolean => e.type === 'FOREGROUND_BLUR' && e.blurOpType !== 'PROGRESSIVE'
 
 /** Returns the factor by which a matrix scales line widths. Null if the matrix distorts them. */
-export function evenScale(m: Matrix): number | null {
+export function uniformScaleOf(m: Matrix): number | null {
   const a = Math.hypot(m.m00, m.m10)
   const b = Math.hypot(m.m01, m.m11)
   const skew = m.m00 * m.m01 + m.m10 * m.m11
@@ -613,9 +647,9 @@ export function evenScale(m: Matrix): number | null {
  */
 function isStrokeUnderFill(layer: Layer): boolean {
   return (
-    layer.get('strokePaints').some(isShown) &&
-    (isText(layer.get('type')) ? lettersHideGround(layer) : layer.get('fillPaints').some(isOpaque)) &&
-    liesOutside(layer) &&
+    layer.get('strokePaints').some(isVisiblePaint) &&
+    (isText(layer.get('type')) ? isTextOpaque(layer) : layer.get('fillPaints').some(isOpaqueColor)) &&
+    isStrokeOutside(layer) &&
     !outline(layer).regions &&
     (layer.children.length === 0 || clipsChildren(layer))
   )

@@ -2,10 +2,10 @@ import type { Canvas, Surface } from 'canvaskit-wasm'
 import { pageColorToShow } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
-import { Badges } from '../chrome/badges.ts'
+import { PointerImages } from '../chrome/badges.ts'
 import { CanvasPen } from '../chrome/pen.ts'
-import { Stamps } from '../chrome/stamps.ts'
-import type { Changes } from '../doc/doc.ts'
+import { TextImages } from '../chrome/stamps.ts'
+import type { DocumentChanges } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineStats } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -13,21 +13,21 @@ import type { EngineInstance } from '../instance.ts'
 import type { CanvasView } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
 import { colorSpaceOf, isP3 } from '../look/blend.ts'
-import { copyCount, dropCopies } from '../look/copies.ts'
+import { countImageCopies, freeUnusedCopies } from '../look/copies.ts'
 import { kit } from '../look/kit.ts'
-import { outlinesMade } from '../look/outline.ts'
-import { admitPictures, picturesArrive, picturesSize } from '../look/pictures.ts'
-import { roomFor } from '../room.ts'
-import { sceneOf } from '../scene/scenes.ts'
-import { TILE } from './grid.ts'
-import { Lift } from './lift.ts'
+import { countCreatedOutlines } from '../look/outline.ts'
+import { admitLargeImages, areLargeImagesWaiting, decodedImageBytes } from '../look/pictures.ts'
+import { cacheLimitFor } from '../room.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
+import { TILE_SIZE } from './grid.ts'
+import { DragImage } from './lift.ts'
 import type { MediaElement } from './media.ts'
-import { PagePainter, placed } from './page.ts'
-import type { PixelRoom } from './pixels.ts'
-import { Straight } from './straight.ts'
+import { PagePainter, pageToCanvasMatrix } from './page.ts'
+import type { WritablePixels } from './pixels.ts'
+import { DirectPainter } from './straight.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
-import { MOST_MARGIN, TilePainter } from './tile-painter.ts'
-import { matrixOf, Tiles, type View } from './tiles.ts'
+import { MAX_MARGIN, TilePainter } from './tile-painter.ts'
+import { type PageView, pageToCanvas, TileCache } from './tiles.ts'
 
 /**
  * Views with fewer layers than this are repainted in each frame. That is cheaper than keeping their pixels in tiles.
@@ -78,14 +78,14 @@ export interface StageFrame {
 }
 
 /** Draws a running prototype on the canvas instead of the page. */
-export interface Staged {
+export interface CanvasStage {
   /**
    * Draws a frame. Returns the part of the canvas that changed, in device pixels, or null if all of it may have
    * changed.
    */
   draw(frame: StageFrame): Box | null
   /** Releases cached pixels that weren't used since the given time. */
-  sweep(since: number): void
+  releaseUnused(since: number): void
   /** Releases everything that depends on the drawing surfaces. Called before the surfaces are destroyed. */
   end(): void
 }
@@ -103,12 +103,12 @@ export class CanvasPainter implements CanvasView {
    * painted. Null when nothing is left to paint.
    */
   #paintSurroundings: ((until: number) => boolean) | null = null
-  stage: Staged | null = null
+  stage: CanvasStage | null = null
   #surfaces: Surfaces | null = null
   #surface: Surface | null = null
   /** The canvas of `#surface`, kept because each `getCanvas()` call creates another object. */
   #canvas: Canvas | null = null
-  #tiles: Tiles | null = null
+  #tiles: TileCache | null = null
   /** Whether the surfaces use the Display P3 colour space. */
   #usesDisplayP3 = false
   /** Whether the document has been loaded but not drawn yet. */
@@ -135,9 +135,9 @@ export class CanvasPainter implements CanvasView {
   #drawn = 0
   #layersPainted = 0
   #tilePainter: TilePainter | null = null
-  #directPainter: Straight | null = null
-  #dragImage: Lift | null = null
-  readonly #sweeping = setInterval(() => this.#releaseUnused(), roomFor(UNUSED_MS))
+  #directPainter: DirectPainter | null = null
+  #dragImage: DragImage | null = null
+  readonly #sweeping = setInterval(() => this.#releaseUnused(), cacheLimitFor(UNUSED_MS))
 
   constructor(
     readonly it: EngineInstance,
@@ -157,11 +157,11 @@ export class CanvasPainter implements CanvasView {
       ? new MemorySurfaces(kit, this.element, this.#usesDisplayP3)
       : new CardSurfaces(kit, this.element, this.#usesDisplayP3)
     this.painter.raster = this.#surfaces.raster
-    this.#tiles = new Tiles(kit, this.#surfaces)
+    this.#tiles = new TileCache(kit, this.#surfaces)
     this.#tilePainter = new TilePainter(this.painter, this.#surfaces)
-    this.#directPainter = new Straight(this.painter, this.#tiles, this.#tilePainter)
-    this.pen.badges = new Badges(this.#surfaces)
-    if (this.software) this.pen.stamps = new Stamps(this.#surfaces)
+    this.#directPainter = new DirectPainter(this.painter, this.#tiles, this.#tilePainter)
+    this.pen.badges = new PointerImages(this.#surfaces)
+    if (this.software) this.pen.stamps = new TextImages(this.#surfaces)
     this.resized()
   }
 
@@ -175,7 +175,7 @@ export class CanvasPainter implements CanvasView {
     this.forgetMedia()
     this.stage?.end()
     this.#dropDragImage()
-    this.#tilePainter?.release()
+    this.#tilePainter?.releaseEnlarged()
     this.#tiles?.destroy()
     this.#tiles = null
     this.#surface?.dispose()
@@ -199,38 +199,38 @@ export class CanvasPainter implements CanvasView {
     this.it.redraw()
   }
 
-  documentChanged({ gone, groups, parents }: Changes) {
-    if (gone.size) this.painter.drop(gone)
-    if (parents.size && groups.nodes.length <= DIRECT_LAYERS) this.painter.came(groups.nodes)
+  documentChanged({ gone, groups, parents }: DocumentChanges) {
+    if (gone.size) this.painter.dropRecordings(gone)
+    if (parents.size && groups.nodes.length <= DIRECT_LAYERS) this.painter.markAsJustChanged(groups.nodes)
   }
 
-  pageShown() {
+  onPageShown() {
     const page = this.it.shownPage
-    this.painter.dropWhere((layer) => layer.node.page !== page || !!layer.shared)
+    this.painter.dropRecordingsWhere((layer) => layer.node.page !== page || !!layer.shared)
     this.#tiles?.clear(page?.key)
-    dropCopies()
+    freeUnusedCopies()
   }
 
-  loaded() {
+  onDocumentLoaded() {
     this.#isFirstFrame = true
     this.forgetMedia()
-    this.painter.clear()
+    this.painter.dropAllRecordings()
     this.#tiles?.clear()
   }
 
   /** Repaints all texts, for example after a font has loaded. Old tiles stay visible until the new ones are painted. */
   textsChanged() {
     this.pen.fontsChanged()
-    this.painter.clear()
-    this.#tiles?.harm(null, null)
+    this.painter.dropAllRecordings()
+    this.#tiles?.markChanged(null, null)
   }
 
-  dropEnded() {
-    this.painter.dropWhere((layer) => !!layer.ended)
+  dropUnusedSharedLayers() {
+    this.painter.dropRecordingsWhere((layer) => !!layer.ended)
   }
 
-  lookChanged() {
-    this.painter.clear()
+  discardCachedPixels() {
+    this.painter.dropAllRecordings()
     this.#tiles?.clear()
     this.it.redraw()
   }
@@ -241,12 +241,12 @@ export class CanvasPainter implements CanvasView {
       return false
     // a running prototype paints its media layers itself and only needs a new frame
     if (this.stage) this.it.redraw()
-    else this.it.doc.refresh(layer)
+    else this.it.doc.markForRedraw(layer)
     return true
   }
 
   forgetMedia(element?: MediaElement) {
-    for (const layer of this.painter.media.forget(element)) this.it.doc.refresh(layer)
+    for (const layer of this.painter.media.releaseFrames(element)) this.it.doc.markForRedraw(layer)
   }
 
   /**
@@ -256,7 +256,7 @@ export class CanvasPainter implements CanvasView {
   render(imagesOnly = false) {
     if (this.#surface && this.#usesDisplayP3 !== this.#needsDisplayP3) {
       // the same colour values mean other colours in the new colour space, so all is painted again
-      this.painter.clear()
+      this.painter.dropAllRecordings()
       this.moveTo(this.element)
     }
     const [surface, canvas] = [this.#surface, this.#canvas]
@@ -266,11 +266,11 @@ export class CanvasPainter implements CanvasView {
     const { it } = this
     const page = it.shownPage
     const { ratio } = it.viewport
-    this.painter.drawn = 0
+    this.painter.drawnCount = 0
     const behind = this.unfinished
     this.unfinished = false
     this.#paintSurroundings = null
-    if (admitPictures(1, start + ARRIVING_MS)) it.redraw()
+    if (admitLargeImages(1, start + ARRIVING_MS)) it.redraw()
     if (this.stage) {
       this.#drawStage(surface, canvas, this.stage, start)
       return
@@ -280,15 +280,15 @@ export class CanvasPainter implements CanvasView {
     else canvas.clear(pageColor(null, it.theme))
     this.#isFirstFrame = false
     if (!it.input?.gesture && !this.unfinished) this.#dropDragImage()
-    this.#drawn = this.painter.drawn
+    this.#drawn = this.painter.drawnCount
     this.#layersPainted += this.#drawn
     const seen = this.#seen
     canvas.save()
     canvas.scale(ratio, ratio)
     this.pen.begin(canvas, ratio)
     this.pen.room = this.#writableMemoryOf(seen)
-    this.pen.stamps?.sweep()
-    this.pen.badges?.sweep()
+    this.pen.stamps?.freeUnused()
+    this.pen.badges?.freeUnused()
     for (const layer of hooks.chrome) layer.draw(this.pen)
     it.mode?.draw?.(this.pen)
     canvas.restore()
@@ -297,11 +297,11 @@ export class CanvasPainter implements CanvasView {
     if (it.input?.gesture && this.#frame > SLOW_MS && this.#drawn > DIRECT_LAYERS) this.#isSlowDrag = true
   }
 
-  #drawStage(surface: Surface, canvas: Canvas, stage: Staged, start: number) {
+  #drawStage(surface: Surface, canvas: Canvas, stage: CanvasStage, start: number) {
     const { width, height } = this.element
     const part = stage.draw({ canvas, surface, surfaces: this.#surfaces!, painter: this.painter })
     this.#isFirstFrame = false
-    this.#drawn = this.painter.drawn
+    this.#drawn = this.painter.drawnCount
     this.#layersPainted += this.#drawn
     this.#surfaces!.present(surface, part ?? { x: 0, y: 0, width, height })
     this.#frame = performance.now() - start
@@ -309,12 +309,12 @@ export class CanvasPainter implements CanvasView {
 
   /** Releases cached pixels and recordings that no frame has used for a while. The current view keeps its pixels. */
   #releaseUnused() {
-    const since = performance.now() - roomFor(UNUSED_MS)
-    this.it.release('unused')
-    this.painter.dropWhere((_, used) => used <= since)
-    this.stage?.sweep(since)
-    this.#tiles?.sweep(since)
-    dropCopies(since)
+    const since = performance.now() - cacheLimitFor(UNUSED_MS)
+    this.it.freeSharedLayers('unused')
+    this.painter.dropRecordingsWhere((_, used) => used <= since)
+    this.stage?.releaseUnused(since)
+    this.#tiles?.releaseUnused(since)
+    freeUnusedCopies(since)
   }
 
   /** Draws the page below the editor's overlays, either directly or from cached tiles. */
@@ -335,7 +335,7 @@ export class CanvasPainter implements CanvasView {
       this.#gradual =
         this.software &&
         (wasUnfinished || this.#isSlowToPaint(page, last.box)) &&
-        this.#tiles!.covers(page.key, toPageBox(this.#seen, view), scale)
+        this.#tiles!.canStandIn(page.key, toPageBox(this.#seen, view), scale)
     else if (last.x !== left || last.y !== top) this.#gradual = this.software
     this.#place = { page: page.key, x: left, y: top, box }
     if (zoom !== this.#zoom) {
@@ -345,16 +345,16 @@ export class CanvasPainter implements CanvasView {
       this.#zoomed = start
       this.#zoom = zoom
     }
-    const scene = sceneOf(it, page)
-    const damage = scene.damage.take()
+    const scene = pageSceneOf(it, page)
+    const damage = scene.repaintAreas.take()
     if (!damage || damage.length) this.#lastChange = start
-    if (scene.takeReordered()) this.#tiles!.reordered(page.key)
-    this.#tiles!.harm(page.key, damage)
-    const few = scene.countWithin(box, DIRECT_LAYERS) < DIRECT_LAYERS
+    if (scene.takeWasRebuilt()) this.#tiles!.onPaintOrderChanged(page.key)
+    this.#tiles!.markChanged(page.key, damage)
+    const few = scene.countLayersIn(box, DIRECT_LAYERS) < DIRECT_LAYERS
     // without a graphics card blurs are slow, so even views with few layers are kept in tiles if they have blurred
     // backgrounds
-    const blurs = few && this.software ? scene.damage.backdropsAt(box) : null
-    const keeps = !!blurs?.every(({ reach }) => reach * scale <= MOST_MARGIN)
+    const blurs = few && this.software ? scene.repaintAreas.backdropLayersNear(box) : null
+    const keeps = !!blurs?.every(({ reach }) => reach * scale <= MAX_MARGIN)
     const rests = start - this.#zoomed > ZOOM_REST_MS
     if (it.view.pixelPreview && scale > it.view.pixelPreview)
       this.#drawPixelPreview(canvas, page, box, it.view.pixelPreview)
@@ -362,7 +362,7 @@ export class CanvasPainter implements CanvasView {
       canvas.clear(pageColor(page, it.theme))
       // use the same memory writes as for tiles, so that rounded edges look identical
       const room = this.#writableMemoryOf({ x: 0, y: 0, width, height })
-      this.painter.paint(canvas, page, box, matrixOf(view), 0, Number.POSITIVE_INFINITY, room)
+      this.painter.paint(canvas, page, box, pageToCanvas(view), 0, Number.POSITIVE_INFINITY, room)
       this.#directPaintMs = performance.now() - start
       // blurs near the canvas's edge lack the layers beyond it: paint them again from tiles once the zoom rests
       if (keeps && blurs!.some((blur) => !boxContains(box, expandBox(blur.box, blur.reach))))
@@ -379,10 +379,10 @@ export class CanvasPainter implements CanvasView {
 
   /** Whether painting the view took long at the last zoom, for example because of blurs. */
   #isSlowToPaint(page: DocNode, box: Box): boolean {
-    return Math.max(this.#directPaintMs, this.#tiles!.costOf(page.key, box)) > TILE_MS
+    return Math.max(this.#directPaintMs, this.#tiles!.paintTimeOf(page.key, box)) > TILE_MS
   }
 
-  #drawTiles(canvas: Canvas, view: View, start: number, hasFewLayers: boolean, imagesOnly: boolean) {
+  #drawTiles(canvas: Canvas, view: PageView, start: number, hasFewLayers: boolean, imagesOnly: boolean) {
     const { it } = this
     const { page, scale } = view
     const tiles = this.#tiles!
@@ -398,11 +398,12 @@ export class CanvasPainter implements CanvasView {
     const color = this.#tileBackground!
     const gesture = !!it.input?.gesture
     const lift = this.#dragImageFor(view)
-    if (lift && !lift.ready) lift.prepare(start + LIFT_MS, color)
+    if (lift && !lift.isComplete) lift.continuePainting(start + LIFT_MS, color)
     const zooming = !hasFewLayers && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
-    const dragging = this.#isSlowDrag && (start - this.#lastChange < DRAG_REST_MS || lift?.ready === false)
+    const dragging =
+      this.#isSlowDrag && (start - this.#lastChange < DRAG_REST_MS || lift?.isComplete === false)
     // painting a large document takes many frames: show simple boxes for its layers at once
-    const opening = this.#isFirstFrame && it.owesLayout && !hasFewLayers
+    const opening = this.#isFirstFrame && it.hasPendingLayout && !hasFewLayers
     // few layers are painted in one go, unless that would delay the next pointer move
     const atOnce = hasFewLayers && !lift && !this.#gradual
     const budget = atOnce ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
@@ -411,24 +412,31 @@ export class CanvasPainter implements CanvasView {
     const room = this.#writableMemoryOf(seen)
     const changed = this.#lastChange === start
     if (
-      this.#directPainter!.draw(canvas, { ...view, box }, color, room, waiting || lift ? null : now, changed)
+      this.#directPainter!.drawIfQuicker(
+        canvas,
+        { ...view, box },
+        color,
+        room,
+        waiting || lift ? null : now,
+        changed,
+      )
     )
       return
-    const paint = this.#tilePainter!.of(page, scale, color)
+    const paint = this.#tilePainter!.tilePainterFor(page, scale, color)
     const until = imagesOnly && !atOnce ? Number.NEGATIVE_INFINITY : start + budget
     this.unfinished = waiting || !tiles.fill(page.key, scale, box, until, now, paint)
-    if (!this.unfinished && tiles.isNarrow(page.key, scale, box))
-      this.#paintSurroundings = (until) => tiles.surround(page.key, scale, box, until, paint)
+    if (!this.unfinished && tiles.hasPartlyPaintedTiles(page.key, scale, box))
+      this.#paintSurroundings = (until) => tiles.paintSurroundings(page.key, scale, box, until, paint)
     this.#gradual &&= this.unfinished
     if (!waiting) this.#directPaintMs = 0
-    if (lift?.ready && this.unfinished) return lift.draw(canvas)
-    if (lift?.ready && lift.strayed) this.#dropDragImage()
+    if (lift?.isComplete && this.unfinished) return lift.draw(canvas)
+    if (lift?.isComplete && lift.lacksVisibleLayers) this.#dropDragImage()
     tiles.draw(canvas, { ...view, box }, color, (part, from) =>
-      this.painter.sketch(
+      this.painter.drawRoughBoxes(
         canvas,
         page,
         part,
-        matrixOf(view),
+        pageToCanvas(view),
         from,
         this.#writableMemoryOf(toCanvasBox(part, view)),
       ),
@@ -454,7 +462,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   /** Returns a part of the canvas as writable memory, or null when the graphics card holds the pixels. */
-  #writableMemoryOf({ x, y, width, height }: Box): PixelRoom | null {
+  #writableMemoryOf({ x, y, width, height }: Box): WritablePixels | null {
     const { pixels } = this.#surfaces!
     if (!pixels) return null
     const [left, top] = [Math.max(0, Math.round(x)), Math.max(0, Math.round(y))]
@@ -467,19 +475,22 @@ export class CanvasPainter implements CanvasView {
    * Returns the image of the dragged layers that moves in their place, or null if they are few enough to paint in each
    * frame.
    */
-  #dragImageFor(view: View): Lift | null {
+  #dragImageFor(view: PageView): DragImage | null {
     const carried = this.it.input?.gesture?.carried
-    if (this.#dragImage && !(this.#dragImage.serves(view, carried) && (carried || this.#dragImage.ready)))
+    if (
+      this.#dragImage &&
+      !(this.#dragImage.isValidFor(view, carried) && (carried || this.#dragImage.isComplete))
+    )
       this.#dropDragImage()
     if (!carried?.length || this.#dragImage) return this.#dragImage
-    const scene = sceneOf(this.it, view.page)
+    const scene = pageSceneOf(this.it, view.page)
     let count = 0
     for (const node of carried) {
       const at = scene.indexOf(node)
-      if (at >= 0 && scene.meets(at, view.box)) count += scene.end[at]! - at
+      if (at >= 0 && scene.overlapsArea(at, view.box)) count += scene.end[at]! - at
     }
     if (count > (this.software ? MOST_CARRIED_SOFTWARE : MOST_CARRIED)) this.#isSlowDrag = true
-    if (this.#isSlowDrag) this.#dragImage = Lift.of(this.painter, this.#surfaces!, view, carried)
+    if (this.#isSlowDrag) this.#dragImage = DragImage.create(this.painter, this.#surfaces!, view, carried)
     return this.#dragImage
   }
 
@@ -495,12 +506,12 @@ export class CanvasPainter implements CanvasView {
     const left = Math.floor(view.x * density)
     const top = Math.floor(view.y * density)
     const side = Math.ceil(Math.max(view.width, view.height) * density) + 2
-    const surface = this.#surfaces?.sheet(side, side)
+    const surface = this.#surfaces?.createSurface(side, side)
     if (!surface) return
     const room = { x: left / density, y: top / density, width: side / density, height: side / density }
     const small = surface.getCanvas()
     small.clear(pageColor(page, this.it.theme))
-    this.painter.paint(small, page, room, placed(density, room))
+    this.painter.paint(small, page, room, pageToCanvasMatrix(density, room))
     const image = surface.makeImageSnapshot()
     const { x, y, zoom } = this.it.camera
     const { ratio } = this.it.viewport
@@ -539,13 +550,13 @@ export class CanvasPainter implements CanvasView {
   }
 
   purge() {
-    this.painter.clear()
+    this.painter.dropAllRecordings()
     this.#tiles?.clear()
-    this.#tiles?.sweep()
-    this.#tilePainter?.release()
+    this.#tiles?.releaseUnused()
+    this.#tilePainter?.releaseEnlarged()
     this.pen.stamps?.clear()
     this.pen.badges?.clear()
-    dropCopies()
+    freeUnusedCopies()
     this.#surfaces?.purge?.()
   }
 
@@ -558,7 +569,7 @@ export class CanvasPainter implements CanvasView {
 
   /** Estimated bytes of cached tiles and recordings. */
   usedBytes(): number {
-    return (this.#tiles?.count ?? 0) * TILE * TILE * 4 + this.painter.pictures * 8192
+    return (this.#tiles?.count ?? 0) * TILE_SIZE * TILE_SIZE * 4 + this.painter.pictures * 8192
   }
 
   stats(): Partial<EngineStats> {
@@ -567,33 +578,33 @@ export class CanvasPainter implements CanvasView {
       frame: this.#frame,
       layers: this.#drawn,
       /** Whether parts of the view are still to be painted: 1 or 0. */
-      unfinished: this.unfinished || picturesArrive() ? 1 : 0,
+      unfinished: this.unfinished || areLargeImagesWaiting() ? 1 : 0,
       pictures: this.painter.pictures,
       tiles: this.#tiles?.count ?? 0,
       // the next four are totals that only ever increase
       layersPainted: this.#layersPainted,
-      tilesPainted: this.#tilePainter?.painted ?? 0,
-      recorded: this.painter.recorded,
-      outlinesMade: outlinesMade(),
-      imageBytes: picturesSize(),
+      tilesPainted: this.#tilePainter?.paintedCount ?? 0,
+      recorded: this.painter.totalRecorded,
+      outlinesMade: countCreatedOutlines(),
+      imageBytes: decodedImageBytes(),
       objects:
         this.painter.pictures +
         (this.#tiles?.count ?? 0) * 2 +
         (this.#surface ? 2 : 0) +
-        copyCount() +
+        countImageCopies() +
         this.painter.media.count,
     }
   }
 }
 
-const toPageBox = ({ x, y, width, height }: Box, view: View): Box => ({
+const toPageBox = ({ x, y, width, height }: Box, view: PageView): Box => ({
   x: (x - view.x) / view.scale,
   y: (y - view.y) / view.scale,
   width: width / view.scale,
   height: height / view.scale,
 })
 
-const toCanvasBox = ({ x, y, width, height }: Box, view: View): Box => ({
+const toCanvasBox = ({ x, y, width, height }: Box, view: PageView): Box => ({
   x: x * view.scale + view.x,
   y: y * view.scale + view.y,
   width: width * view.scale,

@@ -15,7 +15,7 @@ const NOTHING: readonly PostponedLayer[] = []
  * Tracks how deeply nested the layer being painted is. Layers below `MOST_LEVELS` are postponed: they are painted after
  * their ancestors, without their clipping.
  */
-export class Descent {
+export class NestingDepth {
   readonly #way: Layer[] = []
   #waiting: PostponedLayer[] = []
 
@@ -29,7 +29,7 @@ export class Descent {
   }
 
   /** Leaves a painted layer. After the outermost one, returns the layers that were postponed. */
-  leave(): readonly PostponedLayer[] {
+  leaveLayer(): readonly PostponedLayer[] {
     const way = this.#way
     way.pop()
     if (way.length > 0 || this.#waiting.length === 0) return NOTHING

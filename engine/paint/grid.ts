@@ -2,13 +2,13 @@ import { intersectBoxes } from '../../src/shared/geometry/matrix.ts'
 import type { Box } from '../layer.ts'
 
 /** Width and height of a tile in device pixels. */
-export const TILE = 512
+export const TILE_SIZE = 512
 
 /**
  * A grid of tiles on a page at one scale. `left` and `top` are the corner of the tile in column 0 and row 0, in whole
  * device pixels from the page's origin.
  */
-export interface Grid {
+export interface TileGrid {
   scale: number
   left: number
   top: number
@@ -16,7 +16,7 @@ export interface Grid {
 
 /** The position of a tile in its grid. */
 interface TilePosition {
-  level: Grid
+  level: TileGrid
   column: number
   row: number
 }
@@ -25,10 +25,10 @@ interface TilePosition {
  * Returns a grid that covers a view with as few tiles as possible. The view is in their middle, so that short scrolls
  * to any side need no other tile.
  */
-export function gridFor(view: Box, scale: number): Grid {
+export function tileGridFor(view: Box, scale: number): TileGrid {
   const begin = (start: number, length: number) => {
     // add a pixel on each side: rounding could otherwise make a view reach into one more tile
-    const covered = Math.ceil((length + 2) / TILE) * TILE
+    const covered = Math.ceil((length + 2) / TILE_SIZE) * TILE_SIZE
     return Math.round(start - (covered - length) / 2)
   }
   return {
@@ -39,46 +39,54 @@ export function gridFor(view: Box, scale: number): Grid {
 }
 
 /** Yields the columns and rows of the tiles that overlap a box of the page. */
-export function* cellsOf(box: Box, { scale, left, top }: Grid): Generator<[column: number, row: number]> {
-  const cell = (at: number, begin: number) => (at * scale - begin) / TILE
+export function* tilePositionsIn(
+  box: Box,
+  { scale, left, top }: TileGrid,
+): Generator<[column: number, row: number]> {
+  const cell = (at: number, begin: number) => (at * scale - begin) / TILE_SIZE
   const [right, bottom] = [cell(box.x + box.width, left), cell(box.y + box.height, top)]
   for (let row = Math.floor(cell(box.y, top)); row < bottom; row++)
     for (let column = Math.floor(cell(box.x, left)); column < right; column++) yield [column, row]
 }
 
 /** Returns the area of the page that a tile covers. */
-export function boxOf({ level, column, row }: TilePosition): Box {
+export function pageBoxOfTile({ level, column, row }: TilePosition): Box {
   const { scale, left, top } = level
-  const size = TILE / scale
-  return { x: (left + column * TILE) / scale, y: (top + row * TILE) / scale, width: size, height: size }
+  const size = TILE_SIZE / scale
+  return {
+    x: (left + column * TILE_SIZE) / scale,
+    y: (top + row * TILE_SIZE) / scale,
+    width: size,
+    height: size,
+  }
 }
 
 /** All pixels of a tile. */
-export const WHOLE: Box = { x: 0, y: 0, width: TILE, height: TILE }
+export const WHOLE_TILE: Box = { x: 0, y: 0, width: TILE_SIZE, height: TILE_SIZE }
 /** Tolerance for rounding errors, in pixels. */
 const HAIR = 1e-4
 
 export const isEmpty = ({ width, height }: Box): boolean => width <= 0 || height <= 0
 
 /** Returns the pixels of a tile that show a part of the page. */
-export function pixelsOf({ level, column, row }: TilePosition, part: Box): Box {
-  const x = part.x * level.scale - level.left - column * TILE
-  const y = part.y * level.scale - level.top - row * TILE
+export function tilePixelsIn({ level, column, row }: TilePosition, part: Box): Box {
+  const x = part.x * level.scale - level.left - column * TILE_SIZE
+  const y = part.y * level.scale - level.top - row * TILE_SIZE
   const [left, top] = [Math.floor(x + HAIR), Math.floor(y + HAIR)]
   const right = Math.ceil(x + part.width * level.scale - HAIR)
   const bottom = Math.ceil(y + part.height * level.scale - HAIR)
-  return intersectBoxes(WHOLE, { x: left, y: top, width: right - left, height: bottom - top })
+  return intersectBoxes(WHOLE_TILE, { x: left, y: top, width: right - left, height: bottom - top })
 }
 
 /** Returns the part of the page that some pixels of a tile show. */
-export function partOf(cell: TilePosition, { x, y, width, height }: Box): Box {
-  const box = boxOf(cell)
+export function pageBoxOfPixels(cell: TilePosition, { x, y, width, height }: Box): Box {
+  const box = pageBoxOfTile(cell)
   const { scale } = cell.level
   return { x: box.x + x / scale, y: box.y + y / scale, width: width / scale, height: height / scale }
 }
 
 /** Returns the pixels whose centres are inside a box on the canvas. */
-export function middles({ x, y, width, height }: Box): Box {
+export function pixelsWithCentreIn({ x, y, width, height }: Box): Box {
   const [left, top] = [Math.ceil(x - 0.5), Math.ceil(y - 0.5)]
   return {
     x: left,

@@ -1,9 +1,9 @@
 import type { Canvas, Surface } from 'canvaskit-wasm'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Vector } from '../layer.ts'
-import { type PagePainter, placed } from './page.ts'
+import { type PagePainter, pageToCanvasMatrix } from './page.ts'
 import type { Surfaces } from './surfaces.ts'
-import type { View } from './tiles.ts'
+import type { PageView } from './tiles.ts'
 
 /** How far dragged layers are painted beyond the view's edges, as a share of the view's shorter side. */
 const MARGIN = 0.25
@@ -22,17 +22,22 @@ interface Sheet {
  * which moves over it. Meanwhile the dragged layers appear in front of everything; once the pointer rests, the page is
  * painted as it really is.
  */
-export class Lift {
+export class DragImage {
   readonly #start: Vector
   readonly #inOrder: DocNode[]
 
   /** Returns null if there isn't enough memory for the images. */
-  static of(painter: PagePainter, surfaces: Surfaces, view: View, nodes: readonly DocNode[]): Lift | null {
+  static create(
+    painter: PagePainter,
+    surfaces: Surfaces,
+    view: PageView,
+    nodes: readonly DocNode[],
+  ): DragImage | null {
     const { box, scale, x, y } = view
     const sheet = (margin: number): Sheet | null => {
       const width = Math.ceil(box.width * scale) + 2 * margin
       const height = Math.ceil(box.height * scale) + 2 * margin
-      const surface = surfaces.sheet(width, height, margin > 0)
+      const surface = surfaces.createSurface(width, height, margin > 0)
       const covered = {
         x: -(x + margin) / scale,
         y: -(y + margin) / scale,
@@ -43,7 +48,7 @@ export class Lift {
     }
     const ground = sheet(0)
     const load = ground && sheet(Math.ceil(Math.min(box.width, box.height) * scale * MARGIN))
-    if (ground && load) return new Lift(painter, surfaces, view, nodes, ground, load)
+    if (ground && load) return new DragImage(painter, surfaces, view, nodes, ground, load)
     if (ground) surfaces.release(ground.surface)
     return null
   }
@@ -51,7 +56,7 @@ export class Lift {
   private constructor(
     private readonly painter: PagePainter,
     private readonly surfaces: Surfaces,
-    private readonly view: View,
+    private readonly view: PageView,
     private readonly nodes: readonly DocNode[],
     private readonly ground: Sheet,
     private readonly load: Sheet,
@@ -71,17 +76,17 @@ export class Lift {
     return { x: x - this.#start.x, y: y - this.#start.y }
   }
 
-  get ready(): boolean {
+  get isComplete(): boolean {
     return this.ground.next === -1 && this.load.next === -1
   }
 
   /** Whether the layers were dragged so far that some which aren't in the image may have come into view. */
-  get strayed(): boolean {
+  get lacksVisibleLayers(): boolean {
     const { x, y } = this.#draggedDistance
     return Math.max(Math.abs(x), Math.abs(y)) * this.view.scale > this.load.margin
   }
 
-  serves({ page, box, scale, x, y }: View, nodes = this.nodes): boolean {
+  isValidFor({ page, box, scale, x, y }: PageView, nodes = this.nodes): boolean {
     const own = this.view
     const sameView =
       own.scale === scale &&
@@ -93,14 +98,14 @@ export class Lift {
   }
 
   /** Continues painting the two images until the given time. */
-  prepare(until: number, pageColor: Float32Array) {
+  continuePainting(until: number, pageColor: Float32Array) {
     const { painter, ground, load } = this
     const { page, scale } = this.view
     if (ground.next >= 0) {
       const canvas = ground.surface.getCanvas()
       if (!ground.next) canvas.clear(pageColor)
-      ground.next = painter.without(this.nodes, () =>
-        painter.paint(canvas, page, ground.box, placed(scale, ground.box), ground.next, until),
+      ground.next = painter.paintWithout(this.nodes, () =>
+        painter.paint(canvas, page, ground.box, pageToCanvasMatrix(scale, ground.box), ground.next, until),
       )
     }
     if (ground.next >= 0 || load.next < 0) return
@@ -109,14 +114,22 @@ export class Lift {
     // the layers keep moving while they are painted, so follow them
     const way = this.#draggedDistance
     const box = { ...load.box, x: load.box.x + way.x, y: load.box.y + way.y }
-    load.next = painter.paintAlone(canvas, page, this.#inOrder, box, placed(scale, box), load.next, until)
+    load.next = painter.paintOnly(
+      canvas,
+      page,
+      this.#inOrder,
+      box,
+      pageToCanvasMatrix(scale, box),
+      load.next,
+      until,
+    )
   }
 
   draw(canvas: Canvas) {
     const { scale } = this.view
     const { x, y } = this.#draggedDistance
-    this.surfaces.lay(canvas, this.ground.surface, 0, 0)
-    this.surfaces.lay(
+    this.surfaces.drawOnScreen(canvas, this.ground.surface, 0, 0)
+    this.surfaces.drawOnScreen(
       canvas,
       this.load.surface,
       Math.round(x * scale) - this.load.margin,

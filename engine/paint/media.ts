@@ -1,6 +1,6 @@
 import type { Image, Surface } from 'canvaskit-wasm'
 import type { Layer } from '../layer.ts'
-import { rasterCopy } from '../look/copies.ts'
+import { copyToMemory } from '../look/copies.ts'
 
 export type MediaElement = HTMLVideoElement | HTMLCanvasElement
 
@@ -33,7 +33,7 @@ export class MediaFrames {
     }
     const image = cardSurface
       ? cardSurface.makeImageFromTextureSource(element as HTMLVideoElement)
-      : rasterCopy(element, width, height)
+      : copyToMemory(element, width, height)
     if (!image) return false
     old?.delete()
     this.#frames.set(layer, { element, image })
@@ -44,7 +44,7 @@ export class MediaFrames {
    * Releases the frames of one media element, or of all if none is given. Returns the layers that show their posters
    * again.
    */
-  forget(element?: MediaElement): Layer[] {
+  releaseFrames(element?: MediaElement): Layer[] {
     const layers: Layer[] = []
     for (const [layer, frame] of this.#frames) {
       if (element && frame.element !== element) continue

@@ -2,7 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
-import { PagePainter, placed } from './page.ts'
+import { PagePainter, pageToCanvasMatrix } from './page.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -37,7 +37,7 @@ function picture(layers: Drawn[], times: number, inMemory = false) {
     surface.getCanvas(),
     it.page!,
     region,
-    placed(FAR * times, region),
+    pageToCanvasMatrix(FAR * times, region),
     0,
     Number.POSITIVE_INFINITY,
     room,
@@ -47,11 +47,11 @@ function picture(layers: Drawn[], times: number, inMemory = false) {
     const [x, y] = [(at >> 2) % width, Math.floor((at >> 2) / width)]
     means[(Math.floor(y / times) * SIDE + Math.floor(x / times)) * 4 + (at & 3)] += value / times ** 2
   }
-  const { drawn } = painter
+  const { drawnCount } = painter
   painter.destroy()
   surface.delete()
   kit.Free(memory)
-  return { means, drawn }
+  return { means, drawn: drawnCount }
 }
 
 const [RED, BLUE, BLACK] = [solid(1, 0, 0), solid(0, 0, 1), solid(0, 0, 0)]

@@ -2,22 +2,22 @@ import type { Canvas } from 'canvaskit-wasm'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Color, Effect, Paint } from '../../src/shared/schema/index.ts'
-import { clipsChildren, paintsItself } from '../doc/layers.ts'
-import { hooks, type Look } from '../hooks.ts'
+import { clipsChildren, hasOwnPaints } from '../doc/layers.ts'
+import { hooks, type PaintSettings } from '../hooks.ts'
 import type { Box, Layer } from '../layer.ts'
-import { heldAmong, paintOrder } from '../layout/order.ts'
-import { blends } from '../look/blend.ts'
-import { drawnBounds } from '../look/bounds.ts'
-import { LEAST_SIGMA } from '../look/effects.ts'
-import { ink } from '../look/ink.ts'
+import { draggedAmong, paintOrder } from '../layout/order.ts'
+import { mixesWithBackground } from '../look/blend.ts'
+import { paintedBoundsOf } from '../look/bounds.ts'
+import { MIN_VISIBLE_SIGMA } from '../look/effects.ts'
+import { sharedPaint } from '../look/ink.ts'
 import { Scratch } from '../look/kit.ts'
-import { mixes } from '../look/mixes.ts'
-import { cornersOf } from '../look/outline.ts'
-import { isOpaque, isShown, setPaint } from '../look/paints.ts'
-import { drawTiny, type FillBox, SPECK } from './specks.ts'
+import { dependsOnBackground } from '../look/mixes.ts'
+import { cornerRadiiOf } from '../look/outline.ts'
+import { applyPaint, isOpaqueColor, isVisiblePaint } from '../look/paints.ts'
+import { drawTinyLayer, type FillBox, TINY_SIZE } from './specks.ts'
 
 /** Largest scale at which pages are painted in a simplified way. Above it, too many layers have visible details. */
-export const MINIATURE_SCALE = 1 / 16
+export const MAX_SIMPLIFIED_SCALE = 1 / 16
 
 /** Corner radius, in device pixels, up to which a corner is drawn as a sharp one. */
 const MOST_RADIUS = 1
@@ -30,15 +30,15 @@ const SHADOW: Color = { r: 0, g: 0, b: 0, a: 0.25 }
 const BOXES = new Set(['FRAME', 'GROUP', 'RECTANGLE', 'ROUNDED_RECTANGLE', 'SYMBOL', 'INSTANCE', 'SECTION'])
 
 /** Returns the layer whose recording can be used for an instance: instances that look the same share one. */
-export const shownAs = (layer: Layer): Layer =>
-  (layer.node.type === 'INSTANCE' ? hooks.paintedAs(layer) : null) ?? layer
+export const equalLayerOf = (layer: Layer): Layer =>
+  (layer.node.type === 'INSTANCE' ? hooks.sharedLayerOf(layer) : null) ?? layer
 
 /**
  * Paints layers at a scale where corners, strokes and shadows are smaller than a pixel. Most of a design is then
  * upright boxes within boxes, and filling rectangles takes a fraction of the time of outlines, clips and blurs. Layers
  * with visible details are left to the normal painters.
  */
-export class Miniature {
+export class SimplifiedPainter {
   /** Page position of the parent whose children are being painted. */
   #x = 0
   #y = 0
@@ -48,7 +48,7 @@ export class Miniature {
   /** `canvas` and `fill` use page coordinates. */
   constructor(
     private readonly canvas: Canvas,
-    private readonly look: Look,
+    private readonly look: PaintSettings,
     private readonly fill: FillBox,
     private readonly region: Box,
   ) {
@@ -73,14 +73,14 @@ export class Miniature {
     const { scale } = this.look
     const { size, transform } = layer.laid
     const type = layer.get('type')
-    const small = type === 'TEXT' || Math.max(size.x, size.y) * scale < SPECK
-    if (small && drawTiny(layer, scale, this.#fillVisiblePart)) return true
+    const small = type === 'TEXT' || Math.max(size.x, size.y) * scale < TINY_SIZE
+    if (small && drawTinyLayer(layer, scale, this.#fillVisiblePart)) return true
     const { m00, m01, m02, m10, m11, m12 } = transform
     if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false
     const box = { x: m02, y: m12, width: size.x, height: size.y }
     if (type === 'LINE') return this.#drawLine(layer, box)
     if (!BOXES.has(type)) return false
-    const shown = shownAs(layer)
+    const shown = equalLayerOf(layer)
     if (!looksLikeRectangles(shown, scale)) return false
     this.#drawBox(shown, box)
     return true
@@ -88,18 +88,20 @@ export class Miniature {
 
   #drawLine(layer: Layer, { x, y, width }: Box): boolean {
     const weight = layer.get('strokeWeight')
-    const plain = !layer.get('vectorData') && !layer.get('effects').length && !blends(layer.get('blendMode'))
+    const plain =
+      !layer.get('vectorData') && !layer.get('effects').length && !mixesWithBackground(layer.get('blendMode'))
     if (!plain || !isThinlyStroked(layer, this.look.scale)) return false
     this.#stroke(layer, { x, y: y - weight / 2, width, height: weight })
     return true
   }
 
   #drawBox(layer: Layer, box: Box) {
-    const painted = paintsItself(layer)
+    const painted = hasOwnPaints(layer)
     if (painted) {
       for (const effect of layer.get('effects'))
         if (effect.type === 'DROP_SHADOW' && effect.visible !== false) this.#drawShadow(effect, box)
-      for (const paint of layer.get('fillPaints')) if (isShown(paint)) this.#drawFill(layer, paint, box)
+      for (const paint of layer.get('fillPaints'))
+        if (isVisiblePaint(paint)) this.#drawFill(layer, paint, box)
     }
     if (layer.children.length) this.#drawChildren(layer, box)
     if (!painted || !layer.get('strokePaints').length) return
@@ -121,7 +123,7 @@ export class Miniature {
 
   #stroke(layer: Layer, box: Box) {
     for (const paint of layer.get('strokePaints'))
-      if (paint.color && isShown(paint))
+      if (paint.color && isVisiblePaint(paint))
         this.#fillVisiblePart(box, paint.color, (paint.opacity ?? 1) * layer.get('opacity'))
   }
 
@@ -132,12 +134,12 @@ export class Miniature {
     const part = this.#visiblePartOnPage(box)
     if (!part) return
     const { canvas } = this
-    const [scratch, pen] = [new Scratch(), ink()]
+    const [scratch, pen] = [new Scratch(), sharedPaint()]
     const [x, y] = [this.#x + box.x, this.#y + box.y]
     canvas.save()
     try {
       canvas.translate(x, y)
-      if (setPaint(pen, paint, opacity, layer, this.look, scratch))
+      if (applyPaint(pen, paint, opacity, layer, this.look, scratch))
         canvas.drawRect4f(
           part.x - x,
           part.y - y,
@@ -147,8 +149,8 @@ export class Miniature {
         )
     } finally {
       canvas.restore()
-      pen.plain()
-      scratch.release()
+      pen.removeShader()
+      scratch.deleteAll()
     }
   }
 
@@ -168,7 +170,7 @@ export class Miniature {
 
   #paintNormally(layer: Layer) {
     const { canvas, look } = this
-    const own = drawnBounds(layer)
+    const own = paintedBoundsOf(layer)
     const box = boundsOf(layer.laid.transform, own.x, own.y, own.width, own.height)
     const part = this.#visiblePartOnPage(box)
     if (!part) return
@@ -199,20 +201,21 @@ export class Miniature {
   }
 }
 
-const isSolidPaint = (paint: Paint) => (paint.type ?? 'SOLID') === 'SOLID' && !blends(paint.blendMode)
+const isSolidPaint = (paint: Paint) =>
+  (paint.type ?? 'SOLID') === 'SOLID' && !mixesWithBackground(paint.blendMode)
 
 /** Whether a layer looks the same when it is drawn as filled rectangles. */
 function looksLikeRectangles(layer: Layer, scale: number): boolean {
   const { children } = layer
   const mode = layer.get('blendMode')
-  if (blends(mode) || (mode === 'NORMAL' && mixes(layer))) return false
-  if (children.some((child) => child.get('mask')) || heldAmong(children)) return false
+  if (mixesWithBackground(mode) || (mode === 'NORMAL' && dependsOnBackground(layer))) return false
+  if (children.some((child) => child.get('mask')) || draggedAmong(children)) return false
   const effects = layer.get('effects')
   const parts =
     children.length + effects.length + layer.get('fillPaints').length + layer.get('strokePaints').length
   if (layer.get('opacity') < 1 && (children.length > 0 || parts > 1)) return false
   const { x, y } = layer.laid.size
-  if (Math.min(Math.max(...cornersOf(layer)), x / 2, y / 2) * scale > MOST_RADIUS) return false
+  if (Math.min(Math.max(...cornerRadiiOf(layer)), x / 2, y / 2) * scale > MOST_RADIUS) return false
   return isThinlyStroked(layer, scale) && effects.every((effect) => isEffectTooSmall(effect, layer, scale))
 }
 
@@ -230,11 +233,16 @@ function isThinlyStroked(layer: Layer, scale: number): boolean {
 function isEffectTooSmall(effect: Effect, layer: Layer, scale: number): boolean {
   if (effect.visible === false) return true
   const blur = blurStandardDeviation(Math.max(effect.radius ?? 0, effect.startRadius ?? 0)) * scale
-  if (effect.type === 'BACKGROUND_BLUR') return blur < LEAST_SIGMA
-  if (effect.type !== 'DROP_SHADOW' || blur > MOST_EDGE || blends(effect.blendMode) || !paintsItself(layer))
+  if (effect.type === 'BACKGROUND_BLUR') return blur < MIN_VISIBLE_SIGMA
+  if (
+    effect.type !== 'DROP_SHADOW' ||
+    blur > MOST_EDGE ||
+    mixesWithBackground(effect.blendMode) ||
+    !hasOwnPaints(layer)
+  )
     return false
   // without an opaque fill the shadow would follow the children's shapes or show through
   const covers = (paint: Paint) =>
-    isOpaque(paint) || (isShown(paint) && !!paint.stops?.every(({ color }) => color.a >= 1))
+    isOpaqueColor(paint) || (isVisiblePaint(paint) && !!paint.stops?.every(({ color }) => color.a >= 1))
   return layer.get('fillPaints').some(covers) && (layer.children.length === 0 || clipsChildren(layer))
 }

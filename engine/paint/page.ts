@@ -1,23 +1,23 @@
 import type { Canvas, SkPicture } from 'canvaskit-wasm'
 import { expandBox, multiply } from '../../src/shared/geometry/matrix.ts'
-import { chain } from '../doc/layers.ts'
+import { withAncestors } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import { hooks, type Look } from '../hooks.ts'
+import { hooks, type PaintSettings } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { colorSpaceOf } from '../look/blend.ts'
-import { copyShortages } from '../look/copies.ts'
+import { countMemoryShortages } from '../look/copies.ts'
 import { setKit } from '../look/kit.ts'
-import { drawBounds } from '../look/outlines.ts'
-import { motifsJoined } from '../look/pattern.ts'
+import { drawLayerBox } from '../look/outlines.ts'
+import { countSeamlessCopies } from '../look/pattern.ts'
 import type { PageScene } from '../scene/scene.ts'
-import { sceneOf } from '../scene/scenes.ts'
-import { Descent } from './descent.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
+import { NestingDepth } from './descent.ts'
 import { MediaFrames } from './media.ts'
-import { MINIATURE_SCALE, Miniature, shownAs } from './miniature.ts'
-import { fillingMemory, type PixelRoom } from './pixels.ts'
+import { equalLayerOf, MAX_SIMPLIFIED_SCALE, SimplifiedPainter } from './miniature.ts'
+import { memoryBoxFiller, type WritablePixels } from './pixels.ts'
 import { PlainBoxes } from './plain.ts'
-import { barsUpTo, drawSpeck, type FillBox } from './specks.ts'
+import { drawAsBox, type FillBox, maxScaleForTextBar } from './specks.ts'
 
 /** Containers with up to this many layers are painted once into a recording, which is then replayed. */
 const MOST_RECORDED = 256
@@ -80,9 +80,9 @@ export class PagePainter {
   #left: { out: ReadonlySet<Layer>; around: ReadonlySet<Layer> } | null = null
   #shortages = 0
   /** Number of layers and recordings drawn since the counter was last reset by the caller. */
-  drawn = 0
+  drawnCount = 0
   /** Total number of recordings made. */
-  recorded = 0
+  totalRecorded = 0
   /** Whether images must be in memory instead of on the graphics card. */
   raster = false
 
@@ -110,17 +110,17 @@ export class PagePainter {
     matrix: Matrix,
     from = 0,
     until = Number.POSITIVE_INFINITY,
-    room: PixelRoom | null = null,
+    room: WritablePixels | null = null,
   ): number {
     const { it } = this
-    const scene = sceneOf(it, page)
+    const scene = pageSceneOf(it, page)
     const look = this.#look(scene, region, matrix)
     const { scale } = look
     const focus = it.focused
     const plain = this.#plain
     if (focus) {
       canvas.save()
-      canvas.concat(native(multiply(matrix, it.doc.pageMatrix(focus))))
+      canvas.concat(toNativeMatrix(multiply(matrix, it.doc.pageMatrix(focus))))
       this.#layer(canvas, focus, focus.at, scene, look)
       canvas.restore()
       return -1
@@ -132,7 +132,7 @@ export class PagePainter {
     canvas.save()
     try {
       const masked = page.nodes.some((layer) => layer.rec.mask)
-      if (!near || masked) canvas.concat(native(matrix))
+      if (!near || masked) canvas.concat(toNativeMatrix(matrix))
       if (masked) {
         hooks.paintSiblings(canvas, page.children, look)
         return -1
@@ -140,7 +140,7 @@ export class PagePainter {
       const miniature = this.#simplifiedPainterFor(canvas, look, region, matrix, room)
       const lines = it.view.outlines || it.view.frameOutlines
       // dragged layers are painted in front of their siblings, which only the normal painters do
-      const inMemory = room && !near && !lines && !it.doc.held?.size
+      const inMemory = room && !near && !lines && !it.doc.draggedLayoutPositions?.size
       let quick = 0
       for (let i = from; i < layers.length; i = end[i]!) {
         if (!isVisibleIn(scene, i, region, scale)) continue
@@ -148,13 +148,13 @@ export class PagePainter {
         if (this.#left?.out.has(layer)) continue
         const filled = inMemory && end[i]! - i <= MOST_FILLED ? plain.fill(room!, layer, matrix) : 0
         if (filled) {
-          this.drawn += filled
+          this.drawnCount += filled
           if (++quick % 1024 || performance.now() < until) continue
           return end[i]! < layers.length ? end[i]! : -1
         }
         if (i > from && performance.now() > until) return i
         if (miniature && !this.#left?.around.has(layer) && miniature.draw(layer)) {
-          this.drawn++
+          this.drawnCount++
           continue
         }
         if (!near) {
@@ -162,7 +162,7 @@ export class PagePainter {
           continue
         }
         canvas.save()
-        canvas.concat(native(multiply(matrix, layer.transform)))
+        canvas.concat(toNativeMatrix(multiply(matrix, layer.transform)))
         this.#layer(canvas, layer, i, scene, look)
         canvas.restore()
       }
@@ -176,12 +176,19 @@ export class PagePainter {
    * Draws top-level layers as plain boxes in their main colour until they are painted properly. Starts at the layer
    * with index `from` in paint order.
    */
-  sketch(canvas: Canvas, page: DocNode, region: Box, matrix: Matrix, from: number, room: PixelRoom | null) {
+  drawRoughBoxes(
+    canvas: Canvas,
+    page: DocNode,
+    region: Box,
+    matrix: Matrix,
+    from: number,
+    room: WritablePixels | null,
+  ) {
     if (this.it.focused) return
-    const scene = sceneOf(this.it, page)
+    const scene = pageSceneOf(this.it, page)
     const lines = this.it.view.outlines
     canvas.save()
-    canvas.concat(native(matrix))
+    canvas.concat(toNativeMatrix(matrix))
     const fill = this.#boxFillerFor(canvas, matrix, room)
     // grey the colour of containers, as their contents would; a white frame would otherwise hardly show on the page
     const fillHolding: FillBox = (box, { r, g, b, a }, opacity) =>
@@ -190,32 +197,43 @@ export class PagePainter {
     for (let i = from; i < scene.layers.length && count < MOST_SKETCHED; i = scene.end[i]!) {
       if (!isVisibleIn(scene, i, region, matrix.m00)) continue
       const layer = scene.layers[i]!
-      if (lines) drawBounds(canvas, layer)
-      else if (scene.end[i]! === i + 1) drawSpeck(layer, fill)
+      if (lines) drawLayerBox(canvas, layer)
+      else if (scene.end[i]! === i + 1) drawAsBox(layer, fill)
       // skip containers without a fill: their border colour would cover everything inside
-      else if (layer.get('fillPaints').length > 0) drawSpeck(layer, fillHolding, 1)
+      else if (layer.get('fillPaints').length > 0) drawAsBox(layer, fillHolding, 1)
       count++
     }
     canvas.restore()
   }
 
   /** Returns the painter for simplified layers, or null if the page isn't zoomed out far enough for it. */
-  #simplifiedPainterFor(canvas: Canvas, look: Look, region: Box, matrix: Matrix, room: PixelRoom | null) {
+  #simplifiedPainterFor(
+    canvas: Canvas,
+    look: PaintSettings,
+    region: Box,
+    matrix: Matrix,
+    room: WritablePixels | null,
+  ) {
     const { scale, view } = look
-    if (scale > MINIATURE_SCALE || view.outlines || view.frameOutlines) return null
+    if (scale > MAX_SIMPLIFIED_SCALE || view.outlines || view.frameOutlines) return null
     // one pixel wider, so that boxes cut at the region's edge fully cover the pixels there
-    return new Miniature(canvas, look, this.#boxFillerFor(canvas, matrix, room), expandBox(region, 1 / scale))
+    return new SimplifiedPainter(
+      canvas,
+      look,
+      this.#boxFillerFor(canvas, matrix, room),
+      expandBox(region, 1 / scale),
+    )
   }
 
-  #boxFillerFor(canvas: Canvas, matrix: Matrix, room: PixelRoom | null): FillBox {
-    const draw = this.#plain.filling(canvas)
+  #boxFillerFor(canvas: Canvas, matrix: Matrix, room: WritablePixels | null): FillBox {
+    const draw = this.#plain.boxFillerFor(canvas)
     if (!room) return draw
-    const write = fillingMemory(room, matrix)
+    const write = memoryBoxFiller(room, matrix)
     return (box, color, opacity, mode) => (mode ? draw : write)(box, color, opacity, mode)
   }
 
   /** Like `paint`, but paints only the given layers, without their parents. `from` is an index in `layers`. */
-  paintAlone(
+  paintOnly(
     canvas: Canvas,
     page: DocNode,
     layers: readonly DocNode[],
@@ -224,7 +242,7 @@ export class PagePainter {
     from: number,
     until: number,
   ): number {
-    const look = this.#look(sceneOf(this.it, page), region, matrix)
+    const look = this.#look(pageSceneOf(this.it, page), region, matrix)
     const miniature = this.#simplifiedPainterFor(canvas, look, region, matrix, null)
     for (let i = from; i < layers.length; i++) {
       if (i > from && performance.now() > until) return i
@@ -232,9 +250,11 @@ export class PagePainter {
       if (layer.page !== page || !layer.get('visible')) continue
       canvas.save()
       canvas.concat(
-        native(layer.parent === page ? matrix : multiply(matrix, this.it.doc.pageMatrix(layer.parent!))),
+        toNativeMatrix(
+          layer.parent === page ? matrix : multiply(matrix, this.it.doc.pageMatrix(layer.parent!)),
+        ),
       )
-      if (layer.parent === page && miniature?.draw(layer)) this.drawn++
+      if (layer.parent === page && miniature?.draw(layer)) this.drawnCount++
       else look.child(canvas, layer)
       canvas.restore()
     }
@@ -242,9 +262,12 @@ export class PagePainter {
   }
 
   /** Calls `paint` while the given layers are left out of everything that is painted. */
-  without<T>(layers: readonly DocNode[], paint: () => T): T {
+  paintWithout<T>(layers: readonly DocNode[], paint: () => T): T {
     const around = new Set(layers.map((layer) => layer.parent))
-    this.#left = { out: new Set(layers), around: new Set([...around].flatMap((layer) => chain(layer))) }
+    this.#left = {
+      out: new Set(layers),
+      around: new Set([...around].flatMap((layer) => withAncestors(layer))),
+    }
     try {
       return paint()
     } finally {
@@ -253,22 +276,22 @@ export class PagePainter {
   }
 
   /** Drops recordings that contain images if image copies had to be released because memory ran short. */
-  renewCopies() {
-    if (this.#shortages === copyShortages()) return
-    this.#shortages = copyShortages()
-    this.dropWhere((layer) => !!this.#recordings.get(layer)?.copies)
+  dropOutdatedRecordings() {
+    if (this.#shortages === countMemoryShortages()) return
+    this.#shortages = countMemoryShortages()
+    this.dropRecordingsWhere((layer) => !!this.#recordings.get(layer)?.copies)
   }
 
-  #look(scene: PageScene, region: Box, matrix: Matrix): Look {
+  #look(scene: PageScene, region: Box, matrix: Matrix): PaintSettings {
     const { it } = this
-    this.renewCopies()
+    this.dropOutdatedRecordings()
     const plain = this.#plain
     plain.space = colorSpaceOf(scene.page)
     const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
     const lines = it.view.outlines || it.view.frameOutlines
-    const descent = new Descent()
+    const descent = new NestingDepth()
     const left = this.#left
-    const look: Look = {
+    const look: PaintSettings = {
       kit: it.kit,
       instance: it,
       scale,
@@ -280,24 +303,24 @@ export class PagePainter {
       child: (into, layer) => {
         if (this.#left?.out.has(layer)) return
         const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
-        if (at >= 0) scene.reveal(at)
+        if (at >= 0) scene.ensureMeasured(at)
         if (at >= 0 && !isVisibleIn(scene, at, region, scale)) return
-        if (!lines && (plain.draw(into, layer) || plain.drawFar(into, layer, scale))) {
-          this.drawn++
+        if (!lines && (plain.draw(into, layer) || plain.drawIfTiny(into, layer, scale))) {
+          this.drawnCount++
           return
         }
-        if (it.view.outlines && plain.drawFarLines(into, layer, scale)) {
-          this.drawn++
+        if (it.view.outlines && plain.drawTinyOutline(into, layer, scale)) {
+          this.drawnCount++
           return
         }
         if (!descent.enter(layer)) return
         into.save()
-        into.concat(native(layer.laid.transform))
+        into.concat(toNativeMatrix(layer.laid.transform))
         this.#layer(into, layer, at, scene, look)
         into.restore()
-        for (const late of descent.leave()) {
+        for (const late of descent.leaveLayer()) {
           into.save()
-          into.concat(native(late.matrix))
+          into.concat(toNativeMatrix(late.matrix))
           look.child(into, late.layer)
           into.restore()
         }
@@ -310,39 +333,39 @@ export class PagePainter {
    * Paints one layer of a running prototype, in the layer's own coordinates. `isUnchanged` says that neither the layer nor
    * anything inside it is animated or scrolled, so that a recording can be used.
    */
-  play(canvas: Canvas, layer: Layer, look: Look, isUnchanged: boolean) {
-    const shown = isUnchanged ? shownAs(layer) : layer
+  paintPrototypeLayer(canvas: Canvas, layer: Layer, look: PaintSettings, isUnchanged: boolean) {
+    const shown = isUnchanged ? equalLayerOf(layer) : layer
     const chunk = isUnchanged && (shown !== layer || isWorthRecording(layer))
     if (chunk && !this.#changingAncestors) {
       const picture = this.#recordingOf(shown, look)
       if (picture) {
         canvas.drawPicture(picture)
-        this.drawn++
+        this.drawnCount++
         return
       }
     }
     this.#paint(canvas, layer, shown, look, chunk)
   }
 
-  #layer(canvas: Canvas, layer: Layer, at: number, scene: PageScene, look: Look) {
+  #layer(canvas: Canvas, layer: Layer, at: number, scene: PageScene, look: PaintSettings) {
     const count = at >= 0 ? scene.end[at]! - at : 1
-    const shown = shownAs(layer)
+    const shown = equalLayerOf(layer)
     const chunk = shown !== layer || (at >= 0 && count >= LEAST_RECORDED && count <= MOST_RECORDED)
     // layers inside a container are recorded together with it, once it stops changing
     if (chunk && !this.#changingAncestors && !this.#left?.around.has(layer)) {
       const picture = this.#recordingOf(shown, look)
       if (picture) {
         canvas.drawPicture(picture)
-        this.drawn++
+        this.drawnCount++
         return
       }
     }
     this.#paint(canvas, layer, shown, look, chunk)
   }
 
-  #paint(canvas: Canvas, layer: Layer, shown: Layer, look: Look, chunk: boolean) {
+  #paint(canvas: Canvas, layer: Layer, shown: Layer, look: PaintSettings, chunk: boolean) {
     if (chunk) this.#changingAncestors++
-    this.drawn++
+    this.drawnCount++
     try {
       hooks.paint(canvas, shown, look)
     } catch (error) {
@@ -352,7 +375,7 @@ export class PagePainter {
     if (chunk) this.#changingAncestors--
   }
 
-  #recordingOf(layer: Layer, look: Look): SkPicture | null {
+  #recordingOf(layer: Layer, look: PaintSettings): SkPicture | null {
     const now = performance.now()
     const rev = (layer as Partial<DocNode>).look ?? layer.rev
     let chunk = this.#recordings.get(layer)
@@ -375,7 +398,7 @@ export class PagePainter {
     return this.#record(layer, look, chunk)
   }
 
-  #record(layer: Layer, look: Look, chunk: Recording): SkPicture | null {
+  #record(layer: Layer, look: PaintSettings, chunk: Recording): SkPicture | null {
     const { it } = this
     chunk.picture?.delete()
     chunk.picture = null
@@ -383,12 +406,12 @@ export class PagePainter {
     chunk.most = Number.POSITIVE_INFINITY
     const isBounded = !chunk.filters
     let scaled = false
-    const joined = motifsJoined()
-    this.recorded++
+    const joined = countSeamlessCopies()
+    this.totalRecorded++
     const recorder = new it.kit.PictureRecorder()
     // with bounds, the library skips invisible parts of the recording, but it would also lose shadows of rotated layers
     const canvas = recorder.beginRecording(EVERYWHERE, isBounded)
-    const recording: Look = {
+    const recording: PaintSettings = {
       kit: it.kit,
       instance: it,
       view: look.view,
@@ -409,19 +432,19 @@ export class PagePainter {
       },
       child: (into, child) => {
         if (child.get('type') === 'TEXT') {
-          const bars = barsUpTo(child)
+          const bars = maxScaleForTextBar(child)
           if (look.scale > bars) chunk.least = Math.max(chunk.least, bars)
           else chunk.most = Math.min(chunk.most, bars)
         }
-        if (look.view.outlines && look.scale < 1 && this.#plain.drawFarLines(into, child, recording.scale))
+        if (look.view.outlines && look.scale < 1 && this.#plain.drawTinyOutline(into, child, recording.scale))
           return
         if (look.view.outlines || look.view.frameOutlines) return paintChild(into, child, recording)
         if (this.#plain.draw(into, child)) return
         // reading the scale here limits the recording to about this scale, because details are left out at others
-        if (look.scale < 1 && this.#plain.drawFar(into, child, recording.scale)) return
+        if (look.scale < 1 && this.#plain.drawIfTiny(into, child, recording.scale)) return
         into.save()
-        into.concat(native(child.laid.transform))
-        hooks.paint(into, shownAs(child), recording)
+        into.concat(toNativeMatrix(child.laid.transform))
+        hooks.paint(into, equalLayerOf(child), recording)
         into.restore()
       },
     }
@@ -429,7 +452,7 @@ export class PagePainter {
       hooks.paint(canvas, layer, recording)
       chunk.picture = recorder.finishRecordingAsPicture()
       chunk.scale = scaled ? look.scale : 0
-      chunk.joins = motifsJoined() > joined
+      chunk.joins = countSeamlessCopies() > joined
     } catch {
       recorder.finishRecordingAsPicture().delete()
       chunk.changed = Number.POSITIVE_INFINITY
@@ -443,20 +466,21 @@ export class PagePainter {
    * Marks new containers as just changed, so that they aren't recorded yet. Recording lays out all texts inside, even
    * those out of view.
    */
-  came(nodes: Iterable<DocNode>) {
+  markAsJustChanged(nodes: Iterable<DocNode>) {
     const now = performance.now()
     for (const node of nodes)
-      if (node.page && !node.packed && node.nodes.length && !this.#recordings.has(node))
+      if (node.page && !node.isUnopened && node.nodes.length && !this.#recordings.has(node))
         this.#recordings.set(node, newRecording(node.look, now, now))
   }
 
   /** Drops recordings that match a condition. `used` is when a recording was last replayed. */
-  dropWhere(shouldDrop: (layer: Layer, used: number) => boolean) {
-    for (const [layer, { used }] of this.#recordings) if (shouldDrop(layer, used)) this.drop([layer])
+  dropRecordingsWhere(shouldDrop: (layer: Layer, used: number) => boolean) {
+    for (const [layer, { used }] of this.#recordings)
+      if (shouldDrop(layer, used)) this.dropRecordings([layer])
   }
 
   /** Drops the recordings of layers that were removed. */
-  drop(layers: Iterable<Layer>) {
+  dropRecordings(layers: Iterable<Layer>) {
     for (const layer of layers) {
       this.#recordings.get(layer)?.picture?.delete()
       this.#recordings.delete(layer)
@@ -464,19 +488,19 @@ export class PagePainter {
   }
 
   destroy() {
-    this.clear()
+    this.dropAllRecordings()
     this.#plain.destroy()
   }
 
-  clear() {
+  dropAllRecordings() {
     for (const { picture } of this.#recordings.values()) picture?.delete()
     this.#recordings.clear()
   }
 }
 
-function paintChild(canvas: Canvas, layer: Layer, look: Look) {
+function paintChild(canvas: Canvas, layer: Layer, look: PaintSettings) {
   canvas.save()
-  canvas.concat(native(layer.laid.transform))
+  canvas.concat(toNativeMatrix(layer.laid.transform))
   hooks.paint(canvas, layer, look)
   canvas.restore()
 }
@@ -517,7 +541,7 @@ function isVisibleIn(scene: PageScene, i: number, region: Box, scale: number): b
 }
 
 /** Returns the matrix from the page to a canvas whose upper left corner shows the given point of the page. */
-export const placed = (scale: number, { x, y }: Box): Matrix => ({
+export const pageToCanvasMatrix = (scale: number, { x, y }: Box): Matrix => ({
   m00: scale,
   m01: 0,
   m02: -x * scale,
@@ -530,7 +554,7 @@ const rows = new Float32Array(9)
 rows[8] = 1
 
 /** Converts a matrix for the drawing library. Reuses one array, because the library copies it immediately. */
-export function native(m: Matrix): Float32Array {
+export function toNativeMatrix(m: Matrix): Float32Array {
   rows[0] = m.m00
   rows[1] = m.m01
   rows[2] = m.m02

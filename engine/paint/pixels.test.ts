@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fillBox, fillWhole, hatchBox } from './pixels.ts'
+import { fillBox, fillPixels, hatchBox } from './pixels.ts'
 
 test('boxes written into memory have smooth edges and stay inside the writable part', () => {
   const words = new Int32Array(4 * 4).fill(-1)
@@ -27,7 +27,7 @@ test('hatching draws evenly spaced diagonal lines inside a box only', () => {
 test('filling a part changes nothing outside it, and an empty part changes nothing', () => {
   const words = new Int32Array(5 * 4)
   const fill = (left: number, top: number, right: number, bottom: number) =>
-    fillWhole({ renew: () => words, width: 5, left, top, right, bottom }, -1)
+    fillPixels({ renew: () => words, width: 5, left, top, right, bottom }, -1)
   fill(1, 2, 3, 2)
   fill(3, 1, 3, 3)
   expect(words.some(Boolean)).toBe(false)

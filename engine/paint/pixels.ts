@@ -3,7 +3,7 @@ import type { Matrix } from '../layer.ts'
 import type { FillBox } from './specks.ts'
 
 /** The memory of a drawing surface, and the rectangle of it that may be written. */
-export interface PixelRoom {
+export interface WritablePixels {
   /**
    * The pixels as 32-bit numbers. The array becomes empty when the drawing library's memory grows and moves; `renew`
    * then returns a new one.
@@ -21,9 +21,12 @@ export interface PixelRoom {
   bottom: number
 }
 
-type PixelEdges = Pick<PixelRoom, 'left' | 'top' | 'right' | 'bottom'>
+type PixelEdges = Pick<WritablePixels, 'left' | 'top' | 'right' | 'bottom'>
 
-export const roomWithin = (room: PixelRoom, { left, top, right, bottom }: PixelEdges): PixelRoom => ({
+export const limitPixelsTo = (
+  room: WritablePixels,
+  { left, top, right, bottom }: PixelEdges,
+): WritablePixels => ({
   ...room,
   left: Math.max(room.left, left),
   top: Math.max(room.top, top),
@@ -32,10 +35,10 @@ export const roomWithin = (room: PixelRoom, { left, top, right, bottom }: PixelE
 })
 
 /** Returns the areas around a part of a writable rectangle. */
-export function roomsAround(room: PixelRoom, part: PixelEdges): PixelRoom[] {
-  const { left, top, right, bottom } = roomWithin(room, part)
+export function pixelsAround(room: WritablePixels, part: PixelEdges): WritablePixels[] {
+  const { left, top, right, bottom } = limitPixelsTo(room, part)
   if (left >= right || top >= bottom) return [room]
-  const rooms: PixelRoom[] = []
+  const rooms: WritablePixels[] = []
   if (top > room.top) rooms.push({ ...room, bottom: top })
   if (left > room.left) rooms.push({ ...room, top, bottom, right: left })
   if (right < room.right) rooms.push({ ...room, top, bottom, left: right })
@@ -44,9 +47,10 @@ export function roomsAround(room: PixelRoom, part: PixelEdges): PixelRoom[] {
 }
 
 /** Returns the first pixel of the writable rectangle. */
-export const wordAt = (room: PixelRoom): number => pixelArrayOf(room)[room.top * room.width + room.left]!
+export const firstPixelOf = (room: WritablePixels): number =>
+  pixelArrayOf(room)[room.top * room.width + room.left]!
 
-export function fillWhole(room: PixelRoom, pixel: number) {
+export function fillPixels(room: WritablePixels, pixel: number) {
   const words = pixelArrayOf(room)
   const { width, left, top, right, bottom } = room
   if (top >= bottom) return
@@ -65,7 +69,7 @@ const SHORT = 24
  * take a tenth of the time of calls to the drawing library.
  */
 export function fillBox(
-  room: PixelRoom,
+  room: WritablePixels,
   left: number,
   top: number,
   right: number,
@@ -103,7 +107,7 @@ const rights = new Float64Array(STRIPS)
  * clockwise from the top left.
  */
 export function fillRoundBox(
-  room: PixelRoom,
+  room: WritablePixels,
   left: number,
   top: number,
   right: number,
@@ -175,7 +179,7 @@ function cornerInset(radii: Float64Array, corner: number, distanceOutside: numbe
  * line's width, measured horizontally.
  */
 export function hatchBox(
-  room: PixelRoom,
+  room: WritablePixels,
   box: { left: number; top: number; right: number; bottom: number },
   start: number,
   step: number,
@@ -247,12 +251,17 @@ function blendPixel(under: number, over: number, weight: number): number {
  * The visible pixels of a small image, ordered from left to right. Each number holds x (16 bits), y (8 bits) and
  * opacity (8 bits).
  */
-export type Ink = Int32Array
+export type VisiblePixels = Int32Array
 
 let found = new Int32Array(4096)
 
 /** Returns the visible pixels in the upper left part of an image whose rows have `row` pixels. */
-export function inkOf(words: Int32Array, row: number, width: number, height: number): Ink {
+export function visiblePixelsOf(
+  words: Int32Array,
+  row: number,
+  width: number,
+  height: number,
+): VisiblePixels {
   if (found.length < width * height) found = new Int32Array(width * height)
   let count = 0
   for (let x = 0; x < width; x++)
@@ -262,7 +271,7 @@ export function inkOf(words: Int32Array, row: number, width: number, height: num
 }
 
 /** Returns a colour at each of 256 opacities, for use with `layInk`. */
-export function tintOf(word: number): Int32Array {
+export function colorAtOpacities(word: number): Int32Array {
   const part = (shift: number, share: number) => Math.round((((word >>> shift) & 255) * share) / 255) << shift
   return Int32Array.from({ length: 256 }, (_, share) =>
     [0, 8, 16, 24].reduce((all, shift) => all | part(shift, share), 0),
@@ -270,9 +279,9 @@ export function tintOf(word: number): Int32Array {
 }
 
 /** Draws the visible pixels of an image in one colour, at most `width` pixels wide. */
-export function layInk(
-  room: PixelRoom,
-  ink: Ink,
+export function drawVisiblePixels(
+  room: WritablePixels,
+  ink: VisiblePixels,
   tint: Int32Array,
   x: number,
   y: number,
@@ -288,12 +297,12 @@ export function layInk(
     const row = y + ((each >> 16) & 255)
     if (column < left || row < top || row >= bottom) continue
     const at = row * room.width + column
-    words[at] = covered(words[at]!, tint[each >>> 24]!)
+    words[at] = blendPremultiplied(words[at]!, tint[each >>> 24]!)
   }
 }
 
 /** Returns a colour blended over an opaque one. The channels of `over` are already multiplied by its alpha. */
-export function covered(under: number, over: number): number {
+export function blendPremultiplied(under: number, over: number): number {
   const keep = 256 - (over >>> 24)
   if (keep === 1) return over
   // red and blue are computed together in one multiplication
@@ -303,7 +312,7 @@ export function covered(under: number, over: number): number {
 }
 
 /** Returns a function that fills boxes given in page coordinates. The page may be scaled and moved, but not rotated. */
-export function fillingMemory(room: PixelRoom, { m00: scale, m02, m12 }: Matrix): FillBox {
+export function memoryBoxFiller(room: WritablePixels, { m00: scale, m02, m12 }: Matrix): FillBox {
   return ({ x, y, width, height }, { r, g, b, a }, opacity) => {
     const [left, top] = [x * scale + m02, y * scale + m12]
     fillBox(room, left, top, left + width * scale, top + height * scale, { r, g, b, a: a * opacity })
@@ -314,8 +323,8 @@ export function fillingMemory(room: PixelRoom, { m00: scale, m02, m12 }: Matrix)
  * Writes one pixel back through the drawing library, so that it notices that the memory was changed. Otherwise its next
  * snapshot of the surface would show the old pixels.
  */
-export function touch(kit: CanvasKit, canvas: Canvas, room: PixelRoom) {
-  const word = wordAt(room)
+export function notifyOfMemoryWrite(kit: CanvasKit, canvas: Canvas, room: WritablePixels) {
+  const word = firstPixelOf(room)
   canvas.writePixels(
     [word & 255, (word >> 8) & 255, (word >> 16) & 255, 255],
     1,
@@ -328,7 +337,7 @@ export function touch(kit: CanvasKit, canvas: Canvas, room: PixelRoom) {
   )
 }
 
-function pixelArrayOf(room: PixelRoom): Int32Array {
+function pixelArrayOf(room: WritablePixels): Int32Array {
   if (!room.words?.length) room.words = room.renew()
   return room.words
 }

@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import { type Drawn, docOf, engineOf, lookFor, solid, startLookInNode } from '../look/fixture.ts'
-import { PagePainter, placed } from './page.ts'
+import { PagePainter, pageToCanvasMatrix } from './page.ts'
 import { PlainBoxes } from './plain.ts'
 
 let kit: CanvasKit
@@ -37,7 +37,7 @@ function picture(layers: Drawn[], scale: number, times: number, inMemory = false
   const room = inMemory ? { renew, width, left: 0, top: 0, right: width, bottom: width } : null
   const region = { x: 0, y: 0, width: SIDE / scale, height: SIDE / scale }
   const painter = new PagePainter(it)
-  const matrix = placed(scale * times, region)
+  const matrix = pageToCanvasMatrix(scale * times, region)
   painter.paint(surface.getCanvas(), it.page!, region, matrix, 0, Number.POSITIVE_INFINITY, room)
   const means = new Float64Array(SIDE * SIDE * 4)
   for (const [at, value] of memory.toTypedArray().entries()) {

@@ -3,11 +3,11 @@ import type { Color } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, Matrix, NodeChange } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
-import { nativeBlend } from '../look/blend.ts'
-import { cornersOf, outline } from '../look/outline.ts'
-import { type Rim, rimsOf } from '../look/rims.ts'
-import { fillBox, fillRoundBox, type PixelRoom, roomsAround, roomWithin } from './pixels.ts'
-import { drawTiny, type FillBox } from './specks.ts'
+import { nativeBlendMode } from '../look/blend.ts'
+import { cornerRadiiOf, outline } from '../look/outline.ts'
+import { type CoveredEdge, findCoveredEdges } from '../look/rims.ts'
+import { fillBox, fillRoundBox, limitPixelsTo, pixelsAround, type WritablePixels } from './pixels.ts'
+import { drawTinyLayer, type FillBox } from './specks.ts'
 
 const LINES = { r: 0.35, g: 0.35, b: 0.35, a: 1 }
 const LINES_SHARE = 0.4
@@ -61,7 +61,7 @@ export class PlainBoxes {
    * Writes a box with all boxes inside it directly into memory. The page may be scaled and moved, but not rotated.
    * Returns how many layers were drawn, or 0 if something needs the normal painters.
    */
-  fill(room: PixelRoom, layer: DocNode, { m00: scale, m02: x, m12: y }: Matrix): number {
+  fill(room: WritablePixels, layer: DocNode, { m00: scale, m02: x, m12: y }: Matrix): number {
     const count = countBoxes(layer)
     if (count) fillWithChildren(room, layer, scale, x, y)
     return count
@@ -71,27 +71,27 @@ export class PlainBoxes {
    * Draws a layer that is too small to be recognised in a simplified way. Returns false if the normal painters have to
    * draw it.
    */
-  drawFar(canvas: Canvas, layer: Layer, scale: number): boolean {
-    return scale < 1 && drawTiny(layer, scale, this.filling(canvas))
+  drawIfTiny(canvas: Canvas, layer: Layer, scale: number): boolean {
+    return scale < 1 && drawTinyLayer(layer, scale, this.boxFillerFor(canvas))
   }
 
   /**
    * Draws a small layer as a grey box while the page is shown as outlines, where its lines would run together. Returns
    * false if the layer is large enough for outlines.
    */
-  drawFarLines(canvas: Canvas, layer: Layer, scale: number): boolean {
+  drawTinyOutline(canvas: Canvas, layer: Layer, scale: number): boolean {
     if (scale >= 1) return false
-    const fill = this.filling(canvas)
-    return drawTiny(layer, scale, (box) => fill(box, LINES, LINES_SHARE))
+    const fill = this.boxFillerFor(canvas)
+    return drawTinyLayer(layer, scale, (box) => fill(box, LINES, LINES_SHARE))
   }
 
   /** Returns a function that fills boxes in the canvas's current coordinates. */
-  filling(canvas: Canvas): FillBox {
+  boxFillerFor(canvas: Canvas): FillBox {
     return ({ x, y, width, height }, { r, g, b, a }, opacity, mode) => {
       const paint = this.#paintWith(r, g, b, a * opacity)
-      if (mode) paint.setBlendMode(nativeBlend(mode))
+      if (mode) paint.setBlendMode(nativeBlendMode(mode))
       canvas.drawRect4f(x, y, x + width, y + height, paint)
-      if (mode) paint.setBlendMode(nativeBlend(undefined))
+      if (mode) paint.setBlendMode(nativeBlendMode(undefined))
     }
   }
 
@@ -136,23 +136,23 @@ function isInsideContainer(
 ): boolean {
   const room = container.size
   // a child's corner at this distance from both edges is inside the rounded corner
-  const rim = shape === 'square' ? 0 : Math.max(...cornersOf(container)) * (1 - Math.SQRT1_2)
+  const rim = shape === 'square' ? 0 : Math.max(...cornerRadiiOf(container)) * (1 - Math.SQRT1_2)
   const { m02, m12 } = transform
   return m02 >= rim && m12 >= rim && m02 + size.x <= room.x - rim && m12 + size.y <= room.y - rim
 }
 
-function fillWithChildren(room: PixelRoom, layer: DocNode, scale: number, x: number, y: number) {
+function fillWithChildren(room: WritablePixels, layer: DocNode, scale: number, x: number, y: number) {
   const look = plainBoxOf(layer)!
   const { transform, nodes } = layer
   const left = transform.m02 * scale + x
   const top = transform.m12 * scale + y
-  const rims = look.a && nodes.length ? rimsOf(layer) : NONE
+  const rims = look.a && nodes.length ? findCoveredEdges(layer) : NONE
   let rooms = [room]
   for (const { paint, part } of rims) {
     const pixels = toPixelEdges(part, scale, left, top)
     for (const each of rooms)
-      fillWithoutChildren(roomWithin(each, pixels), layer, look, left, top, scale, paint.color)
-    rooms = rooms.flatMap((each) => roomsAround(each, pixels))
+      fillWithoutChildren(limitPixelsTo(each, pixels), layer, look, left, top, scale, paint.color)
+    rooms = rooms.flatMap((each) => pixelsAround(each, pixels))
   }
   if (look.a) for (const each of rooms) fillWithoutChildren(each, layer, look, left, top, scale)
   if (!nodes.length) return
@@ -161,15 +161,15 @@ function fillWithChildren(room: PixelRoom, layer: DocNode, scale: number, x: num
     rooms = [room]
     for (const { part, under } of rims)
       if (under.includes(child))
-        rooms = rooms.flatMap((each) => roomsAround(each, toPixelEdges(part, scale, left, top)))
+        rooms = rooms.flatMap((each) => pixelsAround(each, toPixelEdges(part, scale, left, top)))
     for (const each of rooms) fillWithChildren(each, child, scale, left, top)
   }
 }
 
-const NONE: readonly Rim[] = []
+const NONE: readonly CoveredEdge[] = []
 
 function fillWithoutChildren(
-  room: PixelRoom,
+  room: WritablePixels,
   layer: DocNode,
   look: PlainBox,
   left: number,
@@ -183,7 +183,12 @@ function fillWithoutChildren(
   else fillRoundBox(room, left, top, right, bottom, cornerRadiiInPixels(layer, look.shape, scale), color)
 }
 
-const toPixelEdges = ([left, top, right, bottom]: Rim['part'], scale: number, x: number, y: number) => ({
+const toPixelEdges = (
+  [left, top, right, bottom]: CoveredEdge['part'],
+  scale: number,
+  x: number,
+  y: number,
+) => ({
   left: Math.round(left * scale + x),
   top: Math.round(top * scale + y),
   right: Math.round(right * scale + x),
@@ -195,7 +200,7 @@ const isUpright = ({ m00, m01, m10, m11 }: Matrix) => m00 === 1 && m01 === 0 && 
 const radii = new Float64Array(8)
 function cornerRadiiInPixels(layer: DocNode, shape: PlainBox['shape'], scale: number): Float64Array {
   const [across, down] = [layer.size.x / 2, layer.size.y / 2]
-  const round = shape === 'round' ? cornersOf(layer) : null
+  const round = shape === 'round' ? cornerRadiiOf(layer) : null
   const most = Math.min(across, down)
   for (let i = 0; i < 4; i++) {
     const radius = round && Math.max(0, Math.min(round[i]!, most))
@@ -231,10 +236,10 @@ interface PlainBox {
 function plainBoxOf(layer: Layer): PlainBox | null {
   const node = layer as Partial<DocNode>
   // only stored layers without overridden fields qualify
-  const unsure = node.plain === undefined || node.over === undefined
+  const unsure = node.simplePaintData === undefined || node.over === undefined
   const rec = unsure && node.guid ? node.whole : null
-  if (rec && node.plain === undefined) node.plain = toPlainBox(rec)
-  return (node.over === null && (node.plain as PlainBox | null)) || null
+  if (rec && node.simplePaintData === undefined) node.simplePaintData = toPlainBox(rec)
+  return (node.over === null && (node.simplePaintData as PlainBox | null)) || null
 }
 
 const SHAPES: Partial<Record<string, 'box' | 'oval'>> = {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { solid, startLookInNode } from '../look/fixture.ts'
-import { PagePainter, placed } from './page.ts'
+import { PagePainter, pageToCanvasMatrix } from './page.ts'
 
 test('an animated fade of one instance shows at any zoom and doesn’t affect equal instances', async () => {
   const kit = await startLookInNode()
@@ -32,7 +32,7 @@ test('an animated fade of one instance shows at any zoom and doesn’t affect eq
     canvas.clear(kit.WHITE)
     const region = { x: 0, y: 0, width: 800, height: 400 }
     const painter = new PagePainter(it)
-    painter.paint(canvas, it.doc.pages[0]!, region, placed(scale, region))
+    painter.paint(canvas, it.doc.pages[0]!, region, pageToCanvasMatrix(scale, region))
     const pixels = canvas.readPixels(0, 0, {
       width: 800 * scale,
       height: 400 * scale,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
-import { PagePainter, placed } from './page.ts'
+import { PagePainter, pageToCanvasMatrix } from './page.ts'
 
 test('until it is painted, a container is shown in its fill colour, never in its border colour', async () => {
   const kit = await startLookInNode()
@@ -15,7 +15,7 @@ test('until it is painted, a container is shown in its fill colour, never in its
   canvas.clear(kit.WHITE)
   const region = { x: 0, y: 0, width: 20, height: 10 }
   const painter = new PagePainter(it)
-  painter.sketch(canvas, it.page!, region, placed(1, region), 0, null)
+  painter.drawRoughBoxes(canvas, it.page!, region, pageToCanvasMatrix(1, region), 0, null)
   const { AlphaType, ColorType, ColorSpace } = kit
   const one = {
     width: 1,

@@ -4,14 +4,14 @@
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import type { Color } from '../../src/shared/schema/index.ts'
 import type { Box, Layer } from '../layer.ts'
-import { blends } from '../look/blend.ts'
-import { drawnBounds } from '../look/bounds.ts'
+import { mixesWithBackground } from '../look/blend.ts'
+import { paintedBoundsOf } from '../look/bounds.ts'
 
 /** Fills an unrotated box in the coordinates of a layer's parent. `mode` is a blend mode other than normal. */
 export type FillBox = (box: Box, color: Color, opacity: number, mode?: string) => void
 
 /** Layers smaller than this many device pixels are drawn as a plain box. */
-export const SPECK = 2
+export const TINY_SIZE = 2
 /** Layers smaller than this many device pixels aren't drawn at all. */
 const LEAST_SIDE = 0.5
 /** Average width of a character, as a multiple of the font size. */
@@ -27,21 +27,21 @@ const INK_SHARE = 0.3
 const SHAPE_SHARE = 0.75
 
 /** Draws a tiny layer in a simplified way. Returns false if it is large enough for the normal painters. */
-export function drawTiny(layer: Layer, scale: number, fill: FillBox): boolean {
+export function drawTinyLayer(layer: Layer, scale: number, fill: FillBox): boolean {
   if (scale >= 1) return false
   if (layer.get('type') === 'TEXT') return drawTextBar(layer, scale, fill)
   const { x, y } = layer.laid.size
   const side = Math.max(x, y) * scale
-  if (side >= SPECK) return false
+  if (side >= TINY_SIZE) return false
   // shadows and children can make a small layer appear much larger than its box
-  const reach = drawnBounds(layer)
-  if (Math.max(reach.width, reach.height) * scale >= 2 * SPECK) return false
-  if (side >= LEAST_SIDE) drawSpeck(layer, fill)
+  const reach = paintedBoundsOf(layer)
+  if (Math.max(reach.width, reach.height) * scale >= 2 * TINY_SIZE) return false
+  if (side >= LEAST_SIDE) drawAsBox(layer, fill)
   return true
 }
 
 /** Returns the scale up to which a text is drawn as a bar. */
-export function barsUpTo(layer: Layer): number {
+export function maxScaleForTextBar(layer: Layer): number {
   let size = layer.get('fontSize')
   for (const style of layer.get('textData')?.styleOverrideTable ?? [])
     size = Math.max(size, style.fontSize ?? 0)
@@ -53,7 +53,7 @@ export function barsUpTo(layer: Layer): number {
  * Returns false if the font is larger.
  */
 function drawTextBar(layer: Layer, scale: number, fill: FillBox): boolean {
-  if (scale > barsUpTo(layer)) return false
+  if (scale > maxScaleForTextBar(layer)) return false
   const size = layer.get('fontSize')
   const text = layer.get('textData')
   const ink = mainColorOf(layer)
@@ -70,7 +70,7 @@ function drawTextBar(layer: Layer, scale: number, fill: FillBox): boolean {
 }
 
 /** Draws a layer of one or two pixels as a box in its main colour, whatever its shape. */
-export function drawSpeck(layer: Layer, fill: FillBox, coverage = SHAPE_SHARE) {
+export function drawAsBox(layer: Layer, fill: FillBox, coverage = SHAPE_SHARE) {
   const ink = mainColorOf(layer)
   if (!ink) return
   const { x, y } = layer.laid.size
@@ -94,6 +94,10 @@ function mainColorOf(layer: Layer): MainColor | null {
   const color = paint?.color ?? paint?.stops?.[0]?.color
   if (!paint || !color) return null
   const own = layer.get('blendMode')
-  const mode = blends(paint.blendMode) ? paint.blendMode : blends(own) ? own : undefined
+  const mode = mixesWithBackground(paint.blendMode)
+    ? paint.blendMode
+    : mixesWithBackground(own)
+      ? own
+      : undefined
   return { color, opacity: (paint.opacity ?? 1) * layer.get('opacity'), mode, fills }
 }

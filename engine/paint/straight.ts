@@ -1,10 +1,10 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
-import { sceneOf } from '../scene/scenes.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
 import type { PagePainter } from './page.ts'
-import type { PixelRoom } from './pixels.ts'
+import type { WritablePixels } from './pixels.ts'
 import type { TilePainter } from './tile-painter.ts'
-import { matrixOf, type Tiles, type View } from './tiles.ts'
+import { type PageView, pageToCanvas, type TileCache } from './tiles.ts'
 
 /**
  * Share of the view that has to change for painting directly onto the canvas. With less, repainting parts of the tiles
@@ -17,15 +17,15 @@ const MOST = 0.5
  * as long as painting a thousand small layers. The tiles are updated in the first frame without changes. It therefore
  * pays off only while changes follow each other, or where painting takes almost no time.
  */
-export class Straight {
+export class DirectPainter {
   /** Whether the last frame changed most of the view too. */
   #changedWidely = false
   /** The view that was painted directly, while its tiles are still out of date. */
-  #outdatedView: View | null = null
+  #outdatedView: PageView | null = null
 
   constructor(
     readonly painter: PagePainter,
-    readonly tiles: Tiles,
+    readonly tiles: TileCache,
     readonly tilePainter: TilePainter,
   ) {}
 
@@ -34,11 +34,11 @@ export class Straight {
    * null if no tiles may be repainted in this frame. `changed`: whether anything on the page changed since the last
    * frame.
    */
-  draw(
+  drawIfQuicker(
     canvas: Canvas,
-    view: View,
+    view: PageView,
     color: Float32Array,
-    room: PixelRoom | null,
+    room: WritablePixels | null,
     now: boolean | null,
     changed: boolean,
   ): boolean {
@@ -48,8 +48,8 @@ export class Straight {
       changed &&
       now !== null &&
       room !== null &&
-      tiles.shareDue(page.key, scale, box, now) > MOST &&
-      !sceneOf(painter.it, page).damage.backdropsAt(box).length
+      tiles.outdatedShare(page.key, scale, box, now) > MOST &&
+      !pageSceneOf(painter.it, page).repaintAreas.backdropLayersNear(box).length
     const owed = this.#outdatedView
     const stays = !owed || (owed.page === page && owed.scale === scale && boxContains(box, owed.box))
     // more changes follow while an undo step is open; if changes needn't show at once, `shareDue` only counts tiles
@@ -59,8 +59,8 @@ export class Straight {
     if (!straight) {
       this.#outdatedView = null
       // update the tiles now, or their old pixels would flash up for a moment
-      if (owed?.page === page && tiles.shareDue(page.key, owed.scale, owed.box, true)) {
-        const paint = tilePainter.of(page, owed.scale, color)
+      if (owed?.page === page && tiles.outdatedShare(page.key, owed.scale, owed.box, true)) {
+        const paint = tilePainter.tilePainterFor(page, owed.scale, color)
         tiles.fill(page.key, owed.scale, owed.box, Number.POSITIVE_INFINITY, true, paint)
       }
       return false
@@ -69,8 +69,16 @@ export class Straight {
     const { kit } = painter.it
     canvas.save()
     canvas.clipRect(kit.LTRBRect(room.left, room.top, room.right, room.bottom), kit.ClipOp.Intersect, false)
-    tilePainter.clear(canvas, room, color)
-    painter.paint(canvas, page, expandBox(box, 1 / scale), matrixOf(view), 0, Number.POSITIVE_INFINITY, room)
+    tilePainter.fillBackground(canvas, room, color)
+    painter.paint(
+      canvas,
+      page,
+      expandBox(box, 1 / scale),
+      pageToCanvas(view),
+      0,
+      Number.POSITIVE_INFINITY,
+      room,
+    )
     canvas.restore()
     return true
   }

@@ -1,8 +1,8 @@
 import type { Canvas, CanvasKit, ColorSpace, GrDirectContext, MallocObj, Surface } from 'canvaskit-wasm'
 import type { Box } from '../layer.ts'
-import { graphics } from '../look/copies.ts'
-import { roomFor } from '../room.ts'
-import { covered } from './pixels.ts'
+import { graphicsLimits } from '../look/copies.ts'
+import { cacheLimitFor } from '../room.ts'
+import { blendPremultiplied } from './pixels.ts'
 
 /** Creates and combines the surfaces that a canvas's pixels are drawn on: on the graphics card or in memory. */
 export interface Surfaces {
@@ -11,10 +11,10 @@ export interface Surfaces {
   /** Creates the surface for the visible canvas. Called again whenever the canvas changes its size. */
   screen(width: number, height: number): Surface | null
   /** Creates a separate surface, for example for a tile. `isTransparent` must be set if it will have transparent pixels. */
-  sheet(width: number, height: number, isTransparent?: boolean): Surface | null
+  createSurface(width: number, height: number, isTransparent?: boolean): Surface | null
   release(sheet: Surface): void
   /** Draws a sheet onto the visible surface at whole pixels. `width` limits how much of it is drawn. */
-  lay(screen: Canvas, sheet: Surface, x: number, y: number, width?: number): void
+  drawOnScreen(screen: Canvas, sheet: Surface, x: number, y: number, width?: number): void
   /**
    * Copies an opaque sheet to the visible surface, at least within `part`. Missing if snapshots of a sheet are free, as
    * on the graphics card.
@@ -54,7 +54,7 @@ export class CardSurfaces implements Surfaces {
     if (!this.#context) throw new Error('this browser gives no WebGL2 canvas')
     // set only the canvas's colour space: the library converts images by itself
     const gl = element.getContext('webgl2')
-    if (gl) graphics.mostTexture = gl.getParameter(gl.MAX_TEXTURE_SIZE) || 4096
+    if (gl) graphicsLimits.mostTexture = gl.getParameter(gl.MAX_TEXTURE_SIZE) || 4096
     const space = p3 ? 'display-p3' : 'srgb'
     if (gl && gl.drawingBufferColorSpace !== space) gl.drawingBufferColorSpace = space
   }
@@ -66,7 +66,7 @@ export class CardSurfaces implements Surfaces {
     )
   }
 
-  sheet(width: number, height: number) {
+  createSurface(width: number, height: number) {
     const { kit } = this
     const info = {
       width,
@@ -82,7 +82,7 @@ export class CardSurfaces implements Surfaces {
     tile.delete()
   }
 
-  lay(screen: Canvas, sheet: Surface, x: number, y: number, width?: number) {
+  drawOnScreen(screen: Canvas, sheet: Surface, x: number, y: number, width?: number) {
     const image = sheet.makeImageSnapshot(width ? [0, 0, width, sheet.height()] : undefined)
     screen.drawImage(image, x, y)
     image.delete()
@@ -90,7 +90,7 @@ export class CardSurfaces implements Surfaces {
 
   purge() {
     this.#context?.setResourceCacheLimitBytes(0)
-    this.#context?.setResourceCacheLimitBytes(roomFor(CACHE_BYTES))
+    this.#context?.setResourceCacheLimitBytes(cacheLimitFor(CACHE_BYTES))
   }
 
   present(screen: Surface) {
@@ -140,12 +140,12 @@ export class MemorySurfaces implements Surfaces {
 
   screen(width: number, height: number) {
     if (this.#screenSurface) this.#freePixels(this.#screenSurface)
-    this.#screenSurface = this.sheet(width, height)
+    this.#screenSurface = this.createSurface(width, height)
     return this.#screenSurface
   }
 
   /** Opaque surfaces are copied to the screen a hundred times faster than transparent ones are blended. */
-  sheet(width: number, height: number, clear = false): Surface | null {
+  createSurface(width: number, height: number, clear = false): Surface | null {
     const { kit } = this
     const memory = kit.Malloc(Uint8Array, width * height * 4)
     const info = {
@@ -197,7 +197,7 @@ export class MemorySurfaces implements Surfaces {
    * Blends pixel by pixel. Nearly all pixels are fully transparent or opaque, so this is quicker than the drawing
    * library, which computes each one.
    */
-  lay(_: Canvas, sheet: Surface, x: number, y: number, width = Number.POSITIVE_INFINITY) {
+  drawOnScreen(_: Canvas, sheet: Surface, x: number, y: number, width = Number.POSITIVE_INFINITY) {
     const from = this.#pixels.get(sheet)!
     const to = this.#pixels.get(this.#screenSurface!)!
     const source = toPixelArray(from.memory)
@@ -207,7 +207,7 @@ export class MemorySurfaces implements Surfaces {
       const shift = (row - y) * from.width - x - row * to.width
       for (let at = row * to.width + left, end = row * to.width + right; at < end; at++) {
         const over = source[at + shift]!
-        if (over !== 0) target[at] = covered(target[at]!, over)
+        if (over !== 0) target[at] = blendPremultiplied(target[at]!, over)
       }
     }
   }

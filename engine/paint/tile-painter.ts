@@ -2,23 +2,23 @@ import type { Canvas, Surface } from 'canvaskit-wasm'
 import { boxesOverlap, expandBox } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box } from '../layer.ts'
-import { LEAST_SIGMA } from '../look/effects.ts'
-import { sceneOf } from '../scene/scenes.ts'
-import { TILE } from './grid.ts'
-import { type PagePainter, placed } from './page.ts'
-import { fillWhole, type PixelRoom, touch, wordAt } from './pixels.ts'
+import { MIN_VISIBLE_SIGMA } from '../look/effects.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
+import { TILE_SIZE } from './grid.ts'
+import { type PagePainter, pageToCanvasMatrix } from './page.ts'
+import { fillPixels, firstPixelOf, notifyOfMemoryWrite, type WritablePixels } from './pixels.ts'
 import type { Surfaces } from './surfaces.ts'
 import type { PaintTile } from './tiles.ts'
 
 /** Maximum number of device pixels that are painted beyond a tile's edges so that blurs look right. */
-export const MOST_MARGIN = 256
+export const MAX_MARGIN = 256
 /** Smallest reach of a blur that needs pixels beyond the tile's edge. A blur reaches four times its σ. */
-const LEAST_REACH = 4 * LEAST_SIGMA
+const LEAST_REACH = 4 * MIN_VISIBLE_SIGMA
 
 /** Paints parts of tiles in such a way that the edges between tiles are invisible. */
 export class TilePainter {
   /** How many times tiles have been painted into. */
-  painted = 0
+  paintedCount = 0
   /** The enlarged surface for a tile with blurs that is painted over several frames. */
   #enlarged: { surface: Surface; tile: Surface } | null = null
   /** The page's colour, and the pixel value that the drawing library produces for it. */
@@ -29,16 +29,16 @@ export class TilePainter {
     readonly surfaces: Surfaces,
   ) {}
 
-  of(page: DocNode, scale: number, color: Float32Array): PaintTile {
+  tilePainterFor(page: DocNode, scale: number, color: Float32Array): PaintTile {
     const { it } = this.painter
     const paint: PaintTile = (surface, region, tile, from, until) => {
-      this.painted++
+      this.paintedCount++
       const into = surface.getCanvas()
       // the changed part of the tile in whole pixels
       const left = Math.max(0, Math.floor((region.x - tile.x) * scale))
       const top = Math.max(0, Math.floor((region.y - tile.y) * scale))
-      const right = Math.min(TILE, Math.ceil((region.x + region.width - tile.x) * scale))
-      const bottom = Math.min(TILE, Math.ceil((region.y + region.height - tile.y) * scale))
+      const right = Math.min(TILE_SIZE, Math.ceil((region.x + region.width - tile.x) * scale))
+      const bottom = Math.min(TILE_SIZE, Math.ceil((region.y + region.height - tile.y) * scale))
       const part = {
         x: tile.x + left / scale,
         y: tile.y + top / scale,
@@ -57,12 +57,12 @@ export class TilePainter {
           if (!wide) return -1
           const canvas = wide.getCanvas()
           const memory = this.#writableMemoryOf(wide, 0, 0, wide.width(), wide.height())
-          if (memory && goesOn) touch(it.kit, canvas, memory)
+          if (memory && goesOn) notifyOfMemoryWrite(it.kit, canvas, memory)
           const reached = this.painter.paint(
             canvas,
             page,
             room,
-            placed(scale, room),
+            pageToCanvasMatrix(scale, room),
             goesOn ? from : 0,
             until,
             memory,
@@ -70,18 +70,18 @@ export class TilePainter {
           const image = wide.makeImageSnapshot()
           into.drawImage(image, left - margin, top - margin)
           image.delete()
-          if (reached < 0) this.release()
+          if (reached < 0) this.releaseEnlarged()
           return reached
         }
         const room = this.#writableMemoryOf(surface, left, top, right, bottom)
-        if (!from) this.clear(into, room, color)
-        if (room && from) touch(it.kit, into, room)
+        if (!from) this.fillBackground(into, room, color)
+        if (room && from) notifyOfMemoryWrite(it.kit, into, room)
         // include the next pixel: hairlines and smoothed edges can reach one pixel beyond their box
         return this.painter.paint(
           into,
           page,
           expandBox(part, 1 / scale),
-          placed(scale, tile),
+          pageToCanvasMatrix(scale, tile),
           from,
           until,
           room,
@@ -101,7 +101,7 @@ export class TilePainter {
     top: number,
     right: number,
     bottom: number,
-  ): PixelRoom | null {
+  ): WritablePixels | null {
     const { pixels } = this.surfaces
     return pixels ? { renew: () => pixels(surface), width: surface.width(), left, top, right, bottom } : null
   }
@@ -110,15 +110,18 @@ export class TilePainter {
    * Fills a surface with the page's colour. Writing memory directly is quicker than the drawing library, which is only
    * used the first time to find out the pixel value.
    */
-  clear(canvas: Canvas, room: PixelRoom | null, color: Float32Array) {
-    if (room && this.#background?.color === color) return fillWhole(room, this.#background.word)
+  fillBackground(canvas: Canvas, room: WritablePixels | null, color: Float32Array) {
+    if (room && this.#background?.color === color) return fillPixels(room, this.#background.word)
     canvas.clear(color)
-    if (room) this.#background = { color, word: wordAt(room) }
+    if (room) this.#background = { color, word: firstPixelOf(room) }
   }
 
   #createEnlarged(tile: Surface, room: Box, scale: number, color: Float32Array): Surface | null {
-    this.release()
-    const surface = this.surfaces.sheet(Math.round(room.width * scale), Math.round(room.height * scale))
+    this.releaseEnlarged()
+    const surface = this.surfaces.createSurface(
+      Math.round(room.width * scale),
+      Math.round(room.height * scale),
+    )
     surface?.getCanvas().clear(color)
     this.#enlarged = surface && { surface, tile }
     return surface
@@ -130,12 +133,15 @@ export class TilePainter {
    */
   #marginFor(page: DocNode, part: Box, scale: number): number {
     let margin = 0
-    for (const { box, reach } of sceneOf(this.painter.it, page).damage.backdropsAt(part, LEAST_REACH / scale))
+    for (const { box, reach } of pageSceneOf(this.painter.it, page).repaintAreas.backdropLayersNear(
+      part,
+      LEAST_REACH / scale,
+    ))
       if (boxesOverlap(box, part)) margin = Math.max(margin, reach * scale + 1)
-    return Math.min(MOST_MARGIN, Math.ceil(margin))
+    return Math.min(MAX_MARGIN, Math.ceil(margin))
   }
 
-  release() {
+  releaseEnlarged() {
     if (this.#enlarged) this.surfaces.release(this.#enlarged.surface)
     this.#enlarged = null
   }

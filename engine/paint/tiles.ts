@@ -8,18 +8,18 @@ import {
 } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Matrix } from '../layer.ts'
-import { roomFor } from '../room.ts'
+import { cacheLimitFor } from '../room.ts'
 import {
-  boxOf,
-  cellsOf,
-  type Grid,
-  gridFor,
   isEmpty,
-  middles,
-  partOf,
-  pixelsOf,
-  TILE,
-  WHOLE,
+  pageBoxOfPixels,
+  pageBoxOfTile,
+  pixelsWithCentreIn,
+  TILE_SIZE,
+  type TileGrid,
+  tileGridFor,
+  tilePixelsIn,
+  tilePositionsIn,
+  WHOLE_TILE,
 } from './grid.ts'
 import type { Surfaces } from './surfaces.ts'
 
@@ -43,7 +43,7 @@ const STRIP_MS = 4
 const LEAST_STRIP = 32
 
 /** The visible part of a page and its position on the canvas. */
-export interface View {
+export interface PageView {
   readonly page: DocNode
   readonly box: Box
   /** Device pixels per page unit. */
@@ -53,7 +53,7 @@ export interface View {
   readonly y: number
 }
 
-export const matrixOf = ({ scale, x, y }: View): Matrix => ({
+export const pageToCanvas = ({ scale, x, y }: PageView): Matrix => ({
   m00: scale,
   m01: 0,
   m02: x,
@@ -108,14 +108,14 @@ export interface PaintTile {
 }
 
 /** All tiles of one page at one scale. */
-interface ScaleLevel extends Grid {
+interface ScaleLevel extends TileGrid {
   page: string
   tiles: Map<string, Tile>
   used: number
 }
 
 /** Cached pixels of pages, which stay valid while the view scrolls. */
-export class Tiles {
+export class TileCache {
   #levels: ScaleLevel[] = []
   #pool: Surface[] = []
   #clock = 0
@@ -134,7 +134,7 @@ export class Tiles {
   }
 
   /** Marks areas of the page as changed. `boxes` null marks everything, `page` null all pages. */
-  harm(page: string | null, boxes: readonly Box[] | null) {
+  markChanged(page: string | null, boxes: readonly Box[] | null) {
     for (const level of this.#levels) {
       if (page !== null && level.page !== page) continue
       for (const tile of level.tiles.values()) {
@@ -159,7 +159,7 @@ export class Tiles {
   /**
    * Restarts half-painted tiles after the paint order has changed: the layer index to continue with is no longer valid.
    */
-  reordered(page: string) {
+  onPaintOrderChanged(page: string) {
     for (const level of this.#levels) if (level.page === page) level.tiles.forEach(restartPainting)
   }
 
@@ -180,7 +180,7 @@ export class Tiles {
     const missing: { tile?: Tile; column: number; row: number; far: number }[] = []
     const middleX = view.x + view.width / 2
     const middleY = view.y + view.height / 2
-    for (const [column, row] of cellsOf(view, level)) {
+    for (const [column, row] of tilePositionsIn(view, level)) {
       const tile = level.tiles.get(`${column},${row}`)
       if (tile) tile.used = ++this.#clock
       const due = tile && partToRepaint(tile, view)
@@ -188,7 +188,7 @@ export class Tiles {
         if (due) this.#repaintPart(tile, due, paint)
         if (canShow(tile, view)) continue
       }
-      const { x, y, width } = boxOf({ level, column, row })
+      const { x, y, width } = pageBoxOfTile({ level, column, row })
       const far = Math.hypot(x + width / 2 - middleX, y + width / 2 - middleY)
       missing.push({ tile, column, row, far })
     }
@@ -221,14 +221,14 @@ export class Tiles {
   /** Returns the finished tiles of a view that are only painted in their visible part. */
   #partlyPaintedTiles(page: string, scale: number, view: Box): Tile[] {
     const level = this.#levels.find((level) => level.page === page && level.scale === scale)
-    const cells = level ? [...cellsOf(view, level)] : []
+    const cells = level ? [...tilePositionsIn(view, level)] : []
     return cells.flatMap(([column, row]) => {
       const tile = level!.tiles.get(`${column},${row}`)
-      return tile && isFullyPainted(tile) && !tile.renewed && !boxContains(tile.held, WHOLE) ? tile : []
+      return tile && isFullyPainted(tile) && !tile.renewed && !boxContains(tile.held, WHOLE_TILE) ? tile : []
     })
   }
 
-  isNarrow(page: string, scale: number, view: Box): boolean {
+  hasPartlyPaintedTiles(page: string, scale: number, view: Box): boolean {
     return this.#partlyPaintedTiles(page, scale, view).length > 0
   }
 
@@ -236,21 +236,21 @@ export class Tiles {
    * Paints the invisible rest of a view's tiles until the given time, and returns whether all is done. Called while the
    * page rests, so that scrolling finds the pixels ready.
    */
-  surround(page: string, scale: number, view: Box, until: number, paint: PaintTile): boolean {
+  paintSurroundings(page: string, scale: number, view: Box, until: number, paint: PaintTile): boolean {
     return this.#partlyPaintedTiles(page, scale, view).every((tile) =>
-      this.#extendTile(tile, boxOf(tile), paint, until),
+      this.#extendTile(tile, pageBoxOfTile(tile), paint, until),
     )
   }
 
   /** Whether tiles of another scale can stand in for a part of a page without being enlarged beyond recognition. */
-  covers(page: string, part: Box, scale: number): boolean {
+  canStandIn(page: string, part: Box, scale: number): boolean {
     const others = this.#levels.filter((level) => level.page === page && level.scale !== scale)
     const level = bestReplacementLevel(others, part, scale)
     return !!level && level.scale * MOST_BLOWN_UP >= scale
   }
 
   /** Returns how many milliseconds it took to paint a part of a page at the last scale. */
-  costOf(page: string, part: Box): number {
+  paintTimeOf(page: string, part: Box): number {
     let cost = 0
     const level = this.#levels.findLast((level) => level.page === page)
     for (const tile of level?.tiles.values() ?? []) {
@@ -266,11 +266,11 @@ export class Tiles {
    * Returns the share of a view whose tiles are out of date. Returns 0 as well if `fill` wouldn't repaint all of them
    * at once.
    */
-  shareDue(page: string, scale: number, view: Box, now: boolean): number {
+  outdatedShare(page: string, scale: number, view: Box, now: boolean): number {
     const level = this.#levels.find((level) => level.page === page && level.scale === scale)
     if (!level) return 0
     let area = 0
-    for (const [column, row] of cellsOf(view, level)) {
+    for (const [column, row] of tilePositionsIn(view, level)) {
       const tile = level.tiles.get(`${column},${row}`)
       const due = tile ? partToRepaint(tile, view) : null
       if (!tile || !isRepaintedAtOnce(tile, due, now) || !canShow(tile, view)) return 0
@@ -288,7 +288,7 @@ export class Tiles {
       row,
       surface,
       painted: false,
-      held: WHOLE,
+      held: WHOLE_TILE,
       image: null,
       dirty: null,
       mended: null,
@@ -311,7 +311,7 @@ export class Tiles {
    * Draws the cached tiles on the canvas. Missing tiles are replaced by enlarged or reduced ones of other scales. If
    * there are none, `sketch` draws a rough version of that part, starting at the given layer index.
    */
-  draw(canvas: Canvas, view: View, color: Float32Array, sketch: (part: Box, from: number) => void) {
+  draw(canvas: Canvas, view: PageView, color: Float32Array, sketch: (part: Box, from: number) => void) {
     const { kit } = this
     const { page, box, scale, x, y } = view
     const levels = this.#levels.filter((level) => level.page === page.key)
@@ -327,10 +327,10 @@ export class Tiles {
       height: box.height * scale,
     }
     const grid = own ?? { scale, left: 0, top: 0 }
-    for (const [column, row] of cellsOf(box, grid)) {
+    for (const [column, row] of tilePositionsIn(box, grid)) {
       const tile = own?.tiles.get(`${column},${row}`)
-      const [left, top] = [x + grid.left + column * TILE, y + grid.top + row * TILE]
-      const part = intersectBoxes(boxOf({ level: grid, column, row }), box)
+      const [left, top] = [x + grid.left + column * TILE_SIZE, y + grid.top + row * TILE_SIZE]
+      const part = intersectBoxes(pageBoxOfTile({ level: grid, column, row }), box)
       const reaches = !!tile?.painted && containsPixelsOf(tile, part)
       if (reaches && !tile.next) {
         this.#drawTile(canvas, tile, left, top, shown)
@@ -338,7 +338,7 @@ export class Tiles {
       }
       const whole = bestReplacementLevel(others, part, scale)
       canvas.save()
-      canvas.clipRect(kit.XYWHRect(left, top, TILE, TILE), kit.ClipOp.Intersect, false)
+      canvas.clipRect(kit.XYWHRect(left, top, TILE_SIZE, TILE_SIZE), kit.ClipOp.Intersect, false)
       if (!whole) {
         if (reaches) this.#drawTile(canvas, tile, left, top, shown)
         else canvas.clear(color)
@@ -370,15 +370,27 @@ export class Tiles {
   }
 
   /** Fills the area of a missing tile at (left, top) with tiles of another scale. */
-  #stretch(canvas: Canvas, level: ScaleLevel, { scale, x, y }: View, part: Box, left: number, top: number) {
+  #stretch(
+    canvas: Canvas,
+    level: ScaleLevel,
+    { scale, x, y }: PageView,
+    part: Box,
+    left: number,
+    top: number,
+  ) {
     const { kit } = this
     const ratio = scale / level.scale
-    const place = { x: left, y: top, width: TILE, height: TILE }
+    const place = { x: left, y: top, width: TILE_SIZE, height: TILE_SIZE }
     for (const tile of level.tiles.values()) {
       const { held } = tile
-      const box = boxOf(tile)
+      const box = pageBoxOfTile(tile)
       if (!isFullyPainted(tile) || !boxesOverlap(paintedBoxOf(tile), part)) continue
-      const to = { x: x + box.x * scale, y: y + box.y * scale, width: TILE * ratio, height: TILE * ratio }
+      const to = {
+        x: x + box.x * scale,
+        y: y + box.y * scale,
+        width: TILE_SIZE * ratio,
+        height: TILE_SIZE * ratio,
+      }
       const shown = {
         x: to.x + held.x * ratio,
         y: to.y + held.y * ratio,
@@ -386,7 +398,7 @@ export class Tiles {
         height: held.height * ratio,
       }
       if (this.surfaces.stretch)
-        this.surfaces.stretch(tile.surface, to, intersectBoxes(place, middles(shown)))
+        this.surfaces.stretch(tile.surface, to, intersectBoxes(place, pixelsWithCentreIn(shown)))
       else
         canvas.drawImageRectOptions(
           tile.image!,
@@ -400,7 +412,7 @@ export class Tiles {
   }
 
   /** Releases spare surfaces, and tiles of other scales that haven't been shown since the given time. */
-  sweep(since = Number.POSITIVE_INFINITY) {
+  releaseUnused(since = Number.POSITIVE_INFINITY) {
     const latest = this.#levels.at(-1)
     this.#dropLevels((level) => level !== latest && level.used <= since)
     for (const surface of this.#pool.splice(0)) this.surfaces.release(surface)
@@ -418,13 +430,13 @@ export class Tiles {
 
   destroy() {
     this.clear()
-    this.sweep()
+    this.releaseUnused()
     this.#copy.delete()
   }
 
   #levelFor(page: string, scale: number, view: Box): ScaleLevel {
     const known = this.#levels.find((level) => level.page === page && level.scale === scale)
-    const level = known ?? { page, ...gridFor(view, scale), tiles: new Map(), used: 0 }
+    const level = known ?? { page, ...tileGridFor(view, scale), tiles: new Map(), used: 0 }
     level.used = performance.now()
     // the most recently used scale is last
     this.#levels = [...this.#levels.filter((other) => other !== level), level]
@@ -437,10 +449,10 @@ export class Tiles {
     this.#releaseSnapshot(tile)
     // keep the painted part until the tile is finished, even if the view moves on
     if (!tile.next) {
-      const isWhole = this.wholly || paint.looksBeyond?.(boxOf(tile))
-      tile.held = isWhole ? WHOLE : pixelsOf(tile, expandBox(view, RIM / tile.level.scale))
+      const isWhole = this.wholly || paint.looksBeyond?.(pageBoxOfTile(tile))
+      tile.held = isWhole ? WHOLE_TILE : tilePixelsIn(tile, expandBox(view, RIM / tile.level.scale))
     }
-    const reached = paint(tile.surface, paintedBoxOf(tile), boxOf(tile), tile.next, until)
+    const reached = paint(tile.surface, paintedBoxOf(tile), pageBoxOfTile(tile), tile.next, until)
     this.#makeSnapshot(tile)
     if (reached >= 0) {
       tile.next = reached
@@ -466,7 +478,7 @@ export class Tiles {
 
   #repaintPart(tile: Tile, part: Box, paint: PaintTile) {
     this.#releaseSnapshot(tile)
-    paint(tile.surface, part, boxOf(tile), 0, Number.POSITIVE_INFINITY)
+    paint(tile.surface, part, pageBoxOfTile(tile), 0, Number.POSITIVE_INFINITY)
     this.#makeSnapshot(tile)
     if (boxContains(part, tile.dirty!)) tile.dirty = null
     tile.mended = tile.dirty && part
@@ -477,12 +489,12 @@ export class Tiles {
    * sufficient.
    */
   #extendTile(tile: Tile, part: Box, paint: PaintTile, until: number): boolean {
-    const wanted = pixelsOf(tile, part)
+    const wanted = tilePixelsIn(tile, part)
     while (!isEmpty(wanted) && !boxContains(tile.held, wanted)) {
       const start = performance.now()
       const strip = nextStripOf(tile, wanted)
       this.#releaseSnapshot(tile)
-      paint(tile.surface, partOf(tile, strip), boxOf(tile), 0, Number.POSITIVE_INFINITY)
+      paint(tile.surface, pageBoxOfPixels(tile, strip), pageBoxOfTile(tile), 0, Number.POSITIVE_INFINITY)
       this.#makeSnapshot(tile)
       tile.held = extendBox(tile.held, strip)
       const end = performance.now()
@@ -493,9 +505,10 @@ export class Tiles {
   }
 
   #repaintGradually(tile: Tile, paint: PaintTile, until: number): boolean {
-    const surface = tile.renewed?.surface ?? this.#pool.pop() ?? this.surfaces.sheet(TILE, TILE)
-    if (!surface) return this.#paint(tile, boxOf(tile), paint, Number.POSITIVE_INFINITY)
-    const next = paint(surface, paintedBoxOf(tile), boxOf(tile), tile.renewed?.next ?? 0, until)
+    const surface =
+      tile.renewed?.surface ?? this.#pool.pop() ?? this.surfaces.createSurface(TILE_SIZE, TILE_SIZE)
+    if (!surface) return this.#paint(tile, pageBoxOfTile(tile), paint, Number.POSITIVE_INFINITY)
+    const next = paint(surface, paintedBoxOf(tile), pageBoxOfTile(tile), tile.renewed?.next ?? 0, until)
     tile.renewed = next < 0 ? null : { surface, next }
     if (next >= 0) return false
     this.#releaseSnapshot(tile)
@@ -506,7 +519,7 @@ export class Tiles {
   }
 
   #takeSurface(): Surface | null {
-    if (this.count >= roomFor(MOST_TILES)) {
+    if (this.count >= cacheLimitFor(MOST_TILES)) {
       let oldest: Tile | null = null
       for (const level of this.#levels)
         for (const tile of level.tiles.values()) if (!oldest || tile.used < oldest.used) oldest = tile
@@ -515,7 +528,7 @@ export class Tiles {
         this.#removeTile(oldest)
       }
     }
-    return this.#pool.pop() ?? this.surfaces.sheet(TILE, TILE)
+    return this.#pool.pop() ?? this.surfaces.createSurface(TILE_SIZE, TILE_SIZE)
   }
 
   #removeTile(tile: Tile) {
@@ -535,10 +548,10 @@ export class Tiles {
 /** Whether all layers are painted within the tile's painted part. */
 const isFullyPainted = (tile: Tile): boolean => tile.painted && !tile.next
 
-const paintedBoxOf = (tile: Tile): Box => partOf(tile, tile.held)
+const paintedBoxOf = (tile: Tile): Box => pageBoxOfPixels(tile, tile.held)
 
 function containsPixelsOf(tile: Tile, part: Box): boolean {
-  const pixels = pixelsOf(tile, part)
+  const pixels = tilePixelsIn(tile, part)
   return isEmpty(pixels) || boxContains(tile.held, pixels)
 }
 
@@ -556,11 +569,12 @@ function nextStripOf({ held, cost }: Tile, wanted: Box): Box {
   const wide = Math.max(LEAST_STRIP, Math.floor(pixels / height))
   const left = Math.max(0, x - wide)
   if (wanted.x < x) return { x: left, y, width: x - left, height }
-  if (wanted.x + wanted.width > right) return { x: right, y, width: Math.min(wide, TILE - right), height }
+  if (wanted.x + wanted.width > right)
+    return { x: right, y, width: Math.min(wide, TILE_SIZE - right), height }
   const high = Math.max(LEAST_STRIP, Math.floor(pixels / width))
   const top = Math.max(0, y - high)
   if (wanted.y < y) return { x, y: top, width, height: y - top }
-  return { x, y: bottom, width, height: Math.min(high, TILE - bottom) }
+  return { x, y: bottom, width, height: Math.min(high, TILE_SIZE - bottom) }
 }
 
 /**
@@ -586,7 +600,7 @@ function hasChangedIn(level: ScaleLevel, part: Box): boolean {
 }
 
 function coversPart(level: ScaleLevel, part: Box): boolean {
-  for (const [column, row] of cellsOf(part, level)) {
+  for (const [column, row] of tilePositionsIn(part, level)) {
     const tile = level.tiles.get(`${column},${row}`)
     if (!tile || !canShow(tile, part)) return false
   }

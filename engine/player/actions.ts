@@ -5,39 +5,44 @@ import { guidKey, parseGuid } from '../../src/shared/schema/index.ts'
 import { evaluateExpression, isTruthy, valueToText } from '../../src/shared/variables/expressions.ts'
 import { idText, type Literal, toVariableData, type VarType } from '../../src/shared/variables/values.ts'
 import { contentOf } from '../components/assigned.ts'
-import { swapTo } from '../components/commands/instances.ts'
-import { valuesAt } from '../components/instances.ts'
-import { definerOf, familyOf, mainOf } from '../components/mains.ts'
+import { showComponent } from '../components/commands/instances.ts'
+import { valueContextAt } from '../components/instances.ts'
+import { componentSetOf, findComponent, propertyOwnerOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Refused } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { shelfOf, type Variable } from '../variables/shelf.ts'
-import { scrollInto } from './glides.ts'
-import { type Move, moveOf } from './moves.ts'
-import { chooseModes } from './prepare.ts'
-import type { Run } from './run.ts'
-import { back, closeOverlay, navigate, openOverlay, swapOverlay, type Undo } from './scenes.ts'
-import { designAround } from './screens.ts'
-import { designState, type OpenOverlay } from './state.ts'
+import { assetRegistryOf, type Variable } from '../variables/shelf.ts'
+import { scrollIntoView } from './glides.ts'
+import { type TransitionStyle, transitionStyleOf } from './moves.ts'
+import { applyVariableModes } from './prepare.ts'
+import type { PrototypeRun } from './run.ts'
+import { closeOverlay, goBack, navigateToScreen, openOverlay, swapOverlay, type Undo } from './scenes.ts'
+import { designContaining } from './screens.ts'
+import { designStateOf, type OpenOverlay } from './state.ts'
 
 /**
  * Performs the actions of an interaction in order. Conditions see the changes of earlier actions. An action whose layer
  * or value no longer exists is skipped. `undo` collects functions that revert the changes.
  */
-export function perform(run: Run, source: Layer, actions: readonly PrototypeAction[], undo: Undo = null) {
+export function performActions(
+  run: PrototypeRun,
+  source: Layer,
+  actions: readonly PrototypeAction[],
+  undo: Undo = null,
+) {
   for (const action of actions) {
     if (run.isOver) return
     performAction(run, source, action, undo)
   }
 }
 
-function performAction(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
-  const move = () => moveOf(action, source)
+function performAction(run: PrototypeRun, source: Layer, action: PrototypeAction, undo: Undo) {
+  const move = () => transitionStyleOf(action, source)
   switch (action.connectionType) {
     case 'INTERNAL_NODE':
       return followConnection(run, source, action, undo)
     case 'BACK':
-      return back(run, move(), undo)
+      return goBack(run, move(), undo)
     case 'CLOSE':
       return closeOverlay(run, source, move(), undo)
     case 'URL': {
@@ -46,7 +51,7 @@ function performAction(run: Run, source: Layer, action: PrototypeAction, undo: U
       return
     }
     case 'SET_VARIABLE': {
-      const variable = shelfOf(run.it.doc).variable(localIdOf(run, action.targetVariable?.id) ?? '')
+      const variable = assetRegistryOf(run.it.doc).variable(localIdOf(run, action.targetVariable?.id) ?? '')
       const value = variable && convertedValueFor(variable.type, action.targetVariableData, source)
       if (variable && value !== null && value !== undefined) setVariable(run, variable, value, undo)
       return
@@ -58,9 +63,9 @@ function performAction(run: Run, source: Layer, action: PrototypeAction, undo: U
       const chosen = blocks.find(({ condition }, i) =>
         // a block without a condition is the "else" branch if it is the last one; elsewhere it is unfinished and is
         // skipped
-        condition ? isTruthy(evaluateExpression(condition, valuesAt(source))) : isElseBranch(blocks, i),
+        condition ? isTruthy(evaluateExpression(condition, valueContextAt(source))) : isElseBranch(blocks, i),
       )
-      if (chosen) perform(run, source, chosen.actions ?? [], undo)
+      if (chosen) performActions(run, source, chosen.actions ?? [], undo)
       return
     }
     case 'UPDATE_MEDIA_RUNTIME': {
@@ -68,7 +73,7 @@ function performAction(run: Run, source: Layer, action: PrototypeAction, undo: U
       // an action that was pasted without its video has a URL but no layer, so it has no target and does nothing
       const isOther = transitionNodeID || connectionURL
       const target = isOther ? nearestShownCopy(run, run.it.doc.node(transitionNodeID), source) : source
-      if (target) run.media.act(target, action)
+      if (target) run.media.performMediaAction(target, action)
     }
   }
 }
@@ -77,32 +82,35 @@ function performAction(run: Run, source: Layer, action: PrototypeAction, undo: U
  * Returns the document's own id for a variable or collection. If the reference has a library key instead, returns the
  * id of the local copy.
  */
-function localIdOf(run: Run, ref: { guid?: GUID; assetRef?: { key?: string } } | undefined): string | null {
+function localIdOf(
+  run: PrototypeRun,
+  ref: { guid?: GUID; assetRef?: { key?: string } } | undefined,
+): string | null {
   const own = ref?.guid && guidKey(ref.guid)
   if (own && run.it.doc.node(own)) return own
   const key = ref?.assetRef?.key
-  return (key && shelfOf(run.it.doc).copyOf(key)?.key) || null
+  return (key && assetRegistryOf(run.it.doc).libraryCopyOf(key)?.key) || null
 }
 
 // ---------------------------------------------------------------- navigation and overlays
 
-function followConnection(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
+function followConnection(run: PrototypeRun, source: Layer, action: PrototypeAction, undo: Undo) {
   const target = run.it.doc.node(action.transitionNodeID)
   if (!target) {
-    if (action.transitionNodeID) run.it.doc.lacks(action.transitionNodeID)
+    if (action.transitionNodeID) run.it.doc.noteMissing(action.transitionNodeID)
     return
   }
-  const move = moveOf(action, source)
+  const move = transitionStyleOf(action, source)
   switch (action.navigationType ?? 'NAVIGATE') {
     case 'SWAP_STATE':
       return changeVariant(run, source, target, move, undo)
     case 'SCROLL_TO': {
       const layer = nearestShownCopy(run, target, source)
-      if (layer) scrollInto(run, layer, action.extraScrollOffset ?? { x: 0, y: 0 }, move)
+      if (layer) scrollIntoView(run, layer, action.extraScrollOffset ?? { x: 0, y: 0 }, move)
       return
     }
   }
-  const design = target.page && designAround(target)
+  const design = target.page && designContaining(target)
   if (!design) return
   switch (action.navigationType) {
     case 'OVERLAY':
@@ -116,17 +124,22 @@ function followConnection(run: Run, source: Layer, action: PrototypeAction, undo
     resetStates: action.transitionResetInteractiveComponents,
     resetMedia: action.transitionResetVideoPosition,
   }
-  navigate(run, design.key, move, flags, undo)
+  navigateToScreen(run, design.key, move, flags, undo)
 }
 
 /**
  * Returns an overlay with its position on the canvas. A manually positioned overlay keeps its distance to the layer
  * that opens it, or to the visible part of the design if the design itself opens it.
  */
-function positionedOverlay(run: Run, { key }: DocNode, source: Layer, action: PrototypeAction): OpenOverlay {
+function positionedOverlay(
+  run: PrototypeRun,
+  { key }: DocNode,
+  source: Layer,
+  action: PrototypeAction,
+): OpenOverlay {
   const { box, scale } = run.area
-  const shown = run.shownAround(source)
-  const corner = shown?.node === source ? shown : run.cornerOf(source)
+  const shown = run.visibleDesignOf(source)
+  const corner = shown?.node === source ? shown : run.canvasPositionOf(source)
   const { x = 0, y = 0 } = action.overlayRelativePosition ?? {}
   return {
     id: key,
@@ -140,9 +153,9 @@ function positionedOverlay(run: Run, { key }: DocNode, source: Layer, action: Pr
  * Returns the layer on show that an action's target stands for. Actions inside an instance refer to layers of the main
  * component; they mean the same layer in the nearest instance around `source`.
  */
-function nearestShownCopy(run: Run, target: DocNode | null, source: Layer): Layer | null {
+function nearestShownCopy(run: PrototypeRun, target: DocNode | null, source: Layer): Layer | null {
   if (!target) return null
-  if (run.shownAround(target)) return target
+  if (run.visibleDesignOf(target)) return target
   const find = (layer: Layer): Layer | null => {
     if (layer.node === target) return layer
     for (const child of layer.children) {
@@ -161,39 +174,45 @@ function nearestShownCopy(run: Run, target: DocNode | null, source: Layer): Laye
 
 // ---------------------------------------------------------------- variants, variables and modes
 
-function changeVariant(run: Run, source: Layer, target: DocNode, move: Move | null, undo: Undo) {
-  const variant = mainOf(run.it.doc, target.key)
+function changeVariant(
+  run: PrototypeRun,
+  source: Layer,
+  target: DocNode,
+  move: TransitionStyle | null,
+  undo: Undo,
+) {
+  const variant = findComponent(run.it.doc, target.key)
   if (!variant) return
-  const set = definerOf(variant)
+  const set = propertyOwnerOf(variant)
   let instance: Layer | null = source
   for (; instance; instance = instance.parent) {
     const shown = contentOf(instance)?.main.node
-    if (shown && familyOf(shown) === set) break
+    if (shown && componentSetOf(shown) === set) break
   }
   if (instance) showVariant(run, instance, variant, move, undo)
 }
 
 export function showVariant(
-  run: Run,
+  run: PrototypeRun,
   instance: Layer,
   variant: DocNode,
-  move: Move | null,
+  move: TransitionStyle | null,
   undo: Undo = null,
 ) {
-  const design = run.shownAround(instance)?.id
+  const design = run.visibleDesignOf(instance)?.id
   const before = contentOf(instance)?.main.node
   if (!design || before === variant) return
-  const { states } = designState(run.state, design)
+  const { states } = designStateOf(run.state, design)
   const stateBefore = states[instance.id]
   const smart = move?.type === 'SMART_ANIMATE'
-  const seen = smart ? run.note() : null
-  const old = move && !smart ? run.still(instance) : null
-  let made: ReturnType<typeof run.writes.write> = null
+  const seen = smart ? run.takeSceneSnapshot() : null
+  const old = move && !smart ? run.snapshotOf(instance) : null
+  let made: ReturnType<typeof run.runChanges.write> = null
   try {
     // changes that will be reverted, such as those of a hover, aren't merged with earlier ones
     const key = undo ? undefined : `state ${instance.id}`
-    made = run.writes.write({ what: 'state', design, layer: instance.id, key }, () =>
-      swapTo(run.it, instance, variant),
+    made = run.runChanges.write({ what: 'state', design, layer: instance.id, key }, () =>
+      showComponent(run.it, instance, variant),
     )
   } catch (error) {
     // the variant contains this component, so the instance would contain itself
@@ -201,22 +220,22 @@ export function showVariant(
     throw error
   }
   states[instance.id] = variant.key
-  run.showsAnew(instance)
+  run.onVariantShown(instance)
   run.changed()
-  if (seen) run.morph(seen, move!)
-  if (old) run.motions.dissolve(old, instance, move!)
+  if (seen) run.animateChangesSince(seen, move!)
+  if (old) run.layerAnimations.crossfadeLayer(old, instance, move!)
   undo?.push(() => {
     const now = run.it.doc.layer(instance.id)
     if (!made || !now || contentOf(now)?.main.node !== variant) return
-    const shown = smart ? run.note() : null
-    const last = move && !smart ? run.still(now) : null
-    run.writes.takeBack(made)
+    const shown = smart ? run.takeSceneSnapshot() : null
+    const last = move && !smart ? run.snapshotOf(now) : null
+    run.runChanges.takeBack(made)
     if (stateBefore === undefined) delete states[instance.id]
     else states[instance.id] = stateBefore
-    run.showsAnew(now)
+    run.onVariantShown(now)
     run.changed()
-    if (shown) run.morph(shown, move!)
-    if (last) run.motions.dissolve(last, now, move!)
+    if (shown) run.animateChangesSince(shown, move!)
+    if (last) run.layerAnimations.crossfadeLayer(last, now, move!)
   })
 }
 
@@ -225,7 +244,7 @@ export function showVariant(
  * mismatches of type return null.
  */
 function convertedValueFor(type: VarType, data: VariableData | undefined, source: Layer): Literal | null {
-  const value = evaluateExpression(data, valuesAt(source))
+  const value = evaluateExpression(data, valueContextAt(source))
   if (type === 'STRING')
     return value === null ? null : typeof value === 'string' ? value : valueToText(value) || null
   return isValueOf(type, value) ? value : null
@@ -246,15 +265,15 @@ export const isValueOf = (type: VarType, value: unknown): value is Literal =>
  * Sets a variable for the rest of the run. The value is set in every mode, so that switching modes doesn't reset a
  * counter.
  */
-export function setVariable(run: Run, variable: Variable, value: Literal, undo: Undo = null) {
+export function setVariable(run: PrototypeRun, variable: Variable, value: Literal, undo: Undo = null) {
   const { doc } = run.it
   const { variables } = run.state
   const before = variables[variable.id]
-  const shelf = shelfOf(doc)
+  const shelf = assetRegistryOf(doc)
   const variableData = toVariableData(variable.type, { kind: 'literal', value })
   const modes = shelf.collection(variable.collection)?.modes ?? []
   const key = undo ? undefined : `variable ${variable.id}`
-  const made = run.writes.write({ what: 'variable', key }, (write) => {
+  const made = run.runChanges.write({ what: 'variable', key }, (write) => {
     const entries = modes.map(({ id }) => ({ modeID: parseGuid(id), variableData }))
     write.set(doc.node(variable.id)!, { variableDataValues: { entries } })
     for (const node of shelf.overridesOf(variable.id)) {
@@ -268,31 +287,31 @@ export function setVariable(run: Run, variable: Variable, value: Literal, undo: 
     if (variables[variable.id] !== value) return
     if (before === undefined) delete variables[variable.id]
     else variables[variable.id] = before
-    if (made) run.writes.takeBack(made)
+    if (made) run.runChanges.takeBack(made)
     run.changed()
   })
 }
 
-function setVariableMode(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
+function setVariableMode(run: PrototypeRun, source: Layer, action: PrototypeAction, undo: Undo) {
   const { modes } = run.state
   const set = action.variableSetTargetExtensionId ?? action.targetVariableSetID
   const collection = localIdOf(run, set ?? { assetRef: { key: action.targetVariableSetKey } })
   const mode = idText(action.targetVariableModeID)
-  const known = collection && shelfOf(run.it.doc).collection(collection)
+  const known = collection && assetRegistryOf(run.it.doc).collection(collection)
   if (!known || !mode || !known.modes.some(({ id }) => id === mode)) return
   const before = modes[collection]
   modes[collection] = mode
-  run.prepare()
+  run.prepareScene()
   // later actions read variables from the design that contains their layer, even if an earlier action has already left
   // it
-  const home = designAround(source.node)
-  if (home && !run.shownAround(source)) chooseModes(run, run.idOf(home))
+  const home = designContaining(source.node)
+  if (home && !run.visibleDesignOf(source)) applyVariableModes(run, run.designIdOf(home))
   run.changed()
   undo?.push(() => {
     if (modes[collection] !== mode) return
     if (before === undefined) delete modes[collection]
     else modes[collection] = before
-    run.prepare()
+    run.prepareScene()
     run.changed()
   })
 }

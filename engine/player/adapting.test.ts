@@ -2,7 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
-import { callsOn, guid, on, playing, to } from './fixture.ts'
+import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -21,7 +21,7 @@ const frame = (id: number, more: Drawn): Drawn => ({
 
 describe('a screen that adapts', () => {
   const start = () => {
-    const play = playing(kit, [
+    const play = startTestPlayer(kit, [
       frame(1, {
         children: [
           { guid: guid(10), x: 80, y: 0, w: 20, h: 20, fillPaints: [red], horizontalConstraint: 'MAX' },
@@ -30,7 +30,7 @@ describe('a screen that adapts', () => {
       }),
     ])
     const before = play.it.doc.node('1:10')!.rec
-    const engine = callsOn(play.it)
+    const engine = engineCallsOf(play.it)
     engine.presentSetOptions({ scale: 'RESPONSIVE' })
     play.player.start({})
     return { play, engine, before }
@@ -55,11 +55,11 @@ describe('a screen that adapts', () => {
 
 test('an instance that is a screen adapts as a frame does', () => {
   const mark: Drawn = { x: 80, w: 20, h: 20, fillPaints: [red], horizontalConstraint: 'MAX' }
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     { ...frame(1, {}), type: 'INSTANCE', symbolData: { symbolID: guid(2) } },
     { ...frame(2, { x: 500, children: [mark] }), type: 'SYMBOL' },
   ])
-  callsOn(play.it).presentSetOptions({ scale: 'RESPONSIVE' })
+  engineCallsOf(play.it).presentSetOptions({ scale: 'RESPONSIVE' })
   play.player.start({})
   expect(play.frame([190, 10], [90, 190])).toEqual(['#ff0000', '#ffffff'])
   play.player.stop()
@@ -67,14 +67,14 @@ test('an instance that is a screen adapts as a frame does', () => {
 })
 
 test('a resized screen includes changes that a designer makes meanwhile', () => {
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     frame(1, {
       children: [
         { guid: guid(10), x: 80, y: 0, w: 20, h: 20, fillPaints: [red], horizontalConstraint: 'MAX' },
       ],
     }),
   ])
-  const engine = callsOn(play.it)
+  const engine = engineCallsOf(play.it)
   engine.presentSetOptions({ scale: 'RESPONSIVE' })
   play.player.start({})
   play.frame()
@@ -89,7 +89,7 @@ test('a resized screen includes changes that a designer makes meanwhile', () => 
 })
 
 test('the web page can scroll the screen, and fixed layers stay in the visible window', () => {
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     frame(1, {
       w: 200,
       h: 1000,
@@ -100,7 +100,7 @@ test('the web page can scroll the screen, and fixed layers stay in the visible w
     }),
     frame(2, { x: 300, w: 200, h: 30, overlayPositionType: 'BOTTOM_CENTER', fillPaints: [green] }),
   ])
-  const engine = callsOn(play.it)
+  const engine = engineCallsOf(play.it)
   play.player.start({})
   engine.presentSetOptions({ baseScroll: [0, 400], windowTop: 50 })
   expect(play.frame([100, 55], [100, 105], [100, 10])).toEqual(['#ff0000', '#0000ff', '#ffffff'])
@@ -126,9 +126,9 @@ describe('messages that stack', () => {
       y,
       w: 40,
       h: 20,
-      prototypeInteractions: [on('ON_CLICK', to(id, 'OVERLAY'))],
+      prototypeInteractions: [interactionOn('ON_CLICK', actionTo(id, 'OVERLAY'))],
     })
-    const play = playing(kit, [
+    const play = startTestPlayer(kit, [
       frame(1, { w: 200, h: 200, children: [button(0, 2), button(30, 3), button(60, 4)] }),
       message(2, red),
       message(3, green),
@@ -144,8 +144,8 @@ describe('messages that stack', () => {
 })
 
 test('an overlay that fits the window has the window’s width', () => {
-  const play = playing(kit, [
-    frame(1, { w: 200, h: 200, prototypeInteractions: [on('ON_CLICK', to(2, 'OVERLAY'))] }),
+  const play = startTestPlayer(kit, [
+    frame(1, { w: 200, h: 200, prototypeInteractions: [interactionOn('ON_CLICK', actionTo(2, 'OVERLAY'))] }),
     frame(2, {
       x: 300,
       w: 50,

@@ -22,7 +22,7 @@ export interface AreaInput {
   pushed: Vector
 }
 
-export interface Area {
+export interface CanvasArea {
   /** The part of the canvas that shows the designs, in CSS pixels. */
   box: Box
   /** CSS pixels per unit of the designs. */
@@ -40,7 +40,7 @@ export interface Area {
 
 const NO_BARS = { top: 0, bottom: 0, under: false }
 
-export function areaOf(input: AreaInput): Area {
+export function computeCanvasArea(input: AreaInput): CanvasArea {
   const { canvas, device } = input
   if (device) return computeDeviceArea(input, device)
   const whole = { x: 0, y: 0, width: canvas.x, height: canvas.y }
@@ -66,7 +66,7 @@ function scaleFor({ scale, screen, ignoreDevice }: AreaInput, { x: width, y: hei
 function computeDeviceArea(
   { canvas, screen, scale, responsive, bars, around, pushed }: AreaInput,
   size: Vector,
-): Area {
+): CanvasArea {
   const [left, top, right, bottom] = around
   const room = { x: Math.max(1, canvas.x - left - right), y: Math.max(1, canvas.y - top - bottom) }
   const shown = responsive ? room : size
@@ -106,14 +106,19 @@ const centreOrScroll = (from: number, room: number, size: number, scrolledBy: nu
  * Returns the size of a screen that adapts to the available space. Screens that hug their contents keep their height;
  * others fill at least the space.
  */
-export const fittedSize = (drawn: Vector, room: Vector, hugs: boolean, asHighAsDevice: boolean): Vector => ({
+export const responsiveSizeOf = (
+  drawn: Vector,
+  room: Vector,
+  hugs: boolean,
+  asHighAsDevice: boolean,
+): Vector => ({
   x: room.x,
   y: hugs ? drawn.y : asHighAsDevice ? room.y : Math.max(drawn.y, room.y),
 })
 
 // ---------------------------------------------------------------- overlays
 
-export interface OverlayPlace {
+export interface OverlayPosition {
   type: OverlayPositionType
   edge: OverlayEdgeBehavior
   /** The upper left corner of an overlay with the position type `MANUAL`. */
@@ -121,7 +126,7 @@ export interface OverlayPlace {
 }
 
 /** Returns the upper left corner of an overlay in the visible area. All values have the same unit. */
-export function overlayCorner({ type, edge, at }: OverlayPlace, room: Vector, size: Vector): Vector {
+export function overlayPositionIn({ type, edge, at }: OverlayPosition, room: Vector, size: Vector): Vector {
   const share = { LEFT: 0, CENTER: 0.5, RIGHT: 1, TOP: 0, BOTTOM: 1 }
   const [down, across = 'CENTER'] = type.split('_') as (keyof typeof share)[]
   const corner =

@@ -1,10 +1,10 @@
-import type { Calls } from '../calls/table.ts'
+import type { CallTable } from '../calls/table.ts'
 import { E_NOT_FOUND, MOD_SHIFT } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { restore, saved } from './keeping.ts'
+import { restoreRun, saveRun } from './keeping.ts'
 import { type Options, playerOf } from './player.ts'
-import { report } from './report.ts'
-import type { Run } from './run.ts'
+import { playerStateOf } from './report.ts'
+import type { PrototypeRun } from './run.ts'
 
 const SCALES = new Set(['ACTUAL', 'FIT', 'FIT_WIDTH', 'FILL', 'RESPONSIVE'])
 const HOSTS = new Set(['mac', 'windows', 'linux', 'other'])
@@ -45,7 +45,7 @@ function isValidOption(name: string, value: unknown): boolean {
  * Performs a user's input after advancing the prototype to the current time. Returns null if no prototype is running or
  * an undo step is open.
  */
-function handleInput<T>(it: EngineInstance, act: (run: Run) => T): T | null {
+function handleInput<T>(it: EngineInstance, act: (run: PrototypeRun) => T): T | null {
   const player = playerOf(it)
   const { run } = player
   if (!run || it.steps.open) return null
@@ -59,41 +59,44 @@ function handleInput<T>(it: EngineInstance, act: (run: Run) => T): T | null {
 export const presentCalls = {
   presentStart: (it, options) => playerOf(it).start(options ?? {}),
   presentStop: (it) => playerOf(it).stop(),
-  presentState: (it, options) => report(playerOf(it), !!options?.peek),
+  presentState: (it, options) => playerStateOf(playerOf(it), !!options?.peek),
   presentSetOptions(it, options) {
     const player = playerOf(it)
     const known = Object.entries(options).filter(([name, value]) => isValidOption(name, value))
     Object.assign(player.options, Object.fromEntries(known) as Partial<Options>)
-    if (known.length) player.run?.resized()
+    if (known.length) player.run?.refitDesigns()
   },
   presentKey: (it, phase, code, modifiers) =>
     handleInput(it, (run) => {
-      const used = run.keys.event(phase, code, modifiers)
+      const used = run.keys.handleKeyEvent(phase, code, modifiers)
       // the key may have changed what is under the resting pointer
-      if (used) run.pointer.refresh()
+      if (used) run.pointer.updateHoveredLayers()
       return used
     }) ?? false,
   presentPointer(it, type, x, y) {
-    handleInput(it, (run) => run.pointer.event(type, { x, y }))
+    handleInput(it, (run) => run.pointer.handlePointerEvent(type, { x, y }))
   },
   presentCursor(it) {
     const pointer = playerOf(it).run?.pointer
     if (!pointer) return 'default'
-    return pointer.cursor ?? (pointer.drag.scrubbing ? 'grabbing' : pointer.hotspot ? 'pointer' : 'default')
+    return (
+      pointer.cursor ??
+      (pointer.drag.controlsTransition ? 'grabbing' : pointer.isOverClickableLayer ? 'pointer' : 'default')
+    )
   },
   presentWheel: (it, x, y, dx, dy, mode, modifiers) =>
     handleInput(it, (run) => {
       const sideways = (modifiers & MOD_SHIFT) !== 0 && !dx
       const delta = sideways ? { x: dy, y: 0 } : { x: dx, y: dy }
-      const used = run.pointer.wheel({ x, y }, delta, mode)
+      const used = run.pointer.handleWheel({ x, y }, delta, mode)
       return used
     }) ?? false,
   presentText: (it, text, from, to, composing) =>
     handleInput(it, (run) => run.fields.type(text, from, to, composing)) ?? '',
   presentSave(it) {
     const { run } = playerOf(it)
-    return run && saved(run)
+    return run && saveRun(run)
   },
-  presentRestore: (it, text) => handleInput(it, (run) => restore(run, text)) ?? E_NOT_FOUND,
+  presentRestore: (it, text) => handleInput(it, (run) => restoreRun(run, text)) ?? E_NOT_FOUND,
   presentMedia: (it) => playerOf(it).run?.media.list ?? [],
-} satisfies Calls
+} satisfies CallTable

@@ -14,7 +14,7 @@ import { buildCards } from '../components/fixture.ts'
 import { random } from '../fixture.ts'
 import { EngineInstance } from '../instance.ts'
 import { engineOf, startLookInNode } from '../look/fixture.ts'
-import { callsOn, on, playing } from './fixture.ts'
+import { engineCallsOf, interactionOn, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -35,7 +35,7 @@ const MOVES: TransitionType[] = [
  */
 function prototype(pick: <T>(list: readonly T[]) => T) {
   const it = engineOf(kit, [])
-  const engine = callsOn(it)
+  const engine = engineCallsOf(it)
   const cards = buildCards(engine)
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Words' }).created as [string]
   const [second] = engine.runCommand('ADD_VARIABLE_MODE', { collection }).created as [string]
@@ -92,7 +92,7 @@ function prototype(pick: <T>(list: readonly T[]) => T) {
   ]
   const triggers = ['ON_CLICK', 'ON_HOVER', 'ON_PRESS', 'MOUSE_ENTER', 'MOUSE_DOWN'] as const
   const interact = (ref: string) => {
-    const list: PrototypeInteraction[] = [1, 2].map(() => on(pick(triggers), pick(actions)()))
+    const list: PrototypeInteraction[] = [1, 2].map(() => interactionOn(pick(triggers), pick(actions)()))
     it.steps.run('', (write) => write.set(it.doc.node(ref)!, { prototypeInteractions: list }))
   }
   for (const ref of [...variants, cards.card, ...cards.cards]) interact(ref)
@@ -101,7 +101,7 @@ function prototype(pick: <T>(list: readonly T[]) => T) {
 
 const opened = (bytes: Uint8Array) => {
   const it = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
-  expect(callsOn(it).loadKiwi(bytes)).toBe(0)
+  expect(engineCallsOf(it).loadKiwi(bytes)).toBe(0)
   return it
 }
 
@@ -120,22 +120,22 @@ test.each([1, 2, 3, 4])(
     // in the smaller canvases, designs have to be scrolled
     const canvas = [pick([260, 180]), pick([200, 70])] as const
     const [viewer, editor] = [opened(bytes), opened(bytes)]
-    const play = playing(kit, viewer, ...canvas)
+    const play = startTestPlayer(kit, viewer, ...canvas)
     play.player.start({ node: start })
-    const engine = callsOn(editor)
+    const engine = engineCallsOf(editor)
     const layers = [...editor.doc.pages[0]!.nodes.flatMap((node) => [node, ...node.nodes])].map(
       ({ key }) => key,
     )
     const place = () => {
       // mostly choose a point on a layer that may have an interaction
-      const layers = play.run.shown.flatMap(({ node }) => [
+      const layers = play.run.visibleDesigns.flatMap(({ node }) => [
         node,
         ...node.children,
         ...node.children.flatMap((each) => each.children),
       ])
       const layer = pick(layers)
       if (next() < 0.2) return [20 + next() * 220, 20 + next() * 160] as const
-      const { x, y } = play.run.cornerOf(layer)
+      const { x, y } = play.run.canvasPositionOf(layer)
       const { size } = layer.laid
       return [x + size.x * next() * play.run.area.scale, y + size.y * next() * play.run.area.scale] as const
     }
@@ -171,19 +171,19 @@ test.each([1, 2, 3, 4])(
         pick(designerDoes)()
         for (const event of editor.takeEvents())
           if (event.type === 'DOCUMENT_CHANGED')
-            expect(callsOn(viewer).applyChangesKiwi(event.bytes, 'remote')).toBe(0)
+            expect(engineCallsOf(viewer).applyChangesKiwi(event.bytes, 'remote')).toBe(0)
       }
     }
     // release the pointer and let all animations end
-    callsOn(viewer).presentPointer(5, 0, 0, 0, 0)
+    engineCallsOf(viewer).presentPointer(5, 0, 0, 0, 0)
     play.wait(600)
-    const again = playing(
+    const again = startTestPlayer(
       kit,
-      opened(encodeMessage(decodeMessage(callsOn(editor).encodeDocumentKiwi()) as Message)),
+      opened(encodeMessage(decodeMessage(engineCallsOf(editor).encodeDocumentKiwi()) as Message)),
       ...canvas,
     )
     again.player.start({ node: start })
-    expect(callsOn(again.it).presentRestore(callsOn(viewer).presentSave()!)).toBe(0)
+    expect(engineCallsOf(again.it).presentRestore(engineCallsOf(viewer).presentSave()!)).toBe(0)
     expect(again.state).toMatchObject({ screen: play.state.screen, overlays: play.state.overlays })
     expect(Buffer.from(again.painted()).equals(Buffer.from(play.painted()))).toBe(true)
     play.player.stop()

@@ -11,13 +11,13 @@ export interface Timer {
 }
 
 /** Measures the time of a running prototype, without periods in which it wasn't visible. */
-export class Clock {
+export class RunClock {
   /** Milliseconds since the run started. */
   time = 0
   #last: number | null = null
   #timers = new Set<Timer>()
   /** Whether a timer was added since the last frame. */
-  waits = false
+  hasNewTimer = false
 
   /**
    * Advances the time to a new frame. `moving` says that frames should follow each other directly, because something is
@@ -27,7 +27,7 @@ export class Clock {
     const last = this.#last ?? now
     this.#last = now
     const passed = Math.max(0, now - last)
-    const expected = moving ? 0 : (this.wait ?? Number.POSITIVE_INFINITY)
+    const expected = moving ? 0 : (this.msUntilNextTimer ?? Number.POSITIVE_INFINITY)
     this.time += passed > expected + MOST_LATE ? Math.min(passed, Math.max(16, expected)) : passed
   }
 
@@ -42,19 +42,19 @@ export class Clock {
   }
 
   /** Milliseconds until the next timer ends, or null if there is none. */
-  get wait(): number | null {
+  get msUntilNextTimer(): number | null {
     let first = Number.POSITIVE_INFINITY
     for (const { due } of this.#timers) if (due !== null && due < first) first = due
     return first === Number.POSITIVE_INFINITY ? null : Math.max(0, first - this.time)
   }
 
   after(ms: number, run: () => void): Timer {
-    return this.add({ due: this.time + ms, run })
+    return this.addTimer({ due: this.time + ms, run })
   }
 
-  add(timer: Timer): Timer {
+  addTimer(timer: Timer): Timer {
     this.#timers.add(timer)
-    this.waits = true
+    this.hasNewTimer = true
     return timer
   }
 
@@ -63,7 +63,7 @@ export class Clock {
   }
 
   /** Runs up to `maxCount` timers that have ended, in the order of their end times. Returns how many ran. */
-  runDue(maxCount: number): number {
+  runEndedTimers(maxCount: number): number {
     let count = 0
     for (; count < maxCount; count++) {
       let next: Timer | null = null

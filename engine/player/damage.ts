@@ -9,16 +9,16 @@ import {
   multiply,
   translation,
 } from '../../src/shared/geometry/matrix.ts'
-import { clipsChildren, placeWithin } from '../doc/layers.ts'
+import { clipsChildren, visibleTransformInParent } from '../doc/layers.ts'
 import type { Layer } from '../layer.ts'
-import { backdropReach, drawnBounds, effectReach } from '../look/bounds.ts'
-import { sceneOf } from '../scene/scenes.ts'
-import { stretched } from './motions.ts'
-import { behindOf, groundOf } from './report.ts'
-import type { Run } from './run.ts'
-import { isFixed, type Shifts } from './scrolls.ts'
-import type { Shown } from './shown.ts'
-import { surveyOf } from './survey.ts'
+import { backdropReach, effectReach, paintedBoundsOf } from '../look/bounds.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
+import { fitIntoCurrentBox } from './motions.ts'
+import { backgroundColorOf, colorBehindScreen } from './report.ts'
+import type { PrototypeRun } from './run.ts'
+import { isFixed, type ScrollOffsets } from './scrolls.ts'
+import type { VisibleDesign } from './shown.ts'
+import { interactiveLayersOf } from './survey.ts'
 
 /** Pixels that are repainted around a changed area, because edges are smoothed. */
 const RIM = 2
@@ -28,7 +28,7 @@ const MOST_PLACES = 6
 /**
  * Finds the areas of the canvas that changed since the last frame of a prototype, so that all other pixels can be kept.
  */
-export class Damage {
+export class ChangedAreas {
   /**
    * Everything that affects the whole canvas, such as sizes and scroll positions, as text from the last frame. If it
    * differs, all is repainted.
@@ -44,10 +44,10 @@ export class Damage {
   /** Areas of the page that changed in the document since the last frame, or null if that is unknown. */
   changed: readonly Box[] | null = null
 
-  constructor(readonly run: Run) {}
+  constructor(readonly run: PrototypeRun) {}
 
   /** Makes the next frame repaint everything. */
-  forget() {
+  repaintAll() {
     this.#stamp = ''
   }
 
@@ -55,12 +55,12 @@ export class Damage {
    * Returns the changed areas in device pixels, or null if everything has to be repainted. `designMatrixOf` returns the matrix
    * from a design to the canvas.
    */
-  take(designMatrixOf: (shown: Shown) => Matrix): readonly Box[] | null {
+  take(designMatrixOf: (shown: VisibleDesign) => Matrix): readonly Box[] | null {
     const { run } = this
-    const { it, page, shown, motions } = run
-    this.changed = sceneOf(it, page).damage.take()
+    const { it, page, visibleDesigns, layerAnimations } = run
+    this.changed = pageSceneOf(it, page).repaintAreas.take()
     const { width, height, ratio } = it.viewport
-    const places = shown.map(({ id, x, y, scale, outer, inner, scrolls }) => [
+    const places = visibleDesigns.map(({ id, x, y, scale, outer, inner, scrolls }) => [
       id,
       x,
       y,
@@ -73,9 +73,9 @@ export class Damage {
       width,
       height,
       ratio,
-      run.clock.time < run.hintUntil,
-      groundOf(run),
-      behindOf(run),
+      run.clock.time < run.highlightUntil,
+      backgroundColorOf(run),
+      colorBehindScreen(run),
       run.area.box,
       places,
     ])
@@ -83,11 +83,11 @@ export class Damage {
     this.#stamp = stamp
     const last = this.#moved
     // opening or closing designs and videos can change any area, so all is repainted
-    const isCalm = !motions.changesDesigns && !run.fields.marks && !run.media.list.length
+    const isCalm = !layerAnimations.areDesignsAnimated && !run.fields.selectionMarks && !run.media.list.length
     const moving: Box[] = []
     const damage: Box[] = []
-    for (const each of isCalm ? shown : []) {
-      const shifts = run.shiftsOf(each)
+    for (const each of isCalm ? visibleDesigns : []) {
+      const shifts = run.scrollOffsetsOf(each)
       const matrix = designMatrixOf(each)
       moving.push(...this.#animatedAreasIn(each, shifts, matrix))
       const changed = this.changed && this.#documentChangesIn(each, shifts, matrix, this.changed)
@@ -95,7 +95,7 @@ export class Damage {
       else this.#stamp = ''
     }
     this.#moved = moving
-    this.#movers = new Set(motions.blending())
+    this.#movers = new Set(layerAnimations.animatedLayers())
     if (!same || !isCalm || !this.changed || !this.#stamp) {
       if (!isCalm) this.#stamp = ''
       return null
@@ -105,8 +105,8 @@ export class Damage {
 
   /** Returns where changes of the document show in a design, or null if that can't be determined. */
   #documentChangesIn(
-    { node, content }: Shown,
-    shifts: Shifts,
+    { node, content }: VisibleDesign,
+    shifts: ScrollOffsets,
     matrix: Matrix,
     boxes: readonly Box[],
   ): Box[] | null {
@@ -115,14 +115,14 @@ export class Damage {
     const own = boundsOf(onPage, 0, 0, content.x, content.y)
     const near = clipsChildren(node) ? boxes.filter((box) => boxesOverlap(box, own)) : boxes
     if (!near.length) return []
-    const moved = [...shifts.moving()]
+    const moved = [...shifts.movedLayers()]
     // inside a scrolled frame, layers aren't at their position in the document
     if (moved.some((layer) => !isFixed(layer))) return null
     const toCanvas = multiply(matrix, invert(onPage))
     const matrices = [toCanvas]
     // fixed layers are shown at another position than in the document, so include both
     for (const layer of moved) {
-      const { x, y } = shifts.of(layer)!
+      const { x, y } = shifts.offsetOf(layer)!
       matrices.push(multiply(matrix, multiply(translation(x, y), invert(onPage))))
     }
     return near.flatMap(({ x, y, width, height }) =>
@@ -131,9 +131,9 @@ export class Damage {
   }
 
   /** Returns the areas of a design's layers that are animated, or were until the last frame. */
-  #animatedAreasIn({ node }: Shown, shifts: Shifts, matrix: Matrix): Box[] {
+  #animatedAreasIn({ node }: VisibleDesign, shifts: ScrollOffsets, matrix: Matrix): Box[] {
     const { run } = this
-    const { motions } = run
+    const { layerAnimations } = run
     const matrices = new Map<Layer, Matrix>([[node, matrix]])
     /**
      * Returns the matrix from a layer's parent to the canvas. A layer in a slot may be shown deeper inside than its
@@ -141,7 +141,7 @@ export class Damage {
      */
     const aroundOf = (layer: Layer): Matrix | null => {
       const around = layer.parent && matrixOf(layer.parent)
-      const [own, within] = [layer.laid.transform, placeWithin(layer)]
+      const [own, within] = [layer.laid.transform, visibleTransformInParent(layer)]
       return around && own !== within ? multiply(around, multiply(own, invert(within))) : around
     }
     const matrixOf = (layer: Layer): Matrix | null => {
@@ -150,28 +150,33 @@ export class Damage {
       const around = aroundOf(layer)
       if (!around) return null
       const target = run.placed(layer, shifts)
-      const own = multiply(around, motions.standIn(layer, target)?.laid.transform ?? target.transform)
+      const own = multiply(
+        around,
+        layerAnimations.animatedStateOf(layer, target)?.laid.transform ?? target.transform,
+      )
       matrices.set(layer, own)
       return own
     }
     const boxes: Box[] = []
     const add = (layer: Layer, at: Matrix) => {
-      const { x, y, width, height } = drawnBounds(layer)
+      const { x, y, width, height } = paintedBoundsOf(layer)
       boxes.push(boundsOf(at, x, y, width, height))
     }
-    for (const layer of new Set([...this.#movers, ...motions.moving()])) {
+    for (const layer of new Set([...this.#movers, ...layerAnimations.layersWithAnimations()])) {
       const own = matrixOf(layer)
       const around = layer === node ? matrix : aroundOf(layer)
       if (!own || !around) continue
       const target = run.placed(layer, shifts)
-      const stand = motions.standIn(layer, target)
+      const stand = layerAnimations.animatedStateOf(layer, target)
       const first = boxes.length
       if (stand || this.#movers.has(layer)) add(stand ?? layer, own)
-      for (const still of motions.ghosts(layer, 'under'))
-        add(still, layer === node ? own : multiply(around, stretched(still, stand, target)))
-      for (const still of motions.ghosts(layer, 'inside')) add(still, multiply(own, still.laid.transform))
+      for (const still of layerAnimations.fadingLayersAt(layer, 'under'))
+        add(still, layer === node ? own : multiply(around, fitIntoCurrentBox(still, stand, target)))
+      for (const still of layerAnimations.fadingLayersAt(layer, 'inside'))
+        add(still, multiply(own, still.laid.transform))
       for (const where of ['over', 'behind'] as const)
-        for (const still of motions.ghosts(layer, where)) add(still, multiply(around, still.laid.transform))
+        for (const still of layerAnimations.fadingLayersAt(layer, where))
+          add(still, multiply(around, still.laid.transform))
       // shadows and blurs of the ancestors depend on the layer, so they change too
       for (let up = layer === node ? null : layer.parent; up; up = up === node ? null : up.parent) {
         const effects = up.get('effects')
@@ -183,10 +188,10 @@ export class Damage {
       }
     }
     if (!boxes.length) return boxes
-    for (const layer of surveyOf(node).glasses) {
+    for (const layer of interactiveLayersOf(node).glasses) {
       const at = matrixOf(layer)
       if (!at) continue
-      const { x, y, width, height } = drawnBounds(layer)
+      const { x, y, width, height } = paintedBoundsOf(layer)
       const box = boundsOf(at, x, y, width, height)
       const around = expandBox(box, backdropReach(layer) * Math.hypot(at.m00, at.m10))
       if (boxes.some((each) => boxesOverlap(each, around))) boxes.push(box)

@@ -1,8 +1,8 @@
 import type { Layer, Vector } from '../layer.ts'
 import { DragTransition } from './drag-transition.ts'
-import { scrollOf, scrollTo } from './glides.ts'
-import type { Under } from './hits.ts'
-import type { Run } from './run.ts'
+import { scrollLayerTo, scrollStateOf } from './glides.ts'
+import type { PointerTarget } from './hits.ts'
+import type { PrototypeRun } from './run.ts'
 
 /** CSS pixels that the pointer has to move before a drag scrolls. */
 const SLOP = 4
@@ -25,9 +25,9 @@ const canScroll = (most: number, at: number, distance: number) =>
  * Returns the innermost layer that can be scrolled in a direction. `layers` are ordered from the inside out, so the
  * design itself comes last.
  */
-function innermostScrollable(run: Run, layers: readonly Layer[], by: Vector): Layer | null {
+function innermostScrollable(run: PrototypeRun, layers: readonly Layer[], by: Vector): Layer | null {
   for (const layer of layers) {
-    const known = scrollOf(run, layer)
+    const known = scrollStateOf(run, layer)
     if (!known) continue
     const { most, at } = known
     const across = Math.abs(by.x) > Math.abs(by.y)
@@ -44,9 +44,9 @@ export class DragScroll {
   #samples: { time: number; at: Vector }[] = []
   #wheel: { layer: Layer; time: number } | null = null
 
-  constructor(readonly run: Run) {}
+  constructor(readonly run: PrototypeRun) {}
 
-  begin(_at: Vector) {
+  startPress(_at: Vector) {
     this.#from = null
     this.#drag = null
     this.#transition = null
@@ -54,20 +54,20 @@ export class DragScroll {
   }
 
   /** Whether a drag controls the progress of a transition. */
-  get scrubbing(): boolean {
+  get controlsTransition(): boolean {
     return this.#transition !== null
   }
 
   /** Whether a drag scrolls something other than the screen itself, such as a list in it. */
-  get within(): boolean {
-    return this.#drag !== null && this.#drag.layer.node !== this.run.shown[0]?.node
+  get scrollsInnerFrame(): boolean {
+    return this.#drag !== null && this.#drag.layer.node !== this.run.visibleDesigns[0]?.node
   }
 
   /**
    * Handles a pointer move. Returns true if the drag scrolls or controls a transition, so that the release isn't a
    * click.
    */
-  move(pressed: Vector, at: Vector, { layers }: Under): boolean {
+  move(pressed: Vector, at: Vector, { layers }: PointerTarget): boolean {
     const { run } = this
     this.#samples.push({ time: run.clock.time, at })
     if (this.#transition) {
@@ -88,12 +88,12 @@ export class DragScroll {
       if (Math.hypot(way.x, way.y) < SLOP) return false
       const layer = innermostScrollable(run, layers, { x: -way.x, y: -way.y })
       if (!layer) return false
-      this.#drag = { layer, start: at, from: scrollOf(run, layer)!.at }
+      this.#drag = { layer, start: at, from: scrollStateOf(run, layer)!.at }
     }
     const { layer, start, from } = this.#drag
     const { scale } = run.area
     const to = { x: from.x - (at.x - start.x) / scale, y: from.y - (at.y - start.y) / scale }
-    scrollTo(run, layer, to, null)
+    scrollLayerTo(run, layer, to, null)
     return true
   }
 
@@ -106,10 +106,10 @@ export class DragScroll {
     if (!drag) return transition !== null
     const { scale } = this.run.area
     const { x, y } = this.#speed
-    const known = scrollOf(this.run, drag.layer)
+    const known = scrollStateOf(this.run, drag.layer)
     if (!known || Math.hypot(x, y) < LEAST_SPEED) return true
     const to = { x: known.at.x - (x * GLIDE_MS) / scale, y: known.at.y - (y * GLIDE_MS) / scale }
-    scrollTo(this.run, drag.layer, to, {
+    scrollLayerTo(this.run, drag.layer, to, {
       type: 'SCROLL_ANIMATE',
       ms: GLIDE_MS * GLIDES,
       ease: (progress) => (1 - Math.exp(-progress * GLIDES)) / (1 - Math.exp(-GLIDES)),
@@ -127,7 +127,7 @@ export class DragScroll {
     return { x: (last!.at.x - first!.at.x) / time, y: (last!.at.y - first!.at.y) / time }
   }
 
-  wheel(layers: readonly Layer[], delta: Vector, mode: number): boolean {
+  handleWheel(layers: readonly Layer[], delta: Vector, mode: number): boolean {
     const { run } = this
     const { scale, box } = run.area
     const unit = mode === 1 ? LINE : mode === 2 ? box.height : 1
@@ -138,9 +138,9 @@ export class DragScroll {
     const layer = kept ? last.layer : innermostScrollable(run, layers, by)
     if (!layer) return false
     this.#wheel = { layer, time }
-    const known = scrollOf(run, layer)
+    const known = scrollStateOf(run, layer)
     if (!known) return false
-    scrollTo(run, layer, { x: known.at.x + by.x, y: known.at.y + by.y }, null)
+    scrollLayerTo(run, layer, { x: known.at.x + by.x, y: known.at.y + by.y }, null)
     return true
   }
 }

@@ -1,9 +1,9 @@
 import type { PrototypeInteraction, TransitionType } from '../../src/shared/schema/index.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { perform } from './actions.ts'
+import { performActions } from './actions.ts'
 import { interactionsOf } from './hits.ts'
-import { sideOf } from './moves.ts'
-import type { Run } from './run.ts'
+import { transitionSideOf } from './moves.ts'
+import type { PrototypeRun } from './run.ts'
 import type { Undo } from './scenes.ts'
 
 /** CSS pixels that the pointer has to move before a transition starts. */
@@ -15,7 +15,7 @@ const FAST = 0.5
 
 /** Returns the direction in which a transition moves its content. */
 function directionOf(type: TransitionType = 'INSTANT_TRANSITION'): Vector {
-  const [x, y] = sideOf(type)
+  const [x, y] = transitionSideOf(type)
   return type.includes('_FROM_') ? { x: -x, y: -y } : { x, y }
 }
 
@@ -32,7 +32,7 @@ export class DragTransition {
    * null if there is none.
    */
   static start(
-    run: Run,
+    run: PrototypeRun,
     layers: readonly Layer[],
     from: Vector,
     at: Vector,
@@ -52,7 +52,7 @@ export class DragTransition {
   }
 
   private constructor(
-    readonly run: Run,
+    readonly run: PrototypeRun,
     source: Layer,
     { actions = [] }: PrototypeInteraction,
     readonly from: Vector,
@@ -64,24 +64,24 @@ export class DragTransition {
     const length = Math.hypot(way.x, way.y)
     this.#way = directed ? own : { x: way.x / length, y: way.y / length }
     this.#length = directed ? (own.x ? box.width : box.height) : Math.min(box.width, box.height) / 2
-    perform(run, source, actions, this.#undo)
-    run.passage.hold(0)
+    performActions(run, source, actions, this.#undo)
+    run.sceneTransition.setHeldProgress(0)
   }
 
   move(at: Vector) {
     const way = (at.x - this.from.x) * this.#way.x + (at.y - this.from.y) * this.#way.y
     this.#progress = Math.min(1, Math.max(0, way / this.#length))
-    this.run.passage.hold(this.#progress)
+    this.run.sceneTransition.setHeldProgress(this.#progress)
   }
 
   end(speed: Vector) {
     const along = speed.x * this.#way.x + speed.y * this.#way.y
     const goes = along > FAST || (this.#progress > ENOUGH && along > -FAST)
-    this.run.passage.letGo(goes ? 1 : 0, () => {
+    this.run.sceneTransition.continueReleased(goes ? 1 : 0, () => {
       if (goes) return
       for (const step of this.#undo.reverse()) step()
-      this.run.passage.finish()
-      this.run.motions.finish()
+      this.run.sceneTransition.finishTransition()
+      this.run.layerAnimations.endAllAnimations()
     })
   }
 }

@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
-import { guid, on, playing, to } from './fixture.ts'
+import { actionTo, guid, interactionOn, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -25,8 +25,8 @@ describe('a screen that is dragged in from the right', () => {
       transitionDuration: 0.2,
       easingType: 'LINEAR' as const,
     }
-    const play = playing(kit, [
-      screen(1, [1, 0, 0], { prototypeInteractions: [on('DRAG', to(2, 'NAVIGATE', push))] }),
+    const play = startTestPlayer(kit, [
+      screen(1, [1, 0, 0], { prototypeInteractions: [interactionOn('DRAG', actionTo(2, 'NAVIGATE', push))] }),
       screen(2, [0, 0, 1]),
     ])
     play.player.start({})
@@ -66,8 +66,8 @@ describe('a screen that is dragged in from the right', () => {
 })
 
 test('an action without a movement takes effect if the drag goes beyond the middle', () => {
-  const play = playing(kit, [
-    screen(1, [1, 0, 0], { prototypeInteractions: [on('DRAG', to(2))] }),
+  const play = startTestPlayer(kit, [
+    screen(1, [1, 0, 0], { prototypeInteractions: [interactionOn('DRAG', actionTo(2))] }),
     screen(2, [0, 0, 1]),
   ])
   const drag = (x: number) => {
@@ -86,8 +86,10 @@ test('an action without a movement takes effect if the drag goes beyond the midd
 
 test('a drag that starts while the last transition still returns starts from the original screen', () => {
   const push = { transitionType: 'PUSH_FROM_RIGHT' as const, transitionDuration: 0.2 }
-  const next = (id: number) => ({ prototypeInteractions: [on('DRAG', to(id, 'NAVIGATE', push))] })
-  const play = playing(kit, [
+  const next = (id: number) => ({
+    prototypeInteractions: [interactionOn('DRAG', actionTo(id, 'NAVIGATE', push))],
+  })
+  const play = startTestPlayer(kit, [
     screen(1, [1, 0, 0], next(2)),
     screen(2, [0, 0, 1], next(3)),
     screen(3, [0, 1, 0]),

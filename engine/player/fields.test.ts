@@ -1,8 +1,8 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { solid, startLookInNode } from '../look/fixture.ts'
-import { callsOn, guid, on, playing, to } from './fixture.ts'
-import { navigate } from './scenes.ts'
+import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
+import { navigateToScreen } from './scenes.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -21,7 +21,7 @@ function form() {
     fillPaints: [solid(0, 0, 0)],
     prototypeTextInput,
   })
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     {
       type: 'FRAME',
       guid: guid(1),
@@ -34,15 +34,15 @@ function form() {
         field(12, 90, { type: 'NUMBER' }),
       ],
       prototypeInteractions: [
-        on(
+        interactionOn(
           { interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [13], triggerDevice: 'KEYBOARD' } },
-          to(2),
+          actionTo(2),
         ),
       ],
     },
     { type: 'FRAME', guid: guid(2), x: 400, w: 200, h: 200 },
   ])
-  const engine = callsOn(play.it)
+  const engine = engineCallsOf(play.it)
   const words = (ref: string) => engine.readNode(ref)!.textData!.characters
   play.player.start({})
   return { play, engine, words }
@@ -108,8 +108,8 @@ test('a password is forgotten with the state of its design', () => {
   const { play, engine, words } = form()
   play.click(20, 60)
   engine.presentText('secret', 6, 6, false)
-  navigate(play.run, '1:2', null)
-  navigate(play.run, '1:1', null, { resetStates: true })
+  navigateToScreen(play.run, '1:2', null)
+  navigateToScreen(play.run, '1:1', null, { resetStates: true })
   expect(words('1:11')).toBe('Your words')
   play.click(20, 60)
   expect(play.state.field).toMatchObject({ id: '1:11', text: '' })

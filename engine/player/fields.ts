@@ -1,17 +1,17 @@
 import { isFrame } from '../../src/shared/document/kinds.ts'
 import { maskPassword, splitGraphemes } from '../../src/shared/text-rules.ts'
 import { boundVariableIds, withVariableBinding } from '../../src/shared/variables/records.ts'
-import { shownKind } from '../doc/layers.ts'
+import { visibleKindOf } from '../doc/layers.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { caretPlace, rangeBoxes } from '../text/edit/caret.ts'
+import { caretPositionAt, highlightBoxes } from '../text/edit/caret.ts'
 import { textLayoutOf } from '../text/texts.ts'
-import { textFields } from '../text/write.ts'
-import { shelfOf } from '../variables/shelf.ts'
+import { completeTextFields } from '../text/write.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
 import { setVariable } from './actions.ts'
 import { hasTrigger } from './hits.ts'
-import type { Run } from './run.ts'
-import { designState } from './state.ts'
-import { surveyOf } from './survey.ts'
+import type { PrototypeRun } from './run.ts'
+import { designStateOf } from './state.ts'
+import { interactiveLayersOf } from './survey.ts'
 import type { PresentField } from './types.ts'
 
 const [TAB, ENTER, ESCAPE] = [9, 13, 27]
@@ -33,12 +33,12 @@ interface TypingState {
  * Text fields of a running prototype. The web page has the real input element; this class shows its text, selection and
  * caret on the canvas.
  */
-export class Fields {
+export class TextFields {
   #entry: TypingState | null = null
   /** Typed passwords by layer. They aren't part of the run's state, because that is saved. */
   readonly #passwords = new Map<string, { text: string; design: string }>()
 
-  constructor(readonly run: Run) {}
+  constructor(readonly run: PrototypeRun) {}
 
   isField(layer: Layer): boolean {
     return layer.get('type') === 'TEXT' && !!layer.get('prototypeTextInput')
@@ -46,7 +46,7 @@ export class Fields {
 
   get #layer(): Layer | null {
     const layer = this.#entry && this.run.it.doc.layer(this.#entry.id)
-    return layer && this.isField(layer) && this.run.shownAround(layer) ? layer : null
+    return layer && this.isField(layer) && this.run.visibleDesignOf(layer) ? layer : null
   }
 
   #typeOf(layer: Layer) {
@@ -59,7 +59,7 @@ export class Fields {
    * Handles a click. A click on a field, or on a frame that contains just one, starts typing there. Any other click
    * ends typing.
    */
-  press(layers: readonly Layer[], _at: Vector): boolean {
+  handleClick(layers: readonly Layer[], _at: Vector): boolean {
     const field = this.#fieldAt(layers)
     if (field) this.#startTyping(field)
     else this.end()
@@ -70,8 +70,8 @@ export class Fields {
     for (const layer of layers) {
       if (this.isField(layer)) return layer
       if (hasTrigger(layer, CLICK)) return null
-      const isDesign = this.run.shown.some(({ node }) => node === layer)
-      if (isDesign || !isFrame(shownKind(layer))) continue
+      const isDesign = this.run.visibleDesigns.some(({ node }) => node === layer)
+      if (isDesign || !isFrame(visibleKindOf(layer))) continue
       const [field, more] = this.#fieldsIn(layer)
       if (field && !more) return field
     }
@@ -89,7 +89,7 @@ export class Fields {
     const text = this.#typedTextOf(layer)
     const variable = textVariableOf(layer)
     this.#entry = { id: layer.id, text, from: 0, to: text.length, composing: false, variable }
-    this.run.keys.release()
+    this.run.keys.forgetPressedKeys()
     this.run.changed()
   }
 
@@ -97,12 +97,12 @@ export class Fields {
     const entry = this.#entry
     if (!entry) return
     this.#entry = null
-    this.run.writes.takeBackWhere(({ key }) => key === typingKeyOf(entry.id))
+    this.run.runChanges.revertChangesWhere(({ key }) => key === typingKeyOf(entry.id))
     this.run.changed()
   }
 
   /** Ends typing if the field is no longer visible. */
-  leave() {
+  endTypingIfHidden() {
     if (this.#entry && !this.#layer) this.end()
   }
 
@@ -118,9 +118,9 @@ export class Fields {
   /**
    * Moves to the next or previous field of the topmost design. Returns false if there was and is no field to type in.
    */
-  next(direction: 1 | -1): boolean {
-    const top = this.run.shown.at(-1)
-    const fields = top ? surveyOf(top.node).fields.filter((layer) => this.isField(layer)) : []
+  focusNextField(direction: 1 | -1): boolean {
+    const top = this.run.visibleDesigns.at(-1)
+    const fields = top ? interactiveLayersOf(top.node).fields.filter((layer) => this.isField(layer)) : []
     const at = fields.findIndex(({ id }) => id === this.#entry?.id)
     const next = fields[at < 0 ? (direction > 0 ? 0 : fields.length - 1) : at + direction]
     const was = this.#entry !== null
@@ -133,8 +133,8 @@ export class Fields {
 
   /** Returns the text typed into a field so far. The text in the design is only a placeholder. */
   #typedTextOf(layer: Layer): string {
-    const design = this.run.shownAround(layer)
-    const kept = design && designState(this.run.state, design.id).texts[layer.id]
+    const design = this.run.visibleDesignOf(layer)
+    const kept = design && designStateOf(this.run.state, design.id).texts[layer.id]
     return this.#passwords.get(layer.id)?.text ?? kept ?? ''
   }
 
@@ -167,17 +167,17 @@ export class Fields {
   /** Shows the typed text in the field and sets the variable that it is bound to, so that conditions can read it. */
   write(layer: Layer, text: string) {
     const { run } = this
-    const design = run.shownAround(layer)
+    const design = run.visibleDesignOf(layer)
     if (!design) return
-    const { texts } = designState(run.state, design.id)
+    const { texts } = designStateOf(run.state, design.id)
     const isPassword = this.#typeOf(layer) === 'PASSWORD'
     if (isPassword) this.#passwords.set(layer.id, { text, design: design.id })
     else if (text) texts[layer.id] = text
     else delete texts[layer.id]
     const id = this.#entry?.id === layer.id ? this.#entry.variable : textVariableOf(layer)
-    const shelf = shelfOf(run.it.doc)
+    const shelf = assetRegistryOf(run.it.doc)
     const variable = id ? shelf.variable(id) : undefined
-    if (variable && isPassword) shelf.secrets.add(variable.id)
+    if (variable && isPassword) shelf.passwordVariables.add(variable.id)
     if (variable?.type === 'STRING') return setVariable(run, variable, text)
     if (variable?.type === 'FLOAT') {
       const number = Number(text.replace(',', '.'))
@@ -187,10 +187,10 @@ export class Fields {
     }
     const key = `text ${layer.id}`
     // show the placeholder again when the field is empty
-    if (!text) return run.writes.takeBackWhere((tag) => tag.key === key)
+    if (!text) return run.runChanges.revertChangesWhere((tag) => tag.key === key)
     const characters = isPassword ? maskPassword(text) : text
-    run.writes.write({ what: 'text', design: design.id, key }, (write) => {
-      write.setShown(layer, textFields(run.it.doc, layer, { textData: { characters } }))
+    run.runChanges.write({ what: 'text', design: design.id, key }, (write) => {
+      write.setVisibleFields(layer, completeTextFields(run.it.doc, layer, { textData: { characters } }))
     })
   }
 
@@ -198,20 +198,20 @@ export class Fields {
   #showNumberAsTyped(layer: Layer, design: string, characters: string) {
     const { run } = this
     const parameterConsumptionMap = withVariableBinding(fieldsWithBindings(layer), 'TEXT_DATA', null)
-    run.writes.write({ what: 'text', design, key: typingKeyOf(layer.id) }, (write) => {
-      write.setShown(layer, { parameterConsumptionMap })
-      write.setShown(layer, textFields(run.it.doc, layer, { textData: { characters } }))
+    run.runChanges.write({ what: 'text', design, key: typingKeyOf(layer.id) }, (write) => {
+      write.setVisibleFields(layer, { parameterConsumptionMap })
+      write.setVisibleFields(layer, completeTextFields(run.it.doc, layer, { textData: { characters } }))
     })
   }
 
-  forget(design: string) {
+  forgetPasswordsOf(design: string) {
     for (const [id, each] of this.#passwords) if (each.design === design) this.#passwords.delete(id)
   }
 
   // ---------------------------------------------------------------- selection and caret
 
   /** The selected areas, or the caret if nothing is selected, in the field's own coordinates. */
-  get marks(): {
+  get selectionMarks(): {
     layer: Layer
     boxes: readonly Box[]
     caret: { x: number; y: number; height: number }
@@ -226,21 +226,21 @@ export class Fields {
       this.#typeOf(layer) === 'PASSWORD' ? [...splitGraphemes(entry.text.slice(0, index))].length : index
     const isEmpty = entry.text === ''
     const [from, to] = isEmpty ? [0, 0] : [place(entry.from), place(entry.to)]
-    const caret = caretPlace(layout, shown, Math.min(to, shown.length))
+    const caret = caretPositionAt(layout, shown, Math.min(to, shown.length))
     return {
       layer,
-      boxes: from === to ? [] : rangeBoxes(layout, shown, Math.min(from, to), Math.max(from, to)),
+      boxes: from === to ? [] : highlightBoxes(layout, shown, Math.min(from, to), Math.max(from, to)),
       caret: { x: caret.x, y: caret.top, height: caret.height },
     }
   }
 
-  get current(): PresentField | null {
-    const { marks, run } = this
+  get focusedField(): PresentField | null {
+    const { selectionMarks, run } = this
     const entry = this.#entry
-    if (!marks || !entry) return null
-    const { layer, caret } = marks
+    if (!selectionMarks || !entry) return null
+    const { layer, caret } = selectionMarks
     const { scale } = run.area
-    const { x, y } = run.cornerOf(layer)
+    const { x, y } = run.canvasPositionOf(layer)
     const { size } = layer.laid
     const round = (value: number) => Math.round(value * 100) / 100
     return {

@@ -7,12 +7,12 @@ import { PagePainter } from '../paint/page.ts'
 import { MemorySurfaces } from '../paint/surfaces.ts'
 import { hooks } from '../parts.ts'
 import { playerOf } from './player.ts'
-import { Stage } from './stage.ts'
+import { PrototypeStage } from './stage.ts'
 
 export const guid = (localID: number) => ({ sessionID: 1, localID })
 
 /** Creates an interaction from a trigger and its actions, as it is stored in documents. */
-export const on = (
+export const interactionOn = (
   event: PrototypeInteraction['event'] | NonNullable<PrototypeInteraction['event']>['interactionType'],
   ...actions: PrototypeAction[]
 ): PrototypeInteraction => ({
@@ -22,7 +22,7 @@ export const on = (
 })
 let interactions = 0
 
-export const to = (
+export const actionTo = (
   localID: number,
   navigationType: PrototypeAction['navigationType'] = 'NAVIGATE',
   more: PrototypeAction = {},
@@ -34,7 +34,7 @@ export const to = (
 })
 
 /** Returns the engine's calls in the form in which web pages use them. */
-export const callsOn = (it: EngineInstance) =>
+export const engineCallsOf = (it: EngineInstance) =>
   Object.fromEntries(
     Object.entries(hooks.calls).map(([name, call]) => [
       name,
@@ -43,7 +43,7 @@ export const callsOn = (it: EngineInstance) =>
   ) as unknown as EngineCalls
 
 /** Creates a player with a simulated clock that draws into memory, at one device pixel per CSS pixel. */
-export function playing(
+export function startTestPlayer(
   kit: CanvasKit,
   layers: readonly Drawn[] | EngineInstance,
   width = 200,
@@ -59,7 +59,7 @@ export function playing(
   // draw into memory, as on computers without a graphics card, where frames repaint only changed areas
   const surfaces = new MemorySurfaces(kit, { getContext: () => null } as never, false)
   const surface = surfaces.screen(width, height)!
-  let stage: Stage | null = null
+  let stage: PrototypeStage | null = null
   const point = (type: number, x: number, y: number) => hooks.calls.presentPointer!(it, type as 0, x, y, 1, 0)
   const draw = () => {
     it.settle()
@@ -67,8 +67,8 @@ export function playing(
     if (!player.run) return
     if (stage?.run !== player.run) {
       stage?.end()
-      const own = new Stage(player.run)
-      player.run.passage.picture = (of) => own.picture(of)
+      const own = new PrototypeStage(player.run)
+      player.run.sceneTransition.picture = (of) => own.picture(of)
       stage = own
     }
     stage.draw({ canvas: surface.getCanvas(), surface, surfaces, painter })
@@ -136,7 +136,12 @@ export function playing(
     /** Returns the canvas's pixels after a full repaint, to compare with those of the incremental one. */
     painted() {
       const whole = kit.MakeSurface(width, height)!
-      new Stage(player.run!).draw({ canvas: whole.getCanvas(), surface: whole, surfaces: null, painter })
+      new PrototypeStage(player.run!).draw({
+        canvas: whole.getCanvas(),
+        surface: whole,
+        surfaces: null,
+        painter,
+      })
       const seen = read(whole)
       whole.dispose()
       return seen

@@ -3,24 +3,24 @@ import { invert, transformPoint, translateMatrix } from '../../src/shared/geomet
 import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
 import { currentTriggerType } from '../../src/shared/prototype/triggers.ts'
 import type { InteractionType, PrototypeInteraction } from '../../src/shared/schema/index.ts'
-import { clipsChildren, shownKind } from '../doc/layers.ts'
+import { clipsChildren, visibleKindOf } from '../doc/layers.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
-import { drawnBounds } from '../look/bounds.ts'
-import { isOpaque } from '../look/paints.ts'
-import type { Run } from './run.ts'
-import type { Shifts } from './scrolls.ts'
-import type { Shown } from './shown.ts'
+import { paintedBoundsOf } from '../look/bounds.ts'
+import { isOpaqueColor } from '../look/paints.ts'
+import type { PrototypeRun } from './run.ts'
+import type { ScrollOffsets } from './scrolls.ts'
+import type { VisibleDesign } from './shown.ts'
 
 /** What is under a point of the canvas and can receive the pointer. */
-export interface Under {
+export interface PointerTarget {
   /** The design at the point, or null if the point is outside of all designs. */
-  shown: Shown | null
+  shown: VisibleDesign | null
   /** The layers at the point, from front to back. Children come before their parents. */
   layers: readonly Layer[]
   /** An overlay that the point is outside of and that blocks the designs below it. */
-  outside: Shown | null
+  outside: VisibleDesign | null
 }
 
 export const interactionsOf = (layer: Layer, type: InteractionType): PrototypeInteraction[] =>
@@ -36,25 +36,25 @@ export const hasTrigger = (layer: Layer, types: ReadonlySet<InteractionType>): b
 }
 
 /** Converts a point of the canvas to a design's coordinates, including its scroll position. */
-function toDesignPoint({ x, y, scale, outer }: Shown, at: Vector): Vector {
+function toDesignPoint({ x, y, scale, outer }: VisibleDesign, at: Vector): Vector {
   return { x: (at.x - x) / scale + outer.x, y: (at.y - y) / scale + outer.y }
 }
 
-function isPointInView({ x, y, scale, view }: Shown, at: Vector): boolean {
+function isPointInView({ x, y, scale, view }: VisibleDesign, at: Vector): boolean {
   const [left, top] = [(at.x - x) / scale, (at.y - y) / scale]
   return left >= 0 && top >= 0 && left < view.x && top < view.y
 }
 
-export function under(run: Run, at: Vector): Under {
-  const { area, shown } = run
+export function findPointerTarget(run: PrototypeRun, at: Vector): PointerTarget {
+  const { area, visibleDesigns } = run
   const { x, y, width, height } = area.box
   const isInside = at.x >= x && at.y >= y && at.x < x + width && at.y < y + height
   if (!isInside) return { shown: null, layers: [], outside: null }
-  for (const each of [...shown].reverse()) {
+  for (const each of [...visibleDesigns].reverse()) {
     const layers: Layer[] = []
     // designs that don't clip can have layers beyond their edges
     if (isPointInView(each, at) || !clipsChildren(each.node))
-      collectLayersAt(each.node, toDesignPoint(each, at), run.shiftsOf(each), layers)
+      collectLayersAt(each.node, toDesignPoint(each, at), run.scrollOffsetsOf(each), layers)
     if (layers.length) return { shown: each, layers, outside: null }
     if (each.overlay && blocksDesignsBelow(each)) return { shown: null, layers: [], outside: each }
   }
@@ -62,10 +62,10 @@ export function under(run: Run, at: Vector): Under {
 }
 
 /** Whether an overlay blocks clicks on designs below it: because it has a backdrop, or closes on a click outside. */
-const blocksDesignsBelow = ({ node }: Shown): boolean =>
-  node.get('overlayBackgroundAppearance')?.backgroundType === 'SOLID_COLOR' || closesOutside(node)
+const blocksDesignsBelow = ({ node }: VisibleDesign): boolean =>
+  node.get('overlayBackgroundAppearance')?.backgroundType === 'SOLID_COLOR' || closesOnOutsideClick(node)
 
-export const closesOutside = (layer: Layer): boolean =>
+export const closesOnOutsideClick = (layer: Layer): boolean =>
   layer.get('overlayBackgroundInteraction') === 'CLOSE_ON_CLICK_OUTSIDE'
 
 /**
@@ -73,7 +73,7 @@ export const closesOutside = (layer: Layer): boolean =>
  * true once an opaque frame was hit: it hides everything behind it, except its own ancestors. Texts, shapes and groups
  * don't hide what is behind them.
  */
-function collectLayersAt(layer: Layer, at: Vector, shifts: Shifts, found: Layer[]): boolean {
+function collectLayersAt(layer: Layer, at: Vector, shifts: ScrollOffsets, found: Layer[]): boolean {
   const { x: width, y: height } = layer.laid.size
   const inBox = at.x >= 0 && at.y >= 0 && at.x < width && at.y < height
   if (!inBox && clipsChildren(layer)) return false
@@ -89,30 +89,32 @@ function collectLayersAt(layer: Layer, at: Vector, shifts: Shifts, found: Layer[
   }
   const hit = layer.get('prototypeInteractions')?.length
     ? inBox
-    : isPointNearLayer(layer, at) && hooks.hits(layer, at.x, at.y, 0)
+    : isPointNearLayer(layer, at) && hooks.isPointOnLayer(layer, at.x, at.y, 0)
   if (hit || covered) found.push(layer)
-  return covered || (hit && inBox && isFrame(shownKind(layer)) && layer.get('fillPaints').some(isOpaque))
+  return (
+    covered || (hit && inBox && isFrame(visibleKindOf(layer)) && layer.get('fillPaints').some(isOpaqueColor))
+  )
 }
 
 /** Whether a point is near a layer. This quick check avoids computing the outlines of distant layers. */
 function isPointNearLayer(layer: Layer, at: Vector): boolean {
-  const { x, y, width, height } = drawnBounds(layer)
+  const { x, y, width, height } = paintedBoundsOf(layer)
   return at.x >= x && at.y >= y && at.x <= x + width && at.y <= y + height
 }
 
-function toChildPoint(child: Layer, at: Vector, shifts: Shifts): Vector {
-  const by = shifts.of(child)
+function toChildPoint(child: Layer, at: Vector, shifts: ScrollOffsets): Vector {
+  const by = shifts.offsetOf(child)
   const { transform } = child.laid
   return transformPoint(invert(by ? translateMatrix(transform, by.x, by.y) : transform), at.x, at.y)
 }
 
-function isHiddenByMask(children: readonly Layer[], i: number, at: Vector, shifts: Shifts): boolean {
+function isHiddenByMask(children: readonly Layer[], i: number, at: Vector, shifts: ScrollOffsets): boolean {
   if (children[i]!.get('mask')) return false
   for (let below = i - 1; below >= 0; below--) {
     const mask = children[below]!
     if (!mask.get('mask') || !mask.get('visible')) continue
     const own = toChildPoint(mask, at, shifts)
-    return !hooks.hits(mask, own.x, own.y, 0)
+    return !hooks.isPointOnLayer(mask, own.x, own.y, 0)
   }
   return false
 }

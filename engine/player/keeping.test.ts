@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
-import { callsOn, guid, on, playing, to } from './fixture.ts'
+import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -24,7 +24,13 @@ const pages = (): Drawn[] => [
         textData: { characters: 'Name' },
         prototypeTextInput: {},
       },
-      { guid: guid(11), y: 100, w: 200, h: 100, prototypeInteractions: [on('ON_CLICK', to(2))] },
+      {
+        guid: guid(11),
+        y: 100,
+        w: 200,
+        h: 100,
+        prototypeInteractions: [interactionOn('ON_CLICK', actionTo(2))],
+      },
     ],
   },
   {
@@ -33,15 +39,15 @@ const pages = (): Drawn[] => [
     x: 400,
     w: 200,
     h: 200,
-    prototypeInteractions: [on('ON_CLICK', to(3, 'OVERLAY'))],
+    prototypeInteractions: [interactionOn('ON_CLICK', actionTo(3, 'OVERLAY'))],
   },
   { type: 'FRAME', guid: guid(3), x: 800, w: 50, h: 50 },
 ]
 
 /** Starts a prototype, types a name, scrolls, and opens the next screen with an overlay. */
 function used() {
-  const play = playing(kit, pages())
-  const engine = callsOn(play.it)
+  const play = startTestPlayer(kit, pages())
+  const engine = engineCallsOf(play.it)
   play.player.start({})
   play.click(10, 10)
   engine.presentText('Ada', 3, 3, false)
@@ -55,8 +61,8 @@ function used() {
 describe('a run that is kept', () => {
   test('continues in another engine at the same point', () => {
     const text = used().engine.presentSave()!
-    const play = playing(kit, pages())
-    const engine = callsOn(play.it)
+    const play = startTestPlayer(kit, pages())
+    const engine = engineCallsOf(play.it)
     play.player.start({})
     expect(engine.presentRestore(text)).toBe(0)
     expect(play.state).toMatchObject({ screen: '1:2', overlays: ['1:3'], start: '1:1' })
@@ -70,10 +76,10 @@ describe('a run that is kept', () => {
 
   test('skips deleted layers, and ignores damaged data', () => {
     const text = used().engine.presentSave()!
-    const play = playing(kit, pages())
-    const engine = callsOn(play.it)
-    play.it.doc.drop(play.it.doc.node('1:3')!)
-    play.it.doc.drop(play.it.doc.node('1:10')!)
+    const play = startTestPlayer(kit, pages())
+    const engine = engineCallsOf(play.it)
+    play.it.doc.removeNode(play.it.doc.node('1:3')!)
+    play.it.doc.removeNode(play.it.doc.node('1:10')!)
     play.player.start({})
     for (const broken of ['', '[]', '{"v":2}', text.slice(0, 40)])
       expect(engine.presentRestore(broken)).toBe(-3)

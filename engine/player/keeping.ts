@@ -1,31 +1,33 @@
 import { contentOf } from '../components/assigned.ts'
-import { familyOf } from '../components/mains.ts'
+import { componentSetOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { E_INVALID, OK, type Status } from '../engine.ts'
-import { shelfOf } from '../variables/shelf.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
 import { isValueOf, setVariable, showVariant } from './actions.ts'
-import type { Run } from './run.ts'
-import { designState, type OpenOverlay, type Pair, type RunState, type Scene } from './state.ts'
+import type { PrototypeRun } from './run.ts'
+import { designStateOf, type OpenOverlay, type Pair, type RunState, type Scene } from './state.ts'
 
 /** Returns the state of a run as text, from which another run can continue. Passwords aren't included. */
-export function saved({ it, state }: Run): string {
-  const { secrets } = shelfOf(it.doc)
-  const variables = Object.fromEntries(Object.entries(state.variables).filter(([id]) => !secrets.has(id)))
+export function saveRun({ it, state }: PrototypeRun): string {
+  const { passwordVariables } = assetRegistryOf(it.doc)
+  const variables = Object.fromEntries(
+    Object.entries(state.variables).filter(([id]) => !passwordVariables.has(id)),
+  )
   return JSON.stringify({ ...state, variables })
 }
 
 /** Restores a saved state. Parts that refer to deleted layers are skipped. Invalid text changes nothing. */
-export function restore(run: Run, text: string): Status {
+export function restoreRun(run: PrototypeRun, text: string): Status {
   const kept = parseSavedState(text)
   if (!kept) return E_INVALID
   const { doc } = run.it
   run.reset()
   for (const [id, value] of entriesOrEmpty(kept.variables)) {
-    const variable = shelfOf(doc).variable(id)
+    const variable = assetRegistryOf(doc).variable(id)
     if (variable && isValueOf(variable.type, value)) setVariable(run, variable, value)
   }
   for (const [id, mode] of entriesOrEmpty(kept.modes)) {
-    const collection = shelfOf(doc).collection(id)
+    const collection = assetRegistryOf(doc).collection(id)
     if (collection?.modes.some((each) => each.id === mode)) run.state.modes[id] = mode as string
   }
   const lives = (id: unknown): id is string =>
@@ -41,8 +43,8 @@ export function restore(run: Run, text: string): Status {
   const now = scene(kept) ?? run.state.history.pop() ?? { screen: run.state.start, overlays: [] }
   run.state.screen = now.screen
   run.state.overlays = now.overlays
-  run.prepare()
-  run.media.resume()
+  run.prepareScene()
+  run.media.resumeVideos()
   run.changed()
   return OK
 }
@@ -73,12 +75,12 @@ function parseOverlay(from: unknown, lives: (id: unknown) => boolean): OpenOverl
  * current screen.
  */
 function restoreDesign(
-  run: Run,
+  run: PrototypeRun,
   id: string,
   kept: Partial<Record<'scrolls' | 'states' | 'texts' | 'media', unknown>>,
 ) {
   const { doc } = run.it
-  const own = designState(run.state, id)
+  const own = designStateOf(run.state, id)
   for (const [layer, at] of entriesOrEmpty(kept.scrolls)) if (isPair(at)) own.scrolls[layer] = at
   for (const [layer, media] of entriesOrEmpty(kept.media)) {
     const { time, playing, muted } = (media ?? {}) as Record<string, unknown>
@@ -88,12 +90,12 @@ function restoreDesign(
   if (!states.length && !texts.length) return
   run.state.screen = id
   run.state.overlays = []
-  run.prepare()
+  run.prepareScene()
   for (const [layer, variant] of states) {
     const instance = doc.layer(layer)
     const target = doc.node(variant as string)
     const shown = instance && contentOf(instance)?.main.node
-    if (shown && target && familyOf(shown) === familyOf(target as DocNode))
+    if (shown && target && componentSetOf(shown) === componentSetOf(target as DocNode))
       showVariant(run, instance, target, null)
   }
   for (const [layer, text] of texts) {

@@ -4,26 +4,26 @@ import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { hasStroke } from '../look/stroke.ts'
-import { TILE } from '../paint/grid.ts'
-import { placed } from '../paint/page.ts'
+import { TILE_SIZE } from '../paint/grid.ts'
+import { pageToCanvasMatrix } from '../paint/page.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
-import { Tiles } from '../paint/tiles.ts'
-import type { Run } from './run.ts'
+import { TileCache } from '../paint/tiles.ts'
+import type { PrototypeRun } from './run.ts'
 import { isFixed } from './scrolls.ts'
-import { ltrb, type Shown } from './shown.ts'
+import { toNativeRect, type VisibleDesign } from './shown.ts'
 
 /** Milliseconds per frame for painting parts that scrolling will uncover next. */
 const AHEAD_MS = 6
 /** Number of strips that a tile is painted in, so that no frame has to wait for a whole tile. */
 const STRIPS = 4
-const STRIP = TILE / STRIPS
+const STRIP = TILE_SIZE / STRIPS
 
 /** Paints a design without some of its layers into an area in device pixels. */
 type Paint = (canvas: Canvas, matrix: Matrix, room: Box, without: ReadonlySet<Layer>) => void
 
 /** Cached pixels of long screens. Scrolling copies them and paints only what comes into view. */
-export class KeptPixels {
-  readonly #tiles: Tiles
+export class ScrollCache {
+  readonly #tiles: TileCache
   #used = 0
   /** The design that the cached tiles belong to. */
   #node: DocNode | null = null
@@ -32,17 +32,17 @@ export class KeptPixels {
   #ahead: (() => boolean) | null = null
 
   constructor(
-    readonly run: Run,
+    readonly run: PrototypeRun,
     readonly surfaces: Surfaces,
   ) {
-    this.#tiles = new Tiles(run.it.kit, surfaces, true)
+    this.#tiles = new TileCache(run.it.kit, surfaces, true)
   }
 
   /**
    * Returns the layers that stay in place while a design scrolls. They are painted over the cached pixels. Returns null
    * if the pixels of the design can't be cached, for example because it doesn't scroll.
    */
-  fixedIn({ node, overlay, most }: Shown): readonly Layer[] | null {
+  fixedLayersOf({ node, overlay, most }: VisibleDesign): readonly Layer[] | null {
     if (overlay || !(most.x > 0 || most.y > 0)) return null
     const shown = paintOrder(node, node.children).filter((child) => child.get('visible'))
     const first = shown.findIndex(isFixed)
@@ -62,7 +62,7 @@ export class KeptPixels {
    */
   draw(
     canvas: Canvas,
-    { node }: Shown,
+    { node }: VisibleDesign,
     matrix: Matrix,
     part: Box,
     ground: Float32Array,
@@ -85,11 +85,11 @@ export class KeptPixels {
         const into = surface.getCanvas()
         for (let strip = from; strip < STRIPS; strip++) {
           if (strip > from && performance.now() > until) return strip
-          const room = { x: 0, y: strip * STRIP, width: TILE, height: STRIP }
+          const room = { x: 0, y: strip * STRIP, width: TILE_SIZE, height: STRIP }
           into.save()
-          into.clipRect(ltrb(room), this.run.it.kit.ClipOp.Intersect, false)
+          into.clipRect(toNativeRect(room), this.run.it.kit.ClipOp.Intersect, false)
           into.clear(ground)
-          paint(into, placed(scale, tile), room, without)
+          paint(into, pageToCanvasMatrix(scale, tile), room, without)
           into.restore()
         }
         return -1
@@ -100,13 +100,13 @@ export class KeptPixels {
     this.#tiles.draw(canvas, { page: node, box: inner, scale, x, y }, ground, () => {})
     this.#used = performance.now()
     const { x: width, y: height } = node.laid.size
-    const around = intersectBoxes(expandBox(box, TILE / scale), { x: 0, y: 0, width, height })
+    const around = intersectBoxes(expandBox(box, TILE_SIZE / scale), { x: 0, y: 0, width, height })
     this.#ahead = () => fill(around, performance.now() + AHEAD_MS)
-    this.goOn()
+    this.continuePainting()
   }
 
   /** Paints some more of the area around the view. */
-  goOn() {
+  continuePainting() {
     if (this.#ahead?.()) this.#ahead = null
   }
 
@@ -115,14 +115,14 @@ export class KeptPixels {
   }
 
   /** Marks areas of the page as changed. Null marks everything. */
-  harm(shown: readonly Shown[], boxes: readonly Box[] | null) {
+  markChanged(shown: readonly VisibleDesign[], boxes: readonly Box[] | null) {
     const node = this.#node
     if (!node) return
     // drop the pixels of a design that is no longer shown, because its changes aren't tracked
     if (!shown.some((one) => one.node === node)) return this.#dropPixels()
     const inside = invert(node.doc.pageMatrix(node))
     const own = boxes?.map(({ x, y, width, height }) => boundsOf(inside, x, y, width, height))
-    this.#tiles.harm(node.key, own ?? null)
+    this.#tiles.markChanged(node.key, own ?? null)
   }
 
   #dropPixels() {
@@ -132,10 +132,10 @@ export class KeptPixels {
   }
 
   /** Releases the pixels if they haven't been used since the given time. */
-  sweep(since: number) {
+  releaseUnused(since: number) {
     if (this.#used > since) return
     this.#dropPixels()
-    this.#tiles.sweep()
+    this.#tiles.releaseUnused()
   }
 
   end() {

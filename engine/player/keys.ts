@@ -1,11 +1,11 @@
 import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
 import { MOD_ALT, MOD_CTRL, MOD_META, MOD_SHIFT } from '../engine.ts'
 import type { Layer } from '../layer.ts'
-import { perform } from './actions.ts'
-import { scrollOf, scrollTo } from './glides.ts'
-import type { Run } from './run.ts'
-import { closeOverlay, step } from './scenes.ts'
-import { surveyOf } from './survey.ts'
+import { performActions } from './actions.ts'
+import { scrollLayerTo, scrollStateOf } from './glides.ts'
+import type { PrototypeRun } from './run.ts'
+import { closeOverlay, goToNextScreen } from './scenes.ts'
+import { interactiveLayersOf } from './survey.ts'
 
 const [TAB, ENTER, ESCAPE, SPACE, PAGE_UP, PAGE_DOWN, END, HOME] = [9, 13, 27, 32, 33, 34, 35, 36]
 const [LEFT, UP, RIGHT, DOWN] = [37, 38, 39, 40]
@@ -26,37 +26,37 @@ const LINE = 40
 /**
  * Handles key presses: first the prototype's own keys, then the player's shortcuts, then those that scroll web pages.
  */
-export class Keys {
+export class Keyboard {
   readonly #pressedKeys = new Set<number>()
 
-  constructor(readonly run: Run) {}
+  constructor(readonly run: PrototypeRun) {}
 
   /**
    * Forgets all pressed keys. Called when a text field takes the keyboard, because it also receives their key-up
    * events.
    */
-  release() {
+  forgetPressedKeys() {
     this.#pressedKeys.clear()
   }
 
-  event(phase: 'down' | 'up', code: number, modifiers: number): boolean {
+  handleKeyEvent(phase: 'down' | 'up', code: number, modifiers: number): boolean {
     for (const [bit, codes] of MODIFIERS)
       if (!(modifiers & bit)) for (const each of codes) this.#pressedKeys.delete(each)
     // operating systems may swallow the key-up events of shortcuts, so the release of a modifier releases all keys
     if (phase === 'up') {
-      if (!code || MODIFIERS.some(([, codes]) => codes.includes(code))) this.release()
+      if (!code || MODIFIERS.some(([, codes]) => codes.includes(code))) this.forgetPressedKeys()
       this.#pressedKeys.delete(code)
       return false
     }
     const { run } = this
-    run.passage.settle()
+    run.sceneTransition.finishReleased()
     const repeated = this.#pressedKeys.has(code)
     this.#pressedKeys.add(code)
-    const typing = run.fields.current !== null
+    const typing = run.fields.focusedField !== null
     if (run.fields.key(code)) return true
     const own = this.#interactionForPressedKeys()
     if (own) {
-      if (!repeated) for (const { actions } of own.interactions) perform(run, own.layer, actions ?? [])
+      if (!repeated) for (const { actions } of own.interactions) performActions(run, own.layer, actions ?? [])
       return true
     }
     // the key has just ended typing in a text field
@@ -72,8 +72,8 @@ export class Keys {
 
   /** Returns the topmost layer with an interaction for exactly the pressed keys. */
   #interactionForPressedKeys() {
-    for (const { node } of [...this.run.shown].reverse())
-      for (const layer of [...surveyOf(node).keyed].reverse()) {
+    for (const { node } of [...this.run.visibleDesigns].reverse())
+      for (const layer of [...interactiveLayersOf(node).keyed].reverse()) {
         const interactions = liveInteractions(layer.get('prototypeInteractions')).filter(({ event }) => {
           const { keyCodes = [], triggerDevice = 'KEYBOARD' } = event?.keyTrigger ?? {}
           if (event?.interactionType !== 'ON_KEY_DOWN' || triggerDevice !== 'KEYBOARD' || !keyCodes.length)
@@ -95,10 +95,10 @@ export class Keys {
       case RIGHT:
       case SPACE:
       case N:
-        step(run, 1)
+        goToNextScreen(run, 1)
         return true
       case LEFT:
-        step(run, -1)
+        goToNextScreen(run, -1)
         return true
       case R:
         run.player.restart()
@@ -106,7 +106,7 @@ export class Keys {
       case Z: {
         const order = run.scaleOrder
         run.player.options.scale = order[(order.indexOf(run.scale) + 1) % order.length]!
-        run.resized()
+        run.refitDesigns()
         return true
       }
     }
@@ -119,8 +119,8 @@ export class Keys {
       closeOverlay(run, null)
       return true
     }
-    if (code === TAB) return run.fields.next(modifiers & MOD_SHIFT ? -1 : 1)
-    const top = run.shown.at(-1)
+    if (code === TAB) return run.fields.focusNextField(modifiers & MOD_SHIFT ? -1 : 1)
+    const top = run.visibleDesigns.at(-1)
     if (!top) return false
     const page = top.view.y * 0.9
     const line = LINE / top.scale
@@ -136,9 +136,9 @@ export class Keys {
   }
 
   #scrollVertically(layer: Layer, by: number): boolean {
-    const known = scrollOf(this.run, layer)
+    const known = scrollStateOf(this.run, layer)
     if (!known || known.most.y <= 0) return false
-    scrollTo(this.run, layer, { x: known.at.x, y: known.at.y + by }, null)
+    scrollLayerTo(this.run, layer, { x: known.at.x, y: known.at.y + by }, null)
     return true
   }
 }

@@ -2,14 +2,14 @@ import { boxContains, invert, transformPoint } from '../../src/shared/geometry/m
 import { readStoredLink } from '../../src/shared/links.ts'
 import { type PrototypeAction, parseGuid } from '../../src/shared/schema/index.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { linkedWords } from '../text/texts.ts'
-import type { Run } from './run.ts'
-import { designAround } from './screens.ts'
+import { linkBoxesOf } from '../text/texts.ts'
+import type { PrototypeRun } from './run.ts'
+import { designContaining } from './screens.ts'
 
 /** Returns the action for a link in a text at the given point, or null if there is none. */
-export function linkAt(run: Run, layer: Layer, at: Vector): PrototypeAction | null {
-  const words = layer.get('type') === 'TEXT' ? linkedWords(layer) : []
-  const matrix = words.length > 0 && run.matrixOf(layer)
+export function linkActionAt(run: PrototypeRun, layer: Layer, at: Vector): PrototypeAction | null {
+  const words = layer.get('type') === 'TEXT' ? linkBoxesOf(layer) : []
+  const matrix = words.length > 0 && run.layerToCanvas(layer)
   if (!matrix) return null
   const point = { ...transformPoint(invert(matrix), at.x, at.y), width: 0, height: 0 }
   const { doc } = run.it
@@ -19,9 +19,9 @@ export function linkAt(run: Run, layer: Layer, at: Vector): PrototypeAction | nu
   if (target?.kind === 'url')
     return { connectionType: 'URL', connectionURL: target.url, openUrlInNewTab: true }
   const node = target && !target.fileKey ? doc.node(parseGuid(target.nodeId)) : null
-  const design = node?.page === run.page ? designAround(node) : null
+  const design = node?.page === run.page ? designContaining(node) : null
   if (!node || !design) return null
-  const isHere = node !== design && run.shownAround(layer)?.id === design.key
+  const isHere = node !== design && run.visibleDesignOf(layer)?.id === design.key
   return {
     connectionType: 'INTERNAL_NODE',
     navigationType: isHere ? 'SCROLL_TO' : 'NAVIGATE',

@@ -1,45 +1,50 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { type Box, boundsOf, boxesOverlap, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { clipsChildren } from '../doc/layers.ts'
-import type { Look } from '../hooks.ts'
+import type { PaintSettings } from '../hooks.ts'
 import { DEFAULT_VIEW } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { drawnBounds } from '../look/bounds.ts'
+import { paintedBoundsOf } from '../look/bounds.ts'
 import { outline } from '../look/outline.ts'
 import { clipOutline } from '../look/shape.ts'
-import { Descent } from '../paint/descent.ts'
-import { native, type PagePainter } from '../paint/page.ts'
-import { Blend, stretched } from './motions.ts'
-import type { Run } from './run.ts'
-import type { Shown } from './shown.ts'
-import { Still } from './stills.ts'
+import { NestingDepth } from '../paint/descent.ts'
+import { type PagePainter, toNativeMatrix } from '../paint/page.ts'
+import { AnimatedLayer, fitIntoCurrentBox } from './motions.ts'
+import type { PrototypeRun } from './run.ts'
+import type { VisibleDesign } from './shown.ts'
+import { LayerSnapshot } from './stills.ts'
 
 const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
-const isAnimatedCopy = (layer: Layer) => layer instanceof Still || layer instanceof Blend
+const isAnimatedCopy = (layer: Layer) => layer instanceof LayerSnapshot || layer instanceof AnimatedLayer
 
 /**
  * Returns paint settings for a design of a running prototype. They paint each layer at its current scrolled or animated
  * position, and skip layers outside of `room`.
  */
-export function lookOf(
-  run: Run,
+export function paintSettingsFor(
+  run: PrototypeRun,
   painter: PagePainter,
-  shown: Shown,
+  shown: VisibleDesign,
   matrix: Matrix,
   room: Box,
   excludedLayers: ReadonlySet<Layer> | null = null,
 ) {
-  const { motions, it } = run
-  const shifts = run.shiftsOf(shown)
+  const { layerAnimations, it } = run
+  const shifts = run.scrollOffsetsOf(shown)
   const away = new Set<Layer>()
   const around = new Set<Layer>()
   // layers that are moved, animated or left out can't be painted from a recording, and neither can their ancestors
-  for (const moving of [shifts.moving(), motions.moving(), run.media.moving(shown), excludedLayers ?? []])
+  for (const moving of [
+    shifts.movedLayers(),
+    layerAnimations.layersWithAnimations(),
+    run.media.mediaLayersOf(shown),
+    excludedLayers ?? [],
+  ])
     for (const layer of moving) {
       away.add(layer)
       for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
     }
-  const descent = new Descent()
+  const descent = new NestingDepth()
   /** Matrix from the coordinates that are currently painted in to the canvas. */
   let space = matrix
 
@@ -48,27 +53,28 @@ export function lookOf(
    * after layout and scrolling.
    */
   const draw = (into: Canvas, layer: Layer, target: Layer['laid']) => {
-    for (const still of motions.ghosts(layer, 'behind')) put(into, still, still.laid.transform)
-    for (const still of motions.ghosts(layer, 'under'))
-      put(into, still, stretched(still, motions.standIn(layer, target), target))
-    const stand = motions.standIn(layer, target) ?? layer
+    for (const still of layerAnimations.fadingLayersAt(layer, 'behind'))
+      put(into, still, still.laid.transform)
+    for (const still of layerAnimations.fadingLayersAt(layer, 'under'))
+      put(into, still, fitIntoCurrentBox(still, layerAnimations.animatedStateOf(layer, target), target))
+    const stand = layerAnimations.animatedStateOf(layer, target) ?? layer
     const own = stand === layer ? target.transform : stand.laid.transform
-    put(into, stand, own, motions.ghosts(layer, 'inside'))
-    for (const still of motions.ghosts(layer, 'over')) put(into, still, still.laid.transform)
+    put(into, stand, own, layerAnimations.fadingLayersAt(layer, 'inside'))
+    for (const still of layerAnimations.fadingLayersAt(layer, 'over')) put(into, still, still.laid.transform)
   }
 
-  const put = (into: Canvas, layer: Layer, own: Matrix, inside: readonly Still[] = []) => {
+  const put = (into: Canvas, layer: Layer, own: Matrix, inside: readonly LayerSnapshot[] = []) => {
     const within = multiply(space, own)
-    const ink = drawnBounds(layer)
+    const ink = paintedBoundsOf(layer)
     const isSeen = boxesOverlap(room, boundsOf(within, ink.x, ink.y, ink.width, ink.height))
     if (!isSeen && !inside.length) return
     if (!descent.enter(layer)) return
     const outside = space
     space = within
     into.save()
-    into.concat(native(own))
+    into.concat(toNativeMatrix(own))
     const rests = !isAnimatedCopy(layer) && !around.has(layer)
-    if (isSeen) painter.play(into, layer, look, rests)
+    if (isSeen) painter.paintPrototypeLayer(into, layer, look, rests)
     if (inside.length) {
       // layers that fade out inside this one stay clipped if they were before
       if (clipsChildren(inside[0]!.parent ?? layer)) clipOutline(into, outline(layer), layer)
@@ -84,9 +90,9 @@ export function lookOf(
     }
     into.restore()
     space = outside
-    for (const late of descent.leave()) {
+    for (const late of descent.leaveLayer()) {
       into.save()
-      into.concat(native(late.matrix))
+      into.concat(toNativeMatrix(late.matrix))
       look.child(into, late.layer)
       into.restore()
     }
@@ -100,16 +106,16 @@ export function lookOf(
     view: DEFAULT_VIEW,
     mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
     place: (layer: Layer) => run.placed(layer, shifts).transform,
-    standIn: (layer: Layer) => motions.standIn(layer, run.placed(layer, shifts)),
+    standIn: (layer: Layer) => layerAnimations.animatedStateOf(layer, run.placed(layer, shifts)),
     isAway: (layer: Layer) => isAnimatedCopy(layer) || away.has(layer),
     child(into: Canvas, layer: Layer) {
       if (excludedLayers?.has(layer)) return
-      if (layer instanceof Still) put(into, layer, layer.laid.transform)
+      if (layer instanceof LayerSnapshot) put(into, layer, layer.laid.transform)
       else draw(into, layer, run.placed(layer, shifts))
     },
     draw,
-  } satisfies Look & { draw: unknown }
-  const whole: Look = {
+  } satisfies PaintSettings & { draw: unknown }
+  const whole: PaintSettings = {
     ...look,
     child(into, layer) {
       const seen = room

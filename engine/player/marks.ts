@@ -2,14 +2,14 @@ import type { Canvas, CanvasKit, Paint } from 'canvaskit-wasm'
 import { multiply, scaling } from '../../src/shared/geometry/matrix.ts'
 import type { Color } from '../../src/shared/schema/index.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { isOpaque } from '../look/paints.ts'
-import { native } from '../paint/page.ts'
-import { scrollOf } from './glides.ts'
+import { isOpaqueColor } from '../look/paints.ts'
+import { toNativeMatrix } from '../paint/page.ts'
+import { scrollStateOf } from './glides.ts'
 import { hasTrigger } from './hits.ts'
-import { CONTROLS } from './media.ts'
-import { HOTSPOT } from './pointer.ts'
-import type { Run } from './run.ts'
-import { surveyOf } from './survey.ts'
+import { CONTROLS_HEIGHT } from './media.ts'
+import { CLICKABLE_TRIGGERS } from './pointer.ts'
+import type { PrototypeRun } from './run.ts'
+import { interactiveLayersOf } from './survey.ts'
 
 const BLUE: Color = { r: 0.05, g: 0.6, b: 1, a: 1 }
 const [DARK, LIGHT]: readonly Color[] = [
@@ -24,7 +24,7 @@ const LEAST_BAR = 24
  * Draws what the player shows on top of the designs: scrollbars, the caret of a text field, video controls, and briefly
  * the clickable areas.
  */
-export function drawMarks(canvas: Canvas, run: Run, ratio: number) {
+export function drawPlayerControls(canvas: Canvas, run: PrototypeRun, ratio: number) {
   const { kit } = run.it
   const paint = new kit.Paint()
   paint.setAntiAlias(true)
@@ -32,18 +32,18 @@ export function drawMarks(canvas: Canvas, run: Run, ratio: number) {
     drawScrollbars(canvas, run, ratio, paint)
     drawTextSelection(canvas, run, ratio, paint)
     drawVideoControls(canvas, run, ratio, paint)
-    if (run.clock.time < run.hintUntil) highlightClickableAreas(canvas, run, ratio, paint)
+    if (run.clock.time < run.highlightUntil) highlightClickableAreas(canvas, run, ratio, paint)
   } finally {
     paint.delete()
   }
 }
 
 /** Calls `draw` while the canvas uses a layer's own coordinates. */
-function drawInLayerSpace(canvas: Canvas, run: Run, layer: Layer, ratio: number, draw: () => void) {
-  const matrix = run.matrixOf(layer)
+function drawInLayerSpace(canvas: Canvas, run: PrototypeRun, layer: Layer, ratio: number, draw: () => void) {
+  const matrix = run.layerToCanvas(layer)
   if (!matrix) return
   canvas.save()
-  canvas.concat(native(multiply(scaling(ratio, ratio), matrix)))
+  canvas.concat(toNativeMatrix(multiply(scaling(ratio, ratio), matrix)))
   draw()
   canvas.restore()
 }
@@ -51,37 +51,37 @@ function drawInLayerSpace(canvas: Canvas, run: Run, layer: Layer, ratio: number,
 const setPaintColor = (paint: Paint, { r, g, b, a }: Color, opacity = 1) =>
   paint.setColorComponents(r, g, b, a * opacity)
 
-function drawTextSelection(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
-  const { marks } = run.fields
-  if (!marks) return
-  const { layer, boxes, caret } = marks
+function drawTextSelection(canvas: Canvas, run: PrototypeRun, ratio: number, paint: Paint) {
+  const { selectionMarks } = run.fields
+  if (!selectionMarks) return
+  const { layer, boxes, caret } = selectionMarks
   const { kit } = run.it
   drawInLayerSpace(canvas, run, layer, ratio, () => {
     setPaintColor(paint, BLUE, 0.3)
     for (const { x, y, width, height } of boxes) canvas.drawRect(kit.XYWHRect(x, y, width, height), paint)
     if (boxes.length) return
-    setPaintColor(paint, layer.get('fillPaints').find(isOpaque)?.color ?? BLUE)
+    setPaintColor(paint, layer.get('fillPaints').find(isOpaqueColor)?.color ?? BLUE)
     const line = 1.5 / run.area.scale
     canvas.drawRect(kit.XYWHRect(caret.x - line / 2, caret.y, line, caret.height), paint)
   })
 }
 
 /** Draws a video's controls: the play button, the timeline and the mute button. */
-function drawVideoControls(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
-  const shown = run.media.controlled
+function drawVideoControls(canvas: Canvas, run: PrototypeRun, ratio: number, paint: Paint) {
+  const shown = run.media.controlledVideo
   if (!shown) return
   const { layer, state, playing, duration } = shown
   const { kit } = run.it
-  const { x, y } = run.cornerOf(layer)
+  const { x, y } = run.canvasPositionOf(layer)
   const { scale } = run.area
-  const [width, top] = [layer.laid.size.x * scale, y + layer.laid.size.y * scale - CONTROLS]
+  const [width, top] = [layer.laid.size.x * scale, y + layer.laid.size.y * scale - CONTROLS_HEIGHT]
   canvas.save()
   canvas.scale(ratio, ratio)
   canvas.translate(x, top)
   setPaintColor(paint, { r: 0, g: 0, b: 0, a: 0.5 })
-  canvas.drawRect(kit.LTRBRect(0, 0, width, CONTROLS), paint)
+  canvas.drawRect(kit.LTRBRect(0, 0, width, CONTROLS_HEIGHT), paint)
   setPaintColor(paint, WHITE)
-  const [left, right] = [CONTROLS, width - CONTROLS]
+  const [left, right] = [CONTROLS_HEIGHT, width - CONTROLS_HEIGHT]
   const [first, last] = [10, 22]
   if (playing) {
     canvas.drawRect(kit.LTRBRect(first + 1, first, first + 4, last), paint)
@@ -124,10 +124,10 @@ function drawPolygon(canvas: Canvas, kit: CanvasKit, paint: Paint, points: reado
   path.delete()
 }
 
-function highlightClickableAreas(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
+function highlightClickableAreas(canvas: Canvas, run: PrototypeRun, ratio: number, paint: Paint) {
   const { kit } = run.it
   const visit = (layer: Layer) => {
-    if (hasTrigger(layer, HOTSPOT))
+    if (hasTrigger(layer, CLICKABLE_TRIGGERS))
       drawInLayerSpace(canvas, run, layer, ratio, () => {
         const { x, y } = layer.laid.size
         const box = kit.LTRBRect(0, 0, x, y)
@@ -141,16 +141,16 @@ function highlightClickableAreas(canvas: Canvas, run: Run, ratio: number, paint:
       })
     for (const child of layer.children) if (child.get('visible')) visit(child)
   }
-  for (const { node } of run.shown) visit(node)
+  for (const { node } of run.visibleDesigns) visit(node)
 }
 
-function drawScrollbars(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
-  for (const { node } of run.shown)
-    for (const layer of new Set([node, ...surveyOf(node).scrollers])) {
+function drawScrollbars(canvas: Canvas, run: PrototypeRun, ratio: number, paint: Paint) {
+  for (const { node } of run.visibleDesigns)
+    for (const layer of new Set([node, ...interactiveLayersOf(node).scrollers])) {
       if (!layer.get('prototypeScrollbar')) continue
-      const known = scrollOf(run, layer)
+      const known = scrollStateOf(run, layer)
       if (!known) continue
-      const shown = run.shownAround(layer)!
+      const shown = run.visibleDesignOf(layer)!
       const view = layer === node ? shown.view : layer.laid.size
       const from = layer === node ? shown.outer : { x: 0, y: 0 }
       setPaintColor(paint, layer.get('prototypeScrollbarColor') ?? defaultScrollbarColor(layer))
@@ -188,7 +188,7 @@ function drawScrollbarsOf(
 /** Returns the default scrollbar colour: translucent black on light backgrounds, translucent white on dark ones. */
 function defaultScrollbarColor(layer: Layer): Color {
   for (let up: Layer | null = layer; up; up = up.parent) {
-    const color = up.get('fillPaints').findLast(isOpaque)?.color
+    const color = up.get('fillPaints').findLast(isOpaqueColor)?.color
     if (color) return color.r * 0.3 + color.g * 0.6 + color.b * 0.1 < 0.5 ? LIGHT! : DARK!
   }
   return DARK!

@@ -1,12 +1,12 @@
 import type { PrototypeAction, VideoPlayback } from '../../src/shared/schema/index.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { pictureHash } from '../look/pictures.ts'
-import { perform } from './actions.ts'
+import { imageHashText } from '../look/pictures.ts'
+import { performActions } from './actions.ts'
 import { interactionsOf } from './hits.ts'
-import type { Run } from './run.ts'
-import type { Shown } from './shown.ts'
-import { designState, type MediaState } from './state.ts'
-import { mediaPaint, surveyOf } from './survey.ts'
+import type { PrototypeRun } from './run.ts'
+import type { VisibleDesign } from './shown.ts'
+import { designStateOf, type MediaState } from './state.ts'
+import { interactiveLayersOf, mediaFillOf } from './survey.ts'
 import type { MediaReport, PresentMedia } from './types.ts'
 
 /** The playback state of a video as last reported by the web page, with a pending jump. */
@@ -20,7 +20,7 @@ interface PlaybackState {
 }
 
 /** Height of a video's control bar in CSS pixels. */
-export const CONTROLS = 32
+export const CONTROLS_HEIGHT = 32
 
 const BEFORE_START = -1
 
@@ -28,19 +28,19 @@ const BEFORE_START = -1
  * The videos and animated images of a running prototype. The web page plays them; this class decides which, and from
  * where.
  */
-export class Media {
+export class MediaPlayback {
   readonly #live = new Map<string, PlaybackState>()
   /** The video whose timeline is being dragged. */
   #scrubbed: string | null = null
 
-  constructor(readonly run: Run) {}
+  constructor(readonly run: PrototypeRun) {}
 
   get #layers(): { layer: Layer; design: string }[] {
-    const { shown, passage } = this.run
-    const leaving = passage.transition?.leaving
+    const { visibleDesigns, sceneTransition } = this.run
+    const leaving = sceneTransition.transition?.leaving
     // an overlay that is closing keeps playing until it is gone
-    return [...shown, ...(leaving ? [leaving] : [])].flatMap(({ id, node }) =>
-      surveyOf(node).media.map((layer) => ({ layer, design: id })),
+    return [...visibleDesigns, ...(leaving ? [leaving] : [])].flatMap(({ id, node }) =>
+      interactiveLayersOf(node).media.map((layer) => ({ layer, design: id })),
     )
   }
 
@@ -48,15 +48,15 @@ export class Media {
    * Returns the layers with videos or animated images. Even if two are equal in the document, they can show different
    * frames.
    */
-  moving({ node }: Shown): Iterable<Layer> {
-    return surveyOf(node).media
+  mediaLayersOf({ node }: VisibleDesign): Iterable<Layer> {
+    return interactiveLayersOf(node).media
   }
 
   get list(): PresentMedia[] {
     return this.#layers.flatMap(({ layer, design }) => {
-      const paint = mediaPaint(layer)!
+      const paint = mediaFillOf(layer)!
       const gif = paint.type !== 'VIDEO'
-      const hash = pictureHash(gif ? paint.animatedImage?.hash : paint.video?.hash)
+      const hash = imageHashText(gif ? paint.animatedImage?.hash : paint.video?.hash)
       if (!hash) return []
       const { playing, muted } = this.#stateOf(layer, design)
       const { seek, ended } = this.#playbackStateOf(layer)
@@ -69,16 +69,16 @@ export class Media {
   }
 
   #stateOf(layer: Layer, design: string): MediaState {
-    const { media } = designState(this.run.state, design)
+    const { media } = designStateOf(this.run.state, design)
     const known = media[layer.id]
     if (known) return known
     const { autoplay = false, muted = false } = playbackOf(layer)
-    const isVideo = mediaPaint(layer)?.type === 'VIDEO'
+    const isVideo = mediaFillOf(layer)?.type === 'VIDEO'
     const state = { time: trimStartOf(layer), playing: !isVideo || autoplay, muted }
     media[layer.id] = state
     // a video that was played in an earlier run isn't at its beginning
-    if (state.time || this.run.player.jumps.has(layer.id)) this.#requestJump(layer, state.time)
-    else this.run.player.jumps.set(layer.id, 0)
+    if (state.time || this.run.player.jumpCounts.has(layer.id)) this.#requestJump(layer, state.time)
+    else this.run.player.jumpCounts.set(layer.id, 0)
     return state
   }
 
@@ -89,19 +89,19 @@ export class Media {
   }
 
   #jumpCountOf({ id }: Layer): number {
-    return this.run.player.jumps.get(id) ?? 0
+    return this.run.player.jumpCounts.get(id) ?? 0
   }
 
   /** Continues the videos of a restored run where they were. */
-  resume() {
+  resumeVideos() {
     for (const { layer, design } of this.#layers) {
       const { time } = this.#stateOf(layer, design)
       if (time) this.#requestJump(layer, time)
     }
   }
 
-  reset(design: string) {
-    const { media } = designState(this.run.state, design)
+  resetVideosOf(design: string) {
+    const { media } = designStateOf(this.run.state, design)
     for (const id of Object.keys(media)) {
       delete media[id]
       const layer = this.run.it.doc.layer(id)
@@ -113,14 +113,17 @@ export class Media {
     const live = this.#playbackStateOf(layer)
     const end = live.duration || Number.POSITIVE_INFINITY
     live.seek = Math.min(end, Math.max(0, to))
-    this.run.player.jumps.set(layer.id, this.#jumpCountOf(layer) + 1)
+    this.run.player.jumpCounts.set(layer.id, this.#jumpCountOf(layer) + 1)
     live.ended = false
     live.last = null
   }
 
   // ---------------------------------------------------------------- actions of the prototype
 
-  act(layer: Layer, { mediaAction = 'PLAY', mediaSkipByAmount = 0, mediaSkipToTime = 0 }: PrototypeAction) {
+  performMediaAction(
+    layer: Layer,
+    { mediaAction = 'PLAY', mediaSkipByAmount = 0, mediaSkipToTime = 0 }: PrototypeAction,
+  ) {
     const found = this.#layers.find((each) => each.layer.id === layer.id)
     if (!found) return
     const state = this.#stateOf(layer, found.design)
@@ -166,7 +169,7 @@ export class Media {
   // ---------------------------------------------------------------- reports of the web page
 
   /** Handles the page's report on a video. Returns false if the layer isn't shown or has no video. */
-  report(id: string, report: MediaReport): boolean {
+  handleReport(id: string, report: MediaReport): boolean {
     const found = this.#layers.find(({ layer }) => layer.id === id)
     if (!found) return false
     const { layer, design } = found
@@ -178,7 +181,7 @@ export class Media {
     const state = this.#stateOf(layer, design)
     const { time } = report
     state.time = time
-    if (mediaPaint(layer)?.type !== 'VIDEO') return true
+    if (mediaFillOf(layer)?.type !== 'VIDEO') return true
     const from = live.last
     live.last = time
     const end = trimEndOf(layer)
@@ -201,7 +204,8 @@ export class Media {
   #triggerTimedInteractions(layer: Layer, from: number | null, to: number) {
     for (const { event, actions } of interactionsOf(layer, 'ON_MEDIA_HIT')) {
       const at = event?.mediaHitTime ?? 0
-      if (from === null ? at === 0 && to < 1 : from < at && at <= to) perform(this.run, layer, actions ?? [])
+      if (from === null ? at === 0 && to < 1 : from < at && at <= to)
+        performActions(this.run, layer, actions ?? [])
     }
   }
 
@@ -210,14 +214,15 @@ export class Media {
     this.#playbackStateOf(layer).ended = true
     // a trimmed video would continue after the end of its part
     if (isTrimmed(layer)) state.playing = false
-    for (const { actions } of interactionsOf(layer, 'ON_MEDIA_END')) perform(this.run, layer, actions ?? [])
+    for (const { actions } of interactionsOf(layer, 'ON_MEDIA_END'))
+      performActions(this.run, layer, actions ?? [])
   }
 
   // ---------------------------------------------------------------- controls
 
   /** The video whose controls are visible, because the pointer is over it or drags its timeline. */
-  get controlled(): { layer: Layer; state: MediaState; playing: boolean; duration: number } | null {
-    const over = this.run.pointer.over
+  get controlledVideo(): { layer: Layer; state: MediaState; playing: boolean; duration: number } | null {
+    const over = this.run.pointer.hoveredLayers
     for (const { layer, design } of this.#layers) {
       if (!playbackOf(layer).showControls || !(over.has(layer.id) || this.#scrubbed === layer.id)) continue
       const state = this.#stateOf(layer, design)
@@ -227,44 +232,44 @@ export class Media {
     return null
   }
 
-  get scrubbing(): boolean {
+  get isTimelineDragged(): boolean {
     return this.#scrubbed !== null
   }
 
   /**
    * Handles a press on the video controls. Returns false if the press is elsewhere, so that the prototype handles it.
    */
-  press(at: Vector): boolean {
-    const shown = this.controlled
+  handleControlPress(at: Vector): boolean {
+    const shown = this.controlledVideo
     if (!shown) return false
     const { layer, state, playing } = shown
-    const { x, y } = this.run.cornerOf(layer)
+    const { x, y } = this.run.canvasPositionOf(layer)
     const { scale } = this.run.area
     const [width, height] = [layer.laid.size.x * scale, layer.laid.size.y * scale]
     const [left, top] = [at.x - x, at.y - y]
-    if (left < 0 || left > width || top < height - CONTROLS || top > height) return false
-    if (left < CONTROLS) this.#setPlaying(layer, state, !playing)
-    else if (left > width - CONTROLS) state.muted = !state.muted
+    if (left < 0 || left > width || top < height - CONTROLS_HEIGHT || top > height) return false
+    if (left < CONTROLS_HEIGHT) this.#setPlaying(layer, state, !playing)
+    else if (left > width - CONTROLS_HEIGHT) state.muted = !state.muted
     else {
       this.#scrubbed = layer.id
-      this.scrub(at)
+      this.dragTimeline(at)
     }
     this.run.changed()
     return true
   }
 
-  scrub(at: Vector) {
-    const shown = this.controlled
+  dragTimeline(at: Vector) {
+    const shown = this.controlledVideo
     if (!shown) return
     const { layer, state, duration } = shown
-    const { x } = this.run.cornerOf(layer)
-    const room = layer.laid.size.x * this.run.area.scale - 2 * CONTROLS
-    const share = Math.min(1, Math.max(0, (at.x - x - CONTROLS) / Math.max(1, room)))
+    const { x } = this.run.canvasPositionOf(layer)
+    const room = layer.laid.size.x * this.run.area.scale - 2 * CONTROLS_HEIGHT
+    const share = Math.min(1, Math.max(0, (at.x - x - CONTROLS_HEIGHT) / Math.max(1, room)))
     this.#jumpTo(layer, state, share * duration)
     this.run.changed()
   }
 
-  release() {
+  endTimelineDrag() {
     this.#scrubbed = null
   }
 }

@@ -8,7 +8,7 @@ import {
   STROKE_AND_CORNER_LENGTHS,
 } from '../../src/shared/schema/index.ts'
 import type { NodeChange, Vector } from '../layer.ts'
-import { isShown } from '../look/paints.ts'
+import { isVisiblePaint } from '../look/paints.ts'
 
 /**
  * Computes values between two states of an animated layer. Positions and sizes may overshoot the final value, colours
@@ -17,17 +17,17 @@ import { isShown } from '../look/paints.ts'
 
 const CLEAR: Color = { r: 0, g: 0, b: 0, a: 0 }
 
-export const between = (from: number, to: number, at: number) => from + (to - from) * at
+export const interpolate = (from: number, to: number, at: number) => from + (to - from) * at
 const clampProgress = (at: number) => Math.min(1, Math.max(0, at))
 
 const interpolatePoints = (from: Vector, to: Vector, at: number): Vector => ({
-  x: between(from.x, to.x, at),
-  y: between(from.y, to.y, at),
+  x: interpolate(from.x, to.x, at),
+  y: interpolate(from.y, to.y, at),
 })
 
-export const betweenSizes = (from: Vector, to: Vector, at: number): Vector => ({
-  x: Math.max(0, between(from.x, to.x, at)),
-  y: Math.max(0, between(from.y, to.y, at)),
+export const interpolateSizes = (from: Vector, to: Vector, at: number): Vector => ({
+  x: Math.max(0, interpolate(from.x, to.x, at)),
+  y: Math.max(0, interpolate(from.y, to.y, at)),
 })
 
 export interface Box {
@@ -36,15 +36,15 @@ export interface Box {
 }
 
 /** Returns the transform between two boxes. It rotates by the smaller angle, around the middle of the box. */
-export function betweenPlaces(from: Box, to: Box, at: number): Matrix {
+export function interpolateTransforms(from: Box, to: Box, at: number): Matrix {
   const [a, b] = [from.transform, to.transform]
-  const size = betweenSizes(from.size, to.size, at)
+  const size = interpolateSizes(from.size, to.size, at)
   const [p, q] = [splitMatrix(a), splitMatrix(b)]
   let turn = q.turn - p.turn
   if (turn > Math.PI) turn -= 2 * Math.PI
   if (turn < -Math.PI) turn += 2 * Math.PI
   const angle = p.turn + turn * at
-  const [x, y, skew] = [between(p.x, q.x, at), between(p.y, q.y, at), between(p.skew, q.skew, at)]
+  const [x, y, skew] = [interpolate(p.x, q.x, at), interpolate(p.y, q.y, at), interpolate(p.skew, q.skew, at)]
   const [cos, sin] = turn === 0 && p.turn === 0 ? [1, 0] : [Math.cos(angle), Math.sin(angle)]
   const turned = multiply(
     { m00: cos, m01: -sin, m02: 0, m10: sin, m11: cos, m12: 0 },
@@ -91,10 +91,10 @@ const SHOWN = [
 type Fields = Readonly<Partial<NodeChange>>
 
 /** Whether two states of a layer look different, apart from position and size. */
-export function differ(a: Fields, b: Fields): boolean {
+export function looksDifferent(a: Fields, b: Fields): boolean {
   if (a === b) return false
   for (const field of MIXED) if (!hasEqualField(a, b, field)) return true
-  return fade(a, b)
+  return mustCrossfade(a, b)
 }
 
 const hasEqualField = (a: Fields, b: Fields, field: string) => {
@@ -103,7 +103,7 @@ const hasEqualField = (a: Fields, b: Fields, field: string) => {
 }
 
 /** Whether two states can't be converted into each other step by step, so that one has to fade into the other. */
-export const fade = (a: Fields, b: Fields): boolean =>
+export const mustCrossfade = (a: Fields, b: Fields): boolean =>
   SHOWN.some((field) => !hasEqualField(a, b, field)) ||
   !canMixPaints(a.fillPaints, b.fillPaints) ||
   !canMixPaints(a.strokePaints, b.strokePaints)
@@ -126,14 +126,19 @@ function canMixPaints(a: readonly Paint[] = [], b: readonly Paint[] = []): boole
  * Returns the appearance between two states. `isAlone` says that the layer has no children, whose shadows would
  * otherwise have to be considered.
  */
-export function betweenLooks(from: Fields, to: Fields, at: number, isAlone: boolean): Partial<NodeChange> {
+export function interpolateFields(
+  from: Fields,
+  to: Fields,
+  at: number,
+  isAlone: boolean,
+): Partial<NodeChange> {
   const look: Record<string, unknown> = { ...to }
   for (const field of NUMBERS) {
     const [a, b] = [effective(from, field), effective(to, field)]
-    if (a !== b) look[field] = Math.max(0, between(a ?? 0, b ?? 0, at))
+    if (a !== b) look[field] = Math.max(0, interpolate(a ?? 0, b ?? 0, at))
   }
   const shown = clampProgress(at)
-  look.opacity = between(from.opacity ?? 1, to.opacity ?? 1, shown)
+  look.opacity = interpolate(from.opacity ?? 1, to.opacity ?? 1, shown)
   look.fillPaints = interpolatePaints(from.fillPaints, to.fillPaints, shown)
   look.strokePaints = interpolatePaints(from.strokePaints, to.strokePaints, shown)
   look.effects = isAlone
@@ -142,9 +147,9 @@ export function betweenLooks(from: Fields, to: Fields, at: number, isAlone: bool
   const [arc, next] = [from.arcData, to.arcData]
   if (arc && next)
     look.arcData = {
-      startingAngle: between(arc.startingAngle ?? 0, next.startingAngle ?? 0, at),
-      endingAngle: between(arc.endingAngle ?? 0, next.endingAngle ?? 0, at),
-      innerRadius: Math.max(0, between(arc.innerRadius ?? 0, next.innerRadius ?? 0, at)),
+      startingAngle: interpolate(arc.startingAngle ?? 0, next.startingAngle ?? 0, at),
+      endingAngle: interpolate(arc.endingAngle ?? 0, next.endingAngle ?? 0, at),
+      innerRadius: Math.max(0, interpolate(arc.innerRadius ?? 0, next.innerRadius ?? 0, at)),
     }
   return look as Partial<NodeChange>
 }
@@ -165,7 +170,7 @@ function interpolatePaints(
     const old = from[i]!
     const mixed: Paint = {
       ...paint,
-      opacity: between(shownOpacity(old), shownOpacity(paint), at),
+      opacity: interpolate(shownOpacity(old), shownOpacity(paint), at),
       visible: true,
     }
     if (old.color && paint.color) mixed.color = mixRgba(old.color, paint.color, at)
@@ -173,7 +178,7 @@ function interpolatePaints(
       mixed.stops = paint.stops.map((stop, k) => ({
         ...stop,
         color: mixRgba(old.stops![k]!.color ?? CLEAR, stop.color ?? CLEAR, at),
-        position: between(old.stops![k]!.position ?? 0, stop.position ?? 0, at),
+        position: interpolate(old.stops![k]!.position ?? 0, stop.position ?? 0, at),
       }))
     if (old.transform && paint.transform)
       mixed.transform = interpolateMatrices(old.transform, paint.transform, at)
@@ -186,7 +191,7 @@ const shownOpacity = (paint: Paint) => (paint.visible === false ? 0 : (paint.opa
 function interpolateMatrices(a: Matrix, b: Matrix, at: number): Matrix {
   const mixed = { ...b }
   for (const key of ['m00', 'm01', 'm02', 'm10', 'm11', 'm12'] as const)
-    mixed[key] = between(a[key], b[key], at)
+    mixed[key] = interpolate(a[key], b[key], at)
   return mixed
 }
 
@@ -197,7 +202,8 @@ const EFFECT_NUMBERS = ['radius', 'spread', 'startRadius', 'density', 'opacity',
  * has to fade as well.
  */
 function visibleEffectsOf({ effects, fillPaints = [], strokePaints = [], textData, vectorData }: Fields) {
-  if (!effects || textData || vectorData || [...fillPaints, ...strokePaints].some(isShown)) return effects
+  if (!effects || textData || vectorData || [...fillPaints, ...strokePaints].some(isVisiblePaint))
+    return effects
   return effects.map((effect) => (effect.color ? { ...effect, color: { ...effect.color, a: 0 } } : effect))
 }
 
@@ -236,7 +242,7 @@ function interpolateEffect(from: Effect, to: Effect, at: number): Effect {
   const mixed: Effect = { ...to }
   for (const field of EFFECT_NUMBERS)
     if (from[field] !== undefined || to[field] !== undefined)
-      mixed[field] = between(from[field] ?? 0, to[field] ?? 0, at)
+      mixed[field] = interpolate(from[field] ?? 0, to[field] ?? 0, at)
   if (from.color && to.color) mixed.color = mixRgba(from.color, to.color, at)
   if (from.offset && to.offset) mixed.offset = interpolatePoints(from.offset, to.offset, at)
   return mixed

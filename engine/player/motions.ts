@@ -1,24 +1,30 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { multiply, sameMatrix, scaling } from '../../src/shared/geometry/matrix.ts'
-import { placeWithin } from '../doc/layers.ts'
-import { absentIn, type DocNode } from '../doc/node.ts'
-import type { Fields, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
+import { visibleTransformInParent } from '../doc/layers.ts'
+import { type DocNode, defaultValueOf } from '../doc/node.ts'
+import type { Fields, Layer, LayoutResult, Matrix, NodeChange, Vector } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
-import { isOpaque } from '../look/paints.ts'
-import { castsOutline } from '../look/shadows.ts'
-import { betweenLooks, betweenPlaces, betweenSizes, differ, fade } from './mix.ts'
-import { goesOut, type Move } from './moves.ts'
+import { isOpaqueColor } from '../look/paints.ts'
+import { castsOutlineShadow } from '../look/shadows.ts'
+import {
+  interpolateFields,
+  interpolateSizes,
+  interpolateTransforms,
+  looksDifferent,
+  mustCrossfade,
+} from './mix.ts'
+import { movesOldScreenOut, type TransitionStyle } from './moves.ts'
 import type { OldScreen } from './passage.ts'
-import type { Run } from './run.ts'
-import { backdropOf, type Shown } from './shown.ts'
-import { fieldsOf, pairs, type Still, stillOf } from './stills.ts'
+import type { PrototypeRun } from './run.ts'
+import { backdropColorOf, type VisibleDesign } from './shown.ts'
+import { type LayerSnapshot, matchSnapshots, resolvedFieldsOf, takeLayerSnapshot } from './stills.ts'
 
 /** Stands in for a layer while it is animated from one appearance to another. */
-export class Blend implements Layer {
+export class AnimatedLayer implements Layer {
   readonly holder = null
   rev = 0
-  laid: Laid
+  laid: LayoutResult
   whole: Readonly<Partial<NodeChange>>
   /**
    * Whether the shadow is cast by everything that the layer shows, instead of by its outline. Used while an animation
@@ -29,11 +35,11 @@ export class Blend implements Layer {
   constructor(
     readonly real: Layer,
     /** The layer's state before the animation. Null if the layer is new and fades in. */
-    readonly from: Still | null,
+    readonly from: LayerSnapshot | null,
     readonly fades: boolean,
   ) {
     this.laid = real.laid
-    this.whole = fieldsOf(real)
+    this.whole = resolvedFieldsOf(real)
   }
 
   get standsFor() {
@@ -52,24 +58,24 @@ export class Blend implements Layer {
     return this.real.children
   }
   get<K extends keyof Fields>(field: K): Fields[K] {
-    return (this.whole[field as keyof NodeChange] ?? absentIn(this, field)) as Fields[K]
+    return (this.whole[field as keyof NodeChange] ?? defaultValueOf(this, field)) as Fields[K]
   }
 
   /** Sets the state at the progress `at`. `target` is the layer's final position after layout and scrolling. */
-  set(at: number, target: Laid) {
+  set(at: number, target: LayoutResult) {
     const { from, real } = this
-    const fields = fieldsOf(real)
+    const fields = resolvedFieldsOf(real)
     this.rev++
     if (!from) {
       this.whole = { ...fields, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
       this.laid = target
       return
     }
-    this.castsPicture = real.children.length > 0 && castsOutline(from) !== castsOutline(real)
+    this.castsPicture = real.children.length > 0 && castsOutlineShadow(from) !== castsOutlineShadow(real)
     const box = { transform: target.transform, size: target.size }
-    const transform = betweenPlaces(from.laid, box, at)
-    const size = betweenSizes(from.laid.size, target.size, at)
-    this.whole = betweenLooks(from.fields, fields, at, !real.children.length)
+    const transform = interpolateTransforms(from.laid, box, at)
+    const size = interpolateSizes(from.laid.size, target.size, at)
+    this.whole = interpolateFields(from.fields, fields, at, !real.children.length)
     if (this.fades)
       this.whole = { ...this.whole, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
     // scale texts instead of resizing them, so that their lines don't break differently
@@ -85,23 +91,23 @@ export class Blend implements Layer {
 }
 
 /** Returns the text's current scale, relative to its final font size. */
-function currentTextScale(from: Still, to: Layer, at: number): number {
+function currentTextScale(from: LayerSnapshot, to: Layer, at: number): number {
   const [old, next] = [from.get('fontSize'), to.get('fontSize')]
   return old === next || !next ? 1 : (old + (next - old) * at) / next
 }
 
 interface LayerAnimation {
-  readonly blend: Blend
+  readonly blend: AnimatedLayer
   /** The progress that the blend was last set to. */
   at?: number
-  readonly move: Move
+  readonly move: TransitionStyle
   started: number | null
 }
 
 /** The designs that were visible before a change, with copies of their layers as they looked. */
-export interface Seen {
-  readonly stills: ReadonlyMap<string, Still>
-  readonly shown: readonly Shown[]
+export interface SceneSnapshot {
+  readonly stills: ReadonlyMap<string, LayerSnapshot>
+  readonly shown: readonly VisibleDesign[]
 }
 
 /**
@@ -111,35 +117,35 @@ export interface Seen {
 type FadePosition = 'over' | 'behind' | 'inside' | 'under'
 
 interface FadingLayer {
-  readonly still: Still
+  readonly still: LayerSnapshot
   readonly where: FadePosition
   /**
    * Whether the new layer covers the old one completely. The old one then doesn't fade, because two translucent layers
    * would let the background through.
    */
   readonly covered: boolean
-  readonly move: Move
+  readonly move: TransitionStyle
   started: number | null
 }
 
 /** The distance of a moving design from its final position, in CSS pixels, and its size relative to the final one. */
-export interface Lag extends Vector {
+export interface DesignOffset extends Vector {
   scale: number
 }
 
 /** Layers that exist on both screens of a transition and move independently of the screens. */
-export interface Apart {
+export interface SharedLayers {
   readonly layers: ReadonlySet<Layer>
   /** For each of these layers, the layers that were above it on the old screen. */
-  readonly over: ReadonlyMap<Layer, readonly Still[]>
-  readonly last: Shown
+  readonly over: ReadonlyMap<Layer, readonly LayerSnapshot[]>
+  readonly last: VisibleDesign
 }
 
 interface Arrival {
-  from: Lag
+  from: DesignOffset
   /** The design that the new one replaces, or null. */
-  old: Shown | null
-  move: Move
+  old: VisibleDesign | null
+  move: TransitionStyle
   started: number | null
 }
 
@@ -147,24 +153,24 @@ interface Arrival {
  * Animates layers from their last visible state to their current one in the document. Only painting changes; nothing is
  * laid out again.
  */
-export class Motions {
+export class LayerAnimations {
   readonly #motions = new Map<Layer, LayerAnimation>()
   readonly #ghosts = new Map<Layer, FadingLayer[]>()
   /** Closed overlays that fade out. `above` is the id of the remaining overlay that was in front. */
-  #leaving: { shown: Shown; above: string | undefined; ghost: FadingLayer }[] = []
+  #leaving: { shown: VisibleDesign; above: string | undefined; ghost: FadingLayer }[] = []
   /** Designs that move to their position, or whose backdrop fades in. */
   readonly #arrivals = new Map<DocNode, Arrival>()
   held: number | null = null
   /** The transition that animates the layers of the last scene change one by one. */
-  scene: Move | null = null
+  scene: TransitionStyle | null = null
 
-  constructor(readonly run: Run) {}
+  constructor(readonly run: PrototypeRun) {}
 
   get busy(): boolean {
     return this.#motions.size + this.#ghosts.size + this.#leaving.length + this.#arrivals.size > 0
   }
 
-  get changesScene(): boolean {
+  get isChangingScene(): boolean {
     const { scene } = this
     if (!scene) return false
     const all = [...this.#motions.values(), ...[...this.#ghosts.values()].flat(), ...this.#arrivals.values()]
@@ -175,19 +181,24 @@ export class Motions {
   }
 
   /** Whether a layer or one of its ancestors is animated. */
-  moves(layer: Layer): boolean {
+  isLayerAnimated(layer: Layer): boolean {
     for (let up: Layer | null = layer; up; up = up.parent) if (this.#motions.has(up)) return true
     return false
   }
 
-  note(): Seen {
-    const { shown } = this.run
-    const stills = shown.map((each) => [each.id, stillOf(each.node, this.run.shiftsOf(each), this)] as const)
-    return { stills: new Map(stills), shown }
+  takeSceneSnapshot(): SceneSnapshot {
+    const { visibleDesigns } = this.run
+    const stills = visibleDesigns.map(
+      (each) => [each.id, takeLayerSnapshot(each.node, this.run.scrollOffsetsOf(each), this)] as const,
+    )
+    return { stills: new Map(stills), shown: visibleDesigns }
   }
 
   /** Returns a layer's current appearance and position while it is animated, else null. */
-  seen(layer: Layer, target: Laid): { fields: Readonly<Partial<NodeChange>>; laid: Laid } | null {
+  seen(
+    layer: Layer,
+    target: LayoutResult,
+  ): { fields: Readonly<Partial<NodeChange>>; laid: LayoutResult } | null {
     const motion = this.#motions.get(layer)
     if (!motion) return null
     motion.at = this.#at(motion)
@@ -195,11 +206,11 @@ export class Motions {
     return { fields: motion.blend.whole, laid: motion.blend.laid }
   }
 
-  start({ stills, shown: before }: Seen, move: Move) {
+  start({ stills, shown: before }: SceneSnapshot, move: TransitionStyle) {
     const { run } = this
     const left = new Map(before.map((shown) => [shown.id, shown]))
-    const now = run.shown
-    const olds = new Map<Shown, Shown>()
+    const now = run.visibleDesigns
+    const olds = new Map<VisibleDesign, VisibleDesign>()
     // match designs by id first, then the old screen with the new one and an old overlay with a new one
     for (const shown of now) {
       const same = left.get(shown.id)
@@ -214,7 +225,11 @@ export class Motions {
       const old = olds.get(shown) ?? null
       this.#animateDesign(shown, old, move)
       if (!old) {
-        this.#motions.set(shown.node, { blend: new Blend(shown.node, null, true), move, started: null })
+        this.#motions.set(shown.node, {
+          blend: new AnimatedLayer(shown.node, null, true),
+          move,
+          started: null,
+        })
         continue
       }
       this.#animateLayer(stills.get(old.id)!, shown.node, shown, move)
@@ -227,43 +242,49 @@ export class Motions {
     run.it.redraw()
   }
 
-  #animateDesign(shown: Shown, old: Shown | null, move: Move) {
+  #animateDesign(shown: VisibleDesign, old: VisibleDesign | null, move: TransitionStyle) {
     const from = old ? offsetBetween(old, shown) : NO_LAG
     const { x, y, scale } = from
-    if (x || y || scale !== 1 || !sameValue(old && backdropOf(old), backdropOf(shown)))
+    if (x || y || scale !== 1 || !sameValue(old && backdropColorOf(old), backdropColorOf(shown)))
       this.#arrivals.set(shown.node, { from, old, move, started: null })
   }
 
-  #fadeOutDesign(stills: Seen['stills'], shown: Shown, move: Move, above?: string) {
+  #fadeOutDesign(
+    stills: SceneSnapshot['stills'],
+    shown: VisibleDesign,
+    move: TransitionStyle,
+    above?: string,
+  ) {
     this.#leaving.push({ shown, above, ghost: createFadingLayer(stills.get(shown.id)!, 'over', move) })
   }
 
-  #animateLayer(old: Still, layer: Layer, shown: Shown, move: Move) {
-    const shifts = this.run.shiftsOf(shown)
+  #animateLayer(old: LayerSnapshot, layer: Layer, shown: VisibleDesign, move: TransitionStyle) {
+    const shifts = this.run.scrollOffsetsOf(shown)
     const target = this.run.placed(layer, shifts)
-    const fields = fieldsOf(layer)
+    const fields = resolvedFieldsOf(layer)
     const isTop = layer === shown.node
-    const same = (laid: Laid) =>
+    const same = (laid: LayoutResult) =>
       laid.size.x === target.size.x &&
       laid.size.y === target.size.y &&
       (isTop || sameMatrix(laid.transform, target.transform))
-    const goesOn = this.#motions.has(layer) && same(old.target.laid) && !differ(old.target.fields, fields)
+    const goesOn =
+      this.#motions.has(layer) && same(old.target.laid) && !looksDifferent(old.target.fields, fields)
     if (!goesOn) {
       const isJoinedAnew = layer.node.type === 'BOOLEAN_OPERATION' && !hasEqualChildren(old, layer)
-      const fades = isJoinedAnew || fade(old.fields, fields)
-      if (fades || !same(old.laid) || differ(old.fields, fields)) {
-        this.#motions.set(layer, { blend: new Blend(layer, old, fades), move, started: null })
+      const fades = isJoinedAnew || mustCrossfade(old.fields, fields)
+      if (fades || !same(old.laid) || looksDifferent(old.fields, fields)) {
+        this.#motions.set(layer, { blend: new AnimatedLayer(layer, old, fades), move, started: null })
         // the result of a boolean operation is computed from its children, so keep them in the fading copy
-        if (fades) this.#addFadingLayer(layer, isJoinedAnew ? old : old.alone, 'under', move)
+        if (fades) this.#addFadingLayer(layer, isJoinedAnew ? old : old.withoutChildren, 'under', move)
       } else this.#motions.delete(layer)
     }
     const fresh = layer.children.filter((child) => child.get('visible'))
-    const found = pairs(old.children, fresh)
+    const found = matchSnapshots(old.children, fresh)
     for (const child of fresh) {
       const still = found.get(child)
       if (still) this.#animateLayer(still, child, shown, move)
       else if (!this.#motions.has(child))
-        this.#motions.set(child, { blend: new Blend(child, null, true), move, started: null })
+        this.#motions.set(child, { blend: new AnimatedLayer(child, null, true), move, started: null })
     }
     const matched = new Map([...found].map(([child, still]) => [still, child]))
     let below: Layer | null = null
@@ -281,21 +302,24 @@ export class Motions {
    * Starts animating layers that exist on both the old and the new screen. Returns the rest of the old screen, to be
    * moved as one image.
    */
-  part({ stills, shown: before }: Seen, move: Move): (OldScreen & { apart: Apart }) | null {
-    this.run.renew()
-    const [now, old] = [this.run.shown[0], before[0]]
+  separateSharedLayers(
+    { stills, shown: before }: SceneSnapshot,
+    move: TransitionStyle,
+  ): (OldScreen & { apart: SharedLayers }) | null {
+    this.run.discardPositions()
+    const [now, old] = [this.run.visibleDesigns[0], before[0]]
     const still = old && stills.get(old.id)
     if (!now || !still) return null
     const fresh = now.node.children.filter((child) => child.get('visible'))
-    const found = pairs(still.children, fresh)
+    const found = matchSnapshots(still.children, fresh)
     for (const [layer, from] of found) this.#animateLayer(from, layer, now, move)
     this.#animateDesign(now, old, move)
     for (const overlay of before.slice(1)) this.#fadeOutDesign(stills, overlay, move)
     const matched = new Map([...found].map(([layer, still]) => [still, layer]))
-    const over = new Map<Layer, Still[]>()
+    const over = new Map<Layer, LayerSnapshot[]>()
     let below: Layer | null = null
     // keep the old screen in one piece if it has masks, or if the new screen moves over it
-    const stays = !goesOut(move.type) || still.children.some((child) => child.get('mask'))
+    const stays = !movesOldScreenOut(move.type) || still.children.some((child) => child.get('mask'))
     const parts = stays ? [] : paintOrder(still, still.children)
     for (const child of parts) {
       const layer = matched.get(child)
@@ -307,26 +331,26 @@ export class Motions {
   }
 
   /** Fades a layer from its old appearance to the new one. */
-  dissolve(old: Still, layer: Layer, move: Move) {
-    this.#motions.set(layer, { blend: new Blend(layer, null, true), move, started: null })
+  crossfadeLayer(old: LayerSnapshot, layer: Layer, move: TransitionStyle) {
+    this.#motions.set(layer, { blend: new AnimatedLayer(layer, null, true), move, started: null })
     this.#addFadingLayer(layer, old, 'under', move)
     this.run.it.redraw()
   }
 
-  #addFadingLayer(place: Layer, still: Still, where: FadePosition, move: Move) {
+  #addFadingLayer(place: Layer, still: LayerSnapshot, where: FadePosition, move: TransitionStyle) {
     const ghosts = this.#ghosts.get(place) ?? []
     // texts, lines and round shapes don't cover the layer below completely
     const covered =
       where === 'under' &&
       FILLS_BOX.test(place.get('type')) &&
-      place.get('fillPaints').some((paint) => isOpaque(paint) || !!paint.image)
+      place.get('fillPaints').some((paint) => isOpaqueColor(paint) || !!paint.image)
     ghosts.push({ ...createFadingLayer(still, where, move), covered })
     this.#ghosts.set(place, ghosts)
   }
 
   // ---------------------------------------------------------------- frames
 
-  #at({ move, started }: { move: Move; started: number | null }): number {
+  #at({ move, started }: { move: TransitionStyle; started: number | null }): number {
     const { time } = this.run.clock
     const progress = this.held ?? (started === null ? 0 : Math.min(1, Math.max(0, time - started) / move.ms))
     return move.ease(progress)
@@ -337,7 +361,7 @@ export class Motions {
     if (this.held !== null || !this.busy) return
     // request another frame, so that the last one shows the document without animation
     this.run.it.redraw()
-    const isDone = ({ move, started }: { move: Move; started: number | null }) =>
+    const isDone = ({ move, started }: { move: TransitionStyle; started: number | null }) =>
       started !== null && time - started >= move.ms
     for (const [layer, motion] of this.#motions) if (isDone(motion)) this.#motions.delete(layer)
     for (const [layer, ghosts] of this.#ghosts) {
@@ -350,7 +374,7 @@ export class Motions {
   }
 
   /** Starts the time of new animations once their first frame has been drawn. */
-  drawn(time: number) {
+  startNewAnimations(time: number) {
     const all = [...this.#ghosts.values()].flat()
     for (const each of [
       ...this.#motions.values(),
@@ -361,7 +385,7 @@ export class Motions {
       each.started ??= time
   }
 
-  finish() {
+  endAllAnimations() {
     this.held = null
     this.#motions.clear()
     this.#ghosts.clear()
@@ -370,23 +394,23 @@ export class Motions {
   }
 
   /** Whether whole designs appear, disappear or move. */
-  get changesDesigns(): boolean {
+  get areDesignsAnimated(): boolean {
     return this.#leaving.length + this.#arrivals.size > 0
   }
 
   /** Returns the layers that are animated themselves. */
-  blending(): Iterable<Layer> {
+  animatedLayers(): Iterable<Layer> {
     return this.#motions.keys()
   }
 
   /** Yields all layers that currently look different from the document, or have others fading next to them. */
-  *moving(): Generator<Layer> {
+  *layersWithAnimations(): Generator<Layer> {
     yield* this.#motions.keys()
     yield* this.#ghosts.keys()
   }
 
   /** Returns the animated state of a layer to be painted instead of it, or null if it isn't animated. */
-  standIn(layer: Layer, target: Laid): Blend | null {
+  animatedStateOf(layer: Layer, target: LayoutResult): AnimatedLayer | null {
     const motion = this.#motions.get(layer)
     if (!motion) return null
     const at = this.#at(motion)
@@ -396,14 +420,14 @@ export class Motions {
   }
 
   /** Returns the removed layers that fade out next to a layer. */
-  ghosts(layer: Layer, where: FadePosition): readonly Still[] {
+  fadingLayersAt(layer: Layer, where: FadePosition): readonly LayerSnapshot[] {
     const ghosts = this.#ghosts.get(layer)
     if (!ghosts) return NONE
     return ghosts.flatMap((ghost) => (ghost.where === where ? this.#withCurrentOpacity(ghost) : []))
   }
 
-  #withCurrentOpacity(ghost: FadingLayer): Still {
-    if (!ghost.covered) ghost.still.fadeTo(Math.min(1, Math.max(0, 1 - this.#at(ghost))))
+  #withCurrentOpacity(ghost: FadingLayer): LayerSnapshot {
+    if (!ghost.covered) ghost.still.setOpacity(Math.min(1, Math.max(0, 1 - this.#at(ghost))))
     return ghost.still
   }
 
@@ -411,8 +435,8 @@ export class Motions {
    * Returns the closed overlays that fade out below the overlay with the id `above`, or in front of everything if none
    * is given.
    */
-  leaving(above?: string): { shown: Shown; still: Still; share: number }[] {
-    const isHere = (id: string) => this.run.shown.some((shown) => shown.id === id)
+  closingDesigns(above?: string): { shown: VisibleDesign; still: LayerSnapshot; share: number }[] {
+    const isHere = (id: string) => this.run.visibleDesigns.some((shown) => shown.id === id)
     return this.#leaving
       .filter((each) => (each.above && isHere(each.above) ? each.above : undefined) === above)
       .map(({ shown, ghost }) => ({
@@ -423,12 +447,12 @@ export class Motions {
   }
 
   /** Returns the progress of a design that is appearing, and the design that it replaces. */
-  arrivalOf(node: DocNode): { at: number; old: Shown | null } | null {
+  openingStateOf(node: DocNode): { at: number; old: VisibleDesign | null } | null {
     const arrival = this.#arrivals.get(node)
     return arrival ? { at: this.#at(arrival), old: arrival.old } : null
   }
 
-  lagOf(node: DocNode): Lag | null {
+  currentOffsetOf(node: DocNode): DesignOffset | null {
     const arrival = this.#arrivals.get(node)
     if (!arrival) return null
     const { x, y, scale } = arrival.from
@@ -439,7 +463,7 @@ export class Motions {
 }
 
 /** Whether two layers have the same children at the same positions. */
-function hasEqualChildren(old: Still, layer: Layer): boolean {
+function hasEqualChildren(old: LayerSnapshot, layer: Layer): boolean {
   const fresh = layer.children.filter((child) => child.get('visible'))
   return (
     fresh.length === old.children.length &&
@@ -449,30 +473,34 @@ function hasEqualChildren(old: Still, layer: Layer): boolean {
       return (
         still.laid.size.x === size.x &&
         still.laid.size.y === size.y &&
-        sameMatrix(still.laid.transform, placeWithin(child)) &&
-        !differ(still.fields, fieldsOf(child)) &&
+        sameMatrix(still.laid.transform, visibleTransformInParent(child)) &&
+        !looksDifferent(still.fields, resolvedFieldsOf(child)) &&
         hasEqualChildren(still, child)
       )
     })
   )
 }
 
-const NO_LAG: Lag = { x: 0, y: 0, scale: 1 }
+const NO_LAG: DesignOffset = { x: 0, y: 0, scale: 1 }
 
-function offsetBetween(old: Shown, shown: Shown): Lag {
+function offsetBetween(old: VisibleDesign, shown: VisibleDesign): DesignOffset {
   const [from, to] = [designOriginOf(old), designOriginOf(shown)]
   return { x: from.x - to.x, y: from.y - to.y, scale: old.scale / shown.scale }
 }
 
-const designOriginOf = ({ x, y, outer, scale }: Shown): Vector => ({
+const designOriginOf = ({ x, y, outer, scale }: VisibleDesign): Vector => ({
   x: x - outer.x * scale,
   y: y - outer.y * scale,
 })
 
-const NONE: readonly Still[] = []
+const NONE: readonly LayerSnapshot[] = []
 const FILLS_BOX = /^(FRAME|SYMBOL|INSTANCE|RECTANGLE|ROUNDED_RECTANGLE)$/
 
-const createFadingLayer = (still: Still, where: FadePosition, move: Move): FadingLayer => ({
+const createFadingLayer = (
+  still: LayerSnapshot,
+  where: FadePosition,
+  move: TransitionStyle,
+): FadingLayer => ({
   still,
   where,
   covered: false,
@@ -484,7 +512,11 @@ const createFadingLayer = (still: Still, where: FadePosition, move: Move): Fadin
  * Returns the transform that fits a layer's old state into its current box. Texts aren't stretched, even if the new
  * text is longer.
  */
-export function stretched(still: Still, stand: Blend | null, target: Laid): Matrix {
+export function fitIntoCurrentBox(
+  still: LayerSnapshot,
+  stand: AnimatedLayer | null,
+  target: LayoutResult,
+): Matrix {
   const to = stand?.laid ?? target
   if (isText(still.node.type)) {
     // the box belongs to the new text; scale the old text to the same font size

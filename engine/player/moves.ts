@@ -3,13 +3,13 @@ import { isEasing } from '../../src/shared/motion/easing.ts'
 import { easeTransitionProgress } from '../../src/shared/prototype/springs.ts'
 import type { PrototypeAction, TransitionType, VariableData } from '../../src/shared/schema/index.ts'
 import { evaluateExpression } from '../../src/shared/variables/expressions.ts'
-import { valuesAt } from '../components/instances.ts'
+import { valueContextAt } from '../components/instances.ts'
 import type { Layer, Vector } from '../layer.ts'
-import type { Apart } from './motions.ts'
-import type { Shown } from './shown.ts'
+import type { SharedLayers } from './motions.ts'
+import type { VisibleDesign } from './shown.ts'
 
 /** The type, duration and easing of a transition. */
-export interface Move {
+export interface TransitionStyle {
   type: TransitionType
   ms: number
   /** Whether layers that exist on both screens move on their own instead of with their screen. */
@@ -21,12 +21,13 @@ export interface Move {
 const DEFAULT_SECONDS = 0.3
 
 /** Returns the transition of an action, or null if it is instant. */
-export function moveOf(action: PrototypeAction, source: Layer): Move | null {
+export function transitionStyleOf(action: PrototypeAction, source: Layer): TransitionStyle | null {
   const { transitionType: type = 'INSTANT_TRANSITION', transitionDuration, transitionDurationVar } = action
   if (type === 'INSTANT_TRANSITION') return null
-  const place = valuesAt(source)
+  const place = valueContextAt(source)
   const bound = action.easingVar && evaluateExpression(action.easingVar, place)
-  const seconds = secondsOf(transitionDurationVar, source) ?? (transitionDuration || DEFAULT_SECONDS)
+  const seconds =
+    durationFromVariable(transitionDurationVar, source) ?? (transitionDuration || DEFAULT_SECONDS)
   return {
     type: type === 'MAGIC_MOVE' ? 'SMART_ANIMATE' : type === 'FADE' ? 'DISSOLVE' : type,
     ms: Math.max(1, seconds * 1000),
@@ -38,26 +39,26 @@ export function moveOf(action: PrototypeAction, source: Layer): Move | null {
 }
 
 /** Returns a duration in seconds that is given by a variable, or null if there is no valid one. */
-export function secondsOf(data: VariableData | undefined, source: Layer): number | null {
-  const value = data && evaluateExpression(data, valuesAt(source))
+export function durationFromVariable(data: VariableData | undefined, source: Layer): number | null {
+  const value = data && evaluateExpression(data, valueContextAt(source))
   if (typeof value !== 'number' || !(value >= 0)) return null
   return data!.resolvedDataType === 'TIMING' ? value / 1000 : value
 }
 
 /** A running change of screen or overlays. */
 export interface Transition {
-  readonly move: Move
+  readonly move: TransitionStyle
   /** Whether the transition reverts an earlier one, by playing it backwards. */
   readonly back: boolean
   /** An image of the old scene if the whole scene changes. Null if only overlays open or close. */
-  readonly old: Picture | null
+  readonly old: SceneImage | null
   readonly coming: string | null
   /** The overlay that is closing, at its old position. */
-  readonly leaving: Shown | null
+  readonly leaving: VisibleDesign | null
   /** The id of the overlay that was in front of the closing one. */
   readonly above?: string
   /** Layers that move on their own in front of both screens, and are therefore in neither image. */
-  readonly apart?: Apart
+  readonly apart?: SharedLayers
   /** Time of the first drawn frame, or null before that. */
   started: number | null
   /** The progress from 0 to 1 while a drag controls the transition. */
@@ -65,37 +66,37 @@ export interface Transition {
 }
 
 /** An image of the prototype's area. Only the code that draws can read its pixels. */
-export interface Picture {
+export interface SceneImage {
   release(): void
 }
 
-export function progressOf({ move, started, held }: Transition, time: number): number {
+export function transitionProgressAt({ move, started, held }: Transition, time: number): number {
   if (held !== undefined) return held
   return started === null ? 0 : Math.min(1, Math.max(0, time - started) / move.ms)
 }
 
 // ---------------------------------------------------------------- positions during a transition
 
-export interface Placing extends Vector {
+export interface ScreenPosition extends Vector {
   opacity: number
 }
-export interface Placed {
+export interface ScreenPositions {
   /** Position and opacity of the new screen. `x` and `y` are multiples of the area's width and height. */
-  fresh: Placing
-  old: Placing
+  fresh: ScreenPosition
+  old: ScreenPosition
   oldInFront: boolean
 }
 
 const SIDES = { LEFT: [-1, 0], RIGHT: [1, 0], TOP: [0, -1], BOTTOM: [0, 1] } as const
-export const sideOf = (type: TransitionType): readonly [number, number] =>
+export const transitionSideOf = (type: TransitionType): readonly [number, number] =>
   SIDES[type.slice(type.lastIndexOf('_') + 1) as 'LEFT'] ?? [0, 0]
 
 /** Share of the distance that the screen behind moves in a "slide" transition. */
 const BEHIND = 0.3
 
-export function placedAt(type: TransitionType, at: number): Placed {
-  const [x, y] = sideOf(type)
-  const put = (share: number, opacity = 1): Placing => ({ x: x * share, y: y * share, opacity })
+export function screenPositionsAt(type: TransitionType, at: number): ScreenPositions {
+  const [x, y] = transitionSideOf(type)
+  const put = (share: number, opacity = 1): ScreenPosition => ({ x: x * share, y: y * share, opacity })
   const left = 1 - at
   if (type.startsWith('MOVE_FROM')) return { fresh: put(left), old: put(0), oldInFront: false }
   if (type.startsWith('PUSH')) return { fresh: put(left), old: put(-at), oldInFront: false }
@@ -106,15 +107,15 @@ export function placedAt(type: TransitionType, at: number): Placed {
 }
 
 /** Whether the transition moves the old screen out of view. If not, the new one has to cover it. */
-export function goesOut(type: TransitionType): boolean {
-  const { x, y } = placedAt(type, 1).old
+export function movesOldScreenOut(type: TransitionType): boolean {
+  const { x, y } = screenPositionsAt(type, 1).old
   return Math.abs(x) + Math.abs(y) >= 1
 }
 
 /** Returns the position of a closing overlay. It leaves in the transition's direction. */
-export function leavingAt(type: TransitionType, at: number): Placing {
-  if (type.includes('_OUT_')) return placedAt(type, at).old
-  const [x, y] = sideOf(type)
+export function closingOverlayPositionAt(type: TransitionType, at: number): ScreenPosition {
+  if (type.includes('_OUT_')) return screenPositionsAt(type, at).old
+  const [x, y] = transitionSideOf(type)
   if (!x && !y) return { x: 0, y: 0, opacity: Math.min(1, Math.max(0, 1 - at)) }
   return { x: -x * at, y: -y * at, opacity: 1 }
 }

@@ -1,10 +1,10 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { loadPageOf } from '../calls/writes.ts'
-import { buildCards, fill } from '../components/fixture.ts'
+import { buildCards, solidFill } from '../components/fixture.ts'
 import { EngineInstance } from '../instance.ts'
 import { engineOf, startLookInNode } from '../look/fixture.ts'
-import { callsOn, playing } from './fixture.ts'
+import { engineCallsOf, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -14,7 +14,7 @@ beforeAll(async () => {
 /** Creates a page with instances whose components are on another page. */
 function library() {
   const editor = engineOf(kit, [])
-  const engine = callsOn(editor)
+  const engine = engineCallsOf(editor)
   const cards = buildCards(engine)
   engine.runCommand('CREATE_PAGE')
   const page = engine.pages().at(-1)!.guid
@@ -27,15 +27,15 @@ function library() {
 test('a page loaded from the editor shows components of other pages, and follows their changes', () => {
   const { editor, engine, cards, page, card } = library()
   const it = new EngineInstance({ sessionID: 1, theme: 'DARK', wire: 'kiwi' }, kit)
-  it.doc.partial = true
+  it.doc.isSubset = true
   expect(loadPageOf(it, editor, page)).toBe(0)
-  const play = playing(kit, it, 300, 200)
+  const play = startTestPlayer(kit, it, 300, 200)
   play.player.start({})
   expect(play.state.screen).toBe(card)
   expect(play.frame([150, 60])).toEqual(['#ffffff'])
-  engine.setProps([cards.card], { fillPaints: fill(1, 0, 0) })
+  engine.setProps([cards.card], { fillPaints: solidFill(1, 0, 0) })
   for (const event of editor.takeEvents())
-    if (event.type === 'DOCUMENT_CHANGED') callsOn(it).applyChangesKiwi(event.bytes, 'remote')
+    if (event.type === 'DOCUMENT_CHANGED') engineCallsOf(it).applyChangesKiwi(event.bytes, 'remote')
   expect(play.frame([150, 60])).toEqual(['#ff0000'])
-  expect(it.doc.takeLacking()).toEqual([])
+  expect(it.doc.takeMissingNodes()).toEqual([])
 })

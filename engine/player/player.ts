@@ -1,15 +1,15 @@
 import { E_BUSY, E_NOT_FOUND, OK, type Status } from '../engine.ts'
-import type { GestureView } from '../hooks.ts'
+import type { VisibleArea } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { PlayerView } from '../kernel.ts'
 import type { Vector } from '../layer.ts'
 import type { CanvasPainter } from '../paint/canvas.ts'
-import { restore, saved } from './keeping.ts'
-import { prepareNext } from './prepare.ts'
-import { Run } from './run.ts'
-import { designAround, firstOf } from './screens.ts'
-import { clamp } from './scrolls.ts'
-import { Stage } from './stage.ts'
+import { restoreRun, saveRun } from './keeping.ts'
+import { prepareLinkedDesigns } from './prepare.ts'
+import { PrototypeRun } from './run.ts'
+import { designContaining, startingDesignOf } from './screens.ts'
+import { clampFromZero } from './scrolls.ts'
+import { PrototypeStage } from './stage.ts'
 import type { MediaReport, PresentationScale, PresentOptions } from './types.ts'
 
 /** The player's settings. `scale` and `baseScroll` are null until they are set. */
@@ -36,20 +36,20 @@ const DEFAULTS: Options = {
 /** Plays the prototypes of one engine. Its options stay the same from one run to the next. */
 export class Player implements PlayerView {
   readonly options: Options = { ...DEFAULTS }
-  run: Run | null = null
+  run: PrototypeRun | null = null
   /** The state of the last stopped run, so that a new run can continue it. */
   #kept: { page: string; start: string; screen: string; text: string } | null = null
   #viewer: EngineInstance['viewer'] = null
   /** Returns the current time in milliseconds. Tests replace it. */
   now = () => performance.now()
   /** How far the view of a device larger than the canvas has been scrolled, in CSS pixels. */
-  pushed: Vector = { x: 0, y: 0 }
+  deviceViewOffset: Vector = { x: 0, y: 0 }
 
   /**
    * How many jumps each layer's video has been asked for. The web page uses the numbers across runs, so they aren't
    * reset.
    */
-  readonly jumps = new Map<string, number>()
+  readonly jumpCounts = new Map<string, number>()
 
   constructor(readonly it: EngineInstance) {}
 
@@ -65,26 +65,26 @@ export class Player implements PlayerView {
     // a link may name a screen without its page
     const home = page === undefined ? (asked?.page ?? it.shownPage) : it.doc.node(page)
     if (!home || home.page !== home) return E_NOT_FOUND
-    const chosen = asked?.page === home ? designAround(asked) : null
+    const chosen = asked?.page === home ? designContaining(asked) : null
     const kept = resume && this.#kept?.page === home.key ? this.#kept : null
     const goesOn = kept && (!chosen || chosen.key === kept.start || chosen.key === kept.screen)
-    const first = (goesOn && it.doc.node(kept.start)) || chosen || firstOf(home)
+    const first = (goesOn && it.doc.node(kept.start)) || chosen || startingDesignOf(home)
     if (!first) return E_NOT_FOUND
     it.showPage(home)
-    it.layOutAround(first)
+    it.completeLayoutAround(first)
     it.settle()
-    const run = new Run(this, home, first.key, first.key)
+    const run = new PrototypeRun(this, home, first.key, first.key)
     this.run = run
     // nobody may edit the document while it is played
     this.#viewer = it.viewer
     it.viewer ??= { devEdits: false, inspect: false }
-    run.prepare()
-    if (goesOn) restore(run, kept.text)
+    run.prepareScene()
+    if (goesOn) restoreRun(run, kept.text)
     const canvas = it.canvas as CanvasPainter | null
     if (canvas) {
-      const stage = new Stage(run)
+      const stage = new PrototypeStage(run)
       canvas.stage = stage
-      run.passage.picture = (of) => stage.picture(of)
+      run.sceneTransition.picture = (of) => stage.picture(of)
     }
     it.redraw()
     return OK
@@ -93,7 +93,7 @@ export class Player implements PlayerView {
   /** Starts the prototype again from its first screen, without any changes of the last run. */
   restart() {
     const { run } = this
-    if (!run || !firstOf(run.page)) return
+    if (!run || !startingDesignOf(run.page)) return
     const { start } = run.state
     const events = run.events
     this.start({ page: run.page.key, node: start })
@@ -104,7 +104,7 @@ export class Player implements PlayerView {
     const { it, run } = this
     if (!run) return
     const { start, screen } = run.state
-    this.#kept = { page: run.page.key, start, screen, text: saved(run) }
+    this.#kept = { page: run.page.key, start, screen, text: saveRun(run) }
     run.end()
     this.run = null
     it.viewer = this.#viewer
@@ -113,24 +113,24 @@ export class Player implements PlayerView {
     if (canvas) {
       canvas.stage = null
       // the canvas hasn't tracked changes of the page during the run
-      canvas.lookChanged()
+      canvas.discardCachedPixels()
     }
     it.redraw()
   }
 
-  mediaPlayed(id: string, report: MediaReport): boolean {
+  reportMediaState(id: string, report: MediaReport): boolean {
     const { run } = this
     if (!run) return false
-    run.renew()
-    return run.media.report(id, report)
+    run.discardPositions()
+    return run.media.handleReport(id, report)
   }
 
-  get view(): GestureView | null {
+  get view(): VisibleArea | null {
     return this.run?.view ?? null
   }
 
   /** Scrolls the view of a device that is larger than the canvas. Returns false if it can't be scrolled further. */
-  push({ x, y }: Vector): boolean {
+  scrollDeviceView({ x, y }: Vector): boolean {
     const { run, it } = this
     const device = run?.area.device
     if (!run || !device) return false
@@ -139,23 +139,26 @@ export class Player implements PlayerView {
       x: Math.max(0, device.width - (it.viewport.width - left - right)),
       y: Math.max(0, device.height - (it.viewport.height - top - bottom)),
     }
-    const pushed = { x: clamp(this.pushed.x + x, most.x), y: clamp(this.pushed.y + y, most.y) }
-    if (pushed.x === this.pushed.x && pushed.y === this.pushed.y) return false
-    this.pushed = pushed
+    const pushed = {
+      x: clampFromZero(this.deviceViewOffset.x + x, most.x),
+      y: clampFromZero(this.deviceViewOffset.y + y, most.y),
+    }
+    if (pushed.x === this.deviceViewOffset.x && pushed.y === this.deviceViewOffset.y) return false
+    this.deviceViewOffset = pushed
     run.changed()
     return true
   }
 
-  meet<T>(apply: () => T): T {
-    return this.run ? this.run.meet(apply) : apply()
+  applyRemoteChange<T>(apply: () => T): T {
+    return this.run ? this.run.applyRemoteChange(apply) : apply()
   }
 
-  aside<T>(fn: () => T): T {
-    return this.run ? this.run.writes.aside(fn) : fn()
+  withoutPrototypeChanges<T>(fn: () => T): T {
+    return this.run ? this.run.runChanges.withoutRunChanges(fn) : fn()
   }
 
   prepareNext(until: number): boolean {
-    return this.run ? prepareNext(this.run, until) : false
+    return this.run ? prepareLinkedDesigns(this.run, until) : false
   }
 
   pause() {
@@ -165,12 +168,12 @@ export class Player implements PlayerView {
   tick() {
     const { run } = this
     if (!run) return
-    run.clock.waits = false
+    run.clock.hasNewTimer = false
     run.tick(this.now())
   }
 
   get waits(): boolean {
-    return this.run?.clock.waits ?? false
+    return this.run?.clock.hasNewTimer ?? false
   }
 
   nextFrame(): number | null {

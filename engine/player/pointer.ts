@@ -3,13 +3,13 @@ import { mouseDelayOf } from '../../src/shared/prototype/triggers.ts'
 import type { InteractionType, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { PointerType } from '../engine.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { perform } from './actions.ts'
+import { performActions } from './actions.ts'
 import type { Timer } from './clock.ts'
 import { DragScroll } from './drag-scroll.ts'
-import { hasTrigger, interactionsOf, type Under, under } from './hits.ts'
-import { linkAt } from './links.ts'
-import type { Run } from './run.ts'
-import { closeIfOutside, type Undo } from './scenes.ts'
+import { findPointerTarget, hasTrigger, interactionsOf, type PointerTarget } from './hits.ts'
+import { linkActionAt } from './links.ts'
+import type { PrototypeRun } from './run.ts'
+import { closeOnOutsideClick, type Undo } from './scenes.ts'
 
 /** Milliseconds that a click waits for a second one if the layer also reacts to double clicks. */
 const DOUBLE_WAIT_MS = 250
@@ -18,7 +18,7 @@ const DOUBLE_MS = 500
 /** Maximum distance between them, in CSS pixels. */
 const DOUBLE_SLOP = 5
 
-export const HOTSPOT: ReadonlySet<InteractionType> = new Set([
+export const CLICKABLE_TRIGGERS: ReadonlySet<InteractionType> = new Set([
   'ON_CLICK',
   'ON_DOUBLE_CLICK',
   'ON_PRESS',
@@ -39,7 +39,7 @@ interface TemporaryInteraction {
 
 interface Press {
   at: Vector
-  under: Under
+  under: PointerTarget
   ids: ReadonlySet<string>
   /** Whether something was dragged or scrolled, so that the release isn't a click. */
   moved: boolean
@@ -56,11 +56,11 @@ export class Pointer {
   readonly drag: DragScroll
   #delays = new Map<string, Timer>()
 
-  constructor(readonly run: Run) {
+  constructor(readonly run: PrototypeRun) {
     this.drag = new DragScroll(run)
   }
 
-  event(type: number, at: Vector) {
+  handlePointerEvent(type: number, at: Vector) {
     if (type === PointerType.LEAVE || type === PointerType.CANCEL) {
       this.#cancelPress()
       this.at = null
@@ -74,28 +74,28 @@ export class Pointer {
   }
 
   /** The layers under the pointer by id, from front to back. */
-  get over(): ReadonlyMap<string, Layer> {
+  get hoveredLayers(): ReadonlyMap<string, Layer> {
     return this.#over
   }
 
   #move(at: Vector) {
-    if (this.run.media.scrubbing) return this.run.media.scrub(at)
+    if (this.run.media.isTimelineDragged) return this.run.media.dragTimeline(at)
     const press = this.#press
     if (press && this.drag.move(press.at, at, press.under)) {
       press.moved = true
       return
     }
-    this.#follow(under(this.run, at).layers, true)
+    this.#follow(findPointerTarget(this.run, at).layers, true)
   }
 
   #handleDown(at: Vector) {
     const { run } = this
-    run.passage.settle()
-    run.glides.stop()
-    const below = under(run, at)
+    run.sceneTransition.finishReleased()
+    run.scrollAnimations.stop()
+    const below = findPointerTarget(run, at)
     // a touch starts without earlier moves, so update the hovered layers first
     this.#follow(below.layers, true)
-    if (run.media.press(at)) return
+    if (run.media.handleControlPress(at)) return
     const press: Press = {
       at,
       under: below,
@@ -104,33 +104,35 @@ export class Pointer {
       held: null,
     }
     this.#press = press
-    this.drag.begin(at)
+    this.drag.startPress(at)
     this.#triggerTopmost(below.layers, 'MOUSE_DOWN')
     const pressed = below.layers.find((layer) => interactionsOf(layer, 'ON_PRESS').length)
     if (pressed) press.held = this.#startTemporaryInteraction(pressed, 'ON_PRESS')
-    this.refresh()
+    this.updateHoveredLayers()
   }
 
   #handleUp(at: Vector) {
     const { run } = this
-    run.media.release()
+    run.media.endTimelineDrag()
     const press = this.#press
     this.#press = null
     const dragged = this.drag.end()
-    if (!dragged) this.#triggerTopmost(under(run, at).layers, 'MOUSE_UP')
+    if (!dragged) this.#triggerTopmost(findPointerTarget(run, at).layers, 'MOUSE_UP')
     if (press?.held) revertInteraction(press.held)
     if (press && !press.moved && !dragged && !run.isOver) this.#handleClick(at, press)
-    this.refresh()
+    this.updateHoveredLayers()
   }
 
-  wheel(at: Vector, delta: Vector, mode: number): boolean {
-    const used = this.drag.wheel(under(this.run, at).layers, delta, mode) || this.run.player.push(delta)
-    if (used) this.refresh()
+  handleWheel(at: Vector, delta: Vector, mode: number): boolean {
+    const used =
+      this.drag.handleWheel(findPointerTarget(this.run, at).layers, delta, mode) ||
+      this.run.player.scrollDeviceView(delta)
+    if (used) this.updateHoveredLayers()
     return used
   }
 
   #cancelPress() {
-    this.run.media.release()
+    this.run.media.endTimelineDrag()
     const press = this.#press
     this.#press = null
     this.drag.end()
@@ -139,24 +141,24 @@ export class Pointer {
 
   #handleClick(at: Vector, press: Press) {
     const { run } = this
-    const { layers, outside } = under(run, at)
+    const { layers, outside } = findPointerTarget(run, at)
     if (outside) {
-      if (press.under.outside?.id === outside.id) closeIfOutside(run, outside.id)
+      if (press.under.outside?.id === outside.id) closeOnOutsideClick(run, outside.id)
       return
     }
     if (press.under.outside) return
-    if (run.fields.press(layers, at)) return
+    if (run.fields.handleClick(layers, at)) return
     const layer = layers.find(
-      (each) => press.ids.has(each.id) && (hasTrigger(each, CLICKS) || linkAt(run, each, at)),
+      (each) => press.ids.has(each.id) && (hasTrigger(each, CLICKS) || linkActionAt(run, each, at)),
     )
     const last = this.#click
     this.#click = null
     if (!layer) {
-      run.hint(layers.some((each) => hasTrigger(each, HOTSPOT)))
+      run.highlightClickableAreas(layers.some((each) => hasTrigger(each, CLICKABLE_TRIGGERS)))
       return
     }
-    const link = linkAt(run, layer, at)
-    if (link) return perform(run, layer, [link])
+    const link = linkActionAt(run, layer, at)
+    if (link) return performActions(run, layer, [link])
     const single = interactionsOf(layer, 'ON_CLICK')
     const double = interactionsOf(layer, 'ON_DOUBLE_CLICK')
     const { time } = run.clock
@@ -178,12 +180,12 @@ export class Pointer {
   // ---------------------------------------------------------------- hovered layers
 
   /** Updates the hovered layers after something has moved under the resting pointer. */
-  refresh() {
+  updateHoveredLayers() {
     const { at, run } = this
     // an interaction may move other layers under the pointer; stop after eight rounds
     for (let round = 0; at && round < 8 && !run.isOver; round++) {
-      run.renew()
-      if (!this.#follow(under(run, at).layers, false)) return
+      run.discardPositions()
+      if (!this.#follow(findPointerTarget(run, at).layers, false)) return
     }
   }
 
@@ -228,7 +230,7 @@ export class Pointer {
     const { at, run } = this
     for (const { layer, region } of this.#hovers.values())
       if (at && region && boxContains(region, { ...at, width: 0, height: 0 })) all.push(layer)
-    const shown = layers[0] && run.shownAround(layers[0])
+    const shown = layers[0] && run.visibleDesignOf(layers[0])
     const opener = shown?.overlay?.source
     const held = opener && this.#hovers.has(opener) ? run.it.doc.layer(opener) : null
     for (let up: Layer | null = held; up && up.node.type !== 'CANVAS'; up = up.parent)
@@ -263,11 +265,12 @@ export class Pointer {
   #startTemporaryInteraction(layer: Layer, type: InteractionType): TemporaryInteraction {
     const { run } = this
     const held: TemporaryInteraction = { layer, undo: [] }
-    const { x, y } = run.cornerOf(layer)
+    const { x, y } = run.canvasPositionOf(layer)
     const { size } = layer.laid
     const { scale } = run.area
     const { screen } = run.state
-    for (const { actions } of interactionsOf(layer, type)) perform(run, layer, actions ?? [], held.undo)
+    for (const { actions } of interactionsOf(layer, type))
+      performActions(run, layer, actions ?? [], held.undo)
     if (run.state.screen !== screen) held.region = { x, y, width: size.x * scale, height: size.y * scale }
     return held
   }
@@ -300,15 +303,15 @@ export class Pointer {
   }
 
   #triggerInteractions(layer: Layer, interactions: readonly PrototypeInteraction[]) {
-    for (const { actions } of interactions) perform(this.run, layer, actions ?? [])
+    for (const { actions } of interactions) performActions(this.run, layer, actions ?? [])
   }
 
   // ---------------------------------------------------------------- cursor
 
-  get hotspot(): boolean {
+  get isOverClickableLayer(): boolean {
     const { at, run } = this
     for (const layer of this.#over.values())
-      if (hasTrigger(layer, HOTSPOT) || (at && linkAt(run, layer, at))) return true
+      if (hasTrigger(layer, CLICKABLE_TRIGGERS) || (at && linkActionAt(run, layer, at))) return true
     return false
   }
 

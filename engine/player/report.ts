@@ -1,32 +1,33 @@
 import type { Color } from '../../src/shared/schema/index.ts'
-import { isOpaque } from '../look/paints.ts'
+import { isOpaqueColor } from '../look/paints.ts'
 import type { Player } from './player.ts'
-import type { Run } from './run.ts'
-import { stepsOf } from './scenes.ts'
+import type { PrototypeRun } from './run.ts'
+import { orderedScreensOf } from './scenes.ts'
 import { isFixed } from './scrolls.ts'
-import type { Shown } from './shown.ts'
-import { surveyOf } from './survey.ts'
+import type { VisibleDesign } from './shown.ts'
+import { interactiveLayersOf } from './survey.ts'
 import type { PresentState } from './types.ts'
 
 const GROUND: Color = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
 
 /** Returns the background colour around the designs. */
-export const groundOf = (run: Run): Color => run.page.rec.prototypeBackgroundColor ?? GROUND
+export const backgroundColorOf = (run: PrototypeRun): Color => run.page.rec.prototypeBackgroundColor ?? GROUND
 
 /**
  * Returns the colour behind the screen. Below a browser's translucent bar, a scrolling page continues in its own
  * colour.
  */
-export function behindOf(run: Run): Color {
-  const [screen] = run.shown
+export function colorBehindScreen(run: PrototypeRun): Color {
+  const [screen] = run.visibleDesigns
   const own = run.area.covered && screen?.most.y ? solidFillOf(screen) : undefined
-  return own ?? groundOf(run)
+  return own ?? backgroundColorOf(run)
 }
 
-const solidFillOf = ({ node }: Shown): Color | undefined =>
-  node.get('fillPaints').findLast((paint) => isOpaque(paint) && paint.color)?.color
+const solidFillOf = ({ node }: VisibleDesign): Color | undefined =>
+  node.get('fillPaints').findLast((paint) => isOpaqueColor(paint) && paint.color)?.color
 
-const hasFixedLayers = ({ node }: Shown) => surveyOf(node).sticky.length > 0 || node.children.some(isFixed)
+const hasFixedLayers = ({ node }: VisibleDesign) =>
+  interactiveLayersOf(node).sticky.length > 0 || node.children.some(isFixed)
 
 const toHexByte = (channel: number) =>
   Math.round(Math.min(1, Math.max(0, channel)) * 255)
@@ -65,20 +66,20 @@ const RESTING = {
 } satisfies Partial<PresentState>
 
 /** Returns the player's state for the web page. `peek` leaves the pending events for the next call. */
-export function report({ options, run }: Player, peek: boolean): PresentState {
+export function playerStateOf({ options, run }: Player, peek: boolean): PresentState {
   const { responsive, deviceFrame, hints, shortcuts, websiteBehaviours } = options
   const chosen = { responsive, deviceFrame, hints, shortcuts, websiteBehaviours }
   if (!run)
     return { ...structuredClone(RESTING), ...chosen, scale: options.scale ?? 'ACTUAL' } as PresentState
-  const { state, area, shown, screens } = run
-  const [screen] = shown
-  const steps = stepsOf(run)
+  const { state, area, visibleDesigns, screens } = run
+  const [screen] = visibleDesigns
+  const steps = orderedScreensOf(run)
   const stored = run.page.rec.prototypeDevice
-  const isPreset = run.device !== null && stored?.type === 'PRESET'
+  const isPreset = run.deviceScreenSize !== null && stored?.type === 'PRESET'
   const events = run.events
   if (!peek) run.events = []
   const { device } = area
-  const scrubbing = run.pointer.drag.scrubbing || run.media.scrubbing
+  const scrubbing = run.pointer.drag.controlsTransition || run.media.isTimelineDragged
   return {
     active: true,
     screen: screen ? state.screen : null,
@@ -88,7 +89,7 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
     scaleOrder: [...run.scaleOrder],
     allWide: run.allWide,
     firstFrameWidth: roundToHundredths(screens[0]?.size.x ?? 0),
-    device: run.device !== null,
+    device: run.deviceScreenSize !== null,
     deviceType: stored?.type ?? 'NONE',
     devicePreset: stored?.presetIdentifier ?? null,
     hasDeviceFrame: isPreset,
@@ -111,13 +112,13 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
     viewScale: roundToHundredths(area.scale),
     content: screen ? [roundToHundredths(screen.content.x), roundToHundredths(screen.content.y)] : [0, 0],
     overlays: state.overlays.map(({ id }) => id),
-    holds: shown.length > 1 || (screen !== undefined && hasFixedLayers(screen)),
+    holds: visibleDesigns.length > 1 || (screen !== undefined && hasFixedLayers(screen)),
     events,
     cursor: run.pointer.cursor,
     scrubbing,
-    drags: scrubbing || run.pointer.drag.within,
-    hotspot: run.pointer.hotspot,
-    screenColor: toHexColor((screen && solidFillOf(screen)) ?? groundOf(run)),
-    field: run.fields.current,
+    drags: scrubbing || run.pointer.drag.scrollsInnerFrame,
+    hotspot: run.pointer.isOverClickableLayer,
+    screenColor: toHexColor((screen && solidFillOf(screen)) ?? backgroundColorOf(run)),
+    field: run.fields.focusedField,
   }
 }

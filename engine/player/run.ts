@@ -9,33 +9,33 @@ import {
 } from '../../src/shared/geometry/matrix.ts'
 import { deviceScreenSize } from '../../src/shared/prototype/devices.ts'
 import { type PresentationScale, scaleOrder } from '../../src/shared/prototype/screens.ts'
-import { layerBox, placeWithin } from '../doc/layers.ts'
+import { boundingBoxOnPage, visibleTransformInParent } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { GestureView } from '../hooks.ts'
+import type { VisibleArea } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Laid, Layer, Vector } from '../layer.ts'
-import { shelfOf } from '../variables/shelf.ts'
-import { type Area, areaOf } from './area.ts'
-import { Clock } from './clock.ts'
-import { Fields } from './fields.ts'
-import { Glides } from './glides.ts'
-import { Keys } from './keys.ts'
-import { Media } from './media.ts'
-import { Motions, type Seen } from './motions.ts'
-import type { Move } from './moves.ts'
-import { Passage } from './passage.ts'
+import type { Layer, LayoutResult, Vector } from '../layer.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
+import { type CanvasArea, computeCanvasArea } from './area.ts'
+import { RunClock } from './clock.ts'
+import { TextFields } from './fields.ts'
+import { ScrollAnimations } from './glides.ts'
+import { Keyboard } from './keys.ts'
+import { MediaPlayback } from './media.ts'
+import { LayerAnimations, type SceneSnapshot } from './motions.ts'
+import type { TransitionStyle } from './moves.ts'
+import { SceneTransition } from './passage.ts'
 import type { Player } from './player.ts'
 import { Pointer } from './pointer.ts'
 import { prepareDesign } from './prepare.ts'
 import { screensOf } from './screens.ts'
-import { Shifts } from './scrolls.ts'
-import { type Design, type Shown, showOverlays, showScreen } from './shown.ts'
-import { designState, newState, type OpenOverlay, type RunState } from './state.ts'
-import { type Still, stillOf } from './stills.ts'
-import { surveyOf } from './survey.ts'
-import { Timeouts } from './timeouts.ts'
+import { ScrollOffsets } from './scrolls.ts'
+import { type Design, positionOverlays, positionScreen, type VisibleDesign } from './shown.ts'
+import { createRunState, designStateOf, type OpenOverlay, type RunState } from './state.ts'
+import { type LayerSnapshot, takeLayerSnapshot } from './stills.ts'
+import { interactiveLayersOf } from './survey.ts'
+import { DelayedInteractions } from './timeouts.ts'
 import type { PresentEvent } from './types.ts'
-import { Writes } from './writes.ts'
+import { RunChanges } from './writes.ts'
 
 /** Screens whose width is at least this multiple of their height count as wide. */
 const WIDE = 1.3
@@ -49,7 +49,7 @@ const MOST_AT_ONCE = 100
 const HINT_MS = 400
 
 /** A running prototype, from its start to its end. */
-export class Run {
+export class PrototypeRun {
   readonly it: EngineInstance
   state: RunState
   /** Events that the web page hasn't fetched yet. */
@@ -57,30 +57,30 @@ export class Run {
   isOver = false
   #population = -1
   #isEmpty = false
-  readonly clock = new Clock()
-  readonly writes: Writes
-  readonly glides = new Glides(this)
-  readonly motions = new Motions(this)
-  readonly passage = new Passage(this)
+  readonly clock = new RunClock()
+  readonly runChanges: RunChanges
+  readonly scrollAnimations = new ScrollAnimations(this)
+  readonly layerAnimations = new LayerAnimations(this)
+  readonly sceneTransition = new SceneTransition(this)
   readonly pointer = new Pointer(this)
-  readonly keys = new Keys(this)
-  readonly timeouts = new Timeouts(this)
-  readonly fields = new Fields(this)
-  readonly media = new Media(this)
+  readonly keys = new Keyboard(this)
+  readonly timeouts = new DelayedInteractions(this)
+  readonly fields = new TextFields(this)
+  readonly media = new MediaPlayback(this)
   /** The temporary instances that are shown instead of main components, by the component's id. */
-  readonly guests = new Map<string, string>()
+  readonly temporaryInstances = new Map<string, string>()
   /** The variable modes applied to each design, as JSON. */
-  readonly modesOf = new Map<string, string>()
+  readonly appliedModes = new Map<string, string>()
   /** The size that each design was fitted to, as text. */
-  readonly fitted = new Map<string, string>()
+  readonly fittedSizes = new Map<string, string>()
   /** The transition that opened each overlay. The overlay closes with the same one. */
-  readonly openedBy = new Map<string, Move>()
+  readonly openingTransitions = new Map<string, TransitionStyle>()
   /** Time until which clickable areas are highlighted. */
-  hintUntil = 0
+  highlightUntil = 0
   #isUnfit = false
-  #shown: readonly Shown[] | null = null
-  #area: Area | null = null
-  readonly #shifts = new Map<Shown, Shifts>()
+  #shown: readonly VisibleDesign[] | null = null
+  #area: CanvasArea | null = null
+  readonly #shifts = new Map<VisibleDesign, ScrollOffsets>()
   #screens: { rev: number; list: readonly DocNode[]; allWide: boolean } | null = null
 
   constructor(
@@ -90,30 +90,31 @@ export class Run {
     screen: string,
   ) {
     this.it = player.it
-    this.writes = new Writes(this.it)
-    this.state = newState(start, screen)
+    this.runChanges = new RunChanges(this.it)
+    this.state = createRunState(start, screen)
   }
 
   // ---------------------------------------------------------------- time
 
   tick(now: number) {
     const { clock } = this
-    clock.advance(now, this.passage.isMoving || this.glides.busy)
-    this.renew()
+    clock.advance(now, this.sceneTransition.isMoving || this.scrollAnimations.busy)
+    this.discardPositions()
     this.#refitAfterResize()
-    this.glides.tick(clock.time)
-    this.passage.tick()
-    this.followDocument()
+    this.scrollAnimations.tick(clock.time)
+    this.sceneTransition.tick()
+    this.replaceDeletedDesigns()
     this.timeouts.follow()
-    if (clock.runDue(MOST_AT_ONCE)) this.pointer.refresh()
+    if (clock.runEndedTimers(MOST_AT_ONCE)) this.pointer.updateHoveredLayers()
     if (this.isOver) return
     this.timeouts.follow()
-    if (this.passage.isMoving || this.glides.busy || clock.time < this.hintUntil) this.it.redraw()
+    if (this.sceneTransition.isMoving || this.scrollAnimations.busy || clock.time < this.highlightUntil)
+      this.it.redraw()
   }
 
   /** Milliseconds until the next frame is needed, or null if nothing will change by itself. */
   get nextFrame(): number | null {
-    return this.passage.isMoving || this.glides.busy ? 0 : this.clock.wait
+    return this.sceneTransition.isMoving || this.scrollAnimations.busy ? 0 : this.clock.msUntilNextTimer
   }
 
   #canvas = ''
@@ -125,33 +126,33 @@ export class Run {
     if (canvas === this.#canvas) return
     const isFirst = !this.#canvas
     this.#canvas = canvas
-    if (!isFirst) this.resized()
+    if (!isFirst) this.refitDesigns()
   }
 
   // ---------------------------------------------------------------- changes
 
   /** The page areas of the designs on show. Instances elsewhere on the page needn't be updated with every change. */
-  get view(): GestureView {
+  get view(): VisibleArea {
     const { overlays, screen } = this.state
-    const nodes = [screen, ...overlays.map(({ id }) => id)].flatMap((id) => this.designNode(id) ?? [])
-    return { page: this.page, boxes: nodes.map(layerBox) }
+    const nodes = [screen, ...overlays.map(({ id }) => id)].flatMap((id) => this.shownNodeOf(id) ?? [])
+    return { page: this.page, boxes: nodes.map(boundingBoxOnPage) }
   }
 
   /** Prepares the screen and the overlays that are about to be shown. */
-  prepare() {
+  prepareScene() {
     const { state } = this
-    this.renew()
+    this.discardPositions()
     // first apply changes that were postponed until the designs become visible
     this.it.settle()
     prepareDesign(this, state.screen, true)
     for (const { id } of state.overlays) prepareDesign(this, id, false)
     this.it.settle()
-    this.renew()
+    this.discardPositions()
   }
 
   /** Fits the designs again after the canvas or the options have changed. */
-  resized() {
-    this.prepare()
+  refitDesigns() {
+    this.prepareScene()
     this.changed()
   }
 
@@ -159,15 +160,15 @@ export class Run {
    * Replaces deleted designs by the last ones in the history that still exist. If there are none, the canvas stays
    * empty until the deletion is undone or a new screen is drawn.
    */
-  followDocument() {
+  replaceDeletedDesigns() {
     const { state } = this
-    const { population } = this.it.doc
-    if (population !== this.#population) this.#resetDeletedVariants()
-    this.#population = population
+    const { nodesVersion } = this.it.doc
+    if (nodesVersion !== this.#population) this.#resetDeletedVariants()
+    this.#population = nodesVersion
     const lives = (id: string) => this.it.doc.node(id)?.page === this.page
     if (this.#isUnfit) {
       this.#isUnfit = false
-      this.prepare()
+      this.prepareScene()
       this.changed()
     }
     if (!this.#isEmpty && lives(state.screen) && state.overlays.every(({ id }) => lives(id))) return
@@ -185,8 +186,8 @@ export class Run {
       else break
     }
     this.#isEmpty = !lives(state.screen)
-    this.passage.finish()
-    this.prepare()
+    this.sceneTransition.finishTransition()
+    this.prepareScene()
     this.changed()
   }
 
@@ -194,10 +195,10 @@ export class Run {
    * Applies changes by other users. Their positions refer to the designs' original sizes, so designs that were fitted
    * to the canvas first get these back. They are fitted again in the next frame.
    */
-  meet<T>(apply: () => T): T {
-    if (![...this.fitted.values()].some(Boolean)) return apply()
-    this.writes.takeBackWhere(({ what }) => what === 'size')
-    this.fitted.clear()
+  applyRemoteChange<T>(apply: () => T): T {
+    if (![...this.fittedSizes.values()].some(Boolean)) return apply()
+    this.runChanges.revertChangesWhere(({ what }) => what === 'size')
+    this.fittedSizes.clear()
     this.#isUnfit = true
     return apply()
   }
@@ -208,88 +209,92 @@ export class Run {
       for (const [id, variant] of Object.entries(states)) {
         if (this.it.doc.node(variant)) continue
         delete states[id]
-        this.writes.takeBackWhere(({ what, layer }) => what === 'state' && layer === id)
+        this.runChanges.revertChangesWhere(({ what, layer }) => what === 'state' && layer === id)
         this.changed()
       }
   }
 
-  showsAnew(layer: Layer) {
-    this.timeouts.showsAnew(layer)
+  onVariantShown(layer: Layer) {
+    this.timeouts.onVariantShown(layer)
   }
 
   /** Resets the variants and typed texts of a design. */
-  forgetStates(id: string) {
-    const own = designState(this.state, id)
+  resetVariantsAndTexts(id: string) {
+    const own = designStateOf(this.state, id)
     own.states = {}
     own.texts = {}
-    this.fields.forget(id)
-    this.writes.takeBackWhere(({ what, design }) => design === id && (what === 'state' || what === 'text'))
+    this.fields.forgetPasswordsOf(id)
+    this.runChanges.revertChangesWhere(
+      ({ what, design }) => design === id && (what === 'state' || what === 'text'),
+    )
   }
 
   /** Copies the scroll positions of frames to those with the same name in another design. */
-  matchScrolls(from: string, to: string) {
-    const [old, next] = [this.designNode(from), this.designNode(to)]
+  copyScrollPositions(from: string, to: string) {
+    const [old, next] = [this.shownNodeOf(from), this.shownNodeOf(to)]
     if (!old || !next) return
-    const { scrolls } = designState(this.state, from)
-    const names = new Map(surveyOf(old).scrollers.map((layer) => [layer.get('name'), scrolls[layer.id]]))
-    const own = designState(this.state, to).scrolls
-    for (const layer of surveyOf(next).scrollers) {
+    const { scrolls } = designStateOf(this.state, from)
+    const names = new Map(
+      interactiveLayersOf(old).scrollers.map((layer) => [layer.get('name'), scrolls[layer.id]]),
+    )
+    const own = designStateOf(this.state, to).scrolls
+    for (const layer of interactiveLayersOf(next).scrollers) {
       const at = layer === next ? undefined : names.get(layer.get('name'))
       if (at) own[layer.id] = at
     }
   }
 
   /** Highlights the clickable areas after a click that hit none of them. */
-  hint(hitClickable: boolean) {
+  highlightClickableAreas(hitClickable: boolean) {
     if (hitClickable || !this.player.options.hints) return
-    this.hintUntil = this.clock.time + HINT_MS
+    this.highlightUntil = this.clock.time + HINT_MS
     this.clock.after(HINT_MS, () => this.it.redraw())
     this.it.redraw()
   }
 
   /** Records how everything looks before a change, so that the change can be animated. */
-  note(): Seen {
-    return this.motions.note()
+  takeSceneSnapshot(): SceneSnapshot {
+    return this.layerAnimations.takeSceneSnapshot()
   }
 
   /** Returns a copy of a layer as it currently looks, or null if it isn't on show. */
-  still(layer: Layer): Still | null {
-    const shown = this.shownAround(layer)
-    return shown && stillOf(layer, this.shiftsOf(shown), this.motions)
+  snapshotOf(layer: Layer): LayerSnapshot | null {
+    const shown = this.visibleDesignOf(layer)
+    return shown && takeLayerSnapshot(layer, this.scrollOffsetsOf(shown), this.layerAnimations)
   }
 
   /** Animates everything that has changed since `seen` was recorded. */
-  morph(seen: Seen, move: Move) {
-    this.renew()
-    this.motions.start(seen, move)
+  animateChangesSince(seen: SceneSnapshot, move: TransitionStyle) {
+    this.discardPositions()
+    this.layerAnimations.start(seen, move)
   }
 
   /** Returns to the first screen and reverts all changes of the run. */
   reset() {
-    this.passage.finish()
-    this.motions.finish()
-    this.glides.stop()
+    this.sceneTransition.finishTransition()
+    this.layerAnimations.endAllAnimations()
+    this.scrollAnimations.stop()
     this.#revertAllChanges()
-    this.guests.clear()
-    this.modesOf.clear()
-    this.fitted.clear()
-    this.state = newState(this.state.start, this.state.start)
+    this.temporaryInstances.clear()
+    this.appliedModes.clear()
+    this.fittedSizes.clear()
+    this.state = createRunState(this.state.start, this.state.start)
   }
 
   end() {
     this.isOver = true
-    this.passage.finish()
-    this.motions.finish()
+    this.sceneTransition.finishTransition()
+    this.layerAnimations.endAllAnimations()
     this.#revertAllChanges()
   }
 
   #revertAllChanges() {
-    shelfOf(this.it.doc).secrets.clear()
-    this.writes.takeBackWhere(() => true)
+    assetRegistryOf(this.it.doc).passwordVariables.clear()
+    this.runChanges.revertChangesWhere(() => true)
   }
 
   /** Discards computed positions after a change. They are computed again when needed. */
-  renew() {
+  discardPositions() {
     this.#shown = null
     this.#area = null
     this.#shifts.clear()
@@ -297,7 +302,7 @@ export class Run {
 
   /** Discards computed positions and requests a new frame. */
   changed() {
-    this.renew()
+    this.discardPositions()
     this.it.redraw()
   }
 
@@ -316,7 +321,7 @@ export class Run {
   }
 
   /** The size of the simulated device's screen, or null without a device. */
-  get device(): Vector | null {
+  get deviceScreenSize(): Vector | null {
     return this.player.options.ignoreDevice ? null : deviceScreenSize(this.page.rec.prototypeDevice)
   }
 
@@ -326,7 +331,7 @@ export class Run {
 
   get scaleOrder(): readonly PresentationScale[] {
     return scaleOrder({
-      device: this.device !== null,
+      device: this.deviceScreenSize !== null,
       deviceType: this.page.rec.prototypeDevice?.type ?? 'NONE',
       allWide: this.allWide,
       firstFrameWidth: this.screens[0]?.size.x ?? 0,
@@ -335,7 +340,7 @@ export class Run {
 
   get scale(): PresentationScale {
     // a device is scaled to fit the canvas unless the user has chosen another scale
-    return this.player.options.scale ?? (this.device ? 'FIT' : this.scaleOrder[0]!)
+    return this.player.options.scale ?? (this.deviceScreenSize ? 'FIT' : this.scaleOrder[0]!)
   }
 
   // ---------------------------------------------------------------- designs on show
@@ -343,48 +348,48 @@ export class Run {
   /**
    * Returns the node that is shown for a design: for a main component its temporary instance, else the design itself.
    */
-  designNode(id: string): DocNode | null {
-    return this.it.doc.node(this.guests.get(id)) ?? this.it.doc.node(id)
+  shownNodeOf(id: string): DocNode | null {
+    return this.it.doc.node(this.temporaryInstances.get(id)) ?? this.it.doc.node(id)
   }
 
   /** Returns a design's id in the document. For a temporary instance, that is the id of its main component. */
-  idOf({ key }: DocNode): string {
-    return [...this.guests].find(([, guest]) => guest === key)?.[0] ?? key
+  designIdOf({ key }: DocNode): string {
+    return [...this.temporaryInstances].find(([, guest]) => guest === key)?.[0] ?? key
   }
 
   #design(id: string, overlay: OpenOverlay | null): Design[] {
-    const node = this.designNode(id)
-    return node ? [{ id, node, overlay, scrolls: designState(this.state, id).scrolls }] : []
+    const node = this.shownNodeOf(id)
+    return node ? [{ id, node, overlay, scrolls: designStateOf(this.state, id).scrolls }] : []
   }
 
-  get area(): Area {
+  get area(): CanvasArea {
     const { viewport } = this.it
     const { options } = this.player
-    this.#area ??= areaOf({
+    this.#area ??= computeCanvasArea({
       canvas: { x: viewport.width, y: viewport.height },
-      screen: this.designNode(this.state.screen)?.size ?? { x: 1, y: 1 },
-      device: this.device,
+      screen: this.shownNodeOf(this.state.screen)?.size ?? { x: 1, y: 1 },
+      device: this.deviceScreenSize,
       scale: this.scale,
       responsive: options.responsive,
       ignoreDevice: options.ignoreDevice,
       bars: options.bars,
       around: options.around,
-      pushed: this.player.pushed,
+      pushed: this.player.deviceViewOffset,
     })
     return this.#area
   }
 
   /** The screen and the overlays above it, from back to front. */
-  get shown(): readonly Shown[] {
+  get visibleDesigns(): readonly VisibleDesign[] {
     if (this.#shown) return this.#shown
     const { area, state } = this
     const { baseScroll, windowTop } = this.player.options
     const base = baseScroll && { x: baseScroll[0], y: baseScroll[1] }
     const screens = this.#design(state.screen, null).map((design) =>
-      showScreen(design, area, base, windowTop),
+      positionScreen(design, area, base, windowTop),
     )
     const overlays = state.overlays.flatMap((overlay) => this.#design(overlay.id, overlay))
-    this.#shown = [...screens, ...showOverlays(overlays, area, windowTop)]
+    this.#shown = [...screens, ...positionOverlays(overlays, area, windowTop)]
     return this.#shown
   }
 
@@ -392,26 +397,28 @@ export class Run {
    * Returns a layer's size and its transform in the parent, including scrolling. The design itself has no transform,
    * because it can be shown anywhere.
    */
-  placed(layer: Layer, shifts: Shifts): Laid {
+  placed(layer: Layer, shifts: ScrollOffsets): LayoutResult {
     const transform =
-      layer === shifts.shown.node ? IDENTITY_MATRIX : scrolledTransformOf(layer, shifts, placeWithin(layer))
+      layer === shifts.shown.node
+        ? IDENTITY_MATRIX
+        : scrolledTransformOf(layer, shifts, visibleTransformInParent(layer))
     return { size: layer.laid.size, transform }
   }
 
-  shiftsOf(shown: Shown): Shifts {
+  scrollOffsetsOf(shown: VisibleDesign): ScrollOffsets {
     let shifts = this.#shifts.get(shown)
-    if (!shifts) this.#shifts.set(shown, (shifts = new Shifts(shown)))
+    if (!shifts) this.#shifts.set(shown, (shifts = new ScrollOffsets(shown)))
     return shifts
   }
 
   /**
    * Returns the matrix from a layer's own coordinates to CSS pixels of the canvas, or null if the layer isn't on show.
    */
-  matrixOf(layer: Layer): Matrix | null {
-    const shown = this.shownAround(layer)
+  layerToCanvas(layer: Layer): Matrix | null {
+    const shown = this.visibleDesignOf(layer)
     if (!shown) return null
     const { x, y, scale, outer } = shown
-    const shifts = this.shiftsOf(shown)
+    const shifts = this.scrollOffsetsOf(shown)
     let matrix: Matrix = IDENTITY_MATRIX
     for (let up: Layer | null = layer; up && up !== shown.node; up = up.parent)
       matrix = multiply(scrolledTransformOf(up, shifts), matrix)
@@ -422,15 +429,15 @@ export class Run {
   }
 
   /** Returns the upper left corner of a layer's bounding box on the canvas, in CSS pixels. */
-  cornerOf(layer: Layer): Vector {
-    const matrix = this.matrixOf(layer)
+  canvasPositionOf(layer: Layer): Vector {
+    const matrix = this.layerToCanvas(layer)
     const { x: width, y: height } = layer.laid.size
     return matrix ? boundsOf(matrix, 0, 0, width, height) : { x: 0, y: 0 }
   }
 
   /** Returns the visible screen or overlay that contains a layer. */
-  shownAround(layer: Layer): Shown | null {
-    const tops = new Map(this.shown.map((shown) => [shown.node as Layer, shown]))
+  visibleDesignOf(layer: Layer): VisibleDesign | null {
+    const tops = new Map(this.visibleDesigns.map((shown) => [shown.node as Layer, shown]))
     for (let up: Layer | null = layer; up; up = up.parent) {
       const found = tops.get(up)
       if (found) return found
@@ -439,7 +446,7 @@ export class Run {
   }
 }
 
-function scrolledTransformOf(layer: Layer, shifts: Shifts, own = layer.laid.transform) {
-  const by = shifts.of(layer)
+function scrolledTransformOf(layer: Layer, shifts: ScrollOffsets, own = layer.laid.transform) {
+  const by = shifts.offsetOf(layer)
   return by ? translateMatrix(own, by.x, by.y) : own
 }

@@ -1,11 +1,11 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
-import { closesOutside } from './hits.ts'
-import type { Move, Transition } from './moves.ts'
-import type { Run } from './run.ts'
+import { closesOnOutsideClick } from './hits.ts'
+import type { Transition, TransitionStyle } from './moves.ts'
+import type { PrototypeRun } from './run.ts'
 import { screensOf } from './screens.ts'
-import { designState, type OpenOverlay, type Scene, sceneOfState } from './state.ts'
+import { copyScene, designStateOf, type OpenOverlay, type Scene } from './state.ts'
 
 /** Changes the scene of a prototype: navigates between screens, opens and closes overlays, and goes back. */
 
@@ -18,40 +18,43 @@ export type Undo = (() => void)[] | null
 interface SceneChange {
   scene: Scene
   history: Scene[]
-  move?: Move | null
+  move?: TransitionStyle | null
   back?: boolean
   coming?: string
   leaving?: OpenOverlay
 }
 
-function changeScene(run: Run, { scene, history, move = null, back = false, coming, leaving }: SceneChange) {
+function changeScene(
+  run: PrototypeRun,
+  { scene, history, move = null, back = false, coming, leaving }: SceneChange,
+) {
   const { state } = run
-  run.passage.finish()
+  run.sceneTransition.finishTransition()
   const whole = !coming && !leaving
   // record the old scene before anything changes
   const smart = move?.type === 'SMART_ANIMATE'
   // the same design may be the screen and an overlay above it, so search only overlays
-  const at = leaving ? run.shown.findIndex(({ overlay }) => overlay?.id === leaving.id) : -1
-  const [gone = null, above] = at < 0 ? [] : run.shown.slice(at, at + 2)
+  const at = leaving ? run.visibleDesigns.findIndex(({ overlay }) => overlay?.id === leaving.id) : -1
+  const [gone = null, above] = at < 0 ? [] : run.visibleDesigns.slice(at, at + 2)
   // layers that move on their own are painted in front of everything, so this isn't possible while an overlay opens
   const matches = !!move?.matches && whole && !back && !scene.overlays.length
-  const seen = smart || matches ? run.note() : null
-  const last = move && !seen && whole ? (run.passage.picture?.() ?? null) : null
-  if (!smart && whole) run.motions.finish()
+  const seen = smart || matches ? run.takeSceneSnapshot() : null
+  const last = move && !seen && whole ? (run.sceneTransition.picture?.() ?? null) : null
+  if (!smart && whole) run.layerAnimations.endAllAnimations()
   state.screen = scene.screen
   state.overlays = [...scene.overlays]
   state.history = history.slice(-MOST_HISTORY)
-  run.prepare()
+  run.prepareScene()
   run.changed()
-  run.fields.leave()
+  run.fields.endTypingIfHidden()
   if (smart) {
-    run.motions.scene = move
-    return run.morph(seen!, move)
+    run.layerAnimations.scene = move
+    return run.animateChangesSince(seen!, move)
   }
-  const parted = seen && run.motions.part(seen, move!)
-  const old = parted ? (run.passage.picture?.(parted) ?? null) : last
+  const parted = seen && run.layerAnimations.separateSharedLayers(seen, move!)
+  const old = parted ? (run.sceneTransition.picture?.(parted) ?? null) : last
   if (move && (old || coming || leaving))
-    run.passage.begin({
+    run.sceneTransition.startTransition({
       move,
       back,
       old,
@@ -69,11 +72,16 @@ const isSame = (a: Scene, b: Scene) => a.screen === b.screen && sameValue(a.over
  * Returns a function to call after a scene change. It adds the way back to `undo`, which works as long as the new scene
  * is still shown.
  */
-function prepareUndo(run: Run, undo: Undo, move: Move | null, by: Pick<Transition, 'coming'> | null = null) {
+function prepareUndo(
+  run: PrototypeRun,
+  undo: Undo,
+  move: TransitionStyle | null,
+  by: Pick<Transition, 'coming'> | null = null,
+) {
   if (!undo) return () => {}
-  const [before, history] = [sceneOfState(run.state), [...run.state.history]]
+  const [before, history] = [copyScene(run.state), [...run.state.history]]
   return () => {
-    const after = sceneOfState(run.state)
+    const after = copyScene(run.state)
     undo.push(() => {
       if (!isSame(run.state, after)) return
       const leaving = by?.coming ? after.overlays.find(({ id }) => id === by.coming) : undefined
@@ -82,36 +90,42 @@ function prepareUndo(run: Run, undo: Undo, move: Move | null, by: Pick<Transitio
   }
 }
 
-export interface Flags {
+export interface NavigationOptions {
   preserveScroll?: boolean
   resetScroll?: boolean
   resetStates?: boolean
   resetMedia?: boolean
 }
 
-export function navigate(run: Run, screen: string, move: Move | null, flags: Flags = {}, undo: Undo = null) {
+export function navigateToScreen(
+  run: PrototypeRun,
+  screen: string,
+  move: TransitionStyle | null,
+  flags: NavigationOptions = {},
+  undo: Undo = null,
+) {
   const { state } = run
-  const from = designState(state, state.screen)
-  const to = designState(state, screen)
+  const from = designStateOf(state, state.screen)
+  const to = designStateOf(state, screen)
   if (flags.resetScroll) to.scrolls = {}
-  if (flags.resetStates) run.forgetStates(screen)
-  if (flags.resetMedia) run.media.reset(screen)
+  if (flags.resetStates) run.resetVariantsAndTexts(screen)
+  if (flags.resetMedia) run.media.resetVideosOf(screen)
   if (flags.preserveScroll && from !== to) {
     const [x, y] = from.scrolls[state.screen] ?? [0, 0]
     to.scrolls = { ...to.scrolls, [screen]: [x, y] }
-    run.matchScrolls(state.screen, screen)
+    run.copyScrollPositions(state.screen, screen)
   }
   if (screen === state.screen && !state.overlays.length) return run.changed()
   const note = prepareUndo(run, undo, move)
   changeScene(run, {
     scene: { screen, overlays: [] },
-    history: [...state.history, sceneOfState(state)],
+    history: [...state.history, copyScene(state)],
     move,
   })
   note()
 }
 
-export function back(run: Run, move: Move | null, undo: Undo = null) {
+export function goBack(run: PrototypeRun, move: TransitionStyle | null, undo: Undo = null) {
   const { state } = run
   // skip screens that have been deleted
   const at = state.history.findLastIndex(({ screen }) => run.it.doc.node(screen)?.page === run.page)
@@ -126,7 +140,12 @@ export function back(run: Run, move: Move | null, undo: Undo = null) {
   note()
 }
 
-export function openOverlay(run: Run, overlay: OpenOverlay, move: Move | null, undo: Undo = null) {
+export function openOverlay(
+  run: PrototypeRun,
+  overlay: OpenOverlay,
+  move: TransitionStyle | null,
+  undo: Undo = null,
+) {
   const { state } = run
   const others = state.overlays.filter(({ id }) => id !== overlay.id)
   const isOpen = others.length < state.overlays.length
@@ -136,32 +155,32 @@ export function openOverlay(run: Run, overlay: OpenOverlay, move: Move | null, u
   const note = prepareUndo(run, undo, way, { coming: overlay.id })
   changeScene(run, {
     scene: { screen: state.screen, overlays },
-    history: [...state.history, sceneOfState(state)],
+    history: [...state.history, copyScene(state)],
     move: way,
     coming: overlay.id,
   })
-  if (move) run.openedBy.set(overlay.id, move)
+  if (move) run.openingTransitions.set(overlay.id, move)
   note()
 }
 
 /** Closes the oldest overlays if there are more at one position than their stack allows. */
-function limitOverlayStack(run: Run, overlays: OpenOverlay[]): OpenOverlay[] {
-  const node = run.designNode(overlays.at(-1)!.id)
+function limitOverlayStack(run: PrototypeRun, overlays: OpenOverlay[]): OpenOverlay[] {
+  const node = run.shownNodeOf(overlays.at(-1)!.id)
   const max = node?.get('overlayStack')?.max
   if (!node || !max) return overlays
   const place = node.get('overlayPositionType') ?? 'CENTER'
   const together = overlays.filter(
-    ({ id }) => (run.designNode(id)?.get('overlayPositionType') ?? 'CENTER') === place,
+    ({ id }) => (run.shownNodeOf(id)?.get('overlayPositionType') ?? 'CENTER') === place,
   )
   const closing = new Set(together.slice(0, Math.max(0, together.length - max)))
   return overlays.filter((overlay) => !closing.has(overlay))
 }
 
 export function swapOverlay(
-  run: Run,
+  run: PrototypeRun,
   source: Layer,
   overlay: OpenOverlay,
-  move: Move | null,
+  move: TransitionStyle | null,
   undo: Undo = null,
 ) {
   const { state } = run
@@ -173,7 +192,7 @@ export function swapOverlay(
   const note = prepareUndo(run, undo, move)
   changeScene(run, {
     scene: { screen: state.screen, overlays },
-    history: [...state.history, sceneOfState(state)],
+    history: [...state.history, copyScene(state)],
     move,
     // an overlay that is already open comes to the front without a transition
     coming: isOpen ? undefined : overlay.id,
@@ -183,8 +202,8 @@ export function swapOverlay(
 }
 
 /** Returns the overlay that contains a layer, else the topmost one. */
-function overlayContaining(run: Run, source: Layer | null): OpenOverlay | null {
-  const around = source && run.shownAround(source)?.overlay
+function overlayContaining(run: PrototypeRun, source: Layer | null): OpenOverlay | null {
+  const around = source && run.visibleDesignOf(source)?.overlay
   return around ?? run.state.overlays.at(-1) ?? null
 }
 
@@ -206,14 +225,19 @@ function historyWithoutOverlay(history: readonly Scene[], now: Scene, closed: Op
  * Closes the overlay that contains `source`, or the topmost one. Without `move`, the transition that opened it is
  * played backwards.
  */
-export function closeOverlay(run: Run, source: Layer | null, move?: Move | null, undo: Undo = null) {
+export function closeOverlay(
+  run: PrototypeRun,
+  source: Layer | null,
+  move?: TransitionStyle | null,
+  undo: Undo = null,
+) {
   const { state } = run
   const leaving = overlayContaining(run, source)
   if (!leaving) return
   const scene = { screen: state.screen, overlays: state.overlays.filter((each) => each !== leaving) }
   const history = historyWithoutOverlay(state.history, scene, leaving)
   const note = prepareUndo(run, undo, move ?? null)
-  const opened = run.openedBy.get(leaving.id) ?? null
+  const opened = run.openingTransitions.get(leaving.id) ?? null
   changeScene(run, {
     scene,
     history,
@@ -225,10 +249,10 @@ export function closeOverlay(run: Run, source: Layer | null, move?: Move | null,
 }
 
 /** Closes an overlay after a click outside of it, if it is set to do so. Returns whether it closed. */
-export function closeIfOutside(run: Run, id: string): boolean {
+export function closeOnOutsideClick(run: PrototypeRun, id: string): boolean {
   const overlay = run.state.overlays.find((each) => each.id === id)
-  const node = overlay && run.designNode(id)
-  if (!node || !closesOutside(node)) return false
+  const node = overlay && run.shownNodeOf(id)
+  if (!node || !closesOnOutsideClick(node)) return false
   closeOverlay(run, node)
   return true
 }
@@ -237,13 +261,13 @@ export function closeIfOutside(run: Run, id: string): boolean {
  * Returns the screens that "next" and "previous" step through. The current screen is included even if it has been
  * hidden.
  */
-export const stepsOf = ({ screens, state, page, it }: Run): readonly DocNode[] =>
+export const orderedScreensOf = ({ screens, state, page, it }: PrototypeRun): readonly DocNode[] =>
   screens.some(({ key }) => key === state.screen) ? screens : screensOf(page, it.doc.node(state.screen))
 
 /** Goes to the next or previous screen. */
-export function step(run: Run, direction: 1 | -1) {
-  const screens = stepsOf(run)
+export function goToNextScreen(run: PrototypeRun, direction: 1 | -1) {
+  const screens = orderedScreensOf(run)
   const at = screens.findIndex(({ key }) => key === run.state.screen)
   const next = screens[at < 0 ? 0 : at + direction]
-  if (next) navigate(run, next.key, null)
+  if (next) navigateToScreen(run, next.key, null)
 }

@@ -1,24 +1,25 @@
 import { isComponentSet, isFrame } from '../../src/shared/document/kinds.ts'
 import { sortGroupsByReadingOrder } from '../../src/shared/export/reading-order.ts'
 import { isScreen } from '../../src/shared/prototype/screens.ts'
-import { mainAround, mainOf } from '../components/mains.ts'
-import { chain, layerBox } from '../doc/layers.ts'
+import { containingComponent, findComponent } from '../components/mains.ts'
+import { boundingBoxOnPage, withAncestors } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 
 /**
  * Session number for the ids of layers that a prototype run creates. No user has it, so changes by others never refer
  * to such a layer.
  */
-export const GUEST_SESSION = 4294967294
+export const PROTOTYPE_SESSION = 4294967294
 
-const isVisibleDesign = ({ rec, guid }: DocNode) => rec.visible !== false && guid.sessionID !== GUEST_SESSION
+const isVisibleDesign = ({ rec, guid }: DocNode) =>
+  rec.visible !== false && guid.sessionID !== PROTOTYPE_SESSION
 
 /**
  * Returns a page's screens in reading order, with the screens of a section together. "First", "next" and "previous" use
  * this order. The screen `onShow` is included even if it is hidden.
  */
 export function screensOf(page: DocNode, onShow?: DocNode | null): DocNode[] {
-  const way = new Set(onShow ? chain(onShow) : [])
+  const way = new Set(onShow ? withAncestors(onShow) : [])
   const visit = (
     parent: DocNode,
     isSeen: boolean,
@@ -29,7 +30,7 @@ export function screensOf(page: DocNode, onShow?: DocNode | null): DocNode[] {
         if (!isShown && !way.has(node)) return []
         if (node.type === 'SECTION') return visit(node, isShown)
         if (!isFrame(node) || !isScreen(node, parent.type)) return []
-        const { x, y, width: w, height: h } = layerBox(node)
+        const { x, y, width: w, height: h } = boundingBoxOnPage(node)
         return [{ node, x, y, w, h }]
       }),
     )
@@ -40,19 +41,19 @@ export function screensOf(page: DocNode, onShow?: DocNode | null): DocNode[] {
  * Returns the top-level design that contains a layer. In a component set that is the variant with the layer, or the
  * default variant. For a section, it is the section's first screen.
  */
-export function designAround(node: DocNode): DocNode | null {
-  const way = chain(node).reverse()
+export function designContaining(node: DocNode): DocNode | null {
+  const way = withAncestors(node).reverse()
   const top = way.find(({ type }) => type !== 'DOCUMENT' && type !== 'CANVAS' && type !== 'SECTION')
   if (!top) {
     const section = way.at(-1)!
-    return section.type === 'SECTION' ? firstOf(section) : null
+    return section.type === 'SECTION' ? startingDesignOf(section) : null
   }
   if (!isComponentSet(top)) return top
-  return mainAround(node) ?? mainOf(node.doc, top.key)
+  return containingComponent(node) ?? findComponent(node.doc, top.key)
 }
 
 /** Returns the design where the prototype of a page or section starts: its first flow, else its first screen. */
-export function firstOf(page: DocNode): DocNode | null {
+export function startingDesignOf(page: DocNode): DocNode | null {
   let first: DocNode | null = null
   let place = ''
   // if two flows have the same position, the first in layer order counts

@@ -2,7 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
 import { hooks } from '../parts.ts'
-import { guid, on, playing, to } from './fixture.ts'
+import { actionTo, guid, interactionOn, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -29,9 +29,9 @@ const long = (children: Drawn[], more: Drawn = {}): Drawn => ({
 })
 
 test('a long screen scrolls below its fixed header, and keeps its scroll position when the user returns', () => {
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     long([
-      box(300, blue, { prototypeInteractions: [on('ON_CLICK', to(2))] }),
+      box(300, blue, { prototypeInteractions: [interactionOn('ON_CLICK', actionTo(2))] }),
       box(0, red, { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' }),
     ]),
     {
@@ -40,7 +40,7 @@ test('a long screen scrolls below its fixed header, and keeps its scroll positio
       x: 400,
       w: 200,
       h: 200,
-      prototypeInteractions: [on('ON_CLICK', { connectionType: 'BACK' })],
+      prototypeInteractions: [interactionOn('ON_CLICK', { connectionType: 'BACK' })],
     },
   ])
   play.player.start({})
@@ -69,7 +69,9 @@ test('fixed layers stay below the layers that are in front of them in auto layou
     stackSpacing: -20,
     stackReverseZIndex: true,
   } as const
-  const play = playing(kit, [long([box(0, red, { h: 60 }), box(40, blue, { h: 40, ...fixed })], column)])
+  const play = startTestPlayer(kit, [
+    long([box(0, red, { h: 60 }), box(40, blue, { h: 40, ...fixed })], column),
+  ])
   play.player.start({})
   play.frame()
   play.wheel(100, 100, 10)
@@ -79,7 +81,7 @@ test('fixed layers stay below the layers that are in front of them in auto layou
 test('a fixed layer leaves no traces at its old position after the first scroll', () => {
   // with so many layers, the screen is painted from a recording while it rests
   const rows = Array.from({ length: 60 }, (_, i) => box(i * 16, blue, { h: 8 }))
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     long([...rows, box(180, red, { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' })]),
   ])
   play.player.start({})
@@ -96,7 +98,7 @@ test.each<[string, Drawn]>([
   ['nothing else', {}],
 ])('a fixed header shows as the canvas has it in a screen with %s', (_, more) => {
   const fixed = box(0, red, { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' })
-  const play = playing(kit, [long([box(300, green), fixed], more)])
+  const play = startTestPlayer(kit, [long([box(300, green), fixed], more)])
   play.player.start({})
   for (const scroll of [0, 15, 200]) {
     play.wheel(100, 100, scroll)
@@ -108,8 +110,8 @@ test.each<[string, Drawn]>([
 
 test('a fixed bar at the end of a long screen stays at the end of the window, and needs no scroll to be seen', () => {
   const scrollBehavior = 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME'
-  const jump = { prototypeInteractions: [on('ON_CLICK', to(9, 'SCROLL_TO'))] }
-  const play = playing(kit, [
+  const jump = { prototypeInteractions: [interactionOn('ON_CLICK', actionTo(9, 'SCROLL_TO'))] }
+  const play = startTestPlayer(kit, [
     long([box(0, green, jump), box(970, red, { guid: guid(9), verticalConstraint: 'MAX', scrollBehavior })]),
   ])
   play.player.start({})
@@ -122,19 +124,19 @@ test('a fixed bar at the end of a long screen stays at the end of the window, an
 })
 
 test('changes in a part that was scrolled into view are painted', () => {
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     long([box(300, red, { guid: guid(9) })], { h: 200, scrollDirection: 'VERTICAL' }),
   ])
   play.player.start({})
   play.wheel(100, 100, 300)
   play.wait(100)
   expect(play.frame([100, 190])).toEqual(['#ff0000'])
-  play.it.doc.assign(play.it.doc.node('1:9')!, { fillPaints: [blue] })
+  play.it.doc.setFields(play.it.doc.node('1:9')!, { fillPaints: [blue] })
   expect(play.frame([100, 190])).toEqual(['#0000ff'])
 })
 
 test('a page continues beyond its end in its own colour, as far as a browser’s bar covers it', () => {
-  const play = playing(kit, [long([], { h: 300, fillPaints: [green] })], 240)
+  const play = startTestPlayer(kit, [long([], { h: 300, fillPaints: [green] })], 240)
   const prototypeDevice = { type: 'CUSTOM', size: { x: 200, y: 200 } }
   hooks.calls.setProps!(play.it, [play.it.shownPage!.key], { prototypeDevice } as never)
   hooks.calls.presentSetOptions!(play.it, { bars: { top: 0, bottom: 50, under: true } })
@@ -153,7 +155,7 @@ test('a sticky title stays at the edge until the end of its section pushes it ou
     fillPaints: [],
     children: [box(100, fill, { scrollBehavior: 'STICKY' })],
   })
-  const play = playing(kit, [long([part(0, red), part(300, blue)])])
+  const play = startTestPlayer(kit, [long([part(0, red), part(300, blue)])])
   play.player.start({})
   const at = (scroll: number, y: number) => {
     play.wheel(100, 100, -5000)
@@ -169,7 +171,7 @@ test('a sticky title stays at the edge until the end of its section pushes it ou
 })
 
 test('a sticky layer that extends beyond the edge isn’t moved inside', () => {
-  const play = playing(kit, [long([box(-10, red, { x: -50, w: 150, scrollBehavior: 'STICKY' })])])
+  const play = startTestPlayer(kit, [long([box(-10, red, { x: -50, w: 150, scrollBehavior: 'STICKY' })])])
   play.player.start({})
   const at = () => play.frame([95, 5], [105, 5], [50, 15])
   expect(at()).toEqual(['#ff0000', '#ffffff', '#ffffff'])
@@ -182,8 +184,10 @@ test('a jump to a layer stops below the bars that stay above it, unless it has a
   const tabs: Drawn = { type: 'FRAME', y: 60, w: 200, h: 900, fillPaints: [], children: [] }
   tabs.children = [box(440, green, { guid: guid(9) }), box(0, blue, { scrollBehavior: 'STICKY' })]
   const jump = (extraScrollOffset?: { x: number; y: number }) => {
-    const press = { prototypeInteractions: [on('ON_CLICK', to(9, 'SCROLL_TO', { extraScrollOffset }))] }
-    const play = playing(kit, [
+    const press = {
+      prototypeInteractions: [interactionOn('ON_CLICK', actionTo(9, 'SCROLL_TO', { extraScrollOffset }))],
+    }
+    const play = startTestPlayer(kit, [
       long([
         tabs,
         box(100, red, press),
@@ -211,7 +215,7 @@ describe('a list in a long screen', () => {
   }
 
   test('keeps the wheel that began on it', () => {
-    const play = playing(kit, [long([list])])
+    const play = startTestPlayer(kit, [long([list])])
     play.player.start({})
     play.wheel(100, 100, 60)
     play.wheel(100, 100, 60)
@@ -224,8 +228,8 @@ describe('a list in a long screen', () => {
   })
 
   test('continues to scroll after a flick, which isn’t a click', () => {
-    const play = playing(kit, [
-      long([{ ...list, prototypeInteractions: [on('ON_CLICK', to(2))] }]),
+    const play = startTestPlayer(kit, [
+      long([{ ...list, prototypeInteractions: [interactionOn('ON_CLICK', actionTo(2))] }]),
       { type: 'FRAME', guid: guid(2), x: 400 },
     ])
     play.player.start({})

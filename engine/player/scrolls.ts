@@ -1,15 +1,15 @@
 import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { ConstraintType } from '../../src/shared/schema/index.ts'
-import { chain, clipsChildren, placeWithin } from '../doc/layers.ts'
+import { clipsChildren, visibleTransformInParent, withAncestors } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, Vector } from '../layer.ts'
-import type { Shown } from './shown.ts'
-import { surveyOf } from './survey.ts'
+import type { VisibleDesign } from './shown.ts'
+import { interactiveLayersOf } from './survey.ts'
 
 /** Computes how far frames can be scrolled, and where their layers are while scrolled. */
 
-export const clamp = (value: number, most: number) => Math.max(0, Math.min(value, most))
+export const clampFromZero = (value: number, most: number) => Math.max(0, Math.min(value, most))
 const NO_SHIFT: Vector = Object.freeze({ x: 0, y: 0 })
 
 export const isFixed = (layer: Layer) => layer.get('scrollBehavior') === 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME'
@@ -17,7 +17,7 @@ export const isFixed = (layer: Layer) => layer.get('scrollBehavior') === 'FIXED_
 const reaches = new WeakMap<Layer, { rev: number; reach: Vector }>()
 
 /** Returns how far a frame's contents extend beyond its edges, which is how far it can be scrolled. */
-export function reachOf(layer: Layer): Vector {
+export function maxScrollOf(layer: Layer): Vector {
   const direction = layer.get('scrollDirection') ?? 'NONE'
   if (direction === 'NONE' || !clipsChildren(layer)) return NO_SHIFT
   const known = reaches.get(layer)
@@ -26,7 +26,7 @@ export function reachOf(layer: Layer): Vector {
   for (const child of layer.children) {
     if (!child.get('visible') || isFixed(child)) continue
     const { size } = child.laid
-    const box = boundsOf(placeWithin(child), 0, 0, size.x, size.y)
+    const box = boundsOf(visibleTransformInParent(child), 0, 0, size.x, size.y)
     right = Math.max(right, box.x + box.width)
     bottom = Math.max(bottom, box.y + box.height)
   }
@@ -47,37 +47,37 @@ export function reachOf(layer: Layer): Vector {
  * The offsets of a design's layers while parts of it are scrolled. Each is relative to the layer's position in the
  * document, in its parent's coordinates.
  */
-export class Shifts {
+export class ScrollOffsets {
   /** The scroll position of each scrolled layer. Its children are moved by that distance. */
   readonly #scrolled = new Map<Layer, Vector>()
   readonly #stuck = new Map<Layer, Vector>()
 
-  constructor(readonly shown: Shown) {
+  constructor(readonly shown: VisibleDesign) {
     const { node, inner, scrolls } = shown
     if (inner.x || inner.y) this.#scrolled.set(node, inner)
-    const survey = surveyOf(node)
+    const survey = interactiveLayersOf(node)
     for (const layer of survey.scrollers) {
       const at = layer === node ? undefined : scrolls[layer.id]
       if (!at) continue
-      const most = reachOf(layer)
-      const [x, y] = [clamp(at[0], most.x), clamp(at[1], most.y)]
+      const most = maxScrollOf(layer)
+      const [x, y] = [clampFromZero(at[0], most.x), clampFromZero(at[1], most.y)]
       if (x || y) this.#scrolled.set(layer, { x, y })
     }
     for (const layer of survey.sticky) this.#keepStickyLayer(layer)
   }
 
   /** Yields the layers that are moved, or whose children are. */
-  *moving(): Generator<Layer> {
+  *movedLayers(): Generator<Layer> {
     yield* this.#scrolled.keys()
     yield* this.#stuck.keys()
     // fixed layers are moved against the scroll, so that they stay in place
     for (const child of this.shown.node.children) {
-      const by = isFixed(child) && this.of(child)
+      const by = isFixed(child) && this.offsetOf(child)
       if (by && (by.x || by.y)) yield child
     }
   }
 
-  of(layer: Layer): Vector | null {
+  offsetOf(layer: Layer): Vector | null {
     const { parent } = layer
     if (!parent) return null
     if (isFixed(layer)) return parent === this.shown.node ? fixedOffsetOf(this.shown, layer) : null
@@ -122,15 +122,15 @@ function stickyOffsetIn(scroller: Layer, layer: Layer, scroll: Vector) {
   const box = boundsOf(matrix, 0, 0, width, height)
   const own = boundsOf(layer.laid.transform, 0, 0, width, height)
   // directly in a scrolling frame, the layer can stay until the end of the scrollable content
-  const most = scroller === parent ? reachOf(parent) : NO_SHIFT
+  const most = scroller === parent ? maxScrollOf(parent) : NO_SHIFT
   const room = {
     x: parent.laid.size.x + most.x - own.x - own.width,
     y: parent.laid.size.y + most.y - own.y - own.height,
   }
   // a layer that extends beyond the edge in the document keeps that position
   const by = {
-    x: clamp(scroll.x - Math.max(0, box.x), room.x),
-    y: clamp(scroll.y - Math.max(0, box.y), room.y),
+    x: clampFromZero(scroll.x - Math.max(0, box.x), room.x),
+    y: clampFromZero(scroll.y - Math.max(0, box.y), room.y),
   }
   return { by, box, matrix }
 }
@@ -139,7 +139,7 @@ function stickyOffsetIn(scroller: Layer, layer: Layer, scroll: Vector) {
  * Returns the offset of a fixed layer, which keeps its position in the visible part. A layer at the end of a long
  * design would never be visible there, so it keeps its distance to the end of the visible part instead.
  */
-function fixedOffsetOf({ node, outer, top, view }: Shown, layer: Layer): Vector {
+function fixedOffsetOf({ node, outer, top, view }: VisibleDesign, layer: Layer): Vector {
   const { size, transform } = layer.laid
   const box = boundsOf(transform, 0, 0, size.x, size.y)
   const whole = node.laid.size
@@ -165,17 +165,23 @@ function fixedOffsetOf({ node, outer, top, view }: Shown, layer: Layer): Vector 
  * Returns the height that fixed and sticky bars cover at the upper edge of a scrolling frame, once it has been scrolled
  * to `target`.
  */
-export function coveredAbove(design: DocNode, scroller: Layer, view: Vector, target: Layer, scroll: Vector) {
-  const isApart = (bar: Layer) => !chain(bar).includes(target) && !chain(target).includes(bar)
+export function heightCoveredByBars(
+  design: DocNode,
+  scroller: Layer,
+  view: Vector,
+  target: Layer,
+  scroll: Vector,
+) {
+  const isApart = (bar: Layer) => !withAncestors(bar).includes(target) && !withAncestors(target).includes(bar)
   const isScrolledHere = (bar: Layer) => {
     let up = bar.parent
-    while (up && up !== scroller && up !== design && !reachOf(up).x && !reachOf(up).y) up = up.parent
+    while (up && up !== scroller && up !== design && !maxScrollOf(up).x && !maxScrollOf(up).y) up = up.parent
     return up === scroller
   }
   const fixed = scroller.children
     .filter((bar) => isFixed(bar) && bar.get('visible') && isApart(bar))
     .map((bar) => boundsOf(bar.laid.transform, 0, 0, bar.laid.size.x, bar.laid.size.y))
-  const sticky = surveyOf(design)
+  const sticky = interactiveLayersOf(design)
     .sticky.filter((bar) => !isFixed(bar) && isScrolledHere(bar) && isApart(bar))
     .map((bar) => {
       const { by, box } = stickyOffsetIn(scroller, bar, scroll)

@@ -1,12 +1,12 @@
 import type { Color } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Vector } from '../layer.ts'
-import { type Area, type OverlayPlace, overlayCorner, stackDirection } from './area.ts'
-import { clamp, reachOf } from './scrolls.ts'
+import { type CanvasArea, type OverlayPosition, overlayPositionIn, stackDirection } from './area.ts'
+import { clampFromZero, maxScrollOf } from './scrolls.ts'
 import type { OpenOverlay, Pair } from './state.ts'
 
 /** A design that is currently visible: the screen, or an overlay above it. */
-export interface Shown {
+export interface VisibleDesign {
   /** The design's id in the document and in the run's state. */
   readonly id: string
   /** The node that is painted. For a main component, that is a temporary instance. */
@@ -43,7 +43,12 @@ export interface Design {
  * Returns the screen's position and scrolling. If the web page around the canvas scrolls the screen, `base` is its
  * scroll position, and the visible window starts `top` below the canvas's edge.
  */
-export function showScreen(design: Design, area: Area, base: Vector | null, top: number): Shown {
+export function positionScreen(
+  design: Design,
+  area: CanvasArea,
+  base: Vector | null,
+  top: number,
+): VisibleDesign {
   const { box, scale } = area
   const room = { x: box.width / scale, y: box.height / scale }
   const { x: width, y: height } = design.node.laid.size
@@ -56,23 +61,23 @@ function withScrollPosition(
   design: Design,
   at: Vector,
   room: Vector,
-  area: Area,
+  area: CanvasArea,
   base: Vector | null = null,
   top = 0,
-): Shown {
+): VisibleDesign {
   const { node, scrolls } = design
   const { x: width, y: height } = node.laid.size
   const view = { x: Math.min(width, room.x), y: base ? room.y : Math.min(height, room.y) }
-  const inside = reachOf(node)
+  const inside = maxScrollOf(node)
   const under = design.overlay ? 0 : area.covered
   const most = { x: width - view.x + inside.x, y: height - view.y + inside.y }
   if (most.y > 0 || height > room.y - under) most.y += under
   const [sx, sy] = scrolls[design.id] ?? [0, 0]
   // the web page's scroll position is used as it is, even beyond the ends, so that the screen bounces with the page
-  const to = base ?? { x: clamp(sx, most.x), y: clamp(sy, most.y) }
+  const to = base ?? { x: clampFromZero(sx, most.x), y: clampFromZero(sy, most.y) }
   const inner = {
-    x: clamp(to.x - (most.x - inside.x), inside.x),
-    y: clamp(to.y - (most.y - inside.y), inside.y),
+    x: clampFromZero(to.x - (most.x - inside.x), inside.x),
+    y: clampFromZero(to.y - (most.y - inside.y), inside.y),
   }
   const outer = { x: to.x - inner.x, y: to.y - inner.y }
   const content = { x: width + inside.x, y: height + inside.y }
@@ -83,7 +88,7 @@ function withScrollPosition(
  * Returns the positions of the open overlays. Overlays with the same position are stacked away from the edge, if they
  * are set to do so.
  */
-export function showOverlays(designs: readonly Design[], area: Area, top: number): Shown[] {
+export function positionOverlays(designs: readonly Design[], area: CanvasArea, top: number): VisibleDesign[] {
   const { box, scale } = area
   // the canvas extends beyond the visible window by the same distance above and below
   const room = { x: box.width / scale, y: box.height / scale - 2 * top }
@@ -93,7 +98,7 @@ export function showOverlays(designs: readonly Design[], area: Area, top: number
     const { x: width, y: height } = node.laid.size
     const size = { x: Math.min(width, room.x), y: Math.min(height, room.y) }
     const place = overlayPositionOf(node, overlay!)
-    const corner = overlayCorner(place, room, place.edge === 'CLIP' ? node.laid.size : size)
+    const corner = overlayPositionIn(place, room, place.edge === 'CLIP' ? node.laid.size : size)
     const stack = node.get('overlayStack')
     if (stack && place.type !== 'MANUAL') {
       const before = taken.get(place.type) ?? 0
@@ -105,17 +110,17 @@ export function showOverlays(designs: readonly Design[], area: Area, top: number
   })
 }
 
-const overlayPositionOf = (node: DocNode, { x, y }: OpenOverlay): OverlayPlace => ({
+const overlayPositionOf = (node: DocNode, { x, y }: OpenOverlay): OverlayPosition => ({
   type: node.get('overlayPositionType') ?? 'CENTER',
   edge: node.get('overlayEdgeBehavior') ?? 'AUTO',
   at: { x, y },
 })
 
 /** Returns the colour with which an overlay covers everything below it, or null if it has no backdrop. */
-export function backdropOf({ node, overlay }: Shown): Color | null {
+export function backdropColorOf({ node, overlay }: VisibleDesign): Color | null {
   const ground = overlay && node.get('overlayBackgroundAppearance')
   return (ground?.backgroundType === 'SOLID_COLOR' && ground.backgroundColor) || null
 }
 
 /** Converts a box to the form that the drawing library expects. */
-export const ltrb = ({ x, y, width, height }: Box): number[] => [x, y, x + width, y + height]
+export const toNativeRect = ({ x, y, width, height }: Box): number[] => [x, y, x + width, y + height]

@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { solid, startLookInNode } from '../look/fixture.ts'
-import { playing } from './fixture.ts'
+import { startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -13,7 +13,7 @@ const blue = solid(0, 0, 1)
 const frame = { type: 'FRAME' as const, fillPaints: [solid(1, 1, 1)] }
 
 test('a screen smaller than the canvas is centred on the page’s background colour', () => {
-  const { player, frame: draw } = playing(kit, [
+  const { player, frame: draw } = startTestPlayer(kit, [
     { ...frame, x: 5000, w: 100, h: 100, children: [{ x: 10, y: 10, w: 20, h: 20, fillPaints: [red] }] },
   ])
   expect(player.start({})).toBe(0)
@@ -21,5 +21,5 @@ test('a screen smaller than the canvas is centred on the page’s background col
 })
 
 test('a page without frames has nothing to present', () => {
-  expect(playing(kit, [{ fillPaints: [blue] }]).player.start({})).toBe(-2)
+  expect(startTestPlayer(kit, [{ fillPaints: [blue] }]).player.start({})).toBe(-2)
 })

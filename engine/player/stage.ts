@@ -6,34 +6,34 @@ import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
 import { clipsChildren } from '../doc/layers.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
-import { followDemand } from '../look/demand.ts'
+import { requestMissingImages } from '../look/demand.ts'
 import { outline } from '../look/outline.ts'
 import { clipOutline } from '../look/shape.ts'
-import type { Staged, StageFrame } from '../paint/canvas.ts'
-import { native } from '../paint/page.ts'
+import type { CanvasStage, StageFrame } from '../paint/canvas.ts'
+import { toNativeMatrix } from '../paint/page.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
-import { Damage } from './damage.ts'
-import { KeptPixels } from './kept-pixels.ts'
-import { lookOf } from './look.ts'
-import { drawMarks } from './marks.ts'
-import { between } from './mix.ts'
-import type { Apart, Lag } from './motions.ts'
+import { ChangedAreas } from './damage.ts'
+import { ScrollCache } from './kept-pixels.ts'
+import { paintSettingsFor } from './look.ts'
+import { drawPlayerControls } from './marks.ts'
+import { interpolate } from './mix.ts'
+import type { DesignOffset, SharedLayers } from './motions.ts'
 import {
-  goesOut,
-  leavingAt,
-  type Picture,
-  type Placing,
-  placedAt,
-  progressOf,
-  sideOf,
+  closingOverlayPositionAt,
+  movesOldScreenOut,
+  type SceneImage,
+  type ScreenPosition,
+  screenPositionsAt,
   type Transition,
+  transitionProgressAt,
+  transitionSideOf,
 } from './moves.ts'
 import type { OldScreen } from './passage.ts'
-import { behindOf, groundOf } from './report.ts'
-import type { Run } from './run.ts'
-import { backdropOf, ltrb, type Shown } from './shown.ts'
-import type { Still } from './stills.ts'
-import { surveyOf } from './survey.ts'
+import { backgroundColorOf, colorBehindScreen } from './report.ts'
+import type { PrototypeRun } from './run.ts'
+import { backdropColorOf, toNativeRect, type VisibleDesign } from './shown.ts'
+import type { LayerSnapshot } from './stills.ts'
+import { interactiveLayersOf } from './survey.ts'
 
 /**
  * The images that the designs need are determined by what was painted, so their position on the page doesn't matter.
@@ -41,7 +41,7 @@ import { surveyOf } from './survey.ts'
 const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
 
 /** An image of the whole prototype area. */
-class Snapshot implements Picture {
+class Snapshot implements SceneImage {
   constructor(
     readonly image: Image,
     readonly room: Box,
@@ -54,31 +54,31 @@ class Snapshot implements Picture {
 }
 
 /** Draws a running prototype on the engine's canvas. */
-export class Stage implements Staged {
+export class PrototypeStage implements CanvasStage {
   #frame: StageFrame | null = null
   /** An image of the new scene, painted once for all frames of a transition. */
   #fresh: { snapshot: Snapshot; stamp: string } | null = null
-  #kept: KeptPixels | null = null
-  readonly #damage: Damage
+  #kept: ScrollCache | null = null
+  readonly #damage: ChangedAreas
   /** The first frame paints directly and doesn't prepare cached pixels, so that it appears sooner. */
   #isFirst = true
 
-  constructor(readonly run: Run) {
-    this.#damage = new Damage(run)
+  constructor(readonly run: PrototypeRun) {
+    this.#damage = new ChangedAreas(run)
   }
 
   end() {
     // the image of the old scene is lost with the surfaces, so end its transition; other animations continue
-    if (this.run.passage.transition?.old) this.run.passage.finish()
+    if (this.run.sceneTransition.transition?.old) this.run.sceneTransition.finishTransition()
     this.#releaseNewSceneImage()
     this.#kept?.end()
     this.#kept = null
     this.#frame = null
-    this.#damage.forget()
+    this.#damage.repaintAll()
   }
 
-  sweep(since: number) {
-    this.#kept?.sweep(since)
+  releaseUnused(since: number) {
+    this.#kept?.releaseUnused(since)
   }
 
   #releaseNewSceneImage() {
@@ -88,14 +88,14 @@ export class Stage implements Staged {
 
   draw(frame: StageFrame): Box | null {
     // a new surface is empty, so everything has to be painted
-    if (frame.surface !== this.#frame?.surface) this.#damage.forget()
+    if (frame.surface !== this.#frame?.surface) this.#damage.repaintAll()
     this.#frame = frame
     const { run } = this
     const { it } = run
-    const { transition } = run.passage
+    const { transition } = run.sceneTransition
     const { canvas } = frame
     const { ratio } = it.viewport
-    frame.painter.renewCopies()
+    frame.painter.dropOutdatedRecordings()
     const damage = this.#takeChangedAreas(frame.surfaces)
     const whole = this.#room
     const rooms = damage?.map((box) => roundOutwards(intersectBoxes(box, whole))) ?? [whole]
@@ -103,20 +103,20 @@ export class Stage implements Staged {
     for (const room of rooms) {
       if (!(room.width > 0 && room.height > 0)) continue
       canvas.save()
-      if (damage) canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
-      canvas.clear(toOpaqueColor(groundOf(run)))
-      canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
+      if (damage) canvas.clipRect(toNativeRect(room), it.kit.ClipOp.Intersect, false)
+      canvas.clear(toOpaqueColor(backgroundColorOf(run)))
+      canvas.clipRect(toNativeRect(room), it.kit.ClipOp.Intersect, false)
       if (run.area.covered) canvas.clear(this.#backgroundColor)
       if (transition?.old) this.#drawTransition(canvas, transition, transition.old as Snapshot, room)
       else this.#drawScene(canvas, room, transition, damage ? null : this.#kept)
-      drawMarks(canvas, run, ratio)
+      drawPlayerControls(canvas, run, ratio)
       canvas.restore()
     }
     // frames without changes leave time to paint what scrolling may uncover next
-    if (damage?.length === 0) this.#kept?.goOn()
+    if (damage?.length === 0) this.#kept?.continuePainting()
     if (this.#kept?.unfinished) it.redraw()
-    run.passage.drawn()
-    followDemand(it, run.area.scale * ratio, EVERYWHERE)
+    run.sceneTransition.startNewTransitions()
+    requestMissingImages(it, run.area.scale * ratio, EVERYWHERE)
     return damage && (rooms.length ? rooms.reduce(extendBox) : NOTHING)
   }
 
@@ -127,22 +127,22 @@ export class Stage implements Staged {
       this.#isFirst = false
       return null
     }
-    this.#kept ??= new KeptPixels(run, surfaces)
+    this.#kept ??= new ScrollCache(run, surfaces)
     const damage = this.#damage.take((shown) => this.#placeOf(shown).matrix)
-    this.#kept.harm(run.shown, this.#damage.changed)
-    if (run.passage.transition) this.#damage.forget()
-    return surfaces.pixels && !run.passage.transition ? damage : null
+    this.#kept.markChanged(run.visibleDesigns, this.#damage.changed)
+    if (run.sceneTransition.transition) this.#damage.repaintAll()
+    return surfaces.pixels && !run.sceneTransition.transition ? damage : null
   }
 
   /** Returns an image of the current scene, or of an old screen, to be shown during a transition. */
-  picture(oldScreen?: OldScreen): Picture | null {
+  picture(oldScreen?: OldScreen): SceneImage | null {
     if (!oldScreen) return this.#snapshot()
     const { shown, still, without } = oldScreen
     return this.#snapshot([shown], (canvas, room) => this.#drawDesign(canvas, shown, room, still, without))
   }
 
   /** Returns the edges of the screen if it is the only visible design and clips its contents, else null. */
-  #clippedScreenEdges([screen, ...others]: readonly Shown[]): Box | null {
+  #clippedScreenEdges([screen, ...others]: readonly VisibleDesign[]): Box | null {
     return screen && !others.length && clipsChildren(screen.node) ? this.#placeOf(screen).part : null
   }
 
@@ -151,11 +151,11 @@ export class Stage implements Staged {
   }
 
   get #backgroundColor(): Float32Array {
-    return toOpaqueColor(behindOf(this.run))
+    return toOpaqueColor(colorBehindScreen(this.run))
   }
 
   #snapshot(
-    shown: readonly Shown[] = this.run.shown,
+    shown: readonly VisibleDesign[] = this.run.visibleDesigns,
     draw = (canvas: Canvas, room: Box) => this.#drawScene(canvas, room, null),
   ): Snapshot | null {
     const frame = this.#frame
@@ -163,7 +163,7 @@ export class Stage implements Staged {
     if (!frame || room.width < 1 || room.height < 1) return null
     const { surfaces } = frame
     const sheet = surfaces
-      ? surfaces.sheet(room.width, room.height)
+      ? surfaces.createSurface(room.width, room.height)
       : this.run.it.kit.MakeSurface(room.width, room.height)
     if (!sheet) return null
     const canvas = sheet.getCanvas()
@@ -182,33 +182,33 @@ export class Stage implements Staged {
 
   #drawTransition(canvas: Canvas, transition: Transition, old: Snapshot, room: Box) {
     const { move, back, apart } = transition
-    const eased = move.ease(progressOf(transition, this.run.clock.time))
-    const placed = placedAt(move.type, back ? 1 - eased : eased)
+    const eased = move.ease(transitionProgressAt(transition, this.run.clock.time))
+    const placed = screenPositionsAt(move.type, back ? 1 - eased : eased)
     const now = apart ? null : this.#newSceneImage()
-    const pieces: [Snapshot | null, Placing][] = [
+    const pieces: [Snapshot | null, ScreenPosition][] = [
       [back ? now : old, placed.old],
       [back ? old : now, placed.fresh],
     ]
     if (placed.oldInFront) pieces.reverse()
     // layers above the first one that moves on its own are painted one by one, to keep the paint order
-    const [screen] = this.run.shown
+    const [screen] = this.run.visibleDesigns
     const children = screen ? paintOrder(screen.node, screen.node.children) : []
     const first = placed.oldInFront ? -1 : children.findIndex((layer) => apart?.layers.has(layer))
     const late = apart ? (first < 0 ? apart.layers : new Set(children.slice(first))) : null
     // if both screens have the same edges, the transition stays within them
-    const edges = this.#clippedScreenEdges(this.run.shown)
+    const edges = this.#clippedScreenEdges(this.run.visibleDesigns)
     const within = edges && sameValue(edges, old.edges) ? edges : room
-    const wayOf = ({ x, y }: Placing): Vector => ({
+    const wayOf = ({ x, y }: ScreenPosition): Vector => ({
       x: Math.round(x * within.width),
       y: Math.round(y * within.height),
     })
     canvas.save()
-    canvas.clipRect(ltrb(within), this.run.it.kit.ClipOp.Intersect, false)
+    canvas.clipRect(toNativeRect(within), this.run.it.kit.ClipOp.Intersect, false)
     for (const [picture, at] of pieces) {
       const { x, y } = wayOf(at)
       canvas.save()
       canvas.translate(x, y)
-      canvas.clipRect(ltrb(within), this.run.it.kit.ClipOp.Intersect, false)
+      canvas.clipRect(toNativeRect(within), this.run.it.kit.ClipOp.Intersect, false)
       if (picture) this.#drawSnapshot(canvas, picture, at.opacity)
       else this.#drawAnimatedScene(canvas, room, late, at.opacity)
       canvas.restore()
@@ -233,35 +233,35 @@ export class Stage implements Staged {
   #drawSharedLayers(
     canvas: Canvas,
     room: Box,
-    { layers, over, last }: Apart,
+    { layers, over, last }: SharedLayers,
     late: ReadonlySet<Layer>,
     fresh: Vector,
     old: Vector,
   ) {
-    const [screen] = this.run.shown
+    const [screen] = this.run.visibleDesigns
     if (!screen) return
     const { run } = this
-    const painted = (shown: Shown, lag: Lag | null = null, edges: Box | null = null) => {
+    const painted = (shown: VisibleDesign, lag: DesignOffset | null = null, edges: Box | null = null) => {
       const { matrix, part } = this.#placeOf(shown, lag)
-      const look = lookOf(run, this.#frame!.painter, shown, matrix, room)
+      const look = paintSettingsFor(run, this.#frame!.painter, shown, matrix, room)
       return (layer: Layer, way?: Vector) => {
         canvas.save()
         if (way) {
           canvas.translate(way.x, way.y)
-          canvas.clipRect(ltrb(part), run.it.kit.ClipOp.Intersect, false)
-        } else if (edges) canvas.clipRect(ltrb(edges), run.it.kit.ClipOp.Intersect, false)
-        canvas.concat(native(matrix))
+          canvas.clipRect(toNativeRect(part), run.it.kit.ClipOp.Intersect, false)
+        } else if (edges) canvas.clipRect(toNativeRect(edges), run.it.kit.ClipOp.Intersect, false)
+        canvas.concat(toNativeMatrix(matrix))
         look.child(canvas, layer)
         canvas.restore()
       }
     }
-    const at = run.motions.arrivalOf(screen.node)?.at ?? 1
+    const at = run.layerAnimations.openingStateOf(screen.node)?.at ?? 1
     const [from, to] = [this.#placeOf(last).part, this.#placeOf(screen).part]
     const isCut = clipsChildren(last.node) && clipsChildren(screen.node)
     // the layers start at their scrolled position on the old screen, clipped by its edges
     const drawMoving = painted(
       screen,
-      run.motions.lagOf(screen.node),
+      run.layerAnimations.currentOffsetOf(screen.node),
       isCut ? interpolateBoxes(from, to, at) : null,
     )
     const [drawFresh, drawOld] = [painted(screen), painted(last)]
@@ -283,10 +283,10 @@ export class Stage implements Staged {
   /** Returns an image of the new scene, or null while something in it is animated. */
   #newSceneImage(): Snapshot | null {
     const { run } = this
-    if (run.motions.busy) return null
+    if (run.layerAnimations.busy) return null
     // videos continue to play during a transition
     if (run.media.list.some(({ playing }) => playing)) return null
-    const stamp = run.shown
+    const stamp = run.visibleDesigns
       .map(({ id, node, x, y, outer, inner }) =>
         [id, node.look, x, y, outer.x, outer.y, inner.x, inner.y].join(),
       )
@@ -308,13 +308,13 @@ export class Stage implements Staged {
     canvas: Canvas,
     room: Box,
     transition: Transition | null,
-    kept: KeptPixels | null = null,
+    kept: ScrollCache | null = null,
     without: ReadonlySet<Layer> | null = null,
   ) {
     const { run } = this
-    const eased = transition ? transition.move.ease(progressOf(transition, run.clock.time)) : 1
+    const eased = transition ? transition.move.ease(transitionProgressAt(transition, run.clock.time)) : 1
     const leaving = transition?.leaving
-    for (const shown of run.shown) {
+    for (const shown of run.visibleDesigns) {
       if (!without) this.#drawFadingDesigns(canvas, room, shown.id)
       const id = shown.overlay?.id
       const comes = id !== undefined && transition?.coming === id
@@ -324,8 +324,8 @@ export class Stage implements Staged {
         this.#drawReplacedOverlay(canvas, room, leaving, shown, transition.move.type, eased)
         continue
       }
-      const placing = comes ? placedAt(transition.move.type, eased).fresh : STILL
-      const arrival = run.motions.arrivalOf(shown.node)
+      const placing = comes ? screenPositionsAt(transition.move.type, eased).fresh : STILL
+      const arrival = run.layerAnimations.openingStateOf(shown.node)
       this.#drawBackdrop(canvas, room, shown, comes ? eased : (arrival?.at ?? 1), arrival?.old)
       if (!kept || comes || !this.#drawFromCache(canvas, room, shown, kept))
         this.#drawDesignAt(canvas, room, shown, placing, comes ? transition.move.type : null, without)
@@ -338,7 +338,7 @@ export class Stage implements Staged {
 
   /** Draws closed designs that fade out at their old position. */
   #drawFadingDesigns(canvas: Canvas, room: Box, above?: string) {
-    for (const { shown, still, share } of this.run.motions.leaving(above)) {
+    for (const { shown, still, share } of this.run.layerAnimations.closingDesigns(above)) {
       this.#drawBackdrop(canvas, room, shown, share)
       this.#drawDesign(canvas, shown, room, still)
     }
@@ -351,24 +351,32 @@ export class Stage implements Staged {
   #drawReplacedOverlay(
     canvas: Canvas,
     room: Box,
-    old: Shown,
-    shown: Shown,
+    old: VisibleDesign,
+    shown: VisibleDesign,
     type: TransitionType,
     eased: number,
   ) {
-    const at = placedAt(type, eased)
-    const opacity = goesOut(type) ? 1 : 1 - eased
+    const at = screenPositionsAt(type, eased)
+    const opacity = movesOldScreenOut(type) ? 1 : 1 - eased
     this.#drawBackdrop(canvas, room, shown, eased, old)
     // add up both opacities, so that the area covered by both overlays doesn't become translucent
     const mixes = at.fresh.opacity < 1
-    if (mixes) canvas.saveLayer(undefined, ltrb(room))
+    if (mixes) canvas.saveLayer(undefined, toNativeRect(room))
     this.#drawDesignAt(canvas, room, old, { ...at.old, opacity }, type)
     this.#drawDesignAt(canvas, room, shown, at.fresh, type, null, mixes)
     if (mixes) canvas.restore()
   }
 
-  #drawClosingOverlay(canvas: Canvas, room: Box, shown: Shown, { move, back }: Transition, eased: number) {
-    const at = back ? placedAt(move.type, 1 - eased).fresh : leavingAt(move.type, eased)
+  #drawClosingOverlay(
+    canvas: Canvas,
+    room: Box,
+    shown: VisibleDesign,
+    { move, back }: Transition,
+    eased: number,
+  ) {
+    const at = back
+      ? screenPositionsAt(move.type, 1 - eased).fresh
+      : closingOverlayPositionAt(move.type, eased)
     this.#drawBackdrop(canvas, room, shown, 1 - eased)
     this.#drawDesignAt(canvas, room, shown, at, move.type)
   }
@@ -380,8 +388,8 @@ export class Stage implements Staged {
   #drawDesignAt(
     canvas: Canvas,
     room: Box,
-    shown: Shown,
-    at: Placing,
+    shown: VisibleDesign,
+    at: ScreenPosition,
     type: TransitionType | null,
     without: ReadonlySet<Layer> | null = null,
     adds = false,
@@ -389,7 +397,7 @@ export class Stage implements Staged {
     const { ratio } = this.run.it.viewport
     canvas.save()
     if (type && (at.x || at.y)) {
-      const way = offsetBeyondEdge(shown, this.run.area.box, sideOf(type), at)
+      const way = offsetBeyondEdge(shown, this.run.area.box, transitionSideOf(type), at)
       canvas.translate(Math.round(way.x * ratio), Math.round(way.y * ratio))
     }
     this.#through(canvas, room, at.opacity, () => this.#drawDesign(canvas, shown, room, null, without), adds)
@@ -407,7 +415,7 @@ export class Stage implements Staged {
     const paint = new kit.Paint()
     paint.setAlphaf(opacity)
     if (adds) paint.setBlendMode(kit.BlendMode.Plus)
-    canvas.saveLayer(paint, ltrb(room))
+    canvas.saveLayer(paint, toNativeRect(room))
     paint.delete()
     draw()
     canvas.restore()
@@ -416,8 +424,8 @@ export class Stage implements Staged {
   /**
    * Draws an overlay's backdrop. `share` is its progress from 0 to 1, starting from the backdrop of the `old` overlay.
    */
-  #drawBackdrop(canvas: Canvas, room: Box, shown: Shown, share: number, old?: Shown | null) {
-    const [from, to] = [old && backdropOf(old), backdropOf(shown)]
+  #drawBackdrop(canvas: Canvas, room: Box, shown: VisibleDesign, share: number, old?: VisibleDesign | null) {
+    const [from, to] = [old && backdropColorOf(old), backdropColorOf(shown)]
     const color = from ?? to
     if (!color) return
     const clear = { ...color, a: 0 }
@@ -432,18 +440,18 @@ export class Stage implements Staged {
   }
 
   /** Draws a design from cached pixels. Returns false if that isn't possible and the design has to be painted. */
-  #drawFromCache(canvas: Canvas, room: Box, shown: Shown, kept: KeptPixels): boolean {
+  #drawFromCache(canvas: Canvas, room: Box, shown: VisibleDesign, kept: ScrollCache): boolean {
     const { run } = this
     const { node } = shown
-    if (run.motions.busy || surveyOf(node).media.length) return false
-    const fixed = kept.fixedIn(shown)
-    const shifts = run.shiftsOf(shown)
-    if (!fixed || [...shifts.moving()].some((layer) => !fixed.includes(layer))) return false
+    if (run.layerAnimations.busy || interactiveLayersOf(node).media.length) return false
+    const fixed = kept.fixedLayersOf(shown)
+    const shifts = run.scrollOffsetsOf(shown)
+    if (!fixed || [...shifts.movedLayers()].some((layer) => !fixed.includes(layer))) return false
     const { matrix, part } = this.#placeOf(shown)
     const paint = (into: Canvas, at: Matrix, within: Box, without: ReadonlySet<Layer>) => {
       into.save()
-      into.concat(native(at))
-      lookOf(run, this.#frame!.painter, shown, at, within, without).draw(into, node, {
+      into.concat(toNativeMatrix(at))
+      paintSettingsFor(run, this.#frame!.painter, shown, at, within, without).draw(into, node, {
         size: node.laid.size,
         transform: NOWHERE,
       })
@@ -453,17 +461,17 @@ export class Stage implements Staged {
     kept.draw(canvas, shown, matrix, seen, this.#backgroundColor, new Set(fixed), paint)
     if (!fixed.length) return true
     canvas.save()
-    canvas.clipRect(ltrb(seen), run.it.kit.ClipOp.Intersect, false)
-    canvas.concat(native(matrix))
+    canvas.clipRect(toNativeRect(seen), run.it.kit.ClipOp.Intersect, false)
+    canvas.concat(toNativeMatrix(matrix))
     if (clipsChildren(node)) clipOutline(canvas, outline(node), node)
-    const look = lookOf(run, this.#frame!.painter, shown, matrix, seen)
+    const look = paintSettingsFor(run, this.#frame!.painter, shown, matrix, seen)
     for (const layer of fixed) look.child(canvas, layer)
     canvas.restore()
     return true
   }
 
   /** Returns the matrix from a design to the canvas, aligned to whole pixels, and the design's visible area there. */
-  #placeOf({ x: left, y: top, outer, view, scale: units }: Shown, late: Lag | null = null) {
+  #placeOf({ x: left, y: top, outer, view, scale: units }: VisibleDesign, late: DesignOffset | null = null) {
     const { ratio } = this.run.it.viewport
     const scale = units * ratio
     const shown = scale * (late?.scale ?? 1)
@@ -482,42 +490,43 @@ export class Stage implements Staged {
   /** Draws a design, or instead of it `still`, a copy of its earlier state. */
   #drawDesign(
     canvas: Canvas,
-    shown: Shown,
+    shown: VisibleDesign,
     room: Box,
-    still: Still | null = null,
+    still: LayerSnapshot | null = null,
     without: ReadonlySet<Layer> | null = null,
   ) {
     const { run } = this
-    const { it, motions } = run
+    const { it, layerAnimations } = run
     const { node, most } = shown
     // if only some layers of a screen move on their own, the rest doesn't start from an offset
-    const late = without ? null : motions.lagOf(node)
+    const late = without ? null : layerAnimations.currentOffsetOf(node)
     const { matrix, part } = this.#placeOf(shown, late)
     canvas.save()
     // clip scrolling designs at their edges; others may have shadows beyond them
-    if (!late && (most.x > 0 || most.y > 0)) canvas.clipRect(ltrb(part), it.kit.ClipOp.Intersect, false)
-    canvas.concat(native(matrix))
-    const look = lookOf(run, this.#frame!.painter, shown, matrix, room, without)
+    if (!late && (most.x > 0 || most.y > 0))
+      canvas.clipRect(toNativeRect(part), it.kit.ClipOp.Intersect, false)
+    canvas.concat(toNativeMatrix(matrix))
+    const look = paintSettingsFor(run, this.#frame!.painter, shown, matrix, room, without)
     look.draw(canvas, still ?? node, { size: node.laid.size, transform: NOWHERE })
     canvas.restore()
   }
 }
 
 const interpolateBoxes = (from: Box, to: Box, at: number): Box => ({
-  x: between(from.x, to.x, at),
-  y: between(from.y, to.y, at),
-  width: between(from.width, to.width, at),
-  height: between(from.height, to.height, at),
+  x: interpolate(from.x, to.x, at),
+  y: interpolate(from.y, to.y, at),
+  width: interpolate(from.width, to.width, at),
+  height: interpolate(from.height, to.height, at),
 })
 
 const toOpaqueColor = ({ r, g, b }: Color) => Float32Array.of(r, g, b, 1)
 const NOTHING: Box = { x: 0, y: 0, width: 0, height: 0 }
-const STILL: Placing = { x: 0, y: 0, opacity: 1 }
+const STILL: ScreenPosition = { x: 0, y: 0, opacity: 1 }
 const NOWHERE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
 
 /** Returns the offset of an overlay on its way beyond an edge of the area, in CSS pixels. */
 function offsetBeyondEdge(
-  { x, y, scale, view }: Shown,
+  { x, y, scale, view }: VisibleDesign,
   area: Box,
   [right, down]: readonly [number, number],
   at: Vector,

@@ -48,7 +48,7 @@ export interface RunState extends Scene {
   designs: Record<string, DesignState>
 }
 
-export const newState = (start: string, screen: string): RunState => ({
+export const createRunState = (start: string, screen: string): RunState => ({
   v: 1,
   start,
   screen,
@@ -59,7 +59,7 @@ export const newState = (start: string, screen: string): RunState => ({
   designs: {},
 })
 
-export const designState = (state: RunState, id: string): DesignState =>
+export const designStateOf = (state: RunState, id: string): DesignState =>
   (state.designs[id] ??= { scrolls: {}, states: {}, texts: {}, media: {} })
 
-export const sceneOfState = ({ screen, overlays }: Scene): Scene => ({ screen, overlays: [...overlays] })
+export const copyScene = ({ screen, overlays }: Scene): Scene => ({ screen, overlays: [...overlays] })

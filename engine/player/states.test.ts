@@ -1,11 +1,11 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type PrototypeAction, type PrototypeInteraction, parseGuid } from '../../src/shared/schema/index.ts'
-import { buildCards, type Cards } from '../components/fixture.ts'
+import { buildCards, type CardsScene } from '../components/fixture.ts'
 import type { EngineCalls } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import { engineOf, startLookInNode } from '../look/fixture.ts'
-import { callsOn, on, playing } from './fixture.ts'
+import { engineCallsOf, interactionOn, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -14,10 +14,10 @@ beforeAll(async () => {
 
 let it: EngineInstance
 let engine: EngineCalls
-let cards: Cards
+let cards: CardsScene
 beforeEach(() => {
   it = engineOf(kit, [])
-  engine = callsOn(it)
+  engine = engineCallsOf(it)
   cards = buildCards(engine)
 })
 
@@ -34,15 +34,15 @@ const records = () => Object.fromEntries([...it.doc.all()].map(({ key, rec }) =>
 describe('states of components', () => {
   const start = () => {
     const { variants } = cards
-    interact(variants['Small Blue'], on('ON_HOVER', changeTo(variants['Small Green'])))
-    interact(variants['Small Green'], on('ON_CLICK', changeTo(variants['Small Red'])))
+    interact(variants['Small Blue'], interactionOn('ON_HOVER', changeTo(variants['Small Green'])))
+    interact(variants['Small Green'], interactionOn('ON_CLICK', changeTo(variants['Small Red'])))
     const before = records()
-    const play = playing(kit, it, 300, 200)
+    const play = startTestPlayer(kit, it, 300, 200)
     // the screen is a frame with two equal cards
     play.player.start({ node: cards.cards[0] })
-    const [card] = play.run.shown
+    const [card] = play.run.visibleDesigns
     const button = card!.node.children.find(({ node }) => node.type === 'INSTANCE')!
-    const { x, y } = play.run.cornerOf(button)
+    const { x, y } = play.run.canvasPositionOf(button)
     return { play, before, button: button.id, at: [x + 5, y + 5] as const }
   }
 
@@ -72,10 +72,10 @@ describe('states of components', () => {
       actions: [{ connectionType: 'BACK' as const }],
     }
     engine.setProps([card], { prototypeInteractions: [own] })
-    interact(variants['Small Blue'], on('ON_HOVER', changeTo(variants['Small Green'])))
-    const play = playing(kit, it, 300, 200)
+    interact(variants['Small Blue'], interactionOn('ON_HOVER', changeTo(variants['Small Green'])))
+    const play = startTestPlayer(kit, it, 300, 200)
     play.player.start({ node: screen })
-    const { x, y } = play.run.cornerOf(it.doc.node(card)!)
+    const { x, y } = play.run.canvasPositionOf(it.doc.node(card)!)
     play.move(x + 5, y + 5)
     expect(tone(card)).toBe('Green')
     expect(engine.readNode(card)!.prototypeInteractions).toContainEqual(
@@ -89,7 +89,7 @@ describe('states of components', () => {
     play.player.start({ node: cards.variants['Small Green'] })
     expect(play.state.screen).toBe(cards.variants['Small Green'])
     play.click(150, 100)
-    const [shown] = play.run.shown
+    const [shown] = play.run.visibleDesigns
     expect(tone(shown!.node.id)).toBe('Red')
     expect(it.doc.node(cards.variants['Small Green'])!.rec).toBe(before[cards.variants['Small Green']])
     play.player.stop()
@@ -100,7 +100,8 @@ describe('states of components', () => {
     const { variants } = cards
     const round = [variants['Small Blue'], variants['Large Green'], variants['Small Red']] as const
     const timeout = { interactionType: 'AFTER_TIMEOUT' as const, transitionTimeout: 0.1 }
-    for (const [i, ref] of round.entries()) interact(ref, on(timeout, changeTo(round[(i + 1) % 3]!)))
+    for (const [i, ref] of round.entries())
+      interact(ref, interactionOn(timeout, changeTo(round[(i + 1) % 3]!)))
     const command = (name: Parameters<EngineCalls['runCommand']>[0], args: Record<string, unknown>) =>
       engine.runCommand(name, args).created[0]!
     // two instances in an auto-layout frame that hugs them
@@ -113,10 +114,10 @@ describe('states of components', () => {
         y: 500,
       })
     const before = records()
-    const play = playing(kit, it, 400, 200)
+    const play = startTestPlayer(kit, it, 400, 200)
     play.player.start({ node: screen })
     play.wait(5000)
-    const tones = play.run.shown[0]!.node.children.map(({ id }) => tone(id))
+    const tones = play.run.visibleDesigns[0]!.node.children.map(({ id }) => tone(id))
     expect(tones).toEqual(['Red', 'Red'])
     const takeBack = vi.spyOn(it.steps, 'takeBack')
     play.player.stop()

@@ -1,36 +1,36 @@
 import { isFrame, isRectangle } from '../../src/shared/document/kinds.ts'
 import { IDENTITY_MATRIX, translateMatrix } from '../../src/shared/geometry/matrix.ts'
-import { effectiveKey } from '../components/mains.ts'
-import { placeWithin } from '../doc/layers.ts'
-import { absentIn, type DocNode } from '../doc/node.ts'
-import type { Fields, Laid, Layer, NodeChange } from '../layer.ts'
-import type { Motions } from './motions.ts'
-import type { Shifts } from './scrolls.ts'
+import { layerKeyOf } from '../components/mains.ts'
+import { visibleTransformInParent } from '../doc/layers.ts'
+import { type DocNode, defaultValueOf } from '../doc/node.ts'
+import type { Fields, Layer, LayoutResult, NodeChange } from '../layer.ts'
+import type { LayerAnimations } from './motions.ts'
+import type { ScrollOffsets } from './scrolls.ts'
 
 /**
  * A copy of a layer and its descendants as they looked at one moment. It can be painted even after the layer was
  * deleted.
  */
-export class Still implements Layer {
+export class LayerSnapshot implements Layer {
   readonly id: string
   readonly node: DocNode
   readonly holder = null
   rev = 0
-  children: readonly Still[] = []
+  children: readonly LayerSnapshot[] = []
   /** Opacity from 0 to 1 while the copy fades out. */
   #share = 1
   #whole: Readonly<Partial<NodeChange>>
 
   constructor(
     readonly source: Layer,
-    readonly parent: Still | null,
+    readonly parent: LayerSnapshot | null,
     readonly fields: Readonly<Partial<NodeChange>>,
-    readonly laid: Laid,
+    readonly laid: LayoutResult,
     /**
      * The layer's state without animation. It equals `fields` and `laid`, unless the layer was animated when it was
      * copied.
      */
-    readonly target: { fields: Readonly<Partial<NodeChange>>; laid: Laid },
+    readonly target: { fields: Readonly<Partial<NodeChange>>; laid: LayoutResult },
   ) {
     this.id = source.id
     this.node = source.node
@@ -46,15 +46,15 @@ export class Still implements Layer {
   }
 
   get<K extends keyof Fields>(field: K): Fields[K] {
-    return (this.#whole[field as keyof NodeChange] ?? absentIn(this, field)) as Fields[K]
+    return (this.#whole[field as keyof NodeChange] ?? defaultValueOf(this, field)) as Fields[K]
   }
 
   /** A copy of the layer without its children. */
-  get alone(): Still {
-    return new Still(this.source, this.parent, this.fields, this.laid, this.target)
+  get withoutChildren(): LayerSnapshot {
+    return new LayerSnapshot(this.source, this.parent, this.fields, this.laid, this.target)
   }
 
-  fadeTo(share: number) {
+  setOpacity(share: number) {
     if (share === this.#share) return
     this.#share = share
     this.#whole = { ...this.fields, opacity: (this.fields.opacity ?? 1) * share }
@@ -63,31 +63,42 @@ export class Still implements Layer {
 }
 
 /** Returns all fields of a layer, including overridden ones. */
-export const fieldsOf = (layer: Layer): Readonly<Partial<NodeChange>> =>
+export const resolvedFieldsOf = (layer: Layer): Readonly<Partial<NodeChange>> =>
   layer.whole ?? { ...layer.node.rec, ...(layer as DocNode).over }
 
 /** Copies a layer as it currently looks. Animated layers are copied in their current state. */
-export function stillOf(layer: Layer, shifts: Shifts, motions: Motions, parent: Still | null = null): Still {
+export function takeLayerSnapshot(
+  layer: Layer,
+  shifts: ScrollOffsets,
+  motions: LayerAnimations,
+  parent: LayerSnapshot | null = null,
+): LayerSnapshot {
   const { size } = layer.laid
   // the outermost copy has no transform, because it can be painted anywhere
-  const transform = parent ? placeWithin(layer) : IDENTITY_MATRIX
-  const by = parent && shifts.of(layer)
+  const transform = parent ? visibleTransformInParent(layer) : IDENTITY_MATRIX
+  const by = parent && shifts.offsetOf(layer)
   const target = {
-    fields: fieldsOf(layer),
+    fields: resolvedFieldsOf(layer),
     laid: { size, transform: by ? translateMatrix(transform, by.x, by.y) : transform },
   }
   const seen = motions.seen(layer, target.laid)
-  const still = new Still(layer, parent, seen?.fields ?? target.fields, seen?.laid ?? target.laid, target)
+  const still = new LayerSnapshot(
+    layer,
+    parent,
+    seen?.fields ?? target.fields,
+    seen?.laid ?? target.laid,
+    target,
+  )
   still.children = layer.children
     .filter((child) => child.get('visible'))
-    .map((child) => stillOf(child, shifts, motions, still))
+    .map((child) => takeLayerSnapshot(child, shifts, motions, still))
   return still
 }
 
 /** Returns a layer's type for matching. Rectangles and frames can be animated into each other. */
 const matchingTypeOf = ({ node }: Layer) => (isFrame(node) || isRectangle(node.type) ? 'box' : node.type)
 
-const matchingKeyOf = (layer: Layer) => `${matchingTypeOf(layer)} ${effectiveKey(layer.node.rec)}`
+const matchingKeyOf = (layer: Layer) => `${matchingTypeOf(layer)} ${layerKeyOf(layer.node.rec)}`
 
 /** Returns each layer's type and name, with a number for layers of the same name. */
 function numberedNamesOf(layers: readonly Layer[]): string[] {
@@ -101,9 +112,12 @@ function numberedNamesOf(layers: readonly Layer[]): string[] {
 }
 
 /** Finds the earlier copy of each layer: by key, or else by name and position among layers of the same name. */
-export function pairs(old: readonly Still[], fresh: readonly Layer[]): Map<Layer, Still> {
-  const found = new Map<Layer, Still>()
-  const taken = new Set<Still>()
+export function matchSnapshots(
+  old: readonly LayerSnapshot[],
+  fresh: readonly Layer[],
+): Map<Layer, LayerSnapshot> {
+  const found = new Map<Layer, LayerSnapshot>()
+  const taken = new Set<LayerSnapshot>()
   const match = (from: readonly string[], to: readonly string[]) => {
     const free = new Map(from.flatMap((name, i) => (taken.has(old[i]!) ? [] : [[name, old[i]!] as const])))
     for (const [i, layer] of fresh.entries()) {

@@ -3,10 +3,10 @@ import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { GUID, Layer } from '../layer.ts'
 import { backdropReach } from '../look/bounds.ts'
-import { isShown } from '../look/paints.ts'
+import { isVisiblePaint } from '../look/paints.ts'
 
 /** Layers of a design with special behaviour in a prototype, collected in one pass. */
-export interface Survey {
+export interface InteractiveLayers {
   /** Frames with contents that can be scrolled. */
   readonly scrollers: readonly Layer[]
   readonly sticky: readonly Layer[]
@@ -22,9 +22,9 @@ export interface Survey {
   readonly targets: readonly GUID[]
 }
 
-const surveys = new WeakMap<DocNode, { rev: number; survey: Survey }>()
+const surveys = new WeakMap<DocNode, { rev: number; survey: InteractiveLayers }>()
 
-export function surveyOf(design: DocNode): Survey {
+export function interactiveLayersOf(design: DocNode): InteractiveLayers {
   const known = surveys.get(design)
   if (known?.rev === design.rev) return known.survey
   const [scrollers, sticky, timed, keyed, media, fields, glasses]: Layer[][] = [[], [], [], [], [], [], []]
@@ -47,15 +47,15 @@ export function surveyOf(design: DocNode): Survey {
     for (const child of layer.children) if (child.get('visible')) visit(child)
   }
   visit(design)
-  const survey = { scrollers, sticky, timed, keyed, media, fields, glasses, targets } as Survey
+  const survey = { scrollers, sticky, timed, keyed, media, fields, glasses, targets } as InteractiveLayers
   surveys.set(design, { rev: design.rev, survey })
   return survey
 }
 
 /** Returns the fill that shows a layer's video or animated image, or null if the topmost visible fill is neither. */
-export function mediaPaint(layer: Layer) {
-  const paint = layer.get('fillPaints').findLast(isShown)
+export function mediaFillOf(layer: Layer) {
+  const paint = layer.get('fillPaints').findLast(isVisiblePaint)
   return paint && (paint.type === 'VIDEO' || paint.animatedImage) ? paint : null
 }
 
-const playsMedia = (layer: Layer) => mediaPaint(layer) !== null
+const playsMedia = (layer: Layer) => mediaFillOf(layer) !== null

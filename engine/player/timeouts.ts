@@ -2,25 +2,25 @@ import { delaySeconds } from '../../src/shared/prototype/triggers.ts'
 import type { PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
-import { perform } from './actions.ts'
+import { performActions } from './actions.ts'
 import type { Timer } from './clock.ts'
 import { interactionsOf } from './hits.ts'
-import { secondsOf } from './moves.ts'
-import type { Run } from './run.ts'
-import { surveyOf } from './survey.ts'
+import { durationFromVariable } from './moves.ts'
+import type { PrototypeRun } from './run.ts'
+import { interactiveLayersOf } from './survey.ts'
 
 /**
  * Triggers interactions that start some time after their design or variant has appeared. Each runs once per appearance.
  */
-export class Timeouts {
+export class DelayedInteractions {
   /** Timers by layer, interaction and appearance. Null once the interaction has run. */
   readonly #started = new Map<string, Timer | null>()
   /** How often each instance has changed its variant. */
   readonly #showings = new Map<string, number>()
 
-  constructor(readonly run: Run) {}
+  constructor(readonly run: PrototypeRun) {}
 
-  showsAnew({ id }: Layer) {
+  onVariantShown({ id }: Layer) {
     this.#showings.set(id, (this.#showings.get(id) ?? 0) + 1)
   }
 
@@ -32,15 +32,15 @@ export class Timeouts {
     const { run } = this
     const { clock } = run
     const live = new Set<string>()
-    for (const { node } of run.shown)
-      for (const layer of surveyOf(node).timed) {
+    for (const { node } of run.visibleDesigns)
+      for (const layer of interactiveLayersOf(node).timed) {
         const showing = this.#appearanceNumberOf(layer)
         for (const [i, interaction] of interactionsOf(layer, 'AFTER_TIMEOUT').entries()) {
           const key = `${layer.id} ${interaction.id ? guidKey(interaction.id) : i} ${showing}`
           live.add(key)
           if (this.#started.has(key)) continue
           const timer = { due: null, run: () => this.#triggerInteraction(key, layer, interaction) }
-          this.#started.set(key, clock.add(timer))
+          this.#started.set(key, clock.addTimer(timer))
         }
       }
     for (const [key, timer] of this.#started) {
@@ -48,16 +48,17 @@ export class Timeouts {
       clock.cancel(timer)
       this.#started.delete(key)
     }
-    if (run.passage.changesScene) return
+    if (run.sceneTransition.isChangingScene) return
     for (const [key, timer] of this.#started) {
       if (timer?.due !== null) continue
       const [ref] = key.split(' ') as [string]
       const layer = run.it.doc.layer(ref)
       const interaction = layer && this.#interactionOf(key, layer)
       // the change to this variant is still being animated
-      if (!interaction || run.motions.moves(layer)) continue
+      if (!interaction || run.layerAnimations.isLayerAnimated(layer)) continue
       const seconds =
-        secondsOf(interaction.event?.transitionTimeoutVar, layer) ?? delaySeconds(interaction.event)
+        durationFromVariable(interaction.event?.transitionTimeoutVar, layer) ??
+        delaySeconds(interaction.event)
       timer.due = clock.time + seconds * 1000
     }
   }
@@ -73,7 +74,7 @@ export class Timeouts {
     this.#started.set(key, null)
     // the interaction may have been edited since the timer was started
     const now = this.#interactionOf(key, layer) ?? interaction
-    perform(this.run, layer, now.actions ?? [])
+    performActions(this.run, layer, now.actions ?? [])
   }
 
   #appearanceNumberOf(layer: Layer): string {

@@ -2,7 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import type { PrototypeAction } from '../../src/shared/schema/index.ts'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
-import { guid, on, playing, to } from './fixture.ts'
+import { actionTo, guid, interactionOn, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -25,12 +25,12 @@ const screen = (id: number, fill = white, children: Drawn[] = [], more: Drawn = 
   children,
   ...more,
 })
-const going = (action: PrototypeAction) => [on('ON_CLICK', action)]
+const going = (action: PrototypeAction) => [interactionOn('ON_CLICK', action)]
 
 describe('half way between two screens', () => {
   const halfway = (type: PrototypeAction['transitionType']) => {
-    const play = playing(kit, [
-      screen(1, red, [], { prototypeInteractions: going(to(2, 'NAVIGATE', linear(type))) }),
+    const play = startTestPlayer(kit, [
+      screen(1, red, [], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', linear(type))) }),
       screen(2, blue),
     ])
     play.player.start({})
@@ -41,7 +41,7 @@ describe('half way between two screens', () => {
     const half = play.frame([50, 100], [150, 100])
     play.wait(200)
     expect(play.frame([50, 100], [150, 100])).toEqual(['#0000ff', '#0000ff'])
-    expect(play.run.passage.isMoving).toBe(false)
+    expect(play.run.sceneTransition.isMoving).toBe(false)
     return half
   }
   test.each([
@@ -53,10 +53,10 @@ describe('half way between two screens', () => {
 
   test('screens smaller than the window change only within their edges', () => {
     const small = { w: 100 }
-    const play = playing(kit, [
+    const play = startTestPlayer(kit, [
       screen(1, red, [], {
         ...small,
-        prototypeInteractions: going(to(2, 'NAVIGATE', linear('MOVE_FROM_RIGHT'))),
+        prototypeInteractions: going(actionTo(2, 'NAVIGATE', linear('MOVE_FROM_RIGHT'))),
       }),
       screen(2, blue, [], small),
     ])
@@ -76,8 +76,10 @@ describe('half way between two screens', () => {
 })
 
 test('an overlay moves in from beyond the edge, and leaves the same way', () => {
-  const play = playing(kit, [
-    screen(1, white, [], { prototypeInteractions: going(to(5, 'OVERLAY', linear('MOVE_FROM_BOTTOM'))) }),
+  const play = startTestPlayer(kit, [
+    screen(1, white, [], {
+      prototypeInteractions: going(actionTo(5, 'OVERLAY', linear('MOVE_FROM_BOTTOM'))),
+    }),
     screen(5, blue, [], {
       h: 100,
       overlayPositionType: 'BOTTOM_CENTER',
@@ -105,7 +107,7 @@ describe('a transition starts with the old scene and ends with the new one', () 
   const bar = (fill: typeof red): Drawn => ({ name: 'Bar', w: 200, h: 20, fillPaints: [fill] })
   const menu = screen(5, red, [], { w: 120, h: 150, overlayBackgroundAppearance: dark })
   const keyed = (code: number, ...actions: PrototypeAction[]) =>
-    on({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, ...actions)
+    interactionOn({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, ...actions)
   const closing = (nth: number, way: 'MOVE_FROM_BOTTOM' | 'SMART_ANIMATE') =>
     screen(nth, red, [], {
       w: 120,
@@ -148,33 +150,33 @@ describe('a transition starts with the old scene and ends with the new one', () 
     fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(1) } }],
     videoPlayback: { autoplay: true },
   }
-  const opening = to(5, 'OVERLAY')
+  const opening = actionTo(5, 'OVERLAY')
   const matching = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
 
   test.each<[string, PrototypeAction[], PrototypeAction, number?]>([
-    ['a hint in place of a menu', [opening], to(6, 'SWAP', linear('DISSOLVE'))],
-    ['a hint that comes over a menu', [opening], to(6, 'SWAP', linear('MOVE_FROM_BOTTOM'))],
+    ['a hint in place of a menu', [opening], actionTo(6, 'SWAP', linear('DISSOLVE'))],
+    ['a hint that comes over a menu', [opening], actionTo(6, 'SWAP', linear('MOVE_FROM_BOTTOM'))],
     [
       'a menu that darkens all in place of a hint',
-      [to(6, 'OVERLAY')],
-      to(5, 'SWAP', linear('SMART_ANIMATE')),
+      [actionTo(6, 'OVERLAY')],
+      actionTo(5, 'SWAP', linear('SMART_ANIMATE')),
     ],
-    ['another screen under a menu, where a bar stays', [opening], to(2, 'NAVIGATE', matching)],
-    ['a menu that closes under a hint', [to(8, 'OVERLAY'), to(6, 'OVERLAY')], {}],
-    ['a menu that fades under a hint', [to(4, 'OVERLAY'), to(6, 'OVERLAY')], {}],
+    ['another screen under a menu, where a bar stays', [opening], actionTo(2, 'NAVIGATE', matching)],
+    ['a menu that closes under a hint', [actionTo(8, 'OVERLAY'), actionTo(6, 'OVERLAY')], {}],
+    ['a menu that fades under a hint', [actionTo(4, 'OVERLAY'), actionTo(6, 'OVERLAY')], {}],
     [
       'a message that goes from below another',
-      [to(9, 'OVERLAY'), to(100, 'OVERLAY')],
+      [actionTo(9, 'OVERLAY'), actionTo(100, 'OVERLAY')],
       { connectionType: 'CLOSE', ...linear('DISSOLVE') },
     ],
-    ['a screen with a film', [], to(7, 'NAVIGATE', linear('DISSOLVE'))],
-    ['a card that no longer cuts off what is in it', [], to(3, 'NAVIGATE', linear('SMART_ANIMATE'))],
-    ['a joined shape with another part', [], to(12, 'NAVIGATE', linear('SMART_ANIMATE'))],
-    ['a bar that stays on a narrower screen and sticks out there', [], to(3, 'NAVIGATE', matching)],
-    ['a narrower screen on a device', [], to(2, 'NAVIGATE', linear('SMART_ANIMATE')), 150],
-    ['a bar that stays on a narrower screen on a device', [], to(2, 'NAVIGATE', matching), 150],
+    ['a screen with a film', [], actionTo(7, 'NAVIGATE', linear('DISSOLVE'))],
+    ['a card that no longer cuts off what is in it', [], actionTo(3, 'NAVIGATE', linear('SMART_ANIMATE'))],
+    ['a joined shape with another part', [], actionTo(12, 'NAVIGATE', linear('SMART_ANIMATE'))],
+    ['a bar that stays on a narrower screen and sticks out there', [], actionTo(3, 'NAVIGATE', matching)],
+    ['a narrower screen on a device', [], actionTo(2, 'NAVIGATE', linear('SMART_ANIMATE')), 150],
+    ['a bar that stays on a narrower screen on a device', [], actionTo(2, 'NAVIGATE', matching), 150],
   ])('%s', (_, before, action, width = 200) => {
-    const play = playing(kit, [
+    const play = startTestPlayer(kit, [
       screen(
         1,
         white,
@@ -208,17 +210,17 @@ describe('a transition starts with the old scene and ends with the new one', () 
     expect(play.frame(...places)).toEqual(old)
     play.wait(319.9)
     const last = play.frame(...places)
-    expect(play.run.passage.isMoving).toBe(true)
+    expect(play.run.sceneTransition.isMoving).toBe(true)
     play.wait(50)
     expect(last).toEqual(play.frame(...places))
   })
 })
 
 test('an open overlay stays unchanged when it is to replace itself or an overlay in front of it', () => {
-  const opening = [to(2, 'OVERLAY'), to(3, 'OVERLAY')]
-  const again = to(2, 'SWAP', linear('MOVE_FROM_BOTTOM'))
-  const play = playing(kit, [
-    screen(1, white, [], { prototypeInteractions: [on('ON_CLICK', ...opening)] }),
+  const opening = [actionTo(2, 'OVERLAY'), actionTo(3, 'OVERLAY')]
+  const again = actionTo(2, 'SWAP', linear('MOVE_FROM_BOTTOM'))
+  const play = startTestPlayer(kit, [
+    screen(1, white, [], { prototypeInteractions: [interactionOn('ON_CLICK', ...opening)] }),
     screen(2, red, [], { w: 100, h: 100, prototypeInteractions: going(again) }),
     screen(3, blue, [], { w: 20, h: 20, prototypeInteractions: going(again) }),
   ])
@@ -232,7 +234,7 @@ test('an open overlay stays unchanged when it is to replace itself or an overlay
   play.wait(200)
   expect(play.frame([100, 100])).toEqual(['#ff0000'])
   play.click(100, 100)
-  expect(play.run.passage.isMoving).toBe(false)
+  expect(play.run.sceneTransition.isMoving).toBe(false)
   expect(play.frame([100, 100])).toEqual(['#ff0000'])
 })
 
@@ -240,7 +242,7 @@ describe('smart animation', () => {
   const smart = linear('SMART_ANIMATE')
 
   test('moves, resizes and recolours layers with the same name, and fades others', () => {
-    const play = playing(kit, [
+    const play = startTestPlayer(kit, [
       screen(
         1,
         white,
@@ -248,7 +250,7 @@ describe('smart animation', () => {
           { name: 'Ball', x: 0, y: 0, w: 20, h: 20, fillPaints: [red] },
           { name: 'Old', x: 0, y: 160, w: 20, h: 20, fillPaints: [red] },
         ],
-        { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) },
+        { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) },
       ),
       screen(2, white, [
         { name: 'Ball', x: 100, y: 0, w: 60, h: 20, fillPaints: [blue] },
@@ -281,9 +283,9 @@ describe('smart animation', () => {
       children,
     })
     const photo: Drawn = { name: 'Photo', w: 100, h: 50, fillPaints: [blue] }
-    const play = playing(kit, [
+    const play = startTestPlayer(kit, [
       screen(1, white, [photo, logo, card({ ...photo, name: 'Other' })], {
-        prototypeInteractions: going(to(2, 'NAVIGATE', smart)),
+        prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)),
       }),
       screen(2, white, [logo, card()]),
     ])
@@ -308,8 +310,8 @@ describe('smart animation', () => {
       ],
       children: [{ name: 'Title', x: 20, y: 20, w: 40, h: 40, fillPaints: [fill] }],
     })
-    const play = playing(kit, [
-      screen(1, white, [card(red)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+    const play = startTestPlayer(kit, [
+      screen(1, white, [card(red)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
       screen(2, white, [card(blue)]),
     ])
     play.player.start({})
@@ -337,8 +339,8 @@ describe('smart animation', () => {
       effects: [{ type: 'DROP_SHADOW', color: black, offset: { x: 40, y: 0 } }],
       children,
     })
-    const play = playing(kit, [
-      screen(1, white, [card(red)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+    const play = startTestPlayer(kit, [
+      screen(1, white, [card(red)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
       screen(2, white, [card()]),
     ])
     play.player.start({})
@@ -362,8 +364,8 @@ describe('smart animation', () => {
       textData: { characters },
       fillPaints: [red],
     })
-    const play = playing(kit, [
-      screen(1, white, [words('I')], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+    const play = startTestPlayer(kit, [
+      screen(1, white, [words('I')], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
       screen(2, white, [words('.')]),
     ])
     const across = () => play.frame(...Array.from({ length: 100 }, (_, x): [number, number] => [x, 80]))
@@ -388,8 +390,8 @@ describe('smart animation', () => {
       textData: { characters },
       fillPaints: [red],
     })
-    const play = playing(kit, [
-      screen(1, white, [words('I', 20)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+    const play = startTestPlayer(kit, [
+      screen(1, white, [words('I', 20)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
       screen(2, white, [words('.', 200)]),
     ])
     const ink = () => {
@@ -407,8 +409,8 @@ describe('smart animation', () => {
   test('clips fading layers at the edges of their screen', () => {
     const size = { w: 100, h: 100, cornerRadius: 20 }
     const old = { name: 'Old', x: 0, y: 60, w: 100, h: 90, fillPaints: [red] }
-    const play = playing(kit, [
-      screen(1, white, [old], { ...size, prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+    const play = startTestPlayer(kit, [
+      screen(1, white, [old], { ...size, prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
       screen(2, white, [], size),
     ])
     play.player.start({})
@@ -431,16 +433,16 @@ describe('smart animation', () => {
       fillPaints: [red],
       children: [{ name: 'Mark', x: 30, y: 30, w: 40, h: 20, fillPaints: [blue] }],
     })
-    const play = playing(kit, [
-      screen(1, white, [card(0)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
-      screen(2, white, [card(120)], { prototypeInteractions: going(to(1, 'NAVIGATE', smart)) }),
+    const play = startTestPlayer(kit, [
+      screen(1, white, [card(0)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
+      screen(2, white, [card(120)], { prototypeInteractions: going(actionTo(1, 'NAVIGATE', smart)) }),
     ])
     play.player.start({})
     play.frame()
     for (let visit = 0; visit < 6; visit++) {
       play.click(100, 150)
       play.wait(500, frame)
-      expect(play.run.passage.isMoving).toBe(false)
+      expect(play.run.sceneTransition.isMoving).toBe(false)
       expect(Buffer.from(play.pixels()).equals(Buffer.from(play.painted()))).toBe(true)
     }
   })
@@ -455,7 +457,7 @@ describe('smart animation', () => {
       h: 20,
       textData: { characters: 'Home' },
     }
-    const play = playing(kit, [
+    const play = startTestPlayer(kit, [
       screen(
         1,
         white,
@@ -470,7 +472,7 @@ describe('smart animation', () => {
           },
           { name: 'Ball', x: 0, y: 100, w: 20, h: 20, fillPaints: [red] },
         ],
-        { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) },
+        { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) },
       ),
       screen(2, white, [
         {
@@ -489,13 +491,15 @@ describe('smart animation', () => {
     play.frame()
     play.click(100, 150)
     play.frame()
-    expect([...play.run.motions.moving()].map((layer) => layer.get('name'))).toEqual(['Ball'])
+    expect([...play.run.layerAnimations.layersWithAnimations()].map((layer) => layer.get('name'))).toEqual([
+      'Ball',
+    ])
   })
 
   test('continues from the current state when it is interrupted', () => {
     const ball = (x: number): Drawn => ({ name: 'Ball', x, y: 0, w: 20, h: 20, fillPaints: [red] })
-    const play = playing(kit, [
-      screen(1, white, [ball(0)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+    const play = startTestPlayer(kit, [
+      screen(1, white, [ball(0)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
       screen(2, white, [ball(160)], { prototypeInteractions: going({ connectionType: 'BACK', ...smart }) }),
     ])
     play.player.start({})
@@ -518,8 +522,8 @@ test.each(['ALPHA', 'OUTLINE'] as const)('a mask (%s) is applied at its scrolled
     photo,
   ]
   const smart = linear('SMART_ANIMATE')
-  const play = playing(kit, [
-    screen(1, white, cut(0), { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+  const play = startTestPlayer(kit, [
+    screen(1, white, cut(0), { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
     screen(2, white, cut(100), { h: 1000 }),
   ])
   play.player.start({})
@@ -546,8 +550,8 @@ test.each(['ALPHA', 'OUTLINE'] as const)('a mask (%s) is applied at its scrolled
 test('a layer that exists on both screens moves on its own during a push transition', () => {
   const header = (x: number): Drawn => ({ name: 'Logo', x, y: 0, w: 20, h: 20, fillPaints: [solid(0, 1, 0)] })
   const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
-  const play = playing(kit, [
-    screen(1, red, [header(0)], { prototypeInteractions: going(to(2, 'NAVIGATE', push)) }),
+  const play = startTestPlayer(kit, [
+    screen(1, red, [header(0)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', push)) }),
     screen(2, blue, [header(80)]),
   ])
   play.player.start({})
@@ -569,7 +573,7 @@ test('a layer that exists on both screens moves on its own during a push transit
 test('layers in front of one that moves on its own stay in front during the transition', () => {
   const green = solid(0, 1, 0)
   const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     screen(
       1,
       red,
@@ -577,7 +581,7 @@ test('layers in front of one that moves on its own stay in front during the tran
         { name: 'Hero', x: 0, y: 0, w: 200, h: 40, fillPaints: [green] },
         { name: 'Old title', x: 100, y: 20, w: 100, h: 20, fillPaints: [blue] },
       ],
-      { prototypeInteractions: going(to(2, 'NAVIGATE', push)) },
+      { prototypeInteractions: going(actionTo(2, 'NAVIGATE', push)) },
     ),
     screen(2, blue, [
       { name: 'Hero', x: 0, y: 20, w: 200, h: 40, fillPaints: [green] },
@@ -634,9 +638,9 @@ test.each<[string, Drawn, ...Drawn[]]>([
     children: [{ name: 'Dot', x, y: 40, w: 20, h: 20, fillPaints: [red] }],
     ...more,
   })
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     screen(1, white, [around(20), ...over], {
-      prototypeInteractions: going(to(2, 'NAVIGATE', smart)),
+      prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)),
     }),
     screen(2, white, [around(120), ...over]),
   ])

@@ -3,7 +3,7 @@ import { beforeAll, describe, expect, test } from 'vitest'
 import { encodeMessage, type Hyperlink, type PrototypeAction } from '../../src/shared/schema/index.ts'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'
-import { callsOn, guid, on, playing, to } from './fixture.ts'
+import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -33,13 +33,13 @@ const button = (...prototypeInteractions: Drawn['prototypeInteractions'] & {}): 
 
 describe('going from screen to screen', () => {
   const pages = [
-    screen(1, [button(on('ON_CLICK', to(2)))]),
-    screen(2, [button(on('ON_CLICK', { connectionType: 'BACK' }))]),
+    screen(1, [button(interactionOn('ON_CLICK', actionTo(2)))]),
+    screen(2, [button(interactionOn('ON_CLICK', { connectionType: 'BACK' }))]),
     screen(3),
   ]
 
   test('a click opens the next screen, and another goes back', () => {
-    const play = playing(kit, pages)
+    const play = startTestPlayer(kit, pages)
     play.player.start({})
     play.click(100, 150)
     expect(play.state.screen).toBe('1:1')
@@ -51,17 +51,17 @@ describe('going from screen to screen', () => {
 
   test('going back skips overlays that were closed or replaced', () => {
     const key = (code: number, action: PrototypeAction) =>
-      on({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, action)
+      interactionOn({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, action)
     const [open, swap, close, back] = [65, 66, 67, 68]
     const keys = [
-      key(open, to(3, 'OVERLAY')),
-      key(swap, to(4, 'SWAP')),
+      key(open, actionTo(3, 'OVERLAY')),
+      key(swap, actionTo(4, 'SWAP')),
       key(close, { connectionType: 'CLOSE' }),
       key(back, { connectionType: 'BACK' }),
     ]
     const small = { w: 40, h: 40 }
-    const play = playing(kit, [
-      screen(1, [button(on('ON_CLICK', to(2)))]),
+    const play = startTestPlayer(kit, [
+      screen(1, [button(interactionOn('ON_CLICK', actionTo(2)))]),
       screen(2, [], { prototypeInteractions: keys }),
       screen(3, [], small),
       screen(4, [], small),
@@ -75,7 +75,7 @@ describe('going from screen to screen', () => {
   })
 
   test('arrow keys step through the screens in reading order', () => {
-    const play = playing(kit, pages)
+    const play = startTestPlayer(kit, pages)
     play.player.start({})
     play.key(39)
     play.key(32)
@@ -88,9 +88,9 @@ describe('going from screen to screen', () => {
   })
 
   test('after a key press, the cursor matches the layer that is now under the pointer', () => {
-    const play = playing(kit, [screen(1), ...pages.slice(1)])
+    const play = startTestPlayer(kit, [screen(1), ...pages.slice(1)])
     play.player.start({})
-    const cursor = () => callsOn(play.it).presentCursor()
+    const cursor = () => engineCallsOf(play.it).presentCursor()
     play.move(30, 30)
     const seen = [cursor()]
     for (const code of [39, 39]) {
@@ -103,7 +103,7 @@ describe('going from screen to screen', () => {
   test('a screen that is hidden while it is shown keeps its position in the order', () => {
     const hide = (...ids: number[]) => {
       const nodeChanges = ids.map((id) => ({ guid: guid(id), visible: false }))
-      callsOn(play.it).applyChangesKiwi(
+      engineCallsOf(play.it).applyChangesKiwi(
         encodeMessage({ type: 'NODE_CHANGES', sessionID: 2, ackID: 0, nodeChanges }),
         'remote',
       )
@@ -117,7 +117,7 @@ describe('going from screen to screen', () => {
       children,
     })
     const at = (id: number, x: number, y: number) => screen(id, [], { x, y })
-    const play = playing(kit, [
+    const play = startTestPlayer(kit, [
       section(20, 0, [at(1, 0, 0), at(2, 300, 0), at(3, 0, 300)]),
       section(21, 700, [at(4, 0, 0), at(5, 300, 0)]),
       section(22, 1400, [at(6, 0, 0)]),
@@ -141,7 +141,7 @@ describe('going from screen to screen', () => {
 
   test('a section starts with its first flow', () => {
     const flow = screen(2, [], { prototypeStartingPoint: { name: 'Flow', position: 'a' } })
-    const play = playing(kit, [
+    const play = startTestPlayer(kit, [
       screen(9, [], { prototypeStartingPoint: { name: 'Other', position: 'A' } }),
       { type: 'SECTION', guid: guid(20), w: 900, h: 200, children: [screen(1), flow] },
     ])
@@ -150,28 +150,28 @@ describe('going from screen to screen', () => {
   })
 
   test('the previous screen replaces one that is deleted', () => {
-    const play = playing(kit, pages)
+    const play = startTestPlayer(kit, pages)
     play.player.start({})
     play.click(30, 30)
-    play.it.doc.drop(play.it.doc.node('1:2')!)
+    play.it.doc.removeNode(play.it.doc.node('1:2')!)
     play.wait(16)
     expect(play.state.screen).toBe('1:1')
   })
 
   test('the last screen is shown again after its deletion is undone', () => {
-    const play = playing(kit, [screen(1, [button(on('ON_CLICK', to(1)))])])
+    const play = startTestPlayer(kit, [screen(1, [button(interactionOn('ON_CLICK', actionTo(1)))])])
     play.player.start({})
     expect(play.frame([30, 30])).toEqual(['#ff0000'])
     const { doc } = play.it
     const records = [doc.node('1:1')!, ...doc.node('1:1')!.nodes].map(({ rec }) => rec)
-    for (const { guid } of records.toReversed()) doc.drop(doc.node(guid)!)
+    for (const { guid } of records.toReversed()) doc.removeNode(doc.node(guid)!)
     expect(play.frame([30, 30])).toEqual(['#1e1e1e'])
     play.key(82)
     play.click(30, 30)
     // wait until the highlighting of clickable areas has ended
     play.wait(500)
     expect(play.state).toMatchObject({ active: true, screen: null })
-    for (const rec of records) doc.put(rec)
+    for (const rec of records) doc.putRecord(rec)
     expect(play.frame([30, 30])).toEqual(['#ff0000'])
     expect(play.state.screen).toBe('1:1')
   })
@@ -183,13 +183,13 @@ test('a key doesn’t stay pressed if its key-up event was lost', () => {
     keyTrigger: { keyCodes: [code], triggerDevice: 'KEYBOARD' as const },
   })
   const field = { type: 'TEXT' as const, guid: guid(10), y: 100, w: 100, h: 20 }
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     screen(1, [{ ...field, prototypeTextInput: { type: 'TEXT' } }], {
-      prototypeInteractions: [on(key(65), to(2))],
+      prototypeInteractions: [interactionOn(key(65), actionTo(2))],
     }),
-    screen(2, [], { prototypeInteractions: [on(key(65), { connectionType: 'BACK' })] }),
+    screen(2, [], { prototypeInteractions: [interactionOn(key(65), { connectionType: 'BACK' })] }),
   ])
-  const engine = callsOn(play.it)
+  const engine = engineCallsOf(play.it)
   play.player.start({})
   // the text field takes the keyboard and receives the key-up event instead
   engine.presentKey('down', 9, 0)
@@ -223,7 +223,10 @@ test('links in texts open a screen, scroll to a layer of the same screen, or ope
     words(50, { guid: guid(20) }),
     words(100, { url: 'example.com' }),
   ]
-  const play = playing(kit, [screen(1, [...links, far], { h: 1000, scrollDirection: 'VERTICAL' }), screen(2)])
+  const play = startTestPlayer(kit, [
+    screen(1, [...links, far], { h: 1000, scrollDirection: 'VERTICAL' }),
+    screen(2),
+  ])
   play.player.start({})
   play.click(180, 10)
   expect(play.state).toMatchObject({ screen: '1:1', hotspot: false })
@@ -249,7 +252,10 @@ describe('overlays', () => {
     })
 
   test('are at their set position, and the screen below stays usable', () => {
-    const play = playing(kit, [screen(1, [button(on('ON_CLICK', to(5, 'OVERLAY')))]), overlay()])
+    const play = startTestPlayer(kit, [
+      screen(1, [button(interactionOn('ON_CLICK', actionTo(5, 'OVERLAY')))]),
+      overlay(),
+    ])
     play.player.start({})
     play.click(30, 30)
     expect(play.state.overlays).toEqual(['1:5'])
@@ -258,8 +264,8 @@ describe('overlays', () => {
   })
 
   test('close on a click outside if set to, and that click does nothing else', () => {
-    const play = playing(kit, [
-      screen(1, [button(on('ON_CLICK', to(5, 'OVERLAY')))]),
+    const play = startTestPlayer(kit, [
+      screen(1, [button(interactionOn('ON_CLICK', actionTo(5, 'OVERLAY')))]),
       overlay({ overlayBackgroundInteraction: 'CLOSE_ON_CLICK_OUTSIDE' }),
     ])
     play.player.start({})
@@ -272,7 +278,10 @@ describe('overlays', () => {
   })
 
   test('stay open while the pointer is in them, if a hover opened them', () => {
-    const play = playing(kit, [screen(1, [button(on('ON_HOVER', to(5, 'OVERLAY')))]), overlay()])
+    const play = startTestPlayer(kit, [
+      screen(1, [button(interactionOn('ON_HOVER', actionTo(5, 'OVERLAY')))]),
+      overlay(),
+    ])
     play.player.start({})
     play.move(30, 30)
     play.move(150, 180)
@@ -283,7 +292,7 @@ describe('overlays', () => {
 })
 
 test('a screen opened by a hover stays while the pointer is where the button was', () => {
-  const play = playing(kit, [screen(1, [button(on('ON_HOVER', to(2)))]), screen(2)])
+  const play = startTestPlayer(kit, [screen(1, [button(interactionOn('ON_HOVER', actionTo(2)))]), screen(2)])
   play.player.start({})
   play.move(30, 30)
   expect(play.state.screen).toBe('1:2')
@@ -294,11 +303,13 @@ test('a screen opened by a hover stays while the pointer is where the button was
 })
 
 test('a delay runs once per appearance, and pauses while the window is hidden', () => {
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     screen(1, [], {
-      prototypeInteractions: [on({ interactionType: 'AFTER_TIMEOUT', transitionTimeout: 0.5 }, to(2))],
+      prototypeInteractions: [
+        interactionOn({ interactionType: 'AFTER_TIMEOUT', transitionTimeout: 0.5 }, actionTo(2)),
+      ],
     }),
-    screen(2, [button(on('ON_CLICK', { connectionType: 'BACK' }))]),
+    screen(2, [button(interactionOn('ON_CLICK', { connectionType: 'BACK' }))]),
   ])
   play.player.start({})
   play.wait(400)

@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import type { Expression, PrototypeAction, VariableData } from '../../src/shared/schema/index.ts'
 import { parseGuid } from '../../src/shared/schema/index.ts'
 import { solid, startLookInNode } from '../look/fixture.ts'
-import { callsOn, guid, on, playing, to } from './fixture.ts'
+import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -31,7 +31,7 @@ const apply = (
 function shop() {
   const text = { type: 'TEXT' as const, textAutoResize: 'WIDTH_AND_HEIGHT' as const, h: 20 }
   const button = { w: 40, h: 40, fillPaints: [solid(1, 0, 0)] }
-  const play = playing(kit, [
+  const play = startTestPlayer(kit, [
     {
       type: 'FRAME',
       guid: guid(1),
@@ -48,7 +48,7 @@ function shop() {
     },
     { type: 'FRAME', guid: guid(2), x: 400, w: 200, h: 200 },
   ])
-  const engine = callsOn(play.it)
+  const engine = engineCallsOf(play.it)
   const run = (name: Parameters<typeof engine.runCommand>[0], args: Record<string, unknown>) => {
     const { status, created, error } = engine.runCommand(name, args)
     if (status) throw new Error(`${name}: ${error?.code ?? status}`)
@@ -68,7 +68,7 @@ function shop() {
   }
   const interact = (ref: string, ...actions: PrototypeAction[]) =>
     play.it.steps.run('', (write) =>
-      write.set(play.it.doc.node(ref)!, { prototypeInteractions: [on('ON_CLICK', ...actions)] }),
+      write.set(play.it.doc.node(ref)!, { prototypeInteractions: [interactionOn('ON_CLICK', ...actions)] }),
     )
   interact('1:12', {
     connectionType: 'SET_VARIABLE',
@@ -77,7 +77,7 @@ function shop() {
   })
   interact('1:13', {
     connectionType: 'CONDITIONAL',
-    conditionalActions: [{ condition: apply('GREATER', alias, number(2)), actions: [to(2)] }],
+    conditionalActions: [{ condition: apply('GREATER', alias, number(2)), actions: [actionTo(2)] }],
   })
   interact('1:14', {
     connectionType: 'SET_VARIABLE_MODE',
@@ -112,8 +112,8 @@ test('a condition uses the mode set by an earlier action, even if the screen has
   const word: VariableData = { dataType: 'STRING', value: { textValue: 'Merhaba' } }
   const alias: VariableData = { dataType: 'ALIAS', value: { alias: { guid: parseGuid(greeting) } } }
   const [setMode] = play.it.doc.node('1:14')!.rec.prototypeInteractions![0]!.actions!
-  const isTurkish = { condition: apply('EQUAL', alias, word), actions: [to(1)] }
-  interact('1:12', to(2), setMode!, { connectionType: 'CONDITIONAL', conditionalActions: [isTurkish] })
+  const isTurkish = { condition: apply('EQUAL', alias, word), actions: [actionTo(1)] }
+  interact('1:12', actionTo(2), setMode!, { connectionType: 'CONDITIONAL', conditionalActions: [isTurkish] })
   play.player.start({})
   play.click(10, 70)
   expect(play.state.screen).toBe('1:1')
@@ -125,7 +125,7 @@ test('a value set by a designer replaces that of the run, and stays when the run
   play.click(10, 70)
   const rec = play.it.doc.node(count)!.rec
   const entries = rec.variableDataValues!.entries!.map((entry) => ({ ...entry, variableData: number(7) }))
-  play.it.doc.assign(play.it.doc.node(count)!, { variableDataValues: { entries } })
+  play.it.doc.setFields(play.it.doc.node(count)!, { variableDataValues: { entries } })
   expect(words('1:10')).toBe('7')
   engine.presentStop()
   expect(words('1:10')).toBe('7')

@@ -1,11 +1,11 @@
 import { changedItems, sameValue } from '../../src/shared/document/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Edits, NodeEdit } from '../steps/change.ts'
-import { mergeEdits } from '../steps/joined.ts'
+import { mergeStepEdits } from '../steps/joined.ts'
 import type { Write } from '../steps/write.ts'
 
 /** The purpose of a change by a prototype run, and the design that it belongs to. */
-export interface Tag {
+export interface ChangePurpose {
   what: 'variable' | 'mode' | 'state' | 'text' | 'size' | 'guest'
   design?: string
   /** The instance whose variant is changed. */
@@ -17,8 +17,8 @@ export interface Tag {
   key?: string
 }
 
-export interface Made {
-  readonly tag: Tag
+export interface RunChange {
+  readonly tag: ChangePurpose
   edits: Edits
 }
 
@@ -26,18 +26,18 @@ export interface Made {
  * Changes that a prototype run makes to the local document. They are reverted when the run ends, except for values that
  * were changed by someone else in the meantime.
  */
-export class Writes {
-  #made: Made[] = []
+export class RunChanges {
+  #made: RunChange[] = []
 
   constructor(readonly it: EngineInstance) {}
 
   /** Changes the document. Returns null if nothing was changed. */
-  write(tag: Tag, fn: (write: Write) => void): Made | null {
+  write(tag: ChangePurpose, fn: (write: Write) => void): RunChange | null {
     const edits = this.it.steps.play(fn, tag.what === 'size')
     if (!edits?.size) return null
     const earlier = tag.key && this.#mergeableChange(tag.key, edits)
     if (earlier) {
-      earlier.edits = mergeEdits(this.it.doc, earlier.edits, edits)
+      earlier.edits = mergeStepEdits(this.it.doc, earlier.edits, edits)
       return earlier
     }
     const made = { tag, edits }
@@ -46,7 +46,7 @@ export class Writes {
   }
 
   /** Returns the earlier change that a new one can be merged with. No change in between may affect the same fields. */
-  #mergeableChange(key: string, edits: Edits): Made | null {
+  #mergeableChange(key: string, edits: Edits): RunChange | null {
     for (let at = this.#made.length - 1; at >= 0; at--) {
       const made = this.#made[at]!
       if (made.tag.key === key) return hasCommonField(made.edits, edits, changedInBetween) ? null : made
@@ -55,7 +55,7 @@ export class Writes {
     return null
   }
 
-  takeBack(made: Made) {
+  takeBack(made: RunChange) {
     const at = this.#made.indexOf(made)
     if (at < 0) return
     this.#made.splice(at, 1)
@@ -63,12 +63,12 @@ export class Writes {
   }
 
   /** Reverts all changes with a matching tag, newest first, because later changes may depend on earlier ones. */
-  takeBackWhere(belongs: (tag: Tag) => boolean) {
+  revertChangesWhere(belongs: (tag: ChangePurpose) => boolean) {
     for (const made of this.#made.filter(({ tag }) => belongs(tag)).reverse()) this.takeBack(made)
   }
 
   /** Calls `fn` while all changes of the run are reverted, for example to save the document without them. */
-  aside<T>(fn: () => T): T {
+  withoutRunChanges<T>(fn: () => T): T {
     const { steps } = this.it
     const forth = [...this.#made].reverse().map(({ edits }) => steps.takeBack(edits))
     try {

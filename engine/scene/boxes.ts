@@ -6,8 +6,15 @@ import type { ViewOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Matrix } from '../layer.ts'
 import { outline } from '../look/outline.ts'
-import { Damage } from './damage.ts'
-import { BOX, CLIPS, changesInside, gistOf, roughBox, VISIBLE } from './gist.ts'
+import { RepaintAreas } from './damage.ts'
+import {
+  appearanceFlagsOf,
+  CLIPS_CHILDREN,
+  changesHowChildrenLook,
+  estimatePaintedBox,
+  IS_PLAIN_BOX,
+  IS_VISIBLE,
+} from './gist.ts'
 import { PaintList } from './list.ts'
 
 /**
@@ -32,7 +39,7 @@ export abstract class MeasuredList extends PaintList {
    * This happens while the user drags points of a path, as the layer's size is updated at the end of the drag.
    */
   readonly #pathsBeyondLayer = new Map<DocNode, Box>()
-  readonly damage = new Damage(this)
+  readonly repaintAreas = new RepaintAreas(this)
 
   constructor(
     /** View options. In outline mode, nothing is clipped, and hidden layers can be visible. */
@@ -44,8 +51,8 @@ export abstract class MeasuredList extends PaintList {
   /**
    * Whether the bounding box of the layer at index `i`, extended by `reach` on each side, overlaps an area of the page.
    */
-  meets(index: number, { x, y, width, height }: Box, reach = 0): boolean {
-    this.reveal(index)
+  overlapsArea(index: number, { x, y, width, height }: Box, reach = 0): boolean {
+    this.ensureMeasured(index)
     const b = this.boxes
     const at = index * 4
     return (
@@ -56,8 +63,8 @@ export abstract class MeasuredList extends PaintList {
     )
   }
 
-  matrixOf(index: number): Matrix {
-    this.reveal(index)
+  pageMatrixAt(index: number): Matrix {
+    this.ensureMeasured(index)
     const m = this.matrices
     const at = index * 6
     return {
@@ -70,8 +77,8 @@ export abstract class MeasuredList extends PaintList {
     }
   }
 
-  boxOf(index: number): Box | null {
-    this.reveal(index)
+  pageBoxAt(index: number): Box | null {
+    this.ensureMeasured(index)
     const b = this.boxes
     const at = index * 4
     const width = b[at + 2]! - b[at]!
@@ -79,15 +86,16 @@ export abstract class MeasuredList extends PaintList {
   }
 
   /** Makes sure that the transform and the bounding box of the layer at index `i` are computed. */
-  reveal(index: number) {
-    for (let up = this.closedAround(index); up !== index; up = this.closedAround(index)) this.lookInside(up)
+  ensureMeasured(index: number) {
+    for (let up = this.unmeasuredContainerOf(index); up !== index; up = this.unmeasuredContainerOf(index))
+      this.ensureChildrenMeasured(up)
   }
 
   /**
    * Returns the index of the outermost container around a layer for whose contents no boxes were computed yet. If there
    * is none, returns the layer's own index.
    */
-  closedAround(index: number): number {
+  unmeasuredContainerOf(index: number): number {
     let found = index
     if (this.closed.size)
       for (let up = this.parent[index]!; up >= 0; up = this.parent[up]!)
@@ -96,7 +104,7 @@ export abstract class MeasuredList extends PaintList {
   }
 
   /** Makes sure that the transforms and bounding boxes of a container's children are computed. */
-  lookInside(index: number) {
+  ensureChildrenMeasured(index: number) {
     if (this.closed.delete(this.layers[index]!)) this.#measureChildren(index)
   }
 
@@ -109,32 +117,32 @@ export abstract class MeasuredList extends PaintList {
     const inside = this.end[index]! - index - 1
     this.place(index)
     if (inside > 0) {
-      layer.measured = layer.look
+      layer.measuredAppearance = layer.look
       if (inside >= MIN_POSTPONED_LAYERS && this.clips(layer)) this.closed.add(layer)
       else {
         this.closed.delete(layer)
         this.#measureChildren(index)
       }
     }
-    this.surround(index)
+    this.updatePageBox(index)
   }
 
   #measureChildren(parentIndex: number) {
-    this.layers[parentIndex]!.unpack()
+    this.layers[parentIndex]!.createChildren()
     for (let child = parentIndex + 1; child < this.end[parentIndex]!; child = this.end[child]!)
       this.measure(child)
   }
 
-  protected noteInside(i: number) {
+  protected registerContents(i: number) {
     for (let inner = i + 1; inner < this.end[i]!; inner++) {
       const layer = this.layers[inner]
       if (!layer) return
-      this.damage.note(layer)
+      this.repaintAreas.registerLayer(layer)
       if (!this.layers[inner + 1]) inner = this.end[inner]! - 1
     }
   }
 
-  protected outgrow(node: DocNode) {
+  protected notePathBeyondLayer(node: DocNode) {
     const path = pathBounds(outline(node).line)
     const { x, y } = node.size
     if (path && (path.x0 < -0.5 || path.y0 < -0.5 || path.x1 > x + 0.5 || path.y1 > y + 0.5))
@@ -149,12 +157,12 @@ export abstract class MeasuredList extends PaintList {
 
   protected clips(layer: DocNode): boolean {
     if (this.view.outlines) return false
-    const gist = gistOf(layer)
-    return gist ? (gist & CLIPS) > 0 : clipsChildren(layer)
+    const gist = appearanceFlagsOf(layer)
+    return gist ? (gist & CLIPS_CHILDREN) > 0 : clipsChildren(layer)
   }
 
   #isShown(layer: DocNode, appearanceFlags: number): boolean {
-    const visible = appearanceFlags ? (appearanceFlags & VISIBLE) > 0 : layer.get('visible')
+    const visible = appearanceFlags ? (appearanceFlags & IS_VISIBLE) > 0 : layer.get('visible')
     return visible || !!(this.view.outlines && this.view.outlineHiddenLayers)
   }
 
@@ -186,13 +194,13 @@ export abstract class MeasuredList extends PaintList {
   }
 
   /** Computes a layer's bounding box on the page. The boxes of its children must be up to date. */
-  protected surround(index: number) {
+  protected updatePageBox(index: number) {
     const layer = this.layers[index]!
     const b = this.boxes
     const at = index * 4
-    const gist = gistOf(layer)
-    this.damage.note(layer)
-    if (layer.type === 'INSTANCE') this.damage.noteInstance(layer)
+    const gist = appearanceFlagsOf(layer)
+    this.repaintAreas.registerLayer(layer)
+    if (layer.type === 'INSTANCE') this.repaintAreas.registerInstance(layer)
     if (!this.#isShown(layer, gist)) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
@@ -207,9 +215,9 @@ export abstract class MeasuredList extends PaintList {
     // How far the layer's effects and strokes extend beyond its size on each side. Children outside that size get the
     // same effects, so their boxes are extended as well.
     let [west, north, east, south] = [0, 0, 0, 0]
-    if (this.#pathsBeyondLayer.size || !(gist & BOX)) {
-      let ink = roughBox(layer) ?? hooks.drawnBox(layer)
-      if (this.end[index]! > index + 1 && layer.type !== 'TRANSFORM' && changesInside(layer)) {
+    if (this.#pathsBeyondLayer.size || !(gist & IS_PLAIN_BOX)) {
+      let ink = estimatePaintedBox(layer) ?? hooks.paintedBoxOf(layer)
+      if (this.end[index]! > index + 1 && layer.type !== 'TRANSFORM' && changesHowChildrenLook(layer)) {
         const turned = { m00: m[k]!, m01: m[k + 1]!, m02: 0, m10: m[k + 3]!, m11: m[k + 4]!, m12: 0 }
         const reach = boundsOf(turned, ink.x, ink.y, ink.width - width, ink.height - height)
         ;[west, north, east, south] = [reach.x, reach.y, reach.x + reach.width, reach.y + reach.height]
@@ -217,7 +225,7 @@ export abstract class MeasuredList extends PaintList {
       const path = this.#pathsBeyondLayer.get(layer)
       if (path) ink = extendBox(ink, expandBox(path, Math.max(0, -ink.x, -ink.y)))
       const open = layer.type === 'INSTANCE' && !this.clips(layer)
-      const shown = open ? hooks.overhang(layer, !!this.view.outlines) : null
+      const shown = open ? hooks.contentOutsideBox(layer, !!this.view.outlines) : null
       if (shown) ink = extendBox(ink, shown)
       left += m[k]! * ink.x + m[k + 1]! * ink.y
       top += m[k + 3]! * ink.x + m[k + 4]! * ink.y

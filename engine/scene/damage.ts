@@ -4,17 +4,17 @@ import { isBackdropType, Trait } from '../doc/traits.ts'
 import { hooks } from '../hooks.ts'
 import { backdropReach } from '../look/bounds.ts'
 import type { MeasuredList } from './boxes.ts'
-import { changesInside, gistOf, QUIET } from './gist.ts'
-import { topOf } from './list.ts'
+import { AFFECTS_NO_OTHERS, appearanceFlagsOf, changesHowChildrenLook } from './gist.ts'
+import { topLevelIndexOf } from './list.ts'
 
 /** Maximum number of changed areas that the painter receives. If there are more, they are merged into one. */
-export const MOST_DAMAGE = 256
+export const MAX_REPAINT_AREAS = 256
 
 /**
  * Collects the areas of a page that have to be repainted. If something changes behind a background blur or a similar
  * effect, the area of that layer is included.
  */
-export class Damage {
+export class RepaintAreas {
   /** The bounding boxes on the page that changed since the last call of `take`. Null means that everything changed. */
   #boxes: Box[] | null = null
   /**
@@ -31,7 +31,7 @@ export class Damage {
   /** Containers whose contents aren't decoded yet, and may include layers with background blurs or similar effects. */
   readonly #undecodedContainers = new Set<DocNode>()
   /** Mask layers. A layer that is no longer a mask stays in the set until the next call of `take`. */
-  readonly masks = new Set<DocNode>()
+  readonly maskLayers = new Set<DocNode>()
 
   constructor(readonly scene: MeasuredList) {}
 
@@ -39,22 +39,22 @@ export class Damage {
    * Registers a layer if it is a mask or has effects such as background blurs. Repainting must treat these separately,
    * since they depend on other layers or change them.
    */
-  note(layer: DocNode) {
-    if (layer.over === null && gistOf(layer) & QUIET && !layer.packed) return
-    if (layer.hides(Trait.BACKDROP)) this.#undecodedContainers.add(layer)
-    if (!layer.mayHave(Trait.BACKDROP | Trait.MASK)) return
+  registerLayer(layer: DocNode) {
+    if (layer.over === null && appearanceFlagsOf(layer) & AFFECTS_NO_OTHERS && !layer.isUnopened) return
+    if (layer.mayHideTraits(Trait.BACKDROP)) this.#undecodedContainers.add(layer)
+    if (!layer.mayHaveTraits(Trait.BACKDROP | Trait.MASK)) return
     const { effects, styleIdForEffect, mask } = layer.rec
     // the style's effects may have changed since it was applied to the layer
     if (styleIdForEffect || effects?.some(({ type }) => isBackdropType(type)))
       this.#backdropLayers.set(layer, null)
-    if (mask) this.masks.add(layer)
+    if (mask) this.maskLayers.add(layer)
   }
 
   /**
    * Registers an instance if layers inside it have effects such as background blurs. The instance's own record doesn't
    * contain them.
    */
-  noteInstance(layer: DocNode) {
+  registerInstance(layer: DocNode) {
     const reach = hooks.backdropReach(layer)
     if (reach) this.#backdropLayers.set(layer, reach)
     else if (this.#backdropLayers.size) this.#backdropLayers.delete(layer)
@@ -63,14 +63,14 @@ export class Damage {
   /** Returns the areas of the page that changed since the last call. Null means the whole page. */
   take(): Box[] | null {
     const all = this.#boxes
-    const damage = all && all.length > MOST_DAMAGE ? [all.reduce(extendBox)] : all
+    const damage = all && all.length > MAX_REPAINT_AREAS ? [all.reduce(extendBox)] : all
     this.#boxes = []
     // forget layers that aren't masks any more, as the areas that are returned now include everything that they had
     // masked
-    for (const node of this.masks) if (!node.get('mask')) this.masks.delete(node)
+    for (const node of this.maskLayers) if (!node.get('mask')) this.maskLayers.delete(node)
     // background blurs have to be repainted if something changed behind them or near their edge
     if (damage?.length)
-      for (const { box, reach } of this.backdropsAt(damage.reduce(extendBox)))
+      for (const { box, reach } of this.backdropLayersNear(damage.reduce(extendBox)))
         if (damage.some((each) => boxesOverlap(each, expandBox(box, reach)))) damage.push(box)
     return damage
   }
@@ -79,30 +79,40 @@ export class Damage {
    * Returns the layers near an area of the page that show a blurred or distorted image of what is behind them. `reach`
    * says how far around its box such a layer depends on other layers. Those with less than `minReach` are left out.
    */
-  backdropsAt(region: Box, minReach = 0): { box: Box; reach: number }[] {
+  backdropLayersNear(region: Box, minReach = 0): { box: Box; reach: number }[] {
     const { scene } = this
     const found: { box: Box; reach: number }[] = []
     // A container that isn't decoded was never painted. If it is outside the region, it can't contain an outdated blur,
     // so it isn't decoded now.
     for (const node of this.#undecodedContainers) {
       const listed = scene.layers[node.at] === node
-      if (listed && node.packed && !scene.meets(scene.closedAround(node.at), region)) continue
+      if (listed && node.isUnopened && !scene.overlapsArea(scene.unmeasuredContainerOf(node.at), region))
+        continue
       this.#undecodedContainers.delete(node)
-      if (listed) node.unpack()
+      if (listed) node.createChildren()
     }
     this.#backdropLayers.forEach((known, node) => {
       if (scene.layers[node.at] !== node) return
       const reach = known ?? (node.type === 'INSTANCE' ? hooks.backdropReach(node) : backdropReach(node))
       if (!reach) this.#backdropLayers.delete(node)
       else if (known === null) this.#backdropLayers.set(node, reach)
-      if (!reach || reach < minReach || !scene.meets(topOf(scene.parent, node.at), region, reach)) return
-      for (let up = scene.closedAround(node.at); up !== node.at; up = scene.closedAround(node.at)) {
-        if (!scene.meets(up, region, reach)) return
-        scene.lookInside(up)
+      if (
+        !reach ||
+        reach < minReach ||
+        !scene.overlapsArea(topLevelIndexOf(scene.parent, node.at), region, reach)
+      )
+        return
+      for (
+        let up = scene.unmeasuredContainerOf(node.at);
+        up !== node.at;
+        up = scene.unmeasuredContainerOf(node.at)
+      ) {
+        if (!scene.overlapsArea(up, region, reach)) return
+        scene.ensureChildrenMeasured(up)
       }
       const at = this.#outermostWithEffects(node.at)
-      const box = scene.boxOf(at)
-      if (box && scene.meets(at, region, reach)) found.push({ box, reach })
+      const box = scene.pageBoxAt(at)
+      if (box && scene.overlapsArea(at, region, reach)) found.push({ box, reach })
     })
     return found
   }
@@ -114,22 +124,22 @@ export class Damage {
   #outermostWithEffects(index: number): number {
     const { layers, parent } = this.scene
     let at = index
-    for (let up = parent[index]!; up >= 0; up = parent[up]!) if (changesInside(layers[up]!)) at = up
+    for (let up = parent[index]!; up >= 0; up = parent[up]!) if (changesHowChildrenLook(layers[up]!)) at = up
     return at
   }
 
   /** Switches postponing on or off. `take` returns the areas that are added while it is on only after `release`. */
-  postpone(on: boolean) {
+  setPostponing(on: boolean) {
     if (on !== this.#isPostponing) [this.#boxes, this.#otherAreas] = [this.#otherAreas, this.#boxes]
     this.#isPostponing = on
   }
 
-  release() {
+  releasePostponed() {
     this.#boxes = this.#boxes && this.#otherAreas && this.#boxes.concat(this.#otherAreas)
     this.#otherAreas = []
   }
 
-  addAll() {
+  addWholePage() {
     this.#boxes = null
   }
 
@@ -138,38 +148,38 @@ export class Damage {
    * area is marked. For a mask, the area of its parent is marked, since other layers in the parent look different.
    * `maxAreas`: if there are more areas than this, the first one is enlarged instead of adding another.
    */
-  add(index: number, maxAreas = MOST_DAMAGE) {
+  addLayer(index: number, maxAreas = MAX_REPAINT_AREAS) {
     const { scene } = this
     const damage = this.#boxes
     if (!damage) return
     // if no boxes were computed for the contents of a container yet, the container's own box is used
-    const first = scene.closedAround(index)
+    const first = scene.unmeasuredContainerOf(index)
     let at = first
     for (let up = first; up >= 0; up = scene.parent[up]!) {
       const layer = scene.layers[up]!
-      const quiet = (gistOf(layer) & QUIET) > 0
-      if (!quiet && up !== first && changesInside(layer)) at = up
-      if (!this.masks.has(layer) && (quiet || !layer.get('mask'))) continue
+      const quiet = (appearanceFlagsOf(layer) & AFFECTS_NO_OTHERS) > 0
+      if (!quiet && up !== first && changesHowChildrenLook(layer)) at = up
+      if (!this.maskLayers.has(layer) && (quiet || !layer.get('mask'))) continue
       at = scene.parent[up]!
-      if (at < 0) return this.addAll()
+      if (at < 0) return this.addWholePage()
     }
     // `take` would merge so many areas anyway, and storing thousands of them costs time
     if (damage.length > maxAreas) return this.#includeLayer(damage[0]!, at)
-    const box = scene.boxOf(at)
+    const box = scene.pageBoxAt(at)
     if (box) damage.push(box)
   }
 
   /**
    * Marks the box at index `index` of a list of boxes for repainting. Only for layers that don't change how others look.
    */
-  addBox(boxes: Float64Array, index: number) {
+  addBoxAt(boxes: Float64Array, index: number) {
     const [x, y, right, bottom] = boxes.subarray(index * 4, index * 4 + 4)
     if (right! >= x!) this.#boxes?.push({ x: x!, y: y!, width: right! - x!, height: bottom! - y! })
   }
 
   /** Enlarges a box so that it includes the layer at index `index`. */
   #includeLayer(box: Box, index: number) {
-    this.scene.reveal(index)
+    this.scene.ensureMeasured(index)
     const b = this.scene.boxes
     const at = index * 4
     // hidden layers have an empty box

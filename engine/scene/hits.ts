@@ -1,6 +1,6 @@
 import { invert, multiply, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import { groupBy } from '../../src/shared/group-by.ts'
-import { clipsChildren, placeWithin } from '../doc/layers.ts'
+import { clipsChildren, visibleTransformInParent } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, Matrix } from '../layer.ts'
@@ -12,7 +12,7 @@ import type { PageScene } from './scene.ts'
  * masked layers are left out. `maxDistance`: the maximum distance between the point and a layer.
  */
 export function layersAt(scene: PageScene, x: number, y: number, maxDistance: number): Layer[] {
-  const { layers, end, boxes } = scene.ready
+  const { layers, end, boxes } = scene.upToDate
   const found: number[] = []
   const count = layers.length
   for (let i = 0; i < count; ) {
@@ -33,15 +33,15 @@ export function layersAt(scene: PageScene, x: number, y: number, maxDistance: nu
       i = end[i]!
       continue
     }
-    const own = invert(scene.matrixOf(i))
+    const own = invert(scene.pageMatrixAt(i))
     const p = transformPoint(own, x, y)
     const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
-    if (hooks.hits(layer, p.x, p.y, maxDistance * scale)) found.push(i)
+    if (hooks.isPointOnLayer(layer, p.x, p.y, maxDistance * scale)) found.push(i)
     else if (clipsChildren(layer)) {
       i = end[i]!
       continue
     }
-    scene.lookInside(i++)
+    scene.ensureChildrenMeasured(i++)
   }
   const masks = visibleMasksByParent(scene)
   const layersHit: Layer[] = []
@@ -49,7 +49,8 @@ export function layersAt(scene: PageScene, x: number, y: number, maxDistance: nu
     const i = found[k]!
     const layer = layers[i]!
     if (masks.size && isMaskedAway(scene, masks, i, x, y)) continue
-    if (layer.type === 'INSTANCE') collectHitsInside(layer, scene.matrixOf(i), x, y, maxDistance, layersHit)
+    if (layer.type === 'INSTANCE')
+      collectHitsInside(layer, scene.pageMatrixAt(i), x, y, maxDistance, layersHit)
     layersHit.push(layer)
   }
   return layersHit
@@ -59,8 +60,8 @@ export function layersAt(scene: PageScene, x: number, y: number, maxDistance: nu
  * Returns the visible masks, grouped by the index of their parent in the paint order. There may be thousands, for
  * example one for each point of a plot.
  */
-function visibleMasksByParent({ damage, layers, parent }: PageScene): Map<number, DocNode[]> {
-  const atWork = [...damage.masks].filter(
+function visibleMasksByParent({ repaintAreas, layers, parent }: PageScene): Map<number, DocNode[]> {
+  const atWork = [...repaintAreas.maskLayers].filter(
     (node) => layers[node.at] === node && node.get('mask') && node.get('visible'),
   )
   return groupBy(atWork, ({ at }) => parent[at]!)
@@ -81,7 +82,7 @@ function isMaskedAway(
     if (scene.layers[up]!.get('mask')) continue
     let mask = -1
     for (const { at } of masks.get(scene.parent[up]!) ?? []) if (at > mask && at < up) mask = at
-    if (mask >= 0 && !isPointOnMask(scene.layers[mask]!, scene.matrixOf(mask), x, y)) return true
+    if (mask >= 0 && !isPointOnMask(scene.layers[mask]!, scene.pageMatrixAt(mask), x, y)) return true
   }
   return false
 }
@@ -102,16 +103,16 @@ function collectHitsInside(
   for (let i = children.length - 1; i >= 0; i--) {
     const layer = children[i]!
     if (!layer.get('visible')) continue
-    const place = multiply(pageMatrix, placeWithin(layer))
+    const place = multiply(pageMatrix, visibleTransformInParent(layer))
     const own = invert(place)
     const p = transformPoint(own, x, y)
     const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
-    const hit = hooks.hits(layer, p.x, p.y, maxDistance * scale)
+    const hit = hooks.isPointOnLayer(layer, p.x, p.y, maxDistance * scale)
     if (!hit && clipsChildren(layer)) continue
     const mask = layer.get('mask')
       ? undefined
       : children.slice(0, i).findLast((below) => below.get('mask') && below.get('visible'))
-    if (mask && !isPointOnMask(mask, multiply(pageMatrix, placeWithin(mask)), x, y)) continue
+    if (mask && !isPointOnMask(mask, multiply(pageMatrix, visibleTransformInParent(mask)), x, y)) continue
     collectHitsInside(layer, place, x, y, maxDistance, hitLayers)
     if (hit) hitLayers.push(layer)
   }
@@ -119,5 +120,5 @@ function collectHitsInside(
 
 function isPointOnMask(mask: Layer, matrix: Matrix, x: number, y: number): boolean {
   const p = transformPoint(invert(matrix), x, y)
-  return hooks.hits(mask, p.x, p.y, 0)
+  return hooks.isPointOnLayer(mask, p.x, p.y, 0)
 }

@@ -50,15 +50,15 @@ export abstract class PaintList {
       this.end[node.at] = ends[k]!
     }
     // determining the paint order of an auto layout may have decoded some of these containers meanwhile
-    for (const node of packed) if (!node.packed) this.unpacked(node)
+    for (const node of packed) if (!node.isUnopened) this.addDecodedChildren(node)
   }
 
   /** Adds the children of a container that was just decoded, at the indexes that were reserved for them. */
-  unpacked(node: DocNode) {
+  addDecodedChildren(node: DocNode) {
     const { at } = node
     if (this.layers[at] !== node || this.end[at] === at + 1 || this.layers[at + 1]) return
     this.enter(indexSubtrees(node.nodes, at + 1, at))
-    this.noteInside(at)
+    this.registerContents(at)
   }
 
   /**
@@ -95,7 +95,7 @@ export abstract class PaintList {
   /**
    * Registers masks and background blurs among the layers inside the one at index `index`, as `Damage` needs to know them.
    */
-  protected abstract noteInside(index: number): void
+  protected abstract registerContents(index: number): void
 }
 
 /**
@@ -131,11 +131,12 @@ function indexSubtrees(
       stretch.parents.push(up)
       stretch.ends.push(0)
       // the content of a slot has the paint order that the slot determines
-      const turned = node.mayHave(Trait.TURNED) && (node.rec.stackReverseZIndex || node.rec.isSlotContent)
+      const turned =
+        node.mayHaveTraits(Trait.TURNED) && (node.rec.stackReverseZIndex || node.rec.isSlotContent)
       // To reverse the paint order of a container, the visible properties of its layers must be known. They can't be
       // determined at every later moment at which the container might be decoded, so it is decoded now.
-      if (node.packed && !turned && !node.hides(Trait.TURNED)) {
-        stretch.end += node.unread!.layersIn(node.index)
+      if (node.isUnopened && !turned && !node.mayHideTraits(Trait.TURNED)) {
+        stretch.end += node.unread!.countLayersIn(node.index)
         stretch.packed.push(node)
       } else if (node.nodes.length) walk(turned ? paintOrder(node, node.nodes) : node.nodes, node.at)
       stretch.ends[k] = stretch.end
@@ -151,7 +152,7 @@ function copyInto<T extends Int32Array | Float64Array>(array: T, target: T): T {
 }
 
 /** Returns the index of the top-level layer that contains the layer at index `index`. */
-export function topOf(parentIndexes: Int32Array, index: number): number {
+export function topLevelIndexOf(parentIndexes: Int32Array, index: number): number {
   let top = index
   while (parentIndexes[top]! >= 0) top = parentIndexes[top]!
   return top

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { run } from '../components/fixture.ts'
+import { runForTest } from '../components/fixture.ts'
 import type { DocNode } from '../doc/node.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { sceneOf } from './scenes.ts'
+import { pageSceneOf } from './scenes.ts'
 
 const fillPaints = [{ type: 'SOLID' as const, color: { r: 1, g: 0, b: 0, a: 1 } }]
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
@@ -36,11 +36,11 @@ test('dragging a layer beyond the edge of its group doesn’t repaint the group�
       layer('1:7', '1:6', '!', { fillPaints, size: { x: 50, y: 50 } }),
     ),
   )
-  const scene = sceneOf(engine.it, engine.it.page!)
+  const scene = pageSceneOf(engine.it, engine.it.page!)
   const damaged = () => {
     engine.it.settle()
-    sceneOf(engine.it, engine.it.page!)
-    return scene.damage.take()?.map(({ x, y, width, height }) => [x, y, width, height].map(Math.round))
+    pageSceneOf(engine.it, engine.it.page!)
+    return scene.repaintAreas.take()?.map(({ x, y, width, height }) => [x, y, width, height].map(Math.round))
   }
   engine.txnBegin('Move')
   engine.setProps(['1:2'], at(-10, 0))
@@ -177,8 +177,8 @@ test('an instance’s box includes layers that extend beyond it, also if many in
     ),
   )
   const widths = (refs = copies) => {
-    const scene = sceneOf(engine.it, engine.it.page!)
-    return refs.map((i) => scene.boxOf(scene.indexOf(engine.it.doc.node(`2:${i}`)!))!.width)
+    const scene = pageSceneOf(engine.it, engine.it.page!)
+    return refs.map((i) => scene.pageBoxAt(scene.indexOf(engine.it.doc.node(`2:${i}`)!))!.width)
   }
   const widen = (refs: readonly number[], x: number) =>
     engine.setProps(
@@ -194,22 +194,22 @@ test('an instance’s box includes layers that extend beyond it, also if many in
   // the boxes of so many instances are updated only after the next frame, so that they don't delay it
   widen(copies, 200)
   expect(Math.min(...widths())).toBe(100)
-  expect(engine.it.owesLayout).toBe(true)
+  expect(engine.it.hasPendingLayout).toBe(true)
   while (engine.deriveNext(1000));
-  expect(engine.it.owesLayout).toBe(false)
+  expect(engine.it.hasPendingLayout).toBe(false)
   expect(Math.min(...widths())).toBe(200)
 
   // the former area of an instance that became narrower is repainted, even if all other instances that wait for an
   // update are deleted
-  const { damage } = sceneOf(engine.it, engine.it.page!)
+  const { repaintAreas } = pageSceneOf(engine.it, engine.it.page!)
   widen(copies, 90)
   widths()
-  damage.take()
-  const [{ laid }, ...others] = [...engine.it.doc.unsure] as [DocNode, ...DocNode[]]
-  engine.it.layOutOwed(0)
+  repaintAreas.take()
+  const [{ laid }, ...others] = [...engine.it.doc.instancesToMeasure] as [DocNode, ...DocNode[]]
+  engine.it.continuePendingLayout(0)
   engine.runCommand('DELETE', { refs: others.map(({ key }) => key) })
   while (engine.deriveNext(1000));
-  expect(damage.take()).toContainEqual({ x: 0, y: laid.transform.m12, width: 200, height: 40 })
+  expect(repaintAreas.take()).toContainEqual({ x: 0, y: laid.transform.m12, width: 200, height: 40 })
 })
 
 test('an instance’s box includes a layer that is longer in the instance’s own variable mode', () => {
@@ -222,17 +222,22 @@ test('an instance’s box includes a layer that is longer in the instance’s ow
       layer('1:3', '0:1', '"', { type: 'INSTANCE', size, symbolData: { symbolID: '1:1' } }),
     ),
   )
-  const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Language' })
-  const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'length', value: 80 })
-  const [mode] = run(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
-  run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 300 })
-  run(engine, 'BIND_VARIABLE', { refs: ['1:2'], target: 'WIDTH', variable })
+  const [collection] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Language' })
+  const [variable] = runForTest(engine, 'CREATE_VARIABLE', {
+    collection,
+    type: 'FLOAT',
+    name: 'length',
+    value: 80,
+  })
+  const [mode] = runForTest(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
+  runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 300 })
+  runForTest(engine, 'BIND_VARIABLE', { refs: ['1:2'], target: 'WIDTH', variable })
   const width = () => {
-    const scene = sceneOf(engine.it, engine.it.page!)
-    return scene.boxOf(scene.indexOf(engine.it.doc.node('1:3')!))!.width
+    const scene = pageSceneOf(engine.it, engine.it.page!)
+    return scene.pageBoxAt(scene.indexOf(engine.it.doc.node('1:3')!))!.width
   }
   expect(width()).toBe(100)
-  run(engine, 'SET_VARIABLE_MODE', { refs: ['1:3'], collection, mode })
+  runForTest(engine, 'SET_VARIABLE_MODE', { refs: ['1:3'], collection, mode })
   expect(width()).toBe(300)
 })
 
@@ -272,12 +277,12 @@ test.each([
         layer('1:4', '0:1', '~', { ...instance, ...at(100, 140) }),
       ),
     )
-    const scene = sceneOf(engine.it, engine.it.page!)
-    scene.damage.take()
+    const scene = pageSceneOf(engine.it, engine.it.page!)
+    scene.repaintAreas.take()
     engine.setProps(['1:1'], at(115, 110))
     engine.it.settle()
-    sceneOf(engine.it, engine.it.page!)
-    expect(scene.damage.take()).toContainEqual({ x: 100, y: 140, width: 100, height: 40 })
+    pageSceneOf(engine.it, engine.it.page!)
+    expect(scene.repaintAreas.take()).toContainEqual({ x: 100, y: 140, width: 100, height: 40 })
   },
 )
 
@@ -297,21 +302,21 @@ test.each([
       box('1:5', '$', 60),
     ),
   )
-  const [style] = run(engine, 'CREATE_STYLE', { type: 'EFFECT' }) as [string]
-  const scene = sceneOf(engine.it, engine.it.page!)
-  run(engine, 'APPLY_STYLE', { refs: [user], style })
+  const [style] = runForTest(engine, 'CREATE_STYLE', { type: 'EFFECT' }) as [string]
+  const scene = pageSceneOf(engine.it, engine.it.page!)
+  runForTest(engine, 'APPLY_STYLE', { refs: [user], style })
   engine.it.settle()
-  sceneOf(engine.it, engine.it.page!)
-  scene.damage.take()
+  pageSceneOf(engine.it, engine.it.page!)
+  scene.repaintAreas.take()
   engine.setProps([style], { effects: [{ type: 'BACKGROUND_BLUR', visible: true, radius: 15 }] })
   engine.it.settle()
-  sceneOf(engine.it, engine.it.page!)
-  scene.damage.take()
+  pageSceneOf(engine.it, engine.it.page!)
+  scene.repaintAreas.take()
   engine.setProps(['1:1'], at(115, 110))
   engine.it.settle()
-  sceneOf(engine.it, engine.it.page!)
+  pageSceneOf(engine.it, engine.it.page!)
   const y = user === '1:5' ? 60 : 140
-  expect(scene.damage.take()).toContainEqual({ x: 100, y, width: 100, height: 40 })
+  expect(scene.repaintAreas.take()).toContainEqual({ x: 100, y, width: 100, height: 40 })
 })
 
 test('a group’s box includes the shadows of its repeated layers', () => {
@@ -339,7 +344,7 @@ test('a group’s box includes the shadows of its repeated layers', () => {
       layer('1:3', '1:2', '!', { fillPaints, size: { x: 20, y: 20 } }),
     ),
   )
-  const scene = sceneOf(engine.it, engine.it.page!)
+  const scene = pageSceneOf(engine.it, engine.it.page!)
   // the repeats are at 0, 30 and 60, each 20 high, and the last one's shadow is 30 lower
-  expect(scene.boxOf(engine.it.doc.node('1:1')!.at)!.height).toBe(110)
+  expect(scene.pageBoxAt(engine.it.doc.node('1:1')!.at)!.height).toBe(110)
 })

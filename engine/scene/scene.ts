@@ -4,10 +4,10 @@ import type { DocNode } from '../doc/node.ts'
 import type { ViewOptions } from '../engine.ts'
 import type { Box, Layer } from '../layer.ts'
 import { MeasuredList } from './boxes.ts'
-import { MOST_DAMAGE } from './damage.ts'
-import { BOX, CLIPS, gistOf, QUIET, VISIBLE } from './gist.ts'
+import { MAX_REPAINT_AREAS } from './damage.ts'
+import { AFFECTS_NO_OTHERS, appearanceFlagsOf, CLIPS_CHILDREN, IS_PLAIN_BOX, IS_VISIBLE } from './gist.ts'
 import { layersAt } from './hits.ts'
-import { topOf } from './list.ts'
+import { topLevelIndexOf } from './list.ts'
 
 /**
  * The layers of one page in paint order, with their bounding boxes, for painting and hit testing. Queries go through
@@ -38,11 +38,11 @@ export class PageScene extends MeasuredList {
    * Marks the list as outdated, after lists of children changed in the document. `addedOrRemoved` are the layers that were
    * added or removed; `changed` have another position or appearance.
    */
-  reset(addedOrRemoved: Iterable<DocNode>, changed: Iterable<DocNode>) {
+  markOutdated(addedOrRemoved: Iterable<DocNode>, changed: Iterable<DocNode>) {
     if (this.#isUpToDate) {
       // the areas in which the layers were before must be repainted, whether the layers were removed or only moved
       for (const nodes of [addedOrRemoved, changed])
-        for (const node of nodes) if (this.layers[node.at] === node) this.damage.add(node.at)
+        for (const node of nodes) if (this.layers[node.at] === node) this.repaintAreas.addLayer(node.at)
       this.#behind = { changed: new Set(), touched: new Set() }
     }
     const behind = this.#behind
@@ -52,7 +52,7 @@ export class PageScene extends MeasuredList {
           // layers that are on another page now are reported again if they return to this page
           if (node.page === this.page) behind.changed.add(node)
           // `node.at` must be read now, because the paint order of another page may soon change it
-          if (this.layers[node.at] === node) behind.touched.add(topOf(this.parent, node.at))
+          if (this.layers[node.at] === node) behind.touched.add(topLevelIndexOf(this.parent, node.at))
         }
     this.#isUpToDate = false
     this.#layersWithTitle = null
@@ -62,7 +62,7 @@ export class PageScene extends MeasuredList {
    * The layers whose names are shown on the canvas, back to front: top-level frames, components and sections, also
    * inside sections.
    */
-  get titled(): readonly DocNode[] {
+  get titledLayers(): readonly DocNode[] {
     if (!this.#layersWithTitle) {
       const found: DocNode[] = []
       const visit = (nodes: readonly DocNode[]) => {
@@ -79,20 +79,20 @@ export class PageScene extends MeasuredList {
   }
 
   /** Returns whether the list was built again since the last call, so that layers may have other indexes. */
-  takeReordered(): boolean {
+  takeWasRebuilt(): boolean {
     const reordered = this.#wasRebuilt
     this.#wasRebuilt = false
     return reordered
   }
 
   /** This object, after its list was updated if necessary. */
-  get ready(): this {
+  get upToDate(): this {
     if (!this.#isUpToDate) this.#updateList()
     return this
   }
 
   indexOf(node: DocNode): number {
-    return this.ready.layers[node.at] === node ? node.at : -1
+    return this.upToDate.layers[node.at] === node ? node.at : -1
   }
 
   /**
@@ -113,14 +113,14 @@ export class PageScene extends MeasuredList {
       // if a container did more than move, the layers inside it are measured with it and not individually
       notes[at] =
         end[at]! === at + 1 || this.#hasOnlyMoved(node) ? IS_CHANGED : IS_CHANGED | IS_MEASURED_WHOLE
-      if (!node.gist) notes[at]! |= LOOKS_DIFFERENT
+      if (!node.appearanceFlags) notes[at]! |= LOOKS_DIFFERENT
     }
     const outer: DocNode[] = []
     for (const node of nodes) {
       const { at } = node
       if (layers[at] !== node) continue
-      if (!(node.gist & BOX) && node.type === 'VECTOR') this.outgrow(node)
-      if (this.#isMeasuredWithContainer(at)) this.damage.note(node)
+      if (!(node.appearanceFlags & IS_PLAIN_BOX) && node.type === 'VECTOR') this.notePathBeyondLayer(node)
+      if (this.#isMeasuredWithContainer(at)) this.repaintAreas.registerLayer(node)
       else outer.push(node)
     }
     const stretched = this.#findResizedGroups(outer)
@@ -128,13 +128,13 @@ export class PageScene extends MeasuredList {
     const above: number[] = []
     for (const node of outer) {
       const { at } = node
-      const within = (notes[parent[at]!]! & IS_CHANGED) > 0 && this.closedAround(at) !== at
+      const within = (notes[parent[at]!]! & IS_CHANGED) > 0 && this.unmeasuredContainerOf(at) !== at
       if (within || this.#isMeasuredWithContainer(at)) {
         // the layer's container is updated as a whole, now or later, so the layer needs no update of its own
-        this.damage.note(node)
+        this.repaintAreas.registerLayer(node)
         continue
       }
-      this.reveal(at)
+      this.ensureMeasured(at)
       if (!this.#moveContentsAlong(node)) {
         this.measure(at)
         if (end[at]! > at + 1) notes[at]! |= IS_MEASURED_WHOLE
@@ -144,7 +144,7 @@ export class PageScene extends MeasuredList {
         above.push(up)
       }
     }
-    for (const i of above.sort((a, b) => b - a)) this.surround(i)
+    for (const i of above.sort((a, b) => b - a)) this.updatePageBox(i)
     this.#repaintChanged(outer, stretched)
     for (const group of stretched.values()) this.#repaintMovedInGroup(group)
   }
@@ -156,7 +156,7 @@ export class PageScene extends MeasuredList {
   #changesTitles(nodes: readonly DocNode[], titled: readonly DocNode[]): boolean {
     const { page } = this
     const unsure = nodes.filter(
-      (node) => !node.gist && (node.parent === page || node.parent?.type === 'SECTION'),
+      (node) => !node.appearanceFlags && (node.parent === page || node.parent?.type === 'SECTION'),
     )
     // with many layers, collecting the names again is faster than searching for each layer
     if (unsure.length * titled.length > MAX_TITLE_COMPARISONS) return true
@@ -168,11 +168,11 @@ export class PageScene extends MeasuredList {
    * `resizedGroups`: groups to leave out, whose contents are checked individually.
    */
   #repaintChanged(nodes: readonly DocNode[], resizedGroups: ReadonlyMap<number, ResizedGroup>) {
-    const most = nodes.length > MOST_DAMAGE ? 0 : MOST_DAMAGE
+    const most = nodes.length > MAX_REPAINT_AREAS ? 0 : MAX_REPAINT_AREAS
     for (const { at } of nodes) {
       if (!(this.#notes[at]! & IS_CHANGED) || resizedGroups.has(at)) continue
       const up = this.parent[at]!
-      if (up < 0 || !(this.#notes[up]! & IS_CHANGED)) this.damage.add(at, most)
+      if (up < 0 || !(this.#notes[up]! & IS_CHANGED)) this.repaintAreas.addLayer(at, most)
     }
   }
 
@@ -182,7 +182,8 @@ export class PageScene extends MeasuredList {
    */
   #findResizedGroups(nodes: readonly DocNode[]): Map<number, ResizedGroup> {
     const found = new Map<number, ResizedGroup>()
-    if (nodes.length > MAX_RESIZED_GROUPS || this.damage.masks.size || this.view.outlines) return found
+    if (nodes.length > MAX_RESIZED_GROUPS || this.repaintAreas.maskLayers.size || this.view.outlines)
+      return found
     for (const node of nodes) {
       const { at } = node
       const stop = this.end[at]!
@@ -193,8 +194,9 @@ export class PageScene extends MeasuredList {
         !isPlainGroup(node)
       )
         continue
-      let up = this.closedAround(at) === at ? this.parent[at]! : at
-      while (up >= 0 && up !== at && gistOf(this.layers[up]!) & QUIET) up = this.parent[up]!
+      let up = this.unmeasuredContainerOf(at) === at ? this.parent[at]! : at
+      while (up >= 0 && up !== at && appearanceFlagsOf(this.layers[up]!) & AFFECTS_NO_OTHERS)
+        up = this.parent[up]!
       if (up >= 0) continue
       const matrices = this.matrices.slice(at * 6, stop * 6)
       found.set(at, { at, matrices, boxes: this.boxes.slice(at * 4, stop * 4) })
@@ -222,12 +224,12 @@ export class PageScene extends MeasuredList {
         continue
       }
       // a container with effects, or one whose contents have no boxes yet, is repainted as a whole
-      const whole = this.closed.has(layer) || !(gistOf(layer) & QUIET)
+      const whole = this.closed.has(layer) || !(appearanceFlagsOf(layer) & AFFECTS_NO_OTHERS)
       let harmed = looks || differs(this.matrices, matrices, i, 6) || differs(this.boxes, boxes, i, 4)
       if (whole) for (let k = i + 1; k < next && !harmed; k++) harmed = (this.#notes[k]! & IS_CHANGED) > 0
       if (harmed) {
-        this.damage.addBox(boxes, i - at)
-        this.damage.addBox(this.boxes, i)
+        this.repaintAreas.addBoxAt(boxes, i - at)
+        this.repaintAreas.addBoxAt(this.boxes, i)
       }
       i = harmed || whole ? next : i + 1
     }
@@ -240,7 +242,7 @@ export class PageScene extends MeasuredList {
   }
 
   #hasOnlyMoved(node: DocNode): boolean {
-    return node.measured === node.look
+    return node.measuredAppearance === node.look
   }
 
   /**
@@ -263,7 +265,7 @@ export class PageScene extends MeasuredList {
       b[i * 4 + 2]! += dx
       b[i * 4 + 3]! += dy
     }
-    this.surround(node.at)
+    this.updatePageBox(node.at)
     return true
   }
 
@@ -271,15 +273,15 @@ export class PageScene extends MeasuredList {
    * Marks the areas of layers for repainting whose boxes are up to date already: after the list was built again, or if
    * only colours changed.
    */
-  harm(nodes: Iterable<DocNode>) {
-    const { layers } = this.ready
+  markForRepainting(nodes: Iterable<DocNode>) {
+    const { layers } = this.upToDate
     const all = nodes instanceof Set ? nodes : new Set(nodes)
     for (const node of all) {
       const { at, parent } = node
       // a layer's box is part of its parent's box, so the parent's area is enough if both are in the list
       if (layers[at] !== node || (parent && all.has(parent) && layers[parent.at] === parent)) continue
-      this.reveal(node.at)
-      this.damage.add(node.at)
+      this.ensureMeasured(node.at)
+      this.repaintAreas.addLayer(node.at)
     }
   }
 
@@ -287,8 +289,8 @@ export class PageScene extends MeasuredList {
    * Visits the layers whose boxes overlap an area of the page, back to front. `visit` receives a layer's index and
    * returns whether to continue with the layers inside ('into'), with those after it ('over') or not at all ('stop').
    */
-  walk({ x, y, width, height }: Box, visit: (i: number) => 'into' | 'over' | 'stop'): void {
-    const { layers, end } = this.ready
+  visitLayersIn({ x, y, width, height }: Box, visit: (i: number) => 'into' | 'over' | 'stop'): void {
+    const { layers, end } = this.upToDate
     const [left, top, right, bottom] = [x, y, x + width, y + height]
     const b = this.boxes
     for (let i = 0; i < layers.length; ) {
@@ -296,7 +298,7 @@ export class PageScene extends MeasuredList {
       const meets = b[at]! <= right && b[at + 2]! >= left && b[at + 1]! <= bottom && b[at + 3]! >= top
       const next = meets ? visit(i) : 'over'
       if (next === 'stop') return
-      if (next === 'into' && end[i]! > i + 1) this.lookInside(i++)
+      if (next === 'into' && end[i]! > i + 1) this.ensureChildrenMeasured(i++)
       else i = end[i]!
     }
   }
@@ -308,9 +310,9 @@ export class PageScene extends MeasuredList {
   }
 
   /** Counts the layers that overlap an area of the page, up to `limit`. Hidden layers may be included. */
-  countWithin(area: Box, limit: number): number {
+  countLayersIn(area: Box, limit: number): number {
     let count = 0
-    this.walk(area, (i) => {
+    this.visitLayersIn(area, (i) => {
       if (++count >= limit) return 'stop'
       if (!this.closed.has(this.layers[i]!) || !this.#isInsideArea(i, area)) return 'into'
       count += this.end[i]! - i - 1
@@ -323,7 +325,7 @@ export class PageScene extends MeasuredList {
    * Returns the layers at a point of the page, topmost first. `maxDistance`: the maximum distance between the point and a
    * layer.
    */
-  hits(x: number, y: number, maxDistance: number): Layer[] {
+  layersAtPoint(x: number, y: number, maxDistance: number): Layer[] {
     return layersAt(this, x, y, maxDistance)
   }
 
@@ -335,7 +337,7 @@ export class PageScene extends MeasuredList {
     if (behind) return this.#rebuildChangedSection(behind)
     this.list(this.page.nodes, 0, 0)
     for (let top = 0; top < this.layers.length; top = this.end[top]!) {
-      this.noteInside(top)
+      this.registerContents(top)
       this.measure(top)
     }
   }
@@ -414,14 +416,14 @@ export class PageScene extends MeasuredList {
       if (!stayed || fresh.has(up)) fresh.add(i)
       this.place(i)
       placed.push(i)
-      if (!closed.has(layer) && !layer.packed) continue
+      if (!closed.has(layer) && !layer.isUnopened) continue
       if (this.clips(layer)) {
         this.closed.add(layer)
-        this.noteInside(i)
+        this.registerContents(i)
         i = this.end[i]! - 1
       } else {
         fresh.add(i)
-        layer.unpack()
+        layer.createChildren()
       }
     }
     for (const i of placed.reverse()) {
@@ -432,7 +434,7 @@ export class PageScene extends MeasuredList {
         continue
       }
       if (i > top) fresh.add(this.parent[i]!)
-      this.surround(i)
+      this.updatePageBox(i)
     }
   }
 }
@@ -474,9 +476,10 @@ interface ResizedGroup extends Pick<MeasuredList, 'matrices' | 'boxes'> {
  * and size.
  */
 function isPlainGroup(node: DocNode): boolean {
-  const { gist, rec } = node
+  const { appearanceFlags, rec } = node
   return (
-    (gist & (BOX | QUIET | CLIPS | VISIBLE)) === (BOX | QUIET | VISIBLE) &&
+    (appearanceFlags & (IS_PLAIN_BOX | AFFECTS_NO_OTHERS | CLIPS_CHILDREN | IS_VISIBLE)) ===
+      (IS_PLAIN_BOX | AFFECTS_NO_OTHERS | IS_VISIBLE) &&
     isGroup(rec) &&
     !rec.fillPaints?.length
   )

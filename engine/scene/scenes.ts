@@ -1,4 +1,4 @@
-import { byPosition, type DocNode } from '../doc/node.ts'
+import { compareSiblings, type DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { PaintOrders } from '../kernel.ts'
 import { paintOrder } from '../layout/order.ts'
@@ -8,21 +8,21 @@ import { PageScene } from './scene.ts'
  * Returns the layers of a page in paint order, with up-to-date boxes. On a large page that was just opened, the boxes
  * are those stored in the file until layout has run.
  */
-export function sceneOf(it: EngineInstance, page: DocNode): PageScene {
+export function pageSceneOf(it: EngineInstance, page: DocNode): PageScene {
   const scenes = it.scenes instanceof PageScenes ? it.scenes : new PageScenes(it)
   return scenes.of(page)
 }
 
 /** Sorts layers of one page by paint order, back to front. */
-export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
+export function sortByPaintOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
   const page = nodes[0]?.page
   if (!page || nodes.length < 2) return [...nodes]
   if (arePaintedInListOrder(nodes)) {
     it.open(page)
     it.settle()
-    return [...nodes].sort(byPosition)
+    return [...nodes].sort(compareSiblings)
   }
-  const scene = sceneOf(it, page)
+  const scene = pageSceneOf(it, page)
   return [...nodes].sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
 }
 
@@ -31,7 +31,7 @@ export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[
  * without the paint order of the whole page.
  */
 function arePaintedInListOrder([{ parent, doc }, ...others]: readonly DocNode[]): boolean {
-  if (!parent || doc.held || others.some((node) => node.parent !== parent)) return false
+  if (!parent || doc.draggedLayoutPositions || others.some((node) => node.parent !== parent)) return false
   return paintOrder(parent, parent.nodes) === parent.nodes
 }
 
@@ -41,8 +41,8 @@ class PageScenes implements PaintOrders {
 
   constructor(readonly it: EngineInstance) {
     it.scenes = this
-    it.doc.onUnpacked = (node) => {
-      for (const scene of this.#pages.values()) scene.unpacked(node)
+    it.doc.onChildrenCreated = (node) => {
+      for (const scene of this.#pages.values()) scene.addDecodedChildren(node)
     }
   }
 
@@ -53,14 +53,14 @@ class PageScenes implements PaintOrders {
     let scene = this.#pages.get(page)
     if (!scene) this.#pages.set(page, (scene = new PageScene(page, it.view)))
     this.follow()
-    return scene.ready
+    return scene.upToDate
   }
 
   follow() {
-    const { boxes, colors, listed, pages } = this.it.doc.stale
+    const { boxes, colors, listed, pages } = this.it.doc.stalePaintOrder
     if (!boxes.size && !colors.size && !pages.size) return
     const changed = boxes.take().nodes
-    for (const page of pages) this.#pages.get(page)?.reset(listed, changed)
+    for (const page of pages) this.#pages.get(page)?.markOutdated(listed, changed)
     const moved = new Map<DocNode, DocNode[]>()
     let [last, list]: [DocNode | null, DocNode[] | undefined] = [null, undefined]
     const note = (node: DocNode) => {
@@ -77,24 +77,24 @@ class PageScenes implements PaintOrders {
     listed.forEach(note)
     for (const [page, nodes] of moved) {
       const scene = this.#pages.get(page)!
-      if (pages.has(page)) scene.harm(nodes)
+      if (pages.has(page)) scene.markForRepainting(nodes)
       else scene.update(nodes)
     }
-    if (colors.size) for (const scene of this.#pages.values()) scene.harm(colors)
+    if (colors.size) for (const scene of this.#pages.values()) scene.markForRepainting(colors)
     colors.clear()
     listed.clear()
     pages.clear()
   }
 
-  forget() {
+  discardAll() {
     this.#pages.clear()
   }
 
   postponeDamage(on: boolean) {
-    for (const scene of this.#pages.values()) scene.damage.postpone(on)
+    for (const scene of this.#pages.values()) scene.repaintAreas.setPostponing(on)
   }
 
   releaseDamage() {
-    for (const scene of this.#pages.values()) scene.damage.release()
+    for (const scene of this.#pages.values()) scene.repaintAreas.releasePostponed()
   }
 }

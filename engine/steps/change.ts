@@ -24,10 +24,10 @@ import {
   UNCLEARABLE,
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
-import type { NodeTrace } from '../hooks.ts'
-import { isElsewhere, withoutShift } from './others.ts'
+import type { NodeChangeLog } from '../hooks.ts'
+import { hasOtherParent, withoutOriginMove } from './others.ts'
 
 /**
  * What a step did to one node, for undo: the node was created, removed or changed. In `oldValues` and `after`, undefined
@@ -56,12 +56,12 @@ export interface NodeEdit {
    * still tell where the layer was on the page after other users have moved the parent, or put the layer into another
    * one.
    */
-  corner?: Corner
+  corner?: PageTransform
   /**
    * The former parent, if the step removed the layer or moved it out of a group. Undo needs this if other users have
    * changed or deleted that parent.
    */
-  left?: LeftGroup
+  left?: FormerParent
   /**
    * If the step added or removed auto layout: the positions of the children that the step didn't move, by id. When undo
    * reverts the auto layout, they return there. Steps of former versions also have this if they moved a group's origin.
@@ -75,7 +75,7 @@ export type Edits = Map<string, NodeEdit>
  * The transform from a node's own coordinates to those of its page. `of` is the node's id. The positions of the node's
  * children are in these coordinates.
  */
-export interface Corner extends Matrix {
+export interface PageTransform extends Matrix {
   of?: string
 }
 
@@ -83,18 +83,18 @@ export interface Corner extends Matrix {
  * A parent that layers have left in a step. `corner` is the transform from its coordinates to those of the page when
  * the step ended. For a group, `beside` has the positions of some layers that stayed in it.
  */
-export interface LeftGroup {
+export interface FormerParent {
   corner: Matrix
   /**
    * The transform from the coordinates of this parent's own parent to those of the page, when the step ended. Missing
    * in steps that former versions of the application stored.
    */
-  around?: Corner
+  around?: PageTransform
   beside: [key: string, place: Matrix][]
 }
 
 /** Removes fields from a write's change log that have their old value again, and nodes without any change. */
-export function trimTrace(changeLog: Trace) {
+export function removeUnchanged(changeLog: Trace) {
   changeLog.forEach((notes, node) => {
     if (notes.created || notes.removed) return
     const { before } = notes
@@ -112,33 +112,33 @@ export function trimTrace(changeLog: Trace) {
     if (!changed) changeLog.delete(node)
     // after a change of the parent, the same transform means another position, so undo must restore it together with
     // the parent
-    else if (before.parentIndex && rec.transform && isElsewhere(before, rec) && !('transform' in before))
+    else if (before.parentIndex && rec.transform && hasOtherParent(before, rec) && !('transform' in before))
       before.transform = rec.transform
   })
 }
 
-export function editsOf(changeLog: Trace): Edits {
+export function editsFromLog(changeLog: Trace): Edits {
   const edits: Edits = new Map()
-  for (const [node, notes] of changeLog) edits.set(node.key, editOf(node, notes, changeLog))
+  for (const [node, notes] of changeLog) edits.set(node.key, editFromLog(node, notes, changeLog))
   return edits
 }
 
-export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit {
+export function editFromLog(node: DocNode, notes: NodeChangeLog, trace: Trace): NodeEdit {
   if (notes.created) {
-    const corner = cornerOf(node.parent)
+    const corner = groupToPageTransform(node.parent)
     return { created: node.rec, ...(corner && { corner }) }
   }
   if (notes.removed) {
-    const removed = originalOf(node, notes)
+    const removed = recordBeforeWrite(node, notes)
     const around = removed.parentIndex && node.doc.node(removed.parentIndex.guid)
-    const left = around && isLayer(around.type) && leftGroup(around, trace)
-    return { removed, ancestors: ancestorsOf(node, trace), ...(left && { left }) }
+    const left = around && isLayer(around.type) && describeFormerParent(around, trace)
+    return { removed, ancestors: ancestorIdsBeforeWrite(node, trace), ...(left && { left }) }
   }
   const { shift } = notes
-  const isOtherFlow = changesFlow(node, notes.before)
+  const isOtherFlow = togglesAutoLayout(node, notes.before)
   const { before, laid } = isOtherFlow ? withSizeLogged(node, notes) : notes
-  const corner = 'transform' in before && node.parent ? spaceOf(node.parent) : undefined
-  const group = groupLeft(node, before)
+  const corner = 'transform' in before && node.parent ? childrenToPageTransform(node.parent) : undefined
+  const group = groupMovedOutOf(node, before)
   const after: Record<string, unknown> = {}
   for (const field in before) writeField(after, field, readField(node.rec, field))
   return {
@@ -146,10 +146,10 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     after,
     ...(laid && { laid }),
     ...(corner && { corner }),
-    ...(group && { left: leftGroup(group, trace) }),
+    ...(group && { left: describeFormerParent(group, trace) }),
     ...(shift && { shift }),
     ...((shift || isOtherFlow) && {
-      still: stillIn(node, (child) => trace.get(child)),
+      still: positionsOfUnmovedChildren(node, (child) => trace.get(child)),
     }),
   }
 }
@@ -160,39 +160,39 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
  */
 function withSizeLogged(
   { rec }: DocNode,
-  { before, laid = [] }: NodeTrace,
-): Pick<NodeTrace, 'before' | 'laid'> {
+  { before, laid = [] }: NodeChangeLog,
+): Pick<NodeChangeLog, 'before' | 'laid'> {
   return 'size' in before
     ? { before, laid }
     : { before: { ...before, size: rec.size }, laid: [...laid, 'size'] }
 }
 
 /** Returns the transform from a group's coordinates to those of its page. Undefined for other nodes. */
-export const cornerOf = (parent: DocNode | null): Corner | undefined =>
-  parent && isGroup(parent.rec) ? spaceOf(parent) : undefined
+export const groupToPageTransform = (parent: DocNode | null): PageTransform | undefined =>
+  parent && isGroup(parent.rec) ? childrenToPageTransform(parent) : undefined
 
 /**
  * Returns the transform that converts the positions in the records of a node's children to coordinates of the page. For
  * a group, these positions are relative to its recorded origin, which can differ from its visible corner (see
  * `Doc.fits`).
  */
-export const spaceOf = (parent: DocNode): Corner => ({
+export const childrenToPageTransform = (parent: DocNode): PageTransform => ({
   ...(parent.type === 'CANVAS'
     ? IDENTITY_MATRIX
-    : withoutShift(parent.doc.pageMatrix(parent), parent.doc.fits.get(parent))),
+    : withoutOriginMove(parent.doc.pageMatrix(parent), parent.doc.groupOffsets.get(parent))),
   of: parent.key,
 })
 
 /** Returns a function that finds a node by its id and returns its `spaceOf`, or undefined if the node was deleted. */
-export const spacesIn =
+export const pageTransformFinder =
   (doc: Doc) =>
-  (key: string): Corner | undefined => {
+  (key: string): PageTransform | undefined => {
     const parent = doc.node(key)
-    return parent ? spaceOf(parent) : undefined
+    return parent ? childrenToPageTransform(parent) : undefined
   }
 
 /** Whether a write added auto layout to a node or removed it. `oldValues` has the old values of the changed fields. */
-export const changesFlow = ({ rec }: DocNode, oldValues: Partial<NodeChange>): boolean =>
+export const togglesAutoLayout = ({ rec }: DocNode, oldValues: Partial<NodeChange>): boolean =>
   'stackMode' in oldValues && isAutoLayoutMode(rec.stackMode) !== isAutoLayoutMode(oldValues.stackMode)
 
 /**
@@ -205,8 +205,9 @@ const MAX_SIBLINGS_STORED = 4
  * Returns the group from which a write moved a layer to another parent. Null if there was no group, or if it doesn't
  * exist any more.
  */
-export function groupLeft({ doc, rec }: DocNode, oldValues: Partial<NodeChange>): DocNode | null {
-  const group = oldValues.parentIndex && isElsewhere(oldValues, rec) && doc.node(oldValues.parentIndex.guid)
+export function groupMovedOutOf({ doc, rec }: DocNode, oldValues: Partial<NodeChange>): DocNode | null {
+  const group =
+    oldValues.parentIndex && hasOtherParent(oldValues, rec) && doc.node(oldValues.parentIndex.guid)
   return group && isGroup(group.rec) ? group : null
 }
 
@@ -214,28 +215,28 @@ export function groupLeft({ doc, rec }: DocNode, oldValues: Partial<NodeChange>)
  * Describes the group that layers have left in a step. All these layers share one object, as there may be thousands.
  * `step` can be any object that identifies the step.
  */
-export function leftGroup(parent: DocNode, step: object): LeftGroup {
-  const known = formerParentsByStep.get(step) ?? new Map<DocNode, LeftGroup>()
+export function describeFormerParent(parent: DocNode, step: object): FormerParent {
+  const known = formerParentsByStep.get(step) ?? new Map<DocNode, FormerParent>()
   formerParentsByStep.set(step, known)
   let left = known.get(parent)
   if (!left) {
     const beside = isGroup(parent.rec) ? parent.nodes.slice(0, MAX_SIBLINGS_STORED) : []
     left = {
-      corner: spaceOf(parent),
-      ...(parent.parent && { around: spaceOf(parent.parent) }),
+      corner: childrenToPageTransform(parent),
+      ...(parent.parent && { around: childrenToPageTransform(parent.parent) }),
       beside: beside.map(({ key, rec }) => [key, rec.transform ?? IDENTITY_MATRIX]),
     }
     known.set(parent, left)
   }
   return left
 }
-const formerParentsByStep = new WeakMap<object, Map<DocNode, LeftGroup>>()
+const formerParentsByStep = new WeakMap<object, Map<DocNode, FormerParent>>()
 
 /**
  * Whether layout moved a node and nothing else happened to it. This applies to most nodes in a large step, so their
  * changes are created in a simpler and faster way.
  */
-function wasOnlyMovedByLayout({ created, before, laid, shift }: NodeTrace): boolean {
+function wasOnlyMovedByLayout({ created, before, laid, shift }: NodeChangeLog): boolean {
   if (!laid || created || shift || !before.transform) return false
   for (const field in before) if (field !== 'transform') return false
   return true
@@ -245,7 +246,7 @@ function wasOnlyMovedByLayout({ created, before, laid, shift }: NodeTrace): bool
  * Returns the positions of a container's children that a step left in place, by id. `changesOf` returns what the step did
  * to a child.
  */
-export function stillIn(
+export function positionsOfUnmovedChildren(
   container: DocNode,
   changesOf: (child: DocNode) => { created?: unknown; before?: object } | undefined,
 ): NodeEdit['still'] {
@@ -258,17 +259,17 @@ export function stillIn(
 }
 
 /** Returns a node's record as it was before the write. */
-export function originalOf(node: DocNode, notes: NodeTrace): NodeChange {
-  return hasKeys(notes.before) ? { ...node.rec, ...notes.before } : node.rec
+export function recordBeforeWrite(node: DocNode, notes: NodeChangeLog): NodeChange {
+  return hasAnyField(notes.before) ? { ...node.rec, ...notes.before } : node.rec
 }
 
 /** Returns a node's parent and position key from before the write. */
-function parentBeforeWrite({ rec }: DocNode, notes: NodeTrace | undefined): NodeChange['parentIndex'] {
+function parentBeforeWrite({ rec }: DocNode, notes: NodeChangeLog | undefined): NodeChange['parentIndex'] {
   return notes && 'parentIndex' in notes.before ? notes.before.parentIndex : rec.parentIndex
 }
 
 /** Returns the ids of all ancestors that a node had before the write, nearest first. Siblings share one list. */
-export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
+export function ancestorIdsBeforeWrite(node: DocNode, trace: Trace): readonly string[] {
   let ref = parentBeforeWrite(node, trace.get(node))
   if (!ref) return []
   let known = ancestorListsByLog.get(trace)
@@ -278,7 +279,7 @@ export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
   let list = known.get(guid)
   if (!list) {
     const keys = new Set<string>()
-    while (ref && keys.size < MAX_DEPTH) {
+    while (ref && keys.size < MAX_ANCESTORS) {
       const key = guidKey(ref.guid)
       if (keys.has(key)) break
       keys.add(key)
@@ -296,7 +297,7 @@ const ancestorListsByLog = new WeakMap<Trace, Map<GUID, readonly string[]>>()
  * first. Created and changed nodes follow, parents before their children. Applied to the old records, it results in the
  * current ones. `refs` are the ids of the nodes, in the same order.
  */
-export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs: string[] } {
+export function createChangeMessage(doc: Doc, trace: Trace): { message: Message; refs: string[] } {
   const dense = new MessageBlobs(doc.blobs)
   doc.latest.blobs = dense
   const nodeChanges: NodeChange[] = []
@@ -310,8 +311,8 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
   const kept: DocNode[][] = []
   trace.forEach((notes, node) => {
     const level = notes.removed
-      ? (removed[ancestorsOf(node, trace).length] ??= [])
-      : (kept[depthOf(node)] ??= [])
+      ? (removed[ancestorIdsBeforeWrite(node, trace).length] ??= [])
+      : (kept[ancestorCountOf(node)] ??= [])
     level.push(node)
   })
   for (const node of removed.reverse().flat()) send(node, { guid: node.guid, phase: 'REMOVED' })
@@ -344,9 +345,9 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
   return { message, refs }
 }
 
-export function depthOf(node: DocNode): number {
+export function ancestorCountOf(node: DocNode): number {
   let depth = 0
-  for (let up = node.parent; up && depth < MAX_DEPTH; up = up.parent) depth++
+  for (let up = node.parent; up && depth < MAX_ANCESTORS; up = up.parent) depth++
   return depth
 }
 
@@ -363,7 +364,7 @@ const FIELDS = MODEL.definition('NodeChange').byName
 
 function changedNodeChange(
   { guid, rec }: DocNode,
-  { before, seen }: NodeTrace,
+  { before, seen }: NodeChangeLog,
   itemChanges: ItemChange[],
 ): NodeChange {
   const change: NodeChange = { guid }
@@ -389,7 +390,7 @@ function changedNodeChange(
   return change
 }
 
-export function hasKeys(record: object): boolean {
+export function hasAnyField(record: object): boolean {
   for (const _ in record) return true
   return false
 }

@@ -6,9 +6,15 @@ import { guidKey, type Matrix, type NodeChange, type Vector } from '../../src/sh
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
-import { type Edits, type NodeEdit, originalOf, spaceOf, spacesIn } from './change.ts'
-import { KeptEdits } from './kept.ts'
-import { cornerOfLeft, isElsewhere } from './others.ts'
+import {
+  childrenToPageTransform,
+  type Edits,
+  type NodeEdit,
+  pageTransformFinder,
+  recordBeforeWrite,
+} from './change.ts'
+import { CompactEdits } from './kept.ts'
+import { formerParentToPageTransform, hasOtherParent } from './others.ts'
 import type { Step } from './steps.ts'
 
 /*
@@ -40,7 +46,12 @@ const removedAutoLayout = ({ before, after }: NodeEdit) =>
  * layers while it was off. Their positions and sizes are saved in the earlier step whose undo will remove the auto
  * layout again. `earlierSteps` are the steps that can be undone next, the newest last.
  */
-export function keepFreed(doc: Doc, undoneEdits: Edits, undoLog: Trace, earlierSteps: readonly Step[]): void {
+export function keepChangesWithoutLayout(
+  doc: Doc,
+  undoneEdits: Edits,
+  undoLog: Trace,
+  earlierSteps: readonly Step[],
+): void {
   const found = new Map<Step, ChangedWithoutLayout[]>()
   for (const freed of findChangesWithoutLayout(doc, undoneEdits, undoLog)) {
     const { key, flow } = freed
@@ -55,12 +66,12 @@ export function keepFreed(doc: Doc, undoneEdits: Edits, undoLog: Trace, earlierS
     else found.set(held, [freed])
   }
   for (const [step, freed] of found)
-    step.edits = new KeptEdits(withOldPositions(doc, step.edits.unpack(), freed))
+    step.edits = new CompactEdits(withOldPositions(doc, step.edits.unpack(), freed))
 }
 
 const recordBeforeUndo = (node: DocNode, undoLog: Trace): NodeChange => {
   const notes = undoLog.get(node)
-  return notes ? originalOf(node, notes) : node.rec
+  return notes ? recordBeforeWrite(node, notes) : node.rec
 }
 
 function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace): ChangedWithoutLayout[] {
@@ -78,7 +89,7 @@ function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace):
     if (isInFlow(was as SizingNode, recordBeforeUndo(around, undoLog) as SizingNode)) return
     const place = was.transform
     if (place && !(left && isSameTransform(place, left)))
-      found.push({ key, flow: node.parent.key, place: multiply(spaceOf(around), place) })
+      found.push({ key, flow: node.parent.key, place: multiply(childrenToPageTransform(around), place) })
   }
   /**
    * Adds a layer to the result if another user resized it outside the auto layout to which undo has returned it. The
@@ -101,7 +112,7 @@ function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace):
       if (size && !sameValue(size, after!.size)) found.push({ key, flow: key, size })
     }
     const home = before?.parentIndex && after?.parentIndex
-    if (!home || !isElsewhere(before, after)) continue
+    if (!home || !hasOtherParent(before, after)) continue
     note(key, doc.node(home.guid), after.transform)
     noteSize(key, after.size)
   }
@@ -121,7 +132,9 @@ function withOldPositions(doc: Doc, edits: Edits, layers: readonly ChangedWithou
     }
     const home = doc.node(edit?.before?.parentIndex?.guid ?? flow)
     if (!place || !home) continue
-    const corner = edit?.left ? cornerOfLeft(edit.left, spacesIn(doc)) : spaceOf(home)
+    const corner = edit?.left
+      ? formerParentToPageTransform(edit.left, pageTransformFinder(doc))
+      : childrenToPageTransform(home)
     const transform = toSinglePrecision(multiply(invert(corner), place))
     if (edit?.before && 'transform' in edit.before)
       edits.set(key, { ...edit, before: { ...edit.before, transform } })

@@ -10,10 +10,16 @@ import {
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { chain, clipsChildren, pageOf } from '../doc/layers.ts'
+import { clipsChildren, pageOf, withAncestors } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import { depthOf, type Edits, type NodeEdit, spaceOf, spacesIn } from './change.ts'
-import { cornerOfLeft, isElsewhere, withoutShift } from './others.ts'
+import {
+  ancestorCountOf,
+  childrenToPageTransform,
+  type Edits,
+  type NodeEdit,
+  pageTransformFinder,
+} from './change.ts'
+import { formerParentToPageTransform, hasOtherParent, withoutOriginMove } from './others.ts'
 
 /*
  * Undo of a move after other users have put the layer into another parent, for example by grouping it, without moving
@@ -21,8 +27,8 @@ import { cornerOfLeft, isElsewhere, withoutShift } from './others.ts'
  */
 
 /** Whether a layer has another parent now than at the end of a step. */
-export function isHoused({ parent, rec }: DocNode, { after = {}, corner }: NodeEdit): boolean {
-  return after.parentIndex ? isElsewhere(rec, after) : !!corner?.of && corner.of !== parent?.key
+export function hasOtherParentSince({ parent, rec }: DocNode, { after = {}, corner }: NodeEdit): boolean {
+  return after.parentIndex ? hasOtherParent(rec, after) : !!corner?.of && corner.of !== parent?.key
 }
 
 /**
@@ -35,7 +41,7 @@ type ComputePageTransform = () => Matrix
  * Finds the layers of a step that are now in another parent, and returns where undo must move them on the page.
  * `isPlanned`: whether undo already sets the layer's position in another way.
  */
-export function placesBefore(
+export function findPositionsToRestore(
   doc: Doc,
   edits: Edits,
   isPlanned: (node: DocNode) => boolean,
@@ -43,24 +49,26 @@ export function placesBefore(
   const places = new Map<DocNode, ComputePageTransform>()
   for (const [key, edit] of edits) {
     const node = doc.node(key)
-    const place = node && !isPlanned(node) && placeBefore(node, edit, edits)
+    const place = node && !isPlanned(node) && pagePositionBeforeStep(node, edit, edits)
     if (place) places.set(node, place)
     const { shift, still = {}, corner, after = {} } = edit
     if (!shift) continue
     // Only for steps of former versions, which moved a group's origin together with the layer at its edge. The layer's
     // position in the group is then unchanged, and its old position on the page follows from that of the group.
-    const space = after.transform ? corner && multiply(corner, after.transform) : node && spaceOf(node)
+    const space = after.transform
+      ? corner && multiply(corner, after.transform)
+      : node && childrenToPageTransform(node)
     for (const child in still) {
       const [moved, own] = [doc.node(child), still[child]]
       if (!moved || !own || 'transform' in (edits.get(child)?.before ?? {})) continue
       const isThere = moved.parent === node && sameValue(moved.rec.transform, own)
       if (isThere || isPositionedByAutoLayout(moved)) continue
-      const place = spaceOf(moved)
+      const place = childrenToPageTransform(moved)
       const by = edits.get(child)?.shift
       if (space && isSameTransform(multiply(space, own), place))
-        places.set(moved, () => multiply(withoutShift(space, shift), own))
+        places.set(moved, () => multiply(withoutOriginMove(space, shift), own))
       // if other users have moved this nested group since, undo only reverts what the step added to its origin
-      else if (by) places.set(moved, () => withoutShift(place, by))
+      else if (by) places.set(moved, () => withoutOriginMove(place, by))
     }
   }
   return places
@@ -74,7 +82,11 @@ const isPositionedByAutoLayout = ({ parent, rec }: DocNode) =>
  * Returns where a layer was on the page before a step. Null if another user has moved it since; being put into another
  * parent at the same position on the page doesn't count as a move.
  */
-export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): ComputePageTransform | null {
+export function pagePositionBeforeStep(
+  node: DocNode,
+  edit: NodeEdit,
+  edits: Edits,
+): ComputePageTransform | null {
   const { before = {}, after = {}, corner, left, laid } = edit
   const [old, own] = [before.transform, after.transform]
   if (!corner?.of || !old || !own || laid?.includes('transform')) return null
@@ -83,32 +95,37 @@ export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): Comput
   if (isPositionedByAutoLayout(node) || edits.get(corner.of)?.created) return null
   const around = doc.node(corner.of)
   if (around && pageOf(around) !== pageOf(node)) return null
-  const now = spaceOf(node)
-  const isWithin = !!around && isSameTransform(multiply(spaceOf(around), own), now)
+  const now = childrenToPageTransform(node)
+  const isWithin = !!around && isSameTransform(multiply(childrenToPageTransform(around), own), now)
   if (!isWithin && !isSameTransform(multiply(corner, own), now)) return null
   const from = (space: Matrix) => multiply(space, old)
-  if (before.parentIndex && isElsewhere(before, after)) {
+  if (before.parentIndex && hasOtherParent(before, after)) {
     const home = doc.node(before.parentIndex.guid)
-    if (home) return pageOf(home) === pageOf(node) ? () => from(spaceOf(home)) : null
+    if (home) return pageOf(home) === pageOf(node) ? () => from(childrenToPageTransform(home)) : null
     const shift = edits.get(guidKey(before.parentIndex.guid))?.shift
-    return left ? () => from(withoutShift(cornerOfLeft(left, spacesIn(doc)), shift)) : null
+    return left
+      ? () => from(withoutOriginMove(formerParentToPageTransform(left, pageTransformFinder(doc)), shift))
+      : null
   }
-  return () => from(isWithin ? spaceOf(around) : withoutShift(corner, edits.get(corner.of!)?.shift))
+  return () =>
+    from(isWithin ? childrenToPageTransform(around) : withoutOriginMove(corner, edits.get(corner.of!)?.shift))
 }
 
 /** Moves layers to the given positions on the page, without changing their parents. */
-export function putBack(doc: Doc, positions: ReadonlyMap<DocNode, ComputePageTransform>) {
+export function moveToPagePositions(doc: Doc, positions: ReadonlyMap<DocNode, ComputePageTransform>) {
   // outer layers first, because the layers inside move with them
-  for (const node of [...positions.keys()].sort((a, b) => depthOf(a) - depthOf(b))) {
+  for (const node of [...positions.keys()].sort((a, b) => ancestorCountOf(a) - ancestorCountOf(b))) {
     const place = positions.get(node)!()
-    if (!isSameTransform(place, spaceOf(node)) && isVisibleAt(node, place))
-      doc.assign(node, { transform: toSinglePrecision(multiply(invert(spaceOf(node.parent!)), place)) })
+    if (!isSameTransform(place, childrenToPageTransform(node)) && isVisibleAt(node, place))
+      doc.setFields(node, {
+        transform: toSinglePrecision(multiply(invert(childrenToPageTransform(node.parent!)), place)),
+      })
   }
 }
 
 /** Whether at least a part of a layer would be visible at this position, and not clipped by one of its ancestors. */
 function isVisibleAt({ doc, parent, size }: DocNode, pageTransform: Matrix): boolean {
-  return chain(parent).every((up) => {
+  return withAncestors(parent).every((up) => {
     if (!clipsChildren(up)) return true
     const box = boundsOfLayer(multiply(invert(doc.pageMatrix(up)), pageTransform), size)
     return boxesOverlap(box, { x: 0, y: 0, width: up.size.x, height: up.size.y })

@@ -18,17 +18,17 @@ import {
 import { layerNameFromText } from '../../src/shared/text/clip.ts'
 import { mergeUndoneText } from '../../src/shared/text/taken-apart.ts'
 import type { Doc } from '../doc/doc.ts'
-import { MAX_DEPTH } from '../doc/node.ts'
-import { type Edits, leftGroup, type NodeEdit, stillIn } from './change.ts'
+import { MAX_ANCESTORS } from '../doc/node.ts'
+import { describeFormerParent, type Edits, type NodeEdit, positionsOfUnmovedChildren } from './change.ts'
 import {
-  isEdited,
-  isElsewhere,
-  placeBack,
-  refitBy,
-  refitted,
-  textsApart,
-  withoutFill,
-  withoutShift,
+  adaptToMovedOrigins,
+  findSeparablyEditedTexts,
+  hasOtherParent,
+  originMoveBehind,
+  positionToRestore,
+  sizeToRestore,
+  wasEditedSinceCreated,
+  withoutOriginMove,
 } from './others.ts'
 
 /**
@@ -43,7 +43,7 @@ class StateBetweenSteps {
   ) {}
 
   /** Returns a node's record as it was just before the second step. */
-  found(ref: GUID | string | undefined): NodeChange | undefined {
+  recordOf(ref: GUID | string | undefined): NodeChange | undefined {
     if (!ref) return undefined
     const key = typeof ref === 'string' ? ref : guidKey(ref)
     const edit = this.second.get(key)
@@ -52,17 +52,17 @@ class StateBetweenSteps {
   }
 
   /** Returns the record of a layer's parent as it was just before the second step. */
-  around = ({ parentIndex }: Partial<NodeChange>) => this.found(parentIndex?.guid)
+  parentRecordOf = ({ parentIndex }: Partial<NodeChange>) => this.recordOf(parentIndex?.guid)
 
   /**
    * Returns the transform from the coordinates of a layer's parent to those of the page, just before the second step.
    */
-  spaceOf(rec: Partial<NodeChange>): Matrix {
+  parentToPageTransform(rec: Partial<NodeChange>): Matrix {
     let space = IDENTITY_MATRIX
-    let up = this.around(rec)
-    for (let depth = 0; up && up.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
+    let up = this.parentRecordOf(rec)
+    for (let depth = 0; up && up.type !== 'CANVAS' && depth < MAX_ANCESTORS; depth++) {
       space = multiply(up.transform ?? IDENTITY_MATRIX, space)
-      up = this.around(up)
+      up = this.parentRecordOf(up)
     }
     return space
   }
@@ -71,9 +71,9 @@ class StateBetweenSteps {
    * Returns the transform from the coordinates of the node with this id to those of the page, just before the second
    * step.
    */
-  spaceIn = (key: string): Matrix | undefined => {
-    const guid = this.found(key) && parseGuid(key)
-    return guid && this.spaceOf({ parentIndex: { guid, position: '' } })
+  toPageTransform = (key: string): Matrix | undefined => {
+    const guid = this.recordOf(key) && parseGuid(key)
+    return guid && this.parentToPageTransform({ parentIndex: { guid, position: '' } })
   }
 }
 
@@ -84,7 +84,7 @@ class StateBetweenSteps {
  * the user changed between the steps are then restored exactly as the user left them. The document must be as the
  * second step left it.
  */
-export function mergeEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, isByAgent = false): Edits {
+export function mergeStepEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, isByAgent = false): Edits {
   const first = adaptToChangedGroups(new StateBetweenSteps(doc, firstEdits, secondEdits))
   const merged: Edits = new Map(first)
   const between = new StateBetweenSteps(doc, first, secondEdits)
@@ -102,7 +102,7 @@ export function mergeEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, isBy
     } else if (earlier.removed) {
       if (later.created) merged.set(key, editBetweenRecords(earlier.removed, later.created))
     } else {
-      const own = withoutMoveIfMovedSince(earlier, between.found(key)!)
+      const own = withoutMoveIfMovedSince(earlier, between.recordOf(key)!)
       const before = mergedOldValues(own, later, between, key, isByAgent)
       const { left } = own.before!.parentIndex ? own : later
       if (later.removed) {
@@ -131,7 +131,7 @@ export function mergeEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, isBy
     if (group)
       merged.set(key, {
         ...edit,
-        still: { ...stillIn(group, (child) => merged.get(child.key)), ...edit.still },
+        still: { ...positionsOfUnmovedChildren(group, (child) => merged.get(child.key)), ...edit.still },
       })
   }
   return merged
@@ -144,11 +144,11 @@ export function mergeEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, isBy
  */
 function adaptToChangedGroups(between: StateBetweenSteps): Edits {
   const { doc, first } = between
-  const edits = new Map(refitted(first, (key) => between.found(key), between.spaceIn))
+  const edits = new Map(adaptToMovedOrigins(first, (key) => between.recordOf(key), between.toPageTransform))
   for (const [key, edit] of edits) {
     if (!edit.left) continue
     const group = doc.node((edit.removed ?? edit.before)?.parentIndex?.guid)
-    edits.set(key, { ...edit, left: group ? leftGroup(group, between) : edit.left })
+    edits.set(key, { ...edit, left: group ? describeFormerParent(group, between) : edit.left })
   }
   return edits
 }
@@ -171,12 +171,12 @@ function findLayersChangedByUser(between: StateBetweenSteps): Set<string> {
   const tops = new Set<string | undefined>()
   for (const [key, { before, removed }] of second) {
     const made = first.get(key)?.created
-    const rec = made && between.found(key)
+    const rec = made && between.recordOf(key)
     if (removed) {
       // a layer that the first step didn't create belongs to another user, and restoring it requires its parents
-      const isTheirs = rec ? isEdited(rec, between.around(rec), made) : !first.has(key)
+      const isTheirs = rec ? wasEditedSinceCreated(rec, between.parentRecordOf(rec), made) : !first.has(key)
       if (isTheirs) tops.add(topOf(key))
-    } else if (rec && isEdited(rec, between.around(rec), made, before)) {
+    } else if (rec && wasEditedSinceCreated(rec, between.parentRecordOf(rec), made, before)) {
       const tree = [doc.node(key)!]
       for (const node of tree) {
         if (isOwn(node.key)) theirs.add(node.key)
@@ -194,7 +194,7 @@ function findLayersChangedByUser(between: StateBetweenSteps): Set<string> {
  * Undo then leaves both as the other users chose them.
  */
 function withoutMoveIfMovedSince(edit: NodeEdit, rec: NodeChange): NodeEdit {
-  if (!edit.before!.parentIndex || !isElsewhere(rec, edit.after!)) return edit
+  if (!edit.before!.parentIndex || !hasOtherParent(rec, edit.after!)) return edit
   const without = ({ parentIndex, transform, ...fields }: Partial<NodeChange>) => fields
   return { ...edit, before: without(edit.before!), after: without(edit.after!) }
 }
@@ -217,20 +217,20 @@ function mergedOldValues(
     const left = after[field]
     const now = (removed ?? next)[field as keyof NodeChange]
     if (!(removed || field in next)) continue
-    const housed = field === 'transform' && oldPositionInNewParent(earlier, between.found(key)!, between)
+    const housed = field === 'transform' && oldPositionInNewParent(earlier, between.recordOf(key)!, between)
     if (housed) values[field] = housed
     if (housed || sameValue(left, now)) continue
     const theirs = changedItems(field, left, now)
     if (theirs) {
-      const texts = isByAgent ? [] : textsApart(field, before[field], left, now)
+      const texts = isByAgent ? [] : findSeparablyEditedTexts(field, before[field], left, now)
       values[field] = mergeItems(field, before[field], now, theirs, false, texts, mergeUndoneText)
     } else if (LAYOUT_FIELDS.has(field))
-      values[field] = mergedOldLayoutValue(field, earlier, between.found(key)!, between)
+      values[field] = mergedOldLayoutValue(field, earlier, between.recordOf(key)!, between)
     else values[field] = now
   }
   // a text layer is named after its text, which may now contain what several users typed
   const text = values.textData as TextData | undefined
-  if ('name' in values && text !== before.textData && between.found(key)!.autoRename)
+  if ('name' in values && text !== before.textData && between.recordOf(key)!.autoRename)
     values.name = layerNameFromText(text?.characters ?? '') || values.name
   return values as Partial<NodeChange>
 }
@@ -248,8 +248,8 @@ function oldPositionInNewParent(
   const [old, own] = [before.transform, after.transform]
   if (!corner?.of || !parentIndex || !transform || !old || !own || before.parentIndex) return null
   if (guidKey(parentIndex.guid) === corner.of) return null
-  const space = between.spaceOf(rec)
-  const now = between.spaceIn(corner.of)
+  const space = between.parentToPageTransform(rec)
+  const now = between.toPageTransform(corner.of)
   const place = multiply(space, transform)
   const from = [now, corner].find((each) => each && isSameTransform(multiply(each, own), place))
   return from ? toSinglePrecision(multiply(invert(space), multiply(from, old))) : null
@@ -267,17 +267,23 @@ function mergedOldLayoutValue(
   rec: NodeChange,
   between: StateBetweenSteps,
 ) {
-  const around = between.around(rec)
-  if (field === 'size') return withoutFill(rec, around, after.size, before.size) ?? rec.size
+  const around = between.parentRecordOf(rec)
+  if (field === 'size') return sizeToRestore(rec, around, after.size, before.size) ?? rec.size
   // if the first step changed the parent, undo returns the layer to the old one, however it was reordered since
-  if (field === 'parentIndex') return isElsewhere(before, after) ? before.parentIndex : rec.parentIndex
-  const now = around && isGroup(around) ? between.spaceOf(rec) : undefined
-  const back = placeBack(rec, around, before, after, refitBy(rec, after.transform, corner, now))
+  if (field === 'parentIndex') return hasOtherParent(before, after) ? before.parentIndex : rec.parentIndex
+  const now = around && isGroup(around) ? between.parentToPageTransform(rec) : undefined
+  const back = positionToRestore(
+    rec,
+    around,
+    before,
+    after,
+    originMoveBehind(rec, after.transform, corner, now),
+  )
   if (back !== null) return back
-  const own = withoutShift(rec.transform, shift)
-  if (isElsewhere({ ...rec, ...before }, rec)) {
-    const place = multiply(between.spaceOf(rec), own)
-    return toSinglePrecision(multiply(invert(between.spaceOf(before)), place))
+  const own = withoutOriginMove(rec.transform, shift)
+  if (hasOtherParent({ ...rec, ...before }, rec)) {
+    const place = multiply(between.parentToPageTransform(rec), own)
+    return toSinglePrecision(multiply(invert(between.parentToPageTransform(before)), place))
   }
   // undo moves the group's origin back by this distance, so the layer's position relative to the origin must change as
   // well

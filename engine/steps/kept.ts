@@ -11,8 +11,15 @@ import {
 } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
-import type { NodeTrace } from '../hooks.ts'
-import { changesFlow, depthOf, type Edits, editOf, groupLeft, spaceOf } from './change.ts'
+import type { NodeChangeLog } from '../hooks.ts'
+import {
+  ancestorCountOf,
+  childrenToPageTransform,
+  type Edits,
+  editFromLog,
+  groupMovedOutOf,
+  togglesAutoLayout,
+} from './change.ts'
 
 /**
  * How many edits or fields of a step are measured to estimate its memory use. The remaining ones are assumed to be of
@@ -54,11 +61,11 @@ const isPureTranslation = ({ m00, m01, m10, m11 }: Matrix) => m00 === 1 && m01 =
  * changed fields are stored in one flat list, and positions and sizes as plain numbers. `unpack` restores the objects
  * when they are needed.
  */
-export class KeptEdits {
+export class CompactEdits {
   /** The approximate memory use, in bytes. */
   readonly bytes: number
   /** Creates the edits of a step from the change log of its write. */
-  static of(changeLog: Trace): KeptEdits {
+  static fromLog(changeLog: Trace): CompactEdits {
     const whole: Edits = new Map()
     let [count, boxes] = [0, 0]
     changeLog.forEach((notes, node) => {
@@ -79,12 +86,12 @@ export class KeptEdits {
     changeLog.forEach((notes, node) => {
       if (needsObjectEdit(notes, node)) {
         plain = false
-        whole.set(node.key, editOf(node, notes, changeLog))
+        whole.set(node.key, editFromLog(node, notes, changeLog))
         return
       }
       if (plain && node.parent !== parent) {
         parent = node.parent
-        const own = depthOf(node)
+        const own = ancestorCountOf(node)
         plain = own >= depth
         depth = own
       }
@@ -92,7 +99,7 @@ export class KeptEdits {
       const { before, laid } = notes
       if (node.parent !== around) {
         around = node.parent
-        corner = around ? spaceOf(around) : undefined
+        corner = around ? childrenToPageTransform(around) : undefined
       }
       for (const field in before) {
         const [was, now] = [readField(before, field), readField(rec, field)]
@@ -124,7 +131,7 @@ export class KeptEdits {
       }
     })
     numbers.length = packed
-    return new KeptEdits(whole, rows, numbers, plain)
+    return new CompactEdits(whole, rows, numbers, plain)
   }
 
   constructor(
@@ -143,7 +150,7 @@ export class KeptEdits {
   }
 
   /** Whether the step wrote no other fields than these. */
-  isOnly(fields: ReadonlySet<string>): boolean {
+  writesOnly(fields: ReadonlySet<string>): boolean {
     // steps that were merged with another one or loaded from storage have all their edits in `whole`
     for (const { before, shift } of this.whole.values()) {
       if (!before || shift) return false
@@ -167,7 +174,7 @@ export class KeptEdits {
    * If a row stores its values as plain numbers, encodes the new position or size. Returns false for other rows.
    * `field` is the field's number in the schema.
    */
-  writeBox(buffer: ByteBuffer, row: number, field: number): boolean {
+  encodeBox(buffer: ByteBuffer, row: number, field: number): boolean {
     const { rows, numbers } = this
     if (rows[row + BEFORE] !== STORED_AS_NUMBERS) return false
     const at = (rows[row + AFTER] as number) + 2
@@ -187,7 +194,7 @@ export class KeptEdits {
   }
 
   /** Whether the step changed one of these layers. */
-  touches(keys: ReadonlySet<GuidText>): boolean {
+  changesAnyOf(keys: ReadonlySet<GuidText>): boolean {
     for (const key of this.whole.keys()) if (keys.has(key as GuidText)) return true
     const { rows } = this
     for (let at = 0; at < rows.length; at += ROW) if (keys.has(guidKey(rows[at + GUID] as Guid))) return true
@@ -215,18 +222,20 @@ export class KeptEdits {
   }
 
   /** Whether the step moved layers out of this group, or reordered them in it. */
-  takesOutOf(group: Guid): boolean {
+  movesLayersOf(group: Guid): boolean {
     return this.placed.some(({ from }) => sameGuid(from, group))
   }
 
   /** Returns a copy of the edits with other fields for a removed layer, which undo will restore. */
-  withRemoved(key: string, fields: Partial<NodeChange>): KeptEdits {
+  withRemovedFields(key: string, fields: Partial<NodeChange>): CompactEdits {
     const edit = this.whole.get(key)!
-    return this.withWhole(new Map(this.whole).set(key, { ...edit, removed: { ...edit.removed, ...fields } }))
+    return this.withObjectEdits(
+      new Map(this.whole).set(key, { ...edit, removed: { ...edit.removed, ...fields } }),
+    )
   }
 
-  withWhole(whole: Edits): KeptEdits {
-    return new KeptEdits(whole, this.rows, this.numbers, this.plain)
+  withObjectEdits(whole: Edits): CompactEdits {
+    return new CompactEdits(whole, this.rows, this.numbers, this.plain)
   }
 
   /** Returns the edits by node id, in a new map that the caller may change. */
@@ -255,8 +264,12 @@ const arePureTranslations = (a: unknown, b: unknown) =>
   isPureTranslation(a as Matrix) && isPureTranslation(b as Matrix)
 
 /** Whether the changes of a node don't fit into rows, so that they are stored as an object. */
-const needsObjectEdit = ({ created, removed, before, shift }: NodeTrace, node: DocNode) =>
-  created || removed || shift !== undefined || !!groupLeft(node, before) || changesFlow(node, before)
+const needsObjectEdit = ({ created, removed, before, shift }: NodeChangeLog, node: DocNode) =>
+  created ||
+  removed ||
+  shift !== undefined ||
+  !!groupMovedOutOf(node, before) ||
+  togglesAutoLayout(node, before)
 
 function estimateEditBytes(edits: Edits): number {
   let [bytes, count] = [0, 0]

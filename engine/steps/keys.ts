@@ -34,7 +34,11 @@ function manyShortKeys(low: string, high: string | null, count: number): string[
  * Returns position keys for `count` new children that are inserted at `index` among `siblings`. Null if no keys fit
  * between those of the neighbours.
  */
-export function freeKeys(siblings: readonly DocNode[], index: number, count: number): string[] | null {
+export function findPositionKeys(
+  siblings: readonly DocNode[],
+  index: number,
+  count: number,
+): string[] | null {
   const at = Math.max(0, Math.min(index, siblings.length))
   const keyOf = (i: number) => siblings[i]?.rec.parentIndex?.position ?? ''
   return tryKeysBetween(at > 0 ? keyOf(at - 1) : '', at < siblings.length ? keyOf(at) : null, count)
@@ -53,15 +57,20 @@ function tryKeysBetween(low: string, high: string | null, count: number): string
  * because other clients have created equal ones, some siblings get new keys first. These should be as few as possible,
  * since other users may be inserting layers next to them by their old keys.
  */
-export function placeKeys(doc: Doc, siblings: readonly DocNode[], index: number, count: number): string[] {
-  const free = freeKeys(siblings, index, count)
+export function makePositionKeys(
+  doc: Doc,
+  siblings: readonly DocNode[],
+  index: number,
+  count: number,
+): string[] {
+  const free = findPositionKeys(siblings, index, count)
   if (free) return free
   const at = Math.max(0, Math.min(index, siblings.length))
   const keyOf = (node: DocNode | undefined) => node?.rec.parentIndex?.position ?? ''
   const rekey = (nodes: readonly DocNode[], keys: readonly string[]) =>
     doc.batch(() => {
       for (const [i, node] of nodes.entries())
-        doc.assign(node, { parentIndex: { guid: node.rec.parentIndex!.guid, position: keys[i]! } })
+        doc.setFields(node, { parentIndex: { guid: node.rec.parentIndex!.guid, position: keys[i]! } })
     })
   const low = keyOf(siblings[at - 1])
   let end = at

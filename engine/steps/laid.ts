@@ -27,13 +27,13 @@ const hasOtherTransform = (a: Matrix, b: Matrix) =>
  * At the end of a write, stores the positions and sizes that layout has computed in the records. Adds them to the
  * write's change log, marked as changed by layout.
  */
-export function storeLayout(doc: Doc, changeLog: Trace) {
-  for (const node of hooks.stored(doc, changeLog)) {
+export function storeLayoutResults(doc: Doc, changeLog: Trace) {
+  for (const node of hooks.layoutResultsToStore(doc, changeLog)) {
     const { size, transform, rec } = node
     const old = node.boxed?.of === rec ? node.boxed : rec
     const { size: was, transform: m } = old
     const resized = size !== was && (!was || differsVisibly(was.x, size.x) || differsVisibly(was.y, size.y))
-    const place = doc.recorded(transform, node)
+    const place = doc.toRecordedTransform(transform, node)
     const shoved = place !== m && (!m || hasOtherTransform(m, place))
     if (!resized && !shoved) continue
     let notes = changeLog.get(node)
@@ -48,19 +48,19 @@ export function storeLayout(doc: Doc, changeLog: Trace) {
       if (placed && !notes.created) notes.before.transform = m
       notes.laid = laid
     }
-    doc.keepLaid(node, resized ? storableSize(size) : null, shoved ? storableMatrix(place) : null)
+    doc.storeLayoutResult(node, resized ? storableSize(size) : null, shoved ? storableMatrix(place) : null)
     if (place !== transform) doc.place(node, { transform })
   }
   // storing the results has marked the nodes as changed, but their layout is up to date
-  doc.marked.clear()
+  doc.pendingForLayout.clear()
 }
 
 /**
  * Whether a write changes only the recorded positions of groups, while all layers stay where they are. This happens
  * when the user moves the only layer of a group in an auto layout, which then moves the group back.
  */
-export function movesNothing(doc: Doc, changeLog: Trace): boolean {
-  const groups = doc.fitsBefore
+export function movesNoLayerOnPage(doc: Doc, changeLog: Trace): boolean {
+  const groups = doc.groupOffsetsBefore
   const stays = (node: DocNode) => {
     const { before = {} } = changeLog.get(node) ?? {}
     const { transform = IDENTITY_MATRIX } = 'transform' in before ? before : node.rec
@@ -78,7 +78,7 @@ export function movesNothing(doc: Doc, changeLog: Trace): boolean {
  * Returns the entries of a step's message that say which fields only layout changed. Positions in an auto layout are
  * omitted. They are the most frequent, and follow from the order of the layers.
  */
-export function laidIn(changeLog: Trace): ItemChange[] {
+export function describeLayoutChanges(changeLog: Trace): ItemChange[] {
   const told: ItemChange[] = []
   const alike = new Map<string[], string[]>()
   changeLog.forEach(({ created, removed, before, laid, shift, put }, node) => {

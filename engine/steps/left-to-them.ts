@@ -24,7 +24,7 @@ const parentIdOf = ({ parentIndex }: NodeChange = {}) => (parentIndex ? guidKey(
  * Removes layers from this user's deletion steps if another user has deleted the same layers individually, and not with
  * the whole frame. Undo then restores the frame without them, because only the other user's undo may bring them back.
  */
-export function leaveRemoved(message: Message, findRemovingStep: FindRemovingStep): void {
+export function keepOthersDeletions(message: Message, findRemovingStep: FindRemovingStep): void {
   const gone = deletedLayersIn(message)
   for (const { theirs } of message.overruled ?? [])
     if (theirs?.phase === 'REMOVED') gone.add(guidKey(theirs.guid!))
@@ -44,7 +44,7 @@ export function leaveRemoved(message: Message, findRemovingStep: FindRemovingSte
     else theirs.set(step, new Set([key]))
   }
   for (const [step, keys] of theirs)
-    step.edits = step.edits.withWhole(new Map([...step.edits.whole].filter(([key]) => !keys.has(key))))
+    step.edits = step.edits.withObjectEdits(new Map([...step.edits.whole].filter(([key]) => !keys.has(key))))
 }
 
 type IntendedPlace = Pick<NodeChange, 'transform'> & { parentIndex: ParentIndex }
@@ -61,7 +61,7 @@ function returnToParentOnUndo(
   const step = findRemovingStep(guidKey(before.parentIndex.guid))
   if (!step || step.edits.whole.has(key)) return
   const after = { parentIndex: rec.parentIndex, transform: rec.transform }
-  step.edits = step.edits.withWhole(new Map(step.edits.whole).set(key, { before, after }))
+  step.edits = step.edits.withObjectEdits(new Map(step.edits.whole).set(key, { before, after }))
 }
 
 /**
@@ -69,11 +69,11 @@ function returnToParentOnUndo(
  * missing parent. Until then, this remembers the intended parent, so that undo of the deletion can return the layer to
  * it.
  */
-export class Homeless {
+export class LayersWithDeletedParent {
   readonly #places = new Map<GuidText, IntendedPlace>()
 
   /** Processes another user's change after it was applied to the document. */
-  met(
+  processRemoteChange(
     doc: Doc,
     { sessionID, nodeChanges = [], overruled = [] }: Message,
     findRemovingStep: FindRemovingStep,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { MOST_NESTED } from '../doc/node.ts'
+import { MAX_NESTING } from '../doc/node.ts'
 import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { hooks } from '../hooks.ts'
@@ -9,11 +9,11 @@ const nested = (levels: number, more: object = {}) =>
   Array.from({ length: levels }, (_, i) =>
     layer(`1:${i + 1}`, i ? `1:${i}` : '0:1', '!', { type: 'FRAME', ...more }),
   )
-const refused = { status: E_INVALID, error: { code: 'too-deep', n: MOST_NESTED } }
+const refused = { status: E_INVALID, error: { code: 'too-deep', n: MAX_NESTING } }
 
 test('a command that would nest layers too deeply is refused', () => {
   const engine = testEngine(
-    documentOf(...nested(MOST_NESTED - 1), layer('2:1', '0:1', '"', { type: 'FRAME' })),
+    documentOf(...nested(MAX_NESTING - 1), layer('2:1', '0:1', '"', { type: 'FRAME' })),
   )
   const group = () => engine.runCommand('GROUP')
   engine.setSelection(['1:1'])

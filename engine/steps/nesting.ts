@@ -1,12 +1,12 @@
-import { type DocNode, MOST_NESTED } from '../doc/node.ts'
+import { type DocNode, MAX_NESTING } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
-import { ancestorsOf, depthOf } from './change.ts'
+import { ancestorCountOf, ancestorIdsBeforeWrite } from './change.ts'
 
 /**
  * Whether a write nests layers deeper than `MOST_NESTED` allows. Layers that were nested too deeply before may move,
  * but not even deeper.
  */
-export function nestsDeeper(changeLog: Trace): boolean {
+export function nestsTooDeeply(changeLog: Trace): boolean {
   let deeper = false
   // siblings usually follow each other in the log, so the depth of the last parent is kept
   let parent: DocNode | null = null
@@ -16,12 +16,12 @@ export function nestsDeeper(changeLog: Trace): boolean {
     if (deeper || removed || !node.page || !(created || 'parentIndex' in before)) return
     if (node.parent !== parent || !parent) {
       parent = node.parent
-      depth = nestingLevelOf(depthOf(node))
+      depth = nestingLevelOf(ancestorCountOf(node))
     }
     // the layers inside a created layer are in the log themselves, and checked on their own
-    if (created) deeper = depth > MOST_NESTED
-    else if (depth + countNestedLevels(node, MOST_NESTED - depth) > MOST_NESTED)
-      deeper = depth > nestingLevelOf(ancestorsOf(node, changeLog).length)
+    if (created) deeper = depth > MAX_NESTING
+    else if (depth + countNestedLevels(node, MAX_NESTING - depth) > MAX_NESTING)
+      deeper = depth > nestingLevelOf(ancestorIdsBeforeWrite(node, changeLog).length)
   })
   return deeper
 }
@@ -37,7 +37,7 @@ const nestingLevelOf = (ancestorCount: number) => ancestorCount - 1
  * aren't decoded yet and have at most `maxLevels` levels, returns 0.
  */
 function countNestedLevels(node: DocNode, maxLevels: number): number {
-  if (node.packed && node.unread!.heightOf(node.index) <= maxLevels) return 0
+  if (node.isUnopened && node.unread!.nestedLevels(node.index) <= maxLevels) return 0
   let height = 0
   for (let level = node.nodes; level.length && height <= maxLevels; height++) {
     const next: DocNode[] = []

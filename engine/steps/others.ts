@@ -17,7 +17,7 @@ import {
   type Vector,
 } from '../../src/shared/schema/index.ts'
 import { wouldMixWords } from '../../src/shared/text/taken-apart.ts'
-import type { Corner, Edits, LeftGroup } from './change.ts'
+import type { Edits, FormerParent, PageTransform } from './change.ts'
 
 /*
  * Functions that tell whether another user has changed a layer since an undo step, or whether only layout did. Usual
@@ -34,7 +34,7 @@ const AXES = ['x', 'y'] as const
  * Whether other users have changed a layer that a step created. `createdRec` is its record at the end of the step. `fields`
  * limits the check to some fields; by default, all are compared.
  */
-export function isEdited(
+export function wasEditedSinceCreated(
   rec: Rec,
   parentRec: ParentRec,
   createdRec: NodeChange,
@@ -43,7 +43,7 @@ export function isEdited(
   for (const name in fields) {
     const field = name as keyof NodeChange
     if (field === 'editInfo' || DERIVED.has(field) || sameValue(rec[field], createdRec[field])) continue
-    if (!followsLayout(rec, parentRec, createdRec, field)) return true
+    if (!isChangedOnlyByLayout(rec, parentRec, createdRec, field)) return true
   }
   return false
 }
@@ -54,7 +54,7 @@ export function isEdited(
  * has rewritten the step's words, the text isn't included, and undo leaves it as it is. Each text is returned as the
  * step left it. `isRedo`: the step was undone and is being redone.
  */
-export const textsApart = (
+export const findSeparablyEditedTexts = (
   field: string,
   before: unknown,
   after: unknown,
@@ -70,10 +70,10 @@ export const textsApart = (
  * Whether layout alone can have changed a layer's position or size since a step, so that it doesn't count as a user's
  * change. `field` is 'transform' or 'size'.
  */
-export function followsLayout(rec: Rec, parentRec: ParentRec, after: Rec, field: string): boolean {
+export function isChangedOnlyByLayout(rec: Rec, parentRec: ParentRec, after: Rec, field: string): boolean {
   if (field === 'transform')
     return (
-      isPushed(rec, parentRec, after.transform) ||
+      isMovedOnlyByAutoLayout(rec, parentRec, after.transform) ||
       (isSizedByContent(rec) && !isRotatedOrScaled(rec, after.transform))
     )
   if (field !== 'size') return false
@@ -89,7 +89,7 @@ export function followsLayout(rec: Rec, parentRec: ParentRec, after: Rec, field:
  * Whether only an auto layout can have moved a layer since a step, and no user. This is so if the layer's parent has
  * auto layout, and the layer wasn't rotated or scaled since. `left` is its transform at the end of the step.
  */
-export const isPushed = (rec: Rec, parentRec: ParentRec, after: Matrix | undefined): boolean =>
+export const isMovedOnlyByAutoLayout = (rec: Rec, parentRec: ParentRec, after: Matrix | undefined): boolean =>
   isInFlow(rec as SizingNode, parentRec as SizingNode) && !isRotatedOrScaled(rec, after)
 
 /** Whether a layer was rotated, scaled or skewed since it had the transform `was`. */
@@ -105,7 +105,12 @@ function isRotatedOrScaled(
  * determines gets its old value, because no user chose the current one. Another side stays as it is if a user changed
  * it since the step. Null for a layer with two fixed sides.
  */
-export function withoutFill(rec: Rec, parentRec: ParentRec, after?: Vector, before?: Vector): Vector | null {
+export function sizeToRestore(
+  rec: Rec,
+  parentRec: ParentRec,
+  after?: Vector,
+  before?: Vector,
+): Vector | null {
   const { size } = rec
   const isLaid = AXES.map((axis) => sizingOf(rec as SizingNode, parentRec as SizingNode, axis) !== 'FIXED')
   if (!size || !after || !before || !isLaid.includes(true)) return null
@@ -118,7 +123,12 @@ export function withoutFill(rec: Rec, parentRec: ParentRec, after?: Vector, befo
  * in the group. Null if a user has moved the layer itself. `oldOrigin` is the group's origin at the end of the step, and
  * `currentOrigin` the current one.
  */
-export function refitBy(rec: Rec, after?: Matrix, oldOrigin?: Corner, currentOrigin?: Matrix): Vector | null {
+export function originMoveBehind(
+  rec: Rec,
+  after?: Matrix,
+  oldOrigin?: PageTransform,
+  currentOrigin?: Matrix,
+): Vector | null {
   if (!after || !oldOrigin || !currentOrigin || !rec.transform || isRotatedOrScaled(rec, after)) return null
   if (oldOrigin.of && oldOrigin.of !== parentIdOf(rec)) return null
   const by = originMoveBetween(oldOrigin, currentOrigin)
@@ -130,17 +140,17 @@ export function refitBy(rec: Rec, after?: Matrix, oldOrigin?: Corner, currentOri
  * Returns the position to which undo resets a layer, if only an auto layout or a new origin of its group has changed
  * the current one. Null if a user has moved the layer. `originMove` says how far the group's origin has moved.
  */
-export function placeBack(
+export function positionToRestore(
   rec: Rec,
   parentRec: ParentRec,
   before: Rec,
   after: Rec,
   originMove: Vector | null,
 ) {
-  const isBackHere = !isElsewhere({ ...rec, ...before }, rec)
+  const isBackHere = !hasOtherParent({ ...rec, ...before }, rec)
   if (originMove && isBackHere)
     return translateMatrix(before.transform ?? IDENTITY_MATRIX, -originMove.x, -originMove.y)
-  return originMove || isPushed(rec, parentRec, after.transform) ? before.transform : null
+  return originMove || isMovedOnlyByAutoLayout(rec, parentRec, after.transform) ? before.transform : null
 }
 
 /**
@@ -161,19 +171,19 @@ function originMoveBetween(oldOrigin: Matrix, currentOrigin: Matrix): Vector | n
  * then returns the layers to the same position on the page. `findRecord` returns the record of a layer, and `findPageTransform` the
  * transform from its coordinates to those of the page.
  */
-export function refitted(
+export function adaptToMovedOrigins(
   edits: Edits,
   findRecord: (key: string) => Rec | undefined,
   findPageTransform: (key: string) => Matrix | undefined,
 ): Edits {
   let result = edits
   // layers that left the same group share the object `left`, so one calculation is enough for all
-  const known = new Map<LeftGroup, Vector | null>()
+  const known = new Map<FormerParent, Vector | null>()
   for (const [key, edit] of edits) {
     const { before, after, removed, left } = edit
     const old = removed ?? before
     // the layer was back in the same group when the step ended, so its position needs no conversion
-    if (!left || !old?.parentIndex || (after && !isElsewhere(old, after))) continue
+    if (!left || !old?.parentIndex || (after && !hasOtherParent(old, after))) continue
     if (!known.has(left))
       known.set(left, originMoveSinceLeft(left, guidKey(old.parentIndex.guid), findRecord, findPageTransform))
     const by = known.get(left)
@@ -186,20 +196,20 @@ export function refitted(
 }
 
 function originMoveSinceLeft(
-  formerParent: LeftGroup,
+  formerParent: FormerParent,
   groupId: string,
   findRecord: (key: string) => Rec | undefined,
   findPageTransform: (key: string) => Matrix | undefined,
 ): Vector | null {
   const now = isGroup(findRecord(groupId) ?? {}) && findPageTransform(groupId)
   if (!now) return null
-  const corner = cornerOfLeft(formerParent, findPageTransform)
+  const corner = formerParentToPageTransform(formerParent, findPageTransform)
   let isLeft = formerParent.beside.length > 0
   for (const [key, place] of formerParent.beside) {
     const rec = findRecord(key)
     if (!rec || parentIdOf(rec) !== groupId) continue
     isLeft = false
-    const by = refitBy(rec, place, corner, now)
+    const by = originMoveBehind(rec, place, corner, now)
     if (by && !(isAlmostEqual(by.x, 0) && isAlmostEqual(by.y, 0))) return by
   }
   // usually, the remaining layers show whether the origin has moved; if none is left, its position on the page does
@@ -210,8 +220,8 @@ function originMoveSinceLeft(
  * Returns the transform from the coordinates of a parent that layers have left to those of the page. If other users
  * have moved the layer that contained this parent, the result takes that into account.
  */
-export function cornerOfLeft(
-  { corner, around }: LeftGroup,
+export function formerParentToPageTransform(
+  { corner, around }: FormerParent,
   findPageTransform: (key: string) => Matrix | undefined,
 ): Matrix {
   const now = around && findPageTransform(around.of!)
@@ -225,10 +235,10 @@ export function cornerOfLeft(
 const isAlmostEqual = (a: number, b: number) => Math.abs(a - b) < 0.01
 
 /** Returns the transform of a group without the distance by which a step moved its origin. */
-export const withoutShift = (place: Matrix = IDENTITY_MATRIX, shift?: Vector): Matrix =>
+export const withoutOriginMove = (place: Matrix = IDENTITY_MATRIX, shift?: Vector): Matrix =>
   shift ? multiply(place, translation(-shift.x, -shift.y)) : place
 
 /** Whether a layer has another parent now. Another index in the same parent doesn't count. */
-export const isElsewhere = (rec: Rec, other: Rec): boolean => parentIdOf(rec) !== parentIdOf(other)
+export const hasOtherParent = (rec: Rec, other: Rec): boolean => parentIdOf(rec) !== parentIdOf(other)
 
 const parentIdOf = ({ parentIndex }: Rec) => parentIndex && guidKey(parentIndex.guid)

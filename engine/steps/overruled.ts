@@ -15,8 +15,8 @@ import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { Edits } from './change.ts'
-import { KeptEdits } from './kept.ts'
-import { followsLayout } from './others.ts'
+import { CompactEdits } from './kept.ts'
+import { isChangedOnlyByLayout } from './others.ts'
 import type { Step } from './steps.ts'
 
 /** An undo step whose edits are unpacked, so that many values in them can be replaced at once. */
@@ -29,12 +29,12 @@ interface UnpackedStep {
 /** Unpacks the edits of those steps that changed one of these layers. */
 const unpackStepsOf = (history: readonly Step[], layerIds: ReadonlySet<GuidText>): UnpackedStep[] =>
   history.flatMap((step) =>
-    step.edits.touches(layerIds) ? [{ step, edits: step.edits.unpack(), isChanged: false }] : [],
+    step.edits.changesAnyOf(layerIds) ? [{ step, edits: step.edits.unpack(), isChanged: false }] : [],
   )
 
 /** Saves the unpacked edits in their steps, if they were changed. */
 function saveUnpackedSteps(steps: readonly UnpackedStep[]) {
-  for (const { step, edits, isChanged } of steps) if (isChanged) step.edits = new KeptEdits(edits)
+  for (const { step, edits, isChanged } of steps) if (isChanged) step.edits = new CompactEdits(edits)
 }
 
 /**
@@ -69,7 +69,7 @@ function replaceStepValue(
  * restore 50 %, so the old value in the step is replaced. If the step was undone already, 50 % must be set now: the
  * result contains such fields by node.
  */
-export function keepOverruled(
+export function restoreOthersValuesOnUndo(
   doc: Doc,
   undo: readonly Step[],
   redo: readonly Step[],
@@ -117,7 +117,7 @@ export function keepOverruled(
  * must be notified: their own undo has to restore 100 %, and not 50 %. `theirs` contains the old values without a layer
  * id, so that former versions of the application ignore it.
  */
-export function writtenOver(doc: Doc, undoneEdits: Edits, undoLog: Trace): Overruled[] {
+export function findValuesOverwrittenSince(doc: Doc, undoneEdits: Edits, undoLog: Trace): Overruled[] {
   const found: Overruled[] = []
   for (const [key, { before, after, laid }] of undoneEdits) {
     const node = before && after && doc.node(key)
@@ -130,7 +130,11 @@ export function writtenOver(doc: Doc, undoneEdits: Edits, undoLog: Trace): Overr
       // variable bindings are a merged list, but belong to the values that they replace
       if (!isReplacedAsWhole(field) && field !== 'parameterConsumptionMap') return false
       const isBack = field in (undoLog.get(node)?.before ?? {})
-      return !isBack && !sameValue(rec[field], after[field]) && !followsLayout(rec, parent?.rec, after, field)
+      return (
+        !isBack &&
+        !sameValue(rec[field], after[field]) &&
+        !isChangedOnlyByLayout(rec, parent?.rec, after, field)
+      )
     })
     const valuesOf = (fields: typeof own, of: Partial<NodeChange>) =>
       Object.fromEntries(fields.map((field) => [field, of[field]]))
@@ -162,7 +166,11 @@ function findUndoneValues(doc: Doc, overruled: readonly Overruled[]) {
  * opacity from 100 % to 50 %, and this user then set 80 %. Undo of this user's step must now restore 100 %, and not 50
  * %. There may be thousands of layers.
  */
-export function passTakenBack(doc: Doc, history: readonly Step[], overruled: readonly Overruled[]): void {
+export function skipUndoneValuesOnUndo(
+  doc: Doc,
+  history: readonly Step[],
+  overruled: readonly Overruled[],
+): void {
   const taken = findUndoneValues(doc, overruled)
   if (taken.length === 0) return
   const steps = unpackStepsOf(history, new Set(taken.map(({ node }) => node.key)))
@@ -187,7 +195,7 @@ export function passTakenBack(doc: Doc, history: readonly Step[], overruled: rea
  * changed the opacity from 100 % to 50 %, and this user had then set 80 %. This user's undo has restored 50 %, which
  * the other user has just undone, so 100 % must be set now. Returns such fields by node.
  */
-export function leaveTakenBack(
+export function replaceUndoneValues(
   doc: Doc,
   redo: readonly Step[],
   overruled: readonly Overruled[],

@@ -16,18 +16,18 @@ const MIN_NEW_SHAPE_BYTES_PER_NODE = 100
  * the whole path is stored as a new shape. Shapes that only undo steps use are stored as their difference from the next
  * one.
  */
-export function letPathsGo(doc: Doc, histories: Iterable<readonly Step[]>): void {
+export function freeUnusedPathShapes(doc: Doc, histories: Iterable<readonly Step[]>): void {
   if (
     doc.blobs.newTemporaryBytes < MIN_NEW_SHAPE_BYTES + doc.size * MIN_NEW_SHAPE_BYTES_PER_NODE ||
-    doc.replaced
+    doc.replacedRecords
   )
     return
   const named = new Set<number>()
   const name = (shape: number) => void named.add(shape)
-  for (const rec of doc.records()) eachShape(rec, name)
+  for (const rec of doc.recordsInMemory()) forEachPathShape(rec, name)
   doc.trace?.forEach(({ before }, { rec }) => {
-    eachShape(before, name)
-    eachShape(rec, name)
+    forEachPathShape(before, name)
+    forEachPathShape(rec, name)
   })
   const past: [number, number][] = []
   for (const steps of histories) for (const step of steps) collectStepShapes(step, name, past)
@@ -45,7 +45,7 @@ function collectStepShapes(
 ) {
   for (const edit of whole.values())
     for (const fields of [edit.before, edit.after, edit.created, edit.removed])
-      if (fields) eachShape(fields, onShape)
+      if (fields) forEachPathShape(fields, onShape)
   for (let at = 0; at < rows.length; at += ROW) {
     const field = rows[at + FIELD] as string
     if (!Object.hasOwn(TYPES_OF_SHAPE_FIELDS, field)) continue
@@ -53,7 +53,7 @@ function collectStepShapes(
     const [from, to] = [before?.vectorNetworkBlob, after?.vectorNetworkBlob]
     if (field === 'vectorData' && from !== undefined && to !== undefined)
       replacedShapes.push([from, to], [to, to])
-    else for (const value of [before, after]) eachShape({ [field]: value }, onShape)
+    else for (const value of [before, after]) forEachPathShape({ [field]: value }, onShape)
   }
 }
 
@@ -70,7 +70,7 @@ const TYPES_OF_SHAPE_FIELDS = {
  * Calls `onShape` with the index of each path shape that a record uses. An instance can contain changed shapes of its
  * component's layers.
  */
-export function eachShape(rec: Partial<NodeChange>, onShape: (shape: number) => void): void {
+export function forEachPathShape(rec: Partial<NodeChange>, onShape: (shape: number) => void): void {
   if (rec.vectorData) visitShapesIn(rec.vectorData, TYPES_OF_SHAPE_FIELDS.vectorData, onShape)
   if (rec.symbolData) visitShapesIn(rec.symbolData, TYPES_OF_SHAPE_FIELDS.symbolData, onShape)
   if (rec.derivedSymbolData)

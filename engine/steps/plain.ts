@@ -7,8 +7,8 @@ import {
   MODEL,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { encoded } from '../doc/message.ts'
-import { AFTER, FIELD, GUID, type KeptEdits, ROW } from './kept.ts'
+import { encodeInReusedBuffer } from '../doc/message.ts'
+import { AFTER, type CompactEdits, FIELD, GUID, ROW } from './kept.ts'
 
 const FIELDS = MODEL.definition('NodeChange').byName
 const GUID_FIELD = FIELDS.get('guid')!.value
@@ -23,7 +23,7 @@ export class PlainChange {
 
   constructor(
     private readonly sessionID: number,
-    private readonly edits: KeptEdits,
+    private readonly edits: CompactEdits,
     private readonly count: number,
     private readonly ackID = 0,
     private readonly itemChanges: ItemChange[] = [],
@@ -41,7 +41,7 @@ export class PlainChange {
   encode(): Uint8Array {
     // An encoded message is a list of fields that ends with a zero. Going back by one byte removes the zero, so that
     // more fields can follow.
-    return encoded((buffer) => {
+    return encodeInReusedBuffer((buffer) => {
       encodeMessage(this.#messageStart, buffer)
       buffer.position--
       buffer.writeUint(NODE_CHANGES)
@@ -54,7 +54,7 @@ export class PlainChange {
         buffer.writeUint(sessionID)
         buffer.writeUint(localID)
         for (const { row, id, name, isFloat } of fields) {
-          if (this.edits.writeBox(buffer, at + row, id)) continue
+          if (this.edits.encodeBox(buffer, at + row, id)) continue
           const value = this.edits.valueAt(at + row, AFTER)
           if (isFloat) {
             buffer.writeUint(id)
@@ -116,7 +116,7 @@ interface EncodedField {
 }
 
 /** Returns the changed fields in these rows, in the order in which they are encoded. */
-function changedFieldsInRows({ rows }: KeptEdits, start: number, end: number): EncodedField[] {
+function changedFieldsInRows({ rows }: CompactEdits, start: number, end: number): EncodedField[] {
   const fields: EncodedField[] = []
   for (let row = start; row < end; row += ROW) {
     const name = rows[row + FIELD] as string

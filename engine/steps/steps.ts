@@ -7,33 +7,38 @@ import {
 import { canContainDesigns, canHaveStatus } from '../../src/shared/document/kinds.ts'
 import { guidKey, type Message, type NodeChange, type Overruled } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import type { Removed } from '../doc/message.ts'
-import { type DocNode, MAX_DEPTH, MOST_NESTED } from '../doc/node.ts'
-import { Replaced, Trace } from '../doc/trace.ts'
+import type { RemovedRecords } from '../doc/message.ts'
+import { type DocNode, MAX_ANCESTORS, MAX_NESTING } from '../doc/node.ts'
+import { ReplacedRecords, Trace } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
-import { hooks, type NodeTrace } from '../hooks.ts'
-import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
-import { keepFreed } from './freed.ts'
-import { mergeEdits } from './joined.ts'
-import { KeptEdits } from './kept.ts'
-import { laidIn, movesNothing, storeLayout } from './laid.ts'
-import { Homeless, leaveRemoved } from './left-to-them.ts'
-import { nestsDeeper } from './nesting.ts'
-import { keepOverruled, leaveTakenBack, passTakenBack, writtenOver } from './overruled.ts'
-import { letPathsGo } from './passing.ts'
-import { PlainChange } from './plain.ts'
-import { leavesStill } from './still.ts'
-import { turnedRound } from './stored.ts'
-import { asMoved, TakenAlong } from './taken-along.ts'
+import { hooks, type NodeChangeLog } from '../hooks.ts'
+import { createChangeMessage, type Edits, editsFromLog, removeUnchanged } from './change.ts'
+import { keepChangesWithoutLayout } from './freed.ts'
+import { mergeStepEdits } from './joined.ts'
+import { CompactEdits } from './kept.ts'
+import { describeLayoutChanges, movesNoLayerOnPage, storeLayoutResults } from './laid.ts'
+import { keepOthersDeletions, LayersWithDeletedParent } from './left-to-them.ts'
+import { nestsTooDeeply } from './nesting.ts'
 import {
-  changesNothing,
-  dropEmptied,
-  editedSince,
-  keepSizesOfOthers,
-  overwritten,
-  revert,
-  sizesOfOthers,
-  standsWhole,
+  findValuesOverwrittenSince,
+  replaceUndoneValues,
+  restoreOthersValuesOnUndo,
+  skipUndoneValuesOnUndo,
+} from './overruled.ts'
+import { freeUnusedPathShapes } from './passing.ts'
+import { PlainChange } from './plain.ts'
+import { keepsPagePositions } from './still.ts'
+import { reuseEncodedMessages } from './stored.ts'
+import { LayersDeletedWithParent, redoAsMove } from './taken-along.ts'
+import {
+  createdLayersChangedSince,
+  findOverwrittenLayers,
+  hasNoEffect,
+  instanceSizesToKeep,
+  isUnchangedSinceStep,
+  removeEmptiedGroups,
+  restoreInstanceSizes,
+  revertEdits,
 } from './undo.ts'
 import { Write } from './write.ts'
 
@@ -55,10 +60,10 @@ export interface Step {
    * because another user wrote in between.
    */
   goesOn?: boolean
-  edits: KeptEdits
+  edits: CompactEdits
 }
 
-export interface Commit {
+export interface CommittedStep {
   kind: 'USER' | 'SYSTEM' | 'UNDO' | 'REDO'
   label: string
   actor: number
@@ -72,11 +77,11 @@ export interface StepsHost {
   readonly doc: Doc
   readonly selection: readonly string[]
   readonly pageKey: string | null
-  readonly viewsOnly: boolean
+  readonly isStrictlyReadOnly: boolean
   settle(): void
-  layOutSelection(): void
+  completeSelectionLayout(): void
   restoreSelection(page: string | null, refs: readonly string[]): void
-  committed(commit: Commit): void
+  committed(commit: CommittedStep): void
   /**
    * Reports why a step was refused. With `toPerson`, the user sees the reason. Otherwise, the call that ran the step
    * fails with it.
@@ -131,23 +136,23 @@ export class Steps {
    * The ids of layers that other users have changed, and not merely moved. If undo would delete such a layer, because
    * this user created it, the layer stays.
    */
-  readonly theirs = new Set<string>()
-  readonly #layersWithDeletedParent = new Homeless()
-  readonly #layersDeletedWithParent = new TakenAlong()
+  readonly changedByOthers = new Set<string>()
+  readonly #layersWithDeletedParent = new LayersWithDeletedParent()
+  readonly #layersDeletedWithParent = new LayersDeletedWithParent()
   /**
    * The deleted layers that undo or redo can restore. Other users may still send changes to them, if they haven't
    * received the deletion yet. These changes are applied to the records in the undo step.
    */
-  readonly removed: Removed = {
+  readonly removed: RemovedRecords = {
     read: (guid) => this.#findRemovingStep(guidKey(guid))?.edits.whole.get(guidKey(guid))?.removed,
     write: (guid, { parentIndex, transform, ...fields }, isFitted) => {
       const step = this.#findRemovingStep(guidKey(guid))
       // Undo restores a deleted layer in its old parent and position, even if another user has moved it to another
       // parent meanwhile. A group's position is also kept if only its contents have changed it, because undo restores
       // layers relative to the old one.
-      const isKept = parentIndex || !transform || (isFitted && step?.edits.takesOutOf(guid))
+      const isKept = parentIndex || !transform || (isFitted && step?.edits.movesLayersOf(guid))
       const place = isKept ? {} : { transform }
-      if (step) step.edits = step.edits.withRemoved(guidKey(guid), { ...fields, ...place })
+      if (step) step.edits = step.edits.withRemovedFields(guidKey(guid), { ...fields, ...place })
     },
   }
 
@@ -159,7 +164,7 @@ export class Steps {
   /**
    * Whether the user is dragging something that writes to the document. If the drag is interrupted, its write must end.
    */
-  get inHand(): boolean {
+  get isDragWriting(): boolean {
     return this.#open?.kind === 'gesture' && !this.#open.preview
   }
   /**
@@ -188,17 +193,17 @@ export class Steps {
   ): Write {
     const { doc } = this.host
     // drags and commands depend on the positions of the selected layers, so pending layout is completed first
-    this.host.layOutSelection()
+    this.host.completeSelectionLayout()
     const write = new Write(doc, label)
     doc.latest.write = write
     const trace = new Trace(false, this.#lastChangeCount)
     trace.isWrite = true
-    doc.note(trace)
+    doc.startChangeLog(trace)
     const { selection, pageKey } = this.host
     const selBefore = [...selection]
     this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore, joins, run, goesOn }
     // some kinds of writes need the layers without the animation that is shown at the moment, which this removes
-    if (doc.pose?.shows) this.host.settle()
+    if (doc.animation?.shows) this.host.settle()
     return write
   }
 
@@ -207,8 +212,8 @@ export class Steps {
    * wrote is reverted.
    */
   run<T>(label: string, fn: (write: Write) => T, kind: WriteKind = 'call'): T {
-    const { pose } = this.host.doc
-    return pose ? pose.inCall(() => this.#run(label, fn, kind)) : this.#run(label, fn, kind)
+    const { animation: pose } = this.host.doc
+    return pose ? pose.runCallWrite(() => this.#run(label, fn, kind)) : this.#run(label, fn, kind)
   }
 
   #run<T>(label: string, fn: (write: Write) => T, kind: WriteKind): T {
@@ -227,29 +232,29 @@ export class Steps {
 
   #runInOpenWrite<T>(write: Write, fn: (write: Write) => T): T {
     const { doc, pageKey, selection } = this.host
-    const outer = doc.replaced
-    const replaced = outer ?? new Replaced()
+    const outer = doc.replacedRecords
+    const replaced = outer ?? new ReplacedRecords()
     const from = replaced.guids.length
-    const { label, extras } = write
-    doc.replaced = replaced
+    const { label, cancelCallbackCount } = write
+    doc.replacedRecords = replaced
     try {
       return fn(write)
     } catch (error) {
-      doc.replaced = null
+      doc.replacedRecords = null
       // `fn` may have ended the open write itself
       if (this.write !== write) throw error
       doc.batch(() => {
         const records = replaced.records.splice(from).reverse()
         for (const [i, guid] of replaced.guids.splice(from).reverse().entries())
-          if (records[i]) doc.put(records[i])
-          else doc.drop(doc.node(guid)!)
+          if (records[i]) doc.putRecord(records[i])
+          else doc.removeNode(doc.node(guid)!)
       })
       write.label = label
-      write.cancelled(extras)
+      write.runCancelCallbacks(cancelCallbackCount)
       if (this.open !== 'system') this.host.restoreSelection(pageKey, selection)
       throw error
     } finally {
-      doc.replaced = outer
+      doc.replacedRecords = outer
     }
   }
 
@@ -260,21 +265,23 @@ export class Steps {
   commit(): boolean {
     const open = this.#open
     if (!open) return false
-    if (open.kind !== 'system' && this.host.viewsOnly) {
+    if (open.kind !== 'system' && this.host.isStrictlyReadOnly) {
       this.cancel()
       open.refused = true
       return false
     }
-    if (open.kind !== 'system' && nestsDeeper(open.trace)) {
+    if (open.kind !== 'system' && nestsTooDeeply(open.trace)) {
       this.cancel()
       open.refused = true
-      this.host.refused({ code: 'too-deep', n: MOST_NESTED }, open.kind !== 'call')
+      this.host.refused({ code: 'too-deep', n: MAX_NESTING }, open.kind !== 'call')
       return false
     }
-    let commit: Commit | null
+    let commit: CommittedStep | null
     try {
-      const { pose } = this.host.doc
-      commit = pose ? pose.atRest(() => this.#layOutAndCreateStep(open)) : this.#layOutAndCreateStep(open)
+      const { animation: pose } = this.host.doc
+      commit = pose
+        ? pose.withoutAnimation(() => this.#layOutAndCreateStep(open))
+        : this.#layOutAndCreateStep(open)
     } catch (error) {
       this.cancel()
       throw error
@@ -285,25 +292,25 @@ export class Steps {
     return true
   }
 
-  #layOutAndCreateStep(open: OpenWrite): Commit | null {
+  #layOutAndCreateStep(open: OpenWrite): CommittedStep | null {
     const { doc } = this.host
-    if (open.kind !== 'system') hooks.moved(open.write, open.trace)
+    if (open.kind !== 'system') hooks.beforeStepLayout(open.write, open.trace)
     this.host.settle()
-    if (open.kind !== 'system' && hooks.widened(open.write, open.trace)) this.host.settle()
-    storeLayout(doc, open.trace)
-    trimTrace(open.trace)
+    if (open.kind !== 'system' && hooks.growComponentSets(open.write, open.trace)) this.host.settle()
+    storeLayoutResults(doc, open.trace)
+    removeUnchanged(open.trace)
     this.#lastChangeCount = open.trace.size
     if (!open.trace.size) {
       this.#close()
       return null
     }
-    if (open.kind !== 'system' && movesNothing(doc, open.trace)) {
+    if (open.kind !== 'system' && movesNoLayerOnPage(doc, open.trace)) {
       this.#open = null
       revertChangeLog(doc, open.trace)
       return null
     }
     updateEditTimes(doc, open.trace)
-    const edits = KeptEdits.of(open.trace)
+    const edits = CompactEdits.fromLog(open.trace)
     const { message, refs } = createMessage(doc, open.trace, edits)
     this.#close()
     if (open.kind !== 'system') this.#addToHistory(open, edits)
@@ -337,18 +344,18 @@ export class Steps {
   takeBack(edits: Edits, resizesContainers = false): Edits {
     const { doc } = this.host
     const trace = new Trace()
-    doc.note(trace)
-    const whole = standsWhole(doc, edits)
-    revert(doc, edits)
+    doc.startChangeLog(trace)
+    const whole = isUnchangedSinceStep(doc, edits)
+    revertEdits(doc, edits)
     return this.#endPrototypeWrite(trace, resizesContainers && !whole)
   }
 
   #endPrototypeWrite(trace: Trace, storesLayout: boolean): Edits {
     const { doc } = this.host
     this.host.settle()
-    if (storesLayout || hooks.resizes(doc)) storeLayout(doc, trace)
-    trimTrace(trace)
-    const edits = editsOf(trace)
+    if (storesLayout || hooks.resizesContainers(doc)) storeLayoutResults(doc, trace)
+    removeUnchanged(trace)
+    const edits = editsFromLog(trace)
     this.#close()
     return edits
   }
@@ -360,7 +367,7 @@ export class Steps {
     // the write is closed first, so that the next one can begin even if an error occurs below
     this.#open = null
     revertChangeLog(this.host.doc, open.trace)
-    open.write.cancelled()
+    open.write.runCancelCallbacks()
     if (open.kind !== 'system' && open.kind !== 'play') this.host.restoreSelection(open.page, open.selBefore)
     this.tidy()
   }
@@ -370,27 +377,27 @@ export class Steps {
    * accumulated.
    */
   tidy() {
-    letPathsGo(this.host.doc, [...this.#undoHistories.values(), ...this.#redoHistories.values()])
+    freeUnusedPathShapes(this.host.doc, [...this.#undoHistories.values(), ...this.#redoHistories.values()])
   }
 
   #close() {
-    this.host.doc.note(null)
+    this.host.doc.startChangeLog(null)
     this.#open = null
   }
 
-  #addToHistory(open: OpenWrite, edits: KeptEdits) {
+  #addToHistory(open: OpenWrite, edits: CompactEdits) {
     const history = this.#list(this.#undoHistories, open.history)
     const newest = history.at(-1)
     if (open.joins && newest === open.joins) {
       // the user may have written between two writes of an agent's step, as the agent has a history of its own
       const isAnswer = open.history !== 0
-      const merged = mergeEdits(this.host.doc, newest.edits.unpack(), edits.unpack(), isAnswer)
-      newest.edits = new KeptEdits(merged)
+      const merged = mergeStepEdits(this.host.doc, newest.edits.unpack(), edits.unpack(), isAnswer)
+      newest.edits = new CompactEdits(merged)
       newest.selAfter = [...this.host.selection]
       newest.pageAfter = this.host.pageKey
       // a step without any effect is removed, for example if it created a layer and deleted it again: undoing it would
       // seem to do nothing
-      if (!merged.size || (open.actor && changesNothing(merged))) history.pop()
+      if (!merged.size || (open.actor && hasNoEffect(merged))) history.pop()
       removeOldSteps(history)
     } else {
       history.push({
@@ -486,7 +493,9 @@ export class Steps {
 
   actorInfo(actor: number): { canUndo: boolean; canRedo: boolean; overwritten: string[] } {
     const step = this.#undoHistories.get(actor)?.at(-1)
-    const { refs, all } = step ? overwritten(this.host.doc, step.edits.unpack()) : { refs: [], all: true }
+    const { refs, all } = step
+      ? findOverwrittenLayers(this.host.doc, step.edits.unpack())
+      : { refs: [], all: true }
     return { canUndo: !!step && !all, canRedo: !!this.#redoHistories.get(actor)?.length, overwritten: refs }
   }
 
@@ -530,7 +539,7 @@ export class Steps {
     const step = from.pop()
     if (step) {
       const trace = new Trace()
-      doc.note(trace)
+      doc.startChangeLog(trace)
       let undone: ReturnType<Steps['revertStep']>
       try {
         const revert = () =>
@@ -538,16 +547,16 @@ export class Steps {
             step,
             trace,
             from,
-            history === 0 ? this.theirs : undefined,
+            history === 0 ? this.changedByOthers : undefined,
             redo ? undefined : step.at,
           )
-        undone = doc.pose ? doc.pose.atRest(revert) : revert()
+        undone = doc.animation ? doc.animation.withoutAnimation(revert) : revert()
       } catch (error) {
         revertChangeLog(doc, trace)
         from.push(step)
         throw error
       }
-      doc.note(null)
+      doc.startChangeLog(null)
       const { made, left, change } = undone
       if (left.length > 0) this.#reportOverwrittenValues(left, history)
       if (!change) {
@@ -555,7 +564,7 @@ export class Steps {
         return true
       }
       const { edits, message, refs } = change
-      keepFreed(doc, made, trace, from)
+      keepChangesWithoutLayout(doc, made, trace, from)
       to.push({ ...step, edits, run: false })
       if (history === 0) {
         this.#canContinueSeries = false
@@ -584,7 +593,7 @@ export class Steps {
   #reportOverwrittenValues(overwrittenValues: Overruled[], history: number) {
     const { doc } = this.host
     for (const [other, steps] of this.#undoHistories)
-      if (other !== history) passTakenBack(doc, steps, overwrittenValues)
+      if (other !== history) skipUndoneValuesOnUndo(doc, steps, overwrittenValues)
     const message = {
       sessionID: doc.sessionID,
       ackID: 0,
@@ -613,24 +622,24 @@ export class Steps {
   ) {
     const { doc } = this.host
     const made = kept.unpack()
-    const whole = standsWhole(doc, made)
-    const sizes = sizesOfOthers(doc, made)
-    const returned = this.#layersDeletedWithParent.putBack(doc, made)
-    revert(doc, made, editedSince(doc, made, changedByOthers), stepTime)
+    const whole = isUnchangedSinceStep(doc, made)
+    const sizes = instanceSizesToKeep(doc, made)
+    const returned = this.#layersDeletedWithParent.restoreMovedLayers(doc, made)
+    revertEdits(doc, made, createdLayersChangedSince(doc, made, changedByOthers), stepTime)
     // groups that other users made of the step's layers may be empty now
-    if (!whole) dropEmptied(doc, trace)
+    if (!whole) removeEmptiedGroups(doc, trace)
     this.host.settle()
-    if (keepSizesOfOthers(doc, sizes)) this.host.settle()
+    if (restoreInstanceSizes(doc, sizes)) this.host.settle()
     // If nobody has changed anything since the step, undo has restored the exact old records. Storing layout results
     // would add sizes to them that came from a variable or a component.
-    if (!whole) storeLayout(doc, trace)
-    trimTrace(trace)
-    this.#layersDeletedWithParent.handOn(doc, made, earlierSteps)
-    const left = whole || stepTime === undefined ? [] : writtenOver(doc, made, trace)
+    if (!whole) storeLayoutResults(doc, trace)
+    removeUnchanged(trace)
+    this.#layersDeletedWithParent.returnToParentOnNextUndo(doc, made, earlierSteps)
+    const left = whole || stepTime === undefined ? [] : findValuesOverwrittenSince(doc, made, trace)
     if (!trace.size) return { made, left, change: null }
     markRevertedLayout(doc, made, trace)
     updateEditTimesAfterUndo(doc, trace)
-    const edits = asMoved(turnedRound(kept, KeptEdits.of(trace)), returned)
+    const edits = redoAsMove(reuseEncodedMessages(kept, CompactEdits.fromLog(trace)), returned)
     return { made, left, change: { edits, ...createMessage(doc, trace, edits) } }
   }
 
@@ -641,7 +650,7 @@ export class Steps {
   undoState(fields: ReadonlySet<string> | null = null): UndoState {
     const newest = (steps: Step[] | undefined) => {
       const step = steps?.at(-1)
-      return step && (!fields || step.edits.isOnly(fields)) ? step : null
+      return step && (!fields || step.edits.writesOnly(fields)) ? step : null
     }
     const undo = newest(this.#undoHistories.get(0))
     const redo = newest(this.#redoHistories.get(0))
@@ -657,7 +666,7 @@ export class Steps {
    * them.
    */
   meet(message: Message) {
-    this.#layersDeletedWithParent.meet(this.host.doc, message, this.#undoHistories.values())
+    this.#layersDeletedWithParent.keepDeletedLayers(this.host.doc, message, this.#undoHistories.values())
   }
 
   /** Runs after another user's change was applied. Adapts the undo histories to it. */
@@ -667,33 +676,37 @@ export class Steps {
     for (const change of message.nodeChanges ?? []) {
       const key = change.guid && guidKey(change.guid)
       if (key && changesMoreThanPosition(change, laid.get(key)?.fields) && !others.has(key))
-        this.theirs.add(key)
+        this.changedByOthers.add(key)
     }
-    const { othersFits, othersPlaced } = this.host.doc
+    const { remoteOriginMoves, remotelyMovedLayers } = this.host.doc
     const newest = Math.max(0, ...[...this.#undoHistories.values()].map((steps) => steps.at(-1)?.at ?? 0))
     for (const { guid, parentIndex } of message.nodeChanges ?? [])
-      if (guid && parentIndex) othersPlaced.set(guidKey(guid), newest)
+      if (guid && parentIndex) remotelyMovedLayers.set(guidKey(guid), newest)
     for (const [key, { fit }] of laid)
-      if (fit) othersFits.set(key, [...(othersFits.get(key) ?? []).slice(-MAX_ORIGIN_MOVES), fit])
+      if (fit)
+        remoteOriginMoves.set(key, [...(remoteOriginMoves.get(key) ?? []).slice(-MAX_ORIGIN_MOVES), fit])
     const removal = (key: string) => this.#findRemovingStep(key)
-    leaveRemoved(message, removal)
-    this.#layersWithDeletedParent.met(this.host.doc, message, removal)
+    keepOthersDeletions(message, removal)
+    this.#layersWithDeletedParent.processRemoteChange(this.host.doc, message, removal)
     if (message.overruled) this.#processOverruled(message.overruled)
   }
 
   #processOverruled(overruled: readonly Overruled[]) {
     const { doc } = this.host
-    for (const steps of this.#undoHistories.values()) passTakenBack(doc, steps, overruled)
+    for (const steps of this.#undoHistories.values()) skipUndoneValuesOnUndo(doc, steps, overruled)
     const due = [...new Set([...this.#undoHistories.keys(), ...this.#redoHistories.keys()])].flatMap(
       (history) => {
         const [undo, redo] = [this.#undoHistories.get(history) ?? [], this.#redoHistories.get(history) ?? []]
-        return [...keepOverruled(doc, undo, redo, overruled), ...leaveTakenBack(doc, redo, overruled)]
+        return [
+          ...restoreOthersValuesOnUndo(doc, undo, redo, overruled),
+          ...replaceUndoneValues(doc, redo, overruled),
+        ]
       },
     )
     if (due.length === 0) return
     this.run(
       '',
-      () => doc.batch(() => due.forEach(([node, fields]) => void doc.assign(node, fields))),
+      () => doc.batch(() => due.forEach(([node, fields]) => void doc.setFields(node, fields))),
       'system',
     )
   }
@@ -703,7 +716,7 @@ export class Steps {
     this.#undoHistories.clear()
     this.#redoHistories.clear()
     this.#canContinueSeries = false
-    this.theirs.clear()
+    this.changedByOthers.clear()
     this.#layersWithDeletedParent.clear()
     this.#layersDeletedWithParent.clear()
   }
@@ -717,7 +730,7 @@ export class Steps {
     this.#undoHistories.set(0, undo)
     this.#redoHistories.set(0, redo)
     this.#canContinueSeries = false
-    for (const key of changedByOthers) this.theirs.add(key)
+    for (const key of changedByOthers) this.changedByOthers.add(key)
     this.host.historyChanged()
   }
 }
@@ -758,9 +771,9 @@ function changesMoreThanPosition(change: NodeChange, layoutFields?: readonly str
 
 /** Closes a change log and reverts everything in it. */
 function revertChangeLog(doc: Doc, changeLog: Trace) {
-  const edits = changeLog.size ? editsOf(changeLog) : null
-  doc.note(null)
-  if (edits) revert(doc, edits)
+  const edits = changeLog.size ? editsFromLog(changeLog) : null
+  doc.startChangeLog(null)
+  if (edits) revertEdits(doc, edits)
 }
 
 /**
@@ -769,11 +782,11 @@ function revertChangeLog(doc: Doc, changeLog: Trace) {
  */
 const MAX_PLAIN_CHANGE_NODES = 50_000
 
-function createMessage(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'message' | 'refs'> {
-  const ackID = leavesStill(trace) ? MOVES_NOTHING_ON_PAGE : 0
-  const laid = laidIn(trace)
+function createMessage(doc: Doc, trace: Trace, edits: CompactEdits): Pick<CommittedStep, 'message' | 'refs'> {
+  const ackID = keepsPagePositions(trace) ? MOVES_NOTHING_ON_PAGE : 0
+  const laid = describeLayoutChanges(trace)
   if (!edits.plain || trace.size > MAX_PLAIN_CHANGE_NODES) {
-    const { message, refs } = changeMessage(doc, trace)
+    const { message, refs } = createChangeMessage(doc, trace)
     const itemChanges = [...(message.itemChanges ?? []), ...laid]
     return { message: { ...message, ackID, ...(itemChanges.length > 0 && { itemChanges }) }, refs }
   }
@@ -817,7 +830,7 @@ const FIELDS_WITHOUT_EDIT_TIME = new Set([
  * Whether the changes to a layer don't count as an edit. Sizes and positions computed by layout don't, as they may
  * result from an earlier change elsewhere.
  */
-function isNoDesignEdit({ before, laid }: NodeTrace): boolean {
+function isNoDesignEdit({ before, laid }: NodeChangeLog): boolean {
   for (const field in before) if (!FIELDS_WITHOUT_EDIT_TIME.has(field) && !laid?.includes(field)) return false
   return true
 }
@@ -843,7 +856,7 @@ function addDesignsAround(
 ) {
   let up = layer
   // if a design is in the set already, so are the designs that contain it
-  for (let depth = 0; up?.parent && depth < MAX_DEPTH && !(designs.size && designs.has(up)); depth++) {
+  for (let depth = 0; up?.parent && depth < MAX_ANCESTORS && !(designs.size && designs.has(up)); depth++) {
     if (canContainDesigns(up.parent.type) && canHaveStatus(up.type) && isIncluded(up)) designs.add(up)
     up = up.parent
   }
@@ -890,7 +903,7 @@ function updateEditTimesAfterUndo(doc: Doc, trace: Trace) {
  * Stores the current time as that of the last edit, in all designs that contain these layers and have a status. This is
  * for library updates, which change how instances look but not the design's own records.
  */
-export function stampAround(doc: Doc, layers: Iterable<DocNode>) {
+export function updateEditTimesAround(doc: Doc, layers: Iterable<DocNode>) {
   const designs = new Set<DocNode>()
   for (const layer of layers) addDesignsAround(designs, layer, ({ rec }) => !!rec.sectionStatusInfo)
   const now = Math.floor(Date.now() / 1000)
@@ -904,6 +917,6 @@ function setEditTime(doc: Doc, design: DocNode, now: number) {
   if (editInfo?.lastEditedAt === lastEditedAt) return
   const stamped = { ...editInfo, lastEditedAt }
   // a status shows whether its design has changed since, so this change must be reported
-  if (design.rec.sectionStatusInfo) doc.assign(design, { editInfo: stamped })
-  else doc.keepStamp(design, stamped)
+  if (design.rec.sectionStatusInfo) doc.setFields(design, { editInfo: stamped })
+  else doc.storeEditTime(design, stamped)
 }

@@ -1,25 +1,25 @@
 import { isSameTransform } from '../../src/shared/document/index.ts'
 import { IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type GUID, guidKey, type Matrix, type NodeChange } from '../../src/shared/schema/index.ts'
-import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
-import { isElsewhere } from './others.ts'
+import { hasOtherParent } from './others.ts'
 
 /**
  * Whether a step moves layers to another parent but leaves all of them at the same position on the page, as framing and
  * ungrouping do. Its message then says so. If another user moves one of the layers at the same time, only that user's
  * position counts.
  */
-export function leavesStill(changeLog: Trace): boolean {
+export function keepsPagePositions(changeLog: Trace): boolean {
   let [isTaken, isMoved] = [false, false]
   changeLog.forEach(({ created, removed, before }, node) => {
-    if (!created && !removed && before.parentIndex && isElsewhere(before, node.rec)) isTaken = true
+    if (!created && !removed && before.parentIndex && hasOtherParent(before, node.rec)) isTaken = true
   })
   if (!isTaken) return false
   changeLog.forEach(({ created, removed, before }, node) => {
     if (isMoved || created || removed || !('transform' in before || 'parentIndex' in before)) return
     // compares the recorded position, because the visible corner of a group depends on its contents
-    const place = node.doc.recorded(node.doc.pageMatrix(node), node, null)
+    const place = node.doc.toRecordedTransform(node.doc.pageMatrix(node), node, null)
     isMoved = !isSameTransform(pagePositionBeforeWrite(node, changeLog), place)
   })
   return !isMoved
@@ -29,7 +29,7 @@ export function leavesStill(changeLog: Trace): boolean {
 function pagePositionBeforeWrite(node: DocNode, changeLog: Trace): Matrix {
   let place = IDENTITY_MATRIX
   let at: DocNode | null = node
-  for (let depth = 0; at && at.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
+  for (let depth = 0; at && at.type !== 'CANVAS' && depth < MAX_ANCESTORS; depth++) {
     const rec: NodeChange = at.rec
     // only two fields of the old record are read, as creating thousands of whole records would be slow
     const before: Partial<NodeChange> = changeLog.get(at)?.before ?? {}

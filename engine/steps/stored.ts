@@ -10,8 +10,8 @@ import {
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { encodeChange } from '../doc/message.ts'
-import type { Corner, Edits, LeftGroup, NodeEdit } from './change.ts'
-import { AFTER, BEFORE, CORNER, FIELD, GUID, KeptEdits, LAID, ROW } from './kept.ts'
+import type { Edits, FormerParent, NodeEdit, PageTransform } from './change.ts'
+import { AFTER, BEFORE, CORNER, CompactEdits, FIELD, GUID, LAID, ROW } from './kept.ts'
 import type { Step } from './steps.ts'
 
 const HISTORY_FORMAT_VERSION = 2
@@ -34,11 +34,11 @@ interface SavedStepHead extends Omit<Step, 'edits'> {
    * The values of `NodeEdit.laid` and `NodeEdit.corner`. Consecutive edits with the same values share an entry, which
    * begins with their number.
    */
-  laid: [count: number, fields?: string[] | null, corner?: Corner][]
+  laid: [count: number, fields?: string[] | null, corner?: PageTransform][]
   shift: Record<string, { x: number; y: number }>
   still?: Record<string, NodeEdit['still']>
   /** The values of `NodeEdit.left`, by the id of the group or other parent that the layers have left. */
-  left?: Record<string, LeftGroup>
+  left?: Record<string, FormerParent>
 }
 
 const fieldsByName = MODEL.definition('NodeChange').byName
@@ -49,7 +49,7 @@ const fieldsById = MODEL.definition('NodeChange').byId
  * revert the step and one to repeat it. `changedByOthers` are layers that other users have changed. Those that occur in these
  * steps are added at the end.
  */
-export function encodeHistory(
+export function encodeUndoHistory(
   doc: Doc,
   undo: readonly Step[],
   redo: readonly Step[],
@@ -91,7 +91,11 @@ const totalBytesOf = (sections: readonly Uint8Array[]) =>
  * Encodes steps in advance, so that `encodeHistory` takes less time. Stops at the time `deadline`, but encodes at least
  * one step. Returns whether any are left.
  */
-export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], deadline: number): boolean {
+export function encodeStepsInAdvance(
+  doc: Doc,
+  lists: readonly (readonly Step[])[],
+  deadline: number,
+): boolean {
   let late = false
   for (const steps of lists)
     for (let i = steps.length - 1, size = 0; i >= 0 && size < MAX_SAVED_BYTES; i--) {
@@ -110,18 +114,18 @@ export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], deadl
  * The encoded parts of steps, by their edits. Whenever a step is continued, undone or redone, it gets a new `KeptEdits`
  * object, so these bytes never become outdated.
  */
-const encodedSteps = new WeakMap<KeptEdits, Uint8Array[]>()
+const encodedSteps = new WeakMap<CompactEdits, Uint8Array[]>()
 
 /** The messages of steps that were encoded already, while the rest of the step wasn't. */
 type EncodedMessages = [back: Uint8Array, forth: Uint8Array]
 /** The encoded messages of steps whose heads aren't encoded yet. */
-const encodedMessages = new WeakMap<KeptEdits, EncodedMessages>()
+const encodedMessages = new WeakMap<CompactEdits, EncodedMessages>()
 
 /**
  * Returns the edits of an undo, given those of the undone step. If the step only created or removed layers, both
  * contain the same records in opposite roles. Their encoded messages are then exchanged instead of being encoded again.
  */
-export function turnedRound(undoneEdits: KeptEdits, undoEdits: KeptEdits): KeptEdits {
+export function reuseEncodedMessages(undoneEdits: CompactEdits, undoEdits: CompactEdits): CompactEdits {
   if (undoneEdits.rows.length || undoEdits.rows.length || undoneEdits.whole.size !== undoEdits.whole.size)
     return undoEdits
   const whole: Edits = new Map()
@@ -131,7 +135,7 @@ export function turnedRound(undoneEdits: KeptEdits, undoEdits: KeptEdits): KeptE
     if (!isTurned) return undoEdits
     whole.set(key, back)
   }
-  const turned = new KeptEdits(whole)
+  const turned = new CompactEdits(whole)
   const [, back, forth] = encodedSteps.get(undoneEdits) ?? []
   if (back && forth) encodedMessages.set(turned, [forth, back])
   return turned
@@ -142,7 +146,7 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   if (known) return known
   const { whole, rows } = edits
   const head = { ...rest, ancestors: {}, laid: [], shift: {}, still: {}, left: {} } as Required<SavedStepHead>
-  const noteLaid = (fields: string[] | null = null, corner?: Corner) => {
+  const noteLaid = (fields: string[] | null = null, corner?: PageTransform) => {
     const last = head.laid.at(-1)
     // in a merged step, the parent's position can differ from edit to edit, as another user may have moved the parent
     // in between
@@ -161,7 +165,7 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   }
   for (let at = 0; at < rows.length; at += ROW)
     if (rows[at + GUID] !== rows[at + GUID - ROW])
-      noteLaid(rows[at + LAID] as string[] | undefined, rows[at + CORNER] as Corner | undefined)
+      noteLaid(rows[at + LAID] as string[] | undefined, rows[at + CORNER] as PageTransform | undefined)
   const sides = encodedMessages.get(edits) ?? [
     encodeStepValues(doc, edits, 'before'),
     encodeStepValues(doc, edits, 'after'),
@@ -173,7 +177,7 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
 }
 
 /** Decodes the steps that `encodeHistory` has encoded. Returns null if the data is damaged or has another version. */
-export function decodeHistory(
+export function decodeUndoHistory(
   doc: Doc,
   bytes: Uint8Array,
 ): { undo: Step[]; redo: Step[]; theirs: string[] } | null {
@@ -218,7 +222,7 @@ export function decodeHistory(
         }
       for (const edit of edits.values())
         if (edit.removed) edit.ancestors ??= findRemovedAncestors(edits, edit)
-      lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, page, pageAfter, edits: new KeptEdits(edits) })
+      lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, page, pageAfter, edits: new CompactEdits(edits) })
     }
   } catch {
     return null
@@ -249,7 +253,7 @@ function findRemovedAncestors(edits: Edits, edit: NodeEdit): readonly string[] {
 }
 
 /** Encodes the message that sets all values of a step as they were before it or after it. */
-function encodeStepValues(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8Array {
+function encodeStepValues(doc: Doc, edits: CompactEdits, side: 'before' | 'after'): Uint8Array {
   const { whole, rows } = edits
   const dense = new MessageBlobs(doc.blobs)
   const nodeChanges: NodeChange[] = []
@@ -300,7 +304,7 @@ function editsFromMessages(doc: Doc, undoMessage: Message, redoMessage: Message)
       const had = doc.blobs.size
       const add = (index: number) => doc.addBlob(pool.get(index) ?? new Uint8Array())
       const rebased = rebaseBlobIndices(MODEL, change, add)
-      doc.passingNetwork(rebased, had)
+      doc.letPathShapeExpire(rebased, had)
       return rebased
     })
   }

@@ -4,9 +4,9 @@ import { groupBy } from '../../src/shared/group-by.ts'
 import { type GuidText, guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import { type Edits, type NodeEdit, spaceOf } from './change.ts'
-import { KeptEdits } from './kept.ts'
-import { isElsewhere } from './others.ts'
+import { childrenToPageTransform, type Edits, type NodeEdit } from './change.ts'
+import { CompactEdits } from './kept.ts'
+import { hasOtherParent } from './others.ts'
 import type { Step } from './steps.ts'
 
 /**
@@ -14,7 +14,7 @@ import type { Step } from './steps.ts'
  * move, they would still exist. So their records are kept here, and undo of the move restores them at their old
  * position.
  */
-export class TakenAlong {
+export class LayersDeletedWithParent {
   /** The records of the deleted layers and of all layers inside them, by id. */
   readonly #layers = new Map<GuidText, NodeChange>()
 
@@ -22,7 +22,7 @@ export class TakenAlong {
    * Runs before another user's change is applied. If the change deletes a layer together with its parent, and a step of
    * this user has moved the layer, keeps the layer's record.
    */
-  meet(doc: Doc, message: Message, histories: Iterable<readonly Step[]>): void {
+  keepDeletedLayers(doc: Doc, message: Message, histories: Iterable<readonly Step[]>): void {
     const gone = deletedLayersIn(message)
     if (gone.size === 0) return
     if (this.#layers.size > 0) for (const key of gone) this.#layers.delete(key)
@@ -46,7 +46,7 @@ export class TakenAlong {
    * their old position. This is only possible if their old parent still exists. Otherwise, the step is reverted in the
    * records that are kept here.
    */
-  putBack(doc: Doc, edits: Edits): RestoredLayers {
+  restoreMovedLayers(doc: Doc, edits: Edits): RestoredLayers {
     const returned: RestoredLayers = new Map()
     const left = new Set<GuidText>()
     for (const [key, edit] of edits) {
@@ -60,7 +60,7 @@ export class TakenAlong {
         continue
       }
       const undone = withoutStepChanges(rec, edit, this.#layers)
-      if (isElsewhere(rec, undone)) left.add(guidKey(rec.parentIndex!.guid))
+      if (hasOtherParent(rec, undone)) left.add(guidKey(rec.parentIndex!.guid))
       this.#layers.set(key, undone)
     }
     // forget a deleted group that the step had created, if none of the deleted layers is in it any more
@@ -75,7 +75,7 @@ export class TakenAlong {
    * has therefore put the layer next to where the frame was. If undo of an earlier step (in `earlierSteps`) restores the frame,
    * the layer must return into it. So the layer is added to the edits of that earlier step.
    */
-  handOn(doc: Doc, undoneEdits: Edits, earlierSteps: readonly Step[]): void {
+  returnToParentOnNextUndo(doc: Doc, undoneEdits: Edits, earlierSteps: readonly Step[]): void {
     const steps = new Map<GuidText, Step | undefined>()
     let movers: ReturnType<typeof lastMovesByLayer> | undefined
     // there may be thousands of layers, so the edits of each step are unpacked only once
@@ -85,7 +85,7 @@ export class TakenAlong {
       if (!node?.parent || !old?.parentIndex || doc.node(old.parentIndex.guid)) continue
       // the layer's old group doesn't exist any more, and undo has put the layer into the parent of that group
       const isBack = removed || left?.around?.of === node.parent.key
-      if (!isBack && isElsewhere(node.rec, after)) continue
+      if (!isBack && hasOtherParent(node.rec, after)) continue
       const home = guidKey(old.parentIndex.guid)
       if (!steps.has(home)) steps.set(home, this.#lastStepMoving(home, earlierSteps))
       movers ??= lastMovesByLayer(earlierSteps)
@@ -103,7 +103,7 @@ export class TakenAlong {
           edits.set(key, {
             ...own,
             after: { ...own.after, parentIndex, transform },
-            corner: spaceOf(node.parent),
+            corner: childrenToPageTransform(node.parent),
           })
         continue
       }
@@ -116,11 +116,11 @@ export class TakenAlong {
           ...own?.before,
         },
         after: { ...own?.after, parentIndex, transform },
-        corner: spaceOf(node.parent),
+        corner: childrenToPageTransform(node.parent),
         ...(left && { left }),
       })
     }
-    for (const [step, edits] of opened) step.edits = new KeptEdits(edits)
+    for (const [step, edits] of opened) step.edits = new CompactEdits(edits)
   }
 
   /**
@@ -148,7 +148,7 @@ export class TakenAlong {
     for (const { guid } of tree) tree.push(...(inside.get(guidKey(guid!)) ?? []))
     return tree.map((rec) => {
       this.#layers.delete(guidKey(rec.guid!))
-      return doc.put(rec)
+      return doc.putRecord(rec)
     })
   }
 
@@ -191,7 +191,7 @@ type RestoredLayers = Map<DocNode, NodeEdit | null>
  * Changes the edits of an undo that has restored deleted layers. Redo then moves these layers again, as the original
  * step did, and doesn't delete them: another user may be working on them by then.
  */
-export function asMoved(undoEdits: KeptEdits, restoredLayers: RestoredLayers): KeptEdits {
+export function redoAsMove(undoEdits: CompactEdits, restoredLayers: RestoredLayers): CompactEdits {
   if (restoredLayers.size === 0) return undoEdits
   const whole = new Map(undoEdits.whole)
   for (const [{ key, rec, parent }, edit] of restoredLayers) {
@@ -199,9 +199,9 @@ export function asMoved(undoEdits: KeptEdits, restoredLayers: RestoredLayers): K
     if (!edit || !parent) continue
     const fields = Object.keys(edit.after!) as (keyof NodeChange)[]
     const after = Object.fromEntries(fields.map((field) => [field, rec[field]]))
-    whole.set(key, { before: edit.after!, after, laid: edit.laid, corner: spaceOf(parent) })
+    whole.set(key, { before: edit.after!, after, laid: edit.laid, corner: childrenToPageTransform(parent) })
   }
-  return undoEdits.withWhole(whole)
+  return undoEdits.withObjectEdits(whole)
 }
 
 /**
@@ -209,8 +209,8 @@ export function asMoved(undoEdits: KeptEdits, restoredLayers: RestoredLayers): K
  * this parent: someone who deletes a new group wants to delete the layers in it, too.
  */
 function isStillWhereStepMovedIt(rec: NodeChange, { before, after }: NodeEdit, edits: Edits): boolean {
-  if (!before?.parentIndex || !after?.parentIndex || !isElsewhere(before, after)) return false
-  return !isElsewhere(rec, after) && !edits.get(guidKey(after.parentIndex.guid))?.created
+  if (!before?.parentIndex || !after?.parentIndex || !hasOtherParent(before, after)) return false
+  return !hasOtherParent(rec, after) && !edits.get(guidKey(after.parentIndex.guid))?.created
 }
 
 /**

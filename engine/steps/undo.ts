@@ -27,34 +27,39 @@ import {
 import { layerNameFromText } from '../../src/shared/text/clip.ts'
 import { mergeUndoneText } from '../../src/shared/text/taken-apart.ts'
 import type { Doc } from '../doc/doc.ts'
-import { chain, endEmptied } from '../doc/layers.ts'
-import { byPosition, type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { endEmptied, withAncestors } from '../doc/layers.ts'
+import { compareSiblings, type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
 import {
-  cornerOf,
-  depthOf,
+  ancestorCountOf,
+  childrenToPageTransform,
   type Edits,
-  hasKeys,
+  groupToPageTransform,
+  hasAnyField,
   type NodeEdit,
-  originalOf,
-  spaceOf,
-  spacesIn,
+  pageTransformFinder,
+  recordBeforeWrite,
 } from './change.ts'
-import { isHoused, placeBefore, placesBefore, putBack } from './housed.ts'
-import { freeKeys } from './keys.ts'
 import {
-  cornerOfLeft,
-  followsLayout,
-  isEdited,
-  isElsewhere,
-  isPushed,
-  placeBack,
-  refitBy,
-  refitted,
-  textsApart,
-  withoutFill,
-  withoutShift,
+  findPositionsToRestore,
+  hasOtherParentSince,
+  moveToPagePositions,
+  pagePositionBeforeStep,
+} from './housed.ts'
+import { findPositionKeys } from './keys.ts'
+import {
+  adaptToMovedOrigins,
+  findSeparablyEditedTexts,
+  formerParentToPageTransform,
+  hasOtherParent,
+  isChangedOnlyByLayout,
+  isMovedOnlyByAutoLayout,
+  originMoveBehind,
+  positionToRestore,
+  sizeToRestore,
+  wasEditedSinceCreated,
+  withoutOriginMove,
 } from './others.ts'
 
 /** The fields that undo is about to write, by node. */
@@ -65,7 +70,7 @@ type PlannedFields = Map<DocNode, Record<string, unknown>>
  * records what really changed, and the caller creates the redo step from it. `layersToKeep`: layers that stay although the
  * step created them. `stepTime`: when the step was made; undefined if an undone step is being redone.
  */
-export function revert(
+export function revertEdits(
   doc: Doc,
   stepEdits: Edits,
   layersToKeep: ReadonlySet<DocNode> = new Set(),
@@ -73,7 +78,7 @@ export function revert(
 ) {
   const edits = adaptToMissingGroups(
     doc,
-    refitted(stepEdits, (key) => doc.node(key)?.rec, spacesIn(doc)),
+    adaptToMovedOrigins(stepEdits, (key) => doc.node(key)?.rec, pageTransformFinder(doc)),
   )
   const created: NodeEdit[] = []
   const removed: NodeEdit[] = []
@@ -93,14 +98,14 @@ export function revert(
         const parent: NodeChange['parentIndex'] = at.removed.parentIndex
         at = parent && edits.get(guidKey(parent.guid))
       }
-      for (const each of [...missing].reverse()) back.add(doc.put(withExistingParent(doc, each, edits)))
+      for (const each of [...missing].reverse()) back.add(doc.putRecord(withExistingParent(doc, each, edits)))
     }
     for (const edit of removed) {
       const node = doc.node(edit.removed!.guid)!
       if (!node.rec.isSoftDeleted || edit.removed!.isSoftDeleted) continue
       // the component was only hidden and not deleted, because another user had created an instance of it
       const { parentIndex, transform } = withExistingParent(doc, edit, edits)
-      doc.assign(node, { parentIndex, transform, isSoftDeleted: undefined })
+      doc.setFields(node, { parentIndex, transform, isSoftDeleted: undefined })
     }
   })
   const plan: PlannedFields = new Map()
@@ -112,11 +117,12 @@ export function revert(
   const own = new Set(created.flatMap(({ created: rec }) => doc.node(rec!.guid) ?? []))
   for (const node of layersToKeep) own.delete(node)
   moveOutOfCreatedLayers(doc, edits, plan, own)
-  if (stepTime !== undefined && doc.othersPlaced.size) keepOrderWithAddedLayers(doc, plan, own, stepTime)
+  if (stepTime !== undefined && doc.remotelyMovedLayers.size)
+    keepOrderWithAddedLayers(doc, plan, own, stepTime)
   const mains = takeComponentRemovals(plan)
   const filling = positionsInNewComponents([...own, ...layersToKeep, ...mains.keys()], plan)
   for (const [key, { still = {} }] of edits) {
-    const holder = hasKeys(still) && doc.node(key)
+    const holder = hasAnyField(still) && doc.node(key)
     if (holder && 'stackMode' in (plan.get(holder) ?? {}))
       restorePositionsBeforeAutoLayout(holder, still, plan)
   }
@@ -135,31 +141,38 @@ export function revert(
   // origin
   for (const [group, shift] of resting) {
     const fields = plan.get(group)!
-    fields.transform = withoutShift((fields.transform as Matrix | undefined) ?? group.rec.transform, shift)
+    fields.transform = withoutOriginMove(
+      (fields.transform as Matrix | undefined) ?? group.rec.transform,
+      shift,
+    )
   }
   const kept = pagePositionsToKeep(doc, plan, edits)
-  const places = placesBefore(doc, edits, (node) => {
+  const places = findPositionsToRestore(doc, edits, (node) => {
     const fields = plan.get(node) ?? {}
     return 'transform' in fields || 'parentIndex' in fields
   })
   let moving = 0
   for (const fields of plan.values()) if ('parentIndex' in fields) moving++
-  doc.moving(moving, () => {
-    for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
+  doc.runMoves(moving, () => {
+    for (const [node, fields] of plan)
+      if (hasAnyField(fields)) doc.setFields(node, fields as Partial<NodeChange>)
   })
   // the visible corners of groups must be up to date before positions in them are computed
-  if (doc.fits.size > 0 && kept.length + places.size > 0) hooks.layout(doc, doc.marked.fresh())
+  if (doc.groupOffsets.size > 0 && kept.length + places.size > 0)
+    hooks.layout(doc, doc.pendingForLayout.takeNew())
   for (const [node, place] of kept) {
-    doc.assign(node, { transform: toSinglePrecision(multiply(invert(spaceOf(node.parent!)), place)) })
+    doc.setFields(node, {
+      transform: toSinglePrecision(multiply(invert(childrenToPageTransform(node.parent!)), place)),
+    })
   }
-  putBack(doc, places)
+  moveToPagePositions(doc, places)
   // Components and styles that the step created can be removed only now. Undo has just removed the layers of this step
   // that used them, so any other use belongs to someone else.
   removeUnusedComponents(doc, mains, own)
-  hooks.keepUsed(doc, own)
+  hooks.spareUsedAssets(doc, own)
   for (const [main, places] of filling)
     if (isInstantiable(main.rec) && !own.has(main))
-      for (const [node, place] of places) doc.assign(node, place as Partial<NodeChange>)
+      for (const [node, place] of places) doc.setFields(node, place as Partial<NodeChange>)
   // the step's new layers are removed, the deepest first, unless they contain a layer that other users created
   const going = new Set<DocNode>()
   /**
@@ -182,8 +195,8 @@ export function revert(
     if (tree) for (const each of tree.reverse()) going.add(each)
     else if (node.rec.isSlotContent && node.parent) keepSlotContentVisible(node.parent, edits)
   }
-  doc.moving(going.size, () => {
-    for (const node of going) doc.drop(node)
+  doc.runMoves(going.size, () => {
+    for (const node of going) doc.removeNode(node)
   })
 }
 
@@ -191,18 +204,18 @@ export function revert(
  * Removes groups that are empty after an undo, because it moved or removed their last layer, or restored the group
  * without one.
  */
-export function dropEmptied(doc: Doc, undoLog: Trace) {
+export function removeEmptiedGroups(doc: Doc, undoLog: Trace) {
   const left = new Set<DocNode>()
   undoLog.forEach((notes, node) => {
     if (notes.created) left.add(node)
-    const { parentIndex } = notes.removed ? originalOf(node, notes) : notes.before
+    const { parentIndex } = notes.removed ? recordBeforeWrite(node, notes) : notes.before
     const from = parentIndex && doc.node(parentIndex.guid)
     if (from) left.add(from)
   })
   endEmptied(left, (group) => {
     const tree = [group]
     for (const each of tree) tree.push(...each.nodes, ...each.motion)
-    for (const each of tree.reverse()) doc.drop(each)
+    for (const each of tree.reverse()) doc.removeNode(each)
   })
 }
 
@@ -211,17 +224,17 @@ export function dropEmptied(doc: Doc, undoLog: Trace) {
  * restores the old record of an instance, which may contain no size: the instance is then as large as its component. So
  * its current size must be set again afterwards (`keepSizesOfOthers`).
  */
-export function sizesOfOthers(doc: Doc, edits: Edits): Map<DocNode, Vector> {
+export function instanceSizesToKeep(doc: Doc, edits: Edits): Map<DocNode, Vector> {
   const sizes = new Map<DocNode, Vector>()
   for (const [key, edit] of edits) {
     const { before, after } = edit
     const node = before && doc.node(key)
     if (!node || (before.type ?? node.type) !== 'INSTANCE') continue
     const isOurs = !after?.size || !hasOtherValue(node, after, 'size')
-    const isResized = !isOurs && !followsLayout(node.rec, node.parent?.rec, after, 'size')
+    const isResized = !isOurs && !isChangedOnlyByLayout(node.rec, node.parent?.rec, after, 'size')
     // a detached instance may have filled its parent, and so have a size that its old record doesn't contain
     const isDetached = isOurs && !!after?.size && before.type === 'INSTANCE'
-    if (isResized || isDetached || isHoused(node, edit)) sizes.set(node, node.size)
+    if (isResized || isDetached || hasOtherParentSince(node, edit)) sizes.set(node, node.size)
   }
   return sizes
 }
@@ -230,7 +243,7 @@ export function sizesOfOthers(doc: Doc, edits: Edits): Map<DocNode, Vector> {
  * Sets the sizes of instances again that undo has lost, except where an instance fills its parent. Returns true if the
  * size of any instance changed.
  */
-export function keepSizesOfOthers(doc: Doc, sizes: ReadonlyMap<DocNode, Vector>): boolean {
+export function restoreInstanceSizes(doc: Doc, sizes: ReadonlyMap<DocNode, Vector>): boolean {
   let isChanged = false
   for (const [node, { x, y }] of sizes) {
     if (doc.node(node.key) !== node || node.type !== 'INSTANCE') continue
@@ -239,7 +252,7 @@ export function keepSizesOfOthers(doc: Doc, sizes: ReadonlyMap<DocNode, Vector>)
       sizingOf(node.rec as SizingNode, node.parent?.rec as SizingNode, axis) !== 'FILL'
     const size = { x: isFixed('x') ? x : now.x, y: isFixed('y') ? y : now.y }
     if (Math.abs(size.x - now.x) < 0.001 && Math.abs(size.y - now.y) < 0.001) continue
-    doc.assign(node, hooks.ownFields(node.rec, { size }))
+    doc.setFields(node, hooks.toInstanceRecordFields(node.rec, { size }))
     isChanged = true
   }
   return isChanged
@@ -283,7 +296,7 @@ function positionsInNewComponents(
   if (!mains.size) return found
   for (const [node, fields] of plan) {
     if (!changesParent(node, fields)) continue
-    const main = chain(node.parent).find((up) => mains.has(up))
+    const main = withAncestors(node.parent).find((up) => mains.has(up))
     if (!main) continue
     const place = Object.fromEntries(POSITION_FIELDS.map((field) => [field, node.rec[field]]))
     found.set(main, (found.get(main) ?? new Map()).set(node, place))
@@ -299,9 +312,9 @@ function removeUnusedComponents(
 ) {
   if (!componentRemovals.size) return
   const going = new Set([...createdByStep, ...componentRemovals.keys()])
-  hooks.keepUsed(doc, going)
+  hooks.spareUsedAssets(doc, going)
   for (const [node, fields] of componentRemovals)
-    if (going.has(node)) doc.assign(node, fields as Partial<NodeChange>)
+    if (going.has(node)) doc.setFields(node, fields as Partial<NodeChange>)
 }
 
 /**
@@ -313,7 +326,9 @@ function keepSlotContentVisible(instance: DocNode, edits: Edits) {
   for (const field of ['componentPropAssignments', 'symbolData'] as const) {
     const items = itemsToRestore(field, instance.rec[field], before[field], after[field])
     if (items.length)
-      instance.doc.assign(instance, { [field]: mergeItems(field, instance.rec[field], after[field], items) })
+      instance.doc.setFields(instance, {
+        [field]: mergeItems(field, instance.rec[field], after[field], items),
+      })
   }
 }
 
@@ -328,7 +343,7 @@ function adaptToMissingGroups(doc: Doc, edits: Edits): Edits {
     const group = before?.parentIndex
     const home = group && left?.around && doc.node(left.around.of)
     if (!home || doc.node(group.guid) || edits.get(guidKey(group.guid))?.removed) continue
-    if (!isElsewhere(before, after!)) continue
+    if (!hasOtherParent(before, after!)) continue
     const place = multiply(left.corner, before.transform ?? IDENTITY_MATRIX)
     const transform = toSinglePrecision(multiply(invert(left.around!), place))
     if (result === edits) result = new Map(edits)
@@ -352,19 +367,19 @@ function withExistingParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange 
     const found = { ...rec, parentIndex: { guid: up.guid, position: parent.position } }
     if (!edit.left) return found
     // the layer's recorded position is relative to the missing parent, so it is converted for the new one
-    const corner = withoutShift(
-      cornerOfLeft(edit.left, spacesIn(doc)),
+    const corner = withoutOriginMove(
+      formerParentToPageTransform(edit.left, pageTransformFinder(doc)),
       edits.get(guidKey(parent.guid))?.shift,
     )
     const place = multiply(corner, rec.transform ?? IDENTITY_MATRIX)
-    return { ...found, transform: toSinglePrecision(multiply(invert(spaceOf(up)), place)) }
+    return { ...found, transform: toSinglePrecision(multiply(invert(childrenToPageTransform(up)), place)) }
   }
   return rec
 }
 
 /** Whether the planned fields move a node to another parent. */
 const changesParent = ({ rec }: DocNode, fields: Record<string, unknown>): boolean =>
-  !!fields.parentIndex && isElsewhere(rec, fields)
+  !!fields.parentIndex && hasOtherParent(rec, fields)
 
 /**
  * Finds layers that undo returns to their old parent, although other users have moved them on the page since. They must
@@ -376,10 +391,10 @@ function pagePositionsToKeep(doc: Doc, plan: PlannedFields, edits: Edits): [DocN
     // a layer that only moves together with its group has no edit of its own
     const { before = {}, shift } = edits.get(node.key) ?? {}
     if (changesParent(node, fields) && !('transform' in fields) && 'transform' in before)
-      kept.push([node, withoutShift(spaceOf(node), shift)])
+      kept.push([node, withoutOriginMove(childrenToPageTransform(node), shift)])
   }
   // outer layers first, because the layers inside move with them
-  return kept.sort(([a], [b]) => depthOf(a) - depthOf(b))
+  return kept.sort(([a], [b]) => ancestorCountOf(a) - ancestorCountOf(b))
 }
 
 /**
@@ -410,7 +425,7 @@ function fieldsToRestore(
       const texts = textsBefore(field, after[field], items)
       fields[field] = mergeItems(field, now, before[field], items, false, texts, mergeUndoneText)
     } else if (field === 'transform') {
-      const place = placeBack(
+      const place = positionToRestore(
         rec,
         around,
         edit.before!,
@@ -422,13 +437,14 @@ function fieldsToRestore(
       else if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY_MATRIX, fit)
     } else if (field === 'size') {
       const size =
-        !hasMovedChildren(node, edits) && withoutFill(rec, around, edit.after!.size, edit.before!.size)
+        !hasMovedChildren(node, edits) && sizeToRestore(rec, around, edit.after!.size, edit.before!.size)
       if (size) fields.size = hasLayersAddedSince(node, edit, edits) ? maxSize(size, rec.size!) : size
     } else if (field === 'parentIndex' && isStillInStepParent(node, edit))
       fields.parentIndex = before.parentIndex
   }
   // other users have put the layer into another parent, in which the old position would be wrong
-  if (!isAdrift && isHoused(node, edit) && !wasReorderedInOldParent(node, edit)) delete fields.transform
+  if (!isAdrift && hasOtherParentSince(node, edit) && !wasReorderedInOldParent(node, edit))
+    delete fields.transform
   // the layer is named after its text, which now also contains what other users typed
   if ('name' in before && 'textData' in before && rec.autoRename && hasOtherValue(node, after, 'textData')) {
     const text = ('textData' in fields ? fields.textData : rec.textData) as TextData | undefined
@@ -444,7 +460,7 @@ function fieldsToRestore(
 function hasLostStepParent(node: DocNode, { after = {}, corner }: NodeEdit): boolean {
   const { parentIndex, transform } = after
   if (!parentIndex || !transform || !corner || node.doc.node(parentIndex.guid)) return false
-  return isSameTransform(multiply(corner, transform), spaceOf(node))
+  return isSameTransform(multiply(corner, transform), childrenToPageTransform(node))
 }
 
 /**
@@ -455,7 +471,7 @@ function originMoveByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEd
   const left = after?.transform
   if (!left || !rec.transform || shift) return null
   let fit = IDENTITY_MATRIX
-  for (const { x, y } of doc.othersFits.get(key)?.toReversed() ?? []) {
+  for (const { x, y } of doc.remoteOriginMoves.get(key)?.toReversed() ?? []) {
     fit = translateMatrix(fit, x, y)
     if (isSameTransform(multiply(left, fit), rec.transform)) return fit
   }
@@ -472,10 +488,10 @@ function groupOriginMoveSince(
   { transform }: Partial<NodeChange>,
 ) {
   if (!corner || !parent) return null
-  const by = refitBy(rec, transform, corner, cornerOf(parent))
+  const by = originMoveBehind(rec, transform, corner, groupToPageTransform(parent))
   if (by || !transform || !rec.transform || corner.of !== parent.key || !isGroup(parent.rec)) return by
   // the group as a whole may have been moved too, so the known shifts of its origin are added up instead
-  const fits = doc.othersFits.get(parent.key) ?? []
+  const fits = doc.remoteOriginMoves.get(parent.key) ?? []
   let sum = { x: 0, y: 0 }
   for (const { x, y } of fits.toReversed()) {
     sum = { x: sum.x + x, y: sum.y + y }
@@ -488,7 +504,7 @@ function groupOriginMoveSince(
 function wasChangedByOthers(node: DocNode, edit: NodeEdit): boolean {
   const made = edit.created!
   const { transform } = groupOriginMoveSince(node, edit, made) ? node.rec : made
-  return isEdited(node.rec, node.parent?.rec, { ...made, transform })
+  return wasEditedSinceCreated(node.rec, node.parent?.rec, { ...made, transform })
 }
 
 /**
@@ -496,7 +512,7 @@ function wasChangedByOthers(node: DocNode, edit: NodeEdit): boolean {
  * can then return it to its old parent.
  */
 const isStillInStepParent = ({ rec }: DocNode, { before, after }: NodeEdit): boolean =>
-  !isElsewhere(rec, after!) && isElsewhere(before!, after!)
+  !hasOtherParent(rec, after!) && hasOtherParent(before!, after!)
 
 /**
  * Whether another user has only reordered a layer in its old parent, without knowing that a step had moved it out. The
@@ -504,8 +520,8 @@ const isStillInStepParent = ({ rec }: DocNode, { before, after }: NodeEdit): boo
  */
 const wasReorderedInOldParent = ({ rec }: DocNode, { before = {}, after = {} }: NodeEdit): boolean =>
   !!after.transform &&
-  !isElsewhere(rec, before) &&
-  isElsewhere(before, after) &&
+  !hasOtherParent(rec, before) &&
+  hasOtherParent(before, after) &&
   sameValue(rec.transform, after.transform)
 
 /**
@@ -543,7 +559,7 @@ function itemsToRestore(
   isRedo = false,
 ): string[] {
   const theirs = new Set(changedItems(field, after, now))
-  for (const { key = '' } of textsApart(field, before, after, now, isRedo)) theirs.delete(key)
+  for (const { key = '' } of findSeparablyEditedTexts(field, before, after, now, isRedo)) theirs.delete(key)
   return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 
@@ -560,7 +576,8 @@ function restorePositionsBeforeAutoLayout(
     const fields = plan.get(child) ?? {}
     const place = oldPositions[child.key]
     if (!place || 'transform' in fields || changesParent(child, fields)) continue
-    if (isPushed(child.rec, container.rec, place)) plan.set(child, { ...fields, transform: place })
+    if (isMovedOnlyByAutoLayout(child.rec, container.rec, place))
+      plan.set(child, { ...fields, transform: place })
   }
 }
 
@@ -598,7 +615,7 @@ function removeImpossibleMoves(doc: Doc, plan: PlannedFields) {
   const isStuck = (node: DocNode) => {
     let up = parentOf(node)
     if (!up) return true
-    for (let depth = 0; up && up !== node && depth < MAX_DEPTH; depth++) up = parentOf(up)
+    for (let depth = 0; up && up !== node && depth < MAX_ANCESTORS; depth++) up = parentOf(up)
     return up === node
   }
   // a layer that keeps its parent can make the planned move of another one impossible
@@ -628,7 +645,7 @@ function moveOutOfCreatedLayers(
   for (const [node, fields] of plan) {
     const old = edits.get(node.key)?.before?.parentIndex
     if (!old || 'parentIndex' in fields || doc.node(old.guid) || !createdByStep.has(node.parent!)) continue
-    const top = chain(node.parent).findLast((up) => createdByStep.has(up))!
+    const top = withAncestors(node.parent).findLast((up) => createdByStep.has(up))!
     const nodes = leaving.get(top)
     if (nodes) nodes.push(node)
     else leaving.set(top, [node])
@@ -637,7 +654,7 @@ function moveOutOfCreatedLayers(
     // without a parent, there is nothing to put the layers into: another user has deleted it, and will send a new one
     if (!top.parent) continue
     for (const node of nodes) delete plan.get(node)!.transform
-    planInsertBefore(top, nodes.sort(byPosition), plan)
+    planInsertBefore(top, nodes.sort(compareSiblings), plan)
   }
 }
 
@@ -661,11 +678,15 @@ function keepOrderWithAddedLayers(
   const isSplit = (made: DocNode, before: DocNode) => {
     const { nodes } = made.parent!
     if (!indices.has(made)) indices.set(made, nodes.indexOf(made))
-    const way = byPosition(before, made) < 0 ? -1 : 1
+    const way = compareSiblings(before, made) < 0 ? -1 : 1
     let count = 0
-    for (let i = indices.get(made)! + way; nodes[i] && byPosition(nodes[i]!, before) * way < 0; i += way) {
+    for (
+      let i = indices.get(made)! + way;
+      nodes[i] && compareSiblings(nodes[i]!, before) * way < 0;
+      i += way
+    ) {
       if (createdByStep.has(nodes[i]!)) continue
-      if ((doc.othersPlaced.get(nodes[i]!.key) ?? 0) < stepTime) return false
+      if ((doc.remotelyMovedLayers.get(nodes[i]!.key) ?? 0) < stepTime) return false
       count++
     }
     return count > 0
@@ -689,7 +710,7 @@ function keepOrderWithAddedLayers(
 /** Plans to insert nodes into the parent of the layer `made`, directly before that layer. */
 function planInsertBefore(sibling: DocNode, nodes: readonly DocNode[], plan: PlannedFields) {
   const { parent, position: own } = sibling
-  const keys = freeKeys(parent!.nodes, parent!.nodes.indexOf(sibling), nodes.length)
+  const keys = findPositionKeys(parent!.nodes, parent!.nodes.indexOf(sibling), nodes.length)
   for (const [i, node] of nodes.entries()) {
     const position = keys?.[i] ?? own
     plan.set(node, { ...plan.get(node), parentIndex: { guid: parent!.guid, position } })
@@ -697,7 +718,7 @@ function planInsertBefore(sibling: DocNode, nodes: readonly DocNode[], plan: Pla
 }
 
 /** Whether a step has no effect, apart from results of layout and the time of the last edit. */
-export const changesNothing = (edits: Edits): boolean =>
+export const hasNoEffect = (edits: Edits): boolean =>
   [...edits.values()].every(({ before, after, laid, shift }) => {
     if (!before || !after || shift?.x || shift?.y) return false
     return Object.keys({ ...before, ...after }).every((name) => {
@@ -723,7 +744,11 @@ function withoutEmptyLists(value: unknown): unknown {
  * layers inside them are included, and parents that the step created. `changedByOthers`: if given, only layers in this set count
  * as changed by other users.
  */
-export function editedSince(doc: Doc, edits: Edits, changedByOthers?: ReadonlySet<string>): Set<DocNode> {
+export function createdLayersChangedSince(
+  doc: Doc,
+  edits: Edits,
+  changedByOthers?: ReadonlySet<string>,
+): Set<DocNode> {
   const made = new Map<DocNode, NodeEdit>()
   for (const [key, edit] of edits) {
     const node = edit.created && doc.node(key)
@@ -747,9 +772,9 @@ export function editedSince(doc: Doc, edits: Edits, changedByOthers?: ReadonlySe
  * Returns the ids of a step's layers that other users have changed since, in `refs`. `all` is true if undo of the step
  * would change nothing at all.
  */
-export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: boolean } {
+export function findOverwrittenLayers(doc: Doc, edits: Edits): { refs: string[]; all: boolean } {
   const refs: string[] = []
-  const spared = editedSince(doc, edits)
+  const spared = createdLayersChangedSince(doc, edits)
   const made = new Set<DocNode>()
   let standing = false
   for (const [key, edit] of edits) {
@@ -770,7 +795,7 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
     }
     let changed = false
     // a step of a former version may have moved only a group's origin, when the user moved a layer at its edge
-    if (hasKeys(edit.still ?? {}) && !hasOtherValue(node, edit.after!, 'transform')) standing = true
+    if (hasAnyField(edit.still ?? {}) && !hasOtherValue(node, edit.after!, 'transform')) standing = true
     for (const field in edit.after!) {
       if (field === 'editInfo' || edit.laid?.includes(field)) continue
       if (
@@ -778,16 +803,17 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
         (field === 'transform' && groupOriginMoveSince(node, edit, edit.after!))
       )
         standing = true
-      else if (!followsLayout(node.rec, node.parent?.rec, edit.after!, field)) {
+      else if (!isChangedOnlyByLayout(node.rec, node.parent?.rec, edit.after!, field)) {
         changed = true
         standing ||=
-          isPartlyRestorable(node, edit, field) || (field === 'transform' && !!placeBefore(node, edit, edits))
+          isPartlyRestorable(node, edit, field) ||
+          (field === 'transform' && !!pagePositionBeforeStep(node, edit, edits))
       }
       if (field === 'parentIndex' && isStillInStepParent(node, edit)) standing = true
     }
     if (changed) refs.push(key)
   }
-  if (!standing) hooks.keepUsed(doc, made)
+  if (!standing) hooks.spareUsedAssets(doc, made)
   return { refs, all: !standing && made.size === 0 }
 }
 
@@ -800,7 +826,7 @@ function isPartlyRestorable({ rec }: DocNode, { before, after }: NodeEdit, field
 }
 
 /** Whether everything that a step wrote is still unchanged, including results of layout. */
-export function standsWhole(doc: Doc, edits: Edits): boolean {
+export function isUnchangedSinceStep(doc: Doc, edits: Edits): boolean {
   for (const [key, { created, after, removed }] of edits) {
     const [node, left] = [doc.node(key), created ?? after]
     if (!node || !left) {

@@ -2,13 +2,13 @@ import type { DetachedLayer } from '../../src/shared/document/index.ts'
 import { isAnimationNode, isInstantiable } from '../../src/shared/document/kinds.ts'
 import { IDENTITY_MATRIX, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
-import { chain } from '../doc/layers.ts'
+import { withAncestors } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkedFields, mapCopied } from '../doc/walk.ts'
+import { checkFields, replaceIdsInCopy } from '../doc/walk.ts'
 import type { Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { GUID, Layer, Matrix, NodeChange } from '../layer.ts'
-import { freeKeys, placeKeys } from './keys.ts'
+import { findPositionKeys, makePositionKeys } from './keys.ts'
 
 const PARENT_CHANGE: Partial<NodeChange> = { parentIndex: undefined }
 
@@ -28,7 +28,7 @@ export class Write {
    * Registers a function that reverts what the write has changed outside the document, such as the state of an editor.
    * It runs if the write is cancelled.
    */
-  whenCancelled(revert: () => void) {
+  onCancel(revert: () => void) {
     this.#takeBack.push(revert)
   }
 
@@ -36,11 +36,11 @@ export class Write {
    * The number of functions that `whenCancelled` has registered so far. If a part of the write fails, only those
    * registered since its start have to run.
    */
-  get extras(): number {
+  get cancelCallbackCount(): number {
     return this.#takeBack.length
   }
 
-  cancelled(from = 0) {
+  runCancelCallbacks(from = 0) {
     for (const takeBack of this.#takeBack.splice(from).reverse()) takeBack()
   }
 
@@ -51,7 +51,7 @@ export class Write {
   set(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
     const { transform: place } = fields
-    const transform = place && this.doc.recorded(place, node)
+    const transform = place && this.doc.toRecordedTransform(place, node)
     this.#assignChecked(node, transform === place ? fields : { ...fields, transform })
     if (transform !== place) this.doc.place(node, { transform: place })
   }
@@ -60,22 +60,22 @@ export class Write {
    * Sets fields of a node. Unlike in `set`, a group's position is that of its recorded origin. This is for scaling and
    * resizing a group with all its contents, which starts from their records.
    */
-  setRecord(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
+  setRecordedFields(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
-    this.doc.fits.delete(node)
+    this.doc.groupOffsets.delete(node)
     this.#assignChecked(node, fields)
   }
 
   #assignChecked(node: DocNode, fields: Partial<NodeChange>) {
-    const own = node.type === 'INSTANCE' ? hooks.ownFields(node.rec, fields) : fields
-    this.doc.assign(node, checkedFields(own as Record<string, unknown>) as Partial<NodeChange>)
+    const own = node.type === 'INSTANCE' ? hooks.toInstanceRecordFields(node.rec, fields) : fields
+    this.doc.setFields(node, checkFields(own as Record<string, unknown>) as Partial<NodeChange>)
   }
 
   /**
    * Records which text a layer showed before the write, if its own record contained none. If other users are typing in
    * it at the same time, their characters are merged based on this text.
    */
-  saw(node: DocNode, fields: Partial<NodeChange>) {
+  noteShownText(node: DocNode, fields: Partial<NodeChange>) {
     const notes = this.doc.trace?.get(node)
     if (notes && !notes.created) notes.seen = { ...fields, ...notes.seen }
   }
@@ -84,26 +84,26 @@ export class Write {
    * Records from which layer of an instance a new layer was created, when the instance is detached. Changes that other
    * users still make to the old layer are then applied to the new one.
    */
-  madeOf(node: DocNode, shown: DetachedLayer) {
+  noteCopiedFrom(node: DocNode, shown: DetachedLayer) {
     const notes = this.doc.trace?.get(node)
     if (notes?.created) notes.madeOf = shown
   }
 
   /** Sets fields of a layer as the user sees it. The layer can also be inside an instance. */
-  setShown(layer: Layer, fields: Partial<NodeChange>, { keepChildren = false } = {}): Status {
-    this.doc.layOutOwed(layer.node)
-    return hooks.writeShown(this, layer, fields, keepChildren)
+  setVisibleFields(layer: Layer, fields: Partial<NodeChange>, { keepChildren = false } = {}): Status {
+    this.doc.completePendingLayout(layer.node)
+    return hooks.writeVisibleFields(this, layer, fields, keepChildren)
   }
 
   create(parent: DocNode, fields: Partial<NodeChange>, index = Number.POSITIVE_INFINITY): DocNode {
     // keyframes and their tracks aren't layers, so they have no effect on the parent's layout
     const moves = isAnimationNode(fields.type)
     if (!moves) hooks.beforeWrite(this, parent, null, false)
-    const [position] = placeKeys(this.doc, moves ? parent.motion : parent.nodes, index, 1)
+    const [position] = makePositionKeys(this.doc, moves ? parent.motion : parent.nodes, index, 1)
     const { transform: place } = fields
-    const transform = place && this.doc.recorded(place, null, parent)
-    const node = this.doc.put({
-      ...(checkedFields(fields as Record<string, unknown>) as NodeChange),
+    const transform = place && this.doc.toRecordedTransform(place, null, parent)
+    const node = this.doc.putRecord({
+      ...(checkFields(fields as Record<string, unknown>) as NodeChange),
       ...(transform && { transform }),
       guid: fields.guid ?? this.doc.newGuid(),
       parentIndex: { guid: parent.guid, position: position! },
@@ -113,7 +113,7 @@ export class Write {
   }
 
   remove(node: DocNode) {
-    if (hooks.keepShown(this, [node]).has(node)) return
+    if (hooks.hideUsedComponents(this, [node]).has(node)) return
     this.#removeSubtrees([node])
   }
 
@@ -138,27 +138,27 @@ export class Write {
       going.add(node)
     }
     for (const node of nodes) add(node)
-    this.doc.moving(going.size, () => {
-      for (const node of going) this.doc.drop(node)
+    this.doc.runMoves(going.size, () => {
+      for (const node of going) this.doc.removeNode(node)
     })
   }
 
   move(node: DocNode, parent: DocNode, index: number, options?: { keepLocal?: boolean }) {
-    this.moveAll([node], parent, index, options)
+    this.moveNodes([node], parent, index, options)
   }
 
   /**
    * Moves layers into a parent, next to each other and in this order. `index` is their index among the parent's other
    * children. They stay where they are on the page, or with `keepLocal` keep their position relative to the parent.
    */
-  moveAll(nodes: readonly DocNode[], parent: DocNode, index: number, { keepLocal = false } = {}) {
+  moveNodes(nodes: readonly DocNode[], parent: DocNode, index: number, { keepLocal = false } = {}) {
     const moving = new Set(nodes)
-    const around = chain(parent)
+    const around = withAncestors(parent)
     const left = new Set<DocNode>()
     for (const node of moving) {
       // if two layers contained each other, both would disappear from the document
       if (around.includes(node)) throw new Error(`${node.key} can't go into itself`)
-      this.doc.layOutOwed(node)
+      this.doc.completePendingLayout(node)
       if (!node.parent || node.parent === parent) continue
       // `beforeWrite` prepares the old parent for a change of its list of children; once is enough for all layers that
       // leave it
@@ -172,8 +172,8 @@ export class Write {
     hooks.beforeWrite(this, parent, null, false)
     const stays = nodes.every((node) => node.parent !== parent)
     const siblings = stays ? parent.nodes : parent.nodes.filter((other) => !moving.has(other))
-    const positions = placeKeys(this.doc, siblings, index, moving.size)
-    this.doc.layOutOwed(parent)
+    const positions = makePositionKeys(this.doc, siblings, index, moving.size)
+    this.doc.completePendingLayout(parent)
     next = 0
     const put = (node: DocNode) => {
       const parentIndex = { guid: parent.guid, position: positions[next++]! }
@@ -186,18 +186,18 @@ export class Write {
           const space = parent.type === 'CANVAS' ? null : this.doc.pageMatrix(parent)
           own = space ? multiply(invert(space), place) : place
         }
-        if (own) fields.transform = this.doc.recorded(own, node, parent)
+        if (own) fields.transform = this.doc.toRecordedTransform(own, node, parent)
       }
-      this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
+      this.doc.setFields(node, checkFields(fields as Record<string, unknown>) as Partial<NodeChange>)
       if (fields.transform !== own) this.doc.place(node, { transform: own })
     }
-    this.doc.moving(moving.size, () => moving.forEach(put))
+    this.doc.runMoves(moving.size, () => moving.forEach(put))
   }
 
   /** Sorts all children of a parent into this order. If possible, only the nodes in `moving` get new position keys. */
-  reorder(parent: DocNode, order: readonly DocNode[], moving: ReadonlySet<DocNode>) {
+  reorderChildren(parent: DocNode, order: readonly DocNode[], moving: ReadonlySet<DocNode>) {
     if (!moving.size) return
-    this.doc.layOutOwed(parent)
+    this.doc.completePendingLayout(parent)
     hooks.beforeWrite(this, parent, null, false)
     const staying = order.filter((node) => !moving.has(node))
     const positions = new Map<DocNode, string>()
@@ -209,15 +209,15 @@ export class Write {
       }
       const run = [order[from]!]
       while (from + 1 < order.length && moving.has(order[from + 1]!)) run.push(order[++from]!)
-      const keys = freeKeys(staying, passed, run.length)
-      if (!keys) return this.moveAll(order, parent, 0)
+      const keys = findPositionKeys(staying, passed, run.length)
+      if (!keys) return this.moveNodes(order, parent, 0)
       run.forEach((node, i) => {
         positions.set(node, keys[i]!)
       })
     }
-    this.doc.moving(positions.size, () => {
+    this.doc.runMoves(positions.size, () => {
       for (const [node, position] of positions)
-        this.doc.assign(node, { parentIndex: { guid: parent.guid, position } })
+        this.doc.setFields(node, { parentIndex: { guid: parent.guid, position } })
     })
   }
 
@@ -227,7 +227,7 @@ export class Write {
     const instances = new Map<string, GUID>()
     const sources = new Map<DocNode, Partial<NodeChange> | null>()
     const collect = (node: DocNode, home: DocNode) => {
-      const other = hooks.copyAs(node, home)
+      const other = hooks.instanceFieldsForCopy(node, home)
       sources.set(node, other)
       if (other) {
         instances.set(node.key, this.doc.newGuid())
@@ -238,30 +238,30 @@ export class Write {
       for (const child of node.motion) collect(child, node)
     }
     for (const node of nodes) collect(node, parent)
-    const keys = placeKeys(this.doc, parent.nodes, index, nodes.length)
+    const keys = makePositionKeys(this.doc, parent.nodes, index, nodes.length)
     const tops = new Map(nodes.map((node, i) => [node, keys[i]!]))
     const made = new Map<DocNode, DocNode>()
-    const { fits } = this.doc
+    const { groupOffsets } = this.doc
     this.doc.batch(() => {
       for (const [source, other] of sources) {
         const { parentIndex } = source.rec
         const from = other ? { ...other, guid: instances.get(source.key)!, parentIndex } : source.rec
-        const rec = mapCopied({ ...from }, guids, instances)
+        const rec = replaceIdsInCopy({ ...from }, guids, instances)
         rec.layerKey = undefined
         const key = tops.get(source)
         if (key !== undefined) rec.parentIndex = { guid: parent.guid, position: key }
-        made.set(source, this.doc.put(rec))
+        made.set(source, this.doc.putRecord(rec))
       }
     })
     // a copied group needs the same distance between its visible corner and its recorded origin as the original
-    if (fits.size > 0)
+    if (groupOffsets.size > 0)
       for (const [source, copy] of made) {
-        const fit = fits.get(source)
-        if (fit) fits.set(copy, fit)
-        if (fit || fits.has(source.parent!))
+        const fit = groupOffsets.get(source)
+        if (fit) groupOffsets.set(copy, fit)
+        if (fit || groupOffsets.has(source.parent!))
           this.set(copy, { transform: this.doc.seen(source.rec.transform ?? IDENTITY_MATRIX, source) })
       }
-    hooks.copied(this, new Map([...made].map(([source, copy]) => [copy, source.rec])))
+    hooks.settleCopies(this, new Map([...made].map(([source, copy]) => [copy, source.rec])))
     return nodes.map((node) => made.get(node)!)
   }
 }

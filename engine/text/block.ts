@@ -1,16 +1,16 @@
 import type { BrokenLine } from './breaks.ts'
-import { LACKING, type ShapeCache, SUBSTITUTED } from './items.ts'
+import { HAS_SUBSTITUTE_FONT, LACKS_GLYPHS, type ShapeCache } from './items.ts'
 import {
-  type Extent,
-  extentOf,
+  breakParagraph,
   firstIndent,
-  linesOf,
+  type LineExtent,
+  type LineFont,
+  lineExtentOf,
   type Paragraph,
-  splitParagraphs,
-  type Type,
+  shapeParagraphs,
 } from './paragraphs.ts'
 import type { TextSpec } from './spec.ts'
-import { Unchanged } from './unchanged.ts'
+import { UnchangedParagraphs } from './unchanged.ts'
 
 /** A broken line with its vertical position. Its `x` is computed later, once the box's width is known. */
 export interface PlacedLine extends BrokenLine {
@@ -23,7 +23,7 @@ export interface PlacedLine extends BrokenLine {
   height: number
 }
 
-export interface Measured {
+export interface BrokenText {
   /** Width of the widest line with its indents, and total height of the lines, in unrounded pixels. */
   width: number
   height: number
@@ -37,30 +37,30 @@ export interface Measured {
 /** A text after shaping. It can be broken into lines for any box size without shaping its glyphs again. */
 export class TextBlock {
   readonly paragraphs: Paragraph[]
-  readonly substituted: boolean
+  readonly hasSubstituteFont: boolean
   /** Whether some characters have no glyph in any loaded font. */
-  readonly lacksLetters: boolean
+  readonly lacksGlyphs: boolean
   /** Whether all glyphs come from the fonts that the text names, so that newly loaded fonts can't change it. */
-  readonly settled: boolean
-  private recent: { width: number; height: number | null; measured: Measured }[] = []
+  readonly hasOwnFonts: boolean
+  private recent: { width: number; height: number | null; measured: BrokenText }[] = []
 
   constructor(
     readonly cache: ShapeCache,
     readonly spec: TextSpec,
     before: TextBlock | null = null,
   ) {
-    this.paragraphs = splitParagraphs(cache, spec, before && new Unchanged(before, spec))
+    this.paragraphs = shapeParagraphs(cache, spec, before && new UnchangedParagraphs(before, spec))
     const flags = this.paragraphs.reduce((all, p) => all | p.flags, 0)
-    this.substituted = (flags & SUBSTITUTED) !== 0
-    this.lacksLetters = (flags & LACKING) !== 0
-    this.settled = flags === 0
+    this.hasSubstituteFont = (flags & HAS_SUBSTITUTE_FONT) !== 0
+    this.lacksGlyphs = (flags & LACKS_GLYPHS) !== 0
+    this.hasOwnFonts = flags === 0
   }
 
   /**
    * Breaks the text into lines and returns their size. An infinite `width` doesn't wrap; a `height` of null doesn't
    * cut; an infinite `height` also ignores the maximum line count.
    */
-  measure(width: number, height: number | null = null): Measured {
+  measure(width: number, height: number | null = null): BrokenText {
     // The height only matters for texts that are truncated to their box
     const limit = this.spec.maxLines === 0 || height === Infinity ? height : null
     for (const known of this.recent) {
@@ -69,13 +69,13 @@ export class TextBlock {
       if (known.width === width || (known.width === Infinity && width >= known.measured.width))
         return known.measured
     }
-    const measured = this.breakAll(width, limit)
+    const measured = this.computeLines(width, limit)
     this.recent.unshift({ width, height: limit, measured })
     if (this.recent.length > 3) this.recent.pop()
     return measured
   }
 
-  private breakAll(width: number, limit: number | null): Measured {
+  private computeLines(width: number, limit: number | null): BrokenText {
     const { spec, paragraphs } = this
     const lines: PlacedLine[] = []
     const maxLines = (limit !== Infinity && spec.maxLines) || Infinity
@@ -88,7 +88,7 @@ export class TextBlock {
         const listed = paragraph.list !== 'PLAIN' && paragraphs[p - 1].list !== 'PLAIN'
         top += listed ? spec.listSpacing : spec.paragraphSpacing
       }
-      const broken = linesOf(paragraph, spec, width)
+      const broken = breakParagraph(paragraph, spec, width)
       for (let i = 0; i < broken.length; i++) {
         const line = broken[i]
         const { above, below } = lineExtent(paragraph, line)
@@ -108,12 +108,12 @@ export class TextBlock {
         top += above + below
       }
     }
-    if (spec.trim) top = this.trim(lines)
+    if (spec.trim) top = this.trimToCapHeight(lines)
     return { width: widest, height: top, lines, cut, baseline: lines[0].top + lines[0].above }
   }
 
   /** Removes the space above the first line's capitals and below the last line's baseline. */
-  private trim(lines: PlacedLine[]): number {
+  private trimToCapHeight(lines: PlacedLine[]): number {
     const first = lines[0]
     const last = lines[lines.length - 1]
     const paragraph = this.paragraphs[first.paragraph]
@@ -127,7 +127,7 @@ export class TextBlock {
 }
 
 /** Returns the shaped pieces on a line. For an empty line, returns the style of its paragraph's first character. */
-function* piecesOnLine(paragraph: Paragraph, line: BrokenLine): Iterable<Type> {
+function* piecesOnLine(paragraph: Paragraph, line: BrokenLine): Iterable<LineFont> {
   const from = paragraph.from + line.from
   const to = paragraph.from + line.to
   let none = true
@@ -140,13 +140,13 @@ function* piecesOnLine(paragraph: Paragraph, line: BrokenLine): Iterable<Type> {
   if (none) yield paragraph.first
 }
 
-function lineExtent(paragraph: Paragraph, line: BrokenLine): Extent {
+function lineExtent(paragraph: Paragraph, line: BrokenLine): LineExtent {
   const { pieces, first } = paragraph
-  if (pieces.length < 2) return extentOf(first)
+  if (pieces.length < 2) return lineExtentOf(first)
   let above = -Infinity
   let below = -Infinity
   for (const piece of piecesOnLine(paragraph, line)) {
-    const extent = extentOf(piece)
+    const extent = lineExtentOf(piece)
     if (extent.above > above) above = extent.above
     if (extent.below > below) below = extent.below
   }

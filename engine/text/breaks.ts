@@ -1,12 +1,12 @@
 import { LineBreaker } from 'linebreak'
 import { splitWords } from '../../src/shared/text-rules.ts'
-import type { Piece } from './items.ts'
+import type { ShapedPiece } from './items.ts'
 
 /**
  * The possible line breaks of a paragraph and the glyph widths needed to choose among them. Lengths are in pixels,
  * indexes are relative to the paragraph.
  */
-export interface Measures {
+export interface ParagraphMeasures {
   /** Horizontal pen position before each UTF-16 unit in reading order, plus the position at the end. */
   pens: Float64Array
   /** 1 at each UTF-16 unit that starts a glyph cluster. Words can be split and carets placed only at cluster starts. */
@@ -25,10 +25,10 @@ export function measureParagraph(
   text: string,
   paragraphFrom: number,
   paragraphTo: number,
-  pieces: readonly Piece[],
+  pieces: readonly ShapedPiece[],
   wraps: boolean,
   hyphens: ReadonlyMap<number, number> | null = null,
-): Measures {
+): ParagraphMeasures {
   const length = paragraphTo - paragraphFrom
   const pens = new Float64Array(new ArrayBuffer((length + 1) * 9), 0, length + 1)
   const starts = new Uint8Array(pens.buffer, pens.byteLength)
@@ -53,7 +53,7 @@ export function measureParagraph(
   const paragraph = text.slice(paragraphFrom, paragraphTo)
   // A carriage return before the line feed belongs to the same line break
   const alone = paragraph.endsWith('\r') && text[paragraphTo] === '\n' ? paragraph.slice(0, -1) : paragraph
-  const { ends, required } = wraps ? breaksOf(alone) : findForcedBreaks(alone)
+  const { ends, required } = wraps ? findLineBreaks(alone) : findForcedBreaks(alone)
   ends[ends.length - 1] = length
   const inked: number[] = []
   for (let i = 0; i < ends.length; i++) {
@@ -100,7 +100,7 @@ function addBreaksBetweenWords(paragraph: string, { ends, required }: Breaks): B
  * Finds the line breaks of a paragraph by Unicode's rules. Plain sentences take a faster path that only looks for
  * spaces.
  */
-export function breaksOf(paragraph: string): Breaks {
+export function findLineBreaks(paragraph: string): Breaks {
   let ends: number[] = []
   let required: number[] = []
   if (!NEEDS_RULES.test(paragraph)) {
@@ -156,10 +156,10 @@ export interface BrokenLine {
  * Tolerance in pixels when a line's width is compared with its box. Without it, a box whose width was rounded to 32
  * bits could wrap its own text.
  */
-export const SLACK = 0.01
+export const WIDTH_TOLERANCE = 0.01
 
 /** Breaks a paragraph into lines of at most `maxWidth` pixels. The first line is shorter by `firstIndent`. */
-export function breakLines(measures: Measures, maxWidth: number, firstIndent: number): BrokenLine[] {
+export function breakLines(measures: ParagraphMeasures, maxWidth: number, firstIndent: number): BrokenLine[] {
   const lines: BrokenLine[] = []
   const { pens, ends, required, inked, starts, hyphens } = measures
   let from = 0
@@ -173,7 +173,7 @@ export function breakLines(measures: Measures, maxWidth: number, firstIndent: nu
     left = maxWidth
   }
   for (let i = 0; i < ends.length; i++) {
-    while (pens[Math.max(from, inked[i])] - pens[from] > left + SLACK) {
+    while (pens[Math.max(from, inked[i])] - pens[from] > left + WIDTH_TOLERANCE) {
       if (inked[i] <= from) break
       if (fitting >= 0) {
         emit(ends[fitting], inked[fitting])
@@ -182,28 +182,28 @@ export function breakLines(measures: Measures, maxWidth: number, firstIndent: nu
       // A word that is longer than the line is split where the line is full, but after at least one cluster
       let cut = from + 1
       while (!starts[cut]) cut++
-      for (let at = cut + 1; at < ends[i] && pens[at] - pens[from] <= left + SLACK; at++)
+      for (let at = cut + 1; at < ends[i] && pens[at] - pens[from] <= left + WIDTH_TOLERANCE; at++)
         if (starts[at]) cut = at
       if (cut >= inked[i]) break
       emit(cut, cut)
     }
     // If the hyphen doesn't fit, the line ends at the previous possible break unless the next part of the word fits
     const hyphen = hyphens?.get(ends[i])
-    if (hyphen && fitting >= 0 && pens[inked[i]] - pens[from] + hyphen > left + SLACK) continue
+    if (hyphen && fitting >= 0 && pens[inked[i]] - pens[from] + hyphen > left + WIDTH_TOLERANCE) continue
     fitting = i
     if (required[i]) {
       // Trailing spaces of a paragraph count towards the width while they fit, so that the caret moves on while the
       // user types them
       let end = ends[i]
       if (end > from && end !== inked[i] && i < ends.length - 1) end--
-      emit(ends[i], pens[end] - pens[from] <= left + SLACK ? end : inked[i])
+      emit(ends[i], pens[end] - pens[from] <= left + WIDTH_TOLERANCE ? end : inked[i])
     }
   }
   return lines
 }
 
 /** Returns the smallest width that needs no more lines than `maxWidth` does, which makes the lines similarly long. */
-export function balancedRoom(measures: Measures, maxWidth: number, firstIndent: number): number {
+export function balancedWidth(measures: ParagraphMeasures, maxWidth: number, firstIndent: number): number {
   const count = breakLines(measures, maxWidth, firstIndent).length
   if (count < 2) return maxWidth
   let low = 0
@@ -220,7 +220,11 @@ export function balancedRoom(measures: Measures, maxWidth: number, firstIndent: 
  * Breaks a paragraph so that its last line isn't a single short word. Narrows up to four last lines until another word
  * moves down, if that is possible without an additional line.
  */
-export function prettyLines(measures: Measures, maxWidth: number, firstIndent: number): BrokenLine[] {
+export function breakLinesWithoutStub(
+  measures: ParagraphMeasures,
+  maxWidth: number,
+  firstIndent: number,
+): BrokenLine[] {
   const lines = breakLines(measures, maxWidth, firstIndent)
   if (lines.length < 2) return lines
   const isStub = (all: BrokenLine[]) => {
@@ -240,7 +244,7 @@ export function prettyLines(measures: Measures, maxWidth: number, firstIndent: n
   return lines
 }
 
-function measuresFrom(measures: Measures, from: number): Measures {
+function measuresFrom(measures: ParagraphMeasures, from: number): ParagraphMeasures {
   if (!from) return measures
   const first = measures.ends.findIndex((end) => end > from)
   return {

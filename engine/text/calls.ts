@@ -5,7 +5,7 @@ import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { directionOfText } from '../../src/shared/text/direction.ts'
 import { withVisibleStyle } from '../../src/shared/text/seen.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkedFields, Misfit } from '../doc/walk.ts'
+import { checkFields, InvalidValueError } from '../doc/walk.ts'
 import {
   E_INVALID,
   E_NOT_FOUND,
@@ -18,13 +18,13 @@ import {
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { shelfOf } from '../variables/shelf.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
 import { TextEdit } from './edit/text-edit.ts'
-import { wordsOf } from './edit/words.ts'
-import { familiesIn, fontVariables } from './font-variables.ts'
-import { pairKey } from './fonts.ts'
-import { textLayoutOf, textStarted, texts } from './texts.ts'
-import { RUN_FIELDS, runValue, styleTargetOf } from './write.ts'
+import { copyTextRange } from './edit/words.ts'
+import { fontFamiliesIn, fontFamilyVariablesOf } from './font-variables.ts'
+import { fontKey } from './fonts.ts'
+import { isTextStarted, textLayoutOf, texts } from './texts.ts'
+import { CHARACTER_STYLE_FIELDS, runValue, styleTargetOf } from './write.ts'
 
 const textLayerOf = (it: EngineInstance, ref: string): Layer | null => {
   const layer = it.doc.layer(ref)
@@ -53,7 +53,7 @@ function readDocumentFonts(it: EngineInstance, deadline: number): FontName[] | n
   const { doc } = it
   let reading = readings.get(doc.blobs)
   if (reading?.edits !== doc.edits)
-    reading = { edits: doc.edits, rest: doc.inTurn()[Symbol.iterator](), fonts: new Map() }
+    reading = { edits: doc.edits, rest: doc.allLazily()[Symbol.iterator](), fonts: new Map() }
   readings.set(doc.blobs, reading)
   const { rest, fonts } = reading
   for (let next = rest.next(); !next.done; next = rest.next()) {
@@ -67,11 +67,11 @@ function readDocumentFonts(it: EngineInstance, deadline: number): FontName[] | n
 function addFontsOfNode(it: EngineInstance, node: DocNode, fonts: Map<string, FontName>): void {
   const add = (fields: Partial<NodeChange>) => {
     const { family, style } = fields.fontName ?? {}
-    if (family && style) fonts.set(pairKey(family, style), { family, style })
+    if (family && style) fonts.set(fontKey(family, style), { family, style })
     // A font variable counts with all its families, because an instance may show the text in any mode
-    for (const variable of fontVariables(it, fields))
-      for (const other of familiesIn(variable))
-        if (style) fonts.set(pairKey(other, style), { family: other, style })
+    for (const variable of fontFamilyVariablesOf(it, fields))
+      for (const other of fontFamiliesIn(variable))
+        if (style) fonts.set(fontKey(other, style), { family: other, style })
     for (const entry of fields.textData?.styleOverrideTable ?? []) add(entry)
   }
   if (node.type === 'INSTANCE') for (const entry of node.get('symbolData')?.symbolOverrides ?? []) add(entry)
@@ -81,7 +81,7 @@ function addFontsOfNode(it: EngineInstance, node: DocNode, fonts: Map<string, Fo
 
 /** Whether a node is a library's text style that no layer uses any more. Such styles stay in the file. */
 const isUnusedLibraryStyle = ({ doc }: EngineInstance, { rec, key }: DocNode) =>
-  !!rec.sourceLibraryKey && isStyleNode(rec) && !shelfOf(doc).users(key).length
+  !!rec.sourceLibraryKey && isStyleNode(rec) && !assetRegistryOf(doc).usersOf(key).length
 
 export const textCalls = {
   documentFonts: (it) => readDocumentFonts(it, Number.POSITIVE_INFINITY) ?? [],
@@ -89,7 +89,7 @@ export const textCalls = {
   documentFontsNext: (it, ms) => readDocumentFonts(it, performance.now() + ms),
 
   fontInfo(_it, family, style): FontInfo | null {
-    const face = textStarted() ? texts().fonts.binding(family, style) : null
+    const face = isTextStarted() ? texts().fonts.boundFace(family, style) : null
     if (!face) return null
     const { metrics } = face
     const axes = face.axes.map((axis, i) => ({
@@ -111,7 +111,7 @@ export const textCalls = {
 
   textLayout(it, ref): TextLayoutInfo | null {
     const layer = textLayerOf(it, ref)
-    if (!layer || !textStarted()) return null
+    if (!layer || !isTextStarted()) return null
     it.settle()
     const layout = textLayoutOf(layer)
     const entries = layer.get('textData')?.styleOverrideTable
@@ -151,7 +151,7 @@ export const textCalls = {
       : [...ids].map((id) => data?.styleOverrideTable?.find(({ styleID }) => styleID === id))
     const values: Partial<NodeChange> = {}
     const mixed: string[] = []
-    for (const field of RUN_FIELDS) {
+    for (const field of CHARACTER_STYLE_FIELDS) {
       const all = entries.map((entry) => runValue(entry, field, layer))
       if (all.some((value) => !sameValue(value, all[0]))) mixed.push(field)
       else if (all[0] !== undefined) (values as Record<string, unknown>)[field] = all[0]
@@ -163,18 +163,18 @@ export const textCalls = {
   copiedWords(it) {
     const edit = currentTextEdit(it)
     if (!edit?.selected) return null
-    const textData = wordsOf(edit.data, edit.from, edit.to)
+    const textData = copyTextRange(edit.data, edit.from, edit.to)
     return { ref: edit.layer.id, textData: toEngineValue(MODEL, 'TextData', false, textData) as object }
   },
   pasteWords(it, { ref, textData }) {
     const edit = currentTextEdit(it)
     if (!edit) return E_NOT_FOUND
     try {
-      const words = checkedFields({ textData }).textData as TextData
+      const words = checkFields({ textData }).textData as TextData
       edit.paste(words, ref === edit.layer.id ? 'text' : ref ? 'file' : 'elsewhere')
       return OK
     } catch (error) {
-      if (error instanceof Misfit) return E_INVALID
+      if (error instanceof InvalidValueError) return E_INVALID
       throw error
     }
   },
@@ -209,7 +209,7 @@ export const textCalls = {
     const leftBehind = before === 'RTL' && align === 'LEFT' && data.lines?.[0]?.directionalityIntent !== 'RTL'
     const turns = leftBehind ? direction === 'RTL' : before !== direction
     it.write('Text direction', (write) =>
-      write.setShown(layer, {
+      write.setVisibleFields(layer, {
         textData: { ...data, lines },
         ...(turns && { textAlignHorizontal: mirrored[align] }),
       }),

@@ -2,25 +2,25 @@ import { layerRefs, list, members, number, optional, text } from '../../src/shar
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { FontName, NodeChange } from '../../src/shared/schema/index.ts'
 import { withValueInMode } from '../../src/shared/variables/values.ts'
-import { command } from '../commands/command.ts'
+import { defineCommand } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Variable } from '../variables/shelf.ts'
 import { TextEdit } from './edit/text-edit.ts'
-import { fontVariables } from './font-variables.ts'
-import { pairKey } from './fonts.ts'
+import { fontFamilyVariablesOf } from './font-variables.ts'
+import { fontKey } from './fonts.ts'
 
 const font = members({ family: text(), style: text(), postscript: optional(text()) })
 
 export const textCommands: Hooks['commands'] = {
-  REPLACE_FONTS: command(
+  REPLACE_FONTS: defineCommand(
     'Replace fonts',
     { refs: layerRefs, fonts: list(members({ from: font, to: font })) },
     (it, { fonts: given, refs: among }) => {
-      const fonts = new Map(given.map(({ from, to }) => [pairKey(from.family, from.style), to]))
+      const fonts = new Map(given.map(({ from, to }) => [fontKey(from.family, from.style), to]))
       const replaced = (font?: FontName): FontName | null => {
-        const to = font && fonts.get(pairKey(font.family, font.style))
+        const to = font && fonts.get(fontKey(font.family, font.style))
         return to ? { family: to.family, style: to.style, postscript: '' } : null
       }
       const nodes: Iterable<DocNode> = among
@@ -48,7 +48,7 @@ export const textCommands: Hooks['commands'] = {
       })
     },
   ),
-  SET_SPELLING_MARKS: command(
+  SET_SPELLING_MARKS: defineCommand(
     undefined,
     { ranges: list(list(number()), '[from, to] in the text being edited; none clears') },
     (it, { ranges }) => {
@@ -84,7 +84,7 @@ type Replacement = Readonly<Record<'from' | 'to', Pick<FontName, 'family'>>>
 function replaceFontsInVariables(it: EngineInstance, fonts: readonly Replacement[]) {
   const variables = new Set<Variable>()
   const note = (fields: NodeChange) => {
-    for (const variable of fontVariables(it, fields)) variables.add(variable)
+    for (const variable of fontFamilyVariablesOf(it, fields)) variables.add(variable)
     fields.textData?.styleOverrideTable?.forEach(note)
   }
   for (const { rec } of it.doc.all()) {

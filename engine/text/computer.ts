@@ -6,18 +6,18 @@ import { vi } from 'vitest'
 import { NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import type { TestEngine } from '../fixture.ts'
-import { rareFace } from './fixture.ts'
+import { createDistinctFont } from './fixture.ts'
 
 /**
  * Creates a device that has the built-in fonts and the given families. Each family has only a regular style, with
  * easily recognised glyphs.
  */
-export async function computer(...families: string[]) {
+export async function simulateDevice(...families: string[]) {
   vi.resetModules()
   const { testEngine } = await import('../fixture.ts')
-  const { glyphOutline, textLayoutOf } = await import('./texts.ts')
+  const { glyphOutlineOf, textLayoutOf } = await import('./texts.ts')
   const { fonts } = await (await import('./fixture.ts')).startTextInNode()
-  const face = fonts.add(await rareFace())
+  const face = fonts.add(await createDistinctFont())
   const engines: TestEngine[] = []
   fonts.onBound = () => {
     for (const engine of engines) engine.it.fontsChanged()
@@ -49,7 +49,7 @@ export async function computer(...families: string[]) {
         [...ids].map((id, i) => ({
           at: [positions[i * 2], positions[i * 2 + 1]],
           size,
-          outline: glyphOutline(instance, id).points.join(),
+          outline: glyphOutlineOf(instance, id).points.join(),
         })),
       )
       return { size: shown.laid.size, glyphs, lines: decorations.map(({ kind }) => kind) }

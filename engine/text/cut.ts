@@ -1,15 +1,15 @@
 import { isSpace } from './breaks.ts'
 import type { Shaped } from './harfbuzz.ts'
-import type { Piece, ShapeCache } from './items.ts'
+import type { ShapeCache, ShapedPiece } from './items.ts'
 
 /**
  * Returns the glyphs for a part of a shaped piece of text, for example when a line breaks within it. Returns null if
  * the part must be shaped again, because its glyphs would differ. `isTrailingSpace` is set for trailing spaces that overhang the
  * line, whose glyphs never change.
  */
-export function cutShaped(
+export function shapedPart(
   cache: ShapeCache,
-  piece: Piece,
+  piece: ShapedPiece,
   from: number,
   to: number,
   isTrailingSpace: boolean,
@@ -48,7 +48,7 @@ function firstGlyphOf(clusters: Uint32Array, index: number, rtl: boolean): numbe
  * Whether the first glyphs stay the same without the text before them. Shapes only the first few characters to find
  * out, because often just the kerning with a preceding space is lost.
  */
-function keepsFirstGlyphs(cache: ShapeCache, piece: Piece, first: number, end: number) {
+function keepsFirstGlyphs(cache: ShapeCache, piece: ShapedPiece, first: number, end: number) {
   const { shaped, text, instance, features, featureKey } = piece
   const { ids, advances, clusters, unsafe, offsets } = shaped
   let safe = first + 1

@@ -1,17 +1,21 @@
 import type { ShapeCache } from './items.ts'
-import type { Slice } from './layout.ts'
-import { isSpaced } from './paragraphs.ts'
+import type { LinePiece } from './layout.ts'
+import { hasLetterSpacing } from './paragraphs.ts'
 import type { RunStyle } from './spec.ts'
 import type { LinkBox, TextDecorationBox, TextLine } from './types.ts'
 
 /** Returns the underlines, strikethroughs and link boxes of a text. Adjacent pieces of the same style share one box. */
-export function decorate(cache: ShapeCache, lines: readonly TextLine[], slices: readonly Slice[][]) {
+export function decorationsAndLinksOf(
+  cache: ShapeCache,
+  lines: readonly TextLine[],
+  slices: readonly LinePiece[][],
+) {
   const decorations: TextDecorationBox[] = []
   const links: LinkBox[] = []
   for (let i = 0; i < lines.length; i++) {
     const line = lines[i]
     const end = line.x + line.width + 0.01
-    let before: Slice | null = null
+    let before: LinePiece | null = null
     for (const slice of slices[i]) {
       const { style } = slice.piece
       // Trailing spaces that overhang the line's end get no decoration
@@ -35,7 +39,7 @@ export function decorate(cache: ShapeCache, lines: readonly TextLine[], slices: 
 const continuesDecoration = (a: TextDecorationBox, b: TextDecorationBox) =>
   a.line === b.line && a.y === b.y && Math.abs(a.x + a.width - b.x) < 0.01
 
-function addLink(links: LinkBox[], slice: Slice, line: TextLine, before: Slice | null) {
+function addLink(links: LinkBox[], slice: LinePiece, line: TextLine, before: LinePiece | null) {
   const { style } = slice.piece
   const last = links[links.length - 1]
   if (last && before?.piece.style === style && last.y === line.top) {
@@ -52,7 +56,7 @@ function addLink(links: LinkBox[], slice: Slice, line: TextLine, before: Slice |
 
 function decorationBoxesOf(
   cache: ShapeCache,
-  slice: Slice,
+  slice: LinePiece,
   line: TextLine,
   index: number,
 ): TextDecorationBox[] {
@@ -80,7 +84,7 @@ function decorationBoxesOf(
 /** Returns the parts of an underline between descenders, such as those of "g" and "p", with a gap around each. */
 function underlineBetweenDescenders(
   cache: ShapeCache,
-  slice: Slice,
+  slice: LinePiece,
   baseline: number,
   top: number,
   thickness: number,
@@ -94,7 +98,7 @@ function underlineBetweenDescenders(
     const ink = glyphExtentBetween(
       cache,
       piece.instance.id,
-      cache.fonts.fontOf(piece.instance),
+      cache.fonts.shaperFontOf(piece.instance),
       shaped.ids[i],
       (top - baseline) / size,
       (top + thickness - baseline) / size,
@@ -104,7 +108,7 @@ function underlineBetweenDescenders(
       if (left > from) parts.push([from, left - from])
       from = Math.max(from, pen + ink[1] * size + thickness)
     }
-    pen += shaped.advances[i] * size + (isSpaced(shaped, i) ? piece.style.spacing : 0)
+    pen += shaped.advances[i] * size + (hasLetterSpacing(shaped, i) ? piece.style.spacing : 0)
   }
   const end = slice.x + slice.width
   if (end > from) parts.push([from, end - from])

@@ -2,10 +2,10 @@ import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine } from '../fixture.ts'
-import { computer } from './computer.ts'
+import { simulateDevice } from './computer.ts'
 
-const rich = await computer('Rare')
-const bare = await computer()
+const rich = await simulateDevice('Rare')
+const bare = await simulateDevice()
 
 const text = (family: string, more: object = {}, guid = '1:1', parent = '0:1') =>
   layer(guid, parent, '!', {

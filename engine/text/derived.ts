@@ -9,28 +9,28 @@ import type {
   NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { sha1Bytes } from '../assets/sha1.ts'
-import { textsInside } from '../components/texts.ts'
-import { counts } from '../counts.ts'
+import { textsInInstance } from '../components/texts.ts'
+import { workCounts } from '../counts.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
-import { isBundled } from './fonts.ts'
-import { Fit, findLetters, fitOf, keepLetters } from './letters.ts'
-import { isPlain, PICTURE } from './scripts.ts'
+import { isBundledFamily } from './fonts.ts'
+import { BoxFit, boxFitOf, findStoredGlyphs, keepGlyphs } from './letters.ts'
+import { EMOJI_PATTERN, isPlainLatin } from './scripts.ts'
 import type { TextSpec } from './spec.ts'
-import { sourceOf } from './stamp.ts'
-import { glyphOutline, settingOf, textLayoutOf, textStarted, texts } from './texts.ts'
+import { sourceIdOf } from './stamp.ts'
+import { glyphOutlineOf, isTextStarted, layerTextOf, textLayoutOf, texts } from './texts.ts'
 import type { Face, FaceInstance, GlyphRun, TextLayout, TextLine } from './types.ts'
 
 /**
  * Returns the glyph outlines to store with a text, or with the texts that an instance overrides. Devices without the
  * fonts draw the text from these outlines. Returns null to keep the outlines that are already stored.
  */
-export function derivedTexts(node: DocNode): Partial<NodeChange> | null {
-  if (!textStarted() || texts().fonts.onlyBuiltIn) return null
+export function glyphsToStore(node: DocNode): Partial<NodeChange> | null {
+  if (!isTextStarted() || texts().fonts.onlyBuiltIn) return null
   if (isText(node.get('type'))) return { derivedTextData: glyphsOfText(node) ?? undefined }
   const entries: NodeChange[] = []
-  for (const { layer, path } of textsInside(node)) {
+  for (const { layer, path } of textsInInstance(node)) {
     const derivedTextData = glyphsOfText(layer)
     if (derivedTextData && derivedTextData.source !== glyphsOfText(layer.node)?.source)
       entries.push({ guidPath: { guids: path() }, derivedTextData })
@@ -40,22 +40,22 @@ export function derivedTexts(node: DocNode): Partial<NodeChange> | null {
 
 function glyphsOfText(layer: Layer): DerivedTextData | null {
   const builtIn = usesOnlyBundledFonts(layer)
-  if (builtIn && isPlain((layer.get('textData')?.characters ?? '').replaceAll('\n', ''))) return null
-  const setting = settingOf(layer)
+  if (builtIn && isPlainLatin((layer.get('textData')?.characters ?? '').replaceAll('\n', ''))) return null
+  const setting = layerTextOf(layer)
   const { size } = layer.laid
-  const known = findLetters(layer, setting.stamp, size)
-  if (setting.lacksFont || (known && fitOf(known, size) === Fit.SAME_BOX)) return known
+  const known = findStoredGlyphs(layer, setting.stamp, size)
+  if (setting.lacksFont || (known && boxFitOf(known, size) === BoxFit.SAME_BOX)) return known
   // A font for some characters is missing or still loading: keep the stored glyphs rather than replace them with
   // substitutes
-  if (setting.block.lacksLetters && (known || texts().fonts.waiting)) return known
+  if (setting.block.lacksGlyphs && (known || texts().fonts.isWaiting)) return known
   const layout = textLayoutOf(layer)
   const { characters } = setting.spec
   const isEverywhere = (run: GlyphRun) => run.instance.face.builtIn || emojiAt(run, 0, characters)
   if (!layout.runs.length || (builtIn && layout.runs.every(isEverywhere))) return null
   const letters = outlineGlyphs(layout, setting.spec, layer.node.doc)
-  letters.source = sourceOf(setting.stamp, size)
-  keepLetters(layer, letters)
-  counts.outlinedTexts++
+  letters.source = sourceIdOf(setting.stamp, size)
+  keepGlyphs(layer, letters)
+  workCounts.outlinedTexts++
   return letters
 }
 
@@ -64,8 +64,10 @@ function glyphsOfText(layer: Layer): DerivedTextData | null {
  * device has them.
  */
 const usesOnlyBundledFonts = (layer: Layer) =>
-  isBundled(layer.get('fontName').family) &&
-  !layer.get('textData')?.styleOverrideTable?.some(({ fontName }) => fontName && !isBundled(fontName.family))
+  isBundledFamily(layer.get('fontName').family) &&
+  !layer
+    .get('textData')
+    ?.styleOverrideTable?.some(({ fontName }) => fontName && !isBundledFamily(fontName.family))
 
 function outlineGlyphs(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc): DerivedTextData {
   const glyphs: Glyph[] = []
@@ -114,14 +116,14 @@ function outlineGlyphs(layout: TextLayout, { characters, styles }: TextSpec, doc
 /** Returns the emoji that a glyph without an outline shows, or null if it isn't an emoji. */
 function emojiAt({ instance, ids, clusters, to, added }: GlyphRun, i: number, characters: string) {
   const from = clusters[i]
-  if (added || characters[from] === ' ' || glyphOutline(instance, ids[i]).verbs.length) return null
+  if (added || characters[from] === ' ' || glyphOutlineOf(instance, ids[i]).verbs.length) return null
   // A cluster may have several glyphs, for example for an invisible variation selector. It is one emoji only if none of
   // them has an outline
   const together = [...clusters.keys()].filter((at) => clusters[at] === from)
-  if (together[0] !== i || together.some((at) => glyphOutline(instance, ids[at]).verbs.length)) return null
+  if (together[0] !== i || together.some((at) => glyphOutlineOf(instance, ids[at]).verbs.length)) return null
   const next = clusters.reduce((least, start) => (start > from && start < least ? start : least), to)
   const cluster = characters.slice(from, next)
-  return PICTURE.test(cluster) ? cluster : null
+  return EMOJI_PATTERN.test(cluster) ? cluster : null
 }
 
 const blobs = new WeakMap<object, Map<number, number>>()
@@ -131,7 +133,7 @@ function outlineBlobOf(doc: Doc, instance: FaceInstance, glyph: number): number 
   if (!known) blobs.set(doc.blobs, (known = new Map()))
   const key = instance.id * 0x10000 + glyph
   let blob = known.get(key)
-  if (blob === undefined) known.set(key, (blob = doc.addBlob(encodePath(glyphOutline(instance, glyph)))))
+  if (blob === undefined) known.set(key, (blob = doc.addBlob(encodePath(glyphOutlineOf(instance, glyph)))))
   return blob
 }
 

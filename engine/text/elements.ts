@@ -1,5 +1,5 @@
 import type { Box, Layer } from '../layer.ts'
-import { graphemesOf } from './edit/caret.ts'
+import { graphemesOnLine } from './edit/caret.ts'
 import { textLayoutOf } from './texts.ts'
 
 export type TextGrouping = 'CHARACTER' | 'WORD' | 'LINE'
@@ -18,13 +18,13 @@ export interface TextElement {
  * Splits a text into characters, words or lines in reading order, without white space. A word that wraps onto a second
  * line gives two elements.
  */
-export function textElements(layer: Layer, grouping: TextGrouping): TextElement[] {
+export function splitIntoElements(layer: Layer, grouping: TextGrouping): TextElement[] {
   const layout = textLayoutOf(layer)
   const text = layer.get('textData')?.characters ?? ''
   const elements: TextElement[] = []
   for (const [i, line] of layout.lines.entries()) {
     let open: TextElement | null = null
-    const letters = [...graphemesOf(layout, text, i)].sort((a, b) => a.from - b.from)
+    const letters = [...graphemesOnLine(layout, text, i)].sort((a, b) => a.from - b.from)
     for (const { from, to, left, right } of letters) {
       if (!text.slice(from, to).trim()) {
         if (grouping !== 'LINE') open = null

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { characterOfFallbackFamily } from '../../src/shared/fonts/any-font.ts'
 import type { Fields } from '../layer.ts'
-import { faceOf } from './fixture.ts'
+import { createFontWithCharacters } from './fixture.ts'
 
 const charOf = (codePoint: number) => String.fromCodePoint(codePoint)
 
@@ -9,12 +9,12 @@ const charOf = (codePoint: number) => String.fromCodePoint(codePoint)
 async function computerWith(installed: Record<string, string>) {
   vi.resetModules()
   const { startTextInNode } = await import('./fixture.ts')
-  const { specOf } = await import('./spec.ts')
-  const { setText } = await import('./texts.ts')
+  const { specForLabel } = await import('./spec.ts')
+  const { layOutLabel } = await import('./texts.ts')
   const { fonts } = await startTextInNode()
   const faces = new Map<string, number>()
   for (const [family, letters] of Object.entries(installed))
-    faces.set(family, fonts.add(await faceOf(letters)))
+    faces.set(family, fonts.add(await createFontWithCharacters(letters)))
   fonts.fallbackFamilies = ['Noto Sans', 'DejaVu Sans']
   const asked: string[] = []
   const requested: string[] = []
@@ -24,7 +24,7 @@ async function computerWith(installed: Record<string, string>) {
   }
   const setIn = (characters: string, family = 'Inter', more: Partial<Fields> = {}) => {
     const fontName = { family, style: 'Bold', postscript: '' }
-    const set = () => setText(specOf(characters, { fontSize: 16, fontName, ...more }))
+    const set = () => layOutLabel(specForLabel(characters, { fontSize: 16, fontName, ...more }))
     let layout = set()
     for (let pair = asked.shift(); pair; pair = asked.shift()) {
       const [family, style] = pair.split('\n')

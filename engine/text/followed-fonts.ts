@@ -3,7 +3,7 @@ import { styleIdOf } from '../../src/shared/styles/styles.ts'
 import { removeStyleFields } from '../../src/shared/text/text-data.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { Doc } from '../doc/doc.ts'
-import { shelfOf } from '../variables/shelf.ts'
+import { assetRegistryOf } from '../variables/shelf.ts'
 
 type Fields = Readonly<Partial<NodeChange>>
 type Bindings = NodeChange['parameterConsumptionMap']
@@ -14,7 +14,7 @@ const isFontField = (field: string | undefined): field is keyof typeof PARTS => 
 /** Returns the variables bound to a text's font family and style, either directly or through its text style. */
 function fontBindings(doc: Doc, text: Fields) {
   const style = styleIdOf(text, 'text')
-  const given = style ? shelfOf(doc).style(style)?.rec.parameterConsumptionMap : undefined
+  const given = style ? assetRegistryOf(doc).style(style)?.rec.parameterConsumptionMap : undefined
   const found = (bindings: Bindings) =>
     (bindings?.entries ?? []).filter(
       ({ variableField, variableData }) => isFontField(variableField) && variableIdOfBinding(variableData),
@@ -29,7 +29,7 @@ function fontBindings(doc: Doc, text: Fields) {
  * `before` to `after`. A run stays bound for the part of the font that it shares with the text: a bold word keeps its
  * weight, but takes the family of each variable mode.
  */
-export function withFollowedFonts(doc: Doc, data: TextData, before: Fields, after = before): TextData {
+export function withUpdatedFontBindings(doc: Doc, data: TextData, before: Fields, after = before): TextData {
   if (!data.styleOverrideTable?.length) return data
   const bindings = fontBindings(doc, after)
   const ofText = new Set([...fontBindings(doc, before), ...bindings].map(variableIdOf))

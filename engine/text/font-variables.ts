@@ -1,14 +1,14 @@
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { EngineInstance } from '../instance.ts'
-import { shelfOf, type Variable } from '../variables/shelf.ts'
+import { assetRegistryOf, type Variable } from '../variables/shelf.ts'
 
 /** Returns the variables that determine a text's font family, including those reached through aliases. */
-export function fontVariables(
+export function fontFamilyVariablesOf(
   it: EngineInstance,
   { parameterConsumptionMap }: Partial<NodeChange>,
 ): Set<Variable> {
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   const found = new Set<Variable>()
   const read = (id: string | null | undefined) => {
     const variable = id ? shelf.variable(id) : undefined
@@ -22,7 +22,7 @@ export function fontVariables(
 }
 
 /** Returns the font families that a variable has in any of its modes. */
-export const familiesIn = ({ values }: Variable): string[] =>
+export const fontFamiliesIn = ({ values }: Variable): string[] =>
   [...values.values()].flatMap((value) =>
     value.kind === 'literal' && typeof value.value === 'string' && value.value ? [value.value] : [],
   )

@@ -3,11 +3,11 @@ import { characterOfFallbackFamily, fallbackFamilyFor } from '../../src/shared/f
 import { BUNDLED_FAMILY, normalizeStyleName, parseStyleName } from '../../src/shared/fonts/match.ts'
 import type { Box } from '../../src/shared/geometry/matrix.ts'
 import type { FontVariation } from '../../src/shared/schema/index.ts'
-import { composesNothing } from './gsub.ts'
+import { leavesGlyphsUncomposed } from './gsub.ts'
 import { type Feature, type HarfBuzz, type Shaped, tagNumber } from './harfbuzz.ts'
-import { PageLetters } from './page-letters.ts'
-import { PICTURE } from './scripts.ts'
-import { readFace, tableOf } from './sfnt.ts'
+import { BrowserGlyphs } from './page-letters.ts'
+import { EMOJI_PATTERN } from './scripts.ts'
+import { fontTableOf, readFontFile } from './sfnt.ts'
 import type { Face, FaceInstance } from './types.ts'
 
 /** Whether the font for a requested family and style is loaded, still loading or missing. */
@@ -33,21 +33,21 @@ export class Fonts {
   private hbFaces = new Map<number, number>()
   private bindings = new Map<string, Binding>()
   private missing = new Map<string, { family: string; style: string }>()
-  private asked = new Map<string, { family: string; style: string }>()
+  private pendingRequests = new Map<string, { family: string; style: string }>()
   private instances = new Map<string, LiveInstance>()
   private byId: LiveInstance[] = []
   /** By font: whether Latin text can be shaped without combining marks, which is faster. */
   private uncomposed: boolean[] = []
   /** By font: whether some glyphs have their own colours, such as emoji. */
   private colored: boolean[] = []
-  private pageLetters = new Map<string, PageLetters | null>()
-  private drawn = new Map<FaceInstance, PageLetters>()
+  private pageLetters = new Map<string, BrowserGlyphs | null>()
+  private drawn = new Map<FaceInstance, BrowserGlyphs>()
   /** The upright and the italic font that ship with the application. */
   private builtIn: Face[] = []
   fallbackFamilies: readonly string[] = []
   /** Fonts that were found for single characters that no usual fallback font has. */
-  private found = new Map<Face, Binding>()
-  private sought = new Set<string>()
+  private foundForCharacters = new Map<Face, Binding>()
+  private searchedFamilies = new Set<string>()
   /** Increases whenever a family and style gets another font. Text layouts from an older version may be outdated. */
   version = 1
   /** The `version` before the last change that replaced a font already in use. */
@@ -65,7 +65,7 @@ export class Fonts {
     // The page's font service may also add the built-in fonts; these keep their handle
     const shipped = this.builtIn.find((face) => face.index === index && bytesEqual(face.bytes, bytes))
     if (shipped) return shipped.id
-    const facts = readFace(bytes, index)
+    const facts = readFontFile(bytes, index)
     if (!facts) return -1
     const id = this.faces.length
     const hbFace = this.hb.createFace(bytes, index)
@@ -79,16 +79,16 @@ export class Fonts {
   bind(family: string, style: string, handle: number): boolean {
     const face = this.faces[handle]
     if (!face) return false
-    const key = pairKey(family, style)
+    const key = fontKey(family, style)
     const old = this.bindings.get(key)
-    const shown = old ?? (isBundled(family) ? this.standIn(style) : null)
+    const shown = old ?? (isBundledFamily(family) ? this.substituteFor(style) : null)
     if (shown && shown.face !== face) this.reboundVersion = this.version
     const binding = { face, values: axisValuesOfStyle(face, style) }
     this.bindings.set(key, binding)
-    if (characterOfFallbackFamily(family) !== null) this.found.set(face, binding)
-    this.onlyBuiltIn &&= isBundled(family)
+    if (characterOfFallbackFamily(family) !== null) this.foundForCharacters.set(face, binding)
+    this.onlyBuiltIn &&= isBundledFamily(family)
     this.missing.delete(key)
-    this.asked.delete(key)
+    this.pendingRequests.delete(key)
     // The built-in fonts were already used for this family before they were registered for it
     if (shown?.face === face) return true
     this.version++
@@ -97,55 +97,55 @@ export class Fonts {
   }
 
   setMissing(family: string, style: string) {
-    const key = pairKey(family, style)
+    const key = fontKey(family, style)
     // The font was already missing or has been loaded since, so no text changes
     if (this.bindings.has(key) || this.missing.has(key)) return
-    this.asked.delete(key)
+    this.pendingRequests.delete(key)
     this.missing.set(key, { family, style })
-    this.onlyBuiltIn &&= isBundled(family)
+    this.onlyBuiltIn &&= isBundledFamily(family)
     this.version++
     this.onBound(family, style)
   }
 
   state(family: string, style: string): FontState {
-    const key = pairKey(family, style)
+    const key = fontKey(family, style)
     return this.bindings.has(key) ? 'BOUND' : this.missing.has(key) ? 'MISSING' : 'LOADING'
   }
 
   /** Requests the font for a family and style from the page, unless that was done before. */
   request(family: string, style: string) {
-    const key = pairKey(family, style)
-    if (this.bindings.has(key) || this.missing.has(key) || this.asked.has(key)) return
-    this.asked.set(key, { family, style })
-    this.onlyBuiltIn &&= isBundled(family)
+    const key = fontKey(family, style)
+    if (this.bindings.has(key) || this.missing.has(key) || this.pendingRequests.has(key)) return
+    this.pendingRequests.set(key, { family, style })
+    this.onlyBuiltIn &&= isBundledFamily(family)
     this.onRequest(family, style)
   }
 
   /** Requests a font if necessary. Returns whether text can be set in it now. */
-  need(family: string, style: string): boolean {
+  requestIfMissing(family: string, style: string): boolean {
     this.request(family, style)
-    return isBundled(family) || this.bindings.has(pairKey(family, style))
+    return isBundledFamily(family) || this.bindings.has(fontKey(family, style))
   }
 
   /** Whether any requested font is still loading. */
-  get waiting(): boolean {
-    return this.asked.size > 0
+  get isWaiting(): boolean {
+    return this.pendingRequests.size > 0
   }
 
-  binding(family: string, style: string): Face | null {
-    return this.bindings.get(pairKey(family, style))?.face ?? null
+  boundFace(family: string, style: string): Face | null {
+    return this.bindings.get(fontKey(family, style))?.face ?? null
   }
 
   /** Returns the font instance for a run of text, and whether it is a substitute for the font that the run names. */
-  resolve(
+  resolveInstance(
     family: string,
     style: string,
     size: number,
     variations?: readonly FontVariation[],
     ownOpticalSize = false,
   ): { instance: FaceInstance; substitute: boolean } {
-    const bound = this.bindings.get(pairKey(family, style))
-    const binding = bound ?? this.standIn(style)
+    const bound = this.bindings.get(fontKey(family, style))
+    const binding = bound ?? this.substituteFor(style)
     const { face, values } = binding
     const sized = variations?.length || ownOpticalSize ? null : (binding.sized ??= new Map())
     let instance = sized?.get(size)
@@ -156,7 +156,7 @@ export class Fonts {
     return {
       instance,
       // The built-in font isn't a substitute for its own family, even before it is registered under that name
-      substitute: !bound && !(face.builtIn && isBundled(family)),
+      substitute: !bound && !(face.builtIn && isBundledFamily(family)),
     }
   }
 
@@ -164,7 +164,7 @@ export class Fonts {
    * Returns the built-in font that replaces a missing one. Other loaded fonts aren't used, because lines would then
    * wrap differently depending on what was loaded.
    */
-  private standIn(style: string): Binding {
+  private substituteFor(style: string): Binding {
     const slanted = parseStyleName(style).italic
     const face = this.builtIn.find((f) => parseStyleName(f.style).italic === slanted) ?? this.builtIn[0]
     if (!face) throw new Error('No face has been added yet')
@@ -176,7 +176,7 @@ export class Fonts {
    * script (`preferredFamilies`), the built-in fonts, then the general fallback families. Requests a more suitable family that
    * isn't loaded yet. Returns null if no loaded font has the characters.
    */
-  fallback(
+  fallbackInstanceFor(
     cluster: string,
     style: string,
     size: number,
@@ -185,7 +185,7 @@ export class Fonts {
     const isLoading = (family: string) => this.state(family, 'Regular') === 'LOADING'
     let better: string | undefined
     for (const family of preferredFamilies) {
-      const instance = this.boundWith(cluster, family, style, size)
+      const instance = this.loadedInstanceCovering(cluster, family, style, size)
       if (!instance) {
         if (!better && isLoading(family)) better = family
         continue
@@ -199,46 +199,53 @@ export class Fonts {
     // on them
     for (const face of this.builtIn) {
       const instance = this.instance(face, axisValues(face, axisValuesOfStyle(face, style), size))
-      if (!this.covers(instance, cluster)) continue
+      if (!this.hasGlyphsFor(instance, cluster)) continue
       // The built-in font has some emoji, but only in black
-      if (better && PICTURE.test(cluster)) this.request(better, 'Regular')
+      if (better && EMOJI_PATTERN.test(cluster)) this.request(better, 'Regular')
       return instance
     }
     for (const family of this.fallbackFamilies) {
-      const instance = this.boundWith(cluster, family, style, size)
+      const instance = this.loadedInstanceCovering(cluster, family, style, size)
       if (!instance) continue
       // This font serves until the family for the script is loaded
       if (better) this.request(better, 'Regular')
       return instance
     }
     const next = better ?? this.fallbackFamilies.find(isLoading)
-    if (!next) return this.lastResort(cluster, size)
+    if (!next) return this.findInstalledFontWith(cluster, size)
     this.request(next, 'Regular')
     return null
   }
 
-  private boundWith(cluster: string, family: string, style: string, size: number): FaceInstance | null {
-    const bound = this.bindings.get(pairKey(family, style)) ?? this.bindings.get(pairKey(family, 'Regular'))
+  private loadedInstanceCovering(
+    cluster: string,
+    family: string,
+    style: string,
+    size: number,
+  ): FaceInstance | null {
+    const bound = this.bindings.get(fontKey(family, style)) ?? this.bindings.get(fontKey(family, 'Regular'))
     if (!bound) return null
     const instance = this.instance(bound.face, axisValues(bound.face, bound.values, size))
-    return this.covers(instance, cluster) ? instance : null
+    return this.hasGlyphsFor(instance, cluster) ? instance : null
   }
 
   /**
    * Looks for any installed font with the character, once all usual fallback families have failed. Returns null while
    * it is loading or if none exists.
    */
-  private lastResort(cluster: string, size: number): FaceInstance | null {
-    for (const { face, values } of this.found.values()) {
+  private findInstalledFontWith(cluster: string, size: number): FaceInstance | null {
+    for (const { face, values } of this.foundForCharacters.values()) {
       const instance = this.instance(face, axisValues(face, values, size))
-      if (this.covers(instance, cluster)) return instance
+      if (this.hasGlyphsFor(instance, cluster)) return instance
     }
     const codePoint = cluster.codePointAt(0) as number
     const family = fallbackFamilyFor(codePoint)
     // Requests one font at a time, because a font found for one character usually has the others of its script
-    const isAsking = [...this.asked.values()].some((pair) => characterOfFallbackFamily(pair.family) !== null)
-    if (isAsking || isPrivateUse(codePoint) || this.sought.size >= MAX_FONT_SEARCHES) return null
-    this.sought.add(family)
+    const isAsking = [...this.pendingRequests.values()].some(
+      (pair) => characterOfFallbackFamily(pair.family) !== null,
+    )
+    if (isAsking || isPrivateUse(codePoint) || this.searchedFamilies.size >= MAX_FONT_SEARCHES) return null
+    this.searchedFamilies.add(family)
     this.request(family, 'Regular')
     return null
   }
@@ -259,12 +266,15 @@ export class Fonts {
    * Returns a font instance that takes its glyphs from the browser's own text drawing, for characters that no loaded
    * font has. Returns null outside browsers.
    */
-  drawnByPage(style: string): FaceInstance | null {
+  browserDrawnInstance(style: string): FaceInstance | null {
     const { weight, italic } = parseStyleName(style)
     const key = `${weight}${italic}`
     let letters = this.pageLetters.get(key)
     if (letters === undefined)
-      this.pageLetters.set(key, (letters = PageLetters.in(style, this.standIn(style).face)))
+      this.pageLetters.set(
+        key,
+        (letters = BrowserGlyphs.createForStyle(style, this.substituteFor(style).face)),
+      )
     if (letters) this.drawn.set(letters.instance, letters)
     return letters?.instance ?? null
   }
@@ -276,24 +286,24 @@ export class Fonts {
       !rtl &&
       !features.length &&
       LATIN.test(text) &&
-      this.needsNoComposing(instance) &&
-      this.covers(instance, text)
-    return this.hb.shape(this.fontOf(instance), text, rtl, simple ? NO_COMPOSING : features)
+      this.canSkipComposing(instance) &&
+      this.hasGlyphsFor(instance, text)
+    return this.hb.shape(this.shaperFontOf(instance), text, rtl, simple ? NO_COMPOSING : features)
   }
 
-  private needsNoComposing(instance: FaceInstance): boolean {
+  private canSkipComposing(instance: FaceInstance): boolean {
     const { id, bytes, index } = instance.face
     if (this.uncomposed[id] === undefined) {
       const glyphs = new Set<number>()
       for (let codePoint = 32; codePoint <= 0x2026; codePoint++)
-        if (LATIN.test(String.fromCharCode(codePoint))) glyphs.add(this.glyph(instance, codePoint))
-      this.uncomposed[id] = composesNothing(tableOf(bytes, index, 'GSUB'), glyphs)
+        if (LATIN.test(String.fromCharCode(codePoint))) glyphs.add(this.glyphOf(instance, codePoint))
+      this.uncomposed[id] = leavesGlyphsUncomposed(fontTableOf(bytes, index, 'GSUB'), glyphs)
     }
     return this.uncomposed[id]
   }
 
   /** Returns the shaping library's handle of a font instance. */
-  fontOf(instance: FaceInstance): number {
+  shaperFontOf(instance: FaceInstance): number {
     return this.byId[instance.id].font
   }
 
@@ -301,37 +311,37 @@ export class Fonts {
    * Returns the box of a coloured glyph such as an emoji, in em, or null for ordinary glyphs, whose size follows from
    * their outline.
    */
-  colorBox(instance: FaceInstance, glyph: number, advance: number): Box | null {
+  boxOfColoredGlyph(instance: FaceInstance, glyph: number, advance: number): Box | null {
     const { id, metrics } = instance.face
     const face = this.hbFaces.get(id)
     if (face === undefined) return null
-    this.colored[id] ??= this.hb.hasColors(face)
-    const font = this.fontOf(instance)
-    if (!this.colored[id] || !this.hb.hasColor(face, font, glyph)) return null
+    this.colored[id] ??= this.hb.hasColoredGlyphs(face)
+    const font = this.shaperFontOf(instance)
+    if (!this.colored[id] || !this.hb.isColoredGlyph(face, font, glyph)) return null
     // Emoji without a known box are assumed to fill the line's height
     const { ascent, descent } = metrics
     const line = { x: 0, y: -ascent, width: advance, height: ascent + descent }
-    return this.hb.inkBox(font, glyph) ?? line
+    return this.hb.glyphBounds(font, glyph) ?? line
   }
 
-  glyph(instance: FaceInstance, codePoint: number): number {
+  glyphOf(instance: FaceInstance, codePoint: number): number {
     const { glyphs, font } = this.byId[instance.id]
     glyphs[codePoint >> 8] ??= new Int32Array(256).fill(-1)
     const page = glyphs[codePoint >> 8] as Int32Array
     const at = codePoint & 255
-    if (page[at] < 0) page[at] = this.hb.nominalGlyph(font, codePoint)
+    if (page[at] < 0) page[at] = this.hb.glyphOfCharacter(font, codePoint)
     return page[at]
   }
 
   /** Returns a character that the font has a glyph for, preferably "a". */
-  someLetter(instance: FaceInstance): string {
-    if (this.glyph(instance, 97)) return 'a'
+  anyCoveredCharacter(instance: FaceInstance): string {
+    if (this.glyphOf(instance, 97)) return 'a'
     let codePoint = 33
-    while (codePoint < 0x1ffff && !this.glyph(instance, codePoint)) codePoint++
+    while (codePoint < 0x1ffff && !this.glyphOf(instance, codePoint)) codePoint++
     return String.fromCodePoint(codePoint)
   }
 
-  covers(instance: FaceInstance, text: string): boolean {
+  hasGlyphsFor(instance: FaceInstance, text: string): boolean {
     if (instance.outlined) return true
     const first = this.byId[instance.id].glyphs[0]
     for (let i = 0; i < text.length; i++) {
@@ -339,7 +349,7 @@ export class Fonts {
       if (unit < 256 && first && first[unit] > 0) continue
       const codePoint = text.codePointAt(i) as number
       if (codePoint > 0xffff) i++
-      if (!isIgnorable(codePoint) && !this.glyph(instance, codePoint)) return false
+      if (!isIgnorable(codePoint) && !this.glyphOf(instance, codePoint)) return false
     }
     return true
   }
@@ -362,13 +372,13 @@ const LATIN = /^[ -~\u00a0-\u017f\u2013\u2014\u2018-\u201d\u2026]*$/
 /** Turns off combining marks, including their positioning, which makes shaping plain Latin text faster. */
 const NO_COMPOSING: readonly Feature[] = ['ccmp', 'mark', 'mkmk'].map((tag) => ({ tag, value: 0 }))
 
-export const isBundled = (family: string) =>
+export const isBundledFamily = (family: string) =>
   family === BUNDLED_FAMILY || family.toLowerCase() === BUNDLED_FAMILY.toLowerCase()
 
 const pairKeys = new Map<string, Map<string, string>>()
 
 /** Returns the lookup key of a family and style. Keys are cached, because every run of text needs one. */
-export function pairKey(family: string, style: string): string {
+export function fontKey(family: string, style: string): string {
   let styles = pairKeys.get(family)
   if (!styles) pairKeys.set(family, (styles = new Map()))
   let key = styles.get(style)

@@ -8,9 +8,9 @@
 const ALWAYS_ON = new Set(['rvrn', 'locl', 'rlig', 'liga', 'clig', 'calt', 'rclt', 'ltra', 'ltrm'])
 
 /** Whether `ccmp` never changes text that consists of these glyphs only. Returns false in doubt. */
-export function composesNothing(gsub: DataView | undefined, glyphs: ReadonlySet<number>): boolean {
+export function leavesGlyphsUncomposed(gsub: DataView | undefined, glyphs: ReadonlySet<number>): boolean {
   try {
-    return !!gsub && new Substitutions(gsub, glyphs).isIdle('ccmp')
+    return !!gsub && new Substitutions(gsub, glyphs).neverMatches('ccmp')
   } catch (error) {
     // A broken font: one of its offsets points past the end of the table
     if (error instanceof RangeError) return false
@@ -25,7 +25,7 @@ class Substitutions {
     private readonly glyphs: ReadonlySet<number>,
   ) {}
 
-  isIdle(tag: string): boolean {
+  neverMatches(tag: string): boolean {
     // Later versions of the table can replace features depending on the font's axis values, which isn't supported here
     if (this.table.getUint32(0) !== 0x10000) return false
     const features = this.defaultFeatures()
@@ -53,17 +53,21 @@ class Substitutions {
   }
 
   private lookupMatches(at: number): boolean {
-    return this.offsets(at, 4).some((subtable) => this.matches(this.word(at), subtable))
+    return this.offsets(at, 4).some((subtable) => this.subtableMatches(this.word(at), subtable))
   }
 
-  private matches(type: number, at: number): boolean {
+  private subtableMatches(type: number, at: number): boolean {
     const format = this.word(at)
-    if (type === EXTENSION) return this.matches(this.word(at + 2), at + this.table.getUint32(at + 4))
+    if (type === EXTENSION) return this.subtableMatches(this.word(at + 2), at + this.table.getUint32(at + 4))
     if (type === CONTEXT && format === 3)
-      return this.words(at + 6, this.word(at + 2)).every((coverage) => this.covered(at + coverage).length)
+      return this.words(at + 6, this.word(at + 2)).every(
+        (coverage) => this.coverageIndexes(at + coverage).length,
+      )
     if (type === CHAIN && format === 3)
-      return this.sequences(at + 2, 0).every((list) => list.every((one) => this.covered(at + one).length))
-    const firsts = this.covered(this.offset(at, 2))
+      return this.readSequences(at + 2, 0).every((list) =>
+        list.every((one) => this.coverageIndexes(at + one).length),
+      )
+    const firsts = this.coverageIndexes(this.offset(at, 2))
     if (!firsts.length) return false
     const isHere = (glyph: number) => this.glyphs.has(glyph)
     if (type === LIGATURE) {
@@ -73,12 +77,12 @@ class Substitutions {
       )
     }
     if (type !== CHAIN) return true
-    const classes = [4, 6, 8].map((field) => (format === 2 ? this.classesHere(at, field) : this.glyphs))
+    const classes = [4, 6, 8].map((field) => (format === 2 ? this.glyphClasses(at, field) : this.glyphs))
     return this.offsets(at, format === 2 ? 10 : 4).some(
       (set) =>
         set !== at &&
         this.offsets(set, 0).some((rule) =>
-          this.sequences(rule, 1).every((list, part) => list.every((one) => classes[part].has(one))),
+          this.readSequences(rule, 1).every((list, part) => list.every((one) => classes[part].has(one))),
         ),
     )
   }
@@ -87,7 +91,7 @@ class Substitutions {
    * Reads the glyphs that a chained rule expects before, at and after its position. The table omits the first `implied`
    * glyphs of the middle part.
    */
-  private sequences(at: number, implied: number): number[][] {
+  private readSequences(at: number, implied: number): number[][] {
     const before = this.list(at)
     const middle = at + 2 + before.length * 2
     const input = this.words(middle + 2, this.word(middle) - implied)
@@ -95,20 +99,20 @@ class Substitutions {
   }
 
   /** Returns the positions in a coverage table at which the text's glyphs are listed. */
-  private covered(at: number): number[] {
+  private coverageIndexes(at: number): number[] {
     if (this.word(at) === 1) return this.list(at + 2).flatMap((glyph, i) => (this.glyphs.has(glyph) ? i : []))
-    return this.inRanges(at).map(({ step, value }) => value + step)
+    return this.glyphsInRanges(at).map(({ step, value }) => value + step)
   }
 
   /** Returns the classes that the text's glyphs may have. Class 0 contains all glyphs that the table doesn't list. */
-  private classesHere(subtable: number, field: number): Set<number> {
+  private glyphClasses(subtable: number, field: number): Set<number> {
     const at = this.offset(subtable, field)
     if (at === subtable) return new Set([0])
-    if (this.word(at) === 2) return new Set([0, ...this.inRanges(at).map(({ value }) => value)])
+    if (this.word(at) === 2) return new Set([0, ...this.glyphsInRanges(at).map(({ value }) => value)])
     return new Set([0, ...this.list(at + 4).filter((_, i) => this.glyphs.has(this.word(at + 2) + i))])
   }
 
-  private inRanges(at: number): { step: number; value: number }[] {
+  private glyphsInRanges(at: number): { step: number; value: number }[] {
     const found = []
     for (let i = 0; i < this.word(at + 2); i++) {
       const [first, last, value] = this.words(at + 4 + i * 6, 3)

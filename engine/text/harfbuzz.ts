@@ -210,7 +210,7 @@ export class HarfBuzz {
   }
 
   /** Returns the glyph index of a character, or 0 if the font doesn't have it. */
-  nominalGlyph(font: number, codePoint: number): number {
+  glyphOfCharacter(font: number, codePoint: number): number {
     const at = this.room(4)
     return this.lib.hb_font_get_nominal_glyph(font, codePoint, at) ? this.views().u32[at / 4] : 0
   }
@@ -250,7 +250,7 @@ export class HarfBuzz {
     lib.hb_buffer_guess_segment_properties(this.buffer)
     lib.hb_shape(font, this.buffer, features.length ? at + featuresAt : 0, features.length)
     const shaped = this.read()
-    if (!rtl && COMBINING_MARKS.test(text)) this.settleSigns(font, shaped)
+    if (!rtl && COMBINING_MARKS.test(text)) this.placeCombiningMarks(font, shaped)
     return shaped
   }
 
@@ -258,17 +258,17 @@ export class HarfBuzz {
    * Places combining marks over or under their letters where the font doesn't do so. Many fonts do that only for Latin
    * letters; the circumflex of a sigma, for example, would appear on the next letter.
    */
-  private settleSigns(font: number, shaped: Shaped): void {
+  private placeCombiningMarks(font: number, shaped: Shaped): void {
     const { ids, advances, clusters } = shaped
     let letter: Box | null = null
     let advance = 0
     for (let i = 0; i < ids.length; i++) {
       if (advances[i] || clusters[i] !== clusters[i - 1]) {
-        letter = this.inkBox(font, ids[i])
+        letter = this.glyphBounds(font, ids[i])
         advance = advances[i]
         continue
       }
-      const sign = this.inkBox(font, ids[i])
+      const sign = this.glyphBounds(font, ids[i])
       const isPlaced = shaped.offsets?.[i * 2] || shaped.offsets?.[i * 2 + 1]
       // Marks with a negative x are already drawn back over the preceding letter
       if (!letter?.width || !sign?.width || isPlaced || sign.x < 0) continue
@@ -289,7 +289,7 @@ export class HarfBuzz {
    * Reserves space for a result of shaping in a shared buffer. Creating a buffer for each short text would take as long
    * as shaping it.
    */
-  private reserve(bytes: number): number {
+  private reserveBuffer(bytes: number): number {
     if (this.used + bytes > this.slab.byteLength) {
       this.slab = new ArrayBuffer(Math.max(BUFFER_SIZE, bytes))
       this.used = 0
@@ -304,7 +304,7 @@ export class HarfBuzz {
     const infos = this.lib.hb_buffer_get_glyph_infos(this.buffer, 0) / 4
     const places = this.lib.hb_buffer_get_glyph_positions(this.buffer, 0) / 4
     const { u32, i32 } = this.views()
-    const at = this.reserve(count * 11)
+    const at = this.reserveBuffer(count * 11)
     const { slab } = this
     const advances = new Float32Array(slab, at, count)
     const clusters = new Uint32Array(slab, at + count * 4, count)
@@ -344,7 +344,7 @@ export class HarfBuzz {
   }
 
   /** Whether a font has glyphs with their own colours, such as emoji. */
-  hasColors(face: number): boolean {
+  hasColoredGlyphs(face: number): boolean {
     const { lib } = this
     return !!(
       lib.hb_ot_color_has_png(face) ||
@@ -353,7 +353,7 @@ export class HarfBuzz {
     )
   }
 
-  hasColor(face: number, font: number, glyph: number): boolean {
+  isColoredGlyph(face: number, font: number, glyph: number): boolean {
     const { lib } = this
     if (lib.hb_ot_color_glyph_get_layers(face, glyph, 0, 0, 0) > 0) return true
     if (lib.hb_ot_color_glyph_has_paint(face, glyph)) return true
@@ -367,7 +367,7 @@ export class HarfBuzz {
    * Returns the bounding box of a glyph's visible part in em, with y pointing down, or null if the font doesn't provide
    * it.
    */
-  inkBox(font: number, glyph: number): Box | null {
+  glyphBounds(font: number, glyph: number): Box | null {
     const at = this.room(16)
     if (!this.lib.hb_font_get_glyph_extents(font, glyph, at)) return null
     const [x, top, width, height] = this.views().i32.subarray(at / 4, at / 4 + 4)
@@ -386,7 +386,7 @@ export class HarfBuzz {
     const lib = this.lib
     const funcs = lib.hb_draw_funcs_create()
     const s = 1 / SCALE
-    const add = (floats: number, f: (...args: number[]) => void) => this.callback(floats, f)
+    const add = (floats: number, f: (...args: number[]) => void) => this.addCallback(floats, f)
     lib.hb_draw_funcs_set_move_to_func(
       funcs,
       add(2, (x, y) => this.pen.move(x * s, -y * s)),
@@ -424,7 +424,7 @@ export class HarfBuzz {
    * Makes a JavaScript function callable by the library and returns its index in the library's function table. The
    * table only accepts WebAssembly functions, so the function is imported into a tiny module that exports it again.
    */
-  private callback(floats: number, f: (...args: number[]) => void): number {
+  private addCallback(floats: number, f: (...args: number[]) => void): number {
     const I32 = 0x7f
     const F32 = 0x7d
     const params = [I32, I32, I32, ...Array(floats).fill(F32), I32]

@@ -8,7 +8,7 @@ const MAX_SHADERS = 4096
  * thickens light text by up to a fifth, depending on its colour, which browsers don't. It can't do so if the colour
  * comes from a blend shader, which is therefore used here.
  */
-export function withEvenInk(kit: CanvasKit, paint: Paint, draw: () => void) {
+export function drawWithEvenWeight(kit: CanvasKit, paint: Paint, draw: () => void) {
   paint.setShader(shaderOf(kit, paint.getColor()))
   draw()
   paint.setShader(null)

@@ -5,12 +5,19 @@ import { splitGraphemes } from '../../src/shared/text-rules.ts'
 import { isLineEnd } from './breaks.ts'
 import type { Fonts } from './fonts.ts'
 import { type Feature, type Shaped, tagNumber } from './harfbuzz.ts'
-import { familiesFor, isPlain, PICTURE, runsRightToLeft, type Script, scriptOf } from './scripts.ts'
+import {
+  EMOJI_PATTERN,
+  fallbackFamiliesFor,
+  hasRightToLeftText,
+  isPlainLatin,
+  type Script,
+  scriptOf,
+} from './scripts.ts'
 import type { RunStyle } from './spec.ts'
 import type { FaceInstance } from './types.ts'
 
 /** A piece of text with the same font instance, size, features, script and direction, which is shaped as a whole. */
-export interface Piece {
+export interface ShapedPiece {
   from: number
   to: number
   style: RunStyle
@@ -66,34 +73,34 @@ export class ShapeCache {
     const shaped = this.old.get(kind)?.get(text) ?? this.fonts.shape(instance, text, rtl, features)
     kept.set(text, shaped)
     this.bytes += 400 + text.length * 2 + shaped.ids.length * 11
-    if (this.bytes > this.limit / 2) this.turn()
+    if (this.bytes > this.limit / 2) this.dropUnused()
     return shaped
   }
 
   /** Drops the results that weren't used since the last call. Existing text layouts keep theirs. */
-  private turn() {
+  private dropUnused() {
     this.old = this.young
     this.young = new Map()
     this.bytes = 0
   }
 
   clear() {
-    this.turn()
+    this.dropUnused()
     this.old.clear()
   }
 }
 
-export interface Levels {
+export interface BidiLevels {
   /** The bidirectional embedding level of each UTF-16 unit of the paragraph, or null if all text runs left to right. */
   levels: Uint8Array | null
   rtl: boolean
 }
 
-const LEFT_TO_RIGHT: Levels = { levels: null, rtl: false }
+const LEFT_TO_RIGHT: BidiLevels = { levels: null, rtl: false }
 
 /** Returns the direction of a paragraph and of the text in it, by the Unicode bidirectional algorithm. */
-export function directionOf(paragraph: string, intent: 'AUTO' | 'LTR' | 'RTL'): Levels {
-  if (intent !== 'RTL' && !runsRightToLeft(paragraph)) return LEFT_TO_RIGHT
+export function bidiLevelsOf(paragraph: string, intent: 'AUTO' | 'LTR' | 'RTL'): BidiLevels {
+  if (intent !== 'RTL' && !hasRightToLeftText(paragraph)) return LEFT_TO_RIGHT
   const asked = intent === 'AUTO' ? undefined : intent === 'RTL' ? 'rtl' : 'ltr'
   const { levels, paragraphs } = bidi.getEmbeddingLevels(paragraph, asked)
   const rtl = paragraphs.length ? (paragraphs[0].level & 1) === 1 : intent === 'RTL'
@@ -106,32 +113,32 @@ interface Cut {
   text: string
   style: RunStyle
   instance: FaceInstance
-  out: Piece[]
+  out: ShapedPiece[]
   flags: number
 }
 
 /** Flag: the font that the style names is missing, and another one replaces it. */
-export const SUBSTITUTED = 1
+export const HAS_SUBSTITUTE_FONT = 1
 /** Flag: some characters come from a fallback font, or from none. Loading another font may change them. */
 const HAS_FALLBACK_FONTS = 2
 /** Flag: no loaded font has some of the characters. */
-export const LACKING = 4
+export const LACKS_GLYPHS = 4
 
 /**
  * Cuts a part of a paragraph in one style into pieces, shapes them and appends them to `shapedPieces`. Returns the flags
  * `SUBSTITUTED`, `HAS_FALLBACK_FONTS` and `LACKING`.
  */
-export function shapeStretch(
+export function shapeStyledText(
   cache: ShapeCache,
   text: string,
   from: number,
   to: number,
   style: RunStyle,
-  levels: Levels,
+  levels: BidiLevels,
   paragraphFrom: number,
-  shapedPieces: Piece[],
+  shapedPieces: ShapedPiece[],
 ): number {
-  const { instance, substitute } = cache.fonts.resolve(
+  const { instance, substitute } = cache.fonts.resolveInstance(
     style.family,
     style.style,
     style.size,
@@ -139,9 +146,16 @@ export function shapeStretch(
     style.ownOpticalSize,
   )
   cache.fonts.request(style.family, style.style)
-  const cut: Cut = { cache, text, style, instance, out: shapedPieces, flags: substitute ? SUBSTITUTED : 0 }
+  const cut: Cut = {
+    cache,
+    text,
+    style,
+    instance,
+    out: shapedPieces,
+    flags: substitute ? HAS_SUBSTITUTE_FONT : 0,
+  }
   const level0 = levels.rtl ? 1 : 0
-  if (!levels.levels && isPlain(text.slice(from, to))) {
+  if (!levels.levels && isPlainLatin(text.slice(from, to))) {
     shapeWithCase(cut, from, to, level0)
     return cut.flags
   }
@@ -179,7 +193,7 @@ function tabPiece(
   style: RunStyle,
   instance: FaceInstance,
   level: number,
-): Piece {
+): ShapedPiece {
   const space = cache.shape(instance, ' ', false, [], '')
   const shaped: Shaped = {
     ids: space.ids,
@@ -382,8 +396,8 @@ function shapeWithFallbacks(cut: Cut, stretch: Stretch) {
       tab: false,
     })
   }
-  const pictures = !isPlain(shown) && PICTURE.test(shown)
-  if (!pictures && cache.fonts.covers(instance, shown)) return add(shown, map, from, to, instance)
+  const pictures = !isPlainLatin(shown) && EMOJI_PATTERN.test(shown)
+  if (!pictures && cache.fonts.hasGlyphsFor(instance, shown)) return add(shown, map, from, to, instance)
   cut.flags |= HAS_FALLBACK_FONTS
   const sourceAt = (i: number) => (i >= shown.length ? to : from + (map ? map[i] : i))
   const paragraph = paragraphTextAt(cut.text, from)
@@ -391,11 +405,16 @@ function shapeWithFallbacks(cut: Cut, stretch: Stretch) {
   let start = 0
   let face = instance
   for (const { segment, index } of splitGraphemes(shown)) {
-    const own = !(pictures && PICTURE.test(segment)) && cache.fonts.covers(instance, segment)
+    const own = !(pictures && EMOJI_PATTERN.test(segment)) && cache.fonts.hasGlyphsFor(instance, segment)
     const found = own
       ? instance
-      : cache.fonts.fallback(segment, wanted, style.size, familiesFor(segment, shown, paragraph))
-    if (!found) cut.flags |= LACKING
+      : cache.fonts.fallbackInstanceFor(
+          segment,
+          wanted,
+          style.size,
+          fallbackFamiliesFor(segment, shown, paragraph),
+        )
+    if (!found) cut.flags |= LACKS_GLYPHS
     const next = found ?? browserInstanceFor(cache.fonts, segment, wanted) ?? instance
     if (next !== face && index > start) {
       add(shown.slice(start, index), sliceIndexMap(map, start, index), sourceAt(start), sourceAt(index), face)
@@ -411,7 +430,7 @@ function shapeWithFallbacks(cut: Cut, stretch: Stretch) {
  * it can't outline correctly.
  */
 const browserInstanceFor = (fonts: Fonts, cluster: string, style: string) =>
-  PICTURE.test(cluster) || /\p{Co}/u.test(cluster) ? null : fonts.drawnByPage(style)
+  EMOJI_PATTERN.test(cluster) || /\p{Co}/u.test(cluster) ? null : fonts.browserDrawnInstance(style)
 
 function sliceIndexMap(map: Uint32Array | null, from: number, to: number): Uint32Array | null {
   if (!map) return null

@@ -2,8 +2,8 @@ import { afterEach, beforeAll, expect, test } from 'vitest'
 import { setLocale } from '../../src/shared/i18n/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { startTextInNode } from './fixture.ts'
-import { specOf } from './spec.ts'
-import { setText, textLayoutOf } from './texts.ts'
+import { specForLabel } from './spec.ts'
+import { layOutLabel, textLayoutOf } from './texts.ts'
 
 beforeAll(startTextInNode)
 afterEach(() => setLocale('en'))
@@ -12,7 +12,8 @@ const text = (guid: string, parent: string, characters: string) =>
   layer(guid, parent, '!', { type: 'TEXT', textData: { characters }, textAutoResize: 'WIDTH_AND_HEIGHT' })
 const lettersOf = (engine: TestEngine, ref: string) =>
   textLayoutOf(engine.it.doc.layer(ref)!).runs.flatMap(({ ids }) => [...ids])
-const glyphs = (characters: string) => setText(specOf(characters)).runs.flatMap(({ ids }) => [...ids])
+const glyphs = (characters: string) =>
+  layOutLabel(specForLabel(characters)).runs.flatMap(({ ids }) => [...ids])
 
 const ENGLISH = 'Sign in with the address that you have given to your bank'
 test.each([

@@ -24,7 +24,7 @@ const MAX_LAYERS = 3000
  * Whether a text is probably Turkish, judging by the texts around it, or else by the language of the user's interface.
  * Decides between "i" and "İ" when its case changes.
  */
-export function isAmongTurkish({ node }: Layer): boolean {
+export function isProbablyTurkish({ node }: Layer): boolean {
   for (let up = node.parent; up; up = up.type === 'CANVAS' ? null : up.parent) {
     const { letters, turkish } = countLettersBelow(up, node)
     if (turkish > 0 || letters >= ENOUGH_LETTERS) return turkish > letters * MIN_TURKISH_SHARE

@@ -2,19 +2,19 @@ import { LineBreaker } from 'linebreak'
 import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer, random, testEngine } from '../fixture.ts'
 import type { Fields } from '../layer.ts'
-import { breaksOf } from './breaks.ts'
-import { type TextGrouping, textElements } from './elements.ts'
+import { findLineBreaks } from './breaks.ts'
+import { splitIntoElements, type TextGrouping } from './elements.ts'
 import { startTextInNode } from './fixture.ts'
-import { composesNothing } from './gsub.ts'
-import { tableOf } from './sfnt.ts'
-import { specOf, textSpec } from './spec.ts'
-import { setText, textLayoutOf, texts } from './texts.ts'
+import { leavesGlyphsUncomposed } from './gsub.ts'
+import { fontTableOf } from './sfnt.ts'
+import { specForLabel, textSpecOf } from './spec.ts'
+import { layOutLabel, textLayoutOf, texts } from './texts.ts'
 import type { TextLayout } from './types.ts'
 
 beforeAll(startTextInNode)
 
 const set = (characters: string, fields: Partial<Fields> = {}, width?: number) =>
-  setText(specOf(characters, { fontSize: 16, ...fields }), width)
+  layOutLabel(specForLabel(characters, { fontSize: 16, ...fields }), width)
 const linesOf = (characters: string, fields: Partial<Fields>, width: number) =>
   set(characters, fields, width).lines.map((line) => characters.slice(line.from, line.to))
 
@@ -128,7 +128,7 @@ test('lists continue their numbers on each level', () => {
   const layout = set('', { textData })
   const { fonts } = texts()
   const glyphs = (text: string) =>
-    [...text].map((sign) => fonts.glyph(layout.runs[0].instance, sign.charCodeAt(0)))
+    [...text].map((sign) => fonts.glyphOf(layout.runs[0].instance, sign.charCodeAt(0)))
   const markers = layout.runs.filter((run) => run.added).map((run) => [...run.ids])
   expect(markers).toEqual(['1.', '2.', 'a.', '3.'].map(glyphs))
   expect(layout.lines.map((line) => line.x)).toEqual([24, 24, 48, 24])
@@ -235,12 +235,12 @@ test('a text is split into characters, words and lines without white space', () 
   )
   const node = engine.it.doc.node('1:1')!
   const parts = (grouping: TextGrouping) =>
-    textElements(node, grouping).map(({ from, to }) => characters.slice(from, to))
+    splitIntoElements(node, grouping).map(({ from, to }) => characters.slice(from, to))
   expect(parts('CHARACTER').join('')).toBe('Oneétwothree')
   expect(parts('WORD')).toEqual(['One', 'é', 'two', 'three'])
   expect(parts('LINE')).toEqual(['One é two', 'three'])
-  const [one, , two] = textElements(node, 'WORD')
-  const [line] = textElements(node, 'LINE')
+  const [one, , two] = splitIntoElements(node, 'WORD')
+  const [line] = splitIntoElements(node, 'LINE')
   expect(line!.box.width).toBeCloseTo(two!.box.x + two!.box.width - one!.box.x)
 })
 
@@ -254,22 +254,25 @@ test("the fast path for plain sentences finds the same line breaks as Unicode's 
     const breaker = new LineBreaker(text)
     const ends: number[] = []
     for (let at = breaker.nextBreak(); at; at = breaker.nextBreak()) ends.push(at.position)
-    if (breaksOf(text).ends.join() !== ends.join()) expect(breaksOf(text).ends, text).toEqual(ends)
+    if (findLineBreaks(text).ends.join() !== ends.join())
+      expect(findLineBreaks(text).ends, text).toEqual(ends)
   }
 })
 
 test('combining marks are turned off for Latin text only where that changes nothing', () => {
   const { fonts } = texts()
-  const { instance } = fonts.resolve('Inter', 'Regular', 16)
-  const glyphsOf = (text: string) => new Set([...text].map((one) => fonts.glyph(instance, one.charCodeAt(0))))
-  const gsub = tableOf(instance.face.bytes, 0, 'GSUB')
+  const { instance } = fonts.resolveInstance('Inter', 'Regular', 16)
+  const glyphsOf = (text: string) =>
+    new Set([...text].map((one) => fonts.glyphOf(instance, one.charCodeAt(0))))
+  const gsub = fontTableOf(instance.face.bytes, 0, 'GSUB')
   const latin = String.fromCharCode(...Array.from({ length: 95 }, (_, i) => 32 + i))
-  expect(composesNothing(gsub, glyphsOf(latin))).toBe(true)
+  expect(leavesGlyphsUncomposed(gsub, glyphsOf(latin))).toBe(true)
   // An accent replaces the dot of an i, and a combining circle encloses its letter
-  for (const text of ['i\u0301', 'B\u20dd']) expect(composesNothing(gsub, glyphsOf(text)), text).toBe(false)
+  for (const text of ['i\u0301', 'B\u20dd'])
+    expect(leavesGlyphsUncomposed(gsub, glyphsOf(text)), text).toBe(false)
   const text = pickFrom(random(2), `${latin}éİğß“”`, 5000)
   expect(fonts.shape(instance, text, false, [])).toEqual(
-    fonts.hb.shape(fonts.fontOf(instance), text, false, []),
+    fonts.hb.shape(fonts.shaperFontOf(instance), text, false, []),
   )
 })
 
@@ -300,7 +303,7 @@ test('editing a text gives the same layout as setting it from scratch', () => {
       engine.setStyleRange({ from, to: from + 6 })
       engine.setProps(['1:1'], { fontSize: i % 2 ? 20 : 12 })
     }
-    expect(seen(textLayoutOf(node))).toEqual(seen(setText(textSpec(node.rec), 90)))
+    expect(seen(textLayoutOf(node))).toEqual(seen(layOutLabel(textSpecOf(node.rec), 90)))
   }
 })
 
@@ -314,7 +317,7 @@ test.each([
   const { ids, positions, instance } = set(characters, { fontSize: 100 }).runs[0]
   const { fonts } = texts()
   const boxes = [...ids].slice(0, -1).map((id, i) => {
-    const { x, y, width, height } = fonts.hb.inkBox(fonts.fontOf(instance), id)!
+    const { x, y, width, height } = fonts.hb.glyphBounds(fonts.shaperFontOf(instance), id)!
     const [left, top] = [positions[i * 2] + x * 100, positions[i * 2 + 1] + y * 100]
     return { middle: left + width * 50, top, bottom: top + height * 100 }
   })

@@ -1,16 +1,16 @@
 import { isUnspacedScript } from '../../src/shared/text/unspaced.ts'
 import type { PlacedLine, TextBlock } from './block.ts'
-import { isSpace, SLACK } from './breaks.ts'
-import { cutShaped } from './cut.ts'
-import { decorate } from './decorate.ts'
+import { isSpace, WIDTH_TOLERANCE } from './breaks.ts'
+import { shapedPart } from './cut.ts'
+import { decorationsAndLinksOf } from './decorate.ts'
 import type { Shaped } from './harfbuzz.ts'
-import type { Piece, ShapeCache } from './items.ts'
-import { firstIndent, isSpaced, measuresOf, type Paragraph, widthOf } from './paragraphs.ts'
+import type { ShapeCache, ShapedPiece } from './items.ts'
+import { firstIndent, hasLetterSpacing, measuresOf, type Paragraph, widthOf } from './paragraphs.ts'
 import type { GlyphRun, TextLayout, TextLine } from './types.ts'
 
 /** The part of a shaped piece that is on one line, with its horizontal position. */
-export interface Slice {
-  piece: Piece
+export interface LinePiece {
+  piece: ShapedPiece
   shaped: Shaped
   /** The text to which the cluster indexes of `shaped` refer. */
   text: string
@@ -27,7 +27,7 @@ export interface Slice {
  * Computes the lines and glyph positions of a text in its box. With `ignoresLimits`, lines that would be truncated are
  * included.
  */
-export function layOut(
+export function layOutText(
   block: TextBlock,
   boxWidth: number,
   boxHeight: number,
@@ -40,7 +40,7 @@ export function layOut(
   const down = spec.alignVertical === 'CENTER' ? free / 2 : spec.alignVertical === 'BOTTOM' ? free : 0
   const lines: TextLine[] = []
   const runs: GlyphRun[] = []
-  const slices: Slice[][] = []
+  const slices: LinePiece[][] = []
   let truncatedAt = -1
   for (let i = 0; i < placed.length; i++) {
     const paragraph = paragraphs[placed[i].paragraph]
@@ -90,7 +90,7 @@ export function layOut(
     })
   }
   const decorated = spec.styles.some(({ decoration, link }) => decoration || link)
-  const { decorations, links } = decorated ? decorate(cache, lines, slices) : UNDECORATED
+  const { decorations, links } = decorated ? decorationsAndLinksOf(cache, lines, slices) : UNDECORATED
   return {
     width: measured.width,
     height: measured.height,
@@ -99,7 +99,7 @@ export function layOut(
     decorations,
     links,
     truncatedAt,
-    substituted: block.substituted,
+    substituted: block.hasSubstituteFont,
   }
 }
 
@@ -133,11 +133,11 @@ function piecesOfLine(
   line: PlacedLine,
   x: number,
   stretch: number,
-): Slice[] {
+): LinePiece[] {
   const from = paragraph.from + line.from
   const to = paragraph.from + line.to
   const inked = paragraph.from + line.inked
-  const slices: Slice[] = []
+  const slices: LinePiece[] = []
   for (const piece of paragraph.pieces) {
     if (piece.from >= to) break
     if (piece.to <= from) continue
@@ -175,7 +175,7 @@ function piecesOfLine(
  * Puts pieces of mixed direction into visual order: reverses each sequence at or above a level, from the highest
  * embedding level down to 1.
  */
-function toVisualOrder(slices: Slice[]): Slice[] {
+function toVisualOrder(slices: LinePiece[]): LinePiece[] {
   let highest = 0
   for (const { piece } of slices) highest = Math.max(highest, piece.level)
   for (let level = highest; level > 0; level--) {
@@ -190,9 +190,9 @@ function toVisualOrder(slices: Slice[]): Slice[] {
   return slices
 }
 
-function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number, hangs = false): Slice {
+function sliceOf(cache: ShapeCache, piece: ShapedPiece, from: number, to: number, hangs = false): LinePiece {
   const { shaped, map, style, size } = piece
-  let slice: Slice
+  let slice: LinePiece
   if (from === piece.from && to === piece.to) {
     slice = { piece, shaped, text: piece.text, base: piece.from, map, from, to, x: 0, width: 0 }
   } else {
@@ -203,7 +203,7 @@ function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number, hang
     }
     const a = inText(from)
     const b = inText(to)
-    const part = cutShaped(cache, piece, a, b, hangs)
+    const part = shapedPart(cache, piece, a, b, hangs)
     const text = part ? piece.text : piece.text.slice(a, b)
     const own =
       part ?? cache.shape(piece.instance, text, (piece.level & 1) === 1, piece.features, piece.featureKey)
@@ -223,7 +223,7 @@ function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number, hang
   let width = slice.shaped.width * size
   if (style.spacing) {
     const { shaped } = slice
-    for (let i = 0; i < shaped.ids.length; i++) if (isSpaced(shaped, i)) width += style.spacing
+    for (let i = 0; i < shaped.ids.length; i++) if (hasLetterSpacing(shaped, i)) width += style.spacing
   }
   slice.width = width
   return slice
@@ -233,7 +233,7 @@ function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number, hang
  * Justifies a line: distributes the remaining width `extraWidth` among its spaces, and among characters of scripts that
  * are written without spaces.
  */
-function widenGaps(slices: Slice[], extraWidth: number, inked: string) {
+function widenGaps(slices: LinePiece[], extraWidth: number, inked: string) {
   const gaps = slices.map((slice) => (slice.from >= inked.length ? [] : glyphsBeforeGaps(slice, inked)))
   const count = gaps.reduce((sum, own) => sum + own.length, 0)
   if (!count) return
@@ -251,7 +251,7 @@ function widenGaps(slices: Slice[], extraWidth: number, inked: string) {
 const hasGaps = (inked: string): boolean => inked.includes(' ') || [...inked].some(isUnspacedScript)
 
 /** Returns the indexes of the glyphs after which space can be added to justify the line. */
-function glyphsBeforeGaps({ shaped, text, base, map, to, piece }: Slice, inked: string): number[] {
+function glyphsBeforeGaps({ shaped, text, base, map, to, piece }: LinePiece, inked: string): number[] {
   const { clusters } = shaped
   const placeOf = (cluster: number) => base + (map ? map[cluster] : cluster)
   const stands = (at: number) => isUnspacedScript(inked.slice(at, at + 2))
@@ -277,7 +277,7 @@ class SlicedRun implements GlyphRun {
   #clusters: Uint32Array | null = null
 
   constructor(
-    private readonly slice: Slice,
+    private readonly slice: LinePiece,
     private readonly baseline: number,
     readonly line: number,
     readonly added: boolean,
@@ -328,7 +328,7 @@ class SlicedRun implements GlyphRun {
       positions[i * 2] = offsets ? pen + offsets[i * 2] * size : pen
       positions[i * 2 + 1] = offsets ? this.baseline + offsets[i * 2 + 1] * size : this.baseline
       pen += advances[i] * size
-      if (spacing && isSpaced(shaped, i)) pen += spacing
+      if (spacing && hasLetterSpacing(shaped, i)) pen += spacing
     }
     this.#positions = positions
     return positions
@@ -338,7 +338,7 @@ class SlicedRun implements GlyphRun {
     const { shaped, piece } = this.slice
     const { spacing } = piece.style
     this.#advances ??= shaped.advances.map(
-      (advance, i) => advance * piece.size + (spacing && isSpaced(shaped, i) ? spacing : 0),
+      (advance, i) => advance * piece.size + (spacing && hasLetterSpacing(shaped, i) ? spacing : 0),
     )
     return this.#advances
   }
@@ -361,7 +361,7 @@ class SlicedRun implements GlyphRun {
 
 /** Adds glyphs that represent no characters of the text: list markers, hyphens and ellipses. */
 function addExtraGlyphs(
-  pieces: readonly Piece[],
+  pieces: readonly ShapedPiece[],
   x: number,
   baseline: number,
   line: number,
@@ -386,11 +386,11 @@ function truncateWithEllipsis(block: TextBlock, paragraph: Paragraph, line: Plac
   const { pens, starts } = measuresOf(paragraph, spec.characters, paragraph.wraps)
   const { rtl } = paragraph.levels
   const room = boxWidth - paragraph.inset - (line.nth === 0 ? firstIndent(paragraph, spec) : 0)
-  const dots = (end: number): Piece => {
+  const dots = (end: number): ShapedPiece => {
     const at = paragraph.from + Math.max(0, end - 1)
     const { style } = paragraph.pieces.find((p) => p.to > at) ?? paragraph.first
     const { family, size, variations, ownOpticalSize, features, featureKey } = style
-    const { instance } = cache.fonts.resolve(family, style.style, size, variations, ownOpticalSize)
+    const { instance } = cache.fonts.resolveInstance(family, style.style, size, variations, ownOpticalSize)
     const shaped = cache.shape(instance, '…', rtl, features, featureKey)
     const level = rtl ? 1 : 0
     return {
@@ -409,10 +409,10 @@ function truncateWithEllipsis(block: TextBlock, paragraph: Paragraph, line: Plac
       tab: false,
     }
   }
-  const widthOf = (piece: Piece) => piece.shaped.width * piece.size + piece.style.spacing
+  const widthOf = (piece: ShapedPiece) => piece.shaped.width * piece.size + piece.style.spacing
   let end = line.inked
   let piece = dots(end)
-  const isFull = () => pens[end] - pens[line.from] + widthOf(piece) > room + SLACK
+  const isFull = () => pens[end] - pens[line.from] + widthOf(piece) > room + WIDTH_TOLERANCE
   while (end > line.from && isFull()) {
     do end--
     while (end > line.from && !starts[end])

@@ -2,7 +2,7 @@ import { isText } from '../../src/shared/document/kinds.ts'
 import type { DerivedTextData } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { readSource, rounded } from './stamp.ts'
+import { parseSourceId, roundLength } from './stamp.ts'
 
 /**
  * The stored glyph outlines of a document, by a hash (stamp) of the text and style they were made from. There is one
@@ -20,7 +20,7 @@ class StoredGlyphs {
 
   put(letters: DerivedTextData | undefined) {
     if (!letters?.source) return
-    const { stamp } = readSource(letters.source)
+    const { stamp } = parseSourceId(letters.source)
     const known = this.#byStamp.get(stamp)
     if (!known) this.#byStamp.set(stamp, [letters])
     else if (!known.some(({ source }) => source === letters.source)) known.push(letters)
@@ -57,43 +57,47 @@ function storedGlyphsIn(doc: Doc): StoredGlyphs {
   return shelf
 }
 
-export const keepLetters = (layer: Layer, letters: DerivedTextData) =>
+export const keepGlyphs = (layer: Layer, letters: DerivedTextData) =>
   storedGlyphsIn(layer.node.doc).put(letters)
 
 /**
  * Returns all stored outlines found or created so far, to pass them to a document that takes over this document's
  * blobs.
  */
-export const lettersOf = (doc: Doc): readonly DerivedTextData[] => shelves.get(doc.blobs)?.all() ?? []
-export function bringLetters(doc: Doc, letters: readonly DerivedTextData[]) {
+export const allStoredGlyphs = (doc: Doc): readonly DerivedTextData[] => shelves.get(doc.blobs)?.all() ?? []
+export function addStoredGlyphs(doc: Doc, letters: readonly DerivedTextData[]) {
   const shelf = letters.length ? storedGlyphsIn(doc) : null
   for (const each of letters) shelf?.put(each)
 }
 
 /** How well stored outlines suit the size of a text's box. */
-export const Fit = { OTHER_BOX: 0, SAME_WIDTH: 1, SAME_BOX: 2 } as const
+export const BoxFit = { OTHER_BOX: 0, SAME_WIDTH: 1, SAME_BOX: 2 } as const
 
-export function fitOf({ source = '' }: DerivedTextData, { x, y }: Vector): number {
-  const { width, height } = readSource(source)
-  return width !== rounded(x) ? Fit.OTHER_BOX : height !== rounded(y) ? Fit.SAME_WIDTH : Fit.SAME_BOX
+export function boxFitOf({ source = '' }: DerivedTextData, { x, y }: Vector): number {
+  const { width, height } = parseSourceId(source)
+  return width !== roundLength(x)
+    ? BoxFit.OTHER_BOX
+    : height !== roundLength(y)
+      ? BoxFit.SAME_WIDTH
+      : BoxFit.SAME_BOX
 }
 
 /**
  * Returns the stored outlines for a text with this stamp that suit its box best, preferring those in the layer's own
  * record. Returns null if there are none.
  */
-export function findLetters(layer: Layer, stamp: string, box: Vector): DerivedTextData | null {
+export function findStoredGlyphs(layer: Layer, stamp: string, box: Vector): DerivedTextData | null {
   const own = layer.node.rec.derivedTextData
   let best = own?.source?.startsWith(`${stamp} `) ? own : null
-  let fit = best ? fitOf(best, box) : -1
+  let fit = best ? boxFitOf(best, box) : -1
   const shelf = storedGlyphsIn(layer.node.doc)
   // Keep the outlines even if the layer is deleted, because it may be pasted again
   if (best) shelf.put(best)
-  if (fit === Fit.SAME_BOX) return best
+  if (fit === BoxFit.SAME_BOX) return best
   if (layer.holder || !best) shelf.search('instances')
   if (!best && !(layer.holder && shelf.get(stamp).length)) shelf.search('texts')
   for (const letters of shelf.get(stamp)) {
-    const next = fitOf(letters, box)
+    const next = boxFitOf(letters, box)
     if (next > fit) [best, fit] = [letters, next]
   }
   return best

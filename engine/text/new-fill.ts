@@ -2,10 +2,10 @@ import { DEFAULT_STORED_PAGE_COLOR, isDefaultPageColor } from '../../src/shared/
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { isBright } from '../chrome/titles.ts'
-import { chain } from '../doc/layers.ts'
+import { withAncestors } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { sceneOf } from '../scene/scenes.ts'
+import { pageSceneOf } from '../scene/scenes.ts'
 
 const BLACK = 0
 const WHITE = 1
@@ -16,12 +16,12 @@ const GREY = 128 / 255
  * Returns the fill of a new text or line: white on dark backgrounds, otherwise black. The default page colour depends
  * on each user's theme, so text created directly on it in the dark theme is grey, which is readable in both.
  */
-export function newFillAt(it: EngineInstance, at: Vector, ignoredLayer?: Layer): Paint[] {
+export function defaultFillAt(it: EngineInstance, at: Vector, ignoredLayer?: Layer): Paint[] {
   const page = it.shownPage
   const stored = page?.get('backgroundColor') ?? DEFAULT_STORED_PAGE_COLOR
   let ground: Color | undefined
-  for (const layer of page ? sceneOf(it, page).hits(at.x, at.y, 0) : []) {
-    if (layer !== ignoredLayer) ground = chain(layer).map(backgroundOf).find(Boolean)
+  for (const layer of page ? pageSceneOf(it, page).layersAtPoint(at.x, at.y, 0) : []) {
+    if (layer !== ignoredLayer) ground = withAncestors(layer).map(backgroundOf).find(Boolean)
     if (ground) break
   }
   const themed = !ground && it.theme === 'DARK' && isDefaultPageColor(stored)

@@ -1,24 +1,24 @@
 import { maxOf, minOf } from '../../src/shared/extremes.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
-import { pointAt, type Ruler, ruler } from '../geom/measure.ts'
+import { type MeasuredContour, measureContour, pointAtLength } from '../geom/measure.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import type { TextBlock } from './block.ts'
-import { layOut } from './layout.ts'
+import { layOutText } from './layout.ts'
 import type { GlyphRun, LinkBox, TextLayout } from './types.ts'
 
 /** The path that a text follows, and the distance along the path at which the text starts. */
 export interface TextPath {
-  ruler: Ruler
+  ruler: MeasuredContour
   start: number
   /** Whether the text runs against the path's direction, which puts it on the path's other side. */
   backward: boolean
 }
 
 function textPathOf(layer: Layer): TextPath | null {
-  const contour = contoursOf(hooks.outline(layer)).find((each) => each.curves.length > 0)
+  const contour = contoursOf(hooks.outlinePathOf(layer)).find((each) => each.curves.length > 0)
   if (!contour) return null
-  const measure = ruler(contour)
+  const measure = measureContour(contour)
   const { tValue = 0, forward = true } = layer.get('textPathStart') ?? {}
   const segment = Math.min(contour.curves.length - 1, Math.max(0, Math.floor(tValue)))
   const [from, to] = [measure.starts[segment], measure.starts[segment + 1]]
@@ -34,7 +34,7 @@ function pointOnPath({ ruler: measure, start, backward }: TextPath, distanceFrom
   let at = backward ? start - distanceFromStart : start + distanceFromStart
   if (contour.closed) at = ((at % length) + length) % length
   else if (at < 0 || at > length) return null
-  const { x, y, dx, dy } = pointAt(measure, at)
+  const { x, y, dx, dy } = pointAtLength(measure, at)
   return backward ? { x, y, dx: -dx, dy: -dy } : { x, y, dx, dy }
 }
 
@@ -42,9 +42,9 @@ function pointOnPath({ ruler: measure, start, backward }: TextPath, distanceFrom
  * Sets a single line of text along the layer's path. Each cluster is centred on its point of the path and rotated with
  * it. Text that doesn't fit on the path is left out.
  */
-export function layOnPath(block: TextBlock, layer: Layer): TextLayout {
+export function layOutOnPath(block: TextBlock, layer: Layer): TextLayout {
   const { width, height } = block.measure(Number.POSITIVE_INFINITY)
-  const flat = layOut(block, width, height)
+  const flat = layOutText(block, width, height)
   const path = textPathOf(layer)
   if (!path) return flat
   const { align, alignVertical } = block.spec
@@ -77,7 +77,7 @@ type Bent = NonNullable<TextLayout['bent']>
 /**
  * Converts a point of the straight line of text to its position on the path, or returns null beyond the path's ends.
  */
-export function bentPoint(bent: Bent, x: number, y: number): [x: number, y: number] | null {
+export function toPathPoint(bent: Bent, x: number, y: number): [x: number, y: number] | null {
   const place = bent(x)
   if (!place) return null
   const down = y - place.rise
@@ -89,7 +89,7 @@ function boundsOnPath({ x, y, width, height }: LinkBox, bent: Bent) {
   const steps = Math.ceil(width / 8)
   for (let i = 0; i <= steps; i++)
     for (const side of [y, y + height]) {
-      const point = bentPoint(bent, x + (width * i) / steps, side)
+      const point = toPathPoint(bent, x + (width * i) / steps, side)
       if (point) points.push(point)
     }
   const xs = points.map((point) => point[0])
@@ -147,8 +147,8 @@ function bendRun(run: GlyphRun, path: TextPath, first: number, rise: number, tur
  * Returns the position on a layer's outline nearest to a point, as a segment index plus a fraction, for
  * `textPathStart`. The point is in the layer's coordinates.
  */
-export function nearestValue(layer: Layer, at: { x: number; y: number }): number {
-  const [contour] = contoursOf(hooks.outline(layer))
+export function nearestPathValue(layer: Layer, at: { x: number; y: number }): number {
+  const [contour] = contoursOf(hooks.outlinePathOf(layer))
   let value = 0
   let nearest = Infinity
   contour?.curves.forEach((curve, i) => {

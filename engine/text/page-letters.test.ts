@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { computer } from './computer.ts'
-import { faceOf } from './fixture.ts'
+import { simulateDevice } from './computer.ts'
+import { createFontWithCharacters } from './fixture.ts'
 
 /**
  * Simulates a browser canvas whose fonts draw every character as a ring, 32 pixels wide, on the baseline, with a hole
@@ -34,7 +34,7 @@ class Sheet {
 
 test('characters that no font has are drawn by the browser until a font is loaded', async () => {
   vi.stubGlobal('OffscreenCanvas', Sheet)
-  const { start, look, fonts } = await computer()
+  const { start, look, fonts } = await simulateDevice()
   const { documentOf, layer } = await import('../fixture.ts')
   const engine = start(
     documentOf(
@@ -52,6 +52,6 @@ test('characters that no font has are drawn by the browser until a font is loade
   const [xs, ys] = [0, 1].map((part) => points.filter((_, i) => i % 2 === part))
   const ends = [xs, ys].map((all) => [Math.min(...all), Math.max(...all)].map((at) => Math.round(at * 64)))
   expect(ends.join()).toBe('0,32,-32,0')
-  fonts.bind('Noto Sans SC', 'Regular', fonts.add(await faceOf('中文')))
+  fonts.bind('Noto Sans SC', 'Regular', fonts.add(await createFontWithCharacters('中文')))
   expect(look(engine, '1:1').glyphs[1].outline).not.toBe(glyphs[1].outline)
 })

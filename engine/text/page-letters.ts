@@ -48,7 +48,7 @@ interface Piece {
  * device's fonts even where the page can't read their files. The glyphs serve until a font or stored outlines become
  * available.
  */
-export class PageLetters {
+export class BrowserGlyphs {
   readonly instance: FaceInstance
   readonly #font: string
   readonly #glyphs = new Map<string, number>()
@@ -67,8 +67,8 @@ export class PageLetters {
   /**
    * Creates the glyphs for a style, or returns null outside browsers. Line heights are taken from the font `metrics`.
    */
-  static in(style: string, metrics: Face): PageLetters | null {
-    return measuringContext() && new PageLetters(style, metrics)
+  static createForStyle(style: string, metrics: Face): BrowserGlyphs | null {
+    return measuringContext() && new BrowserGlyphs(style, metrics)
   }
 
   shape(text: string, rtl: boolean): Shaped {

@@ -1,49 +1,60 @@
 import type { LineType, TextLineData } from '../../src/shared/schema/index.ts'
 import {
   type BrokenLine,
-  balancedRoom,
+  balancedWidth,
   breakLines,
-  type Measures,
+  breakLinesWithoutStub,
   measureParagraph,
-  prettyLines,
-  SLACK,
+  type ParagraphMeasures,
+  WIDTH_TOLERANCE,
 } from './breaks.ts'
 import type { Shaped } from './harfbuzz.ts'
-import { directionOf, type Levels, type Piece, type ShapeCache, SUBSTITUTED, shapeStretch } from './items.ts'
-import { pixels, type TextSpec } from './spec.ts'
-import type { Unchanged } from './unchanged.ts'
+import {
+  type BidiLevels,
+  bidiLevelsOf,
+  HAS_SUBSTITUTE_FONT,
+  type ShapeCache,
+  type ShapedPiece,
+  shapeStyledText,
+} from './items.ts'
+import { type TextSpec, toPixels } from './spec.ts'
+import type { UnchangedParagraphs } from './unchanged.ts'
 
 /** The font and style properties that determine the height of a line. */
-export type Type = Pick<Piece, 'style' | 'instance' | 'primary'>
+export type LineFont = Pick<ShapedPiece, 'style' | 'instance' | 'primary'>
 
 /** A shaped paragraph, before it is broken into lines. */
 export interface Paragraph {
   from: number
   /** End index, without the line feed that ends the paragraph. */
   to: number
-  pieces: Piece[]
-  levels: Levels
+  pieces: ShapedPiece[]
+  levels: BidiLevels
   /** Style and font of the first character, which also apply to empty lines and list markers. */
-  first: Type
+  first: LineFont
   /** Width of the paragraph on a single line, or null if it contains forced line breaks. */
   natural: number | null
   list: LineType
   /** Indent of all lines in pixels, for list levels. */
   inset: number
   /** The shaped bullet or number of a list item. */
-  marker: Piece[] | null
+  marker: ShapedPiece[] | null
   /** The hyphens that appear when a line breaks at a soft hyphen, by the index after it. */
-  hyphens: ReadonlyMap<number, Piece> | null
+  hyphens: ReadonlyMap<number, ShapedPiece> | null
   /** The flags `SUBSTITUTED`, `HAS_FALLBACK_FONTS` and `LACKING`. */
   flags: number
   /** Possible line breaks and widths, computed when the paragraph is first wrapped or a caret is placed in it. */
-  measures: Measures | null
+  measures: ParagraphMeasures | null
   wraps: boolean
   /** The lines at the width that was requested last. */
   broken: { width: number; lines: BrokenLine[] } | null
 }
 
-export function splitParagraphs(cache: ShapeCache, spec: TextSpec, unchanged: Unchanged | null): Paragraph[] {
+export function shapeParagraphs(
+  cache: ShapeCache,
+  spec: TextSpec,
+  unchanged: UnchangedParagraphs | null,
+): Paragraph[] {
   const text = spec.characters
   const paragraphs: Paragraph[] = []
   const numbers: number[] = []
@@ -66,7 +77,7 @@ export function splitParagraphs(cache: ShapeCache, spec: TextSpec, unchanged: Un
  * Applies kerning between two pieces of a word that differ only in colour or link, so that colouring a letter doesn't
  * change the word's width.
  */
-function kernAcrossStyles(cache: ShapeCache, before: Piece, after: Piece) {
+function kernAcrossStyles(cache: ShapeCache, before: ShapedPiece, after: ShapedPiece) {
   const { instance, features, featureKey, shaped } = before
   const isOneFont =
     after.instance === instance && after.size === before.size && after.featureKey === featureKey
@@ -97,13 +108,13 @@ function shapeParagraph(
   const { characters: text, runs, styles } = spec
   const line = spec.paragraphs[index] ?? PLAIN
   const own = text.slice(from, to)
-  const levels = directionOf(own, line.directionalityIntent ?? 'AUTO')
+  const levels = bidiLevelsOf(own, line.directionalityIntent ?? 'AUTO')
   const style = styles[runs[firstRun].style]
-  const pieces: Piece[] = []
+  const pieces: ShapedPiece[] = []
   let flags = 0
   for (let run = firstRun, at = from; at < to; run++) {
     const end = Math.min(to, runs[run + 1]?.from ?? to)
-    flags |= shapeStretch(cache, text, at, end, styles[runs[run].style], levels, from, pieces)
+    flags |= shapeStyledText(cache, text, at, end, styles[runs[run].style], levels, from, pieces)
     at = end
   }
   for (let i = 1; i < pieces.length; i++) kernAcrossStyles(cache, pieces[i - 1], pieces[i])
@@ -112,7 +123,7 @@ function shapeParagraph(
   let first: Paragraph['first'] = pieces[0]
   if (!first) {
     const { family, size, variations, ownOpticalSize } = style
-    const { instance, substitute } = cache.fonts.resolve(
+    const { instance, substitute } = cache.fonts.resolveInstance(
       family,
       style.style,
       size,
@@ -120,7 +131,7 @@ function shapeParagraph(
       ownOpticalSize,
     )
     first = { style, instance, primary: instance }
-    if (substitute) flags |= SUBSTITUTED
+    if (substitute) flags |= HAS_SUBSTITUTE_FONT
   }
   return {
     from,
@@ -144,13 +155,13 @@ function hyphensOf(
   cache: ShapeCache,
   paragraph: string,
   from: number,
-  pieces: readonly Piece[],
-): Map<number, Piece> {
-  const hyphens = new Map<number, Piece>()
+  pieces: readonly ShapedPiece[],
+): Map<number, ShapedPiece> {
+  const hyphens = new Map<number, ShapedPiece>()
   for (const { index } of paragraph.matchAll(/\u00ad(?=.)/gu)) {
     const beside = pieces.find((piece) => piece.to > from + index)
     if (!beside) continue
-    const text = cache.fonts.covers(beside.instance, '\u2010') ? '\u2010' : '-'
+    const text = cache.fonts.hasGlyphsFor(beside.instance, '\u2010') ? '\u2010' : '-'
     const { instance, level, features, featureKey } = beside
     const shaped = cache.shape(instance, text, (level & 1) === 1, features, featureKey)
     hyphens.set(index + 1, { ...beside, from: 0, to: 1, text, map: null, shaped, tab: false })
@@ -166,11 +177,11 @@ function shapeMarker(
   paragraph: Paragraph,
   line: TextLineData,
   numbers: number[],
-): Piece[] {
+): ShapedPiece[] {
   const text = listMarkerOf(line, paragraph.list, listLevelOf(line), numbers)
-  const marker: Piece[] = []
+  const marker: ShapedPiece[] = []
   const plain = { ...paragraph.first.style, decoration: null, link: null, textCase: 'ORIGINAL' as const }
-  shapeStretch(cache, text, 0, text.length, plain, { levels: null, rtl: paragraph.levels.rtl }, 0, marker)
+  shapeStyledText(cache, text, 0, text.length, plain, { levels: null, rtl: paragraph.levels.rtl }, 0, marker)
   return marker
 }
 
@@ -178,7 +189,7 @@ function shapeMarker(
  * Sets the widths of tabs so that they end at the next tab stop. Stops are at multiples of a tab's default width from
  * the start of the paragraph. A stop less than half a digit away is skipped, as in browsers, so that words don't touch.
  */
-function setTabWidths(cache: ShapeCache, pieces: readonly Piece[]) {
+function setTabWidths(cache: ShapeCache, pieces: readonly ShapedPiece[]) {
   let pen = 0
   for (const piece of pieces) {
     if (piece.tab) {
@@ -196,7 +207,7 @@ function setTabWidths(cache: ShapeCache, pieces: readonly Piece[]) {
   }
 }
 
-export function widthOf(pieces: readonly Piece[]): number {
+export function widthOf(pieces: readonly ShapedPiece[]): number {
   let width = 0
   for (const { shaped, size, style } of pieces) {
     width += shaped.width * size
@@ -209,7 +220,7 @@ export function widthOf(pieces: readonly Piece[]): number {
  * Whether letter spacing is added after a glyph: after the last glyph of a cluster, unless the cluster has no width,
  * like a soft hyphen.
  */
-export function isSpaced(
+export function hasLetterSpacing(
   { clusters, advances }: Pick<Shaped, 'clusters' | 'advances'>,
   glyph: number,
 ): boolean {
@@ -220,7 +231,7 @@ export function isSpaced(
 
 function countSpaced(shaped: Shaped): number {
   let count = 0
-  for (let i = 0; i < shaped.clusters.length; i++) if (isSpaced(shaped, i)) count++
+  for (let i = 0; i < shaped.clusters.length; i++) if (hasLetterSpacing(shaped, i)) count++
   return count
 }
 
@@ -277,7 +288,7 @@ function romanNumeral(n: number): string {
   return text
 }
 
-export function measuresOf(paragraph: Paragraph, text: string, wraps: boolean): Measures {
+export function measuresOf(paragraph: Paragraph, text: string, wraps: boolean): ParagraphMeasures {
   if (!paragraph.measures || (wraps && !paragraph.wraps)) {
     const { from, to, pieces, hyphens } = paragraph
     const widths = hyphens && new Map([...hyphens].map(([at, piece]) => [at, widthOf([piece])]))
@@ -290,7 +301,7 @@ export function measuresOf(paragraph: Paragraph, text: string, wraps: boolean): 
 /**
  * Breaks a paragraph into lines for a box of this width. An infinite width only breaks lines where the text forces it.
  */
-export function linesOf(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
+export function breakParagraph(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
   if (paragraph.broken?.width !== width)
     paragraph.broken = { width, lines: computeParagraphLines(paragraph, spec, width) }
   return paragraph.broken.lines
@@ -300,15 +311,15 @@ function computeParagraphLines(paragraph: Paragraph, spec: TextSpec, width: numb
   const room = width - paragraph.inset
   const indent = firstIndent(paragraph, spec)
   const { natural } = paragraph
-  if (natural !== null && natural + indent <= room + SLACK) {
+  if (natural !== null && natural + indent <= room + WIDTH_TOLERANCE) {
     const to = paragraph.to - paragraph.from
     return [{ from: 0, to, inked: to, width: natural }]
   }
   const wraps = width !== Infinity
   const measures = measuresOf(paragraph, spec.characters, wraps)
   if (wraps && spec.wrap === 'BALANCE')
-    return breakLines(measures, balancedRoom(measures, room, indent), indent)
-  if (wraps && spec.wrap === 'PRETTY') return prettyLines(measures, room, indent)
+    return breakLines(measures, balancedWidth(measures, room, indent), indent)
+  if (wraps && spec.wrap === 'PRETTY') return breakLinesWithoutStub(measures, room, indent)
   return breakLines(measures, room, indent)
 }
 
@@ -316,7 +327,7 @@ export const firstIndent = (paragraph: Paragraph, spec: TextSpec) =>
   paragraph.list === 'PLAIN' ? spec.paragraphIndent : 0
 
 /** Space that a line needs above and below its baseline, in pixels, including its share of the line height. */
-export interface Extent {
+export interface LineExtent {
   above: number
   below: number
 }
@@ -325,7 +336,7 @@ export interface Extent {
  * Returns the height of a run of text above and below the baseline. Rounds to whole pixels like browsers do, so that
  * lines have the same positions in both.
  */
-export function extentOf({ style: { size, lineHeight }, instance, primary }: Type): Extent {
+export function lineExtentOf({ style: { size, lineHeight }, instance, primary }: LineFont): LineExtent {
   const automatic = lineHeight.units === 'PERCENT' && lineHeight.value === 100
   // A fixed line height must not depend on fallback fonts
   const { ascent, descent, lineGap } = (automatic ? instance : primary).face.metrics
@@ -333,7 +344,7 @@ export function extentOf({ style: { size, lineHeight }, instance, primary }: Typ
   const below = Math.round(descent * size)
   const height = automatic
     ? above + below + Math.round(lineGap * size)
-    : Math.max(0, pixels(lineHeight, size) as number)
+    : Math.max(0, toPixels(lineHeight, size) as number)
   const lead = Math.floor((height - above - below) / 2)
   return { above: above + lead, below: height - above - lead }
 }

@@ -2,15 +2,15 @@ import { flag, layerRefs, number, optional } from '../../src/shared/calls/args.t
 import { isShape } from '../../src/shared/document/kinds.ts'
 import { multiply, transformPoint, translation } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { command } from '../commands/command.ts'
+import { defineCommand } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { standingOf, standingOver } from '../layout/standing.ts'
+import { positionFieldsInFrontOf, positionFieldsOf } from '../layout/standing.ts'
 import { outline } from '../look/outline.ts'
-import { fittedFields, networkOfPath } from '../vector/network.ts'
+import { networkFromPath, networkLayerFields } from '../vector/network.ts'
 import { editableNetwork } from '../vector/styles.ts'
-import { newFillAt } from './new-fill.ts'
+import { defaultFillAt } from './new-fill.ts'
 
 /** Creates a text along the outline of a shape, which it replaces or is placed in front of. */
 export function createTextPath(
@@ -21,7 +21,7 @@ export function createTextPath(
 ): DocNode {
   const parent = source.parent!
   const path = outline(source)
-  const net = editableNetwork(source) ?? networkOfPath(path.line, false)
+  const net = editableNetwork(source) ?? networkFromPath(path.line, false)
   const scaled = { ...net, regions: [] }
   const { x, y } = source.laid.size
   const box = source.get('vectorData')?.normalizedSize
@@ -29,16 +29,16 @@ export function createTextPath(
   const scale = box && box.x > 0 && box.y > 0 ? { x: x / box.x, y: y / box.y } : { x: 1, y: 1 }
   const stretch = { ...translation(0, 0), m00: scale.x, m11: scale.y }
   const fields: Partial<NodeChange> = {
-    ...(replace ? standingOf([source]) : standingOver(source)),
+    ...(replace ? positionFieldsOf([source]) : positionFieldsInFrontOf(source)),
     type: 'TEXT_PATH',
     name: 'Text',
     autoRename: true,
     textData: { characters: 'Text' },
     fontName: { family: 'Inter', style: 'Regular', postscript: '' },
     fontSize: 16,
-    fillPaints: newFillAt(it, transformPoint(it.doc.pageMatrix(source), 0, 0), source),
+    fillPaints: defaultFillAt(it, transformPoint(it.doc.pageMatrix(source), 0, 0), source),
     textPathStart: { tValue, forward: true },
-    ...fittedFields(it.doc, scaled, multiply(source.laid.transform, stretch)),
+    ...networkLayerFields(it.doc, scaled, multiply(source.laid.transform, stretch)),
   }
   return it.write('Text on path', (write) => {
     const index = parent.nodes.indexOf(source) + 1
@@ -54,7 +54,7 @@ const textPathNode = (it: EngineInstance, ref: unknown): DocNode | null => {
 }
 
 export const textPathCommands: Hooks['commands'] = {
-  CREATE_TEXT_PATH: command(
+  CREATE_TEXT_PATH: defineCommand(
     'Text on path',
     {
       refs: layerRefs,
@@ -69,13 +69,13 @@ export const textPathCommands: Hooks['commands'] = {
       const node = createTextPath(it, source!, tValue, replace)
       it.select([node.key])
       // Start editing so that the user can replace the placeholder text; agents and plugins don't need that
-      const { input, aside } = it
-      if (!aside) input?.edit(node, null)
+      const { input, isProgramActing } = it
+      if (!isProgramActing) input?.edit(node, null)
       return [node.key]
     },
     (it, refs) => refs.length === 1 && isShape(it.doc.node(refs[0])?.type),
   ),
-  SET_TEXT_PATH_START: command(
+  SET_TEXT_PATH_START: defineCommand(
     'Text start',
     { refs: layerRefs, position: number('the index of a segment plus the place in it, 0 to 1') },
     (it, { position }, refs) => {
@@ -85,7 +85,7 @@ export const textPathCommands: Hooks['commands'] = {
       it.write('Text start', (write) => write.set(node!, { textPathStart: start }))
     },
   ),
-  FLIP_TEXT_PATH: command(
+  FLIP_TEXT_PATH: defineCommand(
     'Flip text',
     { refs: layerRefs },
     (it, _args, refs) => {
@@ -104,4 +104,4 @@ export const textPathCommands: Hooks['commands'] = {
   ),
 }
 
-export const takesText = (node: DocNode) => isShape(node.type)
+export const canCarryText = (node: DocNode) => isShape(node.type)

@@ -142,7 +142,7 @@ export function scriptOf(codePoint: number): Script {
 }
 
 /** Matches an emoji that is shown in colour, unless the text asks for its plain form. */
-export const PICTURE = /\p{Emoji_Presentation}|\p{Emoji}\uFE0F/u
+export const EMOJI_PATTERN = /\p{Emoji_Presentation}|\p{Emoji}\uFE0F/u
 
 const KANA = /[\u3040-\u30ff]/
 /** Matches full-width punctuation and letters, which are as wide as Chinese characters. */
@@ -153,12 +153,12 @@ const WIDE = /[\u3000-\u303f\ufe30-\ufe4f\uff00-\uffef]/
  * by several scripts use the script of the neighbouring text. Some Chinese characters have another form in Japanese, so
  * the paragraph is checked for Japanese letters.
  */
-export function familiesFor(
+export function fallbackFamiliesFor(
   cluster: string,
   neighbouringText = '',
   paragraph = neighbouringText,
 ): readonly string[] {
-  if (PICTURE.test(cluster)) return FAMILIES[EMOJI]
+  if (EMOJI_PATTERN.test(cluster)) return FAMILIES[EMOJI]
   let script = scriptOf(cluster.codePointAt(0) as number)
   if (!script && WIDE.test(cluster)) script = HAN
   for (const letter of script ? '' : neighbouringText) script ||= scriptOf(letter.codePointAt(0) as number)
@@ -169,9 +169,9 @@ export function familiesFor(
  * Whether a text only has Latin letters and common punctuation. Such text runs left to right, is shaped as a whole and
  * can be broken at spaces only.
  */
-export const isPlain = (text: string): boolean => /^[ -~\u00a0-\u02af\u2018-\u201d\u2026]*$/.test(text)
+export const isPlainLatin = (text: string): boolean => /^[ -~\u00a0-\u02af\u2018-\u201d\u2026]*$/.test(text)
 
-export const runsRightToLeft = (text: string): boolean =>
+export const hasRightToLeftText = (text: string): boolean =>
   /[\u0590-\u08ff\u200f\u202a-\u202e\u2066-\u2069\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u.test(
     text,
   )

@@ -1,22 +1,22 @@
 import type { DerivedTextData } from '../../src/shared/schema/index.ts'
-import { counts } from '../counts.ts'
+import { workCounts } from '../counts.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { type Measured, TextBlock } from './block.ts'
+import { type BrokenText, TextBlock } from './block.ts'
 import type { ShapeCache } from './items.ts'
-import { layOut } from './layout.ts'
-import { findLetters } from './letters.ts'
-import { layOnPath } from './on-path.ts'
-import { type TextSource, type TextSpec, textSpec } from './spec.ts'
-import { stampOf } from './stamp.ts'
-import { storedLayout } from './stored.ts'
+import { layOutText } from './layout.ts'
+import { findStoredGlyphs } from './letters.ts'
+import { layOutOnPath } from './on-path.ts'
+import { type TextSource, type TextSpec, textSpecOf } from './spec.ts'
+import { textHashOf } from './stamp.ts'
+import { layoutFromStoredGlyphs } from './stored.ts'
 import type { TextLayout } from './types.ts'
-import { isShownWhole } from './whole.ts'
+import { isShownUntruncated } from './whole.ts'
 
 /**
  * The shaped text and layout of one text layer. Text is shaped only when its glyphs are needed and the document has no
  * stored outlines for them.
  */
-export class Setting {
+export class LayerText {
   readonly spec: TextSpec
   /** Revision of the layer for which `source` was last checked. */
   rev: number
@@ -28,8 +28,8 @@ export class Setting {
    * The shaped text before the last change. Its unchanged paragraphs are reused, which makes editing long texts fast.
    */
   #before: TextBlock | null
-  #unbroken: Measured | null = null
-  #broken: Measured | null = null
+  #unbroken: BrokenText | null = null
+  #broken: BrokenText | null = null
   #brokenAt = 0
   #isLacking: boolean | null = null
   #stamp = ''
@@ -41,9 +41,9 @@ export class Setting {
     private readonly cache: ShapeCache,
     private readonly layer: Layer,
     public source: TextSource,
-    before?: Setting,
+    before?: LayerText,
   ) {
-    const spec = textSpec(source)
+    const spec = textSpecOf(source)
     this.spec = spec
     this.rev = layer.rev
     this.#before = before ? (before.#block ?? before.#before) : null
@@ -51,7 +51,7 @@ export class Setting {
     let lacks = false
     for (const run of spec.runs) {
       const { family, style } = spec.styles[run.style]
-      if (!fonts.need(family, style)) lacks = true
+      if (!fonts.requestIfMissing(family, style)) lacks = true
     }
     this.lacksFont = lacks
     this.#fontsVersion = fonts.version
@@ -60,13 +60,15 @@ export class Setting {
   /** Whether the fonts are still the ones this text was set in. False if another font was loaded that may affect it. */
   get isFresh(): boolean {
     const { version, reboundVersion } = this.cache.fonts
-    return this.#fontsVersion === version || (!!this.#block?.settled && this.#fontsVersion > reboundVersion)
+    return (
+      this.#fontsVersion === version || (!!this.#block?.hasOwnFonts && this.#fontsVersion > reboundVersion)
+    )
   }
 
   /** The text's glyphs, shaped on first use and independent of the layer's width. */
   get block(): TextBlock {
     if (this.#block) return this.#block
-    counts.shapedTexts++
+    workCounts.shapedTexts++
     this.#block = this.#countShapings(() => new TextBlock(this.cache, this.spec, this.#before))
     this.#before = null
     return this.#block
@@ -76,7 +78,7 @@ export class Setting {
    * Breaks the text into lines for this width. Keeps the last results, because auto layout asks for the same widths
    * repeatedly.
    */
-  measure(width: number): Measured {
+  measure(width: number): BrokenText {
     if (width === Number.POSITIVE_INFINITY) return (this.#unbroken ??= this.block.measure(width))
     if (this.#unbroken && width >= this.#unbroken.width) return this.#unbroken
     if (!this.#broken || this.#brokenAt !== width) this.#broken = this.block.measure(width)
@@ -85,13 +87,13 @@ export class Setting {
   }
 
   /** Whether the font, or the glyphs for some characters, are missing on this device. */
-  get isLacking(): boolean {
-    this.#isLacking ??= this.lacksFont || this.block.lacksLetters
+  get lacksGlyphs(): boolean {
+    this.#isLacking ??= this.lacksFont || this.block.lacksGlyphs
     return this.#isLacking
   }
 
   get stamp(): string {
-    this.#stamp ||= stampOf(this.spec, this.layer)
+    this.#stamp ||= textHashOf(this.spec, this.layer)
     return this.#stamp
   }
 
@@ -99,25 +101,25 @@ export class Setting {
    * Returns the outlines stored in the document if this device lacks fonts for the text. They are used until the text
    * changes.
    */
-  lettersIn(box: Vector): DerivedTextData | null {
-    return this.isLacking ? findLetters(this.layer, this.stamp, box) : null
+  storedGlyphsFor(box: Vector): DerivedTextData | null {
+    return this.lacksGlyphs ? findStoredGlyphs(this.layer, this.stamp, box) : null
   }
 
   /** Lines and glyph positions in the layer's current box. */
   get layout(): TextLayout {
     const { layer } = this
     const box = layer.laid.size
-    const whole = this.spec.maxLines !== null && isShownWhole(layer)
+    const whole = this.spec.maxLines !== null && isShownUntruncated(layer)
     if (this.#layout && this.#isWhole === whole && this.#box?.x === box.x && this.#box.y === box.y)
       return this.#layout
-    counts.placedTexts++
-    const letters = this.lettersIn(box)
-    if (letters) this.#layout = storedLayout(letters, this.spec, layer.node.doc, this.cache)
+    workCounts.placedTexts++
+    const letters = this.storedGlyphsFor(box)
+    if (letters) this.#layout = layoutFromStoredGlyphs(letters, this.spec, layer.node.doc, this.cache)
     else {
       const { block } = this
       const onPath = this.source.type === 'TEXT_PATH'
       this.#layout = this.#countShapings(() =>
-        onPath ? layOnPath(block, layer) : layOut(block, box.x, box.y, whole),
+        onPath ? layOutOnPath(block, layer) : layOutText(block, box.x, box.y, whole),
       )
     }
     this.#box = box
@@ -129,7 +131,7 @@ export class Setting {
     const { hb } = this.cache.fonts
     const before = hb.shapings
     const made = make()
-    counts.textShapings += hb.shapings - before
+    workCounts.textShapings += hb.shapings - before
     return made
   }
 }

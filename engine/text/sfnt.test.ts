@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
-import { readFace, standaloneFace } from './sfnt.ts'
+import { extractFromCollection, readFontFile } from './sfnt.ts'
 
 const face = new Uint8Array(await readFile(new URL('./faces/InterVariable.ttf', import.meta.url)))
 
@@ -22,15 +22,15 @@ function collection(): Uint8Array {
 }
 
 test('a font in a collection is read like a separate font file', () => {
-  const known = readFace(face, 0)
+  const known = readFontFile(face, 0)
   expect(known).toMatchObject({ upem: 2048, axes: [{ tag: 'opsz' }, { tag: 'wght', min: 100, max: 900 }] })
-  expect(readFace(collection(), 1)).toEqual(known)
-  expect(readFace(standaloneFace(collection(), 1), 0)).toEqual(known)
-  expect(readFace(collection(), 2)).toBeNull()
+  expect(readFontFile(collection(), 1)).toEqual(known)
+  expect(readFontFile(extractFromCollection(collection(), 1), 0)).toEqual(known)
+  expect(readFontFile(collection(), 2)).toBeNull()
 })
 
 test.each([
   ['nothing', new Uint8Array(0)],
   ['a text', new TextEncoder().encode('not a font, but long enough to look like one')],
   ['the first half of a font', face.slice(0, 300)],
-])('%s is no font', (_, bytes) => expect(readFace(bytes, 0)).toBeNull())
+])('%s is no font', (_, bytes) => expect(readFontFile(bytes, 0)).toBeNull())

@@ -1,7 +1,7 @@
 import type { Axis, FaceMetrics, NamedInstance } from './types.ts'
 
 /** Names, metrics and axes read from a font file, without its glyphs. */
-export interface FaceFacts {
+export interface FontFileInfo {
   family: string
   style: string
   upem: number
@@ -17,7 +17,7 @@ const SFNT_VERSIONS = new Set([0x00010000, 0x4f54544f, 0x74727565, 0x74797031])
  * Reads a font file, or the font at `index` in a collection. Returns null if the bytes aren't a font or the collection
  * has no such member.
  */
-export function readFace(bytes: Uint8Array, index: number): FaceFacts | null {
+export function readFontFile(bytes: Uint8Array, index: number): FontFileInfo | null {
   try {
     return parseFontFile(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), index)
   } catch (error) {
@@ -28,7 +28,7 @@ export function readFace(bytes: Uint8Array, index: number): FaceFacts | null {
 }
 
 /** Returns a table of a font, such as "GSUB". The font must be one that `readFace` accepts. */
-export const tableOf = (bytes: Uint8Array, index: number, tag: string): DataView | undefined =>
+export const fontTableOf = (bytes: Uint8Array, index: number, tag: string): DataView | undefined =>
   readTables(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), index)?.get(tag)
 
 function readTables(file: DataView, index: number): Map<string, DataView> | null {
@@ -54,7 +54,7 @@ function readTables(file: DataView, index: number): Map<string, DataView> | null
   return tables
 }
 
-function parseFontFile(file: DataView, index: number): FaceFacts | null {
+function parseFontFile(file: DataView, index: number): FontFileInfo | null {
   const tables = readTables(file, index)
   const head = tables?.get('head')
   const hhea = tables?.get('hhea')
@@ -76,7 +76,7 @@ function parseFontFile(file: DataView, index: number): FaceFacts | null {
  * Extracts one font from a collection, for the drawing library, which only reads the first one. Puts the font's table
  * directory in front of the whole collection instead of copying its tables.
  */
-export function standaloneFace(bytes: Uint8Array, index: number): Uint8Array {
+export function extractFromCollection(bytes: Uint8Array, index: number): Uint8Array {
   const file = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   if (file.getUint32(0) !== TTC) return bytes
   const start = file.getUint32(12 + index * 4)

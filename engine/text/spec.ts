@@ -104,7 +104,7 @@ export const TEXT_LAYOUT_FIELDS = [
 
 const NO_LINES: readonly TextLineData[] = []
 
-export function textSpec(layer: TextSource): TextSpec {
+export function textSpecOf(layer: TextSource): TextSpec {
   const data: TextData = layer.textData ?? {}
   const characters = data.characters ?? ''
   const own = runStyle(0, layer)
@@ -144,8 +144,8 @@ export function textSpec(layer: TextSource): TextSpec {
 }
 
 /** Creates the settings for a text that belongs to no layer, such as a label. */
-export const specOf = (characters: string, fields: TextSource = {}): TextSpec =>
-  textSpec({ textData: { characters }, ...fields })
+export const specForLabel = (characters: string, fields: TextSource = {}): TextSpec =>
+  textSpecOf({ textData: { characters }, ...fields })
 
 const withoutAbsent = (entry: NodeChange) =>
   Object.fromEntries(Object.entries(entry).filter(([, value]) => value != null))
@@ -155,7 +155,7 @@ const AUTOMATIC: Length = { value: 100, units: 'PERCENT' }
 function runStyle(id: number, run: TextSource): RunStyle {
   const font = run.fontName
   const size = Math.max(1, run.fontSize ?? 12)
-  const spacing = pixels(run.letterSpacing, size) ?? 0
+  const spacing = toPixels(run.letterSpacing, size) ?? 0
   const features = featuresOf(run, spacing !== 0)
   return {
     id,
@@ -176,7 +176,7 @@ function runStyle(id: number, run: TextSource): RunStyle {
 }
 
 /** Converts a length to pixels. Returns null if there is none, which leaves it to the font. */
-export function pixels(length: Length | undefined, size: number): number | null {
+export function toPixels(length: Length | undefined, size: number): number | null {
   if (!length) return null
   if (length.units === 'PIXELS') return length.value
   if (length.units === 'PERCENT') return (length.value / 100) * size
@@ -208,7 +208,7 @@ function decorationOf(run: TextSource, size: number): Decoration | null {
   const line = run.textDecoration
   if (line !== 'UNDERLINE' && line !== 'STRIKETHROUGH') return null
   const under = line === 'UNDERLINE'
-  const own = (length: Length | undefined) => (length?.units === 'RAW' ? null : pixels(length, size))
+  const own = (length: Length | undefined) => (length?.units === 'RAW' ? null : toPixels(length, size))
   return {
     under,
     kind: under ? (run.textDecorationStyle ?? 'SOLID') : 'SOLID',

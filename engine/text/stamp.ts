@@ -6,9 +6,9 @@ import type { TextSpec } from './spec.ts'
  * box size. With it, outlines are found again after an undo or for a copied text, and outlines that no longer match the
  * text are never shown.
  */
-export const sourceOf = (stamp: string, { x, y }: Vector) => `${stamp} ${rounded(x)} ${rounded(y)}`
+export const sourceIdOf = (stamp: string, { x, y }: Vector) => `${stamp} ${roundLength(x)} ${roundLength(y)}`
 
-export function readSource(source: string): { stamp: string; width: number; height: number } {
+export function parseSourceId(source: string): { stamp: string; width: number; height: number } {
   const [stamp, width, height] = source.split(' ')
   return { stamp, width: Number(width), height: Number(height) }
 }
@@ -16,7 +16,7 @@ export function readSource(source: string): { stamp: string; width: number; heig
 /**
  * Returns a hash of everything that determines a text's glyph positions except its box. It is the same on every device.
  */
-export function stampOf(spec: TextSpec, layer: Layer): string {
+export function textHashOf(spec: TextSpec, layer: Layer): string {
   const { characters, styles, runs, paragraphs, ...rest } = spec
   const lines = paragraphs.map((line) => [
     line.lineType ?? 'PLAIN',
@@ -34,7 +34,7 @@ export function stampOf(spec: TextSpec, layer: Layer): string {
   const all = [types, runs, lines, Object.values(rest), pathFieldsOf(layer)]
   // Numbers are saved with 32 bits, so they are rounded to get the same hash before and after saving
   return hash(
-    JSON.stringify(all, (_, value) => (typeof value === 'number' ? rounded(value) : value)) + characters,
+    JSON.stringify(all, (_, value) => (typeof value === 'number' ? roundLength(value) : value)) + characters,
   )
 }
 
@@ -45,7 +45,7 @@ function pathFieldsOf(layer: Layer) {
   return [tValue, forward, blob === undefined ? '' : layer.node.doc.blob(blob)?.join()]
 }
 
-export const rounded = (length: number) => Math.round(Math.fround(length) * 100) / 100
+export const roundLength = (length: number) => Math.round(Math.fround(length) * 100) / 100
 
 /**
  * Returns a 64-bit hash. With 32 bits, two texts in a large file could have the same hash and show each other's glyphs.

@@ -3,12 +3,17 @@ import type { Baseline, DerivedTextData, Glyph } from '../../src/shared/schema/i
 import type { Doc } from '../doc/doc.ts'
 import type { ShapeCache } from './items.ts'
 import { outlinedInstance } from './outlined.ts'
-import { familiesFor } from './scripts.ts'
+import { fallbackFamiliesFor } from './scripts.ts'
 import type { TextSpec } from './spec.ts'
 import type { Face, GlyphRun, TextDecorationBox, TextLayout, TextLine } from './types.ts'
 
 /** Creates a text's layout from the glyph outlines stored in the document, for devices without its fonts. */
-export function storedLayout(data: DerivedTextData, spec: TextSpec, doc: Doc, cache: ShapeCache): TextLayout {
+export function layoutFromStoredGlyphs(
+  data: DerivedTextData,
+  spec: TextSpec,
+  doc: Doc,
+  cache: ShapeCache,
+): TextLayout {
   const lines = linesOf(data, spec)
   return {
     width: data.layoutSize?.x ?? 0,
@@ -127,7 +132,7 @@ const MAX_INDEX_STEP = 3
 /** Returns an emoji's glyph from a font on this device, because emoji have no outlines that could be stored. */
 function emojiGlyphOf({ emojiCodePoints = [], fontSize = 12 }: Glyph, cache: ShapeCache) {
   const text = String.fromCodePoint(...emojiCodePoints.slice(0, 32).filter((point) => point <= 0x10ffff))
-  const instance = cache.fonts.fallback(text, 'Regular', fontSize, familiesFor(text))
+  const instance = cache.fonts.fallbackInstanceFor(text, 'Regular', fontSize, fallbackFamiliesFor(text))
   return instance && { instance, id: cache.shape(instance, text, false, [], '').ids[0] }
 }
 

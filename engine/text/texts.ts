@@ -7,11 +7,11 @@ import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { TextBlock } from './block.ts'
-import { Fonts, isBundled } from './fonts.ts'
+import { Fonts, isBundledFamily } from './fonts.ts'
 import { HarfBuzz } from './harfbuzz.ts'
 import { ShapeCache } from './items.ts'
-import { layOut } from './layout.ts'
-import { Setting } from './setting.ts'
+import { layOutText } from './layout.ts'
+import { LayerText } from './setting.ts'
 import { TEXT_LAYOUT_FIELDS, type TextSource, type TextSpec } from './spec.ts'
 import { Typefaces } from './typefaces.ts'
 import type { FaceInstance, TextLayout } from './types.ts'
@@ -45,7 +45,7 @@ export function texts(): Texts {
   return live
 }
 
-export const textStarted = () => live !== null
+export const isTextStarted = () => live !== null
 
 /** Returns the number of fonts, font instances and shaped texts so far. */
 export const textStats = () => live?.fonts.stats ?? { faces: 0, instances: 0, shapings: 0 }
@@ -54,19 +54,19 @@ export const textStats = () => live?.fonts.stats ?? { faces: 0, instances: 0, sh
  * Text layouts by layer. Stored layers keep theirs in a field instead, because auto layout reads tens of thousands in a
  * row.
  */
-const settings = new WeakMap<Layer, Setting>()
+const settings = new WeakMap<Layer, LayerText>()
 
 const composed = new WeakMap<Layer, TextData>()
 
 /** Shows the text that an input method is composing without writing it to the document. Null ends this. */
-export function setShownText(doc: Doc, layer: Layer, data: TextData | null) {
+export function previewComposedText(doc: Doc, layer: Layer, data: TextData | null) {
   if (layer.holder) return hooks.preview(layer, data && { textData: data })
   if (data) composed.set(layer, data)
   else composed.delete(layer)
-  doc.touch(layer.node, FieldGroup.TEXT)
+  doc.markChanged(layer.node, FieldGroup.TEXT)
 }
 
-export const isComposed = (layer: Layer) => composed.has(layer)
+export const isComposing = (layer: Layer) => composed.has(layer)
 
 function sourceOf(layer: Layer): TextSource {
   const source: TextSource =
@@ -85,9 +85,9 @@ function toOneLine(data: TextData): TextData {
 }
 
 /** Returns a layer's text layout, which is reused until its text, style or fonts change. */
-export function settingOf(layer: Layer): Setting {
+export function layerTextOf(layer: Layer): LayerText {
   const stored = layer instanceof DocNode
-  const last = stored ? (layer.setting as Setting | null) : settings.get(layer)
+  const last = stored ? (layer.textLines as LayerText | null) : settings.get(layer)
   const known = last?.isFresh ? last : undefined
   if (known?.rev === layer.rev) return known
   const source = sourceOf(layer)
@@ -97,8 +97,8 @@ export function settingOf(layer: Layer): Setting {
     known.source = source
     return known
   }
-  const setting = new Setting(texts().cache, layer, source, known)
-  if (stored) layer.setting = setting
+  const setting = new LayerText(texts().cache, layer, source, known)
+  if (stored) layer.textLines = setting
   else settings.set(layer, setting)
   return setting
 }
@@ -110,28 +110,28 @@ const hasSameLayoutFields = (a: TextSource, b: TextSource) =>
  * Whether a text uses a font that is missing or still loading. Cheap enough to check all texts of a page before any is
  * laid out.
  */
-export function namesAbsent(layer: Layer): boolean {
+export function usesMissingFont(layer: Layer): boolean {
   const isAbsent = ({ family, style }: FontName) =>
-    !isBundled(family) && live?.fonts.state(family, style) !== 'BOUND'
+    !isBundledFamily(family) && live?.fonts.state(family, style) !== 'BOUND'
   const runs = layer.get('textData')?.styleOverrideTable ?? []
   return isAbsent(layer.get('fontName')) || runs.some(({ fontName }) => fontName && isAbsent(fontName))
 }
 
 /** Returns a text layer's lines and glyph positions in its current box. */
-export const textLayoutOf = (layer: Layer): TextLayout => settingOf(layer).layout
+export const textLayoutOf = (layer: Layer): TextLayout => layerTextOf(layer).layout
 
 /** Returns the boxes of a text's links with their targets. */
-export function linkedWords(layer: Layer) {
-  if (!textStarted()) return []
-  const { layout, spec } = settingOf(layer)
+export function linkBoxesOf(layer: Layer) {
+  if (!isTextStarted()) return []
+  const { layout, spec } = layerTextOf(layer)
   return layout.links.map((box) => ({ ...box, link: spec.styles.find(({ id }) => id === box.style)?.link }))
 }
 
 /** Lays out text that belongs to no layer, such as titles and badges. */
-export function setText(spec: TextSpec, width = Infinity): TextLayout {
+export function layOutLabel(spec: TextSpec, width = Infinity): TextLayout {
   const block = new TextBlock(texts().cache, spec)
   const measured = block.measure(width)
-  return layOut(block, width === Infinity ? measured.width : width, measured.height)
+  return layOutText(block, width === Infinity ? measured.width : width, measured.height)
 }
 
 const typefaces = new WeakMap<CanvasKit, Typefaces>()
@@ -140,7 +140,7 @@ const typefaces = new WeakMap<CanvasKit, Typefaces>()
 export function typefacesOf(kit: CanvasKit): Typefaces {
   let own = typefaces.get(kit)
   if (!own) {
-    own = new Typefaces(kit, (instance) => texts().fonts.someLetter(instance))
+    own = new Typefaces(kit, (instance) => texts().fonts.anyCoveredCharacter(instance))
     typefaces.set(kit, own)
   }
   return own
@@ -152,7 +152,7 @@ const outlines = new Map<number, Map<number, PathData>>()
  * Frees memory that can be recomputed: shaped text, glyph outlines and the drawing library's typefaces. Loaded fonts
  * stay.
  */
-export function purgeTexts(kit: CanvasKit | null) {
+export function freeTextCaches(kit: CanvasKit | null) {
   live?.cache.clear()
   outlines.clear()
   const own = kit && typefaces.get(kit)
@@ -164,14 +164,14 @@ export function purgeTexts(kit: CanvasKit | null) {
 /**
  * Returns a glyph's outline in em, with y pointing down. Outlines are cached, as the same glyphs are used repeatedly.
  */
-export function glyphOutline(instance: FaceInstance, glyph: number): PathData {
+export function glyphOutlineOf(instance: FaceInstance, glyph: number): PathData {
   if (instance.outlined) return instance.outlined(glyph)
   let own = outlines.get(instance.id)
   if (!own) outlines.set(instance.id, (own = new Map()))
   let outline = own.get(glyph)
   if (!outline) {
     const { fonts } = texts()
-    own.set(glyph, (outline = fonts.hb.outline(fonts.fontOf(instance), glyph)))
+    own.set(glyph, (outline = fonts.hb.outline(fonts.shaperFontOf(instance), glyph)))
   }
   return outline
 }
@@ -180,5 +180,5 @@ export function glyphOutline(instance: FaceInstance, glyph: number): PathData {
 export function ligatureCarets(instance: FaceInstance, glyph: number, rtl: boolean): number[] {
   if (instance.outlined) return []
   const { fonts } = texts()
-  return fonts.hb.ligatureCarets(fonts.fontOf(instance), glyph, rtl)
+  return fonts.hb.ligatureCarets(fonts.shaperFontOf(instance), glyph, rtl)
 }

@@ -1,5 +1,5 @@
 import type { CanvasKit, Font, Typeface, TypefaceFontProvider } from 'canvaskit-wasm'
-import { standaloneFace } from './sfnt.ts'
+import { extractFromCollection } from './sfnt.ts'
 import type { Face, FaceInstance } from './types.ts'
 
 interface Provided {
@@ -27,7 +27,7 @@ export class Typefaces {
     private readonly letter: (instance: FaceInstance) => string,
   ) {}
 
-  typeface(instance: FaceInstance): Typeface {
+  typefaceOf(instance: FaceInstance): Typeface {
     let typeface = this.typefaces.get(instance.id)
     if (!typeface) {
       this.dropUnused()
@@ -41,12 +41,12 @@ export class Typefaces {
    * Returns a font for drawing at this size. Hinting is off and positions may be fractions of a pixel, so that glyphs
    * are drawn exactly where the layout has them.
    */
-  font(instance: FaceInstance, size: number): Font {
+  fontAtSize(instance: FaceInstance, size: number): Font {
     const key = `${instance.id}:${size}`
     let font = this.fonts.get(key)
     this.used.add(instance.id)
     if (!font) {
-      font = new this.kit.Font(this.typeface(instance), size)
+      font = new this.kit.Font(this.typefaceOf(instance), size)
       font.setSubpixel(true)
       font.setLinearMetrics(true)
       font.setHinting(this.kit.FontHinting.None)
@@ -63,12 +63,12 @@ export class Typefaces {
     // Fonts with default axis values don't need a paragraph, whose code takes long to compile on first use
     if (face.axes.every((axis, i) => axis.default === axes[i])) {
       const typeface = kit.Typeface.MakeTypefaceFromData(
-        exactBufferOf(standaloneFace(face.bytes, face.index)),
+        exactBufferOf(extractFromCollection(face.bytes, face.index)),
       )
       if (!typeface) throw new Error(`No typeface for ${face.family} ${face.style}`)
       return typeface
     }
-    const { provider, family } = this.provide(face)
+    const { provider, family } = this.registerFace(face)
     const builder = kit.ParagraphBuilder.MakeFromFontProvider(
       new kit.ParagraphStyle({
         textStyle: {
@@ -90,12 +90,12 @@ export class Typefaces {
     return typeface
   }
 
-  private provide(face: Face): Provided {
+  private registerFace(face: Face): Provided {
     let provided = this.provided.get(face.id)
     if (!provided) {
       const provider = this.kit.TypefaceFontProvider.Make()
       const family = `face ${face.id}`
-      provider.registerFont(exactBufferOf(standaloneFace(face.bytes, face.index)), family)
+      provider.registerFont(exactBufferOf(extractFromCollection(face.bytes, face.index)), family)
       this.provided.set(face.id, (provided = { provider, family }))
     }
     return provided

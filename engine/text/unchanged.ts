@@ -7,7 +7,7 @@ import type { TextSpec } from './spec.ts'
 /**
  * Finds paragraphs that an edit didn't change. They keep their glyphs and lines, which makes editing long texts fast.
  */
-export class Unchanged {
+export class UnchangedParagraphs {
   readonly #old: TextBlock
   readonly #edit: { from: number; to: number; end: number }
   readonly #sameType: boolean

@@ -12,18 +12,18 @@ const untruncated = new WeakSet<object>()
  */
 const untruncatedKeyOf = (text: Layer): object => (text.holder && text.whole) || text
 
-export const isShownWhole = (text: Layer) => untruncated.has(untruncatedKeyOf(text))
+export const isShownUntruncated = (text: Layer) => untruncated.has(untruncatedKeyOf(text))
 
 /**
  * Shows the whole text of a truncated layer while it is being edited. Call `of` again after each change, and `end` when
  * editing ends.
  */
-export class ShownWhole {
+export class UntruncatedText {
   #key: object | null = null
 
   constructor(readonly doc: Doc) {}
 
-  of(text: Layer) {
+  showText(text: Layer) {
     const key = untruncatedKeyOf(text)
     if (key === this.#key) return
     if (this.#key) untruncated.delete(this.#key)
@@ -42,6 +42,6 @@ export class ShownWhole {
     text.redraw?.()
     let top = text
     while (top.holder) top = top.holder
-    this.doc.touch(top as DocNode, FieldGroup.TEXT)
+    this.doc.markChanged(top as DocNode, FieldGroup.TEXT)
   }
 }

@@ -14,11 +14,11 @@ import {
 } from '../../src/shared/text/text-data.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Layer } from '../layer.ts'
-import { withFollowedFonts } from './followed-fonts.ts'
-import { isAmongTurkish } from './language.ts'
+import { withUpdatedFontBindings } from './followed-fonts.ts'
+import { isProbablyTurkish } from './language.ts'
 
 /** Fields that can have a value of their own for a part of a text. */
-export const RUN_FIELDS = [
+export const CHARACTER_STYLE_FIELDS = [
   ...CHARACTER_FIELDS,
   'hyperlink',
   'fillPaints',
@@ -26,9 +26,9 @@ export const RUN_FIELDS = [
   'styleIdForText',
 ] as const satisfies readonly (keyof NodeChange)[]
 
-const isRunField = new Set<string>(RUN_FIELDS)
+const isRunField = new Set<string>(CHARACTER_STYLE_FIELDS)
 
-export interface Range {
+export interface TextRange {
   from: number
   to: number
 }
@@ -36,11 +36,11 @@ export interface Range {
 /** The part of a text that the next style change applies to: either set by a caller or selected on the canvas. */
 export interface StyleTarget {
   /** A range set by a caller, which applies to the next change only. */
-  once: Range | null
+  once: TextRange | null
   /** The text being edited. If only a caret is set, style changes apply to the characters typed next. */
   edit: {
     ref: string
-    range: Range
+    range: TextRange
     /**
      * Whether the user is making the change. Changes by agents and plugins apply to the whole text, regardless of the
      * user's selection.
@@ -60,12 +60,12 @@ export function styleTargetOf(doc: Doc): StyleTarget {
 }
 
 /** Returns the range of a text that style changes currently apply to, or null for the whole text. */
-function styledRangeOf(layer: Layer): Range | null {
+function styledRangeOf(layer: Layer): TextRange | null {
   const { once, edit } = styleTargetOf(layer.node.doc)
   return once ?? (edit?.ref === layer.id && edit.isPersons ? edit.range : null)
 }
 
-const isCaret = ({ from, to }: Range) => from === to
+const isCaret = ({ from, to }: TextRange) => from === to
 
 function applyToWholeText(layer: Layer) {
   const { characters = '' } = layer.get('textData') ?? {}
@@ -73,7 +73,7 @@ function applyToWholeText(layer: Layer) {
 }
 
 /** Makes the next style change apply to the whole text, unless the selected part has its own value for this field. */
-export function meanAllBut(layer: Layer, field: 'styleIdForFill' | 'styleIdForText') {
+export function applyToWholeTextUnlessStyled(layer: Layer, field: 'styleIdForFill' | 'styleIdForText') {
   const words = styledRangeOf(layer)
   const { characterStyleIDs = [], styleOverrideTable } = layer.get('textData') ?? {}
   if (!words) return
@@ -85,7 +85,7 @@ export function meanAllBut(layer: Layer, field: 'styleIdForFill' | 'styleIdForTe
  * Returns the value of a field for a run of characters. A run with its own text or fill properties doesn't inherit the
  * style of the whole text.
  */
-export function runValue<F extends (typeof RUN_FIELDS)[number]>(
+export function runValue<F extends (typeof CHARACTER_STYLE_FIELDS)[number]>(
   run: Readonly<NodeChange> | undefined,
   field: F,
   layer: Layer,
@@ -105,20 +105,20 @@ function styledPartOf(layer: Layer) {
 }
 
 /** Returns the fills of the part of a text that style changes apply to, or null if they apply to the whole text. */
-export function fillsOfWords(layer: Layer): readonly Paint[] | null {
+export function fillsOfStyledRange(layer: Layer): readonly Paint[] | null {
   const part = styledPartOf(layer)
   return part && (runValue(part.run, 'fillPaints', layer) ?? [])
 }
 
 /** Returns the style fields of the selected characters if they differ from the whole text's style, otherwise none. */
-export function lookOfWords(layer: Layer): Partial<NodeChange> {
+export function styleOfSelectedText(layer: Layer): Partial<NodeChange> {
   const part = styledPartOf(layer)
   if (!part?.run || isCaret(part.words)) return {}
-  return Object.fromEntries(RUN_FIELDS.map((field) => [field, runValue(part.run, field, layer)]))
+  return Object.fromEntries(CHARACTER_STYLE_FIELDS.map((field) => [field, runValue(part.run, field, layer)]))
 }
 
 /** Makes the next style change apply to the whole text if there is only a caret and no selection. */
-export function meanAllAtCaret(layer: Layer) {
+export function applyToWholeTextAtCaret(layer: Layer) {
   const words = styledRangeOf(layer)
   if (words && isCaret(words)) applyToWholeText(layer)
 }
@@ -159,7 +159,7 @@ function detachedStyleFields(fields: Partial<NodeChange>): string[] {
  * for them. Of a font, runs only take the family or style, as given by `part`: a bold word stays bold in another
  * family.
  */
-export function takenByWords(
+export function textDataWithFields(
   layer: Layer,
   fields: Partial<NodeChange>,
   part: 'family' | 'style',
@@ -187,7 +187,7 @@ function textLanguageFields(layer: Layer, fields: Partial<NodeChange>): Partial<
   const { characters = '', styleOverrideTable = [] } = fields.textData ?? layer.get('textData') ?? {}
   const textCase = 'textCase' in fields ? fields.textCase : layer.get('textCase')
   if (!/i/i.test(characters) || ![{ textCase }, ...styleOverrideTable].some(isCased)) return {}
-  const textLanguage = isAmongTurkish(layer) ? 'tr' : undefined
+  const textLanguage = isProbablyTurkish(layer) ? 'tr' : undefined
   return textLanguage === (layer.get('textLanguage') || undefined) ? {} : { textLanguage }
 }
 
@@ -198,7 +198,11 @@ const FONT_SOURCES = ['fontName', 'styleIdForText', 'parameterConsumptionMap'] a
  * Completes the fields written to a text layer: applies style changes to the selected range, keeps the styles of runs,
  * and updates the layer's automatic name.
  */
-export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>): Partial<NodeChange> {
+export function completeTextFields(
+  doc: Doc,
+  layer: Layer,
+  written: Partial<NodeChange>,
+): Partial<NodeChange> {
   const fields = withoutCustomAxes(layer, written)
   const result = { ...fields }
   const old: TextData = layer.get('textData') ?? {}
@@ -228,7 +232,7 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
       edit?.keep(own)
       for (const field of styled) delete result[field as keyof NodeChange]
     } else if (range && (range.from > 0 || range.to < length)) {
-      const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, layer.get(field)]))
+      const base = Object.fromEntries(CHARACTER_STYLE_FIELDS.map((field) => [field, layer.get(field)]))
       result.textData = styleTextRange<NodeChange, TextData>(old, base, range.from, range.to, own)
       for (const field of styled) delete result[field as keyof NodeChange]
     } else if (old.styleOverrideTable?.length) {
@@ -240,7 +244,7 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
     const after = { ...before, ...result }
     // A text that is detached from its style keeps following the font variable of that style
     if (!after.styleIdForText?.guid && !fields.fontName) after.styleIdForText = layer.get('styleIdForText')
-    result.textData = withFollowedFonts(doc, result.textData, before, after)
+    result.textData = withUpdatedFontBindings(doc, result.textData, before, after)
   }
   if ('textCase' in fields || result.textData) Object.assign(result, textLanguageFields(layer, result))
   if (layer.get('autoRename')) {

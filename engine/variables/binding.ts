@@ -15,21 +15,21 @@ import {
   withVariableBinding,
 } from '../../src/shared/variables/records.ts'
 import { aliasData } from '../../src/shared/variables/values.ts'
-import { command } from '../commands/command.ts'
-import { inTurns } from '../commands/turns.ts'
-import { propertyOn, schemaValue, takesVariable } from '../components/assigned.ts'
-import { recordOf, scopeOf } from '../components/instances.ts'
-import { assign, storedOf, writeStored } from '../components/write.ts'
-import { checkedFields } from '../doc/walk.ts'
+import { defineCommand } from '../commands/command.ts'
+import { indexesInWriteOrder } from '../commands/turns.ts'
+import { canBindVariableType, findInstanceProperty, toStoredPropertyValue } from '../components/assigned.ts'
+import { variableModesOf, visibleRecordOf } from '../components/instances.ts'
+import { setPropertyValue, storedFieldsOf, writeUnchecked } from '../components/write.ts'
+import { checkFields } from '../doc/walk.ts'
 import { OK } from '../engine.ts'
 import { type Command, hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { withFollowedFonts } from '../text/followed-fonts.ts'
-import { fillsOfWords, takenByWords } from '../text/write.ts'
-import { placedFields } from './placed.ts'
-import { shelfOf, type Variable } from './shelf.ts'
-import { parseTarget, type Target } from './targets.ts'
+import { withUpdatedFontBindings } from '../text/followed-fonts.ts'
+import { fillsOfStyledRange, textDataWithFields } from '../text/write.ts'
+import { fieldsFromCurrentShape } from './placed.ts'
+import { assetRegistryOf, type Variable } from './shelf.ts'
+import { type BindingTarget, parseBindingTarget } from './targets.ts'
 
 type Fields = Partial<NodeChange>
 
@@ -40,20 +40,25 @@ const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity
  * Also stores the variable's current value, so that the layer looks the same if the variable becomes unavailable.
  * Returns false if the layer doesn't have the target.
  */
-function bindVariable(it: EngineInstance, layer: Layer, target: Target, variable: Variable | null): boolean {
+function bindVariable(
+  it: EngineInstance,
+  layer: Layer,
+  target: BindingTarget,
+  variable: Variable | null,
+): boolean {
   const write = it.steps.write!
   switch (target.kind) {
     case 'field':
       return bindField(it, layer, target.field, variable)
     case 'property': {
-      const property = propertyOn(layer, target.name)
+      const property = findInstanceProperty(layer, target.name)
       if (!property) return false
-      if (variable && !takesVariable(property.def, variable.type))
+      if (variable && !canBindVariableType(property.def, variable.type))
         it.refuse({ code: 'wrong-type', name: variable.name })
-      const value = variable && scopeOf(layer).value(variable.id)
+      const value = variable && variableModesOf(layer).value(variable.id)
       const varValue = variable ? { varValue: aliasData(variable.type, variable.id) } : {}
-      assign(write, layer, property.id, {
-        ...schemaValue(property.def, variable ? value : property.value),
+      setPropertyValue(write, layer, property.id, {
+        ...toStoredPropertyValue(property.def, variable ? value : property.value),
         ...varValue,
       })
       return true
@@ -62,10 +67,10 @@ function bindVariable(it: EngineInstance, layer: Layer, target: Target, variable
     case 'stop':
       return bindPaint(it, layer, target, variable)
     case 'item': {
-      const list = [...((recordOf(layer)[target.list] ?? []) as Record<string, unknown>[])]
+      const list = [...((visibleRecordOf(layer)[target.list] ?? []) as Record<string, unknown>[])]
       const item = list[target.index]
       if (!item) return false
-      const value = variable && scopeOf(layer).value(variable.id)
+      const value = variable && variableModesOf(layer).value(variable.id)
       const bound = variable ? aliasData(variable.type, variable.id) : undefined
       const member = target.member
       const plain =
@@ -78,7 +83,7 @@ function bindVariable(it: EngineInstance, layer: Layer, target: Target, variable
       const reference = STYLE_SLOT[target.list === 'effects' ? 'effect' : 'grid'].field
       writeUnlessInherited(it, layer, {
         [target.list]: list,
-        ...(recordOf(layer)[reference] && { [reference]: {} }),
+        ...(visibleRecordOf(layer)[reference] && { [reference]: {} }),
       })
       return true
     }
@@ -90,10 +95,10 @@ function bindVariable(it: EngineInstance, layer: Layer, target: Target, variable
  * because they would otherwise count as overrides.
  */
 function writeUnlessInherited(it: EngineInstance, layer: Layer, fields: Fields) {
-  const shown = recordOf(layer) as Record<string, unknown>
-  const given = checkedFields(fields as Record<string, unknown>)
+  const shown = visibleRecordOf(layer) as Record<string, unknown>
+  const given = checkFields(fields as Record<string, unknown>)
   if (!layer.holder || Object.keys(given).some((field) => !sameValue(shown[field], given[field])))
-    writeStored(it.steps.write!, layer, fields)
+    writeUnchecked(it.steps.write!, layer, fields)
 }
 
 const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
@@ -112,34 +117,35 @@ const bindingOf = (rec: Readonly<NodeChange>, field: string) =>
 
 function bindField(it: EngineInstance, layer: Layer, field: string, variable: Variable | null): boolean {
   if (!canBindField(layer, field)) return false
-  const shown = recordOf(layer)
+  const shown = visibleRecordOf(layer)
   const binding = bindingOf(shown, field)
   if (!variable && !binding) return true
   if (variable && layer.holder && variableIdOfBinding(binding) === variable.id) return true
   const map = withVariableBinding(
-    storedOf(layer),
+    storedFieldsOf(layer),
     field,
     variable && { id: variable.id, type: variable.type },
   )
   let plain: Fields = {}
   if (variable) {
-    const value = scopeOf(layer).value(variable.id)
+    const value = variableModesOf(layer).value(variable.id)
     if (value !== null) {
       if (field === 'VISIBLE') plain = { visible: isTruthy(value) }
       else if (field === 'TEXT_DATA') plain = { textData: { characters: asText(value) } }
-      else plain = fieldsForBoundValue(field, value, shown) ?? placedFields(field, value, shown) ?? {}
+      else
+        plain = fieldsForBoundValue(field, value, shown) ?? fieldsFromCurrentShape(field, value, shown) ?? {}
     }
     const [unpacked] = changesForGapBinding([shown], [field])
     Object.assign(plain, unpacked?.fields)
     plain = keepImplicitPaddings(shown, plain)
     if (OF_TEXT.test(field) && !plain.textData) {
-      const textData = takenByWords(layer, plain, field === 'FONT_STYLE' ? 'style' : 'family')
+      const textData = textDataWithFields(layer, plain, field === 'FONT_STYLE' ? 'style' : 'family')
       if (textData) plain = { ...plain, textData }
     }
     // A size that adapts to the content or the parent would hide the variable, so it is changed to a fixed size
     if (plain.size) {
       const axes = { x: field === 'WIDTH', y: field === 'HEIGHT' }
-      Object.assign(plain, hooks.resized(layer, plain.size, axes))
+      Object.assign(plain, hooks.resizeFields(layer, plain.size, axes))
     }
   }
   // In an instance, the plain value also overrides the main component's binding
@@ -149,27 +155,27 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
   const words = plain.textData ?? shown.textData
   if (words && (field === 'FONT_FAMILY' || field === 'FONT_STYLE')) {
     const bound = { parameterConsumptionMap: withVariableBinding(shown, field, variable) }
-    const textData = withFollowedFonts(it.doc, words, shown, { ...shown, ...plain, ...bound })
+    const textData = withUpdatedFontBindings(it.doc, words, shown, { ...shown, ...plain, ...bound })
     if (textData !== shown.textData) plain = { ...plain, textData }
   }
-  writeStored(it.steps.write!, layer, { ...plain, parameterConsumptionMap: map })
+  writeUnchecked(it.steps.write!, layer, { ...plain, parameterConsumptionMap: map })
   return true
 }
 
 function bindPaint(
   it: EngineInstance,
   layer: Layer,
-  target: Extract<Target, { kind: 'paint' | 'stop' }>,
+  target: Extract<BindingTarget, { kind: 'paint' | 'stop' }>,
   variable: Variable | null,
 ): boolean {
-  const shown = recordOf(layer)
-  const words = target.list === 'fillPaints' ? fillsOfWords(layer) : null
+  const shown = visibleRecordOf(layer)
+  const words = target.list === 'fillPaints' ? fillsOfStyledRange(layer) : null
   const paints = [...(words ?? shown[target.list] ?? [])]
   const { index } = target
   if (index > paints.length || (!variable && !paints[index])) return false
   let paint = paints[index] ?? WHITE
   const bound = variable ? aliasData(variable.type, variable.id) : undefined
-  const value = variable && scopeOf(layer).value(variable.id)
+  const value = variable && variableModesOf(layer).value(variable.id)
   if (target.kind === 'stop') {
     const stops: ColorStopVar[] = paint.stopsVar ?? (paint.stops ?? []).map((stop) => ({ ...stop }))
     const stop = stops[target.stop]
@@ -192,7 +198,7 @@ function bindPaint(
     if (!variable && !paint.colorVar) paint = withAlphaAsOpacity(paint)
   }
   paints[index] = paint
-  if (words) return it.steps.write!.setShown(layer, { fillPaints: paints }) === OK
+  if (words) return it.steps.write!.setVisibleFields(layer, { fillPaints: paints }) === OK
   const reference = STYLE_SLOT[target.list === 'fillPaints' ? 'fill' : 'stroke'].field
   writeUnlessInherited(it, layer, {
     [target.list]: paints,
@@ -202,7 +208,7 @@ function bindPaint(
 }
 
 /** Returns a paint without its variables. It keeps its current colour and opacity. */
-export function unboundPaint(paint: Paint): Paint {
+export function withoutVariables(paint: Paint): Paint {
   const { colorVar, opacityVar, stopsVar, ...plain } = paint
   return colorVar || opacityVar || stopsVar ? withAlphaAsOpacity(plain) : paint
 }
@@ -221,16 +227,17 @@ const TARGET = {
 
 /** Runs the commands that bind a variable to layers. Removes the binding if `id` is null. */
 function runBindingCommand(it: EngineInstance, name: string, refs: readonly string[], id: string | null) {
-  const target = parseTarget(name)
+  const target = parseBindingTarget(name)
   if (!target) it.refuse({ code: 'no-such-field', name })
-  const variable = id === null ? null : shelfOf(it.doc).variable(id)
+  const variable = id === null ? null : assetRegistryOf(it.doc).variable(id)
   if (variable === undefined) it.refuse({ code: 'not-found', name: 'The variable' })
   if (variable && 'types' in target && !target.types.includes(variable.type))
     it.refuse({ code: 'wrong-type', name: variable.name })
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
   let some = false
-  for (const i of inTurns(it, layers)) some = bindVariable(it, layers[i]!, target, variable) || some
+  for (const i of indexesInWriteOrder(it, layers))
+    some = bindVariable(it, layers[i]!, target, variable) || some
   if (!some) it.refuse({ code: 'no-such-field', name: layers[0]!.get('name') })
 }
 
@@ -242,7 +249,7 @@ const SET_MODE = {
 }
 
 function setVariableMode(it: EngineInstance, args: ArgumentValues<typeof SET_MODE>, refs: readonly string[]) {
-  const lineage = shelfOf(it.doc).lineage(args.collection)
+  const lineage = assetRegistryOf(it.doc).withExtendedCollections(args.collection)
   if (!lineage.length) it.refuse({ code: 'not-found', name: 'The collection' })
   const mode = args.mode || null
   if (mode && !lineage[0]!.modes.some(({ id }) => id === mode))
@@ -252,21 +259,21 @@ function setVariableMode(it: EngineInstance, args: ArgumentValues<typeof SET_MOD
   if (!layers.length) it.refuse({ code: 'nothing-selected' })
   const base = lineage.length > 1 ? lineage.at(-1)!.id : undefined
   for (const layer of layers) {
-    const map = withChosenMode(storedOf(layer), lineage[0]!.id, mode, base)
-    writeStored(it.steps.write!, layer, {
+    const map = withChosenMode(storedFieldsOf(layer), lineage[0]!.id, mode, base)
+    writeUnchecked(it.steps.write!, layer, {
       variableModeBySetMap: map.entries.length ? map : undefined,
     })
   }
 }
 
 export const bindingCommands: Record<string, Command> = {
-  BIND_VARIABLE: command(
+  BIND_VARIABLE: defineCommand(
     'Apply variable',
     { ...TARGET, variable: text('its id') },
     (it, { target, variable }, refs) => runBindingCommand(it, target, refs, variable),
   ),
-  DETACH_VARIABLE: command('Detach variable', TARGET, (it, { target }, refs) =>
+  DETACH_VARIABLE: defineCommand('Detach variable', TARGET, (it, { target }, refs) =>
     runBindingCommand(it, target, refs, null),
   ),
-  SET_VARIABLE_MODE: command('Apply variable mode', SET_MODE, setVariableMode),
+  SET_VARIABLE_MODE: defineCommand('Apply variable mode', SET_MODE, setVariableMode),
 }

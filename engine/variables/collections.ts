@@ -10,23 +10,23 @@ import {
   valueInMode,
   withValueInMode,
 } from '../../src/shared/variables/values.ts'
-import { madeNow } from '../assets/keys.ts'
-import { command } from '../commands/command.ts'
+import { newAssetTime } from '../assets/keys.ts'
+import { defineCommand } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { extensionsOf, followParent, sameId } from './extensions.ts'
+import { extensionsOf, sameId, updateInheritedModes } from './extensions.ts'
 import {
   collectionsOf,
-  ensureInternal,
-  named,
-  needCollection,
-  needOwn,
-  roomAt,
+  ensureInternalPage,
+  requireEditable,
+  requireEditableCollection,
+  setUndoLabel,
+  sortPositionsAt,
   variablesOf,
 } from './lists.ts'
-import { type Collection, shelfOf } from './shelf.ts'
-import { removeVariables } from './uses.ts'
+import { assetRegistryOf, type Collection } from './shelf.ts'
+import { deleteVariables } from './uses.ts'
 
 const COLLECTION = { collection: text('its id') }
 const MODE = { ...COLLECTION, mode: text('its id') }
@@ -61,12 +61,12 @@ function requireMode(it: EngineInstance, collection: Collection, mode: string) {
 function setModes(it: EngineInstance, node: DocNode, modes: VariableSetMode[]) {
   it.steps.write!.set(node, { variableSetModes: modes })
   it.settle()
-  for (const extension of extensionsOf(it.doc, node)) followParent(it, extension, node)
+  for (const extension of extensionsOf(it.doc, node)) updateInheritedModes(it, extension, node)
 }
 
 /** Adds a mode that copies the values of the mode `from`, or of the first mode. */
 function addMode(it: EngineInstance, id: string, name: string | undefined, from?: string): string[] {
-  const { node, collection } = needCollection(it, id)
+  const { node, collection } = requireEditableCollection(it, id)
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
   if (collection.modes.length >= VARIABLE_LIMITS.modes) it.refuse({ code: 'limit', n: VARIABLE_LIMITS.modes })
   const source = from === undefined ? collection.modes[0] : requireMode(it, collection, from)
@@ -74,7 +74,7 @@ function addMode(it: EngineInstance, id: string, name: string | undefined, from?
   const at = from === undefined ? modes.length : modes.findIndex((mode) => sameId(mode.id, from)) + 1
   const guid = it.doc.newGuid()
   const label = (name?.trim() || nextModeName(collection)).slice(0, VARIABLE_LIMITS.modeName)
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   for (const each of variablesOf(shelf, node.key, true)) {
     const variable = shelf.variable(each.key)!
     const value = valueInMode(variable, source?.id ?? '', collection)
@@ -97,7 +97,7 @@ const withSortPositions = (modes: readonly VariableSetMode[]): VariableSetMode[]
 function createCollection(it: EngineInstance, { name }: ArgumentValues<typeof NAME>): string[] {
   const own = collectionsOf(it.doc)
   const id = it.doc.newGuid()
-  const node = it.steps.write!.create(ensureInternal(it), {
+  const node = it.steps.write!.create(ensureInternalPage(it), {
     type: 'VARIABLE_SET',
     name:
       name?.trim() ||
@@ -105,18 +105,18 @@ function createCollection(it: EngineInstance, { name }: ArgumentValues<typeof NA
         'Collection',
         own.map(({ rec }) => rec.name ?? ''),
       ),
-    sortPosition: roomAt(it, own, own.length)[0]!,
+    sortPosition: sortPositionsAt(it, own, own.length)[0]!,
     variableSetModes: [{ id, name: 'Mode 1', sortPosition: '!' }],
-    editInfo: madeNow(),
+    editInfo: newAssetTime(),
     visible: false,
   })
   return [node.key, textOf(id)]
 }
 
 function deleteCollection(it: EngineInstance, { collection: id }: ArgumentValues<typeof COLLECTION>) {
-  const { node } = needCollection(it, id)
-  const shelf = shelfOf(it.doc)
-  const left = removeVariables(it, variablesOf(shelf, node.key, true))
+  const { node } = requireEditableCollection(it, id)
+  const shelf = assetRegistryOf(it.doc)
+  const left = deleteVariables(it, variablesOf(shelf, node.key, true))
   deleteWithExtensions(it, node, left.length > 0)
 }
 
@@ -126,8 +126,8 @@ function deleteCollection(it: EngineInstance, { collection: id }: ArgumentValues
  */
 function deleteWithExtensions(it: EngineInstance, node: DocNode, isInUse: boolean) {
   for (const extension of extensionsOf(it.doc, node)) deleteWithExtensions(it, extension, isInUse)
-  const shelf = shelfOf(it.doc)
-  const isChosen = shelf.users(node.key).some(({ type }) => type !== 'VARIABLE_SET')
+  const shelf = assetRegistryOf(it.doc)
+  const isChosen = shelf.usersOf(node.key).some(({ type }) => type !== 'VARIABLE_SET')
   if (isInUse || (shelf.collection(node.key)?.parent && isChosen))
     it.steps.write!.set(node, { isSoftDeleted: true })
   else it.steps.write!.remove(node)
@@ -137,18 +137,18 @@ function duplicateCollection(
   it: EngineInstance,
   { collection: id }: ArgumentValues<typeof COLLECTION>,
 ): string[] {
-  const { node, collection } = needCollection(it, id)
+  const { node, collection } = requireEditableCollection(it, id)
   const write = it.steps.write!
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   const own = collectionsOf(it.doc)
   const modes = new Map(collection.modes.map((mode) => [mode.id, it.doc.newGuid()]))
-  const copy = write.create(ensureInternal(it), {
-    ...assetCopy(node.rec),
+  const copy = write.create(ensureInternalPage(it), {
+    ...fieldsForAssetCopy(node.rec),
     name: nextFreeName(
       withoutTrailingNumber(collection.name),
       own.map(({ rec }) => rec.name ?? ''),
     ),
-    sortPosition: roomAt(it, own, own.indexOf(node) + 1)[0]!,
+    sortPosition: sortPositionsAt(it, own, own.indexOf(node) + 1)[0]!,
     variableSetModes: node.rec.variableSetModes?.map((mode) => ({
       ...mode,
       id: modes.get(idText(mode.id)!),
@@ -169,22 +169,22 @@ function duplicateCollection(
   const variables = variablesOf(shelf, node.key)
   const copies = new Map(variables.map((variable) => [variable.key, it.doc.newGuid()]))
   for (const variable of variables)
-    write.create(ensureInternal(it), {
-      ...assetCopy(variable.rec),
+    write.create(ensureInternalPage(it), {
+      ...fieldsForAssetCopy(variable.rec),
       guid: copies.get(variable.key),
       variableSetID: { guid: copy.guid },
       variableDataValues: moved(variable.rec.variableDataValues, copies),
     })
   for (const override of node.nodes)
     write.create(copy, {
-      ...assetCopy(override.rec),
+      ...fieldsForAssetCopy(override.rec),
       variableDataValues: moved(override.rec.variableDataValues, copies),
     })
   return [copy.key]
 }
 
 /** Returns the fields for a copy of an asset, without its identity and its link to a published version. */
-export function assetCopy(rec: Readonly<NodeChange>): Partial<NodeChange> {
+export function fieldsForAssetCopy(rec: Readonly<NodeChange>): Partial<NodeChange> {
   const { guid, phase, parentIndex, key, version, publishedVersion, publishID, libraryMoveInfo, ...rest } =
     rec
   return rest
@@ -197,9 +197,9 @@ function extendCollection(
   { collection: id, name }: ArgumentValues<typeof EXTEND>,
 ): string[] {
   const node = it.doc.node(id)
-  const collection = node && shelfOf(it.doc).collection(node.key)
+  const collection = node && assetRegistryOf(it.doc).collection(node.key)
   if (!node || !collection) it.refuse({ code: 'not-found', name: 'The collection' })
-  if (shelfOf(it.doc).lineage(node.key).length >= MAX_EXTENSIONS)
+  if (assetRegistryOf(it.doc).withExtendedCollections(node.key).length >= MAX_EXTENSIONS)
     it.refuse({ code: 'limit', n: MAX_EXTENSIONS })
   const own = collectionsOf(it.doc)
   const modes = sortModes(node.rec.variableSetModes).map(
@@ -211,7 +211,7 @@ function extendCollection(
       parentModeId,
     }),
   )
-  const extension = it.steps.write!.create(ensureInternal(it), {
+  const extension = it.steps.write!.create(ensureInternalPage(it), {
     type: 'VARIABLE_SET',
     name:
       name?.trim() ||
@@ -219,7 +219,7 @@ function extendCollection(
         withoutTrailingNumber(collection.name),
         own.map(({ rec }) => rec.name ?? ''),
       ),
-    sortPosition: roomAt(it, own, own.indexOf(node) + 1 || own.length)[0]!,
+    sortPosition: sortPositionsAt(it, own, own.indexOf(node) + 1 || own.length)[0]!,
     variableSetModes: modes,
     visible: false,
   })
@@ -229,7 +229,7 @@ function extendCollection(
 const RENAME_MODE = { ...MODE, name: text() }
 
 function renameMode(it: EngineInstance, { collection: id, mode, name }: ArgumentValues<typeof RENAME_MODE>) {
-  const { node, collection } = needCollection(it, id)
+  const { node, collection } = requireEditableCollection(it, id)
   requireMode(it, collection, mode)
   if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
   const label = name.trim().slice(0, VARIABLE_LIMITS.modeName)
@@ -244,14 +244,14 @@ function renameMode(it: EngineInstance, { collection: id, mode, name }: Argument
 }
 
 function deleteMode(it: EngineInstance, { collection: id, mode }: ArgumentValues<typeof MODE>) {
-  const { node, collection } = needCollection(it, id)
+  const { node, collection } = requireEditableCollection(it, id)
   requireMode(it, collection, mode)
   if (collection.modes.length < 2) it.refuse({ code: 'last-mode' })
   if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
   const without = (values: NodeChange['variableDataValues']) => ({
     entries: (values?.entries ?? []).filter(({ modeID }) => !sameId(modeID, mode)),
   })
-  for (const each of [...variablesOf(shelfOf(it.doc), node.key, true), ...node.nodes])
+  for (const each of [...variablesOf(assetRegistryOf(it.doc), node.key, true), ...node.nodes])
     if (each.rec.variableDataValues?.entries?.some(({ modeID }) => sameId(modeID, mode)))
       it.steps.write!.set(each, { variableDataValues: without(each.rec.variableDataValues) })
   setModes(
@@ -264,45 +264,49 @@ function deleteMode(it: EngineInstance, { collection: id, mode }: ArgumentValues
 const MOVE_MODE = { ...MODE, index: number('0 makes it the default') }
 
 function moveMode(it: EngineInstance, { collection: id, mode, index }: ArgumentValues<typeof MOVE_MODE>) {
-  const { node, collection } = needCollection(it, id)
+  const { node, collection } = requireEditableCollection(it, id)
   requireMode(it, collection, mode)
   if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
   const modes = sortModes(node.rec.variableSetModes)
   const from = modes.findIndex((each) => sameId(each.id, mode))
   const to = Math.max(0, Math.min(modes.length - 1, Math.trunc(index)))
   if (from === to) return
-  named(it, to === 0 ? 'Set as default' : to < from ? 'Move mode left' : 'Move mode right')
+  setUndoLabel(it, to === 0 ? 'Set as default' : to < from ? 'Move mode left' : 'Move mode right')
   const [moved] = modes.splice(from, 1)
   modes.splice(to, 0, moved!)
   setModes(it, node, withSortPositions(modes))
 }
 
 export const collectionCommands: Record<string, Command> = {
-  CREATE_VARIABLE_COLLECTION: command('Create collection', NAME, createCollection),
-  RENAME_VARIABLE_COLLECTION: command(
+  CREATE_VARIABLE_COLLECTION: defineCommand('Create collection', NAME, createCollection),
+  RENAME_VARIABLE_COLLECTION: defineCommand(
     'Rename',
     { ...COLLECTION, name: text() },
     (it, { collection, name }) => {
       const label = name.trim()
       if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
-      it.steps.write!.set(needOwn(it, collection, 'VARIABLE_SET', 'The collection'), { name: label })
+      it.steps.write!.set(requireEditable(it, collection, 'VARIABLE_SET', 'The collection'), { name: label })
     },
   ),
-  DELETE_VARIABLE_COLLECTION: command('Delete', COLLECTION, deleteCollection),
-  DUPLICATE_VARIABLE_COLLECTION: command('Duplicate collection', COLLECTION, duplicateCollection),
-  MOVE_VARIABLE_COLLECTION: command('Reorder collections', { ...COLLECTION, index: number() }, (it, args) => {
-    const { node } = needCollection(it, args.collection)
-    const others = collectionsOf(it.doc).filter((each) => each !== node)
-    it.steps.write!.set(node, { sortPosition: roomAt(it, others, args.index)[0]! })
-  }),
-  EXTEND_VARIABLE_COLLECTION: command('Extend collection', EXTEND, extendCollection),
-  ADD_VARIABLE_MODE: command('New variable mode', { ...COLLECTION, ...NAME }, (it, args) =>
+  DELETE_VARIABLE_COLLECTION: defineCommand('Delete', COLLECTION, deleteCollection),
+  DUPLICATE_VARIABLE_COLLECTION: defineCommand('Duplicate collection', COLLECTION, duplicateCollection),
+  MOVE_VARIABLE_COLLECTION: defineCommand(
+    'Reorder collections',
+    { ...COLLECTION, index: number() },
+    (it, args) => {
+      const { node } = requireEditableCollection(it, args.collection)
+      const others = collectionsOf(it.doc).filter((each) => each !== node)
+      it.steps.write!.set(node, { sortPosition: sortPositionsAt(it, others, args.index)[0]! })
+    },
+  ),
+  EXTEND_VARIABLE_COLLECTION: defineCommand('Extend collection', EXTEND, extendCollection),
+  ADD_VARIABLE_MODE: defineCommand('New variable mode', { ...COLLECTION, ...NAME }, (it, args) =>
     addMode(it, args.collection, args.name),
   ),
-  DUPLICATE_VARIABLE_MODE: command('Duplicate mode', { ...MODE, ...NAME }, (it, args) =>
+  DUPLICATE_VARIABLE_MODE: defineCommand('Duplicate mode', { ...MODE, ...NAME }, (it, args) =>
     addMode(it, args.collection, args.name, args.mode),
   ),
-  RENAME_VARIABLE_MODE: command('Rename mode', RENAME_MODE, renameMode),
-  DELETE_VARIABLE_MODE: command('Delete mode', MODE, deleteMode),
-  MOVE_VARIABLE_MODE: command('Set as default', MOVE_MODE, moveMode),
+  RENAME_VARIABLE_MODE: defineCommand('Rename mode', RENAME_MODE, renameMode),
+  DELETE_VARIABLE_MODE: defineCommand('Delete mode', MODE, deleteMode),
+  MOVE_VARIABLE_MODE: defineCommand('Set as default', MOVE_MODE, moveMode),
 }

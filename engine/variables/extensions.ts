@@ -4,19 +4,19 @@ import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
-import { isLive } from './lists.ts'
-import { shelfOf } from './shelf.ts'
+import { isNotDeleted } from './lists.ts'
+import { assetRegistryOf } from './shelf.ts'
 
 export const sameId = (a: unknown, b: unknown) => idText(a) === idText(b)
 
 /** Returns the collections that directly extend a collection. */
 export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
-  const shelf = shelfOf(doc)
+  const shelf = assetRegistryOf(doc)
   return shelf
-    .users(key)
+    .usersOf(key)
     .filter(
       (node) =>
-        node.rec.type === 'VARIABLE_SET' && isLive(node) && shelf.collection(node.key)?.parent === key,
+        node.rec.type === 'VARIABLE_SET' && isNotDeleted(node) && shelf.collection(node.key)?.parent === key,
     )
 }
 
@@ -24,7 +24,7 @@ export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
  * Updates an extended collection's modes to match its parent's: adds new modes and takes over names and order. Modes
  * that were deleted in the parent stay with the values set for them.
  */
-export function followParent(it: EngineInstance, extension: DocNode, parent: DocNode) {
+export function updateInheritedModes(it: EngineInstance, extension: DocNode, parent: DocNode) {
   const own = extension.rec.variableSetModes ?? []
   const followed = sortModes(parent.rec.variableSetModes).map((mode): VariableSetMode => {
     const known = own.find((each) => sameId(each.parentModeId, mode.id))
@@ -44,5 +44,5 @@ export function followParent(it: EngineInstance, extension: DocNode, parent: Doc
     .map((mode, i) => ({ ...mode, sortPosition: `${last}~${String.fromCharCode(33 + i)}` }))
   it.steps.write!.set(extension, { variableSetModes: [...followed, ...orphans] })
   it.settle()
-  for (const next of extensionsOf(it.doc, extension)) followParent(it, next, extension)
+  for (const next of extensionsOf(it.doc, extension)) updateInheritedModes(it, next, extension)
 }

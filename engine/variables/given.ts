@@ -6,25 +6,25 @@ import {
   wouldCreateAliasCycle,
 } from '../../src/shared/variables/values.ts'
 import type { EngineInstance } from '../instance.ts'
-import { shelfOf, type Variable } from './shelf.ts'
+import { assetRegistryOf, type Variable } from './shelf.ts'
 
 /**
  * Converts a value passed by a caller, such as a plugin: a literal, `{ alias }` or `{ type: 'VARIABLE_ALIAS', id }`.
  * Refuses the command if the value doesn't match the variable's type.
  */
-export function givenValue(
+export function parseVariableValue(
   it: EngineInstance,
   type: VarType,
   value: unknown,
   variable?: Variable,
 ): VariableValue {
-  const alias = aliasIn(value)
+  const alias = aliasIdIn(value)
   if (alias === null) {
     const literal = parseLiteral(type, value)
     if (literal === null) it.refuse({ code: 'wrong-type', name: 'The value' })
     return { kind: 'literal', value: literal }
   }
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   const target = shelf.variable(alias)
   if (!target) it.refuse({ code: 'not-found', name: 'The variable' })
   if (target.type !== type) it.refuse({ code: 'wrong-type', name: target.name })
@@ -33,7 +33,7 @@ export function givenValue(
   return { kind: 'alias', id: alias }
 }
 
-export function aliasIn(value: unknown): string | null {
+export function aliasIdIn(value: unknown): string | null {
   if (typeof value !== 'object' || value === null) return null
   const { alias, type, id } = value as { alias?: unknown; type?: unknown; id?: unknown }
   if (typeof alias === 'string') return alias

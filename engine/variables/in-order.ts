@@ -1,7 +1,7 @@
 import type { DocNode } from '../doc/node.ts'
 
 const sortPositionOf = (node: DocNode) => node.rec.sortPosition ?? ''
-export const byPlace = (a: DocNode, b: DocNode) =>
+export const bySortPosition = (a: DocNode, b: DocNode) =>
   sortPositionOf(a) < sortPositionOf(b)
     ? -1
     : sortPositionOf(a) > sortPositionOf(b)
@@ -19,11 +19,11 @@ export class VariableOrder {
    * Returns a collection's variables in order. `users` returns the nodes that refer to the collection, and is only
    * called if the list isn't cached.
    */
-  of(collection: string, users: () => readonly DocNode[]): readonly DocNode[] {
+  variablesInOrder(collection: string, users: () => readonly DocNode[]): readonly DocNode[] {
     let list = this.#lists.get(collection)
     if (!list) {
       list = users().filter((node) => collectionIdOf(node) === collection && !node.rec.isSoftDeleted)
-      this.#lists.set(collection, list.sort(byPlace))
+      this.#lists.set(collection, list.sort(bySortPosition))
     }
     return list
   }
@@ -38,7 +38,7 @@ export class VariableOrder {
     if (fields && 'variableSetID' in fields) return this.#lists.clear()
     const home = collectionIdOf(node) ?? ''
     const last = this.#lists.get(home)?.at(-1)
-    if (fields || removed || !last || node.rec.isSoftDeleted || byPlace(last, node) >= 0)
+    if (fields || removed || !last || node.rec.isSoftDeleted || bySortPosition(last, node) >= 0)
       this.#lists.delete(home)
     else this.#lists.get(home)!.push(node)
   }

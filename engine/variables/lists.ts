@@ -2,27 +2,27 @@ import { INTERNAL_CANVAS_GUID, keysBetween, type NodeChange } from '../../src/sh
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { E_READONLY } from '../engine.ts'
-import { type EngineInstance, Failed } from '../instance.ts'
-import { byPlace } from './in-order.ts'
-import { type Collection, type Shelf, shelfOf } from './shelf.ts'
+import { type EngineInstance, FailedWithStatus } from '../instance.ts'
+import { bySortPosition } from './in-order.ts'
+import { type AssetRegistry, assetRegistryOf, type Collection } from './shelf.ts'
 
-export { byPlace }
+export { bySortPosition }
 
-export const isLive = ({ rec }: DocNode) => !rec.isSoftDeleted
+export const isNotDeleted = ({ rec }: DocNode) => !rec.isSoftDeleted
 
 /**
  * Returns the hidden page that contains variables, styles and copies of library assets, or null if the document doesn't
  * have it yet.
  */
-export function internalCanvas(doc: Doc): DocNode | null {
+export function internalPageOf(doc: Doc): DocNode | null {
   return (
-    doc.internal ?? (doc.root?.nodes.find(({ rec }) => rec.type === 'CANVAS' && rec.internalOnly) || null)
+    doc.internalPage ?? (doc.root?.nodes.find(({ rec }) => rec.type === 'CANVAS' && rec.internalOnly) || null)
   )
 }
 
-export function ensureInternal(it: EngineInstance): DocNode {
+export function ensureInternalPage(it: EngineInstance): DocNode {
   return (
-    internalCanvas(it.doc) ??
+    internalPageOf(it.doc) ??
     it.steps.write!.create(it.doc.root!, {
       guid: INTERNAL_CANVAS_GUID,
       type: 'CANVAS',
@@ -37,33 +37,42 @@ const sortPositionOf = (node: DocNode) => node.rec.sortPosition ?? ''
 
 /** Returns the document's collections in order. Includes those from libraries if `includesLibraryCopies` is set. */
 export function collectionsOf(doc: Doc, includesLibraryCopies = false): DocNode[] {
-  return (internalCanvas(doc)?.nodes ?? [])
+  return (internalPageOf(doc)?.nodes ?? [])
     .filter(
       (node) =>
         node.rec.type === 'VARIABLE_SET' &&
-        isLive(node) &&
+        isNotDeleted(node) &&
         (includesLibraryCopies || !node.rec.sourceLibraryKey),
     )
-    .sort(byPlace)
+    .sort(bySortPosition)
 }
 
 /** Returns a collection's variables in order. Includes deleted ones that are still in use if `includesDeleted` is set. */
-export function variablesOf(shelf: Shelf, collection: string, includesDeleted = false): readonly DocNode[] {
-  if (!includesDeleted) return shelf.order.of(collection, () => shelf.users(collection))
+export function variablesOf(
+  shelf: AssetRegistry,
+  collection: string,
+  includesDeleted = false,
+): readonly DocNode[] {
+  if (!includesDeleted) return shelf.order.variablesInOrder(collection, () => shelf.usersOf(collection))
   return shelf
-    .users(collection)
+    .usersOf(collection)
     .filter(({ rec }) => {
       const set = rec.type === 'VARIABLE' && rec.variableSetID?.guid
       return set && `${set.sessionID}:${set.localID}` === collection
     })
-    .sort(byPlace)
+    .sort(bySortPosition)
 }
 
 /**
  * Returns sort positions for `count` new items before the item at `index`. If its neighbours have equal positions, all
  * items get new ones first.
  */
-export function roomAt(it: EngineInstance, sorted: readonly DocNode[], index: number, count = 1): string[] {
+export function sortPositionsAt(
+  it: EngineInstance,
+  sorted: readonly DocNode[],
+  index: number,
+  count = 1,
+): string[] {
   const at = Math.max(0, Math.min(Math.floor(index), sorted.length))
   const low = at ? sortPositionOf(sorted[at - 1]!) : ''
   const high = at < sorted.length ? sortPositionOf(sorted[at]!) : null
@@ -77,7 +86,7 @@ export function roomAt(it: EngineInstance, sorted: readonly DocNode[], index: nu
 /**
  * Returns a node that commands may change. Refuses nodes that came from a library, which only library updates change.
  */
-export function needOwn(
+export function requireEditable(
   it: EngineInstance,
   id: unknown,
   type: NonNullable<NodeChange['type']> | null,
@@ -85,22 +94,25 @@ export function needOwn(
 ): DocNode {
   const node = typeof id === 'string' ? it.doc.node(id) : null
   if (!node || (type && node.rec.type !== type)) it.refuse({ code: 'not-found', name: what })
-  if (node.rec.sourceLibraryKey) throw new Failed(E_READONLY)
+  if (node.rec.sourceLibraryKey) throw new FailedWithStatus(E_READONLY)
   return node
 }
 
-export function needCollection(it: EngineInstance, id: unknown): { node: DocNode; collection: Collection } {
-  const node = needOwn(it, id, 'VARIABLE_SET', 'The collection')
-  return { node, collection: shelfOf(it.doc).collection(node.key)! }
+export function requireEditableCollection(
+  it: EngineInstance,
+  id: unknown,
+): { node: DocNode; collection: Collection } {
+  const node = requireEditable(it, id, 'VARIABLE_SET', 'The collection')
+  return { node, collection: assetRegistryOf(it.doc).collection(node.key)! }
 }
 
 /**
  * Sets the undo label of a command whose label depends on what it did. If the command is part of a larger undo step,
  * that step keeps its label.
  */
-export function named(it: EngineInstance, label: string) {
+export function setUndoLabel(it: EngineInstance, label: string) {
   if (it.steps.open === 'call') it.steps.write!.label = label
 }
 
-export const texts = (value: unknown): string[] =>
+export const stringsIn = (value: unknown): string[] =>
   (Array.isArray(value) ? value : [value]).filter((each): each is string => typeof each === 'string')

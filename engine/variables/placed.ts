@@ -7,7 +7,11 @@ type Fields = Partial<NodeChange>
  * Converts a variable's value to layer fields for targets that depend on the layer's existing position or shape, such
  * as its rotation. Returns null for other targets and unsuitable values.
  */
-export function placedFields(field: string, value: unknown, rec: Readonly<NodeChange>): Fields | null {
+export function fieldsFromCurrentShape(
+  field: string,
+  value: unknown,
+  rec: Readonly<NodeChange>,
+): Fields | null {
   if (field === 'HYPERLINK') return typeof value === 'string' ? { hyperlink: { url: value } } : null
   if (typeof value !== 'number' || !Number.isFinite(value)) return null
   const share = Math.min(1, Math.max(0, value))

@@ -1,16 +1,16 @@
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { chosenModes, isHiddenName, variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import { type Literal, type VariableValue, valueInMode } from '../../src/shared/variables/values.ts'
-import type { Calls } from '../calls/table.ts'
+import type { CallTable } from '../calls/table.ts'
 import { contentOf } from '../components/assigned.ts'
-import { recordOf, scopeOf } from '../components/instances.ts'
+import { variableModesOf, visibleRecordOf } from '../components/instances.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { StyleInfo, VariableCollectionInfo, VariableInfo } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { byPlace, collectionsOf, internalCanvas, isLive, variablesOf } from './lists.ts'
-import { type Choice, scopeAt } from './scope.ts'
-import { type Collection, shelfOf, type Variable } from './shelf.ts'
-import { usedAmong } from './uses.ts'
+import { bySortPosition, collectionsOf, internalPageOf, isNotDeleted, variablesOf } from './lists.ts'
+import { type ModeChoice, modeScopeOf } from './scope.ts'
+import { assetRegistryOf, type Collection, type Variable } from './shelf.ts'
+import { usedVariablesAmong } from './uses.ts'
 
 /**
  * Converts a variable's value to the form that callers receive. References to other variables have the ID twice, as
@@ -20,9 +20,9 @@ const valueForCallers = (value: VariableValue | undefined): unknown =>
   value?.kind === 'alias' ? { type: 'VARIABLE_ALIAS', id: value.id, alias: value.id } : (value?.value ?? null)
 
 function collectionInfo(it: EngineInstance, node: DocNode): VariableCollectionInfo {
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   const collection = shelf.collection(node.key)!
-  const lineage = shelf.lineage(node.key)
+  const lineage = shelf.withExtendedCollections(node.key)
   const { rec } = node
   return {
     id: node.key,
@@ -57,10 +57,10 @@ function variableInfo(
   variable: Variable,
   through?: Collection,
 ): VariableInfo {
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   const collection = through ?? shelf.collection(variable.collection)
   const { rec } = node
-  const resolved = scopeAt(null, it.doc)
+  const resolved = modeScopeOf(null, it.doc)
   const modes = collection?.modes ?? []
   const overrides = through?.overrides.get(variable.id)
   return {
@@ -91,7 +91,7 @@ function variableInfo(
  * Returns the collection's mode that applies. If a mode of an extended collection was chosen, returns the mode of this
  * collection on which it is based.
  */
-function effectiveModeOf({ id, defaultMode }: Collection, choice: Choice | null): string {
+function effectiveModeOf({ id, defaultMode }: Collection, choice: ModeChoice | null): string {
   if (!choice) return defaultMode
   let { mode, through }: { mode: string; through: Collection | undefined } = choice
   for (; through && through.id !== id; through = through.parentCollection)
@@ -107,13 +107,13 @@ export const variableCalls = {
 
   variables(it, collection, { includeRemote = false } = {}) {
     it.settle()
-    const shelf = shelfOf(it.doc)
+    const shelf = assetRegistryOf(it.doc)
     const asked = collection ? [it.doc.node(collection)] : collectionsOf(it.doc, includeRemote)
     return asked.flatMap((node) => {
       const own = node && shelf.collection(node.key)
       if (!node || !own || (node.rec.isSoftDeleted && !collection)) return []
       if (own.parent && !collection) return []
-      const base = shelf.lineage(node.key).at(-1)!
+      const base = shelf.withExtendedCollections(node.key).at(-1)!
       return variablesOf(shelf, base.id).map((each) =>
         variableInfo(it, each, shelf.variable(each.key)!, own.parent ? own : undefined),
       )
@@ -123,25 +123,25 @@ export const variableCalls = {
   variable(it, id) {
     it.settle()
     const node = it.doc.node(id)
-    const variable = node && shelfOf(it.doc).variable(node.key)
+    const variable = node && assetRegistryOf(it.doc).variable(node.key)
     if (!node || !variable) return null
     const info = variableInfo(it, node, variable)
-    return node.rec.isSoftDeleted && !usedAmong(it.doc, [node]).size ? null : info
+    return node.rec.isSoftDeleted && !usedVariablesAmong(it.doc, [node]).size ? null : info
   },
 
   variableModes(it, ref) {
     it.settle()
     const layer = it.doc.layer(ref)
     if (!layer) return []
-    const scope = contentOf(layer)?.place.scope ?? scopeOf(layer)
-    const own = chosenModes(recordOf(layer))
-    const shelf = shelfOf(it.doc)
+    const scope = contentOf(layer)?.place.scope ?? variableModesOf(layer)
+    const own = chosenModes(visibleRecordOf(layer))
+    const shelf = assetRegistryOf(it.doc)
     return collectionsOf(it.doc, true).map((node) => {
       const collection = shelf.collection(node.key)!
       const chosen = own.get(node.key)
       return {
         collectionId: node.key,
-        resolvedModeId: effectiveModeOf(collection, scope.choice(node.key)),
+        resolvedModeId: effectiveModeOf(collection, scope.chosenMode(node.key)),
         explicitModeId: chosen && collection.modes.some(({ id }) => id === chosen) ? chosen : null,
       }
     })
@@ -151,8 +151,8 @@ export const variableCalls = {
     it.settle()
     const layer = it.doc.layer(ref)
     if (!layer) return []
-    const rec = recordOf(layer)
-    const scope = scopeOf(layer)
+    const rec = visibleRecordOf(layer)
+    const scope = variableModesOf(layer)
     const found: { target: string; variable: string; resolved: unknown }[] = []
     const add = (target: string, data: unknown) => {
       const variable = variableIdOfBinding(data as Parameters<typeof variableIdOfBinding>[0])
@@ -178,20 +178,20 @@ export const variableCalls = {
   resolveVariable(it, variable, ref) {
     it.settle()
     const layer = ref === undefined ? null : it.doc.layer(ref)
-    return (layer ? scopeOf(layer) : scopeAt(null, it.doc)).value(variable)
+    return (layer ? variableModesOf(layer) : modeScopeOf(null, it.doc)).value(variable)
   },
 
   styles(it, kind, { includeRemote = false } = {}) {
     it.settle()
-    return (internalCanvas(it.doc)?.nodes ?? [])
+    return (internalPageOf(it.doc)?.nodes ?? [])
       .filter(
         (node) =>
           isStyleNode(node.rec) &&
-          isLive(node) &&
+          isNotDeleted(node) &&
           (!kind || node.rec.styleType === kind) &&
           (includeRemote || !node.rec.sourceLibraryKey),
       )
-      .sort(byPlace)
+      .sort(bySortPosition)
       .map(
         ({ key, rec }): StyleInfo => ({
           id: key,
@@ -205,4 +205,4 @@ export const variableCalls = {
         }),
       )
   },
-} satisfies Calls
+} satisfies CallTable

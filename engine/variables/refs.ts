@@ -13,7 +13,7 @@ import { idText } from '../../src/shared/variables/values.ts'
 
 const NONE: readonly string[] = []
 
-export const touchesRefs = (fields: object) => {
+export const mayChangeReferences = (fields: object) => {
   for (const field in fields) if (REFERENCE_COLLECTORS.has(field)) return true
   return false
 }
@@ -86,16 +86,16 @@ function addReferenceId(ref: string) {
  * Marks a reference to a layer by its key in a component. The prefix is needed because a key from a library may equal
  * the ID of another node in this document.
  */
-export const keyRef = (key: string) => `@${key}`
+export const layerKeyReference = (key: string) => `@${key}`
 
 /**
  * Marks a reference to a component property whose value comes from a variable. The variable may thereby determine which
  * variant is shown.
  */
-export const propertyRef = (id: string) => `#${id}`
+export const propertyReference = (id: string) => `#${id}`
 
 /** Returns the IDs of all variables, collections, styles and components that a record refers to. */
-export function assetRefs(rec: Readonly<NodeChange>): readonly string[] {
+export function assetReferencesOf(rec: Readonly<NodeChange>): readonly string[] {
   first = NONE
   collectReferences(rec)
   if (!more) return first
@@ -118,14 +118,14 @@ function collectInstanceReferences({ symbolID, symbolOverrides = [] }: SymbolDat
   for (const entry of symbolOverrides) {
     collectReferences(entry)
     // Overrides refer to layers by key, which must still be found after their variant was deleted
-    for (const key of entry.guidPath?.guids ?? []) addReferenceId(keyRef(idText(key)!))
+    for (const key of entry.guidPath?.guids ?? []) addReferenceId(layerKeyReference(idText(key)!))
   }
 }
 
 function collectPropertyReferences(assignments: readonly ComponentPropAssignment[]) {
   collectNestedReferences(assignments)
   for (const { defID, varValue } of assignments)
-    if (defID && varValue) addReferenceId(propertyRef(idText(defID)!))
+    if (defID && varValue) addReferenceId(propertyReference(idText(defID)!))
 }
 
 function collectPaintReferences(paints: readonly Paint[]) {

@@ -9,10 +9,10 @@ import {
 } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import { type Collection, type Shelf, shelfOf } from './shelf.ts'
+import { type AssetRegistry, assetRegistryOf, type Collection } from './shelf.ts'
 
 /** A chosen mode, with the collection it belongs to: the variables' own collection or one that extends it. */
-export interface Choice {
+export interface ModeChoice {
   mode: string
   through: Collection
 }
@@ -21,15 +21,15 @@ export interface Choice {
  * The variable modes that apply to a layer, with the resulting values of variables. Only layers that choose a mode have
  * a scope of their own; the layers below share it.
  */
-export class Scope {
-  #choices = new Map<string, Choice | null>()
+export class ModeScope {
+  #choices = new Map<string, ModeChoice | null>()
   #values = new Map<string, Literal | null>()
   #version = -1
   #paints = new WeakMap<readonly Paint[], Paint[]>()
 
   constructor(
-    readonly shelf: Shelf,
-    readonly parent: Scope | null,
+    readonly shelf: AssetRegistry,
+    readonly parent: ModeScope | null,
     readonly map: VariableModeBySetMap | null,
   ) {}
 
@@ -37,11 +37,11 @@ export class Scope {
    * Returns the mode that applies to a collection, or null if none was chosen, which means the collection's default
    * mode.
    */
-  choice(collection: string): Choice | null {
+  chosenMode(collection: string): ModeChoice | null {
     this.#refresh()
     let choice = this.#choices.get(collection)
     if (choice === undefined) {
-      choice = this.own(collection) ?? this.parent?.choice(collection) ?? null
+      choice = this.ownChosenMode(collection) ?? this.parent?.chosenMode(collection) ?? null
       this.#choices.set(collection, choice)
     }
     return choice
@@ -51,12 +51,12 @@ export class Scope {
    * Returns the mode that this layer itself chooses for a collection or one that extends it, without considering its
    * parents.
    */
-  own(collection: string): Choice | null {
+  ownChosenMode(collection: string): ModeChoice | null {
     if (!this.map) return null
-    let best: Choice | null = null
+    let best: ModeChoice | null = null
     let reach = -1
     for (const [id, mode] of chosenModes(this.map ? { variableModeBySetMap: this.map } : {})) {
-      const lineage = this.shelf.lineage(id)
+      const lineage = this.shelf.withExtendedCollections(id)
       const depth = lineage.findIndex((each) => each.id === collection)
       if (depth < reach || depth < 0 || !lineage[0]!.modes.some((each) => each.id === mode)) continue
       reach = depth
@@ -73,7 +73,7 @@ export class Scope {
     this.#refresh()
     if (mode !== undefined) {
       const id = collection ?? this.shelf.variable(variable)?.collection ?? ''
-      return new Scope(this.shelf, this, withChosenMode({}, id, mode)).value(variable)
+      return new ModeScope(this.shelf, this, withChosenMode({}, id, mode)).value(variable)
     }
     let value = this.#values.get(variable)
     if (value === undefined) this.#values.set(variable, (value = this.#resolve(variable)))
@@ -87,8 +87,8 @@ export class Scope {
   }
 
   /** Returns a variable's value in the current mode without following a reference to another variable. */
-  stored(variable: VariableLike): VariableValue {
-    const choice = this.choice(variable.collection)
+  unresolvedValue(variable: VariableLike): VariableValue {
+    const choice = this.chosenMode(variable.collection)
     const collection = choice?.through ?? this.shelf.collection(variable.collection)
     return valueInMode(variable, choice?.mode ?? collection?.defaultMode ?? '', collection)
   }
@@ -100,7 +100,7 @@ export class Scope {
       const variable = this.shelf.variable(at)
       if (!variable || seen.has(at)) return null
       seen.add(at)
-      const value = this.stored(variable)
+      const value = this.unresolvedValue(variable)
       if (value.kind === 'literal') return value.value
       at = value.id
     }
@@ -117,29 +117,29 @@ export class Scope {
 }
 
 interface Scopes {
-  top: Scope
-  at: WeakMap<DocNode, Scope>
+  top: ModeScope
+  at: WeakMap<DocNode, ModeScope>
 }
-const scopes = new WeakMap<Shelf, Scopes>()
+const scopes = new WeakMap<AssetRegistry, Scopes>()
 
 function scopesOf(doc: Doc): Scopes {
-  const shelf = shelfOf(doc)
+  const shelf = assetRegistryOf(doc)
   let own = scopes.get(shelf)
-  if (!own) scopes.set(shelf, (own = { top: new Scope(shelf, null, null), at: new WeakMap() }))
+  if (!own) scopes.set(shelf, (own = { top: new ModeScope(shelf, null, null), at: new WeakMap() }))
   return own
 }
 
 /** Returns the variable modes that apply to a stored layer, including those it chooses itself. */
-export function scopeAt(node: DocNode | null, doc: Doc): Scope {
+export function modeScopeOf(node: DocNode | null, doc: Doc): ModeScope {
   const { top, at } = scopesOf(doc)
   // Nodes outside any page are ignored, because damaged files may contain loops of parents
   for (let up = node?.page ? node : null; up; up = up.parent) {
     const map = up.rec.variableModeBySetMap
     if (!map?.entries?.length) continue
-    const parent = scopeAt(up.parent, doc)
+    const parent = modeScopeOf(up.parent, doc)
     const known = at.get(up)
     if (known?.map === map && known.parent === parent) return known
-    const scope = new Scope(top.shelf, parent, map)
+    const scope = new ModeScope(top.shelf, parent, map)
     at.set(up, scope)
     return scope
   }
@@ -147,12 +147,12 @@ export function scopeAt(node: DocNode | null, doc: Doc): Scope {
 }
 
 /** Returns the scope for a layer inside an instance, which has chosen the modes in `map`. */
-export function scopeWith(scope: Scope, map: VariableModeBySetMap | undefined): Scope {
+export function innerModeScope(scope: ModeScope, map: VariableModeBySetMap | undefined): ModeScope {
   if (!map?.entries?.length) return scope
   let known = inner.get(scope)
   if (!known) inner.set(scope, (known = new WeakMap()))
   let own = known.get(map)
-  if (!own) known.set(map, (own = new Scope(scope.shelf, scope, map)))
+  if (!own) known.set(map, (own = new ModeScope(scope.shelf, scope, map)))
   return own
 }
-const inner = new WeakMap<Scope, WeakMap<VariableModeBySetMap, Scope>>()
+const inner = new WeakMap<ModeScope, WeakMap<VariableModeBySetMap, ModeScope>>()

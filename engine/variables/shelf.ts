@@ -17,8 +17,8 @@ import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import { VariableOrder } from './in-order.ts'
-import { assetRefs, touchesRefs } from './refs.ts'
-import { Users } from './users.ts'
+import { assetReferencesOf, mayChangeReferences } from './refs.ts'
+import { AssetUsers } from './users.ts'
 
 type Rec = Readonly<NodeChange>
 export type Variable = VariableRecord<Rec>
@@ -31,8 +31,8 @@ const NODES_PER_TIME_CHECK = 256
  * Registry of a document's variables, styles and components, and of the nodes that use each of them. Deleted assets
  * that are still in use stay registered, so that deleting them never changes the design.
  */
-export class Shelf implements VariableLookup<Variable, Collection> {
-  readonly #users = new Users()
+export class AssetRegistry implements VariableLookup<Variable, Collection> {
+  readonly #users = new AssetUsers()
   readonly order = new VariableOrder()
   readonly #variables = new Map<string, Variable | undefined>()
   readonly #collections = new Map<string, Collection | undefined>()
@@ -51,7 +51,7 @@ export class Shelf implements VariableLookup<Variable, Collection> {
   /**
    * IDs of variables that contain a password typed in a prototype. Password fields show dots instead of their value.
    */
-  readonly secrets = new Set<string>()
+  readonly passwordVariables = new Set<string>()
   /** Increases whenever a variable's value or a mode changes. */
   version = 0
   /** Increases whenever an asset gets, changes or loses its key. */
@@ -60,11 +60,11 @@ export class Shelf implements VariableLookup<Variable, Collection> {
    * Layers and pages that choose a variable mode. If there are none, moving a layer can't change the values of its
    * variables.
    */
-  readonly choosing = new Set<DocNode>()
+  readonly nodesWithModes = new Set<DocNode>()
 
   constructor(readonly doc: Doc) {
-    for (const node of doc.loadedWith(Trait.SHELVED)) this.#register(node)
-    this.#unsearched = doc.loadedWith(Trait.REFERS)
+    for (const node of doc.originalNodesWithTraits(Trait.SHELVED)) this.#register(node)
+    this.#unsearched = doc.originalNodesWithTraits(Trait.REFERS)
   }
 
   /** Continues reading references until the time limit. Returns whether all have been read. */
@@ -79,17 +79,17 @@ export class Shelf implements VariableLookup<Variable, Collection> {
     return true
   }
 
-  users(id: string): readonly DocNode[] {
+  usersOf(id: string): readonly DocNode[] {
     this.search()
-    return this.#users.of(id)
+    return this.#users.usersOf(id)
   }
 
   /** Returns the component property with this ID, from whichever component defines it. */
-  definition(id: string): ComponentPropDef | undefined {
-    return this.definer(id)?.rec.componentPropDefs!.find((def) => idText(def.id) === id)
+  propertyDefinition(id: string): ComponentPropDef | undefined {
+    return this.propertyDefiner(id)?.rec.componentPropDefs!.find((def) => idText(def.id) === id)
   }
 
-  definer(id: string): DocNode | null {
+  propertyDefiner(id: string): DocNode | null {
     for (const node of this.#definers)
       if (node.rec.componentPropDefs!.some((def) => idText(def.id) === id)) return node
     return null
@@ -97,7 +97,7 @@ export class Shelf implements VariableLookup<Variable, Collection> {
 
   /** Returns the IDs of the assets that a node uses. */
   refs(node: DocNode): readonly string[] {
-    return node.refs ?? assetRefs(node.rec)
+    return node.refs ?? assetReferencesOf(node.rec)
   }
 
   variable(id: string): Variable | undefined {
@@ -129,7 +129,7 @@ export class Shelf implements VariableLookup<Variable, Collection> {
   }
 
   /** Returns the local copy of the library asset with this key, or null. */
-  copyOf(key: string): DocNode | null {
+  libraryCopyOf(key: string): DocNode | null {
     const stamp = `${this.keyVersion} ${this.copies.size}`
     if (this.#byKey?.stamp !== stamp) {
       const nodes = new Map<string, DocNode>()
@@ -147,7 +147,7 @@ export class Shelf implements VariableLookup<Variable, Collection> {
   }
 
   /** Returns a collection followed by all collections that it extends, directly or indirectly. */
-  lineage(id: string): Collection[] {
+  withExtendedCollections(id: string): Collection[] {
     const found: Collection[] = []
     for (let at = this.collection(id); at && !found.includes(at); at = at.parentCollection) found.push(at)
     return found
@@ -162,7 +162,7 @@ export class Shelf implements VariableLookup<Variable, Collection> {
    * Returns the layers identified by a key in a component. Their order doesn't depend on when they were added, so that
    * it is the same for all users.
    */
-  keyed(key: string): DocNode[] {
+  layersWithKey(key: string): DocNode[] {
     const first = this.doc.node(key)
     const others = [...(this.#keyed.get(key) ?? [])].sort((a, b) => compareGuids(a.guid, b.guid))
     return first && !first.rec.layerKey ? [first, ...others] : others
@@ -177,8 +177,13 @@ export class Shelf implements VariableLookup<Variable, Collection> {
   follow(node: DocNode, fields: object | null, removed: boolean) {
     if (removed) {
       this.#unregister(node)
-      this.#users.note(node, [])
-    } else if (!fields || touchesRefs(fields) || 'layerKey' in fields || 'sourceLibraryKey' in fields) {
+      this.#users.setReferences(node, [])
+    } else if (
+      !fields ||
+      mayChangeReferences(fields) ||
+      'layerKey' in fields ||
+      'sourceLibraryKey' in fields
+    ) {
       this.#unregister(node)
       this.#enter(node)
     }
@@ -197,7 +202,7 @@ export class Shelf implements VariableLookup<Variable, Collection> {
   }
 
   #register(node: DocNode) {
-    if (node.rec.variableModeBySetMap?.entries?.length) this.choosing.add(node)
+    if (node.rec.variableModeBySetMap?.entries?.length) this.nodesWithModes.add(node)
     if (node.rec.componentPropDefs?.length) this.#definers.add(node)
     if (node.rec.sourceLibraryKey) this.copies.add(node)
     if (node.rec.overriddenVariableId) this.#overrides.add(node)
@@ -212,11 +217,11 @@ export class Shelf implements VariableLookup<Variable, Collection> {
   }
 
   #noteRefs(node: DocNode) {
-    this.#users.note(node, assetRefs(node.rec))
+    this.#users.setReferences(node, assetReferencesOf(node.rec))
   }
 
   #unregister(node: DocNode) {
-    this.choosing.delete(node)
+    this.nodesWithModes.delete(node)
     this.#definers.delete(node)
     this.#overrides.delete(node)
     this.copies.delete(node)
@@ -229,17 +234,17 @@ export class Shelf implements VariableLookup<Variable, Collection> {
   }
 }
 
-const shelves = new WeakMap<Doc, Shelf>()
+const shelves = new WeakMap<Doc, AssetRegistry>()
 
-export function shelfOf(doc: Doc): Shelf {
+export function assetRegistryOf(doc: Doc): AssetRegistry {
   let shelf = shelves.get(doc)
-  if (!shelf) shelves.set(doc, (shelf = new Shelf(doc)))
+  if (!shelf) shelves.set(doc, (shelf = new AssetRegistry(doc)))
   return shelf
 }
 
 /** Creates a new registry after another document was loaded. */
-export function renewShelf(doc: Doc): Shelf {
-  const shelf = new Shelf(doc)
+export function resetAssetRegistry(doc: Doc): AssetRegistry {
+  const shelf = new AssetRegistry(doc)
   shelves.set(doc, shelf)
   return shelf
 }

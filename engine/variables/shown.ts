@@ -21,8 +21,8 @@ import {
 } from '../../src/shared/variables/expressions.ts'
 import { fieldsForBoundValue } from '../../src/shared/variables/fields.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
-import { placedFields } from './placed.ts'
-import type { Scope } from './scope.ts'
+import { fieldsFromCurrentShape } from './placed.ts'
+import type { ModeScope } from './scope.ts'
 
 type Rec = Readonly<NodeChange>
 type Fields = Partial<NodeChange>
@@ -33,13 +33,13 @@ export interface PropertyOwner {
    * Returns a property's value, or undefined to keep the layer's own. With `given`, returns only a value set on an
    * instance, because the layer's field is overridden.
    */
-  property(id: string, given: boolean, place: Place): unknown
+  property(id: string, given: boolean, place: ShownContext): unknown
 }
 
 /** The context in which a record is shown: its variable modes and component properties. */
-export class Place implements ExpressionScope {
+export class ShownContext implements ExpressionScope {
   constructor(
-    readonly scope: Scope,
+    readonly scope: ModeScope,
     readonly owner: PropertyOwner | null = null,
   ) {}
 
@@ -47,7 +47,7 @@ export class Place implements ExpressionScope {
     return this.scope.value(id, mode)
   }
   copyOf(key: string) {
-    return this.scope.shelf.copyOf(key)?.key ?? null
+    return this.scope.shelf.libraryCopyOf(key)?.key ?? null
   }
   property(id: string, given = false): unknown {
     return this.owner?.property(id, given, this)
@@ -58,7 +58,7 @@ export class Place implements ExpressionScope {
  * Whether a record uses no styles, variables or component properties, so that its stored fields can be used directly.
  * This is true for most records.
  */
-export function isPlain(rec: Rec): boolean {
+export function hasNoBindings(rec: Rec): boolean {
   return !(
     rec.parameterConsumptionMap?.entries?.length ||
     rec.styleIdForFill ||
@@ -70,8 +70,8 @@ export function isPlain(rec: Rec): boolean {
     rec.strokePaints?.some(isBoundPaint) ||
     rec.effects?.some(hasBoundMember) ||
     rec.layoutGrids?.some(hasBoundMember) ||
-    rec.textData?.styleOverrideTable?.some((run) => !isPlain(run)) ||
-    rec.vectorData?.styleOverrideTable?.some((region) => !isPlain(region))
+    rec.textData?.styleOverrideTable?.some((run) => !hasNoBindings(run)) ||
+    rec.vectorData?.styleOverrideTable?.some((region) => !hasNoBindings(region))
   )
 }
 
@@ -90,20 +90,20 @@ const bindingRank = ({ variableField }: VariableDataMapEntry) =>
  * Returns the fields that styles, component properties and variables give a record, or null if there are none. `overriddenFields`
  * contains fields that an outer instance overrides; they take precedence over styles and properties.
  */
-export function shownFields(
+export function resolveShownFields(
   rec: Rec,
-  place: Place,
+  place: ShownContext,
   overriddenFields: ReadonlySet<string> | null = null,
   depth = 0,
 ): Fields | null {
-  if (isPlain(rec)) return null
+  if (hasNoBindings(rec)) return null
   const patch: Record<string, unknown> = {}
   for (const slot of STYLE_SLOTS) {
     const id = rec[STYLE_SLOT[slot].field]?.guid
     const style = id && place.scope.shelf.style(id)
     if (!style || depth > 0) continue
     // Variables in a style use the modes of the layer that has the style
-    const shown = shownFields(style.rec, new Place(place.scope), null, depth + 1)
+    const shown = resolveShownFields(style.rec, new ShownContext(place.scope), null, depth + 1)
     const content = layerFieldsFromStyle(shown ? { ...style.rec, ...shown } : style.rec, slot)
     if (overriddenFields && slot === 'text')
       for (const field of overriddenFields) delete content[field as 'fontSize']
@@ -124,18 +124,18 @@ export function shownFields(
   if (grids?.some(hasBoundMember)) patch.layoutGrids = grids.map((grid) => resolveGrid(grid, place))
   const data = (patch.textData ?? rec.textData) as TextData | undefined
   const runs = data?.styleOverrideTable
-  if (runs?.some((run) => !isPlain(run)))
+  if (runs?.some((run) => !hasNoBindings(run)))
     patch.textData = {
       ...data,
-      styleOverrideTable: runs!.map((run) => ({ ...run, ...shownFields(run, place, null, depth) })),
+      styleOverrideTable: runs!.map((run) => ({ ...run, ...resolveShownFields(run, place, null, depth) })),
     }
   const regions = rec.vectorData?.styleOverrideTable
-  if (regions?.some((region) => !isPlain(region)))
+  if (regions?.some((region) => !hasNoBindings(region)))
     patch.vectorData = {
       ...rec.vectorData,
       styleOverrideTable: regions.map((region) => ({
         ...region,
-        ...shownFields(region, place, null, depth),
+        ...resolveShownFields(region, place, null, depth),
       })),
     }
   if (rec.autoRename && patch.textData) Object.assign(patch, nameByText(rec, patch))
@@ -162,7 +162,7 @@ function resolvePaints(
   patch: Record<string, unknown>,
   rec: Rec,
   field: 'fillPaints' | 'strokePaints',
-  place: Place,
+  place: ShownContext,
 ) {
   const own = (patch[field] ?? rec[field]) as Paint[] | undefined
   if (!own?.some(isBoundPaint)) return
@@ -179,7 +179,7 @@ function resolvePaints(
 function resolveBinding(
   { variableField, variableData }: VariableDataMapEntry,
   rec: Rec,
-  place: Place,
+  place: ShownContext,
   fixed: ReadonlySet<string> | null,
 ): Fields | null {
   if (!variableField || !variableData) return null
@@ -198,13 +198,13 @@ function resolveBinding(
     case 'TEXT_DATA': {
       const isSecret =
         rec.prototypeTextInput?.type === 'PASSWORD' &&
-        place.scope.shelf.secrets.has(variableIdOfBinding(variableData) ?? '')
+        place.scope.shelf.passwordVariables.has(variableIdOfBinding(variableData) ?? '')
       const characters = isSecret ? maskPassword(valueToText(value)) : valueToText(value)
       // The styles of characters don't apply to different text
       return characters === rec.textData?.characters ? null : { textData: { characters } }
     }
   }
-  return fieldsForBoundValue(variableField, value, rec) ?? placedFields(variableField, value, rec)
+  return fieldsForBoundValue(variableField, value, rec) ?? fieldsFromCurrentShape(variableField, value, rec)
 }
 
 const guidOf = (id: string): GUID => parseGuid(id)

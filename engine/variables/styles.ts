@@ -29,21 +29,28 @@ import {
   nextFreeName,
   splitName,
 } from '../../src/shared/variables/names.ts'
-import { madeNow } from '../assets/keys.ts'
-import { command } from '../commands/command.ts'
-import { inTurns } from '../commands/turns.ts'
+import { newAssetTime } from '../assets/keys.ts'
+import { defineCommand } from '../commands/command.ts'
+import { indexesInWriteOrder } from '../commands/turns.ts'
 import { contentOf } from '../components/assigned.ts'
-import { layerAt } from '../components/inner.ts'
-import { recordOf } from '../components/instances.ts'
+import { findLayerByPath } from '../components/inner.ts'
+import { visibleRecordOf } from '../components/instances.ts'
 import { isLibraryCopy } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { E_READONLY } from '../engine.ts'
 import type { Command } from '../hooks.ts'
-import { type EngineInstance, Failed } from '../instance.ts'
+import { type EngineInstance, FailedWithStatus } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { lookOfWords, meanAllAtCaret, meanAllBut } from '../text/write.ts'
-import { byPlace, ensureInternal, internalCanvas, isLive, named, roomAt } from './lists.ts'
-import { shelfOf } from './shelf.ts'
+import { applyToWholeTextAtCaret, applyToWholeTextUnlessStyled, styleOfSelectedText } from '../text/write.ts'
+import {
+  bySortPosition,
+  ensureInternalPage,
+  internalPageOf,
+  isNotDeleted,
+  setUndoLabel,
+  sortPositionsAt,
+} from './lists.ts'
+import { assetRegistryOf } from './shelf.ts'
 
 const KIND = oneOf(...STYLE_KINDS)
 const STYLES = { styles: list(text(), 'their ids') }
@@ -52,20 +59,20 @@ const GROUP = { type: KIND, group: text('its path') }
 const nameOf = (node: DocNode) => node.rec.name ?? ''
 
 export function stylesOf(it: EngineInstance, kind: StyleKind): DocNode[] {
-  return (internalCanvas(it.doc)?.nodes ?? [])
-    .filter((node) => node.rec.styleType === kind && isLive(node) && !node.rec.sourceLibraryKey)
-    .sort(byPlace)
+  return (internalPageOf(it.doc)?.nodes ?? [])
+    .filter((node) => node.rec.styleType === kind && isNotDeleted(node) && !node.rec.sourceLibraryKey)
+    .sort(bySortPosition)
 }
 
 function requireStyle(it: EngineInstance, id: string): DocNode {
-  const style = shelfOf(it.doc).style(id)
-  if (!style || !isLive(style)) it.refuse({ code: 'not-found', name: 'The style' })
+  const style = assetRegistryOf(it.doc).style(id)
+  if (!style || !isNotDeleted(style)) it.refuse({ code: 'not-found', name: 'The style' })
   return style
 }
 
 function requireEditableStyle(it: EngineInstance, id: string): DocNode {
   const style = requireStyle(it, id)
-  if (style.rec.sourceLibraryKey) throw new Failed(E_READONLY)
+  if (style.rec.sourceLibraryKey) throw new FailedWithStatus(E_READONLY)
   return style
 }
 
@@ -89,28 +96,28 @@ const CREATE = {
 function createStyle(it: EngineInstance, args: ArgumentValues<typeof CREATE>): string[] {
   const kind = args.type
   const singular = STYLE_KIND_SINGULAR[kind]
-  named(it, `Create ${singular.toLowerCase()}`)
+  setUndoLabel(it, `Create ${singular.toLowerCase()}`)
   const source = args.from ? it.doc.layer(args.from) : null
   if (args.from && !source) it.refuse({ code: 'not-found', name: 'The layer' })
   const slot = styleSlotFor(kind, args.target)
   const ofWords = source && (slot === 'text' || slot === 'fill')
-  const look = source && { ...recordOf(source), ...(ofWords && lookOfWords(source)) }
+  const look = source && { ...visibleRecordOf(source), ...(ofWords && styleOfSelectedText(source)) }
   const content = newStyleFields(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
   const siblings = stylesOf(it, kind)
   const clean = cleanVariableName(args.name ?? '')
-  const style = it.steps.write!.create(ensureInternal(it), {
-    editInfo: madeNow(),
+  const style = it.steps.write!.create(ensureInternalPage(it), {
+    editInfo: newAssetTime(),
     type: STYLE_NODE_TYPE[kind],
     name: clean || nextFreeName(singular.replace(/ style$/, ''), siblings.map(nameOf)),
     styleType: kind,
-    sortPosition: roomAt(it, siblings, siblings.length)[0]!,
+    sortPosition: sortPositionsAt(it, siblings, siblings.length)[0]!,
     size: { x: 100, y: 100 },
     visible: false,
     ...content,
   })
   if (args.apply && source) {
     it.settle()
-    if (ofWords) meanAllAtCaret(source)
+    if (ofWords) applyToWholeTextAtCaret(source)
     applyStyleTo(it, source, style, slot)
   }
   return [style.key]
@@ -121,8 +128,8 @@ function createStyle(it: EngineInstance, args: ArgumentValues<typeof CREATE>): s
  * layer.
  */
 function applyStyleTo(it: EngineInstance, layer: Layer, style: DocNode, slot: StyleSlot) {
-  it.steps.write!.setShown(layer, {
-    ...layerFieldsFromStyle(recordOf(style), slot),
+  it.steps.write!.setVisibleFields(layer, {
+    ...layerFieldsFromStyle(visibleRecordOf(style), slot),
     [STYLE_SLOT[slot].field]: { guid: style.guid },
   })
 }
@@ -136,7 +143,7 @@ function applyStyle(it: EngineInstance, args: ArgumentValues<typeof APPLY>, refs
     it.refuse({ code: 'wrong-type', name: nameOf(style) })
   const layers = it.layers(refs).filter((layer) => slot !== 'text' || isText(layer.get('type')))
   if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
-  for (const i of inTurns(it, layers)) applyStyleTo(it, layers[i]!, style, slot)
+  for (const i of indexesInWriteOrder(it, layers)) applyStyleTo(it, layers[i]!, style, slot)
 }
 
 const DETACH = { refs: layerRefs, target: text('FILL, STROKE, TEXT, EFFECT or GRID') }
@@ -146,13 +153,14 @@ function detachStyle(it: EngineInstance, { target }: ArgumentValues<typeof DETAC
   if (!STYLE_SLOT[slot]) it.refuse({ code: 'no-such-field', name: target })
   const hasStyle = (rec: Readonly<NodeChange>): boolean =>
     !!styleIdOf(rec, slot) || !!rec.textData?.styleOverrideTable?.some(hasStyle)
-  const layers = it.layers(refs).filter((layer) => hasStyle(recordOf(layer)))
+  const layers = it.layers(refs).filter((layer) => hasStyle(visibleRecordOf(layer)))
   if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
-  for (const i of inTurns(it, layers)) {
+  for (const i of indexesInWriteOrder(it, layers)) {
     const layer = layers[i]!
     // If the selected characters have no style of their own, the style of the whole text is detached
-    if (slot === 'text' || slot === 'fill') meanAllBut(layer, STYLE_SLOT[slot].field as 'styleIdForText')
-    it.steps.write!.setShown(layer, { [STYLE_SLOT[slot].field]: {} })
+    if (slot === 'text' || slot === 'fill')
+      applyToWholeTextUnlessStyled(layer, STYLE_SLOT[slot].field as 'styleIdForText')
+    it.steps.write!.setVisibleFields(layer, { [STYLE_SLOT[slot].field]: {} })
   }
 }
 
@@ -162,12 +170,12 @@ function deleteStyle(it: EngineInstance, args: ArgumentValues<typeof STYLE>) {
   const style = requireEditableStyle(it, args.style)
   const write = it.steps.write!
   const { key } = style
-  for (const user of [...shelfOf(it.doc).users(key)]) {
+  for (const user of [...assetRegistryOf(it.doc).usersOf(key)]) {
     if (isLibraryCopy(user)) continue
     const isInstance = user.type === 'INSTANCE' && !!contentOf(user)
     if (!isInstance) detachStyleFrom(it, user, key)
     for (const entry of user.rec.symbolData?.symbolOverrides ?? []) {
-      const layer = entry.guidPath?.guids?.length ? layerAt(user, entry.guidPath.guids) : user
+      const layer = entry.guidPath?.guids?.length ? findLayerByPath(user, entry.guidPath.guids) : user
       if (layer) detachStyleFrom(it, layer, key, entry)
     }
     // An instance's copy of its component's style isn't an override and can be removed without replacement
@@ -176,20 +184,20 @@ function deleteStyle(it: EngineInstance, args: ArgumentValues<typeof STYLE>) {
   }
   it.settle()
   // Nodes that still use the style are in deleted layers or library copies, so it is only marked as deleted
-  if (shelfOf(it.doc).users(key).length) write.set(style, { isSoftDeleted: true })
+  if (assetRegistryOf(it.doc).usersOf(key).length) write.set(style, { isSoftDeleted: true })
   else write.remove(style)
 }
 
 /** Detaches a style from a layer without changing the layer's appearance. */
 function detachStyleFrom(it: EngineInstance, layer: Layer, style: string, stored?: Readonly<NodeChange>) {
-  const shown = recordOf(layer)
+  const shown = visibleRecordOf(layer)
   const fields: Partial<NodeChange> = {}
   for (const slot of STYLE_SLOTS)
     if (styleIdOf(stored ?? shown, slot) === style) fields[STYLE_SLOT[slot].field] = {}
   const textData = !stored || stored.textData ? withoutStyle(shown.textData, style) : null
   if (textData) fields.textData = textData
   for (const _ in fields) {
-    it.steps.write!.setShown(layer, fields)
+    it.steps.write!.setVisibleFields(layer, fields)
     return
   }
 }
@@ -218,7 +226,7 @@ const MOVE = { ...STYLES, index: number('among the others'), group: optional(tex
 function moveStyles(it: EngineInstance, { styles, index, group }: ArgumentValues<typeof MOVE>) {
   const moving = requireEditableStyles(it, styles)
   const others = stylesOf(it, moving[0]!.rec.styleType as StyleKind).filter((each) => !moving.includes(each))
-  const keys = roomAt(it, others, index, moving.length)
+  const keys = sortPositionsAt(it, others, index, moving.length)
   for (const [i, node] of moving.entries()) {
     const name =
       group !== undefined ? cleanVariableName(joinGroupName(group, splitName(nameOf(node)).leaf)) : null
@@ -239,24 +247,28 @@ function stylesInGroup(it: EngineInstance, { type, group }: ArgumentValues<typeo
 }
 
 export const styleCommands: Record<string, Command> = {
-  CREATE_STYLE: command('Create style', CREATE, createStyle),
-  APPLY_STYLE: command('Apply style', APPLY, applyStyle),
-  DETACH_STYLE: command('Detach style', DETACH, detachStyle),
-  DELETE_STYLE: command('Delete style', STYLE, deleteStyle),
-  MOVE_STYLE: command('Move style', MOVE, moveStyles),
-  GROUP_STYLES: command('New group with selection', { ...STYLES, name: text() }, (it, { styles, name }) => {
-    const chosen = requireEditableStyles(it, styles)
-    const path = joinGroupName(splitName(nameOf(chosen[0]!)).group, requireGroupName(it, name))
-    for (const node of chosen)
-      it.steps.write!.set(node, { name: joinGroupName(path, splitName(nameOf(node)).leaf) })
-  }),
-  RENAME_STYLE_GROUP: command('Rename group', { ...GROUP, name: text() }, (it, args) => {
+  CREATE_STYLE: defineCommand('Create style', CREATE, createStyle),
+  APPLY_STYLE: defineCommand('Apply style', APPLY, applyStyle),
+  DETACH_STYLE: defineCommand('Detach style', DETACH, detachStyle),
+  DELETE_STYLE: defineCommand('Delete style', STYLE, deleteStyle),
+  MOVE_STYLE: defineCommand('Move style', MOVE, moveStyles),
+  GROUP_STYLES: defineCommand(
+    'New group with selection',
+    { ...STYLES, name: text() },
+    (it, { styles, name }) => {
+      const chosen = requireEditableStyles(it, styles)
+      const path = joinGroupName(splitName(nameOf(chosen[0]!)).group, requireGroupName(it, name))
+      for (const node of chosen)
+        it.steps.write!.set(node, { name: joinGroupName(path, splitName(nameOf(node)).leaf) })
+    },
+  ),
+  RENAME_STYLE_GROUP: defineCommand('Rename group', { ...GROUP, name: text() }, (it, args) => {
     const { inside, path } = stylesInGroup(it, args)
     const to = joinGroupName(splitName(path).group, requireGroupName(it, args.name))
     for (const node of inside)
       it.steps.write!.set(node, { name: nameAfterGroupRename(nameOf(node), path, to)! })
   }),
-  UNGROUP_STYLES: command('Ungroup', GROUP, (it, args) => {
+  UNGROUP_STYLES: defineCommand('Ungroup', GROUP, (it, args) => {
     const { inside, path } = stylesInGroup(it, args)
     const parent = splitName(path).group
     for (const node of inside)

@@ -12,7 +12,7 @@ import type { VarType } from '../../src/shared/variables/values.ts'
  * Something that a variable can be bound to: a layer's field, a value of a paint, effect or layout grid, or a component
  * property.
  */
-export type Target =
+export type BindingTarget =
   | { kind: 'field'; field: VariableField; types: readonly VarType[] }
   | {
       kind: 'paint'
@@ -53,7 +53,7 @@ const FIELDS_WITHOUT_PANEL: Partial<Record<VariableField, VarType>> = {
 /**
  * Parses the name of a binding target, such as "fillPaints[0].color". Returns null if no variable can be bound to it.
  */
-export function parseTarget(text: unknown): Target | null {
+export function parseBindingTarget(text: unknown): BindingTarget | null {
   if (typeof text !== 'string') return null
   if (text.startsWith('componentProperties.')) return { kind: 'property', name: text.slice(20) }
   const field = text as VariableField

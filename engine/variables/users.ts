@@ -6,13 +6,13 @@ const NOBODY: readonly DocNode[] = []
  * Lists the nodes that use each asset. Uses arrays instead of sets, because opening a document adds tens of thousands
  * of nodes at once.
  */
-export class Users {
+export class AssetUsers {
   readonly #lists = new Map<string, DocNode[]>()
   /** Nodes to remove from the list of each asset. They are removed together when the list is next read. */
   readonly #leaving = new Map<string, Set<DocNode>>()
 
   /** Returns the nodes that use an asset. The array may grow while the caller iterates over it. */
-  of(id: string): readonly DocNode[] {
+  usersOf(id: string): readonly DocNode[] {
     const leaving = this.#leaving.get(id)
     if (leaving) {
       this.#leaving.delete(id)
@@ -24,7 +24,7 @@ export class Users {
   }
 
   /** Sets the assets that a node uses and updates their lists. */
-  note(node: DocNode, refs: readonly string[]) {
+  setReferences(node: DocNode, refs: readonly string[]) {
     const old = node.refs
     node.refs = refs
     if (old === refs) return

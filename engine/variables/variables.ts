@@ -26,24 +26,24 @@ import {
   type VariableValue,
   withValueInMode,
 } from '../../src/shared/variables/values.ts'
-import { command } from '../commands/command.ts'
+import { defineCommand } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { assetCopy } from './collections.ts'
-import { givenValue } from './given.ts'
+import { fieldsForAssetCopy } from './collections.ts'
+import { parseVariableValue } from './given.ts'
 import {
-  ensureInternal,
-  internalCanvas,
-  named,
-  needCollection,
-  needOwn,
-  roomAt,
-  texts,
+  ensureInternalPage,
+  internalPageOf,
+  requireEditable,
+  requireEditableCollection,
+  setUndoLabel,
+  sortPositionsAt,
+  stringsIn,
   variablesOf,
 } from './lists.ts'
-import { shelfOf, type Variable } from './shelf.ts'
-import { removeVariables } from './uses.ts'
+import { assetRegistryOf, type Variable } from './shelf.ts'
+import { deleteVariables } from './uses.ts'
 
 const COLLECTION = { collection: text('its id') }
 const VARIABLE = { variable: text('its id') }
@@ -51,14 +51,14 @@ const VARIABLES = { variables: list(text(), 'their ids') }
 const GROUP = { ...COLLECTION, group: text('its path') }
 
 function requireEditableVariable(it: EngineInstance, id: string): { node: DocNode; variable: Variable } {
-  const node = needOwn(it, id, 'VARIABLE', 'The variable')
-  return { node, variable: shelfOf(it.doc).variable(node.key)! }
+  const node = requireEditable(it, id, 'VARIABLE', 'The variable')
+  return { node, variable: assetRegistryOf(it.doc).variable(node.key)! }
 }
 
 function requireEditableVariables(it: EngineInstance, ids: readonly string[]): DocNode[] {
   const nodes = ids.flatMap((id) => {
     const node = it.doc.node(id)
-    return node?.rec.type === 'VARIABLE' ? [needOwn(it, id, 'VARIABLE', 'The variable')] : []
+    return node?.rec.type === 'VARIABLE' ? [requireEditable(it, id, 'VARIABLE', 'The variable')] : []
   })
   if (!nodes.length) it.refuse({ code: 'not-found', name: 'The variable' })
   return nodes
@@ -66,7 +66,7 @@ function requireEditableVariables(it: EngineInstance, ids: readonly string[]): D
 
 const nameOf = (node: DocNode) => node.rec.name ?? ''
 const setUndoLabelByCount = (it: EngineInstance, count: number, one: string, more: string) =>
-  named(it, count > 1 ? more : one)
+  setUndoLabel(it, count > 1 ? more : one)
 
 function requireValidName(it: EngineInstance, name: string): string {
   const clean = cleanVariableName(name)
@@ -111,18 +111,20 @@ function createVariables(
   it: EngineInstance,
   { collection: id, type, name, names, value }: ArgumentValues<typeof CREATE>,
 ): string[] {
-  const { node, collection } = needCollection(it, id)
+  const { node, collection } = requireEditableCollection(it, id)
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
-  const siblings = variablesOf(shelfOf(it.doc), node.key)
+  const siblings = variablesOf(assetRegistryOf(it.doc), node.key)
   if (siblings.length + (names?.length ?? 1) > VARIABLE_LIMITS.variables)
     it.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
   const labels = names
     ? requireFreeNames(it, names, siblings)
     : [name ? requireFreeName(it, name, siblings) : nextFreeName(VAR_TYPE_LABEL[type], siblings.map(nameOf))]
   const first: VariableValue =
-    value === undefined ? { kind: 'literal', value: defaultLiteral(type) } : givenValue(it, type, value)
-  const positions = roomAt(it, siblings, siblings.length, labels.length)
-  const home = ensureInternal(it)
+    value === undefined
+      ? { kind: 'literal', value: defaultLiteral(type) }
+      : parseVariableValue(it, type, value)
+  const positions = sortPositionsAt(it, siblings, siblings.length, labels.length)
+  const home = ensureInternalPage(it)
   return labels.map((label, index) => {
     const variable = it.steps.write!.create(home, {
       type: 'VARIABLE',
@@ -148,28 +150,28 @@ function setVariableValue(
   it: EngineInstance,
   { variable: id, mode, value }: ArgumentValues<typeof SET_VALUE>,
 ) {
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   const node = it.doc.node(id)
   const variable = node && shelf.variable(node.key)
   if (!node || !variable) it.refuse({ code: 'not-found', name: 'The variable' })
-  const given = givenValue(it, variable.type, value, variable)
+  const given = parseVariableValue(it, variable.type, value, variable)
   const write = it.steps.write!
   if (shelf.collection(variable.collection)?.modes.some((each) => each.id === mode)) {
-    needOwn(it, id, 'VARIABLE', 'The variable')
+    requireEditable(it, id, 'VARIABLE', 'The variable')
     write.set(node, {
       variableDataValues: withValueInMode(node.rec.variableDataValues, variable.type, mode, given),
     })
     return
   }
   // The mode belongs to an extended collection, which stores the value as an override
-  const extension = internalCanvas(it.doc)?.nodes.find(
+  const extension = internalPageOf(it.doc)?.nodes.find(
     (each) =>
       each.type === 'VARIABLE_SET' &&
       shelf.collection(each.key)?.modes.some((one) => one.id === mode) &&
-      shelf.lineage(each.key).some((one) => one.id === variable.collection),
+      shelf.withExtendedCollections(each.key).some((one) => one.id === variable.collection),
   )
   if (!extension) it.refuse({ code: 'not-found', name: 'The mode' })
-  needOwn(it, extension.key, 'VARIABLE_SET', 'The collection')
+  requireEditable(it, extension.key, 'VARIABLE_SET', 'The collection')
   const known = overrideIn(extension, node)
   const variableDataValues = withValueInMode(known?.rec.variableDataValues, variable.type, mode, given)
   if (known) write.set(known, { variableDataValues })
@@ -195,7 +197,7 @@ function resetOverrides(
   it: EngineInstance,
   { collection: id, variables: chosen, mode }: ArgumentValues<typeof RESET>,
 ) {
-  const { node } = needCollection(it, id)
+  const { node } = requireEditableCollection(it, id)
   setUndoLabelByCount(it, chosen.length, 'Reset change', 'Reset changes')
   for (const each of chosen) {
     const variable = it.doc.node(each)
@@ -212,7 +214,7 @@ function resetOverrides(
 function duplicateVariables(it: EngineInstance, { variables }: ArgumentValues<typeof VARIABLES>): string[] {
   const sources = requireEditableVariables(it, variables)
   setUndoLabelByCount(it, sources.length, 'Duplicate variable', 'Duplicate variables')
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   const held = variablesOf(shelf, shelf.variable(sources[0]!.key)!.collection).length
   if (held + sources.length > VARIABLE_LIMITS.variables)
     it.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
@@ -229,10 +231,10 @@ function duplicateVariables(it: EngineInstance, { variables }: ArgumentValues<ty
     const { group, leaf } = splitName(nameOf(source))
     const name = nextFreeName(joinGroupName(group, withoutTrailingNumber(leaf)), names)
     const at = siblings.indexOf(source) + 1
-    const copy = it.steps.write!.create(ensureInternal(it), {
-      ...assetCopy(source.rec),
+    const copy = it.steps.write!.create(ensureInternalPage(it), {
+      ...fieldsForAssetCopy(source.rec),
       name,
-      sortPosition: roomAt(it, siblings, at)[0]!,
+      sortPosition: sortPositionsAt(it, siblings, at)[0]!,
     })
     siblings.splice(at, 0, copy)
     names.add(name)
@@ -245,17 +247,17 @@ const MOVE = { ...VARIABLES, index: number('among the others'), group: optional(
 function moveVariables(it: EngineInstance, { variables, index, group }: ArgumentValues<typeof MOVE>) {
   const moving = requireEditableVariables(it, variables)
   setUndoLabelByCount(it, moving.length, 'Move variable', 'Move variables')
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   const collection = shelf.variable(moving[0]!.key)!.collection
   const others = variablesOf(shelf, collection).filter((node) => !moving.includes(node))
   if (group !== undefined) moveIntoGroup(it, moving, group)
-  const keys = roomAt(it, others, index, moving.length)
+  const keys = sortPositionsAt(it, others, index, moving.length)
   for (const [i, node] of moving.entries()) it.steps.write!.set(node, { sortPosition: keys[i]! })
 }
 
 /** Moves variables into a group. Refuses the command if that would give two variables the same name. */
 function moveIntoGroup(it: EngineInstance, moving: readonly DocNode[], path: string) {
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   const all = variablesOf(shelf, shelf.variable(moving[0]!.key)!.collection)
   const taken = new Set(all.filter((node) => !moving.includes(node)).map(nameOf))
   const names = moving.map((node) => {
@@ -276,8 +278,8 @@ function groupVariables(it: EngineInstance, { variables, name }: ArgumentValues<
 
 /** Returns the variables of a group and its subgroups. */
 function variablesInGroup(it: EngineInstance, { collection: id, group: path }: ArgumentValues<typeof GROUP>) {
-  const { node } = needCollection(it, id)
-  const all = variablesOf(shelfOf(it.doc), node.key)
+  const { node } = requireEditableCollection(it, id)
+  const all = variablesOf(assetRegistryOf(it.doc), node.key)
   const inside = all.filter((each) => nameOf(each).startsWith(`${path}/`))
   if (!inside.length) it.refuse({ code: 'not-found', name: 'The group' })
   return { inside, others: all.filter((each) => !inside.includes(each)), path }
@@ -302,23 +304,31 @@ function duplicateVariableGroup(it: EngineInstance, args: ArgumentValues<typeof 
   const created = duplicateVariables(it, { variables: inside.map(({ key }) => key) })
   for (const [i, id] of created.entries())
     it.steps.write!.set(it.doc.node(id)!, { name: nameAfterGroupRename(nameOf(inside[i]!), path, to)! })
-  named(it, 'Duplicate group')
+  setUndoLabel(it, 'Duplicate group')
   return created
 }
 
 export const variableCommands: Record<string, Command> = {
-  CREATE_VARIABLE: command('Create variable', CREATE, createVariables),
-  RENAME_VARIABLE: command('Rename variable', { ...VARIABLE, name: text() }, (it, { variable: id, name }) => {
-    const { node, variable } = requireEditableVariable(it, id)
-    const others = variablesOf(shelfOf(it.doc), variable.collection).filter((each) => each !== node)
-    it.steps.write!.set(node, { name: requireFreeName(it, name, others) })
-  }),
-  SET_VARIABLE_VALUE: command('Edit variable', SET_VALUE, setVariableValue),
-  SET_VARIABLE_DESCRIPTION: command('Edit variable', { ...VARIABLE, description: text() }, (it, args) => {
-    const { node } = requireEditableVariable(it, args.variable)
-    it.steps.write!.set(node, { description: args.description || undefined })
-  }),
-  SET_VARIABLE_CODE_SYNTAX: command(
+  CREATE_VARIABLE: defineCommand('Create variable', CREATE, createVariables),
+  RENAME_VARIABLE: defineCommand(
+    'Rename variable',
+    { ...VARIABLE, name: text() },
+    (it, { variable: id, name }) => {
+      const { node, variable } = requireEditableVariable(it, id)
+      const others = variablesOf(assetRegistryOf(it.doc), variable.collection).filter((each) => each !== node)
+      it.steps.write!.set(node, { name: requireFreeName(it, name, others) })
+    },
+  ),
+  SET_VARIABLE_VALUE: defineCommand('Edit variable', SET_VALUE, setVariableValue),
+  SET_VARIABLE_DESCRIPTION: defineCommand(
+    'Edit variable',
+    { ...VARIABLE, description: text() },
+    (it, args) => {
+      const { node } = requireEditableVariable(it, args.variable)
+      it.steps.write!.set(node, { description: args.description || undefined })
+    },
+  ),
+  SET_VARIABLE_CODE_SYNTAX: defineCommand(
     'Edit variable',
     { ...VARIABLE, platform: text(), value: text('"" drops it') },
     (it, args) => {
@@ -330,16 +340,16 @@ export const variableCommands: Record<string, Command> = {
       it.steps.write!.set(node, { codeSyntax: entries.length ? { entries } : undefined })
     },
   ),
-  SET_VARIABLE_SCOPES: command(
+  SET_VARIABLE_SCOPES: defineCommand(
     'Edit variable',
     { ...VARIABLES, scopes: anything('a list; null is all') },
     (it, args) => {
-      const variableScopes = args.scopes === null ? undefined : (texts(args.scopes) as VariableScope[])
+      const variableScopes = args.scopes === null ? undefined : (stringsIn(args.scopes) as VariableScope[])
       for (const node of requireEditableVariables(it, args.variables))
         it.steps.write!.set(node, { variableScopes })
     },
   ),
-  SET_VARIABLE_HIDDEN: command(
+  SET_VARIABLE_HIDDEN: defineCommand(
     'Edit variable',
     { ...VARIABLES, hidden: flag('from publishing') },
     (it, args) => {
@@ -347,20 +357,20 @@ export const variableCommands: Record<string, Command> = {
         it.steps.write!.set(node, { isPublishable: args.hidden ? false : undefined })
     },
   ),
-  DELETE_VARIABLES: command('Delete variable', VARIABLES, (it, { variables }) => {
+  DELETE_VARIABLES: defineCommand('Delete variable', VARIABLES, (it, { variables }) => {
     const nodes = requireEditableVariables(it, variables)
     setUndoLabelByCount(it, nodes.length, 'Delete variable', 'Delete variables')
-    removeVariables(it, nodes)
+    deleteVariables(it, nodes)
   }),
-  DUPLICATE_VARIABLES: command('Duplicate variable', VARIABLES, duplicateVariables),
-  MOVE_VARIABLES: command('Move variable', MOVE, moveVariables),
-  GROUP_VARIABLES: command('New group with selection', MAKE_GROUP, groupVariables),
-  RENAME_VARIABLE_GROUP: command('Rename', RENAME_GROUP, renameVariableGroup),
-  DELETE_VARIABLE_GROUP: command('Delete', GROUP, (it, args) => {
-    removeVariables(it, variablesInGroup(it, args).inside)
+  DUPLICATE_VARIABLES: defineCommand('Duplicate variable', VARIABLES, duplicateVariables),
+  MOVE_VARIABLES: defineCommand('Move variable', MOVE, moveVariables),
+  GROUP_VARIABLES: defineCommand('New group with selection', MAKE_GROUP, groupVariables),
+  RENAME_VARIABLE_GROUP: defineCommand('Rename', RENAME_GROUP, renameVariableGroup),
+  DELETE_VARIABLE_GROUP: defineCommand('Delete', GROUP, (it, args) => {
+    deleteVariables(it, variablesInGroup(it, args).inside)
   }),
-  DUPLICATE_VARIABLE_GROUP: command('Duplicate group', GROUP, duplicateVariableGroup),
-  UNGROUP_VARIABLES: command('Ungroup', GROUP, (it, args) => {
+  DUPLICATE_VARIABLE_GROUP: defineCommand('Duplicate group', GROUP, duplicateVariableGroup),
+  UNGROUP_VARIABLES: defineCommand('Ungroup', GROUP, (it, args) => {
     const { inside, others, path } = variablesInGroup(it, args)
     const parent = splitName(path).group
     const taken = new Set(others.map(nameOf))
@@ -370,5 +380,5 @@ export const variableCommands: Record<string, Command> = {
       it.steps.write!.set(node, { name })
     }
   }),
-  RESET_VARIABLE_OVERRIDE: command('Reset change', RESET, resetOverrides),
+  RESET_VARIABLE_OVERRIDE: defineCommand('Reset change', RESET, resetOverrides),
 }

@@ -2,18 +2,18 @@ import { flag, layerRefs, optional } from '../../src/shared/calls/args.ts'
 import { isDesign, isText } from '../../src/shared/document/kinds.ts'
 import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import type { BooleanOperation } from '../../src/shared/schema/index.ts'
-import { command, layerCommand } from '../commands/command.ts'
-import { placeInFront } from '../commands/in-front.ts'
-import { removeEmptied, wrap } from '../commands/structure.ts'
-import { paintsChildren, shownKind } from '../doc/layers.ts'
+import { defineCommand, defineLayerCommand } from '../commands/command.ts'
+import { insertPositionInFront } from '../commands/in-front.ts'
+import { removeEmptyGroups, wrapInContainer } from '../commands/structure.ts'
+import { paintsChildren, visibleKindOf } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, NodeChange } from '../layer.ts'
 import { outline } from '../look/outline.ts'
-import { isShown } from '../look/paints.ts'
+import { isVisiblePaint } from '../look/paints.ts'
 import type { Write } from '../steps/write.ts'
-import { lookWithin, modesWithin, targetsOf } from './targets.ts'
+import { appearanceWithin, modesMissingInParent, resolveTargetLayers } from './targets.ts'
 
 const NAMES: Record<BooleanOperation, string> = {
   UNION: 'Union',
@@ -23,22 +23,22 @@ const NAMES: Record<BooleanOperation, string> = {
 }
 
 /** Returns the matrix from the space of a parent's children to the page. `parent` may be the page itself. */
-export const spaceIn = (it: EngineInstance, parent: DocNode): Matrix =>
+export const childrenToPageMatrix = (it: EngineInstance, parent: DocNode): Matrix =>
   parent.type === 'CANVAS' ? IDENTITY_MATRIX : it.doc.pageMatrix(parent)
 
 export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
   new Set(nodes.flatMap((node) => node.parent ?? []))
 
 /** Removes groups that have lost their last child. `formerParents` lists the former parents of the moved or removed layers. */
-export const dropEmptied = (write: Write, formerParents: ReadonlySet<DocNode>): void =>
-  removeEmptied(write, formerParents)
+export const removeEmptiedParents = (write: Write, formerParents: ReadonlySet<DocNode>): void =>
+  removeEmptyGroups(write, formerParents)
 
 /**
  * Returns the layer whose paints represent a shape: the shape itself, or the frontmost visible child of a group, repeat
  * or frame without a visible fill.
  */
 function paintSourceOf(layer: Layer): Layer {
-  const isGround = isDesign(shownKind(layer)) && layer.get('fillPaints').some(isShown)
+  const isGround = isDesign(visibleKindOf(layer)) && layer.get('fillPaints').some(isVisiblePaint)
   const inner =
     paintsChildren(layer) && !isGround
       ? layer.children.findLast((child) => child.get('visible') && !child.get('mask'))
@@ -52,7 +52,7 @@ function paintSourceOf(layer: Layer): Layer {
  */
 function paintsForBooleanShape(layer: Layer, parent: DocNode): Partial<NodeChange> {
   const painter = paintSourceOf(layer)
-  const look = { ...lookWithin(painter, layer), ...modesWithin(painter, parent) }
+  const look = { ...appearanceWithin(painter, layer), ...modesMissingInParent(painter, parent) }
   if (isText(painter.get('type')) || outline(painter).filled) return look
   return {
     ...look,
@@ -65,11 +65,11 @@ function paintsForBooleanShape(layer: Layer, parent: DocNode): Partial<NodeChang
 
 function booleanCommand(operation: BooleanOperation): Command {
   const label = NAMES[operation]
-  return layerCommand(
+  return defineLayerCommand(
     label,
     { wrap: optional(flag('makes a new group of boolean groups too')) },
     (it, { wrap: again }, refs) => {
-      const nodes = targetsOf(it, refs)
+      const nodes = resolveTargetLayers(it, refs)
       if (again !== true && nodes.every((n) => n.type === 'BOOLEAN_OPERATION')) {
         return it.write(label, (write) => {
           for (const node of nodes) {
@@ -81,12 +81,12 @@ function booleanCommand(operation: BooleanOperation): Command {
       }
       if (nodes.length < 2) it.refuse({ code: 'needs-two-shapes' })
       return it.write(label, (write) => {
-        const { parent } = placeInFront(it, nodes)
+        const { parent } = insertPositionInFront(it, nodes)
         const look = paintsForBooleanShape(
           operation === 'SUBTRACT' ? nodes[0] : nodes[nodes.length - 1],
           parent,
         )
-        const holder = wrap(it, nodes, {
+        const holder = wrapInContainer(it, nodes, {
           type: 'BOOLEAN_OPERATION',
           booleanOperation: operation,
           name: label,
@@ -104,8 +104,8 @@ function booleanCommand(operation: BooleanOperation): Command {
 
 const maskCommand: Command = {
   checked: (it, refs) => refs.length > 0 && refs.every((ref) => it.doc.node(ref)?.get('mask') === true),
-  ...layerCommand('Use as mask', {}, (it, _args, refs) => {
-    const nodes = targetsOf(it, refs)
+  ...defineLayerCommand('Use as mask', {}, (it, _args, refs) => {
+    const nodes = resolveTargetLayers(it, refs)
     if (nodes.every((n) => n.get('mask'))) {
       return it.write('Remove mask', (write) => {
         write.label = 'Remove mask'
@@ -114,7 +114,7 @@ const maskCommand: Command = {
       })
     }
     return it.write('Use as mask', (write) => {
-      const group = wrap(it, nodes, {
+      const group = wrapInContainer(it, nodes, {
         type: 'FRAME',
         name: 'Mask group',
         resizeToFit: true,
@@ -134,11 +134,13 @@ export function installBooleans(hooks: Hooks): void {
     BOOLEAN_INTERSECT: booleanCommand('INTERSECT'),
     BOOLEAN_EXCLUDE: booleanCommand('XOR'),
     USE_AS_MASK: maskCommand,
-    UPGRADE_VECTOR_OPERATION: command(
+    UPGRADE_VECTOR_OPERATION: defineCommand(
       'Update boolean',
       { refs: layerRefs },
       (it, _args, refs) => {
-        const old = targetsOf(it, refs).filter((n) => n.get('booleanOperationVersion') !== undefined)
+        const old = resolveTargetLayers(it, refs).filter(
+          (n) => n.get('booleanOperationVersion') !== undefined,
+        )
         if (old.length === 0) it.refuse({ code: 'nothing-to-apply' })
         it.write('Update boolean', (write) => {
           for (const node of old) write.set(node, { booleanOperationVersion: undefined })

@@ -10,35 +10,47 @@ import {
 import type { VectorNetwork } from '../../src/shared/look/network.ts'
 import { EMPTY_PATH, type PathData, transformPath } from '../../src/shared/look/path.ts'
 import { type Effect, type NodeChange, type Paint, STROKE_FIELDS } from '../../src/shared/schema/index.ts'
-import { command, layerCommand } from '../commands/command.ts'
-import { placeInFront } from '../commands/in-front.ts'
-import { clipsChildren, outermost, paintsItself } from '../doc/layers.ts'
+import { defineCommand, defineLayerCommand } from '../commands/command.ts'
+import { insertPositionInFront } from '../commands/in-front.ts'
+import { clipsChildren, hasOwnPaints, withoutDescendants } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import { withFewerPoints } from '../geom/fewer.ts'
-import { combined, simplified, united } from '../geom/ops.ts'
+import { simplifyOutline } from '../geom/fewer.ts'
+import { combinePaths, removeOverlaps, unitePaths } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
-import { standingOf, standingOver, tiesOf } from '../layout/standing.ts'
+import { commonConstraintsOf, positionFieldsInFrontOf, positionFieldsOf } from '../layout/standing.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { networkOf, outline } from '../look/outline.ts'
-import { isShown } from '../look/paints.ts'
-import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
-import { hasStroke, inkArea, lineInk, sideWeights } from '../look/stroke.ts'
-import { lettersOf } from '../look/text.ts'
+import { isVisiblePaint } from '../look/paints.ts'
+import { childrenBoxOf, repeatTransforms } from '../look/repeat-places.ts'
+import { fillAndStrokeArea, hasStroke, strokeAreaOf, strokeWeightsOfSides } from '../look/stroke.ts'
+import { textOutlinesByStyle } from '../look/text.ts'
 import type { Write } from '../steps/write.ts'
-import { unboundPaint } from '../variables/binding.ts'
-import { dropEmptied, parentsOf, spaceIn } from './booleans.ts'
-import { fromUnit, inOtherBox } from './in-other-box.ts'
-import { fittedFields, joinedNetworks, networkBox, networkOfPath, transformedNetwork } from './network.ts'
+import { withoutVariables } from '../variables/binding.ts'
+import { childrenToPageMatrix, parentsOf, removeEmptiedParents } from './booleans.ts'
+import { keepPaintsInNewBox, unitToBoxMatrix } from './in-other-box.ts'
+import {
+  combineNetworks,
+  networkBox,
+  networkFromPath,
+  networkLayerFields,
+  transformNetwork,
+} from './network.ts'
 import { StyleTable } from './styles.ts'
-import { lookOf, modesWithin, placeOf, shownAmong, targetsOf } from './targets.ts'
+import {
+  appearanceFields,
+  indexInParent,
+  modesMissingInParent,
+  resolveTargetLayers,
+  visibleLayersOrAll,
+} from './targets.ts'
 
 /**
  * Fields that only shapes such as rectangles, ellipses and stars use. They are cleared when a shape becomes a free
  * path.
  */
-export const SHAPE_ONLY: Partial<NodeChange> = {
+export const CLEARED_SHAPE_FIELDS: Partial<NodeChange> = {
   cornerRadius: undefined,
   rectangleCornerRadiiIndependent: undefined,
   rectangleTopLeftCornerRadius: undefined,
@@ -76,7 +88,7 @@ const NO_LINE: Partial<NodeChange> = {
 }
 
 /** A painted area that becomes part of a flattened path. */
-export interface FlatPart extends PlacedPaints {
+export interface FlattenedArea extends PlacedPaints {
   path: PathData
   /** Whether the area is the layer's stroke, converted to an outline. */
   isLine?: boolean
@@ -86,53 +98,58 @@ export interface FlatPart extends PlacedPaints {
  * Returns all areas that a layer and its children paint, from back to front, transformed by `m`. Strokes are converted
  * to areas.
  */
-export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart[] {
+export function paintedAreasOf(layer: Layer, m: Matrix, withStrokes = true): FlattenedArea[] {
   if (!layer.get('visible') || layer.get('type') === 'SLICE') return []
   const place = (path: PathData) => transformPath(path, m)
-  const parts: FlatPart[] = []
+  const parts: FlattenedArea[] = []
   const add = (path: PathData, paints: readonly Paint[], isLine = false) =>
     parts.push({ path: place(path), layer, paints, size: layer.laid.size, m, isLine })
   const type = layer.get('type')
   const shape = outline(layer)
   if (isText(type)) {
-    for (const { path, paints } of lettersOf(layer)) add(simplified(kit(), path) ?? path, paints)
-  } else if (paintsItself(layer)) {
+    for (const { path, paints } of textOutlinesByStyle(layer))
+      add(removeOverlaps(kit(), path) ?? path, paints)
+  } else if (hasOwnPaints(layer)) {
     if (shape.regions) {
       for (const r of shape.regions) add(r.path, r.style?.fillPaints ?? layer.get('fillPaints'))
-    } else if (layer.get('fillPaints').some(isShown) && shape.filled) {
+    } else if (layer.get('fillPaints').some(isVisiblePaint) && shape.filled) {
       add(shape.fill, layer.get('fillPaints'))
     }
   }
   if (type !== 'BOOLEAN_OPERATION') {
     const places =
       type === 'TRANSFORM'
-        ? repeatPlaces(contentBox(layer), layer.get('transformModifiers'))
+        ? repeatTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))
         : [IDENTITY_MATRIX]
     const edge = clipsChildren(layer) ? place(shape.fill) : null
     for (const at of places)
       for (const part of paintedAreasOfChildren(layer.children, multiply(m, at), edge)) parts.push(part)
   }
-  if (withStrokes && paintsItself(layer) && hasStroke(layer)) {
-    add(lineInk(layer), layer.get('strokePaints'), true)
+  if (withStrokes && hasOwnPaints(layer) && hasStroke(layer)) {
+    add(strokeAreaOf(layer), layer.get('strokePaints'), true)
   }
   return parts.filter((p) => p.path.verbs.length > 0)
 }
 
 /** Returns the areas that children paint, clipped by their frame's edge and by masks among them. */
-function paintedAreasOfChildren(children: readonly Layer[], m: Matrix, edge: PathData | null): FlatPart[] {
+function paintedAreasOfChildren(
+  children: readonly Layer[],
+  m: Matrix,
+  edge: PathData | null,
+): FlattenedArea[] {
   let seen = edge
   return children.flatMap((child) => {
     const at = multiply(m, child.laid.transform)
     if (child.get('mask') && child.get('visible')) {
-      const mask = transformPath(inkArea(child), at)
-      seen = edge ? (combined(kit(), mask, edge, 'INTERSECT') ?? mask) : mask
+      const mask = transformPath(fillAndStrokeArea(child), at)
+      seen = edge ? (combinePaths(kit(), mask, edge, 'INTERSECT') ?? mask) : mask
       return []
     }
-    const parts = flatParts(child, at)
+    const parts = paintedAreasOf(child, at)
     if (!seen) return parts
     const within = seen
     return parts
-      .map((part) => ({ ...part, path: combined(kit(), part.path, within, 'INTERSECT') ?? part.path }))
+      .map((part) => ({ ...part, path: combinePaths(kit(), part.path, within, 'INTERSECT') ?? part.path }))
       .filter((part) => part.path.verbs.length > 0)
   })
 }
@@ -156,7 +173,7 @@ function haveSameStroke(nodes: readonly DocNode[]): boolean {
   const simple = (n: DocNode) =>
     (n.children.length === 0 || n.type === 'BOOLEAN_OPERATION') &&
     !isText(n.type) &&
-    !sideWeights(n) &&
+    !strokeWeightsOfSides(n) &&
     !n.get('strokeBrush') &&
     !n.get('dynamicStrokeSettings')
   return nodes.every((n) => simple(n) && STROKE.every((f) => sameJson(n.get(f), nodes[0].get(f))))
@@ -172,8 +189,8 @@ const canBecomeVector = (node: DocNode): boolean =>
 
 function becomeVector(write: Write, node: DocNode, fields: Partial<NodeChange>): string {
   // The constraints of a boolean shape are stored in its children, which are removed below. Take them over.
-  const ties = node.nodes.length ? tiesOf([node]) : {}
-  write.set(node, { ...SHAPE_ONLY, ...ties, ...fields, type: 'VECTOR' })
+  const ties = node.nodes.length ? commonConstraintsOf([node]) : {}
+  write.set(node, { ...CLEARED_SHAPE_FIELDS, ...ties, ...fields, type: 'VECTOR' })
   for (const operand of [...node.nodes]) write.remove(operand)
   return node.key
 }
@@ -204,10 +221,10 @@ interface FlatPiece {
 
 function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const top = nodes[nodes.length - 1]
-  const { parent, index, standing } = placeInFront(it, nodes)
-  const space = invert(spaceIn(it, parent))
+  const { parent, index, standing } = insertPositionInFront(it, nodes)
+  const space = invert(childrenToPageMatrix(it, parent))
   const keepStroke = haveSameStroke(nodes)
-  const modes = modesWithin(top, parent)
+  const modes = modesMissingInParent(top, parent)
   const fillingOf = (node: DocNode): PlacedPaints => ({
     layer: node,
     paints: node.get('fillPaints'),
@@ -218,24 +235,27 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
     const filling = fillingOf(node)
     const { m } = filling
     const net = keepStroke ? networkOf(node) : null
-    if (net && !outline(node).regions) return [{ net: transformedNetwork(net, m), filling, points: node }]
+    if (net && !outline(node).regions) return [{ net: transformNetwork(net, m), filling, points: node }]
     const open = keepStroke && !outline(node).filled ? outline(node).line : EMPTY_PATH
-    const parts = flatParts(node, m, !keepStroke)
-    if (open.verbs.length) return [{ net: networkOfPath(transformPath(open, m), false) }]
+    const parts = paintedAreasOf(node, m, !keepStroke)
+    if (open.verbs.length) return [{ net: networkFromPath(transformPath(open, m), false) }]
     // Keep an area without a fill, so that the user can add one later.
     if (parts.length === 0 && keepStroke)
-      return [{ net: networkOfPath(transformPath(outline(node).line, m)), filling }]
-    return parts.map((part) => ({ net: networkOfPath(part.path), filling: part }))
+      return [{ net: networkFromPath(transformPath(outline(node).line, m)), filling }]
+    return parts.map((part) => ({ net: networkFromPath(part.path), filling: part }))
   })
   if (pieces.every(({ net }) => net.segments.length === 0)) it.refuse({ code: 'needs-path' })
   const styles = new StyleTable(null)
-  const box = fromUnit(pieces.map(({ net }) => networkBox(net)).reduce(extendBox), top.get('strokeWeight'))
+  const box = unitToBoxMatrix(
+    pieces.map(({ net }) => networkBox(net)).reduce(extendBox),
+    top.get('strokeWeight'),
+  )
   const paintsOf = ({ layer, paints, size, m }: PlacedPaints) => {
     // The new shape has one set of variable modes. Paints of layers with other modes keep their current colours but
     // lose their variables.
-    const isAlike = layer === top || sameJson(modesWithin(layer, parent), modes)
-    const own = isAlike ? paints : paints.map(unboundPaint)
-    return inOtherBox(own, size, multiply(invert(m), box), layer.get('strokeWeight'))
+    const isAlike = layer === top || sameJson(modesMissingInParent(layer, parent), modes)
+    const own = isAlike ? paints : paints.map(withoutVariables)
+    return keepPaintsInNewBox(own, size, multiply(invert(m), box), layer.get('strokeWeight'))
   }
   const own = paintsOf(fillingOf(top))
   const areas = pieces.flatMap(({ net, filling }) =>
@@ -244,10 +264,15 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   // If each area had its own fill, changing the layer's fill would have no visible effect. Make one of these fills the
   // layer's.
   const isCovered = areas.length > 0 && !areas.some((paints) => sameJson(paints, own))
-  const ground = isCovered ? (areas.findLast((paints) => paints.some(isShown)) ?? areas.at(-1)!) : own
-  const net = joinedNetworks(pieces.map((piece) => ({ net: piece.net, styleOf: stylesOf(piece) })))
+  const ground = isCovered ? (areas.findLast((paints) => paints.some(isVisiblePaint)) ?? areas.at(-1)!) : own
+  const net = combineNetworks(pieces.map((piece) => ({ net: piece.net, styleOf: stylesOf(piece) })))
   return it.write('Flatten', (write) => {
-    const fields: Partial<NodeChange> = fittedFields(it.doc, net, IDENTITY_MATRIX, styles.used(net))
+    const fields: Partial<NodeChange> = networkLayerFields(
+      it.doc,
+      net,
+      IDENTITY_MATRIX,
+      styles.usedStyles(net),
+    )
     if (ground !== top.get('fillPaints')) fields.fillPaints = [...ground]
     if (isCovered) fields.styleIdForFill = undefined
     if (!keepStroke) fields.strokePaints = []
@@ -263,7 +288,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
       parent,
       {
         ...standing,
-        ...lookOf(top),
+        ...appearanceFields(top),
         ...modes,
         ...fields,
         type: 'VECTOR',
@@ -274,7 +299,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
     )
     const left = parentsOf(nodes)
     for (const node of nodes) write.remove(node)
-    dropEmptied(write, left)
+    removeEmptiedParents(write, left)
     it.select([made.key])
     return [made.key]
   })
@@ -282,19 +307,20 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   function stylesOf({ filling, points }: FlatPiece) {
     if (!filling) return undefined
     const paints = paintsOf(filling)
-    const style = sameJson(paints, ground) ? 0 : styles.with(0, { fillPaints: [...paints] })
+    const style = sameJson(paints, ground) ? 0 : styles.styleWith(0, { fillPaints: [...paints] })
     if (!points) return (_: number, region: boolean) => (region ? style : 0)
     // Copy the layer's corner radius to its points, which also keep their caps and handles.
     const own = new StyleTable(points)
     const cornerRadius = points.get('cornerRadius') || undefined
     return (old: number, region: boolean) =>
-      region ? style : styles.with(0, { cornerRadius, ...own.entry(old) })
+      region ? style : styles.styleWith(0, { cornerRadius, ...own.entry(old) })
   }
 }
 
 /** Whether a layer paints anything besides its stroke. */
 const paintsMoreThanStroke = (node: DocNode): boolean =>
-  (node.children.length > 0 && node.type !== 'BOOLEAN_OPERATION') || node.get('fillPaints').some(isShown)
+  (node.children.length > 0 && node.type !== 'BOOLEAN_OPERATION') ||
+  node.get('fillPaints').some(isVisiblePaint)
 
 /**
  * Largest deviation of a simplified outline that isn't visible: in pixels, and as a share of the stroke's width. The
@@ -306,24 +332,26 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
   const stroked = nodes.flatMap((node) => {
     // Skip masks with a fill: the outline of their stroke would become a separate layer, which would be visible.
     if (!hasStroke(node) || (node.get('mask') && paintsMoreThanStroke(node))) return []
-    const ink = lineInk(node)
+    const ink = strokeAreaOf(node)
     return ink.verbs.length > 0 ? { node, ink } : []
   })
   if (stroked.length === 0) it.refuse({ code: 'nothing-to-apply' })
   return it.write('Outline stroke', (write) => {
     const made = stroked.map(({ node, ink: whole }) => {
-      const area = united(kit(), [whole]) ?? whole
+      const area = unitePaths(kit(), [whole]) ?? whole
       // Round corners and varying stroke widths produce a point every few pixels. Remove most of them, so that the user
       // can edit the outline.
       const stray = Math.min(STRAY.most, STRAY.share * node.get('strokeWeight'))
-      const ink = withFewerPoints(area, stray)
-      const fields = fittedFields(it.doc, networkOfPath(ink), node.laid.transform)
+      const ink = simplifyOutline(area, stray)
+      const fields = networkLayerFields(it.doc, networkFromPath(ink), node.laid.transform)
       const { m02, m12 } = multiply(invert(node.laid.transform), fields.transform!)
       const { x: width, y: height } = fields.size!
-      const box = fromUnit({ x: m02, y: m12, width, height })
+      const box = unitToBoxMatrix({ x: m02, y: m12, width, height })
       const look: Partial<NodeChange> = {
         ...fields,
-        fillPaints: [...inOtherBox(node.get('strokePaints'), node.laid.size, box, node.get('strokeWeight'))],
+        fillPaints: [
+          ...keepPaintsInNewBox(node.get('strokePaints'), node.laid.size, box, node.get('strokeWeight')),
+        ],
         styleIdForFill: node.get('styleIdForStrokeFill'),
         strokePaints: [],
       }
@@ -332,9 +360,9 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
       const vector = write.create(
         node.parent!,
         {
-          ...(keeps ? standingOver(node) : standingOf([node])),
+          ...(keeps ? positionFieldsInFrontOf(node) : positionFieldsOf([node])),
           ...look,
-          ...modesWithin(node, node.parent!),
+          ...modesMissingInParent(node, node.parent!),
           visible: node.get('visible') ? undefined : false,
           opacity: node.get('opacity'),
           blendMode: node.get('blendMode'),
@@ -343,7 +371,7 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
           type: 'VECTOR',
           name: node.get('name') || 'Vector',
         },
-        placeOf(node) + 1,
+        indexInParent(node) + 1,
       )
       if (keeps) write.set(node, { strokePaints: [], styleIdForStrokeFill: undefined })
       else write.remove(node)
@@ -360,16 +388,16 @@ const isStroked = (node: DocNode | null) => node !== null && hasStroke(node)
 
 export function installFlatten(hooks: Hooks): void {
   Object.assign(hooks.commands, {
-    FLATTEN: layerCommand('Flatten', {}, (it, _args, refs) => {
+    FLATTEN: defineLayerCommand('Flatten', {}, (it, _args, refs) => {
       setKit(it.kit)
-      return flatten(it, shownAmong(outermost(targetsOf(it, refs))))
+      return flatten(it, visibleLayersOrAll(withoutDescendants(resolveTargetLayers(it, refs))))
     }),
-    OUTLINE_STROKE: command(
+    OUTLINE_STROKE: defineCommand(
       'Outline stroke',
       { refs: layerRefs },
       (it, _args, refs) => {
         setKit(it.kit)
-        return outlineStroke(it, targetsOf(it, refs))
+        return outlineStroke(it, resolveTargetLayers(it, refs))
       },
       (it, refs) => refs.slice(0, MOST_ASKED).some((ref) => isStroked(it.doc.node(ref))),
     ),

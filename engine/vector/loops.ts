@@ -40,7 +40,7 @@ const BESIDE = 4
  * Converts the border of a traced area to curves. The border follows the edges of pixels, so these steps are smoothed
  * away first. Otherwise the curves would start in the direction of a step.
  */
-export function loopCurves(loop: readonly Point[], width: number, height: number): Curve[] {
+export function fitBorderCurves(loop: readonly Point[], width: number, height: number): Curve[] {
   const count = loop.length
   if (count < 4 * REACH) return fitCurves([...loop, loop[0]!], ERROR)
   const atEdge = pointsCutByImageEdge(loop, width, height)

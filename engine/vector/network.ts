@@ -11,7 +11,7 @@ import type { Matrix } from '../layer.ts'
  * Converts a path to a vector network of vertices and segments. With `filled`, all closed contours together form one
  * region.
  */
-export function networkOfPath(path: PathData, filled = true): VectorNetwork {
+export function networkFromPath(path: PathData, filled = true): VectorNetwork {
   const net = emptyNetwork()
   const loops: number[][] = []
   for (const contour of contoursOf(path)) {
@@ -69,7 +69,7 @@ export function networkBox(net: VectorNetwork): NetworkBox {
  * Returns the fields that store a network in a layer. `transform` converts from the network's coordinates to those of
  * the layer's parent. The layer's box is fitted to the network, which keeps its position.
  */
-export function fittedFields(
+export function networkLayerFields(
   doc: Doc,
   net: VectorNetwork,
   transform: Matrix,
@@ -83,7 +83,7 @@ export function fittedFields(
   const size = { x: box.width, y: box.height }
   return {
     vectorData: {
-      vectorNetworkBlob: doc.addNetwork(encodeNetwork(moved)),
+      vectorNetworkBlob: doc.addPathShape(encodeNetwork(moved)),
       normalizedSize: size,
       ...(styles?.length ? { styleOverrideTable: styles } : {}),
     },
@@ -96,7 +96,7 @@ export function fittedFields(
  * Combines several networks into one, without connecting them. `styleOf` returns the new number for each style; without
  * it, styles are dropped.
  */
-export function joinedNetworks(
+export function combineNetworks(
   parts: readonly { net: VectorNetwork; styleOf?: (style: number, region: boolean) => number }[],
 ): VectorNetwork {
   const all = emptyNetwork()
@@ -116,7 +116,7 @@ export function joinedNetworks(
   return all
 }
 
-export function transformedNetwork(net: VectorNetwork, m: Matrix): VectorNetwork {
+export function transformNetwork(net: VectorNetwork, m: Matrix): VectorNetwork {
   const turn = (x: number, y: number): [number, number] => [m.m00 * x + m.m01 * y, m.m10 * x + m.m11 * y]
   return {
     ...net,

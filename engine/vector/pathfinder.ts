@@ -8,24 +8,31 @@ import {
 } from '../../src/shared/look/constants.ts'
 import { type Bounds, joinPaths, type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { layerCommand } from '../commands/command.ts'
-import { placeInFront } from '../commands/in-front.ts'
-import { chain, outermost, shownKind } from '../doc/layers.ts'
+import { defineLayerCommand } from '../commands/command.ts'
+import { insertPositionInFront } from '../commands/in-front.ts'
+import { visibleKindOf, withAncestors, withoutDescendants } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
-import { splitCrossings } from '../geom/faces.ts'
-import { combined, holds, ownPoint, type PathOperation, simplified, united } from '../geom/ops.ts'
+import { splitSegmentsAtCrossings } from '../geom/faces.ts'
+import {
+  combinePaths,
+  contourContains,
+  type PathOperation,
+  pointOnlyOnContour,
+  removeOverlaps,
+  unitePaths,
+} from '../geom/ops.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix } from '../layer.ts'
-import { tiesOf } from '../layout/standing.ts'
+import { commonConstraintsOf } from '../layout/standing.ts'
 import { kit } from '../look/kit.ts'
-import { isShown } from '../look/paints.ts'
-import { dropEmptied, parentsOf, spaceIn } from './booleans.ts'
-import { type FlatPart, flatParts } from './flatten.ts'
-import { fromUnit, inOtherBox } from './in-other-box.ts'
-import { fittedFields, networkOfPath } from './network.ts'
-import { lookWithin, modesWithin, shownAmong, targetsOf } from './targets.ts'
+import { isVisiblePaint } from '../look/paints.ts'
+import { childrenToPageMatrix, parentsOf, removeEmptiedParents } from './booleans.ts'
+import { type FlattenedArea, paintedAreasOf } from './flatten.ts'
+import { keepPaintsInNewBox, unitToBoxMatrix } from './in-other-box.ts'
+import { networkFromPath, networkLayerFields } from './network.ts'
+import { appearanceWithin, modesMissingInParent, resolveTargetLayers, visibleLayersOrAll } from './targets.ts'
 
 /**
  * Largest number of areas that shapes can be divided into. More are refused, because each pair of shapes takes a third
@@ -41,7 +48,7 @@ interface Area {
 }
 
 /** The source of an area: the layer and the paints that it is painted with. */
-interface Shape extends Omit<FlatPart, 'path'> {
+interface Shape extends Omit<FlattenedArea, 'path'> {
   /** The selected layer that contains the shape. */
   top: DocNode
 }
@@ -56,7 +63,7 @@ const areBoundsDisjoint = (a: Bounds, b: Bounds): boolean =>
 
 function combineAreas(a: Area, b: Area, op: PathOperation): PathData | null {
   if (areBoundsDisjoint(a.box, b.box)) return op === 'INTERSECT' ? null : a.path
-  const result = combined(kit(), a.path, b.path, op)
+  const result = combinePaths(kit(), a.path, b.path, op)
   return result?.verbs.length ? result : null
 }
 
@@ -65,11 +72,11 @@ function combineAreas(a: Area, b: Area, op: PathOperation): PathData | null {
  * layer has no filled area.
  */
 function visibleShapesOf(top: DocNode, m: Matrix): Area[] {
-  const parts = flatParts(top, m)
+  const parts = paintedAreasOf(top, m)
   // A repeated layer is painted several times, each time with its own matrix object. The object identifies the
   // repetition.
   const filled = new Set(parts.flatMap((part) => (part.isLine ? [] : part.m)))
-  const shapes: FlatPart[][] = []
+  const shapes: FlattenedArea[][] = []
   for (const part of parts) {
     if (part.isLine && filled.has(part.m)) continue
     const [last] = shapes.at(-1) ?? []
@@ -81,7 +88,7 @@ function visibleShapesOf(top: DocNode, m: Matrix): Area[] {
 
 function uniteAreas(areas: readonly { path: PathData }[]): PathData {
   const paths = areas.map(({ path }) => path)
-  return united(kit(), paths) ?? joinPaths(paths)
+  return unitePaths(kit(), paths) ?? joinPaths(paths)
 }
 
 function divideShapes(it: EngineInstance, shapes: readonly Area[]): Area[] {
@@ -121,7 +128,7 @@ function mergeEqualPaints(areas: readonly Area[]): Area[] {
     groups.set(key, [...(groups.get(key) ?? []), area])
   }
   return [...groups.values()].flatMap((group) => {
-    const whole = united(
+    const whole = unitePaths(
       kit(),
       group.map((a) => a.path),
     )
@@ -133,14 +140,16 @@ function mergeEqualPaints(areas: readonly Area[]): Area[] {
 
 /** Splits a path into its separate shapes, each with its holes. */
 function splitIntoShapes(path: PathData): PathData[] {
-  const contours = contoursOf(simplified(kit(), path) ?? path)
+  const contours = contoursOf(removeOverlaps(kit(), path) ?? path)
     .filter((c) => c.curves.length > 0)
     .map((contour) => ({ contour, area: Math.abs(signedArea(contour)) }))
     .sort((a, b) => b.area - a.area)
   const out: { outer: Contour; area: number; holes: Contour[] }[] = []
   for (const { contour, area } of contours) {
-    const [x, y] = ownPoint(contour)
-    const around = out.filter((o) => holds(o.outer, x, y) && !o.holes.some((h) => holds(h, x, y)))
+    const [x, y] = pointOnlyOnContour(contour)
+    const around = out.filter(
+      (o) => contourContains(o.outer, x, y) && !o.holes.some((h) => contourContains(h, x, y)),
+    )
     const home = around[around.length - 1]
     if (home) home.holes.push(contour)
     else out.push({ outer: contour, area, holes: [] })
@@ -225,16 +234,16 @@ function splitFrontAndBack(shapes: readonly Area[]): { back: readonly Area[]; fr
  * `top`. Groups are skipped, because their constraints are stored in their children.
  */
 const constraintSourceOf = (layer: Layer, top: DocNode): DocNode => {
-  const ups = chain(layer)
+  const ups = withAncestors(layer)
   const within = ups.slice(0, ups.indexOf(top) + 1) as DocNode[]
-  return within.findLast((up) => !isGroup(shownKind(up))) ?? top
+  return within.findLast((up) => !isGroup(visibleKindOf(up))) ?? top
 }
 
 /** Returns the paints, opacity and variable modes for a new layer that was part of a shape. */
 function appearanceOfPart({ layer, top, paints, isLine }: Shape, parent: DocNode): Partial<NodeChange> {
   const look = {
-    ...lookWithin(layer, top),
-    ...modesWithin(layer, parent),
+    ...appearanceWithin(layer, top),
+    ...modesMissingInParent(layer, parent),
     effects: [],
     fillPaints: [...paints],
   }
@@ -256,17 +265,17 @@ const OPTIONS = {
 }
 
 function pathfinderCommand(kind: Kind, label: string): Command {
-  return layerCommand(label, OPTIONS, (it, args, refs) => {
+  return defineLayerCommand(label, OPTIONS, (it, args, refs) => {
     const { min, max } = PATHFINDER_PRECISION_RANGE
     const given = { ...DEFAULT_PATHFINDER_OPTIONS, ...args }
     const options: PathfinderOptions = { ...given, precision: Math.min(max, Math.max(min, given.precision)) }
-    const nodes = shownAmong(outermost(targetsOf(it, refs)))
-    const { parent, index, standing } = placeInFront(it, nodes)
-    const space = invert(spaceIn(it, parent))
+    const nodes = visibleLayersOrAll(withoutDescendants(resolveTargetLayers(it, refs)))
+    const { parent, index, standing } = insertPositionInFront(it, nodes)
+    const space = invert(childrenToPageMatrix(it, parent))
     const shapes = nodes.flatMap((node) => visibleShapesOf(node, multiply(space, it.doc.pageMatrix(node))))
     if (shapes.length < 2) it.refuse({ code: 'needs-two-shapes' })
     const areas = applyPathfinder(it, kind, shapes).filter(
-      (a) => !options.removeUnpainted || a.shape.paints.some(isShown),
+      (a) => !options.removeUnpainted || a.shape.paints.some(isVisiblePaint),
     )
     if (areas.length === 0) it.refuse({ code: 'no-overlap' })
     return it.write(label, (write) => {
@@ -301,15 +310,19 @@ function pathfinderCommand(kind: Kind, label: string): Command {
                 ...own,
                 ...(!KEEPS_STROKES.has(kind) && { strokePaints: [], styleIdForStrokeFill: undefined }),
               }
-        const net = networkOfPath(path, kind !== 'OUTLINE')
-        const fields = fittedFields(it.doc, kind === 'OUTLINE' ? splitCrossings(net) : net, IDENTITY_MATRIX)
+        const net = networkFromPath(path, kind !== 'OUTLINE')
+        const fields = networkLayerFields(
+          it.doc,
+          kind === 'OUTLINE' ? splitSegmentsAtCrossings(net) : net,
+          IDENTITY_MATRIX,
+        )
         const { x: width, y: height } = fields.size!
-        const unit = fromUnit({ x: 0, y: 0, width, height }, look.strokeWeight)
+        const unit = unitToBoxMatrix({ x: 0, y: 0, width, height }, look.strokeWeight)
         const box = multiply(invert(m), multiply(fields.transform!, unit))
         for (const name of ['fillPaints', 'strokePaints'] as const)
-          look[name] = [...inOtherBox(look[name] ?? [], size, box)]
+          look[name] = [...keepPaintsInNewBox(look[name] ?? [], size, box)]
         write.create(group, {
-          ...tiesOf([constraintSourceOf(layer, top)]),
+          ...commonConstraintsOf([constraintSourceOf(layer, top)]),
           ...look,
           type: 'VECTOR',
           name: layer.get('name') || 'Vector',
@@ -318,7 +331,7 @@ function pathfinderCommand(kind: Kind, label: string): Command {
       }
       const left = parentsOf(nodes)
       for (const node of nodes) write.remove(node)
-      dropEmptied(write, left)
+      removeEmptiedParents(write, left)
       it.select([group.key])
       return [group.key]
     })

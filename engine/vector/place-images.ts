@@ -1,9 +1,9 @@
 import { type ArgumentValues, list, members, number, optional, text } from '../../src/shared/calls/args.ts'
-import { command } from '../commands/command.ts'
-import { placeUnder } from '../doc/layers.ts'
+import { defineCommand } from '../commands/command.ts'
+import { transformInParent } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
-import { placeAt } from '../input/pick.ts'
+import { parentForNewLayer } from '../input/pick.ts'
 
 const IMAGE = {
   hash: text('of a picture that the file has'),
@@ -23,7 +23,7 @@ const isValidImage = ({ hash, width, height }: ArgumentValues<typeof IMAGE>) =>
 const GAP = 20
 
 export function installPlaceImages(hooks: Hooks): void {
-  hooks.commands.PLACE_IMAGES = command(
+  hooks.commands.PLACE_IMAGES = defineCommand(
     'Place images',
     { images: list(members(IMAGE)), x: optional(number()), y: optional(number()) },
     (it, { images: given, x: left, y: top }) => {
@@ -35,7 +35,7 @@ export function installPlaceImages(hooks: Hooks): void {
       const centre = at ?? hooks.calls.viewCenter?.(it) ?? it.toPage(0, 0)
       if (!it.page) return it.refuse({ code: 'cannot-hold-layers' })
       return it.write('Place images', (write) => {
-        const parent: DocNode = placeAt(it, centre)
+        const parent: DocNode = parentForNewLayer(it, centre)
         let x = Math.round(at ? centre.x : centre.x - whole / 2)
         const y = Math.round(at ? centre.y : centre.y - tallest / 2)
         const made = images.map((image) => {
@@ -43,7 +43,7 @@ export function installPlaceImages(hooks: Hooks): void {
             type: 'ROUNDED_RECTANGLE',
             name: image.name || 'Image',
             size: { x: image.width, y: image.height },
-            transform: placeUnder(parent, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }),
+            transform: transformInParent(parent, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }),
             strokeWeight: 1,
             strokeAlign: 'INSIDE',
             fillPaints: [

@@ -2,14 +2,14 @@ import { anything, number, optional, layerRefs as REFS, valuesByName } from '../
 import { multiply } from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
 import type { TransformModifier } from '../../src/shared/schema/index.ts'
-import { command, layerCommand } from '../commands/command.ts'
-import { wrap } from '../commands/structure.ts'
+import { defineCommand, defineLayerCommand } from '../commands/command.ts'
+import { wrapInContainer } from '../commands/structure.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { standingOf } from '../layout/standing.ts'
-import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
-import { placeOf, targetsOf } from './targets.ts'
+import { positionFieldsOf } from '../layout/standing.ts'
+import { childrenBoxOf, repeatTransforms } from '../look/repeat-places.ts'
+import { indexInParent, resolveTargetLayers } from './targets.ts'
 
 const FRESH: TransformModifier = {
   type: 'REPEAT',
@@ -37,7 +37,7 @@ function requireRepeat(
   { index: at }: { index: number },
   refs: readonly string[],
 ): { node: DocNode; list: TransformModifier[]; at: number } {
-  const node = targetsOf(it, refs).find((n) => n.type === 'TRANSFORM')
+  const node = resolveTargetLayers(it, refs).find((n) => n.type === 'TRANSFORM')
   if (!node) return it.refuse({ code: 'nothing-to-apply' })
   const list = [...(node.get('transformModifiers') ?? [])]
   if (!Number.isInteger(at) || at < 0 || at >= list.length) return it.refuse({ code: 'not-found' })
@@ -55,25 +55,29 @@ const modifier = valuesByName(
 
 export function installRepeats(hooks: Hooks): void {
   Object.assign(hooks.commands, {
-    ADD_TRANSFORM_MODIFIER: layerCommand('Add repeat', { modifier: optional(modifier) }, (it, args, refs) => {
-      const nodes = targetsOf(it, refs)
-      const modifier = changeRepeat(FRESH, args.modifier)
-      return it.write('Add repeat', (write) => {
-        if (nodes.length === 1 && nodes[0].type === 'TRANSFORM') {
-          const list = nodes[0].get('transformModifiers') ?? []
-          write.set(nodes[0], { transformModifiers: [...list, modifier] })
-          return [nodes[0].key]
-        }
-        const holder = wrap(it, nodes, {
-          type: 'TRANSFORM',
-          name: 'Repeat',
-          transformModifiers: [modifier],
+    ADD_TRANSFORM_MODIFIER: defineLayerCommand(
+      'Add repeat',
+      { modifier: optional(modifier) },
+      (it, args, refs) => {
+        const nodes = resolveTargetLayers(it, refs)
+        const modifier = changeRepeat(FRESH, args.modifier)
+        return it.write('Add repeat', (write) => {
+          if (nodes.length === 1 && nodes[0].type === 'TRANSFORM') {
+            const list = nodes[0].get('transformModifiers') ?? []
+            write.set(nodes[0], { transformModifiers: [...list, modifier] })
+            return [nodes[0].key]
+          }
+          const holder = wrapInContainer(it, nodes, {
+            type: 'TRANSFORM',
+            name: 'Repeat',
+            transformModifiers: [modifier],
+          })
+          it.select([holder.key])
+          return [holder.key]
         })
-        it.select([holder.key])
-        return [holder.key]
-      })
-    }),
-    SET_TRANSFORM_MODIFIER: command(
+      },
+    ),
+    SET_TRANSFORM_MODIFIER: defineCommand(
       'Change repeat',
       { refs: REFS, index, modifier },
       (it, args, refs) => {
@@ -83,7 +87,7 @@ export function installRepeats(hooks: Hooks): void {
       },
       includesRepeat,
     ),
-    REMOVE_TRANSFORM_MODIFIER: command(
+    REMOVE_TRANSFORM_MODIFIER: defineCommand(
       'Remove repeat',
       { refs: REFS, index },
       (it, args, refs) => {
@@ -93,7 +97,7 @@ export function installRepeats(hooks: Hooks): void {
       },
       includesRepeat,
     ),
-    MOVE_TRANSFORM_MODIFIER: command(
+    MOVE_TRANSFORM_MODIFIER: defineCommand(
       'Reorder',
       { refs: REFS, index, to: number('its new index') },
       (it, args, refs) => {
@@ -104,19 +108,19 @@ export function installRepeats(hooks: Hooks): void {
       },
       includesRepeat,
     ),
-    APPLY_TRANSFORMS: command(
+    APPLY_TRANSFORMS: defineCommand(
       'Apply transforms',
       { refs: REFS },
       (it, _args, refs) => {
-        const nodes = targetsOf(it, refs).filter((n) => n.type === 'TRANSFORM')
+        const nodes = resolveTargetLayers(it, refs).filter((n) => n.type === 'TRANSFORM')
         if (nodes.length === 0) it.refuse({ code: 'nothing-to-apply' })
         return it.write('Apply transforms', (write) => {
           const groups = nodes.map((node) => {
-            const places = repeatPlaces(contentBox(node), node.get('transformModifiers'))
+            const places = repeatTransforms(childrenBoxOf(node), node.get('transformModifiers'))
             const group = write.create(
               node.parent!,
               {
-                ...standingOf([node]),
+                ...positionFieldsOf([node]),
                 type: 'FRAME',
                 name: node.get('name'),
                 resizeToFit: true,
@@ -127,7 +131,7 @@ export function installRepeats(hooks: Hooks): void {
                 blendMode: node.get('blendMode'),
                 effects: [...node.get('effects')],
               },
-              placeOf(node),
+              indexInParent(node),
             )
             const sources = [...node.nodes]
             for (const place of places) {

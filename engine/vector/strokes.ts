@@ -26,24 +26,24 @@ import {
   reverseWidthPoints,
 } from '../../src/shared/look/width-profile.ts'
 import type { BrushType, NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
-import { command, layerCommand } from '../commands/command.ts'
+import { defineCommand, defineLayerCommand } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EnginePixels } from '../engine.ts'
-import { strokeChains } from '../geom/chains.ts'
-import { united } from '../geom/ops.ts'
+import { unbranchedLines } from '../geom/chains.ts'
+import { unitePaths } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { scatterAlong, stretchAlong } from '../look/brush.ts'
+import { scatterArtworkAlong, stretchArtworkAlong } from '../look/brush.ts'
 import { kit, kitLoaded, setKit } from '../look/kit.ts'
 import { outline } from '../look/outline.ts'
 import { fillPath } from '../look/shape.ts'
 import { drawPixels } from '../out/pixels.ts'
 import type { Write } from '../steps/write.ts'
-import { flatParts } from './flatten.ts'
-import { fittedFields, networkOfPath } from './network.ts'
-import { capsOf, editableNetwork, StyleTable, sameBoxFields } from './styles.ts'
-import { targetsOf } from './targets.ts'
+import { paintedAreasOf } from './flatten.ts'
+import { networkFromPath, networkLayerFields } from './network.ts'
+import { capsOf, editableNetwork, networkFieldsInSameBox, StyleTable } from './styles.ts'
+import { resolveTargetLayers } from './targets.ts'
 
 type Args = Record<string, unknown>
 
@@ -70,7 +70,7 @@ function setEndCaps(
   { start, end }: { start?: StrokeCap; end?: StrokeCap },
   refs: readonly string[],
 ): void {
-  const nodes = targetsOf(it, refs).filter((n) => capsOf(n) !== null)
+  const nodes = resolveTargetLayers(it, refs).filter((n) => capsOf(n) !== null)
   if (nodes.length === 0) it.refuse({ code: 'needs-path' })
   it.write('End points', (write) => {
     for (const node of nodes) {
@@ -80,20 +80,20 @@ function setEndCaps(
         end: StrokeCap
       }
       const net = editableNetwork(node)
-      const chain = net && strokeChains(net)[0]
+      const chain = net && unbranchedLines(net)[0]
       if (!net || !chain) continue
       const table = new StyleTable(node)
       const [first, last] = [chain.vertices[0], chain.vertices[chain.vertices.length - 1]]
       const same = next.start === next.end
       const style = (vertex: number, value: StrokeCap) => {
         const v = net.vertices[vertex]
-        v.style = table.with(v.style, { strokeCap: same ? undefined : value })
+        v.style = table.styleWith(v.style, { strokeCap: same ? undefined : value })
       }
       style(first, next.start)
       style(last, next.end)
       const plainLine = same && node.type === 'LINE'
       write.set(node, {
-        ...(plainLine ? { vectorData: undefined } : sameBoxFields(it, node, net, table)),
+        ...(plainLine ? { vectorData: undefined } : networkFieldsInSameBox(it, node, net, table)),
         ...(same ? { strokeCap: next.start } : {}),
       })
     }
@@ -112,7 +112,7 @@ function strokeTargetsOf(it: EngineInstance, refs: readonly string[]): Layer[] {
 
 function hasBranches(layer: Layer): boolean {
   const net = outline(layer).line.verbs.length > 0 && editableNetwork(layer)
-  return !!net && strokeChains(net).length > 1
+  return !!net && unbranchedLines(net).length > 1
 }
 
 /** Whether the stroke width can vary along a layer's path. Dashed, wavy and branching strokes don't support this. */
@@ -129,7 +129,7 @@ function widthProfileWriter(
 ) {
   if (layers.some(hasBranches)) it.refuse({ code: 'branching-path' })
   return (write: Write) => {
-    for (const layer of layers) write.setShown(layer, { variableWidthPoints: change(layer) })
+    for (const layer of layers) write.setVisibleFields(layer, { variableWidthPoints: change(layer) })
   }
 }
 
@@ -171,10 +171,10 @@ function brushSettingsFields(layer: Layer, given: ArgumentValues<typeof OF_BRUSH
 }
 
 const commands: Hooks['commands'] = {
-  SET_END_CAPS: command('End points', { refs: REFS, start: cap, end: cap }, setEndCaps, (it, refs) =>
+  SET_END_CAPS: defineCommand('End points', { refs: REFS, start: cap, end: cap }, setEndCaps, (it, refs) =>
     refs.some((ref) => canBeOpenPath(it.doc.node(ref)?.type)),
   ),
-  SET_WIDTH_PROFILE: command(
+  SET_WIDTH_PROFILE: defineCommand(
     'Width profile',
     {
       refs: REFS,
@@ -194,7 +194,7 @@ const commands: Hooks['commands'] = {
     },
     (it, refs) => refs.length > 0 && it.layers(refs).every(supportsWidthProfile),
   ),
-  FLIP_WIDTH_POINTS: layerCommand('Flip width', {}, (it, _args, refs) => {
+  FLIP_WIDTH_POINTS: defineLayerCommand('Flip width', {}, (it, _args, refs) => {
     const layers = strokeTargetsOf(it, refs).filter((l) => l.get('variableWidthPoints')?.length)
     if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
     it.write(
@@ -204,7 +204,7 @@ const commands: Hooks['commands'] = {
       ),
     )
   }),
-  SET_STROKE_KIND: layerCommand(
+  SET_STROKE_KIND: defineLayerCommand(
     'Stroke style',
     { kind: optional(oneOf('BASIC', 'DYNAMIC')), dynamic: optionalNumbers(DYNAMIC_STROKE_RANGES) },
     (it, args, refs) => {
@@ -216,12 +216,15 @@ const commands: Hooks['commands'] = {
             ...layer.get('dynamicStrokeSettings'),
             ...clampNumbers(args.dynamic, DYNAMIC_STROKE_RANGES),
           }
-          write.setShown(layer, { ...OTHER_KINDS, dynamicStrokeSettings: dynamic ? settings : undefined })
+          write.setVisibleFields(layer, {
+            ...OTHER_KINDS,
+            dynamicStrokeSettings: dynamic ? settings : undefined,
+          })
         }
       })
     },
   ),
-  SET_STROKE_BRUSH: layerCommand(
+  SET_STROKE_BRUSH: defineLayerCommand(
     'Brush',
     { brush: text('a brush of the file, or the name of a built-in one'), ...OF_BRUSH },
     (it, args, refs) => {
@@ -232,25 +235,25 @@ const commands: Hooks['commands'] = {
         const other = brush.get('brushType') === 'SCATTER' ? 'stretchStrokeSettings' : 'scatterStrokeSettings'
         for (const layer of layers) {
           const own = { ...brushSettingsFields(layer, args), [other]: undefined }
-          write.setShown(layer, { ...OTHER_KINDS, strokeBrush: brush.guid, ...own })
+          write.setVisibleFields(layer, { ...OTHER_KINDS, strokeBrush: brush.guid, ...own })
         }
       })
     },
   ),
-  SET_BRUSH_SETTINGS: layerCommand('Brush', OF_BRUSH, (it, args, refs) => {
+  SET_BRUSH_SETTINGS: defineLayerCommand('Brush', OF_BRUSH, (it, args, refs) => {
     const layers = strokeTargetsOf(it, refs).filter((l) => l.get('strokeBrush'))
     if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
     it.write('Brush', (write) => {
-      for (const layer of layers) write.setShown(layer, brushSettingsFields(layer, args))
+      for (const layer of layers) write.setVisibleFields(layer, brushSettingsFields(layer, args))
     })
   }),
-  CREATE_BRUSH: layerCommand(
+  CREATE_BRUSH: defineLayerCommand(
     'Create brush',
     { type: optional(oneOf('STRETCH', 'SCATTER')) },
     (it, { type = 'STRETCH' }, refs) => {
-      const nodes = targetsOf(it, refs)
-      const paths = nodes.flatMap((n) => flatParts(n, it.doc.pageMatrix(n)).map((p) => p.path))
-      const artwork = united(kit(), paths) ?? joinPaths(paths)
+      const nodes = resolveTargetLayers(it, refs)
+      const paths = nodes.flatMap((n) => paintedAreasOf(n, it.doc.pageMatrix(n)).map((p) => p.path))
+      const artwork = unitePaths(kit(), paths) ?? joinPaths(paths)
       if (artwork.verbs.length === 0) it.refuse({ code: 'needs-path' })
       return it.write('Create brush', (write) => {
         const brush = addBrush(it, write, freeBrushName(it, nodes[0].get('name') || 'Brush'), type, artwork)
@@ -304,14 +307,14 @@ function addBrush(
   artwork: PathData,
   settings?: Args,
 ): DocNode | null {
-  const parent = it.doc.internal
+  const parent = it.doc.internalPage
   return (
     parent &&
     write.create(parent, {
       type: 'BRUSH',
       name,
       brushType: type,
-      ...fittedFields(it.doc, networkOfPath(artwork), IDENTITY_MATRIX),
+      ...networkLayerFields(it.doc, networkFromPath(artwork), IDENTITY_MATRIX),
       ...(type === 'SCATTER'
         ? {
             scatterStrokeSettings: {
@@ -325,7 +328,7 @@ function addBrush(
 }
 
 const brushesOf = (it: EngineInstance): DocNode[] =>
-  (it.doc.internal?.nodes ?? []).filter((n) => n.type === 'BRUSH')
+  (it.doc.internalPage?.nodes ?? []).filter((n) => n.type === 'BRUSH')
 
 const parseArtwork = (artwork: unknown): PathData | null =>
   typeof artwork === 'string' ? parseFormattedPath(artwork) : null
@@ -355,8 +358,8 @@ function brushPreview(
   const scatter = (node?.get('brushType') ?? type) === 'SCATTER'
   const own = node?.get('scatterStrokeSettings') ?? clampNumbers(settings, SCATTER_STROKE_RANGES)
   const ink = scatter
-    ? scatterAlong(art, path, weight, { ...SCATTER_STROKE_DEFAULTS, ...own })
-    : stretchAlong(art, path, weight)
+    ? scatterArtworkAlong(art, path, weight, { ...SCATTER_STROKE_DEFAULTS, ...own })
+    : stretchArtworkAlong(art, path, weight)
   return drawPixels({ x: 0, y: 0, width: w, height: h }, w, h, null, false, (canvas) => {
     const paint = new (kit().Paint)()
     paint.setAntiAlias(true)
@@ -374,7 +377,7 @@ export const strokeCalls = {
     brushesOf(it).map((b) => ({ guid: b.key, name: b.get('name'), type: b.get('brushType') ?? null })),
   installBrush: (it, { name, type, artwork, settings }) => {
     const art = parseArtwork(artwork)
-    if (!art?.verbs.length || !it.doc.internal) return null
+    if (!art?.verbs.length || !it.doc.internalPage) return null
     const kind = type === 'SCATTER' ? 'SCATTER' : 'STRETCH'
     const installed = findInstalledBrush(it, name, kind)
     if (installed) return installed.key

@@ -7,7 +7,7 @@ import {
 } from '../../src/shared/look/network.ts'
 import type { NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { strokeChains } from '../geom/chains.ts'
+import { unbranchedLines } from '../geom/chains.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
@@ -48,7 +48,7 @@ export class StyleTable {
    * Returns the number of a style with some fields changed, and adds this style if it is new. A field set to undefined
    * is removed. Number 0 means no style.
    */
-  with(style: number, fields: Partial<NodeChange>): number {
+  styleWith(style: number, fields: Partial<NodeChange>): number {
     const next: Record<string, unknown> = { ...this.entry(style), ...fields }
     delete next.styleID
     for (const key of Object.keys(next)) if (next[key] === undefined) delete next[key]
@@ -65,24 +65,24 @@ export class StyleTable {
   }
 
   /** Returns the styles that the network still refers to. */
-  used(net: VectorNetwork): NodeChange[] {
+  usedStyles(net: VectorNetwork): NodeChange[] {
     const styles = new Set([...net.vertices, ...net.regions].map((s) => s.style))
     return this.entries.filter((e) => styles.has(e.styleID ?? 0))
   }
 }
 
 /** Returns the fields that store a changed network without changing the layer's size or position. */
-export function sameBoxFields(
+export function networkFieldsInSameBox(
   it: EngineInstance,
   layer: Layer,
   net: VectorNetwork,
   table: StyleTable,
 ): Partial<NodeChange> {
-  const styles = table.used(net)
+  const styles = table.usedStyles(net)
   const size = layer.get('vectorData')?.normalizedSize ?? layer.laid.size
   return {
     vectorData: {
-      vectorNetworkBlob: it.doc.addNetwork(encodeNetwork(net)),
+      vectorNetworkBlob: it.doc.addPathShape(encodeNetwork(net)),
       normalizedSize: size,
       ...(styles.length ? { styleOverrideTable: styles } : {}),
     },
@@ -93,13 +93,13 @@ export function sameBoxFields(
  * Returns the path data for a plain line with a cap, such as an arrowhead, only at its end. The data scales with the
  * line's length.
  */
-export function endOfLine(doc: Doc, strokeCap: StrokeCap): Pick<NodeChange, 'vectorData'> {
+export function lineEndCapFields(doc: Doc, strokeCap: StrokeCap): Pick<NodeChange, 'vectorData'> {
   const net = emptyNetwork()
   net.vertices.push({ x: 0, y: 0, style: 0 }, { x: 100, y: 0, style: 1 })
   net.segments.push({ a: 0, b: 1, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
   return {
     vectorData: {
-      vectorNetworkBlob: doc.addNetwork(encodeNetwork(net)),
+      vectorNetworkBlob: doc.addPathShape(encodeNetwork(net)),
       normalizedSize: { x: 100, y: 0 },
       styleOverrideTable: [{ styleID: 1, strokeCap }],
     },
@@ -116,7 +116,7 @@ export function capsOf(layer: Layer): Caps | null {
   const type = layer.get('type')
   if (!canBeOpenPath(type)) return null
   const net = editableNetwork(layer)
-  const chains = net && strokeChains(net)
+  const chains = net && unbranchedLines(net)
   if (!chains || chains.length !== 1 || chains[0].closed) return null
   const own = layer.get('strokeCap') ?? 'NONE'
   const ends = outline(layer).ends?.[0]

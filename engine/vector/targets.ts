@@ -1,37 +1,37 @@
 import { isShape } from '../../src/shared/document/kinds.ts'
 import { SIMPLE_STROKE_FIELDS } from '../../src/shared/schema/index.ts'
-import { chain } from '../doc/layers.ts'
+import { withAncestors } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 
 /** Whether layers of this type are paths, or become one when the user edits their points. */
-export const hasPath = (type: string): boolean => isShape(type) || type === 'TEXT_PATH'
+export const isEditableAsPath = (type: string): boolean => isShape(type) || type === 'TEXT_PATH'
 
 /**
  * Returns the layers with these ids in paint order. Leaves out layers inside instances, because their shape can't
  * change. Refuses the command if fewer than `minCount` layers remain.
  */
-export function targetsOf(it: EngineInstance, refs: readonly string[], minCount = 1): DocNode[] {
+export function resolveTargetLayers(it: EngineInstance, refs: readonly string[], minCount = 1): DocNode[] {
   const nodes = refs
     .map((ref) => it.doc.node(ref))
     .filter((n): n is DocNode => n !== null && n.type !== 'CANVAS')
   if (nodes.length === 0 && refs.some((ref) => ref.startsWith('I'))) it.refuse({ code: 'inside-instance' })
   if (nodes.length < minCount) it.refuse({ code: minCount > 1 ? 'needs-two-shapes' : 'nothing-selected' })
-  return inPaintOrder(nodes)
+  return sortBackToFront(nodes)
 }
 
 /**
  * Returns the visible layers, or all if none is visible. Commands that merge layers into one shape leave the hidden
  * ones alone.
  */
-export function shownAmong(nodes: DocNode[]): DocNode[] {
+export function visibleLayersOrAll(nodes: DocNode[]): DocNode[] {
   const shown = nodes.filter((node) => node.get('visible'))
   return shown.length ? shown : nodes
 }
 
 /** Sorts layers from back to front, as they are painted. They may have different parents. */
-export function inPaintOrder(nodes: readonly DocNode[]): DocNode[] {
+export function sortBackToFront(nodes: readonly DocNode[]): DocNode[] {
   const path = (node: DocNode): number[] => {
     const places: number[] = []
     for (let n: DocNode | null = node; n?.parent; n = n.parent) places.unshift(n.parent.nodes.indexOf(n))
@@ -47,7 +47,7 @@ export function inPaintOrder(nodes: readonly DocNode[]): DocNode[] {
   return keyed.map((k) => k.node)
 }
 
-export const placeOf = (node: DocNode): number => node.parent?.nodes.indexOf(node) ?? 0
+export const indexInParent = (node: DocNode): number => node.parent?.nodes.indexOf(node) ?? 0
 
 const LOOK = [
   'fillPaints',
@@ -65,9 +65,12 @@ const LOOK = [
  * Returns the variable modes that apply to `layer` but not to `parent`. A new layer in `parent` that takes over the
  * paints of `layer` needs these modes, or its variables could give other colours.
  */
-export function modesWithin(layer: Layer, parent: DocNode): Pick<NodeChange, 'variableModeBySetMap'> {
-  const around = new Set<Layer>(chain(parent))
-  const own = chain(layer).filter((up) => !around.has(up))
+export function modesMissingInParent(
+  layer: Layer,
+  parent: DocNode,
+): Pick<NodeChange, 'variableModeBySetMap'> {
+  const around = new Set<Layer>(withAncestors(parent))
+  const own = withAncestors(layer).filter((up) => !around.has(up))
   // The modes of inner layers come last, because later entries override earlier ones.
   const entries = own.reverse().flatMap((up) => up.get('variableModeBySetMap')?.entries ?? [])
   return entries.length ? { variableModeBySetMap: { entries } } : {}
@@ -77,14 +80,14 @@ export function modesWithin(layer: Layer, parent: DocNode): Pick<NodeChange, 'va
  * Returns the appearance of a layer that is painted as part of `ancestor`. Its opacity includes that of all its ancestors
  * up to `ancestor`.
  */
-export function lookWithin(layer: Layer, ancestor: Layer): Partial<NodeChange> {
-  const ups = chain(layer)
+export function appearanceWithin(layer: Layer, ancestor: Layer): Partial<NodeChange> {
+  const ups = withAncestors(layer)
   const opacity = ups.slice(0, ups.indexOf(ancestor) + 1).reduce((left, up) => left * up.get('opacity'), 1)
-  return { ...lookOf(layer), opacity }
+  return { ...appearanceFields(layer), opacity }
 }
 
 /** Returns the paints, stroke, effects and opacity of a layer, for another layer that replaces it. */
-export function lookOf(node: Layer): Partial<NodeChange> {
+export function appearanceFields(node: Layer): Partial<NodeChange> {
   const look: Record<string, unknown> = {}
   for (const field of LOOK) {
     const value = node.get(field)

@@ -1,8 +1,8 @@
 import { type ColorTriple, rgbToOklab } from '../../src/shared/design/color.ts'
-import type { EnginePixels, Traced, TraceOptions } from '../engine.ts'
+import type { EnginePixels, TracedShapes, TraceOptions } from '../engine.ts'
 import { type Contour, contourPath } from '../geom/contour.ts'
 import type { Point } from '../geom/smooth.ts'
-import { loopCurves } from './loops.ts'
+import { fitBorderCurves } from './loops.ts'
 
 const MOST_LOOPS = 3000
 const MOST_POINTS = 20_000
@@ -15,7 +15,7 @@ const NONE = 255
  * that no gaps show. If there are too many shapes or points, the image is traced at a lower resolution and `exceeded`
  * is true.
  */
-export function tracePixels(image: EnginePixels, options: TraceOptions): Traced {
+export function tracePixels(image: EnginePixels, options: TraceOptions): TracedShapes {
   const full = scaleToFullOpacity(image)
   const first = traceWithinLimits(full, options)
   if (first) return { layers: first, exceeded: false }
@@ -32,7 +32,7 @@ export function tracePixels(image: EnginePixels, options: TraceOptions): Traced 
 }
 
 /** Returns the opacity of the most opaque pixel, from 0 to 1. This is taken as the opacity of the whole layer. */
-export function strengthOf({ pixels }: EnginePixels): number {
+export function maxOpacityOf({ pixels }: EnginePixels): number {
   let most = 0
   for (let i = 3; i < pixels.length && most < 255; i += 4) most = Math.max(most, pixels[i])
   return most / 255
@@ -43,7 +43,7 @@ export function strengthOf({ pixels }: EnginePixels): number {
  * layer would count as transparent.
  */
 function scaleToFullOpacity(image: EnginePixels): EnginePixels {
-  const strength = strengthOf(image)
+  const strength = maxOpacityOf(image)
   if (strength === 0 || strength === 1) return image
   const pixels = image.pixels.slice()
   for (let i = 3; i < pixels.length; i += 4) pixels[i] = Math.round(pixels[i] / strength)
@@ -54,7 +54,7 @@ function traceWithinLimits(
   image: EnginePixels,
   options: TraceOptions,
   ignoreLimits = false,
-): Traced['layers'] | null {
+): TracedShapes['layers'] | null {
   const { width, height } = image
   const { labels, palette } = assignPaletteColors(image, options)
   mergeSpecks(labels, width, height)
@@ -76,12 +76,12 @@ function traceWithinLimits(
     if (!ignoreLimits && (count > MOST_LOOPS || points > MOST_POINTS * 40)) return null
     found.push({ label, loops })
   }
-  const layers: Traced['layers'] = []
+  const layers: TracedShapes['layers'] = []
   let anchors = 0
   for (const { label, loops } of found) {
     const contours: Contour[] = []
     for (const loop of loops) {
-      const curves = loopCurves(loop, width, height)
+      const curves = fitBorderCurves(loop, width, height)
       if (curves.length > 1) contours.push({ curves, closed: true, x: curves[0].x0, y: curves[0].y0 })
     }
     if (contours.length === 0) continue

@@ -2,24 +2,24 @@ import { boundsOfLayer, translation } from '../../src/shared/geometry/matrix.ts'
 import { VECTORIZE_DEFAULTS } from '../../src/shared/look/constants.ts'
 import { transformPath } from '../../src/shared/look/path.ts'
 import type { BlendMode } from '../../src/shared/schema/index.ts'
-import { placeUnder } from '../doc/layers.ts'
+import { transformInParent } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import { E_NOT_FOUND, type EnginePixels, type Traced, type TraceOptions } from '../engine.ts'
+import { E_NOT_FOUND, type EnginePixels, type TracedShapes, type TraceOptions } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { standingOver } from '../layout/standing.ts'
-import { blends } from '../look/blend.ts'
-import { isShown } from '../look/paints.ts'
+import { positionFieldsInFrontOf } from '../layout/standing.ts'
+import { mixesWithBackground } from '../look/blend.ts'
+import { isVisiblePaint } from '../look/paints.ts'
 import { OpenStep } from './edit/gesture.ts'
-import { fittedFields, networkOfPath } from './network.ts'
-import { placeOf } from './targets.ts'
-import { strengthOf, tracePixels } from './trace.ts'
+import { networkFromPath, networkLayerFields } from './network.ts'
+import { indexInParent } from './targets.ts'
+import { maxOpacityOf, tracePixels } from './trace.ts'
 
 /** Returns the blend mode for the traced shapes: the layer's own or, if it has none, that of its only visible fill. */
 function visibleBlendMode(node: DocNode): BlendMode {
   const own = node.get('blendMode')
-  const fills = node.get('fillPaints').filter(isShown)
-  return (!blends(own) && fills.length === 1 && fills[0].blendMode) || own
+  const fills = node.get('fillPaints').filter(isVisiblePaint)
+  return (!mixesWithBackground(own) && fills.length === 1 && fills[0].blendMode) || own
 }
 
 interface Session {
@@ -41,7 +41,11 @@ function traceOptionsOf(given: Record<string, unknown>): TraceOptions {
   }
 }
 
-function drawTracedShapes(it: EngineInstance, { step, frame, image }: Session, { layers, exceeded }: Traced) {
+function drawTracedShapes(
+  it: EngineInstance,
+  { step, frame, image }: Session,
+  { layers, exceeded }: TracedShapes,
+) {
   const { x: w, y: h } = frame.laid.size
   const place = { m00: w / image.width, m01: 0, m02: 0, m10: 0, m11: h / image.height, m12: 0 }
   for (const old of [...frame.nodes]) step.write.remove(old)
@@ -50,7 +54,7 @@ function drawTracedShapes(it: EngineInstance, { step, frame, image }: Session, {
     step.write.create(frame, {
       type: 'VECTOR',
       name: 'Vector',
-      ...fittedFields(it.doc, networkOfPath(transformPath(path, place)), {
+      ...networkLayerFields(it.doc, networkFromPath(transformPath(path, place)), {
         m00: 1,
         m01: 0,
         m02: 0,
@@ -90,16 +94,16 @@ export const vectorizeCalls = {
     const frame = step.write.create(
       node.parent,
       {
-        ...standingOver(node),
+        ...positionFieldsInFrontOf(node),
         type: 'FRAME',
         name: node.get('name') || 'Vectorized',
         size: { x: width, y: height },
-        transform: placeUnder(node.parent, translation(x, y)),
+        transform: transformInParent(node.parent, translation(x, y)),
         fillPaints: [],
-        opacity: Math.round(strengthOf(image) * 100) / 100 || 1,
+        opacity: Math.round(maxOpacityOf(image) * 100) / 100 || 1,
         blendMode: visibleBlendMode(node),
       },
-      placeOf(node) + 1,
+      indexInParent(node) + 1,
     )
     it.settle()
     sessions.set(it, { step, frame, image })

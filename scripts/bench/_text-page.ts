@@ -1,8 +1,8 @@
 // Runs in the browser. Compares the engine's text layout with the browser's own.
 
 import type { Fields } from '../../engine/layer.ts'
-import { specOf } from '../../engine/text/spec.ts'
-import { setText, startText } from '../../engine/text/texts.ts'
+import { specForLabel } from '../../engine/text/spec.ts'
+import { layOutLabel, startText } from '../../engine/text/texts.ts'
 
 const WORDS =
   'plan trip north light coffee River paper Cloud garden stone AVATAR window To Travel friend open early market 2024 blue small train, winter harbour. letter number quiet field morning second road (island)'.split(
@@ -81,7 +81,7 @@ function compareLayouts() {
     const div = host.appendChild(document.createElement('div'))
     div.style.cssText = `position:absolute;font-family:Inter;white-space:pre-wrap;${css};width:${room ? `${room}px` : 'max-content'}`
     div.textContent = text
-    const ours = setText(specOf(text, fields), room ?? Infinity)
+    const ours = layOutLabel(specForLabel(text, fields), room ?? Infinity)
     const box = div.getBoundingClientRect()
     const range = document.createRange()
     const starts: number[] = []
@@ -116,7 +116,7 @@ function compareSpeed(count: number, length: number) {
   const list = Array.from({ length: count }, () => words(length))
   const room = length > 10 ? 400 : null
   let start = performance.now()
-  for (const text of list) setText(specOf(text, { fontSize: 16 }), room ?? Infinity)
+  for (const text of list) layOutLabel(specForLabel(text, { fontSize: 16 }), room ?? Infinity)
   const ours = performance.now() - start
   const host = document.createElement('div')
   host.style.cssText = `position:absolute;font:16px Inter;${room ? `width:${room}px` : ''}`

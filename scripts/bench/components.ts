@@ -1,10 +1,14 @@
 // Measures components, variables and styles on a page with 50,000 layers. 40,000 of them are in 2,000 equal instances.
 // Prints the time for opening the page and for single changes, and how many records, resolved instances and images each
 // of them needs. Everything is painted in software.
-import { contentText, versionHash } from '../../engine/assets/content.ts'
-import { sha1 } from '../../engine/assets/sha1.ts'
+import { contentHashOf, describeContent } from '../../engine/assets/content.ts'
+import { sha1Hex } from '../../engine/assets/sha1.ts'
 import { buildCards } from '../../engine/components/fixture.ts'
-import { ROW_ACTIONS, ROWS, rowsDocument } from '../../engine/components/rows-fixture.ts'
+import {
+  createLargeDocument,
+  LARGE_DOCUMENT,
+  LARGE_DOCUMENT_EDITS,
+} from '../../engine/components/rows-fixture.ts'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { EngineInstance } from '../../engine/instance.ts'
 import { startLookInNode } from '../../engine/look/fixture.ts'
@@ -37,7 +41,7 @@ const count = (name: string): number => call('stats')[name]
 
 function paintFrame() {
   const events = it.takeEvents()
-  painter.dropWhere((layer) => !!layer.ended)
+  painter.dropRecordingsWhere((layer) => !!layer.ended)
   painter.paint(surface.getCanvas(), it.page!, VIEW, {
     m00: 1,
     m01: 0,
@@ -51,9 +55,9 @@ function paintFrame() {
 
 // measure opening the page, resolving its instances and indexing their references
 
-const bytes = rowsDocument()
+const bytes = createLargeDocument()
 function open() {
-  painter.clear()
+  painter.dropAllRecordings()
   call('loadKiwi', bytes)
   paintFrame()
 }
@@ -70,7 +74,7 @@ const bodyTime = medianOf(() => {
   // decode the instances' records first, because opening the page needs them for other reasons, too
   for (const instance of instances) instance.rec
   return timed(() => {
-    for (const instance of instances) hooks.paintedAs(instance)
+    for (const instance of instances) hooks.sharedLayerOf(instance)
   })
 })
 show('bodies_share', bodyTime / opening, 'of opening, for all 2000 instances (under 0.05)')
@@ -79,7 +83,7 @@ function measureIndex(name: string, file: Uint8Array, note: string) {
   const decoding = medianOf(() => timed(() => decodeMessage(file)))
   const indexing = medianOf(() => {
     call('loadKiwi', file)
-    const atLoad = timed(() => hooks.loaded(it.doc))
+    const atLoad = timed(() => hooks.onDocumentLoaded(it.doc))
     // decode all records first, because that isn't part of creating the index
     for (const node of it.doc.all()) node.rec
     return atLoad + timed(() => hooks.index(it.doc, Number.POSITIVE_INFINITY))
@@ -93,10 +97,10 @@ measureIndex('index_share_mixed', encodeMessage(generateDocument({ layers: 50_00
 
 open()
 finishPendingWork()
-for (const [name, action] of Object.entries(ROW_ACTIONS)) {
+for (const [name, action] of Object.entries(LARGE_DOCUMENT_EDITS)) {
   const turns = 15
   const cost = { records: 0, told: 0 }
-  const before = [count('bodiesBuilt'), painter.recorded, count('layouts')]
+  const before = [count('bodiesBuilt'), painter.totalRecorded, count('layouts')]
   const time = medianOf((turn) => {
     let events: ReturnType<typeof paintFrame> = []
     const took = timed(() => {
@@ -114,7 +118,7 @@ for (const [name, action] of Object.entries(ROW_ACTIONS)) {
     }
     return took
   }, turns)
-  const [bodies, pictures, layouts] = [count('bodiesBuilt'), painter.recorded, count('layouts')].map(
+  const [bodies, pictures, layouts] = [count('bodiesBuilt'), painter.totalRecorded, count('layouts')].map(
     (now, i) => now - before[i]!,
   )
   show(name, time / 16.7, `frames of 16.7 ms to the next picture`)
@@ -124,16 +128,19 @@ for (const [name, action] of Object.entries(ROW_ACTIONS)) {
 
 // measure a drag inside the main component, while every instance has an override
 
-const own = Array.from({ length: ROWS.instances }, (_, n) => `I${ROWS.instance(n)};${ROWS.layer(1)}`)
+const own = Array.from(
+  { length: LARGE_DOCUMENT.instances },
+  (_, n) => `I${LARGE_DOCUMENT.instance(n)};${LARGE_DOCUMENT.layer(1)}`,
+)
 call('setProps', own, { opacity: 0.5 })
 // let the size of each instance depend on its content
-call('setProps', [ROWS.main], { stackPrimarySizing: 'RESIZE_TO_FIT' })
+call('setProps', [LARGE_DOCUMENT.main], { stackPrimarySizing: 'RESIZE_TO_FIT' })
 paintFrame()
 const write = it.steps.begin('gesture', 'Resize')
 let built = count('bodiesBuilt')
 const move = medianOf((turn) =>
   timed(() => {
-    write.set(it.doc.node(ROWS.layer(0))!, { size: { x: 12 + turn, y: 12 } })
+    write.set(it.doc.node(LARGE_DOCUMENT.layer(0))!, { size: { x: 12 + turn, y: 12 } })
     paintFrame()
   }),
 )
@@ -143,7 +150,7 @@ built = count('bodiesBuilt')
 it.steps.commit()
 paintFrame()
 show('gesture_end_bodies', count('bodiesBuilt') - built, 'once, for the others')
-it.release('all')
+it.freeSharedLayers('all')
 show('purged_bodies', count('bodies'), 'left (0)')
 
 // measure functions that return information about components and libraries
@@ -177,23 +184,23 @@ function compare(name: string, read: (engine: typeof small) => unknown) {
 const library = testEngine(undefined, 3)
 const { card } = buildCards(library)
 const payloads = library.encodeAssetsKiwi([library.ensureAssetKeys([card])[0]!.key]).assets
-const [small, large] = [5, ROWS.instances].map((instances) => {
+const [small, large] = [5, LARGE_DOCUMENT.instances].map((instances) => {
   const engine = testEngine()
   const message = decodeMessage(bytes)
   const last = 1000 + instances
-  if (instances < ROWS.instances)
+  if (instances < LARGE_DOCUMENT.instances)
     message.nodeChanges = message.nodeChanges!.filter(({ guid }) => guid!.localID < last)
   engine.loadKiwi(message)
   const main = engine.importAssets(payloads, { libraryKey: 'library' }).assets.at(-1)!.id
   const symbolData = { symbolID: main }
   const users = Array.from({ length: instances }, (_, n) =>
-    layer(`41:${n}`, ROWS.emptyPage, '!', { type: 'INSTANCE', symbolData }),
+    layer(`41:${n}`, LARGE_DOCUMENT.emptyPage, '!', { type: 'INSTANCE', symbolData }),
   )
   engine.applyChanges({ nodeChanges: users } as never, 'load')
   while (engine.deriveNext(1000));
   return engine
 }) as [typeof library, typeof library]
-const sublayer = `I${ROWS.instance(3)};${ROWS.layer(3)}`
+const sublayer = `I${LARGE_DOCUMENT.instance(3)};${LARGE_DOCUMENT.layer(3)}`
 compare('component_info', (engine) => engine.componentInfo(sublayer))
 compare('read_sublayer', (engine) => engine.readNode(sublayer))
 compare('library_usage', (engine) => engine.libraryUsage())
@@ -220,12 +227,12 @@ for (let n = 0; n < MAINS; n++)
 const hashing = medianOf(() => {
   draft.loadKiwi(file)
   return timed(() => {
-    for (const main of draft.it.page!.nodes) versionHash(main)
+    for (const main of draft.it.page!.nodes) contentHashOf(main)
   })
 }, 5)
-const texts = draft.it.page!.nodes.map((root) => contentText(root))
+const texts = draft.it.page!.nodes.map((root) => describeContent(root))
 const blocks = texts.reduce((sum, text) => sum + text.length, 0) / 8192
-show('hash', medianOf(() => timed(() => texts.forEach(sha1))) / blocks, 'ms for 8 KB (about 0.15)')
+show('hash', medianOf(() => timed(() => texts.forEach(sha1Hex))) / blocks, 'ms for 8 KB (about 0.15)')
 show(
   'draft',
   hashing / blocks,

@@ -29,7 +29,7 @@ function measureWholePage(name: string, bytes: Uint8Array, what: string) {
   engine.loadKiwi(bytes)
   const { it } = engine
   const layOut = () => {
-    it.doc.marked.add(it.page!, 255)
+    it.doc.pendingForLayout.add(it.page!, 255)
     it.settle()
   }
   const first = timed(layOut)

@@ -74,7 +74,7 @@ function openInEngine(table: NodeTable): EngineInstance {
     nodeChanges,
     blobs.map(({ bytes }) => bytes ?? new Uint8Array()),
   )
-  engine.loaded(null)
+  engine.resetAfterLoad(null)
   for (const { guid, type } of nodeChanges)
     assert.ok(engine.doc.node(guid), `the engine opens ${type} ${guidKey(guid!)}`)
   return engine

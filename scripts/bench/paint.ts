@@ -21,7 +21,7 @@ engine.doc.load(
   message.nodeChanges ?? [],
   (message.blobs ?? []).map((b) => b.bytes ?? new Uint8Array()),
 )
-engine.loaded(null)
+engine.resetAfterLoad(null)
 const page = engine.doc.pages[0]
 
 const record = () => {

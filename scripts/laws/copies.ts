@@ -1,12 +1,12 @@
 import { type TestEngine, testEngine } from '../../engine/fixture.ts'
-import { Moving } from '../../engine/input/gestures/move.ts'
+import { MoveLayers } from '../../engine/input/gestures/move.ts'
 import type { PointerInput } from '../../engine/kernel.ts'
 import { type Design, designOf, expectSame, openDesign, type Seen, seenIn } from './designs.ts'
 import { Fault, type Law } from './law.ts'
 
 const dragLayer = (engine: TestEngine, ref: string, alt: boolean) => {
   const point = (x: number) => ({ x, y: 5000, page: { x, y: 5000 }, alt, ctrl: true }) as PointerInput
-  const moving = new Moving(engine.it, point(0), [ref])
+  const moving = new MoveLayers(engine.it, point(0), [ref])
   for (const x of [5, 4000]) moving.move(point(x))
   moving.release()
   engine.it.steps.commit()

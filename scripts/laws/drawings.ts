@@ -1,8 +1,8 @@
 import { inkDifference, type Picture } from '../../e2e/ink.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import { paintMasked } from '../../engine/look/masks.ts'
-import { drawPixels, pictureLook } from '../../engine/out/pixels.ts'
+import { paintWithMasks } from '../../engine/look/masks.ts'
+import { drawPixels, imagePaintSettings } from '../../engine/out/pixels.ts'
 import { color, type Dice } from '../../engine/paint/chance/layers.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { svgToMessage } from '../../src/shared/svg/message.ts'
@@ -105,8 +105,8 @@ function randomChildren(d: Dice, parent: string, count: number, depth = 0): Engi
 function renderPage({ it }: TestEngine): Picture {
   it.settle()
   const box = { x: 0, y: 0, width: SIDE, height: SIDE }
-  const paint = (canvas: Parameters<typeof paintMasked>[0]) =>
-    paintMasked(canvas, it.shownPage!.children, pictureLook(it, 1))
+  const paint = (canvas: Parameters<typeof paintWithMasks>[0]) =>
+    paintWithMasks(canvas, it.shownPage!.children, imagePaintSettings(it, 1))
   return drawPixels(box, SIDE, SIDE, WHITE, false, paint)!
 }
 

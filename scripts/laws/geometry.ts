@@ -1,7 +1,7 @@
 import type { CommandName } from '../../engine/engine.ts'
 import { layer, type TestEngine } from '../../engine/fixture.ts'
-import { lastCopies } from '../../engine/input/copies.ts'
-import { drag, type Place } from '../../engine/input/fixture.ts'
+import { latestCopies } from '../../engine/input/copies.ts'
+import { dragPointer, type Place } from '../../engine/input/fixture.ts'
 import { CanvasInput } from '../../engine/input/input.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { solid } from '../../engine/look/fixture.ts'
@@ -180,7 +180,7 @@ const checkDrag: CheckedEdit = (before, { x, y, shift, alt, nth }) => {
   const from: Place = [(ax + bx) / 2, (ay + by) / 2]
   const flowed = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
   const still = new Set(refs.filter((ref) => engine.it.doc.layer(ref)!.get('locked')))
-  drag(engine, [from, [from[0] + x / 2, from[1] + y / 2], [from[0] + x, from[1] + y]], {
+  dragPointer(engine, [from, [from[0] + x / 2, from[1] + y / 2], [from[0] + x, from[1] + y]], {
     shift,
     alt,
     ctrl: true,
@@ -188,7 +188,7 @@ const checkDrag: CheckedEdit = (before, { x, y, shift, alt, nth }) => {
   if (lastLabel(before) !== (alt ? 'Duplicate' : 'Move')) return
   const moving = refs.filter((ref) => !still.has(ref))
   // The pointer may have hit a layer on top of the selected ones and dragged that instead.
-  const taken = alt ? lastCopies.get(engine.it)!.sources : engine.it.selection
+  const taken = alt ? latestCopies.get(engine.it)!.sources : engine.it.selection
   const wanted = alt ? moving : refs
   if (taken.length !== wanted.length || wanted.some((ref) => !taken.includes(ref))) return
   const way = shift ? (Math.abs(x) > Math.abs(y) ? [x, 0] : [0, y]) : [x, y]
@@ -256,7 +256,7 @@ const resized: CheckedEdit = (before, { nth, x, y, shift, alt }) => {
   const inFlow = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
   const plain = new Set(layers.filter(resizesExactly).map(({ id }) => id))
   engine.setViewOptions({ snapToPixelGrid: false })
-  drag(engine, [[at.x, at.y], to], { shift, alt, ctrl: true })
+  dragPointer(engine, [[at.x, at.y], to], { shift, alt, ctrl: true })
   if (lastLabel(before) !== 'Resize') return
   const map = multiply(
     frame,
@@ -296,7 +296,7 @@ const rotated: CheckedEdit = (before, { nth, x, shift }) => {
   const degrees = Math.round((turned + x) / step) * step - turned
   const to = transformPoint(rotation((x * Math.PI) / 180, middle.x, middle.y), from.x, from.y)
   const inFlow = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
-  drag(
+  dragPointer(
     engine,
     [
       [from.x, from.y],

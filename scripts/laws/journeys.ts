@@ -1,7 +1,7 @@
 import { layer, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { playing } from '../../engine/player/fixture.ts'
+import { startTestPlayer } from '../../engine/player/fixture.ts'
 import type { EngineNodeChange, PrototypeAction, PrototypeEvent } from '../../src/shared/schema/index.ts'
 import {
   CANVAS,
@@ -319,7 +319,7 @@ function openInPlayer(prototype: Prototype) {
   })
   const { it, loadKiwi } = testEngine(undefined, 1, kit())
   loadKiwi(bytes)
-  const play = playing(kit(), it, CANVAS.w, CANVAS.h)
+  const play = startTestPlayer(kit(), it, CANVAS.w, CANVAS.h)
   play.player.options.scale = device ? null : zoom
   return play
 }
@@ -379,7 +379,7 @@ export const journeys: Law<Case> = {
   },
 }
 
-function compareWithModel(when: string, play: ReturnType<typeof playing>, model: Journey) {
+function compareWithModel(when: string, play: ReturnType<typeof startTestPlayer>, model: Journey) {
   const { screen, overlays } = play.run.state
   const shown = [screen, ...overlays.map(({ id }) => id)].join(' ')
   const wanted = [model.scene.screen, ...model.scene.overlays.map(({ id }) => id)].join(' ')

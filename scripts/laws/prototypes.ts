@@ -1,9 +1,9 @@
 import { testEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { kit } from '../../engine/look/kit.ts'
-import { perform } from '../../engine/player/actions.ts'
-import { callsOn, playing } from '../../engine/player/fixture.ts'
-import { GUEST_SESSION } from '../../engine/player/screens.ts'
+import { performActions } from '../../engine/player/actions.ts'
+import { engineCallsOf, startTestPlayer } from '../../engine/player/fixture.ts'
+import { PROTOTYPE_SESSION } from '../../engine/player/screens.ts'
 import type { RunState } from '../../engine/player/state.ts'
 import type { PresentOptions } from '../../engine/player/types.ts'
 import { Fault, type Law } from './law.ts'
@@ -23,7 +23,7 @@ import {
 /** Width and height of the canvas in pixels. The viewport may be smaller. */
 const SIDE = 400
 
-type Play = ReturnType<typeof playing>
+type Play = ReturnType<typeof startTestPlayer>
 
 type Step =
   /**
@@ -94,7 +94,7 @@ export const prototypes: Law<Case> = {
 function openInPlayer(bytes: Uint8Array): Play {
   const { it, loadKiwi } = testEngine(undefined, 1, kit())
   loadKiwi(bytes)
-  const play = playing(kit(), it, SIDE, SIDE)
+  const play = startTestPlayer(kit(), it, SIDE, SIDE)
   resize(play, 360, 300)
   return play
 }
@@ -112,11 +112,12 @@ function runStep(play: Play, step: Step, opened: Opened) {
     case 'hold': {
       const { action } = step
       const lead = action.type === 'lead' ? action : null
-      const all = run.shown.flatMap(({ node }) => withDescendants(node))
+      const all = run.visibleDesigns.flatMap(({ node }) => withDescendants(node))
       const instances = all.filter(({ node }) => node.type === 'INSTANCE')
       const layers = lead?.kind === 'SWAP_STATE' && instances.length ? instances : all
       const source = layers[step.at % layers.length]!
-      const does = (undo: (() => void)[] | null) => perform(run, source, [recordOf(action, opened)], undo)
+      const does = (undo: (() => void)[] | null) =>
+        performActions(run, source, [recordOf(action, opened)], undo)
       const what = JSON.stringify(lead ? [lead.kind, lead.more.transitionType] : action.type).replace(
         /\W/g,
         ' ',
@@ -141,7 +142,7 @@ function runStep(play: Play, step: Step, opened: Opened) {
     case 'size':
       return resize(play, step.width, step.height)
     case 'option':
-      return callsOn(it).presentSetOptions(step.options)
+      return engineCallsOf(it).presentSetOptions(step.options)
   }
 }
 
@@ -153,7 +154,7 @@ function checkTransition(play: Play, what: string, act: () => void): Uint8Array 
   play.wait(1000)
   const before = play.painted()
   act()
-  if (!play.run.passage.isMoving) return before
+  if (!play.run.sceneTransition.isMoving) return before
   expectSameImage(`start of ${what}`, play.pixels(), before)
   play.wait(MOVE_MS - 1, MOVE_MS)
   const late = play.pixels()
@@ -167,10 +168,10 @@ function checkTransition(play: Play, what: string, act: () => void): Uint8Array 
  * a main component itself is shown.
  */
 function openEditedDocument({ it, player }: Play, { bytes, modes }: Opened): Play | null {
-  const kept = callsOn(it).presentSave()!
+  const kept = engineCallsOf(it).presentSave()!
   const state = JSON.parse(kept) as RunState
   const variants = Object.values(state.designs).flatMap(({ states }) => Object.entries(states))
-  if (kept.includes(`${GUEST_SESSION}`)) return null
+  if (kept.includes(`${PROTOTYPE_SESSION}`)) return null
   const hand = testEngine(undefined, 1, kit())
   hand.loadKiwi(bytes)
   for (const [variable, value] of Object.entries(state.variables))
@@ -183,9 +184,9 @@ function openEditedDocument({ it, player }: Play, { bytes, modes }: Opened): Pla
   const play = openInPlayer(hand.encodeDocumentKiwi()!)
   play.it.viewport = it.viewport
   Object.assign(play.player.options, player.options)
-  play.player.pushed = player.pushed
+  play.player.deviceViewOffset = player.deviceViewOffset
   play.player.start({ node: SCREENS[0] })
-  callsOn(play.it).presentRestore(JSON.stringify({ ...state, variables: {}, modes: {} }))
+  engineCallsOf(play.it).presentRestore(JSON.stringify({ ...state, variables: {}, modes: {} }))
   return play
 }
 

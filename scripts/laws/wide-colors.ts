@@ -1,7 +1,7 @@
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import { addEncoded } from '../../engine/look/pictures.ts'
+import { addEncodedImage } from '../../engine/look/pictures.ts'
 import { pngOf } from '../../engine/out/images.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
@@ -138,7 +138,7 @@ function imageDataUrls(): readonly string[] {
   for (const [i, hue] of HUES.entries()) {
     const pixels = Uint8ClampedArray.from({ length: SIDE * SIDE * 4 }, (_, at) => hue[at % 4] ?? 255)
     const png = pngOf({ width: SIDE, height: SIDE, pixels })
-    addEncoded(PICTURES[i]!.map((byte) => byte.toString(16)).join(''), png)
+    addEncodedImage(PICTURES[i]!.map((byte) => byte.toString(16)).join(''), png)
     files.push(`data:image/png;base64,${Buffer.from(png).toString('base64')}`)
   }
   return files

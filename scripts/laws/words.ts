@@ -1,7 +1,7 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { faceOf } from '../../engine/text/fixture.ts'
+import { createFontWithCharacters } from '../../engine/text/fixture.ts'
 import { texts } from '../../engine/text/texts.ts'
 import { type Box, intersectBoxes, rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
@@ -315,7 +315,7 @@ export const words: Law<Case> = {
   caseOf: (d) => ({ pages: Array.from({ length: 20 }, () => randomPage(d)) }),
   async load() {
     const { fonts } = texts()
-    fonts.bind('Hebrew', 'Regular', fonts.add(await faceOf(HEBREW.join(' '))))
+    fonts.bind('Hebrew', 'Regular', fonts.add(await createFontWithCharacters(HEBREW.join(' '))))
     await startBrowserReader()
   },
   async play({ pages }) {

@@ -13,22 +13,22 @@ import { boundPropertyId } from '../../../src/shared/components/properties.ts'
 import type { GUID, NodeChange, VariableDataMapEntry } from '../../../src/shared/schema/index.ts'
 import { layerNameFromText } from '../../../src/shared/text/clip.ts'
 import { FIELDS_BY_PROPERTY } from '../../../src/shared/variables/fields.ts'
-import { command } from '../../commands/command.ts'
-import { chain, storedAround } from '../../doc/layers.ts'
+import { defineCommand } from '../../commands/command.ts'
+import { storedNodeOf, withAncestors } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { named } from '../../variables/lists.ts'
-import { shelfOf } from '../../variables/shelf.ts'
-import { contentOf, propertyOn } from '../assigned.ts'
-import { InnerLayer, layerAt } from '../inner.ts'
-import { expansionOf } from '../instances.ts'
-import { layOver } from '../merge.ts'
-import { standalone } from '../standalone.ts'
-import { assign, setFirstValues } from '../write.ts'
-import { isInstance, onEach, rootCopies, textOf } from './common.ts'
+import { setUndoLabel } from '../../variables/lists.ts'
+import { assetRegistryOf } from '../../variables/shelf.ts'
+import { contentOf, findInstanceProperty } from '../assigned.ts'
+import { findLayerByPath, InnerLayer } from '../inner.ts'
+import { resolvedInstanceOf } from '../instances.ts'
+import { applyOverrides } from '../merge.ts'
+import { toDetachedRecord } from '../standalone.ts'
+import { setPropertyValue, updatePropertyDefaults } from '../write.ts'
+import { copiedComponentFields, guidText, isInstance, runOnEachLayer } from './common.ts'
 
 type Rec = Readonly<NodeChange>
 type Entries = readonly Rec[]
@@ -57,7 +57,7 @@ function isNamedByText(top: DocNode, { guidPath, name, textData }: Rec): boolean
   return (
     name !== undefined &&
     name === layerNameFromText(textData?.characters ?? '') &&
-    !!layerAt(top, guidPath?.guids)?.get('autoRename')
+    !!findLayerByPath(top, guidPath?.guids)?.get('autoRename')
   )
 }
 
@@ -70,8 +70,8 @@ function replaceOverrides(
 ) {
   const kept = entries.filter((entry) => !hasNoOverrides(entry))
   const root = kept.find((entry) => !entry.guidPath?.guids?.length) ?? {}
-  const main = expansionOf(top).content?.main.node
-  const copies = Object.entries(main ? rootCopies(main) : {}).filter(([field]) => !(field in root))
+  const main = resolvedInstanceOf(top).content?.main.node
+  const copies = Object.entries(main ? copiedComponentFields(main) : {}).filter(([field]) => !(field in root))
   it.steps.write!.set(top, {
     ...Object.fromEntries(copies),
     ...fields,
@@ -86,13 +86,15 @@ const RESET_ARGS = {
 }
 
 function resetOverrides(it: EngineInstance, { kind, prop }: ArgumentValues<typeof RESET_ARGS>, layer: Layer) {
-  const top = storedAround(layer)
+  const top = storedNodeOf(layer)
   if (prop !== undefined) return resetProperty(it, layer, prop)
   const group = RESET_KINDS.find((each) => each.kind === kind)
-  named(it, group ? `Reset ${group.label.toLowerCase()}` : 'Reset all changes')
+  setUndoLabel(it, group ? `Reset ${group.label.toLowerCase()}` : 'Reset all changes')
   const path = layer instanceof InnerLayer
   const inside = ({ guidPath }: Rec) =>
-    !path || chain<Layer>(layerAt(top, guidPath?.guids)).includes(layer) || leadsInto(guidPath?.guids, layer)
+    !path ||
+    withAncestors<Layer>(findLayerByPath(top, guidPath?.guids)).includes(layer) ||
+    leadsInto(guidPath?.guids, layer)
   const entries = (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
     if (!inside(entry)) return [entry]
     if (!kind) return []
@@ -107,7 +109,8 @@ function resetOverrides(it: EngineInstance, { kind, prop }: ArgumentValues<typeo
   // the layer's value may come from a property that is set on its instance, so reset this, too
   for (const entry of path ? (layer.sub.merged.rec.parameterConsumptionMap?.entries ?? []) : []) {
     const id = boundPropertyId(entry as never)
-    if (id && (!kind || kind === kindOfBinding(entry))) assign(it.steps.write!, layer.holder!, id, null)
+    if (id && (!kind || kind === kindOfBinding(entry)))
+      setPropertyValue(it.steps.write!, layer.holder!, id, null)
   }
 }
 
@@ -124,7 +127,7 @@ const leadsInto = (guids: readonly GUID[] | undefined, { path }: InnerLayer) =>
 /** Deletes slot content that no property value refers to any more, because it can never be shown again. */
 function removeUnusedSlotContent(it: EngineInstance, top: DocNode) {
   it.settle()
-  const named = shelfOf(it.doc).refs(top)
+  const named = assetRegistryOf(it.doc).refs(top)
   for (const node of [...top.nodes])
     if (node.rec.isSlotContent && !named.includes(node.key)) it.steps.write!.remove(node)
 }
@@ -134,17 +137,17 @@ function removeUnusedSlotContent(it: EngineInstance, top: DocNode) {
  * appear now.
  */
 function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
-  named(it, 'Reset property')
-  const property = propertyOn(layer, prop)
+  setUndoLabel(it, 'Reset property')
+  const property = findInstanceProperty(layer, prop)
   if (!property) it.refuse({ code: 'not-found', name: 'The property' })
-  assign(it.steps.write!, layer, property.id, null)
-  const top = storedAround(layer)
+  setPropertyValue(it.steps.write!, layer, property.id, null)
+  const top = storedNodeOf(layer)
   const { main } = contentOf(layer)!
   const before = layer instanceof InnerLayer ? [...layer.path] : []
   let data = top.rec.symbolData ?? {}
   for (const [key, source] of main.keys)
     for (const { variableField, variableData } of source.rec.parameterConsumptionMap?.entries ?? []) {
-      if (textOf(variableData?.value?.propRefValue?.defId) !== property.id) continue
+      if (guidText(variableData?.value?.propRefValue?.defId) !== property.id) continue
       const path = [...before, key]
       const entry = data.symbolOverrides?.find((each) => pathKey(each.guidPath?.guids) === path.join(';'))
       const hidden = (FIELDS_BY_PROPERTY[variableField!] ?? []).filter((field) => entry && field in entry)
@@ -167,21 +170,21 @@ const canPushOverrides = (entry: Rec) =>
  * Whether an instance has overrides that can be pushed to its component. Deleted components and those from libraries
  * don't accept any.
  */
-export function canPush(node: DocNode): boolean {
+export function canPushInstance(node: DocNode): boolean {
   if (node.rec.type !== 'INSTANCE') return false
-  const main = expansionOf(node).content?.main.node
-  if (!main || chain(main).some(({ rec }) => rec.isSoftDeleted || rec.sourceLibraryKey)) return false
+  const main = resolvedInstanceOf(node).content?.main.node
+  if (!main || withAncestors(main).some(({ rec }) => rec.isSoftDeleted || rec.sourceLibraryKey)) return false
   return !!node.rec.symbolData?.symbolOverrides?.some(canPushOverrides)
 }
 
 /** Applies the overrides of an instance to its component. */
 function pushToComponent(it: EngineInstance, top: DocNode) {
-  const content = expansionOf(top).content!
+  const content = resolvedInstanceOf(top).content!
   const write = it.steps.write!
   const rest: Rec[] = []
   // find all layers before the component is changed
   const entries = (top.rec.symbolData?.symbolOverrides ?? []).map((entry) => {
-    const layer = layerAt(top, entry.guidPath?.guids)
+    const layer = findLayerByPath(top, entry.guidPath?.guids)
     let first = layer
     while (first && first.holder !== top) first = first.holder as InnerLayer
     return { entry, at: first?.node, inside: layer?.path.slice(1) ?? [] }
@@ -202,8 +205,8 @@ function pushToComponent(it: EngineInstance, top: DocNode) {
     }
     const isNested = at.rec.type === 'INSTANCE'
     if (isNested) addToNestedOverrides(write, at, [], pickFields(pushed, isInheritedRootField))
-    const merged = root ? content.root : content.merged(at)
-    const whole = standalone(merged, root ? content.shown : content.values(merged), true)
+    const merged = root ? content.root : content.recordWithOverrides(at)
+    const whole = toDetachedRecord(merged, root ? content.ownRecord : content.resolveFields(merged), true)
     const fields = [...changedFieldsWithSources(pushed)].filter((field) =>
       root ? isInheritedRootField(field) : !isNested || !isInheritedRootField(field),
     )
@@ -216,7 +219,7 @@ function pushToComponent(it: EngineInstance, top: DocNode) {
           : [],
       ),
     )
-    setFirstValues(
+    updatePropertyDefaults(
       write,
       at,
       pickFields(given, (field) => !held.has(field as 'name')),
@@ -230,7 +233,9 @@ function pushToComponent(it: EngineInstance, top: DocNode) {
 function addToNestedOverrides(write: Write, nested: DocNode, path: readonly string[], changes: Rec) {
   const data = nested.rec.symbolData ?? {}
   const own = findOverride(data, path)
-  const { rec, fixed } = own ? layOver({ rec: own, fixed: null }, changes) : { rec: changes, fixed: null }
+  const { rec, fixed } = own
+    ? applyOverrides({ rec: own, fixed: null }, changes)
+    : { rec: changes, fixed: null }
   const gone = Object.fromEntries(Object.keys(own ?? {}).map((field) => [field, undefined]))
   // remove bindings to a property if their former override had priority over it, as the property would now replace the
   // pushed value
@@ -258,7 +263,7 @@ const changedFieldsWithSources = (entry: Rec) =>
 
 /** Lists the overridden fields of a layer and of the layers inside it. */
 export function changesOn(layer: Layer): { ref: string; fields: string[] }[] {
-  const top = storedAround(layer)
+  const top = storedNodeOf(layer)
   return (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
     const path = pathKey(entry.guidPath?.guids)
     if (layer instanceof InnerLayer && !leadsInto(entry.guidPath?.guids, layer)) return []
@@ -268,29 +273,29 @@ export function changesOn(layer: Layer): { ref: string; fields: string[] }[] {
 }
 
 export const changeCommands: Record<string, Command> = {
-  RESET_OVERRIDES: command(
+  RESET_OVERRIDES: defineCommand(
     'Reset all changes',
     RESET_ARGS,
     (it, args, refs) =>
-      onEach(
+      runOnEachLayer(
         it,
         refs,
         (layer) => !!layer.holder || isInstance(layer),
         (layer) => {
           resetOverrides(it, args, layer)
-          removeUnusedSlotContent(it, storedAround(layer))
+          removeUnusedSlotContent(it, storedNodeOf(layer))
         },
       ),
     (it, refs) => refs.some((ref) => ref.startsWith('I') || it.doc.node(ref)?.type === 'INSTANCE'),
   ),
-  PUSH_CHANGES_TO_MAIN: command(
+  PUSH_CHANGES_TO_MAIN: defineCommand(
     'Push changes',
     { refs: layerRefs },
     (it, _args, refs) =>
-      onEach(
+      runOnEachLayer(
         it,
         refs,
-        (layer) => !layer.holder && canPush(layer as DocNode),
+        (layer) => !layer.holder && canPushInstance(layer as DocNode),
         (layer) => pushToComponent(it, layer as DocNode),
       ),
     (it, refs) =>

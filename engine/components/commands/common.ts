@@ -1,25 +1,32 @@
 import { INHERITED_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/index.ts'
-import { isLibraryCopy, storedAround } from '../../doc/layers.ts'
-import { type DocNode, MOST_NESTED } from '../../doc/node.ts'
+import { isLibraryCopy, storedNodeOf } from '../../doc/layers.ts'
+import { type DocNode, MAX_NESTING } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
-import { type EngineInstance, Failed, Refused } from '../../instance.ts'
+import { type EngineInstance, FailedWithStatus, Refused } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { contentOf } from '../assigned.ts'
-import { isDeepest } from '../depth.ts'
-import { recordOf } from '../instances.ts'
-import { definerOf, familyOf, mainAround, mainOf, mainRecord, variantsIn } from '../mains.ts'
+import { isTooDeepToNest } from '../depth.ts'
+import { visibleRecordOf } from '../instances.ts'
+import {
+  componentDataOf,
+  componentSetOf,
+  containingComponent,
+  findComponent,
+  propertyOwnerOf,
+  variantsIn,
+} from '../mains.ts'
 
-export const nodesOf = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
+export const storedLayers = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
   refs.flatMap((ref) => it.doc.node(ref) ?? [])
 
 export const isInstance = (layer: Layer | null): layer is Layer => layer?.get('type') === 'INSTANCE'
 
-export const someInstance = (it: EngineInstance, refs: readonly string[]) =>
+export const hasInstance = (it: EngineInstance, refs: readonly string[]) =>
   refs.some((ref) => isInstance(it.doc.layer(ref)))
 
-export function needInstance(it: EngineInstance, refs: readonly string[]): Layer {
+export function requireInstance(it: EngineInstance, refs: readonly string[]): Layer {
   const layer = refs.map((ref) => it.doc.layer(ref)).find(isInstance)
   if (!layer) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
   return layer
@@ -29,7 +36,7 @@ export function needInstance(it: EngineInstance, refs: readonly string[]): Layer
  * Runs an action on each layer to which it applies. Layers for which the action is refused are skipped. If it is
  * refused for all layers, the command is refused.
  */
-export function onEach(
+export function runOnEachLayer(
   it: EngineInstance,
   refs: readonly string[],
   applies: (layer: Layer) => boolean,
@@ -40,7 +47,7 @@ export function onEach(
   for (const ref of refs) {
     it.settle()
     const layer = it.doc.layer(ref)
-    if (!layer || !applies(layer) || isLibraryCopy(storedAround(layer))) continue
+    if (!layer || !applies(layer) || isLibraryCopy(storedNodeOf(layer))) continue
     try {
       it.write('', () => act(layer))
       done = true
@@ -56,7 +63,7 @@ export function onEach(
  * Refuses names and values of variant properties that are empty or contain "," or "=". These characters separate the
  * properties in a variant's name.
  */
-export function needVariantWords(it: EngineInstance, ...words: readonly string[]) {
+export function requireVariantNames(it: EngineInstance, ...words: readonly string[]) {
   const name = words.find((each) => !each.trim() || /[,=]/.test(each))
   if (name !== undefined) it.refuse({ code: 'name-invalid', name })
 }
@@ -65,17 +72,17 @@ export function needVariantWords(it: EngineInstance, ...words: readonly string[]
  * Returns the component or component set to which the first of the layers belongs. Refuses the command if there is
  * none, or if it comes from a library.
  */
-export function needDefiner(it: EngineInstance, refs: readonly string[]): DocNode {
-  const node = nodesOf(it, refs)[0]
-  const main = node && mainAround(node)
-  const definer = node && isComponentSet(node) ? node : main && definerOf(main)
+export function requirePropertyOwner(it: EngineInstance, refs: readonly string[]): DocNode {
+  const node = storedLayers(it, refs)[0]
+  const main = node && containingComponent(node)
+  const definer = node && isComponentSet(node) ? node : main && propertyOwnerOf(main)
   if (!definer) it.refuse({ code: 'not-a-component', name: node?.rec.name ?? 'This' })
-  if (isLibraryCopy(definer)) throw new Failed(E_READONLY)
+  if (isLibraryCopy(definer)) throw new FailedWithStatus(E_READONLY)
   return definer
 }
 
-export function needMain(it: EngineInstance, id: unknown): DocNode {
-  const main = typeof id === 'string' ? mainOf(it.doc, id) : null
+export function requireComponent(it: EngineInstance, id: unknown): DocNode {
+  const main = typeof id === 'string' ? findComponent(it.doc, id) : null
   if (!main) it.refuse({ code: 'not-a-component', name: it.doc.node(String(id))?.rec.name ?? 'This' })
   return main
 }
@@ -84,31 +91,37 @@ export function needMain(it: EngineInstance, id: unknown): DocNode {
  * Refuses to show a component inside another one if that would then contain itself, or if instances would be nested too
  * deeply.
  */
-export function refuseCircle(it: EngineInstance, main: DocNode, inside: DocNode | null) {
-  const around = mainAround(inside)
+export function refuseCircularNesting(it: EngineInstance, main: DocNode, inside: DocNode | null) {
+  const around = containingComponent(inside)
   if (!around) return
-  const shown = mainRecord(main, it.doc)
-  if (around === main || shown.holds.has(around)) it.refuse({ code: 'circular', name: around.rec.name })
-  if (isDeepest(shown)) it.refuse({ code: 'too-deep', n: MOST_NESTED })
+  const shown = componentDataOf(main, it.doc)
+  if (around === main || shown.nestedComponents.has(around))
+    it.refuse({ code: 'circular', name: around.rec.name })
+  if (isTooDeepToNest(shown)) it.refuse({ code: 'too-deep', n: MAX_NESTING })
 }
 
 /** Refuses to show a component in an instance that is, or is nested in, an instance of the same component. */
-export function refuseWithin(it: EngineInstance, main: DocNode, instance: Layer | null | undefined) {
+export function refuseInsideOwnInstance(
+  it: EngineInstance,
+  main: DocNode,
+  instance: Layer | null | undefined,
+) {
   for (let up = instance; up; up = up.holder)
     if (contentOf(up)?.main.node === main) it.refuse({ code: 'circular', name: main.rec.name })
 }
 
 /** Refuses a component as the default value of a property if a variant would then contain itself. */
-export function refuseCircleIn(it: EngineInstance, main: DocNode, definer: DocNode) {
-  for (const root of isComponentSet(definer) ? variantsIn(definer) : [definer]) refuseCircle(it, main, root)
+export function refuseCircularDefault(it: EngineInstance, main: DocNode, definer: DocNode) {
+  for (const root of isComponentSet(definer) ? variantsIn(definer) : [definer])
+    refuseCircularNesting(it, main, root)
 }
 
 /**
  * Returns the fields of a component that each instance copies to its own record. Only applications that don't support
  * components need these copies.
  */
-export function rootCopies(main: DocNode): Partial<NodeChange> {
-  const shown = recordOf(main)
+export function copiedComponentFields(main: DocNode): Partial<NodeChange> {
+  const shown = visibleRecordOf(main)
   const copies: Record<string, unknown> = {}
   for (const field of INHERITED_ROOT_FIELDS)
     if (
@@ -117,8 +130,8 @@ export function rootCopies(main: DocNode): Partial<NodeChange> {
       shown[field] !== undefined
     )
       copies[field] = shown[field]
-  copies.name = familyOf(main).rec.name
+  copies.name = componentSetOf(main).rec.name
   return copies as Partial<NodeChange>
 }
 
-export const textOf = (id: GUID | undefined): string => (id ? guidKey(id) : '')
+export const guidText = (id: GUID | undefined): string => (id ? guidKey(id) : '')

@@ -16,23 +16,23 @@ import {
 import { isComponentSet, isInstantiable } from '../../../src/shared/document/kinds.ts'
 import { extendBox } from '../../../src/shared/geometry/matrix.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
-import { madeNow } from '../../assets/keys.ts'
-import { movable, needSome } from '../../commands/arrange.ts'
-import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
-import { command } from '../../commands/command.ts'
-import { freeName } from '../../commands/free-name.ts'
-import { wrap, wrapInFrame } from '../../commands/structure.ts'
-import { inComponent } from '../../doc/layers.ts'
+import { newAssetTime } from '../../assets/keys.ts'
+import { movableLayers, requireMovableLayers } from '../../commands/arrange.ts'
+import { growToContain, VARIANT_GAP } from '../../commands/aside.ts'
+import { defineCommand } from '../../commands/command.ts'
+import { nextLayerName } from '../../commands/free-name.ts'
+import { wrapInContainer, wrapInFrame } from '../../commands/structure.ts'
+import { isInComponent } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Box } from '../../layer.ts'
-import { tiesOf } from '../../layout/standing.ts'
-import { named } from '../../variables/lists.ts'
-import { definerOf, mainAround, variantsIn } from '../mains.ts'
-import { needVariantWords, nodesOf } from './common.ts'
-import { adoptDefs } from './defs.ts'
-import { moveOut } from './extract.ts'
+import { commonConstraintsOf } from '../../layout/standing.ts'
+import { setUndoLabel } from '../../variables/lists.ts'
+import { containingComponent, propertyOwnerOf, variantsIn } from '../mains.ts'
+import { requireVariantNames, storedLayers } from './common.ts'
+import { mergeProperties } from './defs.ts'
+import { moveOutOfComponent } from './extract.ts'
 
 const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }
 const SET_STROKE = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } as const
@@ -44,10 +44,10 @@ function createComponents(
   { mode }: ArgumentValues<typeof CREATE_ARGS>,
   refs: readonly string[],
 ): string[] {
-  const nodes = needSome(it, refs).filter((node) => !isInstantiable(node))
+  const nodes = requireMovableLayers(it, refs).filter((node) => !isInstantiable(node))
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
   const apart = mode === 'MULTIPLE'
-  named(it, apart && nodes.length > 1 ? 'Create components' : 'Create component')
+  setUndoLabel(it, apart && nodes.length > 1 ? 'Create components' : 'Create component')
   const made = apart ? nodes.map((node) => createComponentFrom(it, [node])) : [createComponentFrom(it, nodes)]
   const created = made.map(({ key }) => key)
   it.select(created)
@@ -75,17 +75,17 @@ function createComponentFrom(it: EngineInstance, nodes: readonly DocNode[]): Doc
     const size = main.laid.size
     write.set(main, {
       type: 'SYMBOL',
-      ...(group && { resizeToFit: undefined, frameMaskDisabled: true, size, ...tiesOf([main]) }),
+      ...(group && { resizeToFit: undefined, frameMaskDisabled: true, size, ...commonConstraintsOf([main]) }),
     })
   } else
     main = wrapInFrame(it, nodes, {
       type: 'SYMBOL',
-      name: more ? freeName(it, 'Component') : only!.get('name') || 'Component',
+      name: more ? nextLayerName(it, 'Component') : only!.get('name') || 'Component',
       frameMaskDisabled: true,
       ...(!more && only!.rec.isSlot ? HUG_CONTENT_FIELDS : {}),
     })
-  write.set(main, { editInfo: { ...main.rec.editInfo, ...madeNow() } })
-  if (inComponent(main.parent!)) moveOut(it, main, mainAround(main.parent))
+  write.set(main, { editInfo: { ...main.rec.editInfo, ...newAssetTime() } })
+  if (isInComponent(main.parent!)) moveOutOfComponent(it, main, containingComponent(main.parent))
   return main
 }
 
@@ -122,10 +122,10 @@ function variantValuesFromNames(mains: readonly DocNode[]): { name: string; pair
 }
 
 /** Combines components as variants in a new component set. */
-export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode {
+export function combineAsVariants(it: EngineInstance, mains: readonly DocNode[]): DocNode {
   const write = it.steps.write!
   const { name, pairs } = variantValuesFromNames(mains)
-  const set = wrap(
+  const set = wrapInContainer(
     it,
     mains,
     {
@@ -149,18 +149,18 @@ export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode 
   })
   for (const [i, main] of mains.entries())
     write.set(main, { name: formatVariantName(pairs[i]!), variantPropSpecs: toVariantSpecs(defs, pairs[i]!) })
-  write.set(set, { componentPropDefs: [...defs, ...adoptDefs(write, mains)] })
+  write.set(set, { componentPropDefs: [...defs, ...mergeProperties(write, mains)] })
   return set
 }
 
 /** Copies a component as a new variant. If the component isn't in a set yet, creates one around it. */
 function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const write = it.steps.write!
-  const node = nodesOf(it, refs)[0]
+  const node = storedLayers(it, refs)[0]
   if (!node) it.refuse({ code: 'nothing-selected' })
-  const main = isComponentSet(node) ? variantsIn(node).at(-1) : mainAround(node)
+  const main = isComponentSet(node) ? variantsIn(node).at(-1) : containingComponent(node)
   if (!main) it.refuse({ code: 'not-a-component', name: node.rec.name })
-  const set = isComponentSet(definerOf(main)) ? definerOf(main) : combine(it, [main])
+  const set = isComponentSet(propertyOwnerOf(main)) ? propertyOwnerOf(main) : combineAsVariants(it, [main])
   it.settle()
   const [copy] = write.copy([main], set, set.nodes.indexOf(main) + 1)
   const defs = set.rec.componentPropDefs ?? []
@@ -190,7 +190,7 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
     variantPropSpecs: toVariantSpecs(defs, pairs),
     transform: { ...main.laid.transform, m12: y },
   })
-  makeRoom(write, set, [copy!])
+  growToContain(write, set, [copy!])
   it.select([copy!.key])
   return [copy!.key]
 }
@@ -206,44 +206,44 @@ function setVariantValues(it: EngineInstance, variant: DocNode, values: Readonly
     if (pair) pair[1] = value
     else pairs.push([property, value])
   }
-  it.steps.write!.setShown(variant, { name: formatVariantName(pairs) })
+  it.steps.write!.setVisibleFields(variant, { name: formatVariantName(pairs) })
 }
 
 export const createCommands: Record<string, Command> = {
-  CREATE_COMPONENT: command('Create component', CREATE_ARGS, createComponents, (it, refs) =>
-    movable(it, refs).some((node) => !isInstantiable(node)),
+  CREATE_COMPONENT: defineCommand('Create component', CREATE_ARGS, createComponents, (it, refs) =>
+    movableLayers(it, refs).some((node) => !isInstantiable(node)),
   ),
-  COMBINE_AS_VARIANTS: command(
+  COMBINE_AS_VARIANTS: defineCommand(
     'Combine as variants',
     { refs: layerRefs },
     (it, _args, refs) => {
-      const mains = nodesOf(it, refs).filter(
+      const mains = storedLayers(it, refs).filter(
         (node) => node.rec.type === 'SYMBOL' && !isComponentSet(node.parent),
       )
       if (!mains.length || mains.some(({ page }) => page !== mains[0]!.page))
         it.refuse({ code: 'nothing-to-apply' })
-      const set = combine(it, mains)
+      const set = combineAsVariants(it, mains)
       it.select([set.key])
       return [set.key]
     },
     (it, refs) =>
-      nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' && !isComponentSet(node.parent)),
+      storedLayers(it, refs).some((node) => node.rec.type === 'SYMBOL' && !isComponentSet(node.parent)),
   ),
-  ADD_VARIANT: command('Add variant', { refs: layerRefs }, addVariant, (it, refs) =>
-    nodesOf(it, refs).some(isInstantiable),
+  ADD_VARIANT: defineCommand('Add variant', { refs: layerRefs }, addVariant, (it, refs) =>
+    storedLayers(it, refs).some(isInstantiable),
   ),
-  SET_VARIANT_PROPERTIES: command(
+  SET_VARIANT_PROPERTIES: defineCommand(
     'Set property',
     { refs: layerRefs, values: valuesByName(anything(), 'by property') },
     (it, args, refs) => {
-      const variant = nodesOf(it, refs)[0]
+      const variant = storedLayers(it, refs)[0]
       if (!variant || !isComponentSet(variant.parent))
         it.refuse({ code: 'not-a-component', name: variant?.rec.name })
       const values = Object.fromEntries(
         Object.entries(args.values).map(([name, value]) => [name, String(value)]),
       )
-      needVariantWords(it, ...Object.entries(values).flat())
-      named(it, `Set ${Object.keys(values).join(', ')}`)
+      requireVariantNames(it, ...Object.entries(values).flat())
+      setUndoLabel(it, `Set ${Object.keys(values).join(', ')}`)
       setVariantValues(it, variant, values)
     },
   ),

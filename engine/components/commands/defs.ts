@@ -7,13 +7,13 @@ import type {
 } from '../../../src/shared/schema/index.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Write } from '../../steps/write.ts'
-import { shelfOf } from '../../variables/shelf.ts'
-import { textOf } from './common.ts'
+import { assetRegistryOf } from '../../variables/shelf.ts'
+import { guidText } from './common.ts'
 
 /** Yields a node and then all layers inside it. */
-export function* tree(node: DocNode): Generator<DocNode> {
+export function* layersFrom(node: DocNode): Generator<DocNode> {
   yield node
-  for (const child of node.nodes) yield* tree(child)
+  for (const child of node.nodes) yield* layersFrom(child)
 }
 
 /**
@@ -21,7 +21,7 @@ export function* tree(node: DocNode): Generator<DocNode> {
  * the same name and type become one. Layers and instances that used a replaced property are connected to the remaining
  * one.
  */
-export function adoptDefs(
+export function mergeProperties(
   write: Write,
   mains: readonly DocNode[],
   setProperties: readonly ComponentPropDef[] = [],
@@ -30,16 +30,16 @@ export function adoptDefs(
   const renamed = new Map<string, GUID>()
   for (const main of mains) {
     for (const def of main.rec.componentPropDefs ?? []) {
-      const id = textOf(def.id)
+      const id = guidText(def.id)
       const same = kept.find((each) => each.name === def.name && each.type === def.type)
       // every file numbers its ids from one, so components from two files can have different properties with the same
       // id
       const taken =
-        kept.some((each) => each !== same && textOf(each.id) === id) ||
+        kept.some((each) => each !== same && guidText(each.id) === id) ||
         (renamed.has(id) && renamed.get(id) !== same?.id)
       const own = same ?? (taken ? { ...def, id: write.doc.newGuid() } : def)
       if (!same) kept.push(own)
-      if (textOf(own.id) === id) continue
+      if (guidText(own.id) === id) continue
       if (taken) replacePropertyIds(write, main, new Map([[id, own.id!]]))
       else renamed.set(id, own.id!)
     }
@@ -50,15 +50,15 @@ export function adoptDefs(
 }
 
 function replacePropertyIds(write: Write, main: DocNode, renamed: ReadonlyMap<string, GUID>) {
-  for (const layer of tree(main)) {
+  for (const layer of layersFrom(main)) {
     const entries = layer.rec.parameterConsumptionMap?.entries
-    if (!entries?.some((entry) => renamed.has(textOf(entry.variableData?.value?.propRefValue?.defId))))
+    if (!entries?.some((entry) => renamed.has(guidText(entry.variableData?.value?.propRefValue?.defId))))
       continue
     write.set(layer, {
       parameterConsumptionMap: { entries: entries.map((entry) => replaceIdInBinding(entry, renamed)) },
     })
   }
-  for (const user of [...shelfOf(write.doc).users(main.key)]) {
+  for (const user of [...assetRegistryOf(write.doc).usersOf(main.key)]) {
     const { symbolData, componentPropAssignments } = user.rec
     const fields: Partial<NodeChange> = {}
     const own = replaceIdsInValues(componentPropAssignments, renamed)
@@ -81,7 +81,7 @@ function replaceIdInBinding(
   renamed: ReadonlyMap<string, GUID>,
 ): VariableDataMapEntry {
   const data = entry.variableData!
-  const defId = renamed.get(textOf(data?.value?.propRefValue?.defId))
+  const defId = renamed.get(guidText(data?.value?.propRefValue?.defId))
   return defId ? { ...entry, variableData: { ...data, value: { propRefValue: { defId } } } } : entry
 }
 
@@ -89,6 +89,6 @@ function replaceIdsInValues(
   assignments: readonly ComponentPropAssignment[] | undefined,
   renamed: ReadonlyMap<string, GUID>,
 ): ComponentPropAssignment[] | null {
-  if (!assignments?.some(({ defID }) => renamed.has(textOf(defID)))) return null
-  return assignments.map((each) => ({ ...each, defID: renamed.get(textOf(each.defID)) ?? each.defID }))
+  if (!assignments?.some(({ defID }) => renamed.has(guidText(defID)))) return null
+  return assignments.map((each) => ({ ...each, defID: renamed.get(guidText(each.defID)) ?? each.defID }))
 }

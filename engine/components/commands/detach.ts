@@ -2,22 +2,22 @@ import { layerRefs } from '../../../src/shared/calls/args.ts'
 import { INHERITED_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
 import { boundPropertyId } from '../../../src/shared/components/properties.ts'
 import type { GUID, VariableData } from '../../../src/shared/schema/index.ts'
-import { command } from '../../commands/command.ts'
+import { defineCommand } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import type { Sub } from '../body.ts'
-import type { Content } from '../content.ts'
+import type { SharedLayer } from '../body.ts'
+import type { InstanceContent } from '../content.ts'
 import { InnerLayer } from '../inner.ts'
-import { expansionOf, recordOf } from '../instances.ts'
-import { definerOf, mainAround } from '../mains.ts'
-import { scaledRecord } from '../merge.ts'
-import { giveTracks, makeStandalone, standalone } from '../standalone.ts'
-import { isInstance, someInstance, textOf } from './common.ts'
-import { handOver } from './handover.ts'
-import { makeSlot } from './slots.ts'
+import { resolvedInstanceOf, visibleRecordOf } from '../instances.ts'
+import { containingComponent, propertyOwnerOf } from '../mains.ts'
+import { scaleRecord } from '../merge.ts'
+import { createDetachedLayers, moveAnimationTracks, toDetachedRecord } from '../standalone.ts'
+import { guidText, hasInstance, isInstance } from './common.ts'
+import { prepareOverrideTransfer } from './handover.ts'
+import { convertToSlot } from './slots.ts'
 
 /**
  * Converts an instance to a frame with ordinary layers. Layout must have run before. Returns the new layers by the
@@ -25,7 +25,7 @@ import { makeSlot } from './slots.ts'
  */
 function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
   const write = it.steps.write!
-  const { content } = expansionOf(node)
+  const { content } = resolvedInstanceOf(node)
   const frame = {
     type: 'FRAME',
     symbolData: undefined,
@@ -37,14 +37,14 @@ function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode
     write.set(node, frame)
     return new Map()
   }
-  const { children } = content.body(node.laid.size).root
-  const tell = handOver(it, node)
+  const { children } = content.layersAtSize(node.laid.size).root
+  const tell = prepareOverrideTransfer(it, node)
   const outer = propertiesFromOutside(node)
-  const own = standalone(scaledRecord(content.root, content.scale), content.shown)
+  const own = toDetachedRecord(scaleRecord(content.root, content.scale), content.ownRecord)
   const look: Record<string, unknown> = {}
   for (const field of INHERITED_ROOT_FIELDS) look[field] = own[field]
   const modes = [content.main.node.rec, node.rec].flatMap((rec) => rec.variableModeBySetMap?.entries ?? [])
-  const entries = recordOf(node).parameterConsumptionMap?.entries?.filter(
+  const entries = visibleRecordOf(node).parameterConsumptionMap?.entries?.filter(
     ({ variableField }) => variableField !== 'OVERRIDDEN_SYMBOL_ID',
   )
   write.set(
@@ -60,14 +60,14 @@ function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode
     },
     true,
   )
-  const made = makeStandalone(write, children as Sub[], node)
+  const made = createDetachedLayers(write, children as SharedLayer[], node)
   connectToOuterProperties(write, content, outer, made)
-  giveTracks(write, node, (id) => made.get(content.main.find(id)!))
+  moveAnimationTracks(write, node, (id) => made.get(content.main.findLayer(id)!))
   const { label } = write
-  tell(made, (frame) => makeSlot(it, frame))
+  tell(made, (frame) => convertToSlot(it, frame))
   write.label = label
   for (const [source, layer] of made)
-    write.madeOf(layer, {
+    write.noteCopiedFrom(layer, {
       instance: node.key,
       key: content.main.keyOf(source),
       scale: content.scale,
@@ -83,12 +83,14 @@ function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode
  * Returns the ids of those outer properties, by the ids of the nested instance's properties.
  */
 function propertiesFromOutside(node: DocNode): ReadonlyMap<string, GUID> {
-  const around = mainAround(node)
-  const known = new Set(around && definerOf(around).rec.componentPropDefs?.map(({ id }) => textOf(id)))
+  const around = containingComponent(node)
+  const known = new Set(
+    around && propertyOwnerOf(around).rec.componentPropDefs?.map(({ id }) => guidText(id)),
+  )
   return new Map(
     (node.rec.componentPropAssignments ?? []).flatMap(({ defID, varValue }) => {
       const outer = varValue?.value?.propRefValue?.defId
-      return outer && known.has(textOf(outer)) ? [[textOf(defID), outer] as const] : []
+      return outer && known.has(guidText(outer)) ? [[guidText(defID), outer] as const] : []
     }),
   )
 }
@@ -99,17 +101,17 @@ function propertiesFromOutside(node: DocNode): ReadonlyMap<string, GUID> {
  */
 function connectToOuterProperties(
   write: Write,
-  content: Content,
+  content: InstanceContent,
   outer: ReadonlyMap<string, GUID>,
   made: ReadonlyMap<DocNode, DocNode>,
 ) {
   if (!outer.size) return
   const byOuter = (value: VariableData | undefined): VariableData | null => {
-    const defId = outer.get(textOf(value?.value?.propRefValue?.defId))
+    const defId = outer.get(guidText(value?.value?.propRefValue?.defId))
     return defId ? { ...value, value: { propRefValue: { defId } } } : null
   }
   for (const [source, layer] of made) {
-    const { rec, fixed } = content.merged(source)
+    const { rec, fixed } = content.recordWithOverrides(source)
     const entries = (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) => {
       const variableData = fixed?.has(entry.variableField!) ? null : byOuter(entry.variableData)
       return variableData ? [{ ...entry, variableData }] : []
@@ -118,7 +120,7 @@ function connectToOuterProperties(
     const given = new Map(
       rec.componentPropAssignments?.flatMap(({ defID, varValue }) => {
         const outerValue = byOuter(varValue)
-        return outerValue ? [[textOf(defID), { defID, varValue: outerValue }]] : []
+        return outerValue ? [[guidText(defID), { defID, varValue: outerValue }]] : []
       }),
     )
     write.set(layer, {
@@ -126,7 +128,7 @@ function connectToOuterProperties(
       ...(entries.length && rec.isSlot && { isSlot: true }),
       ...(given.size && {
         componentPropAssignments: layer.rec.componentPropAssignments?.map(
-          (each) => given.get(textOf(each.defID)) ?? each,
+          (each) => given.get(guidText(each.defID)) ?? each,
         ),
       }),
     })
@@ -149,8 +151,8 @@ const instancePathTo = (layer: Layer): InstancePath =>
 
 /** Whether an instance shows any of these components, itself or through nested instances. */
 function showsOneOf(instance: DocNode, mains: ReadonlySet<DocNode>): boolean {
-  const main = mains.size ? expansionOf(instance).content?.main : null
-  return !!main && [...mains].some((each) => each === main.node || main.holds.has(each))
+  const main = mains.size ? resolvedInstanceOf(instance).content?.main : null
+  return !!main && [...mains].some((each) => each === main.node || main.nestedComponents.has(each))
 }
 
 function detachInstances(it: EngineInstance, refs: readonly string[]): string[] {
@@ -174,7 +176,7 @@ function detachInstances(it: EngineInstance, refs: readonly string[]): string[] 
       }
       isOld = false
       done.set(node, detachInstance(it, node))
-      const around = mainAround(node)
+      const around = containingComponent(node)
       if (around) changed.add(around)
     }
   }
@@ -184,10 +186,10 @@ function detachInstances(it: EngineInstance, refs: readonly string[]): string[] 
 }
 
 export const detachCommands: Record<string, Command> = {
-  DETACH_INSTANCE: command(
+  DETACH_INSTANCE: defineCommand(
     'Detach instance',
     { refs: layerRefs },
     (it, _args, refs) => detachInstances(it, refs),
-    someInstance,
+    hasInstance,
   ),
 }

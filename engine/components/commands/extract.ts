@@ -11,22 +11,22 @@ import {
   type VariableDataMapEntry,
 } from '../../../src/shared/schema/index.ts'
 import { FIELDS_BY_PROPERTY } from '../../../src/shared/variables/fields.ts'
-import { BESIDE, stepOnPage } from '../../commands/aside.ts'
-import { layerBox } from '../../doc/layers.ts'
+import { COPY_GAP, distanceToFreeSpace } from '../../commands/aside.ts'
+import { boundingBoxOnPage } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Vector } from '../../layer.ts'
-import { keyRef } from '../../variables/refs.ts'
-import { shelfOf } from '../../variables/shelf.ts'
-import { contentOf, valueIn } from '../assigned.ts'
-import { copyAs } from '../copies.ts'
-import { InnerLayer, layerAt } from '../inner.ts'
-import { recordOf } from '../instances.ts'
-import { definerOf, effectiveKey, mainRecord } from '../mains.ts'
-import { assign, entryOf } from '../write.ts'
-import { textOf } from './common.ts'
-import { tree } from './defs.ts'
-import { keepValues, shownValue } from './handover.ts'
+import { layerKeyReference } from '../../variables/refs.ts'
+import { assetRegistryOf } from '../../variables/shelf.ts'
+import { contentOf, propertyValueFromFields } from '../assigned.ts'
+import { instanceFieldsForCopy } from '../copies.ts'
+import { findLayerByPath, InnerLayer } from '../inner.ts'
+import { visibleRecordOf } from '../instances.ts'
+import { componentDataOf, layerKeyOf, propertyOwnerOf } from '../mains.ts'
+import { findOverridesOf, setPropertyValue } from '../write.ts'
+import { guidText } from './common.ts'
+import { layersFrom } from './defs.ts'
+import { keepValuesAsOverrides, visibleValueOf } from './handover.ts'
 
 /**
  * Moves a new component out of the component or slot in which it was created, because it can't stay there. The
@@ -34,15 +34,15 @@ import { keepValues, shownValue } from './handover.ts'
  * that contained it. Instances of `outerComponent` look the same as before, as their overrides and property values are passed
  * on to the new component.
  */
-export function moveOut(it: EngineInstance, main: DocNode, outerComponent: DocNode | null) {
+export function moveOutOfComponent(it: EngineInstance, main: DocNode, outerComponent: DocNode | null) {
   const write = it.steps.write!
   const parent = main.parent!
   const index = parent.nodes.indexOf(main)
   const entries = main.rec.parameterConsumptionMap?.entries ?? []
   const own = entries.filter(isUninheritedBinding)
-  const key = parseGuid(effectiveKey(main.rec))
+  const key = parseGuid(layerKeyOf(main.rec))
   const instance: Partial<NodeChange> = {
-    ...copyAs(main, null),
+    ...instanceFieldsForCopy(main, null),
     layerKey: key,
     ...(own.length && { parameterConsumptionMap: { entries: own } }),
   }
@@ -54,7 +54,7 @@ export function moveOut(it: EngineInstance, main: DocNode, outerComponent: DocNo
   if (outerComponent) convertOlderOverrides(it, main, outerComponent)
   const taken = outerComponent && copyOuterProperties(it, main, outerComponent)
   const { defs = [], assignments = [] } = taken ?? {}
-  const inner = new Set([...tree(main)].slice(1).map(({ rec }) => effectiveKey(rec)))
+  const inner = new Set([...layersFrom(main)].slice(1).map(({ rec }) => layerKeyOf(rec)))
   write.move(main, main.page!, Number.POSITIVE_INFINITY)
   const left = entries.filter((entry) => !own.includes(entry) && !boundPropertyId(entry as never))
   write.set(main, {
@@ -70,16 +70,16 @@ export function moveOut(it: EngineInstance, main: DocNode, outerComponent: DocNo
     { ...instance, ...(assignments.length && { componentPropAssignments: assignments }) },
     index,
   )
-  if (outerComponent) leadInside(it, outerComponent, inner, taken!.rebound)
+  if (outerComponent) redirectOverrides(it, outerComponent, inner, taken!.rebound)
 }
 
 /** Returns a free position for a layer of this size, to the right of a frame. */
 function freePositionBeside(it: EngineInstance, top: DocNode, { x: width, y: height }: Vector) {
-  const { x, y, width: across } = layerBox(top)
+  const { x, y, width: across } = boundingBoxOnPage(top)
   const right = x + across
-  if (top.parent !== top.page) return translation(right + BESIDE, y)
+  if (top.parent !== top.page) return translation(right + COPY_GAP, y)
   const start = { x: right - width, y, width, height }
-  return translation(start.x + stepOnPage(it, top.page!, start), y)
+  return translation(start.x + distanceToFreeSpace(it, top.page!, start), y)
 }
 
 type Binding = VariableDataMapEntry
@@ -91,7 +91,7 @@ type Binding = VariableDataMapEntry
  */
 function convertOlderOverrides(it: EngineInstance, main: DocNode, outerComponent: DocNode) {
   const write = it.steps.write!
-  const bindings = [...tree(main)].slice(1).flatMap((layer) =>
+  const bindings = [...layersFrom(main)].slice(1).flatMap((layer) =>
     (layer.rec.parameterConsumptionMap?.entries ?? []).flatMap((binding) => {
       const property = boundPropertyId(binding as never)
       return property ? { layer, binding, property, field: binding.variableField! } : []
@@ -102,11 +102,11 @@ function convertOlderOverrides(it: EngineInstance, main: DocNode, outerComponent
     if (!older.length) continue
     const isBound = ({ rec }: DocNode) =>
       rec.parameterConsumptionMap?.entries?.some((each) => boundPropertyId(each as never) === property)
-    if ([...tree(outerComponent)].some((each) => each !== layer && isBound(each))) {
-      keepValues(it, [[layer, field]], property)
+    if ([...layersFrom(outerComponent)].some((each) => each !== layer && isBound(each))) {
+      keepValuesAsOverrides(it, [[layer, field]], property)
       const entries = layer.rec.parameterConsumptionMap!.entries!.filter((each) => each !== binding)
-      write.set(layer, { ...shownValue(layer, field), parameterConsumptionMap: { entries } })
-    } else for (const { holder, value } of older) assign(write, holder, property, { value })
+      write.set(layer, { ...visibleValueOf(layer, field), parameterConsumptionMap: { entries } })
+    } else for (const { holder, value } of older) setPropertyValue(write, holder, property, { value })
     it.settle()
   }
 }
@@ -117,17 +117,17 @@ function convertOlderOverrides(it: EngineInstance, main: DocNode, outerComponent
  */
 function findOlderOverrides(it: EngineInstance, layer: DocNode, property: string, field: string) {
   const changed = FIELDS_BY_PROPERTY[field as 'VISIBLE'] ?? []
-  return shelfOf(it.doc)
-    .users(keyRef(effectiveKey(layer.rec)))
+  return assetRegistryOf(it.doc)
+    .usersOf(layerKeyReference(layerKeyOf(layer.rec)))
     .flatMap((top) =>
       (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
         const shown = changed.some((each) => entry[each] !== undefined)
-          ? layerAt(top, entry.guidPath?.guids)
+          ? findLayerByPath(top, entry.guidPath?.guids)
           : null
         const content = shown?.node === layer ? contentOf(shown.holder) : null
         const type = content?.main.defs.get(property)?.type
         if (!type || content.assigned.has(property) || !shown!.sub.merged.fixed?.has(field)) return []
-        const value = valueIn(recordOf(shown!), type)
+        const value = propertyValueFromFields(visibleRecordOf(shown!), type)
         return value ? { holder: shown!.holder, value } : []
       }),
     )
@@ -138,12 +138,12 @@ function findOlderOverrides(it: EngineInstance, layer: DocNode, property: string
  * instance pass the values of the original properties on to the copies.
  */
 function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: DocNode) {
-  const known = definerOf(outerComponent).rec.componentPropDefs ?? []
+  const known = propertyOwnerOf(outerComponent).rec.componentPropDefs ?? []
   const taken = new Map<string, ComponentPropDef>()
   const assignments: ComponentPropAssignment[] = []
   const rebound = (entry: Binding): Binding => {
     const id = boundPropertyId(entry as never)
-    const def = id && known.find((each) => textOf(each.id) === id)
+    const def = id && known.find((each) => guidText(each.id) === id)
     if (!def) return entry
     let own = taken.get(id)
     if (!own) {
@@ -161,7 +161,7 @@ function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: 
       variableData: { ...entry.variableData, value: { propRefValue: { defId: own.id } } },
     }
   }
-  for (const layer of tree(main)) {
+  for (const layer of layersFrom(main)) {
     const entries = layer === main ? null : layer.rec.parameterConsumptionMap?.entries
     if (entries?.some((entry) => boundPropertyId(entry as never)))
       it.steps.write!.set(layer, { parameterConsumptionMap: { entries: entries.map(rebound) } })
@@ -174,7 +174,7 @@ function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: 
  * instance. `movedKeys` contains the keys of the moved layers. `convertBinding` replaces bindings to the outer component's
  * properties by bindings to those of the nested component.
  */
-export function leadInside(
+export function redirectOverrides(
   it: EngineInstance,
   main: DocNode,
   movedKeys: ReadonlySet<string>,
@@ -184,7 +184,7 @@ export function leadInside(
   it.settle()
   const through = new Map<string, GUID[]>()
   // components that were created together can be nested, so search at any depth
-  const ways = new Map([[mainRecord(main, it.doc), [] as GUID[]]])
+  const ways = new Map([[componentDataOf(main, it.doc), [] as GUID[]]])
   for (const [around, way] of ways)
     for (const [key, layer] of around.keys) {
       const inner = layer.type === 'INSTANCE' ? contentOf(layer)?.main : null
@@ -193,7 +193,9 @@ export function leadInside(
       for (const each of movedKeys)
         if (inner.keys.has(each) && !through.has(each)) through.set(each, ways.get(inner)!)
     }
-  const users = new Set([...through.keys()].flatMap((key) => shelfOf(it.doc).users(keyRef(key))))
+  const users = new Set(
+    [...through.keys()].flatMap((key) => assetRegistryOf(it.doc).usersOf(layerKeyReference(key))),
+  )
   for (const user of users) {
     const entries = user.rec.symbolData?.symbolOverrides ?? []
     const known = new Set(entries.map(({ guidPath }) => pathKey(guidPath?.guids)))
@@ -201,7 +203,7 @@ export function leadInside(
     const symbolOverrides = entries.flatMap((entry) => {
       const path = entry.guidPath?.guids ?? []
       const at = path.findIndex((step) => through.has(pathKey([step])))
-      const holder = at > 0 ? layerAt(user, path.slice(0, at)) : at === 0 ? user : null
+      const holder = at > 0 ? findLayerByPath(user, path.slice(0, at)) : at === 0 ? user : null
       if (!holder || contentOf(holder)?.main.node !== main) return entry
       const guids = path.toSpliced(at, 0, ...through.get(pathKey([path[at]]))!)
       if (known.has(pathKey(guids))) return entry
@@ -227,11 +229,11 @@ export function leadInside(
  * value that an outer component passes on to this property would replace the older override.
  */
 function keepOlderOverride(it: EngineInstance, top: DocNode, entry: NodeChange) {
-  const layer = layerAt(top, entry.guidPath?.guids)
+  const layer = findLayerByPath(top, entry.guidPath?.guids)
   const holder = layer?.holder
   if (!(holder instanceof InnerLayer)) return
   const [inner, outer] = [contentOf(holder), contentOf(holder.holder)]
-  const own = entryOf(holder)?.entry.componentPropAssignments
+  const own = findOverridesOf(holder)?.entry.componentPropAssignments
   for (const binding of layer!.node.rec.parameterConsumptionMap?.entries ?? []) {
     const id = boundPropertyId(binding as never)
     const isChanged = FIELDS_BY_PROPERTY[binding.variableField as 'VISIBLE']?.some(
@@ -239,10 +241,11 @@ function keepOlderOverride(it: EngineInstance, top: DocNode, entry: NodeChange) 
     )
     const type = id && isChanged && inner?.main.defs.get(id)?.type
     // a value that the instance itself has set for the property is newer than the override
-    if (!type || own?.some(({ defID }) => textOf(defID) === id)) continue
-    const given = holder.sub.merged.rec.componentPropAssignments?.find(({ defID }) => textOf(defID) === id)
+    if (!type || own?.some(({ defID }) => guidText(defID) === id)) continue
+    const given = holder.sub.merged.rec.componentPropAssignments?.find(({ defID }) => guidText(defID) === id)
     const from = boundPropertyId({ variableData: given?.varValue })
-    const value = valueIn(entry, type)
-    if (given && value && !(from && outer?.assigned.has(from))) assign(it.steps.write!, holder, id, { value })
+    const value = propertyValueFromFields(entry, type)
+    if (given && value && !(from && outer?.assigned.has(from)))
+      setPropertyValue(it.steps.write!, holder, id, { value })
   }
 }

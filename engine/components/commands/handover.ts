@@ -14,26 +14,26 @@ import {
 } from '../../../src/shared/schema/index.ts'
 import { FIELDS_BY_PROPERTY } from '../../../src/shared/variables/fields.ts'
 import { idText } from '../../../src/shared/variables/values.ts'
-import { storedAround } from '../../doc/layers.ts'
+import { storedNodeOf } from '../../doc/layers.ts'
 import { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
-import { keyRef } from '../../variables/refs.ts'
-import { shelfOf } from '../../variables/shelf.ts'
-import { contentOf, schemaValue } from '../assigned.ts'
-import type { Sub } from '../body.ts'
-import { InnerLayer, layerAt } from '../inner.ts'
-import { recordOf } from '../instances.ts'
-import { effectiveKey, familyOf, mainAround } from '../mains.ts'
-import { assignmentsFor } from '../properties.ts'
-import { assign, storedOf, writeEntry } from '../write.ts'
+import { layerKeyReference } from '../../variables/refs.ts'
+import { assetRegistryOf } from '../../variables/shelf.ts'
+import { contentOf, toStoredPropertyValue } from '../assigned.ts'
+import type { SharedLayer } from '../body.ts'
+import { findLayerByPath, InnerLayer } from '../inner.ts'
+import { visibleRecordOf } from '../instances.ts'
+import { componentSetOf, containingComponent, layerKeyOf } from '../mains.ts'
+import { propertyValuesFor } from '../properties.ts'
+import { setPropertyValue, storedFieldsOf, writeOverrides } from '../write.ts'
 
 type Fields = Partial<NodeChange>
 type PropertyValues = readonly ComponentPropAssignment[] | undefined
 
 /** Returns the visible value of a field that a component property controls. */
-export function shownValue(layer: Layer, field: string): Fields {
-  const shown = recordOf(layer)
+export function visibleValueOf(layer: Layer, field: string): Fields {
+  const shown = visibleRecordOf(layer)
   if (field === 'VISIBLE') return { visible: shown.visible }
   if (field === 'TEXT_DATA') return { textData: shown.textData }
   if (field === 'SLOT_CONTENT_ID') return layer instanceof InnerLayer ? slotOverrides(layer) : {}
@@ -46,9 +46,9 @@ export function shownValue(layer: Layer, field: string): Fields {
  * Returns the overrides with which an instance keeps a slot and its content, after the component has lost this slot.
  */
 function slotOverrides(layer: InnerLayer): Fields {
-  const guid = layer.sub.filling?.guid
+  const guid = layer.sub.instanceSlotContent?.guid
   const field = 'SLOT_CONTENT_ID'
-  const own = storedOf(layer).parameterConsumptionMap?.entries ?? []
+  const own = storedFieldsOf(layer).parameterConsumptionMap?.entries ?? []
   const others = own.filter(({ variableField }) => variableField !== field)
   const variableData = {
     dataType: field,
@@ -70,12 +70,13 @@ function* layersControlledBy(
 ): Generator<{ layer: InnerLayer; field: string; id: string }> {
   const main = given?.length ? contentOf(holder)?.main : null
   if (!main) return
-  const values = assignmentsFor(main, given)
+  const values = propertyValuesFor(main, given)
   const before = holder instanceof InnerLayer ? holder.path : []
   for (const [key, { rec }] of main.keys)
     for (const entry of rec.parameterConsumptionMap?.entries ?? []) {
       const id = boundPropertyId(entry as never)
-      const layer = id && values.has(id) && layerAt(storedAround(holder), [...before, key].map(parseGuid))
+      const layer =
+        id && values.has(id) && findLayerByPath(storedNodeOf(holder), [...before, key].map(parseGuid))
       if (layer) yield { layer, field: entry.variableField!, id }
     }
 }
@@ -94,11 +95,11 @@ function* passedOnValues(holder: Layer, given: PropertyValues): Generator<Passed
   const content = given?.length ? contentOf(holder) : null
   if (!content) return
   const { main, assigned } = content
-  const values = assignmentsFor(main, given)
+  const values = propertyValuesFor(main, given)
   const before = holder instanceof InnerLayer ? holder.path : []
   for (const [key, { rec }] of main.keys) {
     if (!rec.componentPropAssignments?.some(refersToProperty)) continue
-    const layer = layerAt(storedAround(holder), [...before, key].map(parseGuid))
+    const layer = findLayerByPath(storedNodeOf(holder), [...before, key].map(parseGuid))
     if (!(layer instanceof InnerLayer)) continue
     // include overrides, because an outer instance can set this property directly instead of passing on a value
     for (const { defID, varValue } of layer.sub.merged.rec.componentPropAssignments ?? []) {
@@ -106,7 +107,9 @@ function* passedOnValues(holder: Layer, given: PropertyValues): Generator<Passed
       const value = id && values.get(id)
       if (!value) continue
       // a reference to a property of the outer component isn't valid inside the nested one, so use the present value
-      const plain = refersToProperty(value) ? schemaValue(main.defs.get(id)!, assigned.get(id)) : value
+      const plain = refersToProperty(value)
+        ? toStoredPropertyValue(main.defs.get(id)!, assigned.get(id))
+        : value
       yield { layer, id, assignment: { ...plain, defID } }
     }
   }
@@ -119,7 +122,8 @@ const refersToProperty = ({ varValue }: ComponentPropAssignment) =>
 function* propertyValuesSetBy(top: DocNode): Generator<[holder: Layer, given: PropertyValues]> {
   yield* withPassedOnValues(top, top.rec.componentPropAssignments)
   for (const { guidPath, componentPropAssignments } of top.rec.symbolData?.symbolOverrides ?? []) {
-    const holder = componentPropAssignments && guidPath?.guids?.length ? layerAt(top, guidPath.guids) : null
+    const holder =
+      componentPropAssignments && guidPath?.guids?.length ? findLayerByPath(top, guidPath.guids) : null
     if (holder) yield* withPassedOnValues(holder, componentPropAssignments)
   }
 }
@@ -133,13 +137,13 @@ function* withPassedOnValues(
     yield* withPassedOnValues(layer, [assignment])
 }
 
-export type Bound = readonly [layer: DocNode, field: string]
+export type BoundField = readonly [layer: DocNode, field: string]
 
 /**
  * Keeps instances unchanged when layers of their component are disconnected from a property. Stores the values that
  * instances have set for the property as overrides of these layers.
  */
-export function keepValues(it: EngineInstance, bound: readonly Bound[], property: string) {
+export function keepValuesAsOverrides(it: EngineInstance, bound: readonly BoundField[], property: string) {
   it.settle()
   const kept: [InnerLayer, Fields][] = []
   for (const [holder, given] of propertyValuesForLayers(
@@ -148,22 +152,22 @@ export function keepValues(it: EngineInstance, bound: readonly Bound[], property
   ))
     for (const { layer, field, id } of layersControlledBy(holder, given))
       if (id === property && bound.some(([node, own]) => node === layer.node && own === field))
-        kept.push([layer, shownValue(layer, field)])
-  for (const [layer, fields] of kept) writeEntry(it.steps.write!, layer, fields)
+        kept.push([layer, visibleValueOf(layer, field)])
+  for (const [layer, fields] of kept) writeOverrides(it.steps.write!, layer, fields)
 }
 
 /** Yields all instances of the components that contain these layers, each with the property values that it sets. */
 function* propertyValuesForLayers(it: EngineInstance, layers: readonly DocNode[]) {
-  const shelf = shelfOf(it.doc)
+  const shelf = assetRegistryOf(it.doc)
   const tops = new Set<DocNode>()
   const add = (user: DocNode) => user.type === 'INSTANCE' && tops.add(user)
-  const mains = new Set(layers.map((layer) => mainAround(layer)))
+  const mains = new Set(layers.map((layer) => containingComponent(layer)))
   for (const main of mains)
-    for (const instance of main ? shelf.users(main.key) : []) {
+    for (const instance of main ? shelf.usersOf(main.key) : []) {
       if (!add(instance)) continue
-      for (const user of shelf.users(keyRef(effectiveKey(instance.rec)))) add(user)
+      for (const user of shelf.usersOf(layerKeyReference(layerKeyOf(instance.rec)))) add(user)
       if (instance.rec.componentPropAssignments?.some(refersToProperty))
-        mains.add(mainAround(instance.parent))
+        mains.add(containingComponent(instance.parent))
     }
   for (const top of tops) yield* propertyValuesSetBy(top)
 }
@@ -172,7 +176,7 @@ function* propertyValuesForLayers(it: EngineInstance, layers: readonly DocNode[]
  * Keeps instances unchanged when nested instances in their component are disconnected from a property. Stores the
  * values that came from the property on the nested instances.
  */
-export function keepHandedOn(it: EngineInstance, nested: readonly DocNode[], property: string) {
+export function keepPassedOnValues(it: EngineInstance, nested: readonly DocNode[], property: string) {
   it.settle()
   const kept: PassedOnValue[] = []
   for (const [holder, given] of propertyValuesForLayers(it, nested))
@@ -180,7 +184,7 @@ export function keepHandedOn(it: EngineInstance, nested: readonly DocNode[], pro
       if (each.id === property && nested.includes(each.layer.node)) kept.push(each)
   for (const { layer, assignment } of kept) {
     const { defID, value, varValue } = assignment
-    assign(it.steps.write!, layer, idText(defID)!, { value, varValue })
+    setPropertyValue(it.steps.write!, layer, idText(defID)!, { value, varValue })
   }
 }
 
@@ -188,16 +192,16 @@ export function keepHandedOn(it: EngineInstance, nested: readonly DocNode[], pro
  * Prepares the deletion of a component property that passes its value on to nested instances. They keep the value as
  * their own, both in the component and in its instances.
  */
-export function handDown(it: EngineInstance, layers: readonly DocNode[], def: ComponentPropDef) {
+export function keepValuesInNested(it: EngineInstance, layers: readonly DocNode[], def: ComponentPropDef) {
   const id = idText(def.id)
   const goesBy = ({ varValue }: ComponentPropAssignment) =>
     idText(varValue?.value?.propRefValue?.defId) === id
   const nested = layers.filter(({ rec }) => rec.componentPropAssignments?.some(goesBy))
   if (!nested.length) return
-  keepHandedOn(it, nested, id!)
+  keepPassedOnValues(it, nested, id!)
   for (const node of nested)
     for (const own of node.rec.componentPropAssignments!.filter(goesBy))
-      assign(
+      setPropertyValue(
         it.steps.write!,
         node,
         idText(own.defID)!,
@@ -228,7 +232,7 @@ interface LayerAppearance {
  * the layers of the component.
  */
 function appearancesIn(holder: Layer): Map<DocNode, LayerAppearance> {
-  const { main, shown, scale } = contentOf(holder)!
+  const { main, ownRecord, scale } = contentOf(holder)!
   const looks = new Map<DocNode, LayerAppearance>()
   const note = (node: DocNode, layer: LayerAppearance['layer'], fields: Fields) =>
     looks.set(node, {
@@ -238,11 +242,11 @@ function appearancesIn(holder: Layer): Map<DocNode, LayerAppearance> {
   const visit = ({ children }: Layer) => {
     for (const child of children) {
       if (!(child instanceof InnerLayer)) continue
-      note(child.node, child, child.sub.resting)
+      note(child.node, child, child.sub.fieldsWithoutAnimation)
       if (!child.sub.isInstance) visit(child)
     }
   }
-  note(main.node, null, { ...shown, visible: undefined })
+  note(main.node, null, { ...ownRecord, visible: undefined })
   visit(holder)
   return looks
 }
@@ -259,10 +263,10 @@ function* overridesForVariant(
 ): Generator<[layer: LayerAppearance['layer'], fields: Fields]> {
   const [main, other] = [nested, holder].map((each) => contentOf(each)?.main)
   // an unrelated component has different layers, so its look can't be transferred
-  if (!main || !other || main === other || familyOf(main.node) !== familyOf(other.node)) return
+  if (!main || !other || main === other || componentSetOf(main.node) !== componentSetOf(other.node)) return
   const theirs = appearancesIn(holder)
   for (const [node, { layer, shown: own }] of appearancesIn(nested)) {
-    const stands = layer ? other.counterpart(node) : other.node
+    const stands = layer ? other.correspondingLayer(node) : other.node
     const look = stands && theirs.get(stands)?.shown
     if (!look) {
       yield [layer, { visible: false }]
@@ -307,7 +311,7 @@ interface OuterOverride {
   content?: string
 }
 
-function namePathTo(sub: Sub): OuterOverride['names'] {
+function namePathTo(sub: SharedLayer): OuterOverride['names'] {
   const { parent } = sub
   if (!parent) return []
   const name = sub.node.rec.name ?? ''
@@ -334,7 +338,7 @@ function findTargetByName(frame: DocNode, { names }: OuterOverride): NewTarget |
     const alike = layersWithName(names.at(-1)![0], descendantsOf(frame))
     if (alike.length === 1) found = alike[0]
   }
-  return found ? { layer: storedAround(found), after: found instanceof InnerLayer ? found.path : [] } : null
+  return found ? { layer: storedNodeOf(found), after: found instanceof InnerLayer ? found.path : [] } : null
 }
 
 const layersWithName = (name: string, layers: readonly Layer[]) =>
@@ -357,21 +361,21 @@ function findTarget(
  * replacement, with the new layers by the old ones, or with the frame that has replaced the instance. `makeSlot`
  * converts a frame to a slot again, if the component allows this.
  */
-export function handOver(
+export function prepareOverrideTransfer(
   it: EngineInstance,
   nested: DocNode,
 ): (made: ReadonlyMap<DocNode, DocNode> | DocNode, makeSlot?: (frame: DocNode) => string | null) => void {
-  const around = mainAround(nested.parent)
-  const shelf = shelfOf(it.doc)
-  const key = keyRef(effectiveKey(nested.rec))
+  const around = containingComponent(nested.parent)
+  const shelf = assetRegistryOf(it.doc)
+  const key = layerKeyReference(layerKeyOf(nested.rec))
   // return early without layout, because thousands of other instances may have been detached just before
-  if (!around || !shelf.users(key).length) return () => {}
+  if (!around || !shelf.usersOf(key).length) return () => {}
   it.settle()
   const { main, scale = 1 } = contentOf(nested) ?? {}
   const changes: OuterOverride[] = []
-  for (const top of shelf.users(key))
+  for (const top of shelf.usersOf(key))
     for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
-      const way = instancesTo(layerAt(top, entry.guidPath?.guids))
+      const way = instancesTo(findLayerByPath(top, entry.guidPath?.guids))
       const at = way.findIndex(({ node }) => node === nested)
       if (at < 0) continue
       const holder = way[at]!
@@ -382,7 +386,7 @@ export function handOver(
           entry,
           before: holder.path.slice(0, -1),
           // the outer instance may show another variant here
-          layer: layer ? (main?.counterpart(layer.node) ?? layer.node) : null,
+          layer: layer ? (main?.correspondingLayer(layer.node) ?? layer.node) : null,
           after: deeper.map(({ path }) => path.at(-1)!),
           names: inside.flatMap(({ sub }) => namePathTo(sub)),
           fields,
@@ -397,7 +401,7 @@ export function handOver(
       for (const [layer, look] of overridesForVariant(nested, holder)) add(layer ? [layer] : [], look)
       add([], fields)
       for (const { layer, field } of layersControlledBy(holder, componentPropAssignments))
-        add([layer], shownValue(layer, field), layer.sub.filling?.key)
+        add([layer], visibleValueOf(layer, field), layer.sub.instanceSlotContent?.key)
       const handed = new Map<InnerLayer, ComponentPropAssignment[]>()
       for (const { layer, assignment } of passedOnValues(holder, componentPropAssignments))
         handed.set(layer, [...(handed.get(layer) ?? []), assignment])
@@ -405,7 +409,7 @@ export function handOver(
     }
   return (made, makeSlot) => {
     // other variants may still contain the nested instance, so keep the overrides for it
-    const keeps = isComponentSet(mainAround(made instanceof DocNode ? made : nested)?.parent)
+    const keeps = isComponentSet(containingComponent(made instanceof DocNode ? made : nested)?.parent)
     for (const change of changes) {
       const { top, entry, before, fields, content } = change
       const own = made instanceof DocNode ? findTargetByName(made, change) : findTarget(made, nested, change)
@@ -415,11 +419,12 @@ export function handOver(
       const property = content && !after.length && (slotPropertyId(layer.rec) ?? makeSlot?.(layer))
       if (property) {
         it.settle()
-        const holder = before.length ? layerAt(top, before.map(parseGuid)) : top
-        if (holder) assign(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })
+        const holder = before.length ? findLayerByPath(top, before.map(parseGuid)) : top
+        if (holder)
+          setPropertyValue(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })
         continue
       }
-      const path = [...before, effectiveKey(layer.rec), ...after].map(parseGuid)
+      const path = [...before, layerKeyOf(layer.rec), ...after].map(parseGuid)
       const { symbolData } = top.rec
       const isScaled = scale !== 1 && after.length === 0
       const others = keeps

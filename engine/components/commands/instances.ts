@@ -19,36 +19,36 @@ import { canContainLayers, isAutoLayoutMode, isComponentSet } from '../../../src
 import { invert, transformPoint, translation } from '../../../src/shared/geometry/matrix.ts'
 import type { ComponentPropDef, NodeChange } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
-import { command } from '../../commands/command.ts'
+import { defineCommand } from '../../commands/command.ts'
 
-import { isLibraryCopy, storedAround } from '../../doc/layers.ts'
+import { isLibraryCopy, storedNodeOf } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
 import { type Command, hooks } from '../../hooks.ts'
-import { type EngineInstance, Failed } from '../../instance.ts'
+import { type EngineInstance, FailedWithStatus } from '../../instance.ts'
 import type { Layer, Vector } from '../../layer.ts'
-import { aliasIn } from '../../variables/given.ts'
-import { named } from '../../variables/lists.ts'
-import { shelfOf } from '../../variables/shelf.ts'
-import { contentOf, propertyOn, schemaValue, takesVariable } from '../assigned.ts'
-import { carryOver } from '../carry.ts'
-import { definerOf, familyOf, mainAround, variantsIn } from '../mains.ts'
-import { slotTarget } from '../slots.ts'
-import { assign } from '../write.ts'
+import { aliasIdIn } from '../../variables/given.ts'
+import { setUndoLabel } from '../../variables/lists.ts'
+import { assetRegistryOf } from '../../variables/shelf.ts'
+import { canBindVariableType, contentOf, findInstanceProperty, toStoredPropertyValue } from '../assigned.ts'
+import { changeComponentsKeepingOverrides } from '../carry.ts'
+import { componentSetOf, containingComponent, propertyOwnerOf, variantsIn } from '../mains.ts'
+import { getOrCreateSlotContent } from '../slots.ts'
+import { setPropertyValue } from '../write.ts'
 import {
+  copiedComponentFields,
+  hasInstance,
   isInstance,
-  needMain,
-  onEach,
-  refuseCircle,
-  refuseCircleIn,
-  refuseWithin,
-  rootCopies,
-  someInstance,
+  refuseCircularDefault,
+  refuseCircularNesting,
+  refuseInsideOwnInstance,
+  requireComponent,
+  runOnEachLayer,
 } from './common.ts'
 
-export function instanceFields(main: DocNode): Partial<NodeChange> {
+export function newInstanceFields(main: DocNode): Partial<NodeChange> {
   return {
-    ...rootCopies(main),
+    ...copiedComponentFields(main),
     type: 'INSTANCE',
     symbolData: { symbolID: main.guid, symbolOverrides: [] },
   }
@@ -63,12 +63,12 @@ const INSERT_ARGS = {
 }
 
 function insertInstance(it: EngineInstance, args: ArgumentValues<typeof INSERT_ARGS>): string[] {
-  const main = needMain(it, args.main)
+  const main = requireComponent(it, args.main)
   const asked = args.parent === undefined ? it.page : it.doc.layer(args.parent)
   if (!asked) it.refuse({ code: 'not-found', name: 'The parent' })
-  if (isLibraryCopy(storedAround(asked))) throw new Failed(E_READONLY)
-  refuseCircle(it, main, storedAround(asked))
-  const parent = slotTarget(it, asked) ?? (asked as DocNode)
+  if (isLibraryCopy(storedNodeOf(asked))) throw new FailedWithStatus(E_READONLY)
+  refuseCircularNesting(it, main, storedNodeOf(asked))
+  const parent = getOrCreateSlotContent(it, asked) ?? (asked as DocNode)
   if (asked.holder && parent === asked) it.refuse({ code: 'inside-instance' })
   if (!canContainLayers(parent.type)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
   let at: Vector | null = null
@@ -79,8 +79,8 @@ function insertInstance(it: EngineInstance, args: ArgumentValues<typeof INSERT_A
   }
   const write = it.steps.write!
   // in a frame with auto layout, the point determines between which layers the instance is inserted
-  const slot = at && isAutoLayoutMode(parent.get('stackMode')) ? hooks.dropSlot(parent, at, []) : null
-  const instance = write.create(parent, { ...instanceFields(main), ...slot?.fields }, slot?.index)
+  const slot = at && isAutoLayoutMode(parent.get('stackMode')) ? hooks.findDropPosition(parent, at, []) : null
+  const instance = write.create(parent, { ...newInstanceFields(main), ...slot?.fields }, slot?.index)
   if (at && !slot) {
     const { x, y } = instance.get('size')
     // use whole pixels, because centring an odd width would place the edges between two pixels
@@ -92,14 +92,14 @@ function insertInstance(it: EngineInstance, args: ArgumentValues<typeof INSERT_A
 }
 
 /** Shows another component in an instance. Its overrides are kept. */
-export function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
+export function showComponent(it: EngineInstance, layer: Layer, main: DocNode) {
   if (contentOf(layer)?.main.node === main) return
-  const top = storedAround(layer)
-  refuseCircle(it, main, top)
-  refuseWithin(it, main, layer.holder)
-  carryOver(it, [top], () => {
+  const top = storedNodeOf(layer)
+  refuseCircularNesting(it, main, top)
+  refuseInsideOwnInstance(it, main, layer.holder)
+  changeComponentsKeepingOverrides(it, [top], () => {
     if (layer === top) showComponentOnPage(it, top, main)
-    else it.steps.write!.setShown(layer, { overriddenSymbolID: main.guid })
+    else it.steps.write!.setVisibleFields(layer, { overriddenSymbolID: main.guid })
   })
 }
 
@@ -109,14 +109,14 @@ function showComponentOnPage(it: EngineInstance, node: DocNode, main: DocNode) {
   if (
     parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === 'OVERRIDDEN_SYMBOL_ID')
   ) {
-    const around = mainAround(node.parent)
-    if (around) refuseCircleIn(it, main, definerOf(around))
-    write.setShown(node, { overriddenSymbolID: main.guid })
+    const around = containingComponent(node.parent)
+    if (around) refuseCircularDefault(it, main, propertyOwnerOf(around))
+    write.setVisibleFields(node, { overriddenSymbolID: main.guid })
     return
   }
   const root = findOverride(symbolData, []) as object | undefined
   const copies = Object.fromEntries(
-    Object.entries(rootCopies(main)).filter(([field]) => !root || !(field in root)),
+    Object.entries(copiedComponentFields(main)).filter(([field]) => !root || !(field in root)),
   )
   write.set(node, {
     ...copies,
@@ -126,11 +126,11 @@ function showComponentOnPage(it: EngineInstance, node: DocNode, main: DocNode) {
 }
 
 function swapComponent(it: EngineInstance, id: string, layer: Layer) {
-  let main = needMain(it, id)
+  let main = requireComponent(it, id)
   const set = it.doc.node(id)
   const shown = contentOf(layer)?.main.node
   if (set && isComponentSet(set) && shown) {
-    const values = variantValues(shown.rec, familyOf(shown).rec.componentPropDefs as DefLike[])
+    const values = variantValues(shown.rec, componentSetOf(shown).rec.componentPropDefs as DefLike[])
     const variants = variantsIn(set)
     const best = findMostSimilarVariant(
       values,
@@ -139,7 +139,7 @@ function swapComponent(it: EngineInstance, id: string, layer: Layer) {
     )
     main = variants.find(({ rec }) => rec === best) ?? main
   }
-  swapTo(it, layer, main)
+  showComponent(it, layer, main)
 }
 
 const SET_PROPERTY_ARGS = { refs: layerRefs, prop: text('its id, name or "Name#id"'), value: anything() }
@@ -149,17 +149,19 @@ function setInstanceProperty(
   args: ArgumentValues<typeof SET_PROPERTY_ARGS>,
   layer: Layer,
 ) {
-  const property = propertyOn(layer, args.prop)
+  const property = findInstanceProperty(layer, args.prop)
   const main = contentOf(layer)?.main.node
-  const set = main && familyOf(main)
+  const set = main && componentSetOf(main)
   if (!property || property.def.type === 'VARIANT') {
     const name = property?.def.name ?? args.prop
     if (!main || !set || !isComponentSet(set)) it.refuse({ code: 'no-such-field', name })
-    named(it, `Set ${name}`)
-    const alias = aliasIn(args.value)
+    setUndoLabel(it, `Set ${name}`)
+    const alias = aliasIdIn(args.value)
     if (alias) {
       if (!property) it.refuse({ code: 'no-such-field', name })
-      assign(it.steps.write!, layer, property.id, { varValue: variableBindingFor(it, alias, property.def) })
+      setPropertyValue(it.steps.write!, layer, property.id, {
+        varValue: variableBindingFor(it, alias, property.def),
+      })
       return
     }
     const variants = variantsIn(set)
@@ -177,54 +179,54 @@ function setInstanceProperty(
     if (variant === main && variantValues(main.rec, defs).get(name) === value) return
     // remove the variable that has selected the variant until now
     if (property && contentOf(layer)!.assigned.has(property.id))
-      assign(it.steps.write!, layer, property.id, null)
-    swapTo(it, layer, variant)
+      setPropertyValue(it.steps.write!, layer, property.id, null)
+    showComponent(it, layer, variant)
     return
   }
   const { def, id } = property
-  named(it, `Set ${def.name}`)
-  const alias = aliasIn(args.value)
+  setUndoLabel(it, `Set ${def.name}`)
+  const alias = aliasIdIn(args.value)
   if (alias) {
-    assign(it.steps.write!, layer, id, {
-      ...schemaValue(def, property.value),
+    setPropertyValue(it.steps.write!, layer, id, {
+      ...toStoredPropertyValue(def, property.value),
       varValue: variableBindingFor(it, alias, def),
     })
     return
   }
   if (def.type === 'INSTANCE_SWAP') {
-    const shown = needMain(it, args.value)
-    refuseCircle(it, shown, storedAround(layer))
-    refuseWithin(it, shown, layer)
+    const shown = requireComponent(it, args.value)
+    refuseCircularNesting(it, shown, storedNodeOf(layer))
+    refuseInsideOwnInstance(it, shown, layer)
   }
-  const given = schemaValue(def, args.value)
+  const given = toStoredPropertyValue(def, args.value)
   if (!given.value) it.refuse({ code: 'wrong-type', name: def.name })
   // don't write an unchanged value: code that reads all properties and writes them back would otherwise remove the
   // variables bound to them
   if (toPlainPropValue(def.type ?? 'TEXT', given.value) === property.value) return
-  const write = () => assign(it.steps.write!, layer, id, given)
-  if (def.type === 'INSTANCE_SWAP') carryOver(it, [storedAround(layer)], write)
+  const write = () => setPropertyValue(it.steps.write!, layer, id, given)
+  if (def.type === 'INSTANCE_SWAP') changeComponentsKeepingOverrides(it, [storedNodeOf(layer)], write)
   else write()
 }
 
 function variableBindingFor(it: EngineInstance, id: string, def: ComponentPropDef) {
-  const variable = shelfOf(it.doc).variable(id)
+  const variable = assetRegistryOf(it.doc).variable(id)
   if (!variable) it.refuse({ code: 'not-found', name: 'The variable' })
-  if (!takesVariable(def, variable.type)) it.refuse({ code: 'wrong-type', name: variable.name })
+  if (!canBindVariableType(def, variable.type)) it.refuse({ code: 'wrong-type', name: variable.name })
   return aliasData(variable.type, id)
 }
 
 export const instanceCommands: Record<string, Command> = {
-  INSERT_INSTANCE: command('Insert instance', INSERT_ARGS, insertInstance),
-  SWAP_INSTANCE: command(
+  INSERT_INSTANCE: defineCommand('Insert instance', INSERT_ARGS, insertInstance),
+  SWAP_INSTANCE: defineCommand(
     'Swap instance',
     { refs: layerRefs, main: text('a component or set') },
-    (it, { main }, refs) => onEach(it, refs, isInstance, (layer) => swapComponent(it, main, layer)),
-    someInstance,
+    (it, { main }, refs) => runOnEachLayer(it, refs, isInstance, (layer) => swapComponent(it, main, layer)),
+    hasInstance,
   ),
-  SET_COMPONENT_PROPERTY: command(
+  SET_COMPONENT_PROPERTY: defineCommand(
     'Set property',
     SET_PROPERTY_ARGS,
-    (it, args, refs) => onEach(it, refs, isInstance, (layer) => setInstanceProperty(it, args, layer)),
-    someInstance,
+    (it, args, refs) => runOnEachLayer(it, refs, isInstance, (layer) => setInstanceProperty(it, args, layer)),
+    hasInstance,
   ),
 }

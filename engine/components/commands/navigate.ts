@@ -1,17 +1,17 @@
 import { layerRefs } from '../../../src/shared/calls/args.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
-import { stepAside } from '../../commands/aside.ts'
-import { command } from '../../commands/command.ts'
-import { isLibraryCopy, layerBox } from '../../doc/layers.ts'
+import { offsetToFreeSpace } from '../../commands/aside.ts'
+import { defineCommand } from '../../commands/command.ts'
+import { boundingBoxOnPage, isLibraryCopy } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Camera } from '../../engine.ts'
 import type { Command } from '../../hooks.ts'
-import { cameraFor } from '../../input/camera.ts'
+import { cameraShowing } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { contentOf } from '../assigned.ts'
 import { InnerLayer } from '../inner.ts'
-import { needInstance, nodesOf, someInstance, textOf } from './common.ts'
+import { guidText, hasInstance, requireInstance, storedLayers } from './common.ts'
 
 /** The selection and view from which the user went to a main component. RETURN_TO_INSTANCE restores them. */
 interface ReturnPosition {
@@ -22,21 +22,21 @@ interface ReturnPosition {
 const returnPositions = new WeakMap<EngineInstance, ReturnPosition>()
 
 function goToMainComponent(it: EngineInstance, _args: unknown, refs: readonly string[]) {
-  const layer = needInstance(it, refs)
+  const layer = requireInstance(it, refs)
   const main = contentOf(layer)?.main.node
   if (!main?.page || main.page.rec.internalOnly || main.rec.sourceLibraryKey)
     it.refuse({ code: 'main-elsewhere' })
   returnPositions.set(it, { refs: [...refs], page: it.pageKey, camera: { ...it.camera } })
   it.showPage(main.page)
   it.select([main.key])
-  if (it.viewport.width) it.setCamera(cameraFor(it, layerBox(main), 1))
-  it.raise({ type: 'INSTANCE_NAVIGATION', returnTo: refs[0]! })
+  if (it.viewport.width) it.setCamera(cameraShowing(it, boundingBoxOnPage(main), 1))
+  it.emit({ type: 'INSTANCE_NAVIGATION', returnTo: refs[0]! })
 }
 
 function returnToInstance(it: EngineInstance) {
   const origin = returnPositions.get(it)
   returnPositions.delete(it)
-  it.raise({ type: 'INSTANCE_NAVIGATION' })
+  it.emit({ type: 'INSTANCE_NAVIGATION' })
   if (!origin) it.refuse({ code: 'nothing-to-apply' })
   const refs = origin.refs.flatMap((ref) => {
     if (it.doc.layer(ref)) return [ref]
@@ -50,18 +50,18 @@ function returnToInstance(it: EngineInstance) {
 
 /** Finds the component set to which a deleted variant belonged, by the ids of its variant properties. */
 function findSetOfDeletedVariant(it: EngineInstance, main: DocNode): DocNode | null {
-  const ids = new Set(main.rec.variantPropSpecs?.map((spec) => textOf(spec.propDefId)))
+  const ids = new Set(main.rec.variantPropSpecs?.map((spec) => guidText(spec.propDefId)))
   if (!ids.size) return null
   for (const node of it.doc.all())
     if (isComponentSet(node) && !node.rec.isSoftDeleted && !isLibraryCopy(node))
-      if (node.rec.componentPropDefs?.some((def) => ids.has(textOf(def.id)))) return node
+      if (node.rec.componentPropDefs?.some((def) => ids.has(guidText(def.id)))) return node
   return null
 }
 
 function restoreComponent(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const write = it.steps.write!
   const layer = it.doc.layer(refs[0] ?? '')
-  const node = nodesOf(it, refs)[0]
+  const node = storedLayers(it, refs)[0]
   const shown = layer && contentOf(layer)?.main.node
   // if the component is a variant in a set, restore the whole set
   const main = node?.rec.sourceLibraryKey
@@ -86,11 +86,11 @@ function restoreComponent(it: EngineInstance, _args: unknown, refs: readonly str
     if (beside) {
       let top: DocNode = beside
       while (top.parent && top.parent !== page) top = top.parent
-      const { x, y, width } = layerBox(top)
+      const { x, y, width } = boundingBoxOnPage(top)
       at = { x: x + width - main.size.x, y }
       // if this position is occupied, move the component to the right
       write.set(main, { transform: translation(at.x, at.y) })
-      at.x += stepAside(it, page, [main])?.x ?? 0
+      at.x += offsetToFreeSpace(it, page, [main])?.x ?? 0
     }
     write.set(main, {
       transform: translation(at.x, at.y),
@@ -110,10 +110,10 @@ function restoreComponent(it: EngineInstance, _args: unknown, refs: readonly str
 }
 
 export const navigateCommands: Record<string, Command> = {
-  GO_TO_MAIN_COMPONENT: command(undefined, { refs: layerRefs }, goToMainComponent, someInstance),
-  RETURN_TO_INSTANCE: command(undefined, {}, returnToInstance, (it) => returnPositions.has(it)),
+  GO_TO_MAIN_COMPONENT: defineCommand(undefined, { refs: layerRefs }, goToMainComponent, hasInstance),
+  RETURN_TO_INSTANCE: defineCommand(undefined, {}, returnToInstance, (it) => returnPositions.has(it)),
   RESTORE_COMPONENT: {
-    ...command('Restore component', { refs: layerRefs }, restoreComponent),
+    ...defineCommand('Restore component', { refs: layerRefs }, restoreComponent),
     copies: true,
   },
 }

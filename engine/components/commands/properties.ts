@@ -33,19 +33,27 @@ import {
   type SlotPropConfig,
 } from '../../../src/shared/schema/index.ts'
 import { variableIdOfBinding } from '../../../src/shared/variables/records.ts'
-import { command } from '../../commands/command.ts'
+import { defineCommand } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
-import { named } from '../../variables/lists.ts'
-import { schemaValue, valueIn } from '../assigned.ts'
-import { recordOf } from '../instances.ts'
-import { definerOf, effectiveKey, mainAround, variantsIn } from '../mains.ts'
-import { needDefiner, needMain, needVariantWords, nodesOf, onEach, refuseCircleIn, textOf } from './common.ts'
-import { combine } from './create.ts'
-import { tree } from './defs.ts'
-import { type Bound, handDown, keepValues, shownValue } from './handover.ts'
+import { setUndoLabel } from '../../variables/lists.ts'
+import { propertyValueFromFields, toStoredPropertyValue } from '../assigned.ts'
+import { visibleRecordOf } from '../instances.ts'
+import { containingComponent, layerKeyOf, propertyOwnerOf, variantsIn } from '../mains.ts'
+import {
+  guidText,
+  refuseCircularDefault,
+  requireComponent,
+  requirePropertyOwner,
+  requireVariantNames,
+  runOnEachLayer,
+  storedLayers,
+} from './common.ts'
+import { combineAsVariants } from './create.ts'
+import { layersFrom } from './defs.ts'
+import { type BoundField, keepValuesAsOverrides, keepValuesInNested, visibleValueOf } from './handover.ts'
 
 const PROPERTY_TYPE_NAMES: Readonly<Record<ComponentPropType, { word: string; base: string }>> = {
   BOOL: { word: 'boolean', base: 'Boolean' },
@@ -71,7 +79,7 @@ const componentsOf = (definer: DocNode) => (isComponentSet(definer) ? variantsIn
 function findProperty(definer: DocNode, prop: string): ComponentPropDef | undefined {
   const id = prop.slice(prop.lastIndexOf('#') + 1)
   const defs = definer.rec.componentPropDefs ?? []
-  return defs.find((def) => textOf(def.id) === id) ?? defs.find((def) => def.name === prop)
+  return defs.find((def) => guidText(def.id) === id) ?? defs.find((def) => def.name === prop)
 }
 
 /**
@@ -102,19 +110,19 @@ export function addProperty(
 ): string[] {
   const { type } = args
   const kind = PROPERTY_TYPE_NAMES[type]
-  named(it, `Create ${kind.word} property`)
+  setUndoLabel(it, `Create ${kind.word} property`)
   const write = it.steps.write!
-  let definer = needDefiner(it, refs)
+  let definer = requirePropertyOwner(it, refs)
   const given = args.name?.trim() ?? ''
-  if (type === 'VARIANT') needVariantWords(it, given || kind.base, String(args.defaultValue ?? 'Default'))
+  if (type === 'VARIANT') requireVariantNames(it, given || kind.base, String(args.defaultValue ?? 'Default'))
   if (type === 'VARIANT' && !isComponentSet(definer)) definer = createSetAround(it, definer)
   if (type === 'INSTANCE_SWAP' && args.defaultValue !== undefined)
-    refuseCircleIn(it, needMain(it, args.defaultValue), definer)
-  const layers = nodesOf(it, args.bind ?? [])
+    refuseCircularDefault(it, requireComponent(it, args.defaultValue), definer)
+  const layers = storedLayers(it, args.bind ?? [])
   const def0 = { type, id: null }
   const inside = (layer: DocNode) => {
-    const main = mainAround(layer.parent)
-    return !!main && definerOf(main) === definer
+    const main = containingComponent(layer.parent)
+    return !!main && propertyOwnerOf(main) === definer
   }
   if (layers.some((layer) => !inside(layer) || !canBind(def0 as DefLike, layer.rec.type)))
     it.refuse({ code: 'wrong-type', name: layers[0]!.rec.name })
@@ -124,8 +132,9 @@ export function addProperty(
     ? given
     : newPropertyName(defs as DefLike[], given || layers[0]?.get('name') || kind.base)
   const id = it.doc.newGuid()
-  const shown = layers[0] && valueIn(recordOf(layers[0]), type)
-  const value = args.defaultValue === undefined ? shown : schemaValue({ type }, args.defaultValue).value
+  const shown = layers[0] && propertyValueFromFields(visibleRecordOf(layers[0]), type)
+  const value =
+    args.defaultValue === undefined ? shown : toStoredPropertyValue({ type }, args.defaultValue).value
   const last = defs.reduce((key, def) => ((def.sortPosition ?? '') > key ? def.sortPosition! : key), '')
   // if the text comes from a variable, the property keeps it as its default, so that it still changes with the mode.
   // This doesn't apply if the caller sets another default
@@ -150,8 +159,8 @@ export function addProperty(
         variantPropSpecs: [...(variant.rec.variantPropSpecs ?? []), { propDefId: id, value: first }],
       })
   }
-  for (const layer of layers) rebindLayer(it, layer, BINDING_OF[type]!.field, def)
-  return [textOf(id)]
+  for (const layer of layers) connectProperty(it, layer, BINDING_OF[type]!.field, def)
+  return [guidText(id)]
 }
 
 /**
@@ -160,7 +169,7 @@ export function addProperty(
  */
 function createSetAround(it: EngineInstance, main: DocNode): DocNode {
   const isNamed = parseVariantName(main.rec.name ?? '') !== null
-  const set = combine(it, [main])
+  const set = combineAsVariants(it, [main])
   if (isNamed) return set
   const write = it.steps.write!
   write.set(set, { componentPropDefs: set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT') })
@@ -185,10 +194,15 @@ function detailFields(args: ArgumentValues<typeof DETAIL_ARGS>): Partial<Compone
  * Connects a layer's field to a component property, or disconnects it if `def` is null. Instances keep the values that
  * they have set for the previous property.
  */
-export function rebindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
+export function connectProperty(
+  it: EngineInstance,
+  layer: DocNode,
+  field: string,
+  def: ComponentPropDef | null,
+) {
   const old = layer.rec.parameterConsumptionMap?.entries?.find((each) => each.variableField === field)
   const left = old && boundPropertyId(old as never)
-  if (left && left !== textOf(def?.id)) keepValues(it, [[layer, field]], left)
+  if (left && left !== guidText(def?.id)) keepValuesAsOverrides(it, [[layer, field]], left)
   writePropertyBinding(it, layer, field, def)
 }
 
@@ -200,7 +214,7 @@ function writePropertyBinding(
 ) {
   if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') it.refuse({ code: 'grid-slot' })
   // a disconnected layer keeps its present value
-  if (!def) it.steps.write!.set(layer, shownValue(layer, field))
+  if (!def) it.steps.write!.set(layer, visibleValueOf(layer, field))
   const map = withBinding(layer.rec, field, def as DefLike | null)
   it.steps.write!.set(layer, {
     ...(field === 'SLOT_CONTENT_ID' && { isSlot: def ? true : undefined }),
@@ -216,31 +230,31 @@ const EDIT_ARGS = {
 }
 
 function editProperty(it: EngineInstance, args: ArgumentValues<typeof EDIT_ARGS>, refs: readonly string[]) {
-  const definer = needDefiner(it, refs)
+  const definer = requirePropertyOwner(it, refs)
   const def = requireProperty(it, definer, args.prop)
   const write = it.steps.write!
   const variant = def.type === 'VARIANT'
   const old = def.name ?? ''
   const change: Partial<ComponentPropDef> = detailFields(args)
   if (args.defaultValue !== undefined && def.type === 'INSTANCE_SWAP')
-    refuseCircleIn(it, needMain(it, args.defaultValue), definer)
+    refuseCircularDefault(it, requireComponent(it, args.defaultValue), definer)
   if (args.defaultValue !== undefined)
     Object.assign(change, {
-      initialValue: schemaValue(def, args.defaultValue).value ?? def.initialValue,
+      initialValue: toStoredPropertyValue(def, args.defaultValue).value ?? def.initialValue,
       varValue: undefined,
     })
   const name = args.name?.trim() ?? ''
   if (name && name !== old) {
     if (variant && findVariantProperty(definer, name)) it.refuse({ code: 'name-taken', name })
     change.name = name
-    if (Object.keys(change).length === 1) named(it, 'Rename property')
+    if (Object.keys(change).length === 1) setUndoLabel(it, 'Rename property')
   }
   const orders = definer.rec.stateGroupPropertyValueOrders
   const values = variant && args.oldValue !== undefined ? [args.oldValue, String(args.newValue)] : null
-  if (values) named(it, 'Rename value')
-  if (variant) needVariantWords(it, change.name ?? old, ...(values?.slice(1) ?? []))
+  if (values) setUndoLabel(it, 'Rename value')
+  if (variant) requireVariantNames(it, change.name ?? old, ...(values?.slice(1) ?? []))
   if (values && def.initialValue?.textValue?.characters === values[0])
-    change.initialValue = schemaValue(def, values[1]).value
+    change.initialValue = toStoredPropertyValue(def, values[1]).value
   if (variant && (change.name || values)) {
     for (const each of variantsIn(definer)) {
       const next = {
@@ -250,7 +264,7 @@ function editProperty(it: EngineInstance, args: ArgumentValues<typeof EDIT_ARGS>
       const renamed = renameInVariantName(each.rec.name ?? '', old, next)
       if (!renamed) continue
       const variantPropSpecs = each.rec.variantPropSpecs?.map((spec) =>
-        values && textOf(spec.propDefId) === textOf(def.id) && spec.value === values[0]
+        values && guidText(spec.propDefId) === guidText(def.id) && spec.value === values[0]
           ? { ...spec, value: values[1] }
           : spec,
       )
@@ -268,23 +282,23 @@ function editProperty(it: EngineInstance, args: ArgumentValues<typeof EDIT_ARGS>
   if (!Object.keys(change).length) return
   write.set(definer, {
     componentPropDefs: definer.rec.componentPropDefs!.map((each) =>
-      each === def || textOf(each.id) === textOf(def.id) ? { ...each, ...change } : each,
+      each === def || guidText(each.id) === guidText(def.id) ? { ...each, ...change } : each,
     ),
   })
   if (!change.initialValue || variant) return
   // store the new default in the layers, too, so that they keep it when they are moved out of the component
   it.settle()
-  for (const [layer, field] of layersBoundTo(definer, textOf(def.id)))
-    write.set(layer, shownValue(layer, field))
+  for (const [layer, field] of layersBoundTo(definer, guidText(def.id)))
+    write.set(layer, visibleValueOf(layer, field))
 }
 
 /** Returns the layers that a property controls, each with the name of the controlled field. */
-const layersBoundTo = (definer: DocNode, id: string): Bound[] =>
+const layersBoundTo = (definer: DocNode, id: string): BoundField[] =>
   componentsOf(definer)
-    .flatMap((root) => [...tree(root)])
+    .flatMap((root) => [...layersFrom(root)])
     .flatMap((layer) => {
       const entry = layer.rec.parameterConsumptionMap?.entries?.find(
-        ({ variableData }) => textOf(variableData?.value?.propRefValue?.defId) === id,
+        ({ variableData }) => guidText(variableData?.value?.propRefValue?.defId) === id,
       )
       return entry ? [[layer, entry.variableField!]] : []
     })
@@ -294,19 +308,19 @@ function deleteProperty(
   args: ArgumentValues<typeof PROPERTY_ARGS>,
   refs: readonly string[],
 ) {
-  const definer = needDefiner(it, refs)
+  const definer = requirePropertyOwner(it, refs)
   const def = requireProperty(it, definer, args.prop)
   const defs = definer.rec.componentPropDefs!
   const variant = def.type === 'VARIANT'
   if (variant && defs.filter(({ type }) => type === 'VARIANT').length < 2)
     it.refuse({ code: 'last-variant-property', name: def.name })
   const write = it.steps.write!
-  const id = textOf(def.id)
+  const id = guidText(def.id)
   const bound = layersBoundTo(definer, id)
-  keepValues(it, bound, id)
-  handDown(
+  keepValuesAsOverrides(it, bound, id)
+  keepValuesInNested(
     it,
-    componentsOf(definer).flatMap((root) => [...tree(root)]),
+    componentsOf(definer).flatMap((root) => [...layersFrom(root)]),
     def,
   )
   for (const [layer, field] of bound) writePropertyBinding(it, layer, field, null)
@@ -314,11 +328,11 @@ function deleteProperty(
     const pairs = (parseVariantName(root.rec.name ?? '') ?? []).filter(([name]) => name !== def.name)
     write.set(root, {
       name: formatVariantName(pairs),
-      variantPropSpecs: root.rec.variantPropSpecs?.filter((spec) => textOf(spec.propDefId) !== id),
+      variantPropSpecs: root.rec.variantPropSpecs?.filter((spec) => guidText(spec.propDefId) !== id),
     })
   }
   write.set(definer, {
-    componentPropDefs: defs.filter((each) => textOf(each.id) !== id),
+    componentPropDefs: defs.filter((each) => guidText(each.id) !== id),
     stateGroupPropertyValueOrders: definer.rec.stateGroupPropertyValueOrders?.filter(
       (order) => !variant || order.property !== def.name,
     ),
@@ -333,16 +347,16 @@ const BIND_ARGS = {
 
 function bindProperty(it: EngineInstance, args: ArgumentValues<typeof BIND_ARGS>, refs: readonly string[]) {
   const { field } = args
-  named(it, args.prop ? 'Apply property' : 'Detach property')
+  setUndoLabel(it, args.prop ? 'Apply property' : 'Detach property')
   const isStored = (layer: Layer) => !layer.holder
-  onEach(it, refs, isStored, (shown) => {
+  runOnEachLayer(it, refs, isStored, (shown) => {
     const layer = shown as DocNode
-    const main = mainAround(layer.parent)
+    const main = containingComponent(layer.parent)
     if (!main) it.refuse({ code: 'not-a-component', name: layer.rec.name })
-    const def = args.prop ? requireProperty(it, definerOf(main), args.prop) : null
+    const def = args.prop ? requireProperty(it, propertyOwnerOf(main), args.prop) : null
     if (def && (!canBind(def as DefLike, layer.rec.type) || BINDING_OF[def.type!]?.field !== field))
       it.refuse({ code: 'wrong-type', name: def.name })
-    rebindLayer(it, layer, field, def)
+    connectProperty(it, layer, field, def)
   })
 }
 
@@ -357,22 +371,22 @@ function exposeNestedInstance(
   { exposed }: ArgumentValues<typeof EXPOSE_ARGS>,
   refs: readonly string[],
 ) {
-  const nested = nodesOf(it, refs)[0]
-  const main = nested && mainAround(nested.parent)
+  const nested = storedLayers(it, refs)[0]
+  const main = nested && containingComponent(nested.parent)
   if (!nested || nested.rec.type !== 'INSTANCE' || !main)
     it.refuse({ code: 'nothing-to-apply', name: nested?.rec.name })
-  named(it, exposed ? 'Expose properties' : 'Hide properties')
-  const key = effectiveKey(nested.rec)
-  for (const root of componentsOf(definerOf(main)))
-    for (const layer of tree(root))
-      if (layer === nested || (layer.rec.type === 'INSTANCE' && effectiveKey(layer.rec) === key))
+  setUndoLabel(it, exposed ? 'Expose properties' : 'Hide properties')
+  const key = layerKeyOf(nested.rec)
+  for (const root of componentsOf(propertyOwnerOf(main)))
+    for (const layer of layersFrom(root))
+      if (layer === nested || (layer.rec.type === 'INSTANCE' && layerKeyOf(layer.rec) === key))
         it.steps.write!.set(layer, { propsAreBubbled: exposed || undefined })
 }
 
 export const propertyCommands: Record<string, Command> = {
-  ADD_COMPONENT_PROPERTY: command('Create property', ADD_ARGS, addProperty),
-  EDIT_COMPONENT_PROPERTY: command('Edit property', EDIT_ARGS, editProperty),
-  DELETE_COMPONENT_PROPERTY: command('Delete property', PROPERTY_ARGS, deleteProperty),
-  BIND_COMPONENT_PROPERTY: command('Apply property', BIND_ARGS, bindProperty),
-  SET_EXPOSED_INSTANCE: command('Expose properties', EXPOSE_ARGS, exposeNestedInstance),
+  ADD_COMPONENT_PROPERTY: defineCommand('Create property', ADD_ARGS, addProperty),
+  EDIT_COMPONENT_PROPERTY: defineCommand('Edit property', EDIT_ARGS, editProperty),
+  DELETE_COMPONENT_PROPERTY: defineCommand('Delete property', PROPERTY_ARGS, deleteProperty),
+  BIND_COMPONENT_PROPERTY: defineCommand('Apply property', BIND_ARGS, bindProperty),
+  SET_EXPOSED_INSTANCE: defineCommand('Expose properties', EXPOSE_ARGS, exposeNestedInstance),
 }

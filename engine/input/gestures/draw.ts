@@ -1,19 +1,19 @@
 import { isAutoLayoutMode } from '../../../src/shared/document/kinds.ts'
 import { boxContains, invert, multiply, rotation, translation } from '../../../src/shared/geometry/matrix.ts'
 import { NEW_LAYER_DEFAULTS, WHITE_FILL } from '../../../src/shared/look/new-layers.ts'
-import { defaultLook, SECTION_FILL } from '../../commands/defaults.ts'
-import { freeName } from '../../commands/free-name.ts'
-import { layerBox } from '../../doc/layers.ts'
+import { defaultAppearance, SECTION_FILL } from '../../commands/defaults.ts'
+import { nextLayerName } from '../../commands/free-name.ts'
+import { boundingBoxOnPage } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineToolName } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, NodeChange, Vector } from '../../layer.ts'
-import { closesUp } from '../../layout/standing.ts'
+import { collapsesWhenEntered } from '../../layout/standing.ts'
 import type { Write } from '../../steps/write.ts'
-import { newFillAt } from '../../text/new-fill.ts'
-import { endOfLine } from '../../vector/styles.ts'
-import { placeAt, standInFlow } from '../pick.ts'
+import { defaultFillAt } from '../../text/new-fill.ts'
+import { lineEndCapFields } from '../../vector/styles.ts'
+import { addToAutoLayout, parentForNewLayer } from '../pick.ts'
 import { Snapping } from '../snap.ts'
 
 interface DrawnLayer {
@@ -25,7 +25,7 @@ interface DrawnLayer {
 const LINE_LOOK: Partial<NodeChange> = { strokeWeight: 1, strokeAlign: 'CENTER' }
 
 /** The layers that the shape tools create, with the size that a click gives them. */
-export const DRAWN: Partial<Record<EngineToolName, DrawnLayer>> = {
+export const DRAWN_LAYERS: Partial<Record<EngineToolName, DrawnLayer>> = {
   FRAME: { name: 'Frame', size: 100, fields: { type: 'FRAME', fillPaints: [WHITE_FILL] } },
   SECTION: { name: 'Section', size: 400, fields: { type: 'SECTION', fillPaints: SECTION_FILL } },
   SLICE: { name: 'Slice', size: 100, fields: NEW_LAYER_DEFAULTS.SLICE },
@@ -38,7 +38,7 @@ export const DRAWN: Partial<Record<EngineToolName, DrawnLayer>> = {
 }
 
 /** Draws a new layer from the point where the button was pressed to the pointer. */
-export class Drawing implements Gesture {
+export class DrawLayer implements Gesture {
   readonly label: string
   readonly cursor = { kind: 'CROSSHAIR' }
   readonly sizes = true
@@ -61,10 +61,10 @@ export class Drawing implements Gesture {
     readonly press: PointerInput,
     readonly tool: EngineToolName,
   ) {
-    const kind = DRAWN[tool]!
+    const kind = DRAWN_LAYERS[tool]!
     this.label = `Add ${kind.name.toLowerCase()}`
     this.#write = it.steps.begin('gesture', this.label)
-    this.#parent = this.#parentDuringDrag(placeAt(it, press.page))
+    this.#parent = this.#parentDuringDrag(parentForNewLayer(it, press.page))
     this.#snap = new Snapping(it, [], this.#parentAfterDrag ?? this.#parent)
     const snap = this.#snap.shift({ ...press.page, width: 0, height: 0 }, press.ctrl && !press.primary, {
       x: [0],
@@ -72,12 +72,12 @@ export class Drawing implements Gesture {
     })
     this.#from = { x: press.page.x + snap.x, y: press.page.y + snap.y }
     this.#last = press.page
-    const name = freeName(it, kind.name)
+    const name = nextLayerName(it, kind.name)
     this.#node = this.#write.create(this.#parent, {
       ...kind.fields,
-      ...(this.#isLine && { strokePaints: newFillAt(it, press.page) }),
-      ...defaultLook(it, kind.fields.type!),
-      ...(tool === 'ARROW' ? endOfLine(it.doc, 'ARROW') : {}),
+      ...(this.#isLine && { strokePaints: defaultFillAt(it, press.page) }),
+      ...defaultAppearance(it, kind.fields.type!),
+      ...(tool === 'ARROW' ? lineEndCapFields(it.doc, 'ARROW') : {}),
       name,
       // auto layout only makes room for the layer when the drag ends
       ...(isAutoLayoutMode(this.#parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
@@ -109,7 +109,7 @@ export class Drawing implements Gesture {
 
   /** Returns the layer's parent during the drag: the page, if the container would shrink under the pointer. */
   #parentDuringDrag(place: DocNode): DocNode {
-    this.#parentAfterDrag = closesUp(place) && !place.rec.isSlotContent ? place : null
+    this.#parentAfterDrag = collapsesWhenEntered(place) && !place.rec.isSlotContent ? place : null
     return this.#parentAfterDrag ? this.it.shownPage! : place
   }
 
@@ -125,14 +125,14 @@ export class Drawing implements Gesture {
     const { it } = this
     const off = 1 / it.camera.zoom
     const place = { x: this.#from.x + x * off, y: this.#from.y + y * off }
-    const parent = this.#parentDuringDrag(placeAt(it, place, this.#node))
+    const parent = this.#parentDuringDrag(parentForNewLayer(it, place, this.#node))
     if (parent === this.#parent) return
     this.#parent = parent
     this.#write.move(this.#node, parent, Number.POSITIVE_INFINITY)
     this.#write.set(this.#node, {
       stackPositioning: isAutoLayoutMode(parent.get('stackMode')) ? 'ABSOLUTE' : undefined,
     })
-    this.#snap.carry([this.#node], this.#parentAfterDrag ?? parent)
+    this.#snap.setDraggedLayers([this.#node], this.#parentAfterDrag ?? parent)
   }
 
   #resizeTo(to: Vector, even: boolean, centred: boolean) {
@@ -178,7 +178,7 @@ export class Drawing implements Gesture {
 
   /** Creates the layer in its default size, with one corner at the pointer. */
   click() {
-    const { size } = DRAWN[this.tool]!
+    const { size } = DRAWN_LAYERS[this.tool]!
     this.#resizeTo({ x: this.#from.x + size, y: this.#from.y + (this.#isLine ? 0 : size) }, false, false)
     this.release()
   }
@@ -189,19 +189,19 @@ export class Drawing implements Gesture {
       this.#parent = this.#parentAfterDrag
       this.#write.move(this.#node, this.#parentAfterDrag, Number.POSITIVE_INFINITY)
     }
-    const { x, y, width, height } = layerBox(this.#node)
+    const { x, y, width, height } = boundingBoxOnPage(this.#node)
     const takesIn = this.tool === 'FRAME' || this.tool === 'SECTION'
     const middle = { x: x + width / 2, y: y + height / 2 }
-    standInFlow(it, this.#write, this.#node, middle, takesIn ? this.#surroundedLayers() : [])
+    addToAutoLayout(it, this.#write, this.#node, middle, takesIn ? this.#surroundedLayers() : [])
     if (!it.view.keepToolSelected) it.setTool('MOVE')
   }
 
   /** Returns the layers that lie completely inside the new frame. They become its children. */
   #surroundedLayers(): DocNode[] {
     const node = this.#node
-    const box = layerBox(node)
+    const box = boundingBoxOnPage(node)
     return this.#parent.nodes.filter(
-      (other) => other !== node && !other.get('locked') && surrounds(box, layerBox(other)),
+      (other) => other !== node && !other.get('locked') && surrounds(box, boundingBoxOnPage(other)),
     )
   }
 

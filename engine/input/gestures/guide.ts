@@ -30,19 +30,19 @@ export class GuideDrag implements Gesture {
     const at = this.axis === 'X' ? p.page.x : p.page.y
     const offset = this.it.view.snapToPixelGrid ? Math.round(at) : at
     this.#over = (this.axis === 'X' ? p.x : p.y) < this.thickness
-    const others = (this.page.rec.guides ?? []).filter((guide) => !same(guide.guid, this.#guid))
+    const others = (this.page.rec.guides ?? []).filter((guide) => !isSameGuid(guide.guid, this.#guid))
     this.#write.set(this.page, { guides: [...others, { axis: this.axis, offset, guid: this.#guid }] })
     this.it.redraw()
   }
 
   release() {
     if (!this.#over) return
-    const others = (this.page.rec.guides ?? []).filter((guide) => !same(guide.guid, this.#guid))
+    const others = (this.page.rec.guides ?? []).filter((guide) => !isSameGuid(guide.guid, this.#guid))
     this.#write.set(this.page, { guides: others.length ? others : undefined })
   }
 }
 
-export function same(a: GUID | undefined, b: GUID | undefined): boolean {
+export function isSameGuid(a: GUID | undefined, b: GUID | undefined): boolean {
   return a?.sessionID === b?.sessionID && a?.localID === b?.localID
 }
 

@@ -10,7 +10,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { type Handle, type SelectionBox, screenBox } from '../box.ts'
+import { type ResizeHandle, type SelectionBox, sizeOnScreen } from '../box.ts'
 import { Snapping } from '../snap.ts'
 
 const STEP = Math.PI / 4
@@ -19,15 +19,15 @@ const STEP = Math.PI / 4
  * Returns the selected layer if it is a single straight line, whose ends can be dragged. While an animation is shown,
  * this returns null, and the line is resized like any other layer.
  */
-export function straightLine(it: EngineInstance, { layers, size }: SelectionBox): DocNode | null {
+export function selectedStraightLine(it: EngineInstance, { layers, size }: SelectionBox): DocNode | null {
   const [layer] = layers
-  return layers.length === 1 && layer!.get('type') === 'LINE' && !size.y && !it.doc.pose?.shows
+  return layers.length === 1 && layer!.get('type') === 'LINE' && !size.y && !it.doc.animation?.shows
     ? layer!.node
     : null
 }
 
 /** Drags one end of a straight line. The other end stays in place or, with Alt, the middle. */
-export class PullingEnd implements Gesture {
+export class DragLineEnd implements Gesture {
   readonly label = 'Resize'
   readonly sizes = true
   readonly cursor
@@ -41,13 +41,13 @@ export class PullingEnd implements Gesture {
     readonly press: PointerInput,
     readonly node: DocNode,
     readonly box: SelectionBox,
-    readonly handle: Handle,
+    readonly handle: ResizeHandle,
   ) {
     this.#write = it.steps.begin('gesture', this.label)
     const ends = [transformPoint(box.matrix, 0, 0), transformPoint(box.matrix, box.size.x, 0)] as const
     ;[this.#fixed, this.#moved] = handle.x < 0 ? [ends[1], ends[0]] : ends
     this.#snap = new Snapping(it, box.layers)
-    this.cursor = { kind: 'RESIZE', angle: screenBox(it, box).angle }
+    this.cursor = { kind: 'RESIZE', angle: sizeOnScreen(it, box).angle }
   }
 
   move(p: PointerInput) {
@@ -78,7 +78,7 @@ export class PullingEnd implements Gesture {
     const line = withoutStretchAndSkew(own, p.alt ? length * 2 : length)
     const size = { x: Math.max(0.01, line.length), y: 0 }
     const axes = { x: size.x !== box.size.x, y: false }
-    this.#write.setShown(node, { ...hooks.resized(node, size, axes), transform: line.transform })
+    this.#write.setVisibleFields(node, { ...hooks.resizeFields(node, size, axes), transform: line.transform })
     it.redraw()
   }
 

@@ -2,16 +2,16 @@ import { createActionOfKind } from '../../../src/shared/prototype/actions.ts'
 import { liveInteractions, withLiveInteractions } from '../../../src/shared/prototype/interactions.ts'
 import { isScreen } from '../../../src/shared/prototype/screens.ts'
 import type { PrototypeAction, PrototypeInteraction } from '../../../src/shared/schema/index.ts'
-import { between, curveOf, drawCurves, onCanvas } from '../../chrome/link-curves.ts'
+import { canvasBoxOf, curveBetweenBoxes, curveBetweenSides, drawCurves } from '../../chrome/link-curves.ts'
 import type { CanvasPen } from '../../chrome/pen.ts'
-import { changeLink } from '../../commands/links.ts'
-import { chain, shownKind } from '../../doc/layers.ts'
+import { changePrototypeLink } from '../../commands/links.ts'
+import { visibleKindOf, withAncestors } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, LinkRef, PointerInput } from '../../kernel.ts'
 import type { Layer, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { pick } from '../pick.ts'
+import { pickLayers } from '../pick.ts'
 
 interface Target {
   node: DocNode
@@ -23,7 +23,7 @@ interface Target {
  * Drags an arrow from a layer to the screen that a click on the layer opens in the prototype. Creates an interaction,
  * or changes the destination of an existing one.
  */
-export class LinkDrag implements Gesture {
+export class DragPrototypeLink implements Gesture {
   readonly label: string
   readonly #write: Write
   #target: Target | null = null
@@ -52,11 +52,11 @@ export class LinkDrag implements Gesture {
     const target = this.#target
     if (link) {
       // if the arrow is dropped on nothing, its action no longer has a destination
-      changeLink(this.#write, source, link, (action) => target && redirectAction(action, target))
+      changePrototypeLink(this.#write, source, link, (action) => target && redirectAction(action, target))
       if (!target) it.link = null
       return
     }
-    if (!target) return it.choose([source.id])
+    if (!target) return it.selectAsUser([source.id])
     const added: PrototypeInteraction = {
       id: it.doc.newGuid(),
       stateManagementVersion: 1,
@@ -65,9 +65,9 @@ export class LinkDrag implements Gesture {
     }
     const stored = source.get('prototypeInteractions')
     const next = withLiveInteractions(stored, [...liveInteractions(stored), added])
-    this.#write.setShown(source, { prototypeInteractions: next ?? undefined })
-    it.choose([source.id])
-    it.raise({ type: 'PROTOTYPE_CONNECTED', refs: [source.id] })
+    this.#write.setVisibleFields(source, { prototypeInteractions: next ?? undefined })
+    it.selectAsUser([source.id])
+    it.emit({ type: 'PROTOTYPE_CONNECTED', refs: [source.id] })
   }
 
   draw(pen: ChromePen) {
@@ -75,8 +75,8 @@ export class LinkDrag implements Gesture {
     const target = this.#target?.node
     if (target) pen.outline(it.doc.pageMatrix(target), target.laid.size, 'prototypeNoodle', 2)
     const curve = target
-      ? between(onCanvas(it, source), onCanvas(it, target))
-      : curveOf(side, { at: this.#at, out: { x: -side.out.x, y: -side.out.y } })
+      ? curveBetweenBoxes(canvasBoxOf(it, source), canvasBoxOf(it, target))
+      : curveBetweenSides(side, { at: this.#at, out: { x: -side.out.x, y: -side.out.y } })
     drawCurves(pen as CanvasPen, [curve], 'prototypeNoodle')
   }
 }
@@ -105,11 +105,11 @@ const isVariant = (layer: Layer) => layer.parent?.get('isStateGroup') === true
  * well.
  */
 function linkTargetAt(it: EngineInstance, source: Layer, p: PointerInput): Target | null {
-  const way = pick(it, p.page)?.chain ?? []
-  const around = chain(source)
+  const way = pickLayers(it, p.page)?.chain ?? []
+  const around = withAncestors(source)
   const own = around.find(isVariant)
   const variant = own && way.find((layer) => isVariant(layer) && layer.parent === own.parent && layer !== own)
   if (variant) return { node: variant.node, variant: true }
-  const screen = way.find((layer) => isScreen(shownKind(layer), layer.parent?.node.type))
+  const screen = way.find((layer) => isScreen(visibleKindOf(layer), layer.parent?.node.type))
   return screen && !around.includes(screen) ? { node: screen.node, variant: false } : null
 }

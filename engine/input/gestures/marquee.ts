@@ -1,15 +1,15 @@
 import { boxContains, boxesOverlap } from '../../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../../doc/layers.ts'
+import { boundingBoxOnPage } from '../../doc/layers.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer } from '../../layer.ts'
-import { isOpen } from '../pick.ts'
+import { isOpenContainer } from '../pick.ts'
 
 /**
  * Selects the layers that a dragged rectangle touches, already during the drag. Only layers in `ground` are selected,
  * which is the container where the drag began.
  */
-export class Marquee implements Gesture {
+export class SelectWithMarquee implements Gesture {
   #box: Box = { x: 0, y: 0, width: 0, height: 0 }
   readonly #before: readonly string[]
 
@@ -33,10 +33,10 @@ export class Marquee implements Gesture {
     const visit = (parent: Layer) => {
       for (const layer of parent.children) {
         if (!layer.get('visible') || layer.get('locked')) continue
-        const box = layerBox(layer)
+        const box = boundingBoxOnPage(layer)
         if (!boxesOverlap(box, this.#box)) continue
         // an open container is only selected if it is completely inside the rectangle; otherwise, its children are
-        const surround = p.primary ? layer.children.length > 0 : isOpen(this.it, layer)
+        const surround = p.primary ? layer.children.length > 0 : isOpenContainer(this.it, layer)
         if (surround && !boxContains(this.#box, box)) visit(layer)
         else found.push(layer.id)
       }

@@ -14,7 +14,7 @@ interface MeasurementLine {
  * Moves the line of a pinned measurement along the side where it starts. On the layer, its position is stored as a
  * share of the side's length. Outside, it is stored as the distance from the layer.
  */
-export class MeasurementDrag implements Gesture {
+export class MoveMeasurement implements Gesture {
   readonly label = 'Change measurement'
   readonly cursor = { kind: 'GRABBING' }
 

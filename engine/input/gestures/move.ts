@@ -14,19 +14,26 @@ import {
   translation,
 } from '../../../src/shared/geometry/matrix.ts'
 import { sizingOf } from '../../../src/shared/geometry/sizing.ts'
-import { canFill, chain, endEmptied, isPinned, layerBox, placesOf } from '../../doc/layers.ts'
+import {
+  boundingBoxOnPage,
+  canMoveIntoSlot,
+  endEmptied,
+  indexesInParents,
+  isPositionedByComponent,
+  withAncestors,
+} from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Matrix, NodeChange, Vector } from '../../layer.ts'
-import { isWrapped, resized, sizingNode } from '../../layout/slots.ts'
-import { closesUp } from '../../layout/standing.ts'
-import { inOrder } from '../../scene/scenes.ts'
+import { isWrappingRow, resizeFields, sizingFieldsOf } from '../../layout/slots.ts'
+import { collapsesWhenEntered } from '../../layout/standing.ts'
+import { sortByPaintOrder } from '../../scene/scenes.ts'
 import type { Write } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
-import { copyInFront, copyName, hasOwnName, lastCopies } from '../copies.ts'
-import { dropTarget } from '../pick.ts'
+import { copyInFrontOfOriginals, hasOwnName, latestCopies, nameOfCopy } from '../copies.ts'
+import { dropContainerAt } from '../pick.ts'
 import { Snapping } from '../snap.ts'
 
 /**
@@ -64,7 +71,7 @@ interface MovedLayer {
 }
 
 /** Drags layers over the page and into other containers. */
-export class Moving implements Gesture {
+export class MoveLayers implements Gesture {
   readonly label = 'Move'
   readonly #write: Write
   readonly #moved: MovedLayer[]
@@ -117,15 +124,15 @@ export class Moving implements Gesture {
     this.#write = it.steps.begin('gesture', 'Move')
     const given = copying ? this.#prepareSlotLayers(it.layers(refs)) : it.layers(refs)
     const free = given.filter(
-      (layer) => !isPinned(layer) && !layer.get('locked') && layer.parent,
+      (layer) => !isPositionedByComponent(layer) && !layer.get('locked') && layer.parent,
     ) as DocNode[]
     // layers keep their paint order wherever they are dropped, no matter in which order they were selected
-    const layers = inOrder(it, free)
+    const layers = sortByPaintOrder(it, free)
     let box: Box | null = null
     const homes = new Map<DocNode, readonly OriginalParent[]>()
-    const places = placesOf(layers)
+    const places = indexesInParents(layers)
     this.#moved = layers.map((source, i) => {
-      const own = layerBox(source)
+      const own = boundingBoxOnPage(source)
       box = extendBox(box, own)
       this.#largestSize.width = Math.max(this.#largestSize.width, own.width)
       this.#largestSize.height = Math.max(this.#largestSize.height, own.height)
@@ -147,21 +154,23 @@ export class Moving implements Gesture {
     this.#areAllFrames = layers.every((layer) => isFrame(layer.node))
     this.#areAllPhotos = layers.every(hasMediaFill)
     this.#parents = new Set(homes.keys())
-    const design = it.doc.pose?.design
-    this.#areAnimated = layers.some((layer) => layer !== design && chain(layer).some((up) => up === design))
+    const design = it.doc.animation?.design
+    this.#areAnimated = layers.some(
+      (layer) => layer !== design && withAncestors(layer).some((up) => up === design),
+    )
     for (const { parent, positioning } of this.#moved)
       if (positioning !== 'ABSOLUTE' && isAutoLayoutMode(parent.get('stackMode')))
         this.#originalAutoLayouts.add(parent)
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
     this.#snap = new Snapping(it, layers)
-    this.#board = BoardDrag.of(it, this.#write, layers)
+    this.#board = BoardDrag.startIfAllPosts(it, this.#write, layers)
   }
 
   #prepareSlotLayers(layers: readonly Layer[]): readonly Layer[] {
     const before = layers.map(slotStateOf)
-    const own = hooks.ownInSlots(this.it, layers)
+    const own = hooks.copySlotLayersForEditing(this.it, layers)
     for (const [i, layer] of own.entries()) {
-      const content = layer !== layers[i] && chain(layer).find((up) => up.node.rec.isSlotContent)
+      const content = layer !== layers[i] && withAncestors(layer).find((up) => up.node.rec.isSlotContent)
       if (!content || this.#copiedSlots.some((each) => each.content === content)) continue
       this.#copiedSlots.push({ ...before[i]!, content: content as DocNode })
     }
@@ -197,10 +206,10 @@ export class Moving implements Gesture {
     // while the space bar is held, layers keep their parent
     const target = it.input?.space || this.#board || this.#areAnimated ? null : this.#target(p, ids)
     this.#dropPosition = null
-    this.#snap.aim(this.#parentAfterDrag ?? target)
+    this.#snap.snapToLayersIn(this.#parentAfterDrag ?? target)
     const held = new Map<DocNode, Matrix>()
-    it.doc.held = held
-    it.doc.carried = new Set(nodes)
+    it.doc.draggedLayoutPositions = held
+    it.doc.draggedLayers = new Set(nodes)
     let flowing: DocNode | null = null
     for (const [i, start] of this.#moved.entries()) {
       const { parent } = start
@@ -221,7 +230,7 @@ export class Moving implements Gesture {
       const onPage = multiply(translation(dx, dy), start.matrix)
       const fields: Partial<NodeChange> = { transform: space ? multiply(space, onPage) : onPage }
       if (node.rec.stackPositioning !== positioning) fields.stackPositioning = positioning
-      this.#write.setShown(node, fields)
+      this.#write.setVisibleFields(node, fields)
       if (flows || (this.#parentAfterDrag && !isFree)) flowing ??= home
     }
     // This has to wait until all layers have left their old positions. Otherwise the last ones would move up into the
@@ -230,7 +239,7 @@ export class Moving implements Gesture {
       it.settle()
       const container = this.#parentAfterDrag ?? flowing
       const point = transformPoint(invert(it.doc.pageMatrix(container)), p.page.x, p.page.y)
-      const slot = hooks.dropSlot(container, point, nodes)
+      const slot = hooks.findDropPosition(container, point, nodes)
       if (slot) this.#dropPosition = { container, slot }
     }
     if (this.#slotUnderPointer && !nodes.some((node) => node.parent === this.#slotUnderPointer!.content))
@@ -244,17 +253,17 @@ export class Moving implements Gesture {
     // Mod moves layers into other containers, unless it was held from the start: then it was used to select a nested
     // layer
     const enters = p.primary && !this.press.primary
-    const found = dropTarget(it, p.page, moving, true, enters ? undefined : this.#isTooSmallFor)
-    const flow = chain(found).find((up) => this.#originalAutoLayouts.has(up)) as DocNode | undefined
+    const found = dropContainerAt(it, p.page, moving, true, enters ? undefined : this.#isTooSmallFor)
+    const flow = withAncestors(found).find((up) => this.#originalAutoLayouts.has(up)) as DocNode | undefined
     // neighbours in an auto layout change places with the layer, and only contain it if Mod is pressed
     if (flow && !enters) return flow
-    if (found?.holder && this.carried.every((node) => canFill(node, found))) {
+    if (found?.holder && this.carried.every((node) => canMoveIntoSlot(node, found))) {
       const start = slotStateOf(found)
       if (this.#slotUnderPointer) {
         for (const node of this.carried) this.#write.move(node, it.page!, Number.POSITIVE_INFINITY)
         this.#restoreSlotUnderPointer()
       }
-      const content = hooks.slotContent(it, found)
+      const content = hooks.getOrCreateSlotContent(it, found)
       if (content) {
         this.#slotUnderPointer = { ...start, content }
         return content
@@ -266,12 +275,12 @@ export class Moving implements Gesture {
     if (refused === undefined) {
       // checked for the originals, not their copies: a copied component becomes an instance, and no component may
       // contain an instance of itself
-      this.#refused.set(target, (refused = hooks.barredFrom(this.#sources, target) !== null))
+      this.#refused.set(target, (refused = hooks.nestingProblem(this.#sources, target) !== null))
     }
     if (refused) return null
     // a layer that only moves within its group isn't added to the container under it
     const arrives = () => this.#moved.some((start) => parentForDrop(start, target, p.page) === target)
-    if (target === flow || !(flow || (closesUp(target) && arrives()))) return target
+    if (target === flow || !(flow || (collapsesWhenEntered(target) && arrives()))) return target
     this.#parentAfterDrag = target
     return flow ?? it.page
   }
@@ -301,7 +310,11 @@ export class Moving implements Gesture {
   #draggedNodeFor(i: number, home: DocNode, index: number): DocNode {
     const node = this.carried[i]!
     const { source } = this.#moved[i]!
-    if (!this.#copies || source.type !== 'SYMBOL' || !hooks.copyAs(source, home) === (node.type === 'SYMBOL'))
+    if (
+      !this.#copies ||
+      source.type !== 'SYMBOL' ||
+      !hooks.instanceFieldsForCopy(source, home) === (node.type === 'SYMBOL')
+    )
       return node
     const [copy] = this.#write.copy([source], home, index)
     this.#write.remove(node)
@@ -341,22 +354,22 @@ export class Moving implements Gesture {
           stackPositioning: positioning,
         })
       }
-      this.#copies = copyInFront(this.#write, this.#sources)
+      this.#copies = copyInFrontOfOriginals(this.#write, this.#sources)
       this.#sizeCopiesOutsideLayout(this.#copies)
-      this.#places = placesOf(this.#copies)
+      this.#places = indexesInParents(this.#copies)
       if (it.view.renameDuplicatedLayers)
         for (const copy of this.#copies)
-          if (hasOwnName(copy)) this.#write.set(copy, { name: copyName(copy.rec.name) })
+          if (hasOwnName(copy)) this.#write.set(copy, { name: nameOfCopy(copy.rec.name) })
       it.select(this.#copies.map((node) => node.key))
     } else {
       this.#write.removeAll(this.#copies!)
       this.#copies = this.#places = null
       it.select(this.#moved.map(({ source }) => source.key))
     }
-    this.#board?.carry(this.carried)
+    this.#board?.setDraggedPosts(this.carried)
     this.#write.label = on ? 'Duplicate' : 'Move'
     it.settle()
-    this.#snap.carry(this.carried)
+    this.#snap.setDraggedLayers(this.carried)
   }
 
   /**
@@ -377,24 +390,24 @@ export class Moving implements Gesture {
   }
 
   cancel() {
-    this.it.doc.held = this.it.doc.carried = null
+    this.it.doc.draggedLayoutPositions = this.it.doc.draggedLayers = null
   }
 
   release() {
     const nodes = this.carried
     if (this.#parentAfterDrag) {
-      this.#write.moveAll(nodes, this.#parentAfterDrag, Number.POSITIVE_INFINITY)
+      this.#write.moveNodes(nodes, this.#parentAfterDrag, Number.POSITIVE_INFINITY)
       for (const [i, node] of nodes.entries())
         this.#write.set(node, { stackPositioning: this.#moved[i]!.positioning })
     }
     // the auto layout positions these layers again, so restore what their records said
     else
       for (const { source, transform } of this.#moved)
-        if (this.it.doc.held?.has(source)) this.it.doc.assign(source, { transform })
-    this.it.doc.held = this.it.doc.carried = null
+        if (this.it.doc.draggedLayoutPositions?.has(source)) this.it.doc.setFields(source, { transform })
+    this.it.doc.draggedLayoutPositions = this.it.doc.draggedLayers = null
     this.#board?.release()
     if (this.#copies)
-      lastCopies.set(this.it, {
+      latestCopies.set(this.it, {
         copies: nodes.map((node) => node.key),
         sources: this.#moved.map(({ source }) => source.key),
       })
@@ -402,14 +415,14 @@ export class Moving implements Gesture {
       const { container, slot } = this.#dropPosition
       for (const [i, node] of nodes.entries())
         this.#write.set(node, { stackPositioning: this.#moved[i]!.positioning, ...slot.fields })
-      this.#write.moveAll(nodes, container as DocNode, slot.index, { keepLocal: true })
+      this.#write.moveNodes(nodes, container as DocNode, slot.index, { keepLocal: true })
     }
     this.#keepFilledWidths()
     endEmptied(new Set(this.#moved.map(({ parent }) => parent)), (group) => this.#write.remove(group))
     // if no copy was dropped into the slot, it shows the content from its component again
     if (this.#copies)
       for (const filled of this.#copiedSlots)
-        if (!nodes.some((node) => chain(node).includes(filled.content))) this.#empty(filled)
+        if (!nodes.some((node) => withAncestors(node).includes(filled.content))) this.#empty(filled)
   }
 
   /**
@@ -419,9 +432,9 @@ export class Moving implements Gesture {
   #keepFilledWidths() {
     for (const [i, node] of this.carried.entries()) {
       const { parent } = node
-      if (!parent || parent === this.#moved[i]!.parent || !isWrapped(parent)) continue
-      if (sizingOf(sizingNode(node), sizingNode(parent), 'x') === 'FILL')
-        this.#write.setShown(node, resized(node, node.laid.size, { x: true, y: false }))
+      if (!parent || parent === this.#moved[i]!.parent || !isWrappingRow(parent)) continue
+      if (sizingOf(sizingFieldsOf(node), sizingFieldsOf(parent), 'x') === 'FILL')
+        this.#write.setVisibleFields(node, resizeFields(node, node.laid.size, { x: true, y: false }))
     }
   }
 
@@ -457,7 +470,7 @@ const hasMediaFill = (layer: Layer) =>
 
 /** Returns the instance that contains a slot, and its fields that change when the slot gets content of its own. */
 function slotStateOf(layer: Layer): Omit<OwnSlotContent, 'content'> {
-  const instance = chain(layer).find((up) => !up.holder) as DocNode
+  const instance = withAncestors(layer).find((up) => !up.holder) as DocNode
   const { componentPropAssignments, symbolData } = instance.rec
   return { instance, before: { componentPropAssignments, symbolData } }
 }
@@ -467,7 +480,7 @@ function originalParentsOf(it: EngineInstance, parent: DocNode): OriginalParent[
   for (let node = parent; node.parent && node.type !== 'CANVAS'; node = node.parent) {
     const isFitted = isSizedByContent(node)
     if (isFitted || isAutoLayoutMode(node.get('stackMode')))
-      homes.push({ node, box: layerBox(node), isFitted })
+      homes.push({ node, box: boundingBoxOnPage(node), isFitted })
   }
   return homes
 }
@@ -480,7 +493,7 @@ function parentForDrop({ parent, homes }: MovedLayer, target: DocNode, { x, y }:
   for (const { node, box, isFitted } of homes) {
     if (x < box.x || y < box.y || x > box.x + box.width || y > box.y + box.height) continue
     // a group keeps its own layers, but doesn't accept others
-    if (isFitted ? node === parent : chain(node).includes(target)) return node
+    if (isFitted ? node === parent : withAncestors(node).includes(target)) return node
   }
   return target
 }

@@ -2,7 +2,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Gesture, PointerInput } from '../../kernel.ts'
 
 /** Moves the view with the pointer. */
-export class Panning implements Gesture {
+export class PanView implements Gesture {
   readonly cursor = { kind: 'GRABBING' }
   readonly #camera
 

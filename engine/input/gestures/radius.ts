@@ -3,7 +3,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { Layer, NodeChange } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import type { Handle } from '../box.ts'
+import type { ResizeHandle } from '../box.ts'
 
 const RADIUS_FIELDS = {
   '-1,-1': 'rectangleTopLeftCornerRadius',
@@ -13,7 +13,7 @@ const RADIUS_FIELDS = {
 } as const
 
 /** Changes the corner radius of a layer by dragging a handle. With Alt, only the corner of this handle changes. */
-export class Rounding implements Gesture {
+export class DragCornerRadius implements Gesture {
   readonly label = 'Corner radius'
   readonly #write: Write
   readonly cursor = { kind: 'DEFAULT' }
@@ -21,7 +21,7 @@ export class Rounding implements Gesture {
   constructor(
     readonly it: EngineInstance,
     readonly layer: Layer,
-    readonly corner: Handle,
+    readonly corner: ResizeHandle,
   ) {
     this.#write = it.steps.begin('gesture', this.label)
   }
@@ -39,7 +39,7 @@ export class Rounding implements Gesture {
       else fields[field] = layer.get(field)
     fields.rectangleCornerRadiiIndependent = p.alt || undefined
     if (!p.alt) fields.cornerRadius = radius
-    this.#write.setShown(layer, fields)
+    this.#write.setVisibleFields(layer, fields)
     this.it.redraw()
   }
 

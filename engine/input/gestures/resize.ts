@@ -9,21 +9,21 @@ import {
 } from '../../../src/shared/geometry/matrix.ts'
 import { convertToCroppedImage, isCroppable } from '../../../src/shared/look/image-map.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
-import { isPinned } from '../../doc/layers.ts'
+import { isPositionedByComponent } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, NodeChange, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.ts'
-import { remember, scaleAll, stretched, stretchGroup, stretchTogether } from '../scale.ts'
+import { type ResizeHandle, type SelectionBox, selectionBox, sizeOnScreen } from '../box.ts'
+import { captureRecords, resizeGroup, resizeRotatedLayers, scaleLayer, stretchLayer } from '../scale.ts'
 import { Snapping } from '../snap.ts'
 
 const MIN_SIZE = 0.01
 
 /** Resizes or scales the selected layers by dragging a side or a corner of the box around them. */
-export class Resizing implements Gesture {
+export class ResizeLayers implements Gesture {
   readonly label: string
   readonly #write: Write
   readonly #snap: Snapping
@@ -44,25 +44,29 @@ export class Resizing implements Gesture {
     readonly it: EngineInstance,
     readonly press: PointerInput,
     public box: SelectionBox,
-    readonly handle: Handle,
+    readonly handle: ResizeHandle,
     readonly scaling = false,
   ) {
     this.label = scaling ? 'Scale' : 'Resize'
-    this.#nodes = box.layers.filter((layer) => !isPinned(layer) && !layer.get('locked')) as DocNode[]
+    this.#nodes = box.layers.filter(
+      (layer) => !isPositionedByComponent(layer) && !layer.get('locked'),
+    ) as DocNode[]
     this.#write = it.steps.begin('gesture', this.label)
-    const { pose } = it.doc
+    const { animation: pose } = it.doc
     if (pose?.shows) {
-      this.#layersWithScaleKeyframes = new Set(scaling ? [] : this.#nodes.filter((node) => pose.scales(node)))
+      this.#layersWithScaleKeyframes = new Set(
+        scaling ? [] : this.#nodes.filter((node) => pose.resizesByKeyframes(node)),
+      )
       // scaling a layer or resizing a group also changes the layers inside, which is done without the animation
       const isDeep = (node: DocNode) =>
         !this.#layersWithScaleKeyframes.has(node) && (scaling || isSizedByContent(node))
       if (this.#nodes.some(isDeep)) {
-        pose.restDuring(this.#write)
+        pose.pauseDuringWrite(this.#write)
         this.box = selectionBox(it) ?? box
       }
     }
     this.#start = new Map<DocNode, Readonly<NodeChange>>()
-    for (const node of this.#nodes) remember(node, this.#start)
+    for (const node of this.#nodes) captureRecords(node, this.#start)
     for (const node of this.#nodes) {
       const { fillPaints: fills, styleIdForFill } = node.rec
       if (fills?.some(isCroppable) && !styleIdForFill)
@@ -70,7 +74,7 @@ export class Resizing implements Gesture {
     }
     this.#matrices = new Map(this.#nodes.map((node) => [node, it.doc.pageMatrix(node)]))
     this.#snap = new Snapping(it, box.layers)
-    this.cursor = { kind: 'RESIZE', angle: handleAngle(it, this.box, handle) }
+    this.cursor = { kind: 'RESIZE', angle: resizeDirection(it, this.box, handle) }
   }
 
   move(p: PointerInput) {
@@ -137,7 +141,7 @@ export class Resizing implements Gesture {
       }
       // keeping the proportions may have moved a side away from the line to which it snapped
       const away = (edge: number, now: number) => Math.abs(edge - now) * it.camera.zoom > 1
-      this.#snap.leave(away(edgeX, handle.x < 0 ? left : right), away(edgeY, handle.y < 0 ? top : bottom))
+      this.#snap.hideLines(away(edgeX, handle.x < 0 ? left : right), away(edgeY, handle.y < 0 ? top : bottom))
     }
     const flip = it.view.flipWhileResizing
     let flipX = right < left
@@ -179,7 +183,7 @@ export class Resizing implements Gesture {
     const isPulled = !flipX && !flipY && Math.abs(sx - sy) > 1e-9 && this.#nodes.length === box.layers.length
     const together =
       isPulled && this.#nodes.length > 1
-        ? stretchTogether(this.#nodes.map(inBox), box.size, size, this.handle)
+        ? resizeRotatedLayers(this.#nodes.map(inBox), box.size, size, this.handle)
         : null
     for (const [i, node] of this.#nodes.entries()) {
       const start = this.#start.get(node)!
@@ -205,7 +209,7 @@ export class Resizing implements Gesture {
       } else {
         // several layers: their positions are scaled with the box, and their sizes depending on their rotation
         const { size: old, m } = inBox(node)
-        const put = stretched(old, m, {
+        const put = stretchLayer(old, m, {
           m00: flipX ? -sx : sx,
           m01: 0,
           m02: at.x + (flipX ? size.x : 0),
@@ -219,15 +223,15 @@ export class Resizing implements Gesture {
       const transform = space ? multiply(space, onPage) : onPage
       if (this.#layersWithScaleKeyframes.has(node)) {
         const grown = scaling(next.x / (start.size?.x || 1), next.y / (start.size?.y || 1) || 1)
-        this.#write.setShown(node, { transform: multiply(transform, grown) })
+        this.#write.setVisibleFields(node, { transform: multiply(transform, grown) })
       } else if (this.scaling) {
-        scaleAll(this.#write, node, this.#start, sx, this.#nodes.length > 1)
+        scaleLayer(this.#write, node, this.#start, sx, this.#nodes.length > 1)
         this.#write.set(node, { transform })
       } else if (isSizedByContent(node)) {
         const [kx, ky] = [next.x / (start.size?.x || 1), next.y / (start.size?.y || 1)]
         const { x, y } = this.handle
         const isEven = Math.abs(kx - ky) < 1e-9
-        stretchGroup(this.#write, node, this.#start, next, isEven ? { x: x || 1, y: y || 1 } : { x, y })
+        resizeGroup(this.#write, node, this.#start, next, isEven ? { x: x || 1, y: y || 1 } : { x, y })
         this.#write.set(node, { transform, size: next }, true)
       } else {
         const axes = { x: next.x !== start.size?.x, y: next.y !== start.size?.y }
@@ -235,9 +239,9 @@ export class Resizing implements Gesture {
         const stays = crop || node.type === 'SECTION'
         const moved = stays ? multiply(invert(own), onPage) : null
         const fills = this.#fillsAfterResize(node, crop ? moved : null, next)
-        this.#write.setShown(
+        this.#write.setVisibleFields(
           node,
-          { ...hooks.resized(node, next, axes), ...fills, transform },
+          { ...hooks.resizeFields(node, next, axes), ...fills, transform },
           { keepChildren: stays },
         )
         if (moved) this.#keepChildrenInPlace(node, invert(moved))
@@ -257,7 +261,7 @@ export class Resizing implements Gesture {
       if (!transform) continue
       // this restores whether the instance's size follows its component
       const own = node.type === 'INSTANCE' && { symbolData }
-      this.#write.setRecord(node, { transform, size: node.posed?.space ?? size, ...own }, true)
+      this.#write.setRecordedFields(node, { transform, size: node.posed?.space ?? size, ...own }, true)
     }
   }
 
@@ -327,7 +331,7 @@ const roundMovedSide = (edge: number, before: number, origin: number) =>
   edge === before ? edge : Math.round(edge + origin) - origin
 
 /** Returns the direction in which a resize handle moves, in degrees. The cursor shows it. */
-export function handleAngle(it: EngineInstance, box: SelectionBox, { x, y }: Handle): number {
+export function resizeDirection(it: EngineInstance, box: SelectionBox, { x, y }: ResizeHandle): number {
   const own = x && y ? (x === y ? 45 : -45) : x ? 0 : 90
-  return own + screenBox(it, box).angle
+  return own + sizeOnScreen(it, box).angle
 }

@@ -1,14 +1,14 @@
 import { multiply, rotation, roundRotation, transformPoint } from '../../../src/shared/geometry/matrix.ts'
-import { placeUnder } from '../../doc/layers.ts'
+import { transformInParent } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.ts'
+import { type ResizeHandle, type SelectionBox, selectionBox, sizeOnScreen } from '../box.ts'
 
 /** Rotates the selection around its middle, or around a centre that the user has chosen. */
-export class Rotating implements Gesture {
+export class RotateLayers implements Gesture {
   readonly label = 'Rotate'
   readonly #write: Write
   readonly #middle: Vector
@@ -20,7 +20,7 @@ export class Rotating implements Gesture {
     readonly it: EngineInstance,
     readonly press: PointerInput,
     readonly box: SelectionBox,
-    readonly corner: Handle,
+    readonly corner: ResizeHandle,
   ) {
     this.#middle = rotationCentreOf(it, box)
     this.#starts = rotatableLayers(box).map((node) => ({ node, matrix: it.doc.pageMatrix(node) }))
@@ -31,7 +31,7 @@ export class Rotating implements Gesture {
   get cursor() {
     return {
       kind: 'ROTATE',
-      angle: turnAngle(this.it, this.box, this.corner) + (this.#angle * 180) / Math.PI,
+      angle: rotationCursorAngle(this.it, this.box, this.corner) + (this.#angle * 180) / Math.PI,
     }
   }
 
@@ -63,12 +63,12 @@ const rotatableLayers = ({ layers }: SelectionBox) =>
 function rotateFrom(write: Write, node: DocNode, matrix: Matrix, angle: number, { x, y }: Vector) {
   const parent = node.parent!
   const onPage = multiply(rotation(angle, x, y), matrix)
-  const transform = placeUnder(parent, onPage)
-  write.setShown(node, { transform: roundRotation(transform) })
+  const transform = transformInParent(parent, onPage)
+  write.setVisibleFields(node, { transform: roundRotation(transform) })
 }
 
 /** Rotates the selection clockwise by an angle in degrees, as part of the open undo step. */
-export function turnBy(it: EngineInstance, degrees: number) {
+export function rotateSelection(it: EngineInstance, degrees: number) {
   const box = selectionBox(it)
   const write = it.steps.write
   if (!box || !write) return
@@ -79,7 +79,7 @@ export function turnBy(it: EngineInstance, degrees: number) {
 }
 
 /** Moves the centre around which the selection is rotated. */
-export class TurningPoint implements Gesture {
+export class MoveRotationCentre implements Gesture {
   readonly cursor = { kind: 'CROSSHAIR' }
 
   constructor(readonly it: EngineInstance) {}
@@ -92,6 +92,6 @@ export class TurningPoint implements Gesture {
   release() {}
 }
 
-export function turnAngle(it: EngineInstance, box: SelectionBox, { x, y }: Handle): number {
-  return (Math.atan2(y, x) * 180) / Math.PI + screenBox(it, box).angle
+export function rotationCursorAngle(it: EngineInstance, box: SelectionBox, { x, y }: ResizeHandle): number {
+  return (Math.atan2(y, x) * 180) / Math.PI + sizeOnScreen(it, box).angle
 }

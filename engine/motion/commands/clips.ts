@@ -27,22 +27,22 @@ import { aliasData } from '../../../src/shared/variables/values.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
-import { easingFields, setMotion } from '../keys.ts'
+import { easingFields, writeMotionFields } from '../keys.ts'
 import {
-  animatedLayers,
+  defineMotionCommand,
   EASING,
-  easingOf,
   FIELD,
-  fieldOf,
+  findAnimatableLayers,
+  findMotionNodes,
   ids,
   layers,
-  motionCommand,
-  motionNodes,
-  timeFrom,
+  readEasingArgument,
+  readFieldArgument,
+  readValueArgument,
+  refuseArguments,
+  roundedTimeUs,
   timeUs,
   VALUE,
-  valueOf,
-  wrong,
 } from './given.ts'
 
 type Fields = Record<string, unknown>
@@ -83,12 +83,12 @@ function convertPresetOutput(
 ): { tracks: MotionTrack[]; stagger: TextStagger | null } {
   const sized = contentSizedKindOf(layer)
   const kept = tracks.flatMap((track): MotionTrack[] => {
-    const field = fieldOf(track.field)
+    const field = readFieldArgument(track.field)
     const isSize = field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')
     if (track.enabled === false || (sized && isSize)) return []
     const keyframes = track.keyframes.flatMap(({ timeUs, value: own, easing }) => {
       // A single number may be given for a field with two directions, such as scale.
-      const value = isFloat(own) ? own : valueOf(field, own)
+      const value = isFloat(own) ? own : readValueArgument(field, own)
       return value ? { timeUs, value, easing: easing as Easing | undefined } : []
     })
     return [{ field, operation: track.operation, keyframes }]
@@ -109,7 +109,7 @@ function replacePresetOutput(
   const { tracks, stagger } = convertPresetOutput(clip.parent!, output)
   replaceClipTracks(write, clip, tracks, durationUs, easing)
   const delay = stagger && (1 - Math.min(100, Math.max(0, stagger.overlap)) / 100) * (durationUs / 1000)
-  setMotion(write, clip, {
+  writeMotionFields(write, clip, {
     textElementDelayBehaviour: stagger && {
       enabled: true,
       grouping: stagger.grouping,
@@ -149,8 +149,8 @@ function addClip(
   startUs: number,
   binding: GUID | null = null,
 ): DocNode {
-  const durationUs = timeFrom(run.durationUs, 1)
-  const easing: EasingOrVariable = easingOf(it, run.easing) ?? DEFAULT_PRESET_EASING
+  const durationUs = roundedTimeUs(run.durationUs, 1)
+  const easing: EasingOrVariable = readEasingArgument(it, run.easing) ?? DEFAULT_PRESET_EASING
   const clip = write.create(layer, {
     ...presetFields(run.preset, run.name),
     type: 'ANIMATION_PRESET_INSTANCE',
@@ -179,7 +179,7 @@ function removeUnusedStyleBindings(write: Write, layers: Iterable<DocNode>) {
     const used = new Set(presetClipsOf(layer).map(styleBindingOf))
     const kept = bindings.filter(({ id }) => id && used.has(guidKey(id)))
     if (kept.length < bindings.length)
-      setMotion(write, layer, { styleIdsForAnimation: kept.length ? kept : undefined })
+      writeMotionFields(write, layer, { styleIdsForAnimation: kept.length ? kept : undefined })
   }
 }
 
@@ -188,13 +188,15 @@ const BINDINGS = { delay: VARIABLE, duration: VARIABLE, easing: VARIABLE }
 const timingVariableData = (id: string | null) => (id === null ? undefined : aliasData('TIMING', id))
 
 export const clipCommands = {
-  MOTION_ADD_ANIMATION: motionCommand(
+  MOTION_ADD_ANIMATION: defineMotionCommand(
     'Add animation',
     { nodes: layers, startUs: timeUs, ...PRESET_ARGUMENTS },
     (it, { nodes, startUs, ...run }, write) =>
-      animatedLayers(it, nodes).map((layer) => addClip(it, write, layer, run, timeFrom(startUs)).key),
+      findAnimatableLayers(it, nodes).map(
+        (layer) => addClip(it, write, layer, run, roundedTimeUs(startUs)).key,
+      ),
   ),
-  MOTION_SET_ANIMATION: motionCommand(
+  MOTION_SET_ANIMATION: defineMotionCommand(
     'Edit animation',
     {
       id: text(),
@@ -207,27 +209,27 @@ export const clipCommands = {
       style: optional(nullable(text('null parts it from its style'))),
     },
     (it, args, write) => {
-      const [clip] = motionNodes(it, [args.id], 'ANIMATION_PRESET_INSTANCE')
+      const [clip] = findMotionNodes(it, [args.id], 'ANIMATION_PRESET_INSTANCE')
       const { preset, name, props, output, startUs, durationUs, easing, disabled, variables } = args
-      const given = easingOf(it, easing)
+      const given = readEasingArgument(it, easing)
       const fields: Fields = {
         ...(preset !== undefined && presetFields(preset, name)),
         ...(preset === undefined && name !== undefined && { name }),
         ...(props && { componentPropAssignments: props }),
         // A value typed by the user replaces the variable that was bound to the field.
         ...(startUs !== undefined && {
-          timelineOffset: BigInt(timeFrom(startUs)),
+          timelineOffset: BigInt(roundedTimeUs(startUs)),
           timelineOffsetVar: undefined,
         }),
         ...(durationUs !== undefined && {
-          timelineDuration: BigInt(timeFrom(durationUs, 1)),
+          timelineDuration: BigInt(roundedTimeUs(durationUs, 1)),
           timelineDurationVar: undefined,
         }),
         ...(given && easingFields(clip!.rec, given)),
         ...(disabled !== undefined && { visible: disabled ? false : undefined }),
         ...(args.style === null && { animationStyleBindingId: undefined }),
       }
-      setMotion(write, clip!, fields)
+      writeMotionFields(write, clip!, fields)
       if (variables) bindClipVariables(it, write, clip!, variables)
       if (output !== undefined) {
         const { rec } = clip!
@@ -237,24 +239,24 @@ export const clipCommands = {
       if (args.style === null) removeUnusedStyleBindings(write, [clip!.parent!])
     },
   ),
-  MOTION_SET_PRESET_TRACKS: motionCommand(
+  MOTION_SET_PRESET_TRACKS: defineMotionCommand(
     'Edit animation',
     { id: text(), tracks: TRACKS },
     (it, { id, tracks }, write) => {
-      const [clip] = motionNodes(it, [id], 'ANIMATION_PRESET_INSTANCE')
+      const [clip] = findMotionNodes(it, [id], 'ANIMATION_PRESET_INSTANCE')
       const { rec } = clip!
       const easing = rec.easingData ? easingFromData(rec.easingData) : DEFAULT_PRESET_EASING
       const output = convertPresetOutput(clip!.parent!, { tracks })
       replaceClipTracks(write, clip!, output.tracks, Number(rec.timelineDuration ?? 500_000n), easing)
     },
   ),
-  MOTION_REMOVE_ANIMATIONS: motionCommand('Remove animation', { ids }, (it, { ids }, write) => {
-    const clips = motionNodes(it, ids, 'ANIMATION_PRESET_INSTANCE')
+  MOTION_REMOVE_ANIMATIONS: defineMotionCommand('Remove animation', { ids }, (it, { ids }, write) => {
+    const clips = findMotionNodes(it, ids, 'ANIMATION_PRESET_INSTANCE')
     const layers = clips.flatMap(({ parent }) => parent ?? [])
     for (const clip of clips) write.remove(clip)
     removeUnusedStyleBindings(write, layers)
   }),
-  MOTION_APPLY_STYLE: motionCommand(
+  MOTION_APPLY_STYLE: defineMotionCommand(
     'Apply animation style',
     {
       nodes: layers,
@@ -264,9 +266,9 @@ export const clipCommands = {
       binding: optional(text('an earlier use of a style on the layer, which this replaces')),
     },
     (it, { nodes, style, startUs, presets: runs, binding }, write) => {
-      if (!runs.length) wrong(it, 'presets are missing')
-      const start = timeFrom(startUs)
-      return animatedLayers(it, nodes).flatMap((layer) => {
+      if (!runs.length) refuseArguments(it, 'presets are missing')
+      const start = roundedTimeUs(startUs)
+      return findAnimatableLayers(it, nodes).flatMap((layer) => {
         const bindings = layer.rec.styleIdsForAnimation ?? []
         const old = bindings.find(({ id }) => id && guidKey(id) === binding)
         const id = (old && old.id) || it.doc.newGuid()
@@ -278,15 +280,15 @@ export const clipCommands = {
           timelineOffset: BigInt(start),
         }
         const list = old ? bindings.map((one) => (one === old ? fresh : one)) : [...bindings, fresh]
-        setMotion(write, layer, { styleIdsForAnimation: list })
+        writeMotionFields(write, layer, { styleIdsForAnimation: list })
         return runs.map((run) => {
-          const at = start + timeFrom(run.offsetUs ?? 0)
+          const at = start + roundedTimeUs(run.offsetUs ?? 0)
           return addClip(it, write, layer, run, at, id).key
         })
       })
     },
   ),
-  MOTION_SET_TEXT_STAGGER: motionCommand(
+  MOTION_SET_TEXT_STAGGER: defineMotionCommand(
     'Text stagger',
     {
       node: text(),
@@ -296,9 +298,9 @@ export const clipCommands = {
       delayMs: optional(number()),
     },
     (it, { node, enabled = true, grouping, order, delayMs }, write) => {
-      const [layer] = animatedLayers(it, [node])
+      const [layer] = findAnimatableLayers(it, [node])
       if (layer!.type !== 'TEXT') it.refuse({ code: 'not-animatable' })
-      setMotion(write, layer!, {
+      writeMotionFields(write, layer!, {
         textElementDelayBehaviour: {
           ...layer!.rec.textElementDelayBehaviour,
           enabled,
@@ -329,9 +331,9 @@ function bindClipVariables(
     ...(duration !== undefined && { timelineDurationVar: timingVariableData(duration) }),
   }
   if (easing !== undefined) {
-    const bound = easing === null ? null : easingOf(it, { variable: easing })
+    const bound = easing === null ? null : readEasingArgument(it, { variable: easing })
     const own = easingFromData((clip.rec as NodeChange).easingData ?? easingToData(DEFAULT_PRESET_EASING))
     Object.assign(fields, easingFields(clip.rec, bound ?? own))
   }
-  setMotion(write, clip, fields)
+  writeMotionFields(write, clip, fields)
 }

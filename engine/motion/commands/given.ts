@@ -21,10 +21,10 @@ import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
-import { shelfOf } from '../../variables/shelf.ts'
-import { joinTracks } from '../keys.ts'
-import { hostOf, isInside, type Moving } from '../moving.ts'
-import { timelineRoot } from '../timeline.ts'
+import { assetRegistryOf } from '../../variables/shelf.ts'
+import { mergeDuplicateTracks } from '../keys.ts'
+import { type AnimatableLayer, isInsideInstance, trackParentOf } from '../moving.ts'
+import { timelineFrameOf } from '../timeline.ts'
 
 /** Arguments of the motion commands: their types, and functions that check and convert them. */
 
@@ -44,7 +44,7 @@ export const timeUs = microseconds()
  * Defines a motion command. It sees layers at their animated positions, and may also edit local copies of library
  * assets.
  */
-export function motionCommand<S extends ArgumentShape>(
+export function defineMotionCommand<S extends ArgumentShape>(
   label: string,
   takes: S,
   run: Run<ArgumentValues<S>>,
@@ -56,7 +56,7 @@ export function motionCommand<S extends ArgumentShape>(
     shown: true,
     run(it, given) {
       try {
-        for (const host of trackParentsIn(it, given)) joinTracks(it.steps.write!, host)
+        for (const host of trackParentsIn(it, given)) mergeDuplicateTracks(it.steps.write!, host)
         return run(it, given as ArgumentValues<S>, it.steps.write!)
       } catch (error) {
         if (!(error instanceof MotionInputError)) throw error
@@ -78,43 +78,43 @@ function trackParentsIn(
   for (const id of Object.values(commandArguments).flat()) {
     if (typeof id !== 'string') continue
     const layer = it.doc.layer(id)
-    let node: DocNode | null = layer ? hostOf(layer as Moving) : it.doc.node(id)
+    let node: DocNode | null = layer ? trackParentOf(layer as AnimatableLayer) : it.doc.node(id)
     while (node?.type?.startsWith('KEYFRAME')) node = node.parent
     if (node && node.motion.length > 1) found.add(node)
   }
   return found
 }
 
-export function wrong(it: EngineInstance, reason: string): never {
+export function refuseArguments(it: EngineInstance, reason: string): never {
   it.refuse({ code: 'wrong-arguments', name: reason })
 }
 
 /** Rounds a time to whole microseconds, and raises it to at least `minimum`. */
-export const timeFrom = (value: number, minimum = 0): number => Math.max(minimum, Math.round(value))
+export const roundedTimeUs = (value: number, minimum = 0): number => Math.max(minimum, Math.round(value))
 
 const variableFinder =
   (it: EngineInstance): FindVariable =>
   (id) =>
-    shelfOf(it.doc).variable(id) ?? null
+    assetRegistryOf(it.doc).variable(id) ?? null
 
-export const fieldOf = (value: unknown): KeyframeField => parseKeyframeField(value)
-export const valueOf = (field: KeyframeField, value: unknown): KeyframeValue | undefined =>
+export const readFieldArgument = (value: unknown): KeyframeField => parseKeyframeField(value)
+export const readValueArgument = (field: KeyframeField, value: unknown): KeyframeValue | undefined =>
   value == null ? undefined : parseKeyframeValue(field, value, 'value')
-export const easingOf = (it: EngineInstance, value: unknown): EasingOrVariable | undefined =>
+export const readEasingArgument = (it: EngineInstance, value: unknown): EasingOrVariable | undefined =>
   value == null ? undefined : parseEasingOrVariable(variableFinder(it), value)
 
 /**
  * Returns the layers that can be animated, and refuses the command if there are none. Layers inside instances, local
  * copies of library assets and top-level frames can't be animated.
  */
-export function animatedLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
+export function findAnimatableLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
   const free = layers.filter(({ holder }) => !holder).map(({ node }) => node)
   if (!free.length) it.refuse({ code: 'inside-instance' })
   const own = free.filter((node) => !isLibraryCopy(node))
   if (!own.length) it.refuse({ code: 'read-only' })
-  const designs = own.map((node) => timelineRoot(node))
+  const designs = own.map((node) => timelineFrameOf(node))
   const taken = own.filter((node, i) => designs[i] && designs[i] !== node)
   if (!taken.length) it.refuse({ code: designs.some(Boolean) ? 'is-timeline' : 'no-timeline' })
   return taken
@@ -123,18 +123,18 @@ export function animatedLayers(it: EngineInstance, refs: readonly string[]): Doc
 /**
  * Returns the layers that can have keyframes, including layers inside instances. Refuses the command if there are none.
  */
-export function movingLayers(it: EngineInstance, refs: readonly string[]): Moving[] {
-  const inside = it.layers(refs).filter(isInside)
-  const found = inside.filter(({ top }) => !isLibraryCopy(top) && timelineRoot(top))
+export function findLayersForKeyframes(it: EngineInstance, refs: readonly string[]): AnimatableLayer[] {
+  const inside = it.layers(refs).filter(isInsideInstance)
+  const found = inside.filter(({ top }) => !isLibraryCopy(top) && timelineFrameOf(top))
   const stored = refs.filter((ref) => !inside.some(({ id }) => id === ref))
-  return found.length && !stored.length ? found : [...found, ...animatedLayers(it, stored)]
+  return found.length && !stored.length ? found : [...found, ...findAnimatableLayers(it, stored)]
 }
 
 /**
  * Returns the keyframes, tracks or clips with these ids. Unknown ids are skipped, but the command is refused if none is
  * found.
  */
-export function motionNodes(it: EngineInstance, ids: readonly string[], type: string): DocNode[] {
+export function findMotionNodes(it: EngineInstance, ids: readonly string[], type: string): DocNode[] {
   const found = ids.flatMap((id) => {
     const node = it.doc.node(id)
     return node?.type === type && !isLibraryCopy(node) ? node : []
@@ -145,9 +145,9 @@ export function motionNodes(it: EngineInstance, ids: readonly string[], type: st
 }
 
 /** Returns the design whose timeline a command refers to, by the design's own id or that of a layer in it. */
-export function designOf(it: EngineInstance, id: string): DocNode {
+export function findTimelineFrame(it: EngineInstance, id: string): DocNode {
   const layer = it.doc.node(id)
-  const design = layer && timelineRoot(layer)
+  const design = layer && timelineFrameOf(layer)
   if (!design) it.refuse({ code: 'no-timeline' })
   if (isLibraryCopy(design)) it.refuse({ code: 'read-only' })
   return design

@@ -24,38 +24,45 @@ import type { TrackKeyframe, XY } from '../../../src/shared/motion/tracks.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
-import { easingFields, handleFields, putKey, setMotion, trackNode, trackOfField } from '../keys.ts'
-import { isInside, type Moving, trackNodes } from '../moving.ts'
 import {
-  animatedLayers,
+  easingFields,
+  findTrack,
+  findTrackNode,
+  pathHandleFields,
+  setKeyframe,
+  writeMotionFields,
+} from '../keys.ts'
+import { type AnimatableLayer, isInsideInstance, trackNodesOf } from '../moving.ts'
+import {
+  defineMotionCommand,
   EASING,
-  easingOf,
   FIELD,
-  fieldOf,
+  findAnimatableLayers,
+  findLayersForKeyframes,
+  findMotionNodes,
   ids,
   layers,
-  motionCommand,
-  motionNodes,
-  movingLayers,
-  timeFrom,
+  readEasingArgument,
+  readFieldArgument,
+  readValueArgument,
+  refuseArguments,
+  roundedTimeUs,
   timeUs,
   VALUE,
-  valueOf,
-  wrong,
 } from './given.ts'
 
 const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 
 /** Whether the layer can get a track for this field, in addition to the tracks that it has. */
-function canAddTrack(layer: Moving, field: KeyframeField): boolean {
+function canAddTrack(layer: AnimatableLayer, field: KeyframeField): boolean {
   const present = new Set(
-    trackNodes(layer).flatMap((track) => {
+    trackNodesOf(layer).flatMap((track) => {
       const own = storedField(track.rec.keyframeBindingLocation)
       return own ? keyframeFieldKey(own) : []
     }),
   )
   try {
-    assertTrackAllowed(isInside(layer) ? layer.node : layer, present, field)
+    assertTrackAllowed(isInsideInstance(layer) ? layer.node : layer, present, field)
     return true
   } catch {
     return false
@@ -65,17 +72,17 @@ function canAddTrack(layer: Moving, field: KeyframeField): boolean {
 function addKeyframes(
   it: EngineInstance,
   write: Write,
-  layers: readonly Moving[],
+  layers: readonly AnimatableLayer[],
   field: KeyframeField,
   keys: readonly { timeUs: number; value?: unknown; easing?: unknown }[],
 ): string[] {
   const given = keys.map(({ timeUs, value, easing }) => ({
-    timeUs: timeFrom(timeUs),
-    value: valueOf(field, value),
-    easing: easingOf(it, easing),
+    timeUs: roundedTimeUs(timeUs),
+    value: readValueArgument(field, value),
+    easing: readEasingArgument(it, easing),
   }))
   return layers.flatMap((layer) =>
-    canAddTrack(layer, field) ? given.flatMap((key) => putKey(write, layer, field, key)?.key ?? []) : [],
+    canAddTrack(layer, field) ? given.flatMap((key) => setKeyframe(write, layer, field, key)?.key ?? []) : [],
   )
 }
 
@@ -89,7 +96,7 @@ const HANDLE = optional(nullable(list(number(), '[x, y]')))
 const parseHandle = (it: EngineInstance, value: readonly number[] | null): XY | null => {
   if (value === null) return null
   const [x, y] = value
-  return x !== undefined && y !== undefined ? [x, y] : wrong(it, 'a handle is [x, y] or null')
+  return x !== undefined && y !== undefined ? [x, y] : refuseArguments(it, 'a handle is [x, y] or null')
 }
 
 /**
@@ -118,19 +125,21 @@ const COPIED_TRACK = {
 const AXIS_ARGUMENTS = { node: text(), kind: oneOf('POSITION', 'SCALE') }
 
 export const keyCommands = {
-  MOTION_ADD_KEYFRAME: motionCommand(
+  MOTION_ADD_KEYFRAME: defineMotionCommand(
     'Add keyframe',
     { nodes: optional(layers), field: FIELD, timeUs, value: optional(VALUE), easing: optional(EASING) },
     // Creates the field's track if it is missing. Without a value, the keyframe gets the value that the field has at
     // that time, so nothing moves.
     (it, args, write) => {
-      const field = fieldOf(args.field)
-      const made = addKeyframes(it, write, movingLayers(it, args.nodes ?? it.selection), field, [args])
+      const field = readFieldArgument(args.field)
+      const made = addKeyframes(it, write, findLayersForKeyframes(it, args.nodes ?? it.selection), field, [
+        args,
+      ])
       if (!made.length) it.refuse({ code: 'not-animatable', name: keyframeFieldKey(field) })
       return made
     },
   ),
-  MOTION_SET_KEYFRAMES: motionCommand(
+  MOTION_SET_KEYFRAMES: defineMotionCommand(
     'Edit keyframe',
     {
       edits: list(
@@ -144,74 +153,79 @@ export const keyCommands = {
     },
     (it, { edits }, write) => {
       const given = new Map(edits.map((edit) => [edit.id, edit]))
-      for (const key of motionNodes(it, [...given.keys()], 'KEYFRAME')) {
+      for (const key of findMotionNodes(it, [...given.keys()], 'KEYFRAME')) {
         const { timeUs, value, easing } = given.get(key.key)!
         const field = storedField(key.parent?.rec.keyframeBindingLocation)
-        const easingRef = easingOf(it, easing)
-        setMotion(write, key, {
-          ...(timeUs !== undefined && { keyframeTimeUs: BigInt(timeFrom(timeUs)) }),
+        const easingRef = readEasingArgument(it, easing)
+        writeMotionFields(write, key, {
+          ...(timeUs !== undefined && { keyframeTimeUs: BigInt(roundedTimeUs(timeUs)) }),
           ...(value != null &&
-            field && { keyframeValue: keyframeValueToRecord(field, valueOf(field, value)!) }),
+            field && { keyframeValue: keyframeValueToRecord(field, readValueArgument(field, value)!) }),
           ...(easingRef && easingFields(key.rec, easingRef)),
         })
       }
     },
   ),
-  MOTION_DELETE_KEYFRAMES: motionCommand('Delete keyframes', { ids }, (it, { ids }, write) =>
-    deleteKeyframes(write, motionNodes(it, ids, 'KEYFRAME')),
+  MOTION_DELETE_KEYFRAMES: defineMotionCommand('Delete keyframes', { ids }, (it, { ids }, write) =>
+    deleteKeyframes(write, findMotionNodes(it, ids, 'KEYFRAME')),
   ),
-  MOTION_DELETE_TRACKS: motionCommand(
+  MOTION_DELETE_TRACKS: defineMotionCommand(
     'Delete animation',
     { node: text(), fields: list(FIELD) },
     (it, { node, fields }, write) => {
-      const [layer] = movingLayers(it, [node])
+      const [layer] = findLayersForKeyframes(it, [node])
       for (const field of fields) {
-        const track = trackNode(layer!, fieldOf(field))
+        const track = findTrackNode(layer!, readFieldArgument(field))
         if (track) write.remove(track)
       }
     },
   ),
-  MOTION_PASTE_KEYFRAMES: motionCommand(
+  MOTION_PASTE_KEYFRAMES: defineMotionCommand(
     'Paste keyframes',
     { nodes: layers, atUs: timeUs, clipboard: members({ tracks: list(members(COPIED_TRACK)) }) },
     (it, { nodes, atUs, clipboard }, write) => {
-      const layers = movingLayers(it, nodes)
-      const at = timeFrom(atUs)
+      const layers = findLayersForKeyframes(it, nodes)
+      const at = roundedTimeUs(atUs)
       const made = clipboard.tracks.flatMap(({ field, keyframes }) => {
         const keys = keyframes.map(({ dtUs, ...key }) => ({ ...key, timeUs: at + dtUs }))
-        return addKeyframes(it, write, layers, fieldOf(field), keys)
+        return addKeyframes(it, write, layers, readFieldArgument(field), keys)
       })
       if (!made.length) it.refuse({ code: 'not-animatable' })
       return made
     },
   ),
-  MOTION_SET_EASING: motionCommand('Change easing', { ids, easing: EASING }, (it, { ids, easing }, write) => {
-    const wanted = easingOf(it, easing) ?? wrong(it, 'easing is missing')
-    for (const key of motionNodes(it, ids, 'KEYFRAME')) setMotion(write, key, easingFields(key.rec, wanted))
-  }),
-  MOTION_SET_PATH_HANDLES: motionCommand(
+  MOTION_SET_EASING: defineMotionCommand(
+    'Change easing',
+    { ids, easing: EASING },
+    (it, { ids, easing }, write) => {
+      const wanted = readEasingArgument(it, easing) ?? refuseArguments(it, 'easing is missing')
+      for (const key of findMotionNodes(it, ids, 'KEYFRAME'))
+        writeMotionFields(write, key, easingFields(key.rec, wanted))
+    },
+  ),
+  MOTION_SET_PATH_HANDLES: defineMotionCommand(
     'Motion path',
     { id: text(), in: HANDLE, out: HANDLE },
     (it, args, write) => {
-      const [key] = motionNodes(it, [args.id], 'KEYFRAME')
+      const [key] = findMotionNodes(it, [args.id], 'KEYFRAME')
       const { p1x = 0, p1y = 0, p2x = 0, p2y = 0 } = key!.rec.motionPathBezierHandles ?? {}
       const handles = {
         in: args.in === undefined ? ([p1x, p1y] as const) : parseHandle(it, args.in),
         out: args.out === undefined ? ([p2x, p2y] as const) : parseHandle(it, args.out),
       }
-      setMotion(write, key!, { motionPathBezierHandles: handleFields(handles) })
+      writeMotionFields(write, key!, { motionPathBezierHandles: pathHandleFields(handles) })
     },
   ),
-  MOTION_SET_ANCHOR: motionCommand(
+  MOTION_SET_ANCHOR: defineMotionCommand(
     'Transform origin',
     { nodes: layers, x: number('percent'), y: number('percent') },
     (it, { nodes, x, y }, write) => {
       const origin = { x: { value: x, units: 'PERCENT' }, y: { value: y, units: 'PERCENT' } }
-      for (const layer of animatedLayers(it, nodes))
-        setMotion(write, layer, { motionTransformOrigin: origin })
+      for (const layer of findAnimatableLayers(it, nodes))
+        writeMotionFields(write, layer, { motionTransformOrigin: origin })
     },
   ),
-  MOTION_RETIME_LAYER: motionCommand(
+  MOTION_RETIME_LAYER: defineMotionCommand(
     'Retime layer',
     {
       node: text(),
@@ -219,42 +233,46 @@ export const keyCommands = {
       scale: optional(members({ factor: number(), pivotUs: timeUs })),
     },
     (it, { node, deltaUs, scale }, write) => {
-      const [layer] = movingLayers(it, [node])
+      const [layer] = findLayersForKeyframes(it, [node])
       const change: TimeChange =
         deltaUs !== undefined
           ? { deltaUs }
           : scale && scale.factor >= 0
             ? { scale }
-            : wrong(it, 'deltaUs, or scale {factor, pivotUs}')
-      for (const track of trackNodes(layer!))
+            : refuseArguments(it, 'deltaUs, or scale {factor, pivotUs}')
+      for (const track of trackNodesOf(layer!))
         for (const key of track.motion)
-          setMotion(write, key, {
+          writeMotionFields(write, key, {
             keyframeTimeUs: BigInt(applyTimeChange(timeBeforeStep(write, key, 'keyframeTimeUs'), change)),
           })
-      for (const clip of isInside(layer!) ? [] : layer!.motion) {
+      for (const clip of isInsideInstance(layer!) ? [] : layer!.motion) {
         if (clip.type !== 'ANIMATION_PRESET_INSTANCE') continue
         const start = timeBeforeStep(write, clip, 'timelineOffset')
         const length = timeBeforeStep(write, clip, 'timelineDuration')
         const factor = 'scale' in change ? change.scale.factor : 1
-        setMotion(write, clip, {
+        writeMotionFields(write, clip, {
           timelineOffset: BigInt(applyTimeChange(start, change)),
           timelineDuration: BigInt(Math.max(1, Math.round(length * factor))),
         })
       }
     },
   ),
-  MOTION_COMBINE_TRACKS: motionCommand('Combine tracks', AXIS_ARGUMENTS, (it, { node, kind }, write) => {
-    const [layer] = movingLayers(it, [node])
-    const { x, y, both, absent } = axisFieldsOf(kind)
-    const [across, down] = [trackOfField(layer!, x), trackOfField(layer!, y)]
-    if (!across && !down) it.refuse({ code: 'nothing-to-apply' })
-    const keys = combineAxisKeyframes(across?.keyframes ?? [], down?.keyframes ?? [], absent)
-    replaceTracks(write, layer!, [x, y], [[both, keys]])
-  }),
-  MOTION_SPLIT_TRACKS: motionCommand('Separate tracks', AXIS_ARGUMENTS, (it, { node, kind }, write) => {
-    const [layer] = movingLayers(it, [node])
+  MOTION_COMBINE_TRACKS: defineMotionCommand(
+    'Combine tracks',
+    AXIS_ARGUMENTS,
+    (it, { node, kind }, write) => {
+      const [layer] = findLayersForKeyframes(it, [node])
+      const { x, y, both, absent } = axisFieldsOf(kind)
+      const [across, down] = [findTrack(layer!, x), findTrack(layer!, y)]
+      if (!across && !down) it.refuse({ code: 'nothing-to-apply' })
+      const keys = combineAxisKeyframes(across?.keyframes ?? [], down?.keyframes ?? [], absent)
+      replaceTracks(write, layer!, [x, y], [[both, keys]])
+    },
+  ),
+  MOTION_SPLIT_TRACKS: defineMotionCommand('Separate tracks', AXIS_ARGUMENTS, (it, { node, kind }, write) => {
+    const [layer] = findLayersForKeyframes(it, [node])
     const { x, y, both } = axisFieldsOf(kind)
-    const track = trackOfField(layer!, both) ?? it.refuse({ code: 'nothing-to-apply' })
+    const track = findTrack(layer!, both) ?? it.refuse({ code: 'nothing-to-apply' })
     const apart = separateAxisKeyframes(track.keyframes)
     replaceTracks(
       write,
@@ -280,13 +298,13 @@ function axisFieldsOf(kind: 'POSITION' | 'SCALE') {
 
 function replaceTracks(
   write: Write,
-  layer: Moving,
+  layer: AnimatableLayer,
   old: readonly KeyframeField[],
   fresh: readonly (readonly [KeyframeField, readonly TrackKeyframe[]])[],
 ) {
   for (const field of old) {
-    const track = trackNode(layer, field)
+    const track = findTrackNode(layer, field)
     if (track) write.remove(track)
   }
-  for (const [field, keys] of fresh) for (const key of keys) putKey(write, layer, field, key)
+  for (const [field, keys] of fresh) for (const key of keys) setKeyframe(write, layer, field, key)
 }

@@ -14,9 +14,17 @@ import { type AudioFill, type AudioTrack, guidKey } from '../../../src/shared/sc
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
-import { setMotion } from '../keys.ts'
-import { shownMain, soundSource, timelineRoot, timelineSource } from '../timeline.ts'
-import { animatedLayers, designOf, ids, motionCommand, timeFrom, timeUs, wrong } from './given.ts'
+import { writeMotionFields } from '../keys.ts'
+import { shownComponentOf, soundOwnerOf, timelineFrameOf, timelineOwnerOf } from '../timeline.ts'
+import {
+  defineMotionCommand,
+  findAnimatableLayers,
+  findTimelineFrame,
+  ids,
+  refuseArguments,
+  roundedTimeUs,
+  timeUs,
+} from './given.ts'
 
 const toBigIntUs = (time: number) => BigInt(Math.round(time))
 const idKeyOf = ({ id }: { id?: AudioFill['id'] }) => (id ? guidKey(id) : '')
@@ -25,7 +33,7 @@ function updateTimeline(write: Write, design: DocNode, data: Record<string, unkn
   const entry = design.rec.timelineDefinitions?.entries?.[0]
   const others = design.rec.timelineDefinitions?.entries?.slice(1) ?? []
   const id = entry?.id ?? design.guid
-  setMotion(write, design, {
+  writeMotionFields(write, design, {
     timelineDefinitions: { entries: [{ id, data: { ...entry?.data, ...data } }, ...others] },
   })
 }
@@ -35,12 +43,12 @@ function updateTimeline(write: Write, design: DocNode, data: Record<string, unkn
  * until its first change, which copies it.
  */
 function giveOwnTimeline(it: EngineInstance, root: string, write: Write): DocNode {
-  const design = designOf(it, root)
-  const source = timelineSource(design)
+  const design = findTimelineFrame(it, root)
+  const source = timelineOwnerOf(design)
   if (source === design) return design
-  const { audioFills, audioTracks } = soundSource(design).rec
+  const { audioFills, audioTracks } = soundOwnerOf(design).rec
   updateTimeline(write, design, { ...source.rec.timelineDefinitions?.entries?.[0]?.data })
-  setMotion(write, design, { audioFills, audioTracks })
+  writeMotionFields(write, design, { audioFills, audioTracks })
   return design
 }
 
@@ -70,14 +78,14 @@ function writeSounds(
 ) {
   const used = new Set(fills.map(({ trackId }) => trackId && guidKey(trackId)))
   const rows = tracks.filter((track) => used.has(idKeyOf(track)))
-  setMotion(write, design, {
+  writeMotionFields(write, design, {
     audioFills: fills.length ? fills : undefined,
     audioTracks: rows.length ? rows : undefined,
   })
 }
 
 export const timelineCommands = {
-  MOTION_SET_TIMELINE: motionCommand(
+  MOTION_SET_TIMELINE: defineMotionCommand(
     'Change duration',
     {
       root: text('a design, or a layer in it'),
@@ -89,7 +97,7 @@ export const timelineCommands = {
       const design = giveOwnTimeline(it, root, write)
       const data: Record<string, unknown> = {}
       if (durationUs !== undefined) {
-        data.durationUs = toBigIntUs(Math.min(MAX_DURATION_US, timeFrom(durationUs, 1)))
+        data.durationUs = toBigIntUs(Math.min(MAX_DURATION_US, roundedTimeUs(durationUs, 1)))
         data.durationUsVar = undefined
       }
       if (playback !== undefined) {
@@ -100,31 +108,32 @@ export const timelineCommands = {
         snappingFps !== undefined ? frameRateToFraction(Math.min(1000, Math.max(1, snappingFps))) : null
       if (rate) data.keyframeSnappingFps = rate
       updateTimeline(write, design, data)
-      if (rate) setMotion(write, design, { timelineKeyframeSnappingFps: rate })
+      if (rate) writeMotionFields(write, design, { timelineKeyframeSnappingFps: rate })
     },
   ),
-  MOTION_SET_INSTANCE_OFFSET: motionCommand(
+  MOTION_SET_INSTANCE_OFFSET: defineMotionCommand(
     'Move instance',
     { node: text(), offsetUs: timeUs },
     (it, args, write) => {
       const named = it.doc.node(args.node)
-      const isDesign = named !== null && timelineRoot(named) === named
-      const [instance] = isDesign ? [designOf(it, args.node)] : animatedLayers(it, [args.node])
-      const main = shownMain(instance!) ?? it.refuse({ code: 'not-a-component', name: instance!.rec.name })
+      const isDesign = named !== null && timelineFrameOf(named) === named
+      const [instance] = isDesign ? [findTimelineFrame(it, args.node)] : findAnimatableLayers(it, [args.node])
+      const main =
+        shownComponentOf(instance!) ?? it.refuse({ code: 'not-a-component', name: instance!.rec.name })
       const offsetUs = Math.round(args.offsetUs)
       const [first, ...others] = instance!.rec.timelineAssignments?.entries ?? []
       const key = first?.key ?? {
-        assignedTimelineId: timelineRoot(main)?.guid,
-        containingTimelineId: timelineRoot(instance!)?.guid,
+        assignedTimelineId: timelineFrameOf(main)?.guid,
+        containingTimelineId: timelineFrameOf(instance!)?.guid,
       }
-      setMotion(write, instance!, {
+      writeMotionFields(write, instance!, {
         timelineAssignments: {
           entries: [{ key, value: { ...first?.value, offsetUs: toBigIntUs(offsetUs) } }, ...others],
         },
       })
     },
   ),
-  MOTION_ADD_AUDIO: motionCommand(
+  MOTION_ADD_AUDIO: defineMotionCommand(
     'Add audio',
     {
       root: text(),
@@ -136,7 +145,7 @@ export const timelineCommands = {
     },
     (it, { root, mediaHash, name = '', offsetUs, durationUs, trackId }, write) => {
       const design = giveOwnTimeline(it, root, write)
-      if (!mediaHash) wrong(it, 'mediaHash is missing')
+      if (!mediaHash) refuseArguments(it, 'mediaHash is missing')
       const { audioFills = [], audioTracks = [] } = design.rec
       const known = audioTracks.find((track) => idKeyOf(track) === trackId)
       const row = known ?? { id: it.doc.newGuid(), name: name }
@@ -145,9 +154,9 @@ export const timelineCommands = {
         mediaHash,
         displayName: name,
         trackId: row.id,
-        timelineOffsetUs: toBigIntUs(timeFrom(offsetUs)),
+        timelineOffsetUs: toBigIntUs(roundedTimeUs(offsetUs)),
         startTimeUs: 0n,
-        durationUs: toBigIntUs(timeFrom(durationUs, 1)),
+        durationUs: toBigIntUs(roundedTimeUs(durationUs, 1)),
       }
       writeSounds(write, design, [...audioFills, fill], known ? audioTracks : [...audioTracks, row])
       // Sounds can't be played backwards, so a timeline that plays to and fro is changed to a loop.
@@ -156,7 +165,7 @@ export const timelineCommands = {
       return [idKeyOf(fill)]
     },
   ),
-  MOTION_SET_AUDIO: motionCommand(
+  MOTION_SET_AUDIO: defineMotionCommand(
     'Edit audio',
     { root: text(), edits: list(members(SOUND)), tracks: optional(list(members(ROW))) },
     (it, { root, edits, tracks = [] }, write) => {
@@ -170,10 +179,10 @@ export const timelineCommands = {
         const row = audioTracks.find((track) => idKeyOf(track) === edit.trackId)
         return {
           ...fill,
-          ...(edit.offsetUs !== undefined && { timelineOffsetUs: toBigIntUs(timeFrom(edit.offsetUs)) }),
-          ...(edit.startUs !== undefined && { startTimeUs: toBigIntUs(timeFrom(edit.startUs)) }),
+          ...(edit.offsetUs !== undefined && { timelineOffsetUs: toBigIntUs(roundedTimeUs(edit.offsetUs)) }),
+          ...(edit.startUs !== undefined && { startTimeUs: toBigIntUs(roundedTimeUs(edit.startUs)) }),
           ...(edit.durationUs !== undefined && {
-            durationUs: toBigIntUs(timeFrom(edit.durationUs, 1)),
+            durationUs: toBigIntUs(roundedTimeUs(edit.durationUs, 1)),
           }),
           ...(edit.volume !== undefined && { volume: Math.min(1, Math.max(0, edit.volume)) }),
           ...(edit.mute !== undefined && { mute: edit.mute }),
@@ -196,7 +205,7 @@ export const timelineCommands = {
       writeSounds(write, design, fills, rows)
     },
   ),
-  MOTION_SPLIT_AUDIO: motionCommand(
+  MOTION_SPLIT_AUDIO: defineMotionCommand(
     'Split audio',
     { root: text(), id: text(), atUs: timeUs },
     (it, { root, id, atUs }, write) => {
@@ -205,8 +214,8 @@ export const timelineCommands = {
       const fill =
         audioFills.find((one) => idKeyOf(one) === id) ?? it.refuse({ code: 'not-found', name: 'The sound' })
       const length = Number(fill.durationUs ?? 0n)
-      const left = timeFrom(atUs) - Number(fill.timelineOffsetUs ?? 0n)
-      if (!(left > 0 && left < length)) wrong(it, 'atUs lies outside the sound')
+      const left = roundedTimeUs(atUs) - Number(fill.timelineOffsetUs ?? 0n)
+      if (!(left > 0 && left < length)) refuseArguments(it, 'atUs lies outside the sound')
       const right: AudioFill = {
         ...fill,
         id: it.doc.newGuid(),
@@ -221,12 +230,16 @@ export const timelineCommands = {
       return [idKeyOf(right)]
     },
   ),
-  MOTION_REMOVE_AUDIO: motionCommand('Delete audio', { root: text(), ids }, (it, { root, ids }, write) => {
-    const design = giveOwnTimeline(it, root, write)
-    const gone = new Set(ids)
-    const { audioFills = [], audioTracks = [] } = design.rec
-    const fills = audioFills.filter((fill) => !gone.has(idKeyOf(fill)))
-    if (fills.length === audioFills.length) it.refuse({ code: 'not-found', name: 'The sound' })
-    writeSounds(write, design, fills, audioTracks)
-  }),
+  MOTION_REMOVE_AUDIO: defineMotionCommand(
+    'Delete audio',
+    { root: text(), ids },
+    (it, { root, ids }, write) => {
+      const design = giveOwnTimeline(it, root, write)
+      const gone = new Set(ids)
+      const { audioFills = [], audioTracks = [] } = design.rec
+      const fills = audioFills.filter((fill) => !gone.has(idKeyOf(fill)))
+      if (fills.length === audioFills.length) it.refuse({ code: 'not-found', name: 'The sound' })
+      writeSounds(write, design, fills, audioTracks)
+    },
+  ),
 }

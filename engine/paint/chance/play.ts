@@ -1,7 +1,7 @@
 import { expandBox } from '../../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import type { Box } from '../../layer.ts'
-import { addEncoded } from '../../look/pictures.ts'
+import { addEncodedImage } from '../../look/pictures.ts'
 import { texts } from '../../text/texts.ts'
 import { clock, HEIGHT, Stage, WIDTH } from './stage.ts'
 
@@ -58,7 +58,7 @@ const OWN: Record<string, (stage: Stage, ...args: never[]) => void> = {
     const rgba = Uint8Array.from({ length: 64 }, (_, i) => (i % 4 === 3 ? 255 : (color + i * 3) & 255))
     stage.call('addImageRgba', hex(hashOf(name)), 4, 4, rgba)
   },
-  pictureComes: (_, name: string) => void addEncoded(hex(hashOf(name)), checkered(name)),
+  pictureComes: (_, name: string) => void addEncodedImage(hex(hashOf(name)), checkered(name)),
   pictureFails: (stage, name: string) => stage.call('imageFailed', hex(hashOf(name))),
   fontComes: (_, family: string) => texts().fonts.bind(`${family} ${run}`, 'Regular', 1),
 }

@@ -2,10 +2,10 @@ import { E_INTERNAL, E_INVALID, type NodeRecord, type Status } from '../../engin
 import { blankDocument } from '../../fixture.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
-import { paintMasked } from '../../look/masks.ts'
+import { paintWithMasks } from '../../look/masks.ts'
 import { type EngineExports, loadEngine } from '../../module/exports.ts'
-import { drawPixels, pictureLook } from '../../out/pixels.ts'
-import { pageGround } from '../../out/thumbnails.ts'
+import { drawPixels, imagePaintSettings } from '../../out/pixels.ts'
+import { pageBackgroundOf } from '../../out/thumbnails.ts'
 import { texts } from '../../text/texts.ts'
 
 export const WIDTH = 480
@@ -162,11 +162,11 @@ export class Stage {
     if (!page || page.rec.backgroundEnabled === false) return null
     const [left, top] = [Math.round(x), Math.round(y)]
     const part = { x: -left / zoom, y: -top / zoom, width: WIDTH / zoom, height: HEIGHT / zoom }
-    const look = pictureLook(this.it, zoom)
+    const look = imagePaintSettings(this.it, zoom)
     Object.assign(look, { leaves: false, view })
     try {
-      return drawPixels(part, WIDTH, HEIGHT, pageGround(page), false, (canvas) =>
-        paintMasked(canvas, page.children, look),
+      return drawPixels(part, WIDTH, HEIGHT, pageBackgroundOf(page), false, (canvas) =>
+        paintWithMasks(canvas, page.children, look),
       )!.pixels
     } catch (error) {
       this.failures.push(`painting: ${error}`)

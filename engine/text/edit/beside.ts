@@ -3,7 +3,7 @@ import { alignTexts, positionMapper } from '../../../src/shared/text/letters-sta
 import { findDifference } from '../../../src/shared/text/text-data.ts'
 
 /** The characters that a user typed without interruption, ending at the caret. */
-export interface Run {
+export interface TypedRun {
   from: number
   to: number
 }
@@ -13,11 +13,11 @@ export interface Run {
  * and in front of text that others insert at the same position. If it was placed directly behind the others' last
  * insertion, which ended at `remoteEnd`, it moves on with their text.
  */
-export function caretBeside(
+export function caretAfterRemoteEdit(
   oldText: string,
   newText: string,
   caretIndex: number,
-  ownRun: Run | null,
+  ownRun: TypedRun | null,
   remoteEnd: number,
 ): number {
   const place = positionMapper(oldText, newText)(caretIndex)
@@ -48,7 +48,7 @@ function nearestEndOf(text: string, words: string, place: number): number | null
  * Returns a selection after other users' changes, without text that they inserted at its ends. If they removed more
  * than half of it, returns a caret at its start.
  */
-export function leftOf(
+export function selectionAfterRemoteEdit(
   oldText: string,
   newText: string,
   [anchor, focus]: [number, number],

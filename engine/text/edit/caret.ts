@@ -1,6 +1,6 @@
 import type { Box } from '../../../src/shared/geometry/matrix.ts'
 import { splitGraphemes, splitWords } from '../../../src/shared/text-rules.ts'
-import { PICTURE } from '../scripts.ts'
+import { EMOJI_PATTERN } from '../scripts.ts'
 import { ligatureCarets } from '../texts.ts'
 import type { GlyphRun, TextLayout } from '../types.ts'
 
@@ -45,7 +45,7 @@ function joinGlyphsOfGraphemes(run: GlyphRun, text: string, found: Grapheme[], f
 }
 
 /** Returns the graphemes of a line, from left to right. */
-export const graphemesOf = (layout: TextLayout, text: string, line: number): Grapheme[] =>
+export const graphemesOnLine = (layout: TextLayout, text: string, line: number): Grapheme[] =>
   graphemesInTextOrder(layout, text, line).sort(
     (a, b) => a.left - b.left || a.right - b.right || a.from - b.from,
   )
@@ -98,7 +98,7 @@ function innerEdges(run: GlyphRun, first: number, end: number, count: number, wi
   return carets.length === count - 1 ? [0, ...carets.map((at) => at * run.size), width] : even
 }
 
-export interface CaretPlace {
+export interface CaretPosition {
   x: number
   top: number
   height: number
@@ -109,7 +109,7 @@ export interface CaretPlace {
  * Returns the line on which the caret is. Where a line wraps, the same index is at the end of one line and the start of
  * the next; `before` chooses the upper one.
  */
-export function lineOf(layout: TextLayout, index: number, before = false): number {
+export function lineOfCaret(layout: TextLayout, index: number, before = false): number {
   const { lines } = layout
   for (let i = 0; i < lines.length; i++) {
     if (index < lines[i].to || (before && index === lines[i].to && !lines[i].last)) return i
@@ -117,8 +117,13 @@ export function lineOf(layout: TextLayout, index: number, before = false): numbe
   return lines.length - 1
 }
 
-export function caretPlace(layout: TextLayout, text: string, index: number, before = false): CaretPlace {
-  const line = lineOf(layout, index, before)
+export function caretPositionAt(
+  layout: TextLayout,
+  text: string,
+  index: number,
+  before = false,
+): CaretPosition {
+  const line = lineOfCaret(layout, index, before)
   const { top, height, x, width, rtl } = layout.lines[line]
   // Other users' changes can leave the caret inside a grapheme; it is then shown before the grapheme
   const at =
@@ -192,7 +197,7 @@ function findCaretStops(layout: TextLayout, text: string, line: number): Stop[] 
 }
 
 /** Returns the caret position nearest to a point. `before` is true if it is at the end of a wrapped line. */
-export function caretAt(
+export function nearestCaret(
   layout: TextLayout,
   text: string,
   x: number,
@@ -202,13 +207,13 @@ export function caretAt(
   if (bent) return { index: nearestOnPath(layout, text, x, y), before: false }
   let line = lines.findIndex((each) => y < each.top + each.height)
   if (line < 0) line = lines.length - 1
-  return caretOnLine(layout, text, line, x)
+  return nearestCaretOnLine(layout, text, line, x)
 }
 
 function nearestOnPath(layout: TextLayout, text: string, x: number, y: number): number {
   let index = 0
   let nearest = Infinity
-  for (const { from, to, left, right } of graphemesOf(layout, text, 0)) {
+  for (const { from, to, left, right } of graphemesOnLine(layout, text, 0)) {
     for (const [edge, at] of [
       [left, from],
       [right, to],
@@ -224,7 +229,7 @@ function nearestOnPath(layout: TextLayout, text: string, x: number, y: number): 
   return index
 }
 
-export function caretOnLine(layout: TextLayout, text: string, line: number, x: number) {
+export function nearestCaretOnLine(layout: TextLayout, text: string, line: number, x: number) {
   const { from, to, last } = layout.lines[line]
   let index = from
   let nearest = Infinity
@@ -242,10 +247,10 @@ export function caretOnLine(layout: TextLayout, text: string, line: number, x: n
  * Returns the index of the next caret position to the left or right on the screen. In right-to-left text, moving right
  * decreases the index.
  */
-export function stepAside(layout: TextLayout, text: string, index: number, right: boolean): number {
-  const line = lineOf(layout, index)
+export function nextCaretSideways(layout: TextLayout, text: string, index: number, right: boolean): number {
+  const line = lineOfCaret(layout, index)
   const { rtl, from, to } = layout.lines[line]
-  const at = caretPlace(layout, text, index).x
+  const at = caretPositionAt(layout, text, index).x
   let ahead: { index: number; x: number } | null = null
   // Skip characters without width, which would need an extra key press
   for (const stop of caretStopsOf(layout, text, line)) {
@@ -254,24 +259,24 @@ export function stepAside(layout: TextLayout, text: string, index: number, right
   }
   if (ahead) return ahead.index
   return right !== rtl
-    ? Math.min(text.length, nextStop(text, Math.max(index, to - 1)))
-    : previousStop(text, Math.min(index, from))
+    ? Math.min(text.length, nextGraphemeIndex(text, Math.max(index, to - 1)))
+    : previousGraphemeIndex(text, Math.min(index, from))
 }
 
-export function nextStop(text: string, index: number): number {
+export function nextGraphemeIndex(text: string, index: number): number {
   if (index >= text.length) return text.length
   const [first] = splitGraphemes(text.slice(index, index + 64))
   return index + (first?.segment.length ?? 1)
 }
 
-export function previousStop(text: string, index: number): number {
+export function previousGraphemeIndex(text: string, index: number): number {
   if (index <= 0) return 0
   const start = Math.max(0, index - 64)
   const all = [...splitGraphemes(text.slice(start, index))]
   return start + (all.at(-1)?.index ?? 0)
 }
 
-export function nextWord(text: string, index: number): number {
+export function nextWordEnd(text: string, index: number): number {
   let at = index
   while (at < text.length) {
     const { to, isWord } = segmentAt(text, at)
@@ -281,7 +286,7 @@ export function nextWord(text: string, index: number): number {
   return at
 }
 
-export function previousWord(text: string, index: number): number {
+export function previousWordStart(text: string, index: number): number {
   let at = index
   while (at > 0) {
     const { from, isWord } = segmentAt(text, at - 1)
@@ -293,27 +298,27 @@ export function previousWord(text: string, index: number): number {
 
 /** Returns the word at a character, or the text between two words. Searches only the character's paragraph. */
 function segmentAt(text: string, index: number) {
-  const [start, end] = paragraphAt(text, index)
+  const [start, end] = paragraphRangeAt(text, index)
   const found = splitWords(text.slice(start, end + 1)).containing(index - start)
   const from = found ? start + found.index : index
   const { segment = '', isWordLike = false } = found ?? {}
-  return { from, to: from + segment.length, isWord: isWordLike || PICTURE.test(segment) }
+  return { from, to: from + segment.length, isWord: isWordLike || EMOJI_PATTERN.test(segment) }
 }
 
-export function wordAt(text: string, index: number): [from: number, to: number] {
+export function wordRangeAt(text: string, index: number): [from: number, to: number] {
   // At the end of a paragraph, choose its last word
-  const [start, end] = paragraphAt(text, index)
+  const [start, end] = paragraphRangeAt(text, index)
   const { from, to } = segmentAt(text, index === end && end > start ? index - 1 : index)
   return [from, to]
 }
 
-export function paragraphAt(text: string, index: number): [from: number, to: number] {
+export function paragraphRangeAt(text: string, index: number): [from: number, to: number] {
   const end = text.indexOf('\n', index)
   return [index > 0 ? text.lastIndexOf('\n', index - 1) + 1 : 0, end < 0 ? text.length : end]
 }
 
 /** Returns the boxes that highlight a range of text. Adjacent characters share one box. */
-export function rangeBoxes(layout: TextLayout, text: string, from: number, to: number) {
+export function highlightBoxes(layout: TextLayout, text: string, from: number, to: number) {
   const boxes: Box[] = []
   for (let i = 0; i < layout.lines.length; i++) {
     const line = layout.lines[i]
@@ -322,7 +327,7 @@ export function rangeBoxes(layout: TextLayout, text: string, from: number, to: n
     let last: (typeof boxes)[number] | null = null
     // On a path, each character has its own rotation and needs its own box
     const joins = !layout.bent
-    for (const g of graphemesOf(layout, text, i)) {
+    for (const g of graphemesOnLine(layout, text, i)) {
       if (g.to <= from || g.from >= to) continue
       if (joins && last && Math.abs(last.x + last.width - g.left) < 0.5) last.width = g.right - last.x
       else boxes.push((last = { x: g.left, y: line.top, width: g.right - g.left, height: line.height }))

@@ -3,12 +3,12 @@ import type { Color } from '../../../src/shared/schema/index.ts'
 import type { ChromePen } from '../../kernel.ts'
 import type { Box, Matrix, Vector } from '../../layer.ts'
 import type { TextLayout } from '../types.ts'
-import type { CaretPlace } from './caret.ts'
+import type { CaretPosition } from './caret.ts'
 
 /** The range of a misspelt word. */
-export type Mark = [from: number, to: number]
+export type MisspeltRange = [from: number, to: number]
 
-export interface TextEditPicture {
+export interface TextEditDrawing {
   matrix: Matrix
   size: Vector
   /** Boxes of the selected text. */
@@ -17,7 +17,7 @@ export interface TextEditPicture {
   composed: readonly Box[]
   /** Boxes of misspelt words. */
   marks: readonly Box[]
-  caret: CaretPlace | null
+  caret: CaretPosition | null
   /** For text on a path: converts positions on the straight line of text to the path. */
   bent: TextLayout['bent']
   /** Colour of the text at the caret, or null if it has no solid colour. */
@@ -25,7 +25,7 @@ export interface TextEditPicture {
 }
 
 /** Draws the selection, caret and spelling marks in the text's own coordinates, so that they rotate with it. */
-export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
+export function drawTextEdit(pen: ChromePen, picture: TextEditDrawing) {
   const { kit, canvas, instance } = pen
   const { zoom, x, y } = instance.camera
   const { m00, m01, m02, m10, m11, m12 } = picture.matrix
@@ -79,7 +79,7 @@ function toPathPoint(bent: TextLayout['bent'], x: number, y: number): Vector | n
   return { x: place.x - place.dy * below, y: place.y + place.dx * below }
 }
 
-function drawBox({ kit, canvas }: ChromePen, { bent }: TextEditPicture, box: Box, paint: Paint) {
+function drawBox({ kit, canvas }: ChromePen, { bent }: TextEditDrawing, box: Box, paint: Paint) {
   const { x, y, width, height } = box
   const place = bent?.(x + width / 2)
   if (!place) {

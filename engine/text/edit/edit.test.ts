@@ -7,9 +7,9 @@ import { CanvasInput } from '../../input/input.ts'
 import type { InputMode, PointerInput } from '../../kernel.ts'
 import { hooks } from '../../parts.ts'
 import { startTextInNode } from '../fixture.ts'
-import { newFillAt } from '../new-fill.ts'
+import { defaultFillAt } from '../new-fill.ts'
 import { textLayoutOf } from '../texts.ts'
-import { caretPlace, graphemesOf } from './caret.ts'
+import { caretPositionAt, graphemesOnLine } from './caret.ts'
 import { TextEdit } from './text-edit.ts'
 
 beforeAll(startTextInNode)
@@ -626,7 +626,7 @@ test('extending a selection adds one character at a time through right-to-left t
 test('Shift+click extends a double-clicked word by whole words, until a key moves the caret', () => {
   const engine = editing('one two three four')
   const click = (index: number, clicks: number, shift = false) => {
-    const { x, line, top, height } = caretPlace(edit(engine).layout, edit(engine).text, index)
+    const { x, line, top, height } = caretPositionAt(edit(engine).layout, edit(engine).text, index)
     expect(line).toBe(0)
     const page = engine.it.doc.pageMatrix(edit(engine).layer)
     const at = { x: x + page.m02, y: top + height / 2 + page.m12 }
@@ -665,7 +665,7 @@ test.each([
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints })))
   engine.it.theme = theme
   if (page !== null) engine.setProps(['0:1'], { backgroundColor: grey(page) })
-  expect(newFillAt(engine.it, { x: 50, y: 50 })[0].color?.r).toBe(tone / 255)
+  expect(defaultFillAt(engine.it, { x: 50, y: 50 })[0].color?.r).toBe(tone / 255)
 })
 
 test('a new text is aligned to the start of its script, and setting its direction mirrors it', () => {
@@ -725,8 +725,8 @@ test('caret positions are between graphemes, whatever styles and accents they ha
   const layout = textLayoutOf(engine.it.doc.node('1:2')!)!
   expect(layout.lines.length).toBeGreaterThan(3)
   for (let index = 0; index <= characters.length; index++) {
-    const { x, line } = caretPlace(layout, characters, index)
-    const letters = graphemesOf(layout, characters, line)
+    const { x, line } = caretPositionAt(layout, characters, index)
+    const letters = graphemesOnLine(layout, characters, line)
     const at = letters.findLast(({ from }) => from <= index)
     const isEnd = at === letters.at(-1) && index >= (at?.to ?? 0)
     expect(x, `${index}`).toBeCloseTo((isEnd ? at?.right : at?.left) ?? layout.lines[line]!.x, 3)

@@ -2,25 +2,25 @@ import { parseStyleName } from '../../../src/shared/fonts/match.ts'
 import { latinLetterOfKey } from '../../../src/shared/shortcuts/latin-key.ts'
 import { fontStyleFor } from '../../../src/shared/text/styles.ts'
 import type { KeyInput } from '../../kernel.ts'
-import { PICTURE } from '../scripts.ts'
+import { EMOJI_PATTERN } from '../scripts.ts'
 import {
-  caretOnLine,
-  caretPlace,
-  lineOf,
-  nextStop,
-  nextWord,
-  paragraphAt,
-  previousStop,
-  previousWord,
-  stepAside,
+  caretPositionAt,
+  lineOfCaret,
+  nearestCaretOnLine,
+  nextCaretSideways,
+  nextGraphemeIndex,
+  nextWordEnd,
+  paragraphRangeAt,
+  previousGraphemeIndex,
+  previousWordStart,
 } from './caret.ts'
 import type { TextEdit } from './text-edit.ts'
-import { isList } from './words.ts'
+import { isListItem } from './words.ts'
 
 const isMac = typeof navigator !== 'undefined' && /Mac|iPhone|iPad/.test(navigator.platform)
 
 /** Handles a key press while a text is edited. Returns false if the page should handle the key instead. */
-export function keyAction(edit: TextEdit, event: KeyInput): boolean {
+export function handleKey(edit: TextEdit, event: KeyInput): boolean {
   const { key, shift, primary } = event
   const byWord = isMac ? event.alt : event.ctrl
   const byLine = isMac && primary
@@ -76,51 +76,53 @@ export function keyAction(edit: TextEdit, event: KeyInput): boolean {
 }
 
 function moveSideways(edit: TextEdit, right: boolean, extend: boolean, byWord: boolean, byLine: boolean) {
-  edit.endBurst()
+  edit.endTypingSeries()
   if (byLine) return moveToEdge(edit, right, extend, false)
   const { text, focus, from, to } = edit
-  const { rtl } = edit.layout.lines[lineOf(edit.layout, focus)]
+  const { rtl } = edit.layout.lines[lineOfCaret(edit.layout, focus)]
   if (from < to && !extend && !byWord) return edit.moveTo(right !== rtl ? to : from)
   if (byWord)
-    return edit.moveTo(right !== rtl ? nextWord(text, focus) : previousWord(text, focus), { extend })
+    return edit.moveTo(right !== rtl ? nextWordEnd(text, focus) : previousWordStart(text, focus), { extend })
   // Extend the selection in the order of the text. With mixed directions, the next character on the screen may be far
   // away in the text
   if (extend)
-    return edit.moveTo(right !== rtl ? nextStop(text, focus) : previousStop(text, focus), { extend })
-  edit.moveTo(stepAside(edit.layout, text, focus, right))
+    return edit.moveTo(right !== rtl ? nextGraphemeIndex(text, focus) : previousGraphemeIndex(text, focus), {
+      extend,
+    })
+  edit.moveTo(nextCaretSideways(edit.layout, text, focus, right))
 }
 
 function moveVertically(edit: TextEdit, down: boolean, extend: boolean, toEnd: boolean) {
-  edit.endBurst()
+  edit.endTypingSeries()
   const { layout, text } = edit
   if (toEnd) return edit.moveTo(down ? text.length : 0, { extend })
-  const place = caretPlace(layout, text, edit.focus, edit.before)
+  const place = caretPositionAt(layout, text, edit.focus, edit.before)
   const x = edit.goalX ?? place.x
   const line = place.line + (down ? 1 : -1)
   if (line < 0 || line >= layout.lines.length) edit.moveTo(down ? text.length : 0, { extend, keepX: true })
   else {
-    const { index, before } = caretOnLine(layout, text, line, x)
+    const { index, before } = nearestCaretOnLine(layout, text, line, x)
     edit.moveTo(index, { extend, before, keepX: true })
   }
   edit.goalX = x
 }
 
 function moveToEdge(edit: TextEdit, end: boolean, extend: boolean, ofWholeText: boolean) {
-  edit.endBurst()
+  edit.endTypingSeries()
   const { layout, text } = edit
   if (ofWholeText) return edit.moveTo(end ? text.length : 0, { extend })
-  const line = layout.lines[lineOf(layout, edit.focus, edit.before)]
+  const line = layout.lines[lineOfCaret(layout, edit.focus, edit.before)]
   if (!end) return edit.moveTo(line.from, { extend })
   const broken = line.to > line.from && /[\n\u2028]/.test(text[line.to - 1])
   edit.moveTo(line.to - Number(broken), { extend, before: !broken && !line.last })
 }
 
 function deleteAtCaret(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boolean) {
-  edit.typePrice('')
+  edit.typeIntoConcurrentPrice('')
   const { text, focus, from, to } = edit
   if (from < to) return edit.insert('')
-  if (!forward && focus === paragraphAt(text, focus)[0] && outdentListItems(edit)) return
-  const line = edit.layout.lines[lineOf(edit.layout, focus, edit.before)]
+  if (!forward && focus === paragraphRangeAt(text, focus)[0] && outdentListItems(edit)) return
+  const line = edit.layout.lines[lineOfCaret(edit.layout, focus, edit.before)]
   const at = byLine
     ? forward
       ? line.to
@@ -128,7 +130,7 @@ function deleteAtCaret(edit: TextEdit, forward: boolean, byWord: boolean, byLine
     : byWord
       ? wordDeletionEnd(text, focus, forward)
       : forward
-        ? nextStop(text, focus)
+        ? nextGraphemeIndex(text, focus)
         : backspaceStart(text, focus)
   edit.remove(Math.min(at, focus), Math.max(at, focus))
 }
@@ -138,9 +140,11 @@ function deleteAtCaret(edit: TextEdit, forward: boolean, byWord: boolean, byLine
  * typed last is deleted, such as an accent or vowel sign, together with its variation selectors.
  */
 function backspaceStart(text: string, index: number): number {
-  const start = previousStop(text, index)
+  const start = previousGraphemeIndex(text, index)
   const cluster = text.slice(start, index)
-  const last = PICTURE.test(cluster) ? null : /\P{Variation_Selector}\p{Variation_Selector}*$/u.exec(cluster)
+  const last = EMOJI_PATTERN.test(cluster)
+    ? null
+    : /\P{Variation_Selector}\p{Variation_Selector}*$/u.exec(cluster)
   return last ? start + last.index : start
 }
 
@@ -149,7 +153,7 @@ function backspaceStart(text: string, index: number): number {
  * line's end, deletes only the line break.
  */
 function wordDeletionEnd(text: string, index: number, forward: boolean): number {
-  const to = forward ? nextWord(text, index) : previousWord(text, index)
+  const to = forward ? nextWordEnd(text, index) : previousWordStart(text, index)
   const lines = text.slice(Math.min(index, to), Math.max(index, to)).split(/[\n\u2028]/)
   if (lines.length === 1) return to
   return forward ? index + Math.max(1, lines[0].length) : index - Math.max(1, lines.at(-1)!.length)
@@ -159,8 +163,8 @@ function wordDeletionEnd(text: string, index: number, forward: boolean): number 
  * Moves list items up one level, or turns them into plain paragraphs on the first level. Returns false outside lists.
  */
 function outdentListItems(edit: TextEdit): boolean {
-  if (!edit.inList()) return false
-  edit.setLines('List', (each) => {
+  if (!edit.isInList()) return false
+  edit.changeParagraphs('List', (each) => {
     const level = (each.indentationLevel ?? 1) - 1
     return level > 0
       ? { ...each, indentationLevel: level }
@@ -171,20 +175,20 @@ function outdentListItems(edit: TextEdit): boolean {
 
 function insertLineBreak(edit: TextEdit, soft: boolean) {
   if (soft) return edit.insert('\u2028')
-  const [from, to] = paragraphAt(edit.text, edit.focus)
+  const [from, to] = paragraphRangeAt(edit.text, edit.focus)
   if (from === to && !edit.selected && outdentListItems(edit)) return
   edit.insert('\n')
 }
 
 function handleTab(edit: TextEdit, back: boolean) {
-  if (!edit.inList()) {
+  if (!edit.isInList()) {
     if (!back) edit.insert('\t')
     return
   }
   if (back) outdentListItems(edit)
   else
-    edit.setLines('List', (line) =>
-      isList(line) ? { ...line, indentationLevel: Math.min(9, (line.indentationLevel ?? 1) + 1) } : line,
+    edit.changeParagraphs('List', (line) =>
+      isListItem(line) ? { ...line, indentationLevel: Math.min(9, (line.indentationLevel ?? 1) + 1) } : line,
     )
 }
 
@@ -194,7 +198,7 @@ function changeFontStyle(edit: TextEdit, label: string, change: (look: Look) => 
   const font = edit.nextStyle.fontName ?? edit.layer.get('fontName')
   const { weight, italic } = change(parseStyleName(font.style))
   edit.it.write(label, (write) =>
-    write.setShown(edit.layer, {
+    write.setVisibleFields(edit.layer, {
       fontName: { family: font.family, style: fontStyleFor(weight, italic), postscript: '' },
     }),
   )
@@ -204,7 +208,7 @@ function changeFontStyle(edit: TextEdit, label: string, change: (look: Look) => 
 function toggleUnderline(edit: TextEdit) {
   const underlined = (edit.nextStyle.textDecoration ?? edit.layer.get('textDecoration')) === 'UNDERLINE'
   edit.it.write('Underline', (write) =>
-    write.setShown(edit.layer, { textDecoration: underlined ? 'NONE' : 'UNDERLINE' }),
+    write.setVisibleFields(edit.layer, { textDecoration: underlined ? 'NONE' : 'UNDERLINE' }),
   )
   edit.told()
 }

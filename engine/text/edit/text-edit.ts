@@ -12,23 +12,30 @@ import {
   styleIdForInsertion,
   styleTextRange,
 } from '../../../src/shared/text/text-data.ts'
-import { hasLeft, isGone } from '../../doc/layers.ts'
+import { hasLeftPage, isRemoved } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
-import { checkedFields } from '../../doc/walk.ts'
+import { checkFields } from '../../doc/walk.ts'
 import { OK, PointerType } from '../../engine.ts'
-import { keepInView } from '../../input/camera.ts'
+import { scrollIntoView } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import type { Layer, Vector } from '../../layer.ts'
-import { setShownText, textLayoutOf } from '../texts.ts'
-import { ShownWhole } from '../whole.ts'
-import { RUN_FIELDS, styleTargetOf } from '../write.ts'
-import { caretBeside, leftOf, type Run } from './beside.ts'
-import { caretAt, caretPlace, nextStop, paragraphAt, rangeBoxes, wordAt } from './caret.ts'
-import { drawTextEdit, type Mark } from './draw.ts'
-import { keyAction } from './keys.ts'
-import { typed } from './typing.ts'
-import { goOnBelow, isList, type Origin, putWords } from './words.ts'
+import { previewComposedText, textLayoutOf } from '../texts.ts'
+import { UntruncatedText } from '../whole.ts'
+import { CHARACTER_STYLE_FIELDS, styleTargetOf } from '../write.ts'
+import { caretAfterRemoteEdit, selectionAfterRemoteEdit, type TypedRun } from './beside.ts'
+import {
+  caretPositionAt,
+  highlightBoxes,
+  nearestCaret,
+  nextGraphemeIndex,
+  paragraphRangeAt,
+  wordRangeAt,
+} from './caret.ts'
+import { drawTextEdit, type MisspeltRange } from './draw.ts'
+import { handleKey } from './keys.ts'
+import { insertTypedText } from './typing.ts'
+import { type CopyOrigin, isListItem, pasteStyledText, styleNewEmptyLine } from './words.ts'
 
 /** Maximum pause in milliseconds between changes that are merged into one undo step. */
 const MAX_TYPING_PAUSE_MS = 1000
@@ -71,7 +78,7 @@ export class TextEdit implements InputMode {
   private side: 'LEFT' | 'RIGHT' = 'LEFT'
   /** Horizontal position that the caret keeps when it moves up and down through shorter lines. */
   goalX: number | null = null
-  marks: Mark[] = []
+  marks: MisspeltRange[] = []
   // The style that the user chose at the caret for the characters typed next.
   private pending: Partial<NodeChange> | null = null
   /**
@@ -102,7 +109,7 @@ export class TextEdit implements InputMode {
    */
   private chosen: { text: string; made: [number, number]; now: [number, number] } | null = null
   /** The characters typed without interruption, ending at the caret. */
-  private run: Run | null = null
+  private run: TypedRun | null = null
   /** End of the text that another user inserted last, or -1. */
   private theirs = -1
   private seenData: TextData
@@ -115,7 +122,7 @@ export class TextEdit implements InputMode {
    */
   private pressed: { from: number; to: number; unit: number } | null = null
   private over = false
-  private readonly shownWhole: ShownWhole
+  private readonly shownWhole: UntruncatedText
   private writing = false
 
   constructor(
@@ -127,19 +134,19 @@ export class TextEdit implements InputMode {
     private readonly isNew = false,
   ) {
     this.seenData = this.data
-    this.shownWhole = new ShownWhole(it.doc)
-    this.shownWhole.of(this.layer)
-    this.focus = at ? caretAt(this.layout, this.text, at.x, at.y).index : this.text.length
+    this.shownWhole = new UntruncatedText(it.doc)
+    this.shownWhole.showText(this.layer)
+    this.focus = at ? nearestCaret(this.layout, this.text, at.x, at.y).index : this.text.length
     this.anchor = at ? this.focus : 0
     it.select([found.id])
-    const isPersons = () => !it.aside && (it.steps.open !== 'run' || this.writing)
+    const isPersons = () => !it.isProgramActing && (it.steps.open !== 'run' || this.writing)
     styleTargetOf(it.doc).edit = {
       ref: found.id,
       range: { from: 0, to: 0 },
       get isPersons() {
         return isPersons()
       },
-      keep: (fields) => this.keep(fields),
+      keep: (fields) => this.keepForNextCharacters(fields),
     }
     this.told()
   }
@@ -187,7 +194,7 @@ export class TextEdit implements InputMode {
   // ---------------------------------------------------------------- writing
 
   /** Writes a change to the text. Changes of the same kind in quick succession are merged into one undo step. */
-  change(label: string, fields: Partial<NodeChange>, startsNewStep = false) {
+  writeChange(label: string, fields: Partial<NodeChange>, startsNewStep = false) {
     const { steps } = this.it
     const now = Date.now()
     const { burst } = this
@@ -198,9 +205,9 @@ export class TextEdit implements InputMode {
     try {
       // If another undo step is open, for example of a running plugin, the change becomes part of it
       if (steps.txnBeginRun(label, joins, goesOn) === OK) {
-        steps.write?.setShown(this.layer, fields)
+        steps.write?.setVisibleFields(this.layer, fields)
         steps.txnCommit()
-      } else this.it.write(label, (write) => write.setShown(this.layer, fields))
+      } else this.it.write(label, (write) => write.setVisibleFields(this.layer, fields))
     } finally {
       this.writing = false
     }
@@ -209,14 +216,14 @@ export class TextEdit implements InputMode {
     this.own = null
     this.chosen = null
     this.theirs = -1
-    this.catchUp()
+    this.followTextChange()
   }
 
   /**
    * Updates spelling marks after the text has changed. Returns the changed range and a function that converts old
    * indexes to new ones.
    */
-  private catchUp() {
+  private followTextChange() {
     const { seen, text } = this
     const { from, to, end } = findDifference(seen, text)
     const follow = positionMapper(seen, text)
@@ -229,19 +236,19 @@ export class TextEdit implements InputMode {
   /** Undoes or redoes a step and moves the caret behind the restored text. */
   undo(redo: boolean): boolean {
     const { it } = this
-    this.endBurst()
+    this.endTypingSeries()
     const done = it.steps.undo(0, redo)
     if (this.over) return done
     if (!it.doc.layer(this.layer.id) || it.selection[0] !== this.layer.id) it.setMode(null)
     else {
       it.settle()
       if (this.seen === this.text) this.told()
-      else this.moveTo(this.catchUp().end)
+      else this.moveTo(this.followTextChange().end)
     }
     return done
   }
 
-  endBurst() {
+  endTypingSeries() {
     this.burst.label = ''
     this.written = null
     this.own = null
@@ -252,14 +259,14 @@ export class TextEdit implements InputMode {
    * mixing the digits of both would give a price that nobody entered. Returns false for any other text, which is then
    * typed normally.
    */
-  typePrice(text: string): boolean {
+  typeIntoConcurrentPrice(text: string): boolean {
     const { own, from, to } = this
     if (!own || from < to || this.pending || Date.now() - own.time >= MAX_TYPING_PAUSE_MS) return false
     if (!mayEndInPrice((own.left.characters ?? '').slice(0, own.at) + text)) return false
     const left = replaceTextRange(own.left, own.at, own.at, text)
     const at = own.at + text.length
     const theirs = own.theirs ?? mergeText(own.left, own.both, own.began)
-    this.change(TYPED, { textData: mergeText(own.began, theirs, left) })
+    this.writeChange(TYPED, { textData: mergeText(own.began, theirs, left) })
     this.own = { ...own, left, theirs, at, time: Date.now() }
     this.moveTo(positionMapper(left.characters!, this.text)(at))
     return true
@@ -269,30 +276,35 @@ export class TextEdit implements InputMode {
   insert(text: string, label = TYPED) {
     const { from, to } = this
     if (!text && from === to) return
-    this.put(text ? label : EMPTIED, this.replaced(from, to, text), from, text)
+    this.writeAndMoveCaret(text ? label : EMPTIED, this.withReplacedRange(from, to, text), from, text)
   }
 
-  private put(label: string, textData: TextData, from: number, text: string) {
+  private writeAndMoveCaret(label: string, textData: TextData, from: number, text: string) {
     const { run } = this
     const breaks = text.includes('\n')
-    this.change(label, { textData, ...this.sideFor(textData) }, breaks)
-    if (breaks) this.endBurst()
+    this.writeChange(label, { textData, ...this.alignmentFor(textData) }, breaks)
+    if (breaks) this.endTypingSeries()
     const to = from + text.length
     this.moveTo(to)
     this.run = text ? { from: run?.to === from ? run.from : from, to } : null
   }
 
   /** Replaces the selection with copied text and its styles. */
-  paste(words: TextData, origin: Origin) {
+  paste(words: TextData, origin: CopyOrigin) {
     this.stopComposing()
     const { from, to, data, layer } = this
-    this.endBurst()
-    this.put('Paste', putWords(layer, data, from, to, words, origin), from, words.characters ?? '')
-    this.endBurst()
+    this.endTypingSeries()
+    this.writeAndMoveCaret(
+      'Paste',
+      pasteStyledText(layer, data, from, to, words, origin),
+      from,
+      words.characters ?? '',
+    )
+    this.endTypingSeries()
   }
 
   /** Returns the alignment for a new text: right for right-to-left scripts. Ends once the user chooses an alignment. */
-  private sideFor(data: TextData): Partial<NodeChange> {
+  private alignmentFor(data: TextData): Partial<NodeChange> {
     const align = this.layer.get('textAlignHorizontal') ?? 'LEFT'
     if (!this.isNew || align !== this.side) return {}
     const begins = directionOfParagraph((data.characters ?? '').split('\n', 1)[0])
@@ -311,53 +323,53 @@ export class TextEdit implements InputMode {
     return { ...this.data.styleOverrideTable?.find(({ styleID }) => id && styleID === id), ...this.pending }
   }
 
-  private replaced(from: number, to: number, text: string): TextData {
+  private withReplacedRange(from: number, to: number, text: string): TextData {
     const next = replaceTextRange(this.data, from, to, text)
     if (!text) return next
     const end = from + text.length
-    if (!this.pending) return goOnBelow(next, end)
-    const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, this.layer.get(field)]))
-    return goOnBelow(styleTextRange<NodeChange, TextData>(next, base, from, end, this.pending), end)
+    if (!this.pending) return styleNewEmptyLine(next, end)
+    const base = Object.fromEntries(CHARACTER_STYLE_FIELDS.map((field) => [field, this.layer.get(field)]))
+    return styleNewEmptyLine(styleTextRange<NodeChange, TextData>(next, base, from, end, this.pending), end)
   }
 
-  private keep(fields: Partial<NodeChange>) {
+  private keepForNextCharacters(fields: Partial<NodeChange>) {
     const before = this.pending
-    this.it.steps.write?.whenCancelled(() => {
+    this.it.steps.write?.onCancel(() => {
       this.pending = before
       if (this.it.mode === this) this.told()
     })
     // Commands pass references as strings, which must be converted for the document
-    this.pending = { ...before, ...checkedFields(fields) }
+    this.pending = { ...before, ...checkFields(fields) }
     this.told()
   }
 
   remove(from: number, to: number) {
     if (from === to) return
     const { run } = this
-    this.change(EMPTIED, { textData: replaceTextRange(this.data, from, to, '') })
+    this.writeChange(EMPTIED, { textData: replaceTextRange(this.data, from, to, '') })
     this.moveTo(from)
     this.run = run && run.to === to && run.from < from ? { from: run.from, to: from } : null
   }
 
   /** Changes the settings of the selected paragraphs, such as their list level. */
-  setLines(label: string, change: (line: TextLineData) => TextLineData) {
+  changeParagraphs(label: string, change: (line: TextLineData) => TextLineData) {
     const { data, text } = this
-    const [first, last] = this.linesOf(this.from, this.to)
+    const [first, last] = this.paragraphIndexesOf(this.from, this.to)
     const plain: TextLineData = { lineType: 'PLAIN', indentationLevel: 0 }
     const lines = fitParagraphSettings(data.lines?.length ? data.lines : [plain], countParagraphs(text))
     const next = lines.map((line, i) => (i >= first && i <= last ? change(line) : line))
-    this.change(label, { textData: { ...data, lines: next } }, true)
+    this.writeChange(label, { textData: { ...data, lines: next } }, true)
     this.told()
   }
 
-  private linesOf(from: number, to: number) {
+  private paragraphIndexesOf(from: number, to: number) {
     return [from, to].map((at) => countParagraphs(this.text.slice(0, at)) - 1)
   }
 
   /** Whether any paragraph in a range is part of a list. The range is the selection by default. */
-  inList(from = this.from, to = this.to): boolean {
-    const [first, last] = this.linesOf(from, to)
-    return this.data.lines?.slice(first, last + 1).some(isList) ?? false
+  isInList(from = this.from, to = this.to): boolean {
+    const [first, last] = this.paragraphIndexesOf(from, to)
+    return this.data.lines?.slice(first, last + 1).some(isListItem) ?? false
   }
 
   // ---------------------------------------------------------------- caret
@@ -370,15 +382,15 @@ export class TextEdit implements InputMode {
     this.before = before
     if (!keepX) this.goalX = null
     this.told()
-    this.reveal()
+    this.scrollToCaret()
   }
 
   /** Scrolls the view if the caret is outside it. */
-  private reveal() {
+  private scrollToCaret() {
     if (this.over || this.drag) return
     const { x, y, width, height } = this.caretBox()
     const { zoom } = this.it.camera
-    keepInView(this.it, { ...this.it.toPage(x, y), width: width / zoom, height: height / zoom })
+    scrollIntoView(this.it, { ...this.it.toPage(x, y), width: width / zoom, height: height / zoom })
   }
 
   selectRange(from: number, to: number) {
@@ -388,7 +400,7 @@ export class TextEdit implements InputMode {
     this.goalX = null
     this.pressed = null
     this.pending = null
-    this.endBurst()
+    this.endTypingSeries()
     this.told()
   }
 
@@ -400,13 +412,13 @@ export class TextEdit implements InputMode {
     if (this.over) return
     const { it, layer } = this
     it.settle()
-    this.shownWhole.of(layer)
+    this.shownWhole.showText(layer)
     const target = styleTargetOf(it.doc).edit
     if (target) target.range = { from: this.from, to: this.to }
     this.shownAt = Date.now()
     this.awake = true
     const caretRectCss = this.caretBox()
-    it.raise({
+    it.emit({
       type: 'TEXT_EDIT',
       active: true,
       ref: layer.id,
@@ -423,7 +435,7 @@ export class TextEdit implements InputMode {
   }
 
   caretBox() {
-    const place = caretPlace(this.layout, this.shownText, this.caretIndex, this.before)
+    const place = caretPositionAt(this.layout, this.shownText, this.caretIndex, this.before)
     const matrix = this.it.doc.pageMatrix(this.layer)
     const { bent } = this.layout
     const on = bent?.(place.x)
@@ -442,42 +454,42 @@ export class TextEdit implements InputMode {
 
   key(event: KeyInput): boolean {
     if (event.phase !== 'down' || this.composing) return false
-    return keyAction(this, event)
+    return handleKey(this, event)
   }
 
   /** Inserts typed or pasted text. An empty string deletes the selection. */
   input(text: string) {
     this.stopComposing()
-    if (text && this.typePrice(text)) return
-    const pasted = nextStop(text, 0) < text.length
+    if (text && this.typeIntoConcurrentPrice(text)) return
+    const pasted = nextGraphemeIndex(text, 0) < text.length
     if (!text) this.insert('')
-    else typed(this, text, pasted)
+    else insertTypedText(this, text, pasted)
   }
 
   compose(text: string, caret: number) {
     const base = this.layer.holder && this.data
-    this.composition = { text, caret, shown: this.replaced(this.from, this.to, text), base }
-    setShownText(this.it.doc, this.layer, this.composition.shown)
+    this.composition = { text, caret, shown: this.withReplacedRange(this.from, this.to, text), base }
+    previewComposedText(this.it.doc, this.layer, this.composition.shown)
     this.told()
   }
 
   private stopComposing() {
     if (!this.composition) return
-    setShownText(this.it.doc, this.layer, null)
+    previewComposedText(this.it.doc, this.layer, null)
     this.it.settle()
     this.composition = null
     // Inside an instance, other users' changes during composing become visible only now
-    const { follow } = this.catchUp()
+    const { follow } = this.followTextChange()
     this.anchor = follow(this.anchor)
     this.focus = follow(this.focus)
-    this.endBurst()
+    this.endTypingSeries()
   }
 
   endComposition(text: string) {
     if (!this.composition) return
     this.stopComposing()
     this.insert(text)
-    this.endBurst()
+    this.endTypingSeries()
     this.pending = null
     this.told()
   }
@@ -488,16 +500,16 @@ export class TextEdit implements InputMode {
     const at = transformPoint(inverse, event.page.x, event.page.y)
     if (event.type === PointerType.DOWN) {
       if (event.button !== 0) return false
-      if (!this.covers(at, 4 / it.camera.zoom)) {
+      if (!this.containsPoint(at, 4 / it.camera.zoom)) {
         it.setMode(null)
         return false
       }
-      this.press(at, event)
+      this.pressAt(at, event)
       return true
     }
     if (event.type === PointerType.MOVE && this.drag) {
       this.drag.moved = true
-      this.extendTo(at)
+      this.extendSelectionTo(at)
       return true
     }
     if (event.type === PointerType.UP || event.type === PointerType.CANCEL) {
@@ -509,7 +521,7 @@ export class TextEdit implements InputMode {
   }
 
   /** Whether a point is in the text's box or on lines that overflow it. */
-  private covers({ x, y }: Vector, reach = 0): boolean {
+  private containsPoint({ x, y }: Vector, reach = 0): boolean {
     const { lines, bent } = this.layout
     const { size } = this.layer.laid
     const [first, last] = [lines[0], lines[lines.length - 1]]
@@ -518,19 +530,19 @@ export class TextEdit implements InputMode {
     return x >= -reach && x <= size.x + reach && y >= top - reach && y <= bottom + reach
   }
 
-  private press(at: Vector, event: PointerInput) {
+  private pressAt(at: Vector, event: PointerInput) {
     this.endComposition(this.composition?.text ?? '')
-    this.endBurst()
+    this.endTypingSeries()
     this.drag = {}
     if (event.shift) {
       this.pending = null
       this.goalX = null
-      this.extendTo(at)
+      this.extendSelectionTo(at)
       return
     }
-    const { index, before } = caretAt(this.layout, this.text, at.x, at.y)
+    const { index, before } = nearestCaret(this.layout, this.text, at.x, at.y)
     const unit = Math.min(4, Math.max(1, event.clicks))
-    const [from, to] = this.unitAt(index, unit)
+    const [from, to] = this.clickedRangeAt(index, unit)
     this.pressed = { from, to, unit }
     // Clicking at the caret keeps the style that the user chose for the next characters, for example in a panel
     const isHere = from === to && from === this.from && to === this.to
@@ -542,11 +554,11 @@ export class TextEdit implements InputMode {
     this.told()
   }
 
-  private extendTo(at: Vector) {
-    const { index, before } = caretAt(this.layout, this.text, at.x, at.y)
+  private extendSelectionTo(at: Vector) {
+    const { index, before } = nearestCaret(this.layout, this.text, at.x, at.y)
     this.pressed ??= { from: this.anchor, to: this.anchor, unit: 1 }
     const { pressed } = this
-    const [from, to] = this.unitAt(index, pressed.unit)
+    const [from, to] = this.clickedRangeAt(index, pressed.unit)
     const isBefore = from < pressed.from
     this.anchor = isBefore ? pressed.to : pressed.from
     this.focus = isBefore ? from : Math.max(to, pressed.to)
@@ -558,27 +570,27 @@ export class TextEdit implements InputMode {
    * Returns the range that a click selects: a double click selects a word, a triple click a paragraph, a fourth click
    * the whole text.
    */
-  private unitAt(index: number, unit: number): [number, number] {
-    if (unit === 2) return wordAt(this.text, index)
-    if (unit === 3) return paragraphAt(this.text, index)
+  private clickedRangeAt(index: number, unit: number): [number, number] {
+    if (unit === 2) return wordRangeAt(this.text, index)
+    if (unit === 3) return paragraphRangeAt(this.text, index)
     return unit === 4 ? [0, this.text.length] : [index, index]
   }
 
   cursor(event: PointerInput) {
     const at = transformPoint(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
-    return this.covers(at) ? { kind: 'IBEAM' } : null
+    return this.containsPoint(at) ? { kind: 'IBEAM' } : null
   }
 
   /** Selects the misspelt word at a right click, so that a suggestion can replace it. */
   menu(event: PointerInput) {
     const at = transformPoint(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
-    if (!this.covers(at)) {
+    if (!this.containsPoint(at)) {
       // The menu is for another layer, which is selected now, so typing must not continue in this text
       this.it.setMode(null)
       return null
     }
     if (this.composing) return null
-    const { index } = caretAt(this.layout, this.text, at.x, at.y)
+    const { index } = nearestCaret(this.layout, this.text, at.x, at.y)
     const mark = this.marks.find(([from, to]) => from <= index && index <= to)
     if (!mark) return null
     this.selectRange(...mark)
@@ -590,16 +602,16 @@ export class TextEdit implements InputMode {
   /** Moves the caret after changes by other users. Ends editing if the text was deleted. */
   outside(nodes: readonly DocNode[]) {
     if (this.writing) return
-    if (hasLeft(this.it.shownPage, this.layer) || !this.it.doc.layer(this.layer.id)) {
+    if (hasLeftPage(this.it.shownPage, this.layer) || !this.it.doc.layer(this.layer.id)) {
       this.it.setMode(null)
       return
     }
     if (!nodes.length || this.text === this.seen) return
     const { seenData, focus } = this
     const own = this.own ?? { at: focus, began: seenData, left: seenData, ...this.written }
-    this.followSelection()
+    this.updateSelectionAfterRemoteEdit()
     const burst = { ...this.burst, isParted: true }
-    this.endBurst()
+    this.endTypingSeries()
     this.burst = burst
     this.own = { ...own, both: this.data, theirs: null, time: Date.now() }
     if (!this.composition) return this.told()
@@ -615,23 +627,23 @@ export class TextEdit implements InputMode {
       return
     }
     it.select([layer.id])
-    this.endBurst()
-    this.followSelection()
+    this.endTypingSeries()
+    this.updateSelectionAfterRemoteEdit()
     this.told()
   }
 
-  private followSelection() {
+  private updateSelectionAfterRemoteEdit() {
     const { anchor, focus, seen, chosen, run } = this
     const isSame = chosen?.now[0] === anchor && chosen.now[1] === focus
     const { text, made } = isSame ? chosen : { text: seen, made: [anchor, focus] as [number, number] }
-    const { follow, end, isWritten } = this.catchUp()
+    const { follow, end, isWritten } = this.followTextChange()
     const { pressed, theirs } = this
     this.theirs = isWritten ? end : -1
     if (pressed) this.pressed = { ...pressed, from: follow(pressed.from), to: follow(pressed.to) }
     this.run = null
     if (made[0] === made[1]) {
       const own = run?.to === focus ? run : null
-      this.anchor = this.focus = caretBeside(seen, this.text, focus, own, theirs)
+      this.anchor = this.focus = caretAfterRemoteEdit(seen, this.text, focus, own, theirs)
       const begun = own ? this.focus - (own.to - own.from) : -1
       if (own && begun >= 0) this.run = { from: begun, to: this.focus }
       this.chosen = null
@@ -641,7 +653,7 @@ export class TextEdit implements InputMode {
     const isPrice = isSinglePrice(text.slice(Math.min(...made), Math.max(...made)))
     const now = isPrice
       ? (made.map(positionMapper(text, this.text)) as typeof made)
-      : leftOf(text, this.text, made)
+      : selectionAfterRemoteEdit(text, this.text, made)
     ;[this.anchor, this.focus] = now
     this.chosen = isPrice ? { text, made, now } : null
   }
@@ -661,7 +673,7 @@ export class TextEdit implements InputMode {
   private close() {
     this.over = true
     styleTargetOf(this.it.doc).edit = null
-    this.it.raise({ type: 'TEXT_EDIT', active: false, ref: this.layer.id })
+    this.it.emit({ type: 'TEXT_EDIT', active: false, ref: this.layer.id })
   }
 
   end() {
@@ -669,9 +681,9 @@ export class TextEdit implements InputMode {
     if (this.composition) this.endComposition(this.composition.text)
     this.close()
     const { node } = this.layer
-    if (!isGone(node)) this.shownWhole.end(this.layer)
+    if (!isRemoved(node)) this.shownWhole.end(this.layer)
     // Remove a text that was emptied, because it would be invisible
-    if (!this.text && this.layer === node && !isGone(node)) this.removeEmpty(node)
+    if (!this.text && this.layer === node && !isRemoved(node)) this.removeEmpty(node)
     this.it.redraw()
   }
 
@@ -688,7 +700,7 @@ export class TextEdit implements InputMode {
       // The typed characters were undone. Redo them first, so that they can be restored together with the text
       const { selection } = it
       if (steps.undo()) it.select(selection)
-      if (isGone(node)) return
+      if (isRemoved(node)) return
     }
     const isEmptied = burst.label === EMPTIED && undoLabel === EMPTIED
     if ((isUntouched || isEmptied) && steps.txnBeginAmend(undoLabel) === OK) {
@@ -722,14 +734,14 @@ export class TextEdit implements InputMode {
       matrix: this.it.doc.pageMatrix(this.layer),
       size: this.layer.laid.size,
       selection:
-        this.from < this.to && !this.composing ? rangeBoxes(this.layout, text, this.from, this.to) : [],
+        this.from < this.to && !this.composing ? highlightBoxes(this.layout, text, this.from, this.to) : [],
       composed: this.composition
-        ? rangeBoxes(this.layout, text, this.from, this.from + this.composition.text.length)
+        ? highlightBoxes(this.layout, text, this.from, this.from + this.composition.text.length)
         : [],
-      marks: this.marks.flatMap(([from, to]) => rangeBoxes(this.layout, text, from, to)),
+      marks: this.marks.flatMap(([from, to]) => highlightBoxes(this.layout, text, from, to)),
       bent: this.layout.bent,
       color: this.colorAtCaret,
-      caret: this.caretShown ? caretPlace(this.layout, text, this.caretIndex, this.before) : null,
+      caret: this.caretShown ? caretPositionAt(this.layout, text, this.caretIndex, this.before) : null,
     })
   }
 }

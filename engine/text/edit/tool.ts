@@ -2,13 +2,13 @@ import { isText } from '../../../src/shared/document/kinds.ts'
 import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
-import { clicked, pick, placeAt, standInFlow } from '../../input/pick.ts'
+import { addToAutoLayout, layerForClick, parentForNewLayer, pickLayers } from '../../input/pick.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, PointerInput } from '../../kernel.ts'
 import type { Layer, NodeChange, Vector } from '../../layer.ts'
-import { newFillAt } from '../new-fill.ts'
-import { nearestValue } from '../on-path.ts'
-import { createTextPath, takesText } from '../path-commands.ts'
+import { defaultFillAt } from '../new-fill.ts'
+import { nearestPathValue } from '../on-path.ts'
+import { canCarryText, createTextPath } from '../path-commands.ts'
 import { NEW_TEXT, TextEdit } from './text-edit.ts'
 
 const SIZE = 16
@@ -64,16 +64,16 @@ export class TextTool implements InputMode {
       textAutoResize: width ? 'HEIGHT' : 'WIDTH_AND_HEIGHT',
       fontName: { family: 'Inter', style: 'Regular', postscript: '' },
       fontSize: SIZE,
-      fillPaints: newFillAt(it, from.page),
+      fillPaints: defaultFillAt(it, from.page),
       size: { x: round(width), y: LINE },
     }
     const node = it.write(NEW_TEXT, (write) => {
-      const parent: DocNode = placeAt(it, from.page)
+      const parent: DocNode = parentForNewLayer(it, from.page)
       const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
       const { x, y } = space ? transformPoint(space, left, top) : { x: left, y: top }
       const transform = { m00: 1, m01: 0, m02: round(x), m10: 0, m11: 1, m12: round(y) }
       const made = write.create(parent, { ...fields, transform })
-      standInFlow(it, write, made, from.page)
+      addToAutoLayout(it, write, made, from.page)
       return made
     })
     if (!it.view.keepToolSelected) it.setTool('MOVE')
@@ -104,12 +104,12 @@ export class TextTool implements InputMode {
 
 /** Returns the editable text under the pointer, at any depth, or null. */
 function editableTextUnder(it: EngineInstance, event: PointerInput): Layer | null {
-  const picked = pick(it, event.page)
-  const deepest = picked && (picked.chain.at(-1) ?? clicked(it, picked))
-  return deepest && canEdit(it, deepest) ? deepest : null
+  const picked = pickLayers(it, event.page)
+  const deepest = picked && (picked.chain.at(-1) ?? layerForClick(it, picked))
+  return deepest && canEditText(it, deepest) ? deepest : null
 }
 
-export function canEdit(it: EngineInstance, layer: Layer): boolean {
+export function canEditText(it: EngineInstance, layer: Layer): boolean {
   const type = layer.get('type')
   if (!isText(type) || it.readOnly) return false
   for (let up: Layer | null = layer; up; up = up.parent) if (up.get('locked')) return false
@@ -130,9 +130,9 @@ export class TextPathTool implements InputMode {
     const { it } = this
     const { x, y } = event.page
     const shapeWithin = (at: Vector, reach?: number) => {
-      const deepest = pick(it, at, reach)?.chain.at(-1)
+      const deepest = pickLayers(it, at, reach)?.chain.at(-1)
       const node = deepest && it.doc.node(deepest.id)
-      return node && takesText(node) && !node.get('locked') ? node : null
+      return node && canCarryText(node) && !node.get('locked') ? node : null
     }
     let source = shapeWithin(event.page) ?? shapeWithin(event.page, OUTLINE_REACH)
     // Users often press slightly outside a filled shape, so also look around the point
@@ -142,7 +142,7 @@ export class TextPathTool implements InputMode {
     }
     if (!source) return true
     const at = transformPoint(invert(it.doc.pageMatrix(source)), x, y)
-    const node = createTextPath(it, source, nearestValue(source, at), true)
+    const node = createTextPath(it, source, nearestPathValue(source, at), true)
     if (!it.view.keepToolSelected) it.setTool('MOVE')
     it.setMode(new TextEdit(it, node, null))
     return true

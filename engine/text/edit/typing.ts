@@ -13,11 +13,11 @@ const LISTS = [
 const MARKER = /^[ \t]*(?:[•◦▪▫●○■□‣⁃·\uf0a7\uf0b7\uf0d8\uf0fc][ \t]+|(?:[-–*o§]|\w{1,4}[.)])\t[ \t]*)/gm
 
 /** Inserts typed or pasted text. Automatic corrections, such as typographic quotes, are separate undo steps. */
-export function typed(edit: TextEdit, text: string, isPasted: boolean) {
+export function insertTypedText(edit: TextEdit, text: string, isPasted: boolean) {
   if (isPasted) {
     // Remove pasted markers in a list, which shows its own
-    edit.insert(edit.inList(edit.from, edit.from) ? text.replace(MARKER, '') : text, 'Paste')
-    edit.endBurst()
+    edit.insert(edit.isInList(edit.from, edit.from) ? text.replace(MARKER, '') : text, 'Paste')
+    edit.endTypingSeries()
     return
   }
   edit.insert(text, 'Type')
@@ -31,7 +31,7 @@ function startListIfTyped(edit: TextEdit): boolean {
   const start = text.lastIndexOf('\n', focus - 1) + 1
   const lead = text.slice(start, focus - 1)
   const list = LISTS.find((each) => each.typed.test(lead))
-  if (!list || edit.inList()) return false
+  if (!list || edit.isInList()) return false
   const index = text.slice(0, start).split('\n').length - 1
   const data = replaceTextRange(edit.data, start, focus, '')
   const count = (data.characters ?? '').split('\n').length
@@ -40,7 +40,7 @@ function startListIfTyped(edit: TextEdit): boolean {
       ? { lineType: list.lineType, indentationLevel: 1 }
       : (data.lines?.[i] ?? { lineType: 'PLAIN' as const, indentationLevel: 0 }),
   )
-  edit.change('List', { textData: { ...data, lines } }, true)
+  edit.writeChange('List', { textData: { ...data, lines } }, true)
   edit.moveTo(start)
   return true
 }
@@ -64,6 +64,6 @@ function correctPunctuation(edit: TextEdit) {
           : null
   if (!sign) return
   const from = sign === '–' ? focus - 2 : focus - 1
-  edit.change('Typographic signs', { textData: replaceTextRange(edit.data, from, focus, sign) }, true)
+  edit.writeChange('Typographic signs', { textData: replaceTextRange(edit.data, from, focus, sign) }, true)
   edit.moveTo(from + 1)
 }

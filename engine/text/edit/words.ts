@@ -6,17 +6,17 @@ import {
   styleCharacters,
 } from '../../../src/shared/text/text-data.ts'
 import type { Layer } from '../../layer.ts'
-import { RUN_FIELDS } from '../write.ts'
+import { CHARACTER_STYLE_FIELDS } from '../write.ts'
 
 /** Where copied text comes from: the text it is pasted into, another text of the file, or another file. */
-export type Origin = 'text' | 'file' | 'elsewhere'
+export type CopyOrigin = 'text' | 'file' | 'elsewhere'
 
-export const isList = ({ lineType = 'PLAIN' }: { lineType?: string }) => lineType !== 'PLAIN'
+export const isListItem = ({ lineType = 'PLAIN' }: { lineType?: string }) => lineType !== 'PLAIN'
 const beginsParagraph = (text: string, at: number) => at === 0 || text[at - 1] === '\n'
 const endsParagraph = (text: string, at: number) => at === text.length || text[at] === '\n'
 
 /** Returns a part of a text with its styles. Keeps the list settings if it consists of whole paragraphs. */
-export function wordsOf(data: TextData, from: number, to: number): TextData {
+export function copyTextRange(data: TextData, from: number, to: number): TextData {
   const { characters: all = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = data
   const characters = all.slice(from, to)
   const used = new Set(ids.slice(from, to))
@@ -28,14 +28,14 @@ export function wordsOf(data: TextData, from: number, to: number): TextData {
   const isWhole = beginsParagraph(all, from) && (characters.endsWith('\n') || endsParagraph(all, to))
   const first = countParagraphs(all.slice(0, from)) - 1
   const lines = data.lines?.slice(first, first + countParagraphs(characters))
-  return isWhole && lines?.some(isList) ? { ...words, lines } : words
+  return isWhole && lines?.some(isListItem) ? { ...words, lines } : words
 }
 
 /**
  * Gives an empty line created by new text the style of the line above. The style of an empty line is that of its line
  * feed, so the line feed's style is replaced.
  */
-export function goOnBelow(data: TextData, end: number): TextData {
+export function styleNewEmptyLine(data: TextData, end: number): TextData {
   const { characters = '', characterStyleIDs: ids } = data
   if (!ids?.length || characters[end - 1] !== '\n' || characters[end] !== '\n') return data
   return { ...data, characterStyleIDs: ids.with(end, ids[end - 1]) }
@@ -45,18 +45,19 @@ export function goOnBelow(data: TextData, end: number): TextData {
  * Replaces a range of a text with copied text. Characters without a style of their own take the style of the
  * neighbouring text.
  */
-export function putWords(
+export function pasteStyledText(
   layer: Layer,
   data: TextData,
   from: number,
   to: number,
   words: TextData,
-  origin: Origin,
+  origin: CopyOrigin,
 ): TextData {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = words
-  const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, layer.get(field)]))
+  const base = Object.fromEntries(CHARACTER_STYLE_FIELDS.map((field) => [field, layer.get(field)]))
   // Plain text moved within its text stays plain and doesn't take the style of its new neighbours
-  const plain = origin === 'text' ? Object.fromEntries(RUN_FIELDS.map((field) => [field, undefined])) : {}
+  const plain =
+    origin === 'text' ? Object.fromEntries(CHARACTER_STYLE_FIELDS.map((field) => [field, undefined])) : {}
   const looks = new Map<number | undefined, Partial<NodeChange>>(
     table.map((run) => [run.styleID, { ...plain, ...copiedStyleOf(run, origin) }]),
   )
@@ -74,8 +75,10 @@ export function putWords(
  * Returns the style fields that can be copied. Text from another file loses its references to styles, variables and
  * images, which don't exist here.
  */
-function copiedStyleOf(run: NodeChange, origin: Origin): Partial<NodeChange> {
-  const look = Object.fromEntries(RUN_FIELDS.map((field) => [field, run[field]]).filter(([, value]) => value))
+function copiedStyleOf(run: NodeChange, origin: CopyOrigin): Partial<NodeChange> {
+  const look = Object.fromEntries(
+    CHARACTER_STYLE_FIELDS.map((field) => [field, run[field]]).filter(([, value]) => value),
+  )
   if (origin !== 'elsewhere') return look
   const { styleIdForFill: _fill, styleIdForText: _text, fillPaints, hyperlink, ...own } = look as NodeChange
   const isPlain = fillPaints?.every(({ type, colorVar }) => type === 'SOLID' && !colorVar)

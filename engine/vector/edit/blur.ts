@@ -1,7 +1,7 @@
 import { findMovedEntries } from '../../../src/shared/document/index.ts'
 import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { Effect } from '../../../src/shared/schema/index.ts'
-import { hasLeft } from '../../doc/layers.ts'
+import { hasLeftPage } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
@@ -22,7 +22,7 @@ export class BlurEdit implements InputMode {
    * The effects list that `index` refers to. When another client changes the effects, comparing with this list finds
    * the blur again.
    */
-  private known: readonly Effect[]
+  private lastEffects: readonly Effect[]
 
   constructor(
     private readonly it: EngineInstance,
@@ -30,11 +30,11 @@ export class BlurEdit implements InputMode {
     private index: number,
     private chosen: BlurHandle = 'END',
   ) {
-    this.known = layer.get('effects')
+    this.lastEffects = layer.get('effects')
     it.redraw()
   }
 
-  static takes(layer: Layer, index: number): boolean {
+  static canEdit(layer: Layer, index: number): boolean {
     return layer.get('effects')[index]?.blurOpType === 'PROGRESSIVE'
   }
 
@@ -42,7 +42,7 @@ export class BlurEdit implements InputMode {
     return this.step !== null
   }
 
-  choose(handle: BlurHandle): void {
+  selectHandle(handle: BlurHandle): void {
     this.chosen = handle
     this.it.redraw()
   }
@@ -67,7 +67,7 @@ export class BlurEdit implements InputMode {
       if (!near) return false
       this.step = OpenStep.begin(this.it, 'Effect')
       this.held = near
-      this.choose(near)
+      this.selectHandle(near)
       return true
     }
     if (!this.step) return false
@@ -86,7 +86,7 @@ export class BlurEdit implements InputMode {
     const offset = { x: share(p.x, w), y: share(p.y, h) }
     const change: Partial<Effect> = this.held === 'START' ? { startOffset: offset } : { endOffset: offset }
     const effects = this.layer.get('effects').map((f, i) => (i === this.index ? { ...f, ...change } : f))
-    this.step?.write.setShown(this.layer, { effects })
+    this.step?.write.setVisibleFields(this.layer, { effects })
     this.it.redraw()
   }
 
@@ -104,17 +104,17 @@ export class BlurEdit implements InputMode {
       ['START', a],
       ['END', b],
     ] as const) {
-      pen.dot(p.x, p.y, 5, handle === this.chosen ? 'selection' : 'handleFill', 'handleStroke')
+      pen.circle(p.x, p.y, 5, handle === this.chosen ? 'selection' : 'handleFill', 'handleStroke')
     }
   }
 
   outside(): void {
     if (this.step) return
-    const effects = hasLeft(this.it.shownPage, this.layer) ? [] : this.layer.get('effects')
-    const at = findMovedEntries(this.known, effects)[this.index]
-    if (at == null || !BlurEdit.takes(this.layer, at)) return this.it.setMode(null)
+    const effects = hasLeftPage(this.it.shownPage, this.layer) ? [] : this.layer.get('effects')
+    const at = findMovedEntries(this.lastEffects, effects)[this.index]
+    if (at == null || !BlurEdit.canEdit(this.layer, at)) return this.it.setMode(null)
     this.index = at
-    this.known = effects
+    this.lastEffects = effects
   }
 
   blur(): void {

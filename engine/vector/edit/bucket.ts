@@ -1,30 +1,30 @@
 import { GREY_FILL } from '../../../src/shared/look/new-layers.ts'
-import { type Areas, areaAt, areasOf, innerPoint } from '../../geom/areas.ts'
+import { type EnclosedAreas, enclosedAreasOf, innermostAreaAt, pointInsideArea } from '../../geom/areas.ts'
 import { regionPaths } from '../../geom/chains.ts'
-import { insidePath } from '../../geom/ops.ts'
+import { isInsidePath } from '../../geom/ops.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
-import { isShown } from '../../look/paints.ts'
-import { type Drag, OpenStep, wayBetween } from './gesture.ts'
+import { isVisiblePaint } from '../../look/paints.ts'
+import { type Drag, OpenStep, pointsBetween } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
 import type { EditedPath } from './path.ts'
 
 /** Returns the frontmost edited path that encloses an area under a page point. */
 export const pathWithAreaAt = (edit: VectorEdit, at: Vector): EditedPath | undefined =>
-  edit.paths.findLast((path) => areaAt(areasOf(path.net), path.toLayer(at)) >= 0)
+  edit.paths.findLast((path) => innermostAreaAt(enclosedAreasOf(path.net), path.toLayer(at)) >= 0)
 
 /**
  * The paint bucket's drag. If the first area under the pointer is empty, it fills all areas that the pointer crosses;
  * otherwise it empties them.
  */
-export class FillingAreas implements Drag {
+export class FillAreasDrag implements Drag {
   private fills: boolean | null = null
 
   private constructor(
     private readonly edit: VectorEdit,
     private readonly step: OpenStep,
     private readonly path: EditedPath,
-    private readonly areas: Areas,
+    private readonly areas: EnclosedAreas,
     /** Style number of each area's fill; null for empty areas */
     private readonly styles: (number | null)[],
     private last: PointerInput,
@@ -34,17 +34,17 @@ export class FillingAreas implements Drag {
     const path = pathWithAreaAt(edit, e.page)
     const step = path && OpenStep.begin(edit.it, 'Fill area')
     if (!path || !step) return null
-    const areas = areasOf(path.net)
+    const areas = enclosedAreasOf(path.net)
     // The pen also creates regions without paints. They look empty, so they count as empty.
-    const painted = path.node.get('fillPaints').some(isShown)
+    const painted = path.node.get('fillPaints').some(isVisiblePaint)
     const regions = regionPaths(path.net, { radiusOf: () => 0 }).filter(
       ({ style }) => painted || path.table.entry(style)?.fillPaints,
     )
     const styles = areas.faces.map((_, i) => {
-      const { x, y } = innerPoint(areas, i)
-      return regions.findLast((region) => insidePath(region.path, x, y))?.style ?? null
+      const { x, y } = pointInsideArea(areas, i)
+      return regions.findLast((region) => isInsidePath(region.path, x, y))?.style ?? null
     })
-    const drag = new FillingAreas(edit, step, path, areas, styles, e)
+    const drag = new FillAreasDrag(edit, step, path, areas, styles, e)
     drag.move(e)
     if (drag.fills && !painted) step.write.set(path.node, { fillPaints: [GREY_FILL] })
     return drag
@@ -52,8 +52,8 @@ export class FillingAreas implements Drag {
 
   move(e: PointerInput): void {
     const { path, areas, styles } = this
-    for (const at of wayBetween(this.last, e)) {
-      const i = areaAt(areas, path.toLayer(at))
+    for (const at of pointsBetween(this.last, e)) {
+      const i = innermostAreaAt(areas, path.toLayer(at))
       if (i < 0) continue
       this.fills ??= styles[i] === null
       styles[i] = this.fills ? (styles[i] ?? 0) : null

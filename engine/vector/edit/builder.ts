@@ -1,30 +1,37 @@
 import { invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import type { PathData } from '../../../src/shared/look/path.ts'
-import { type Areas, areaAt, areaNetwork, areasOf, innerPoint, weldedAreas } from '../../geom/areas.ts'
+import {
+  areasOfTouchingShapes,
+  type EnclosedAreas,
+  enclosedAreasOf,
+  innermostAreaAt,
+  networkOfArea,
+  pointInsideArea,
+} from '../../geom/areas.ts'
 import { regionPaths } from '../../geom/chains.ts'
 import { removeSegments } from '../../geom/edits.ts'
-import { insidePath } from '../../geom/ops.ts'
+import { isInsidePath } from '../../geom/ops.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import { sameItems } from '../../look/lately.ts'
 import type { Write } from '../../steps/write.ts'
-import { joinedNetworks, transformedNetwork } from '../network.ts'
-import { type Drag, OpenStep, wayBetween } from './gesture.ts'
+import { combineNetworks, transformNetwork } from '../network.ts'
+import { type Drag, OpenStep, pointsBetween } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
-import { SLACK } from './moves.ts'
+import { DRAG_THRESHOLD } from './moves.ts'
 import type { EditedPath } from './path.ts'
 
 const keepStyle = (style: number) => style
 
 /** Returns a path's network in the coordinates of the front layer. */
 const networkInFrontSpace = (front: EditedPath, path: EditedPath): VectorNetwork =>
-  path === front ? path.net : transformedNetwork(path.net, multiply(invert(front.matrix), path.matrix))
+  path === front ? path.net : transformNetwork(path.net, multiply(invert(front.matrix), path.matrix))
 
-const kept = new WeakMap<VectorEdit, { nets: VectorNetwork[]; areas: Areas }>()
+const kept = new WeakMap<VectorEdit, { nets: VectorNetwork[]; areas: EnclosedAreas }>()
 
 /** Returns the areas that all edited paths together enclose, in the coordinates of the front layer. */
-function areasOfAllPaths(edit: VectorEdit, front: EditedPath): Areas {
+function areasOfAllPaths(edit: VectorEdit, front: EditedPath): EnclosedAreas {
   const nets = edit.paths.map(({ net }) => net)
   const known = kept.get(edit)
   if (known && sameItems(known.nets, nets)) return known.areas
@@ -32,7 +39,7 @@ function areasOfAllPaths(edit: VectorEdit, front: EditedPath): Areas {
     net: networkInFrontSpace(front, path),
     ...(path === front && { styleOf: keepStyle }),
   }))
-  const areas = weldedAreas(joinedNetworks(parts))
+  const areas = areasOfTouchingShapes(combineNetworks(parts))
   kept.set(edit, { nets, areas })
   return areas
 }
@@ -41,7 +48,7 @@ function areasOfAllPaths(edit: VectorEdit, front: EditedPath): Areas {
 export function builderAreaAt(edit: VectorEdit, at: Vector): PathData | undefined {
   const front = edit.paths.at(-1)
   const areas = front && areasOfAllPaths(edit, front)
-  return front && areas?.paths[areaAt(areas, front.toLayer(at))]
+  return front && areas?.paths[innermostAreaAt(areas, front.toLayer(at))]
 }
 
 /**
@@ -49,14 +56,14 @@ export function builderAreaAt(edit: VectorEdit, at: Vector): PathData | undefine
  * these areas, and a click without dragging detaches a single area. The front layer receives the result and the other
  * layers are removed. Untouched areas keep their appearance.
  */
-export class BuildingShape implements Drag {
+export class BuildShapeDrag implements Drag {
   private readonly touched = new Set<number>()
   private last: PointerInput
 
   private constructor(
     private readonly edit: VectorEdit,
     private readonly front: EditedPath,
-    private readonly areas: Areas,
+    private readonly areas: EnclosedAreas,
     private readonly press: PointerInput,
   ) {
     this.last = press
@@ -65,16 +72,17 @@ export class BuildingShape implements Drag {
 
   static begin(edit: VectorEdit, e: PointerInput): Drag | null {
     const front = edit.paths.at(-1)
-    return front ? new BuildingShape(edit, front, areasOfAllPaths(edit, front), e) : null
+    return front ? new BuildShapeDrag(edit, front, areasOfAllPaths(edit, front), e) : null
   }
 
   /** Outlines of the areas that the pointer has crossed, in the coordinates of the front layer. */
-  get shown(): PathData[] {
+  get crossedAreas(): PathData[] {
     return [...this.touched].map((i) => this.areas.paths[i])
   }
 
   move(e: PointerInput): void {
-    for (const at of wayBetween(this.last, e)) this.touched.add(areaAt(this.areas, this.front.toLayer(at)))
+    for (const at of pointsBetween(this.last, e))
+      this.touched.add(innermostAreaAt(this.areas, this.front.toLayer(at)))
     this.touched.delete(-1)
     this.last = e
     this.edit.it.redraw()
@@ -85,31 +93,32 @@ export class BuildingShape implements Drag {
     const step = touched.size > 0 && OpenStep.begin(edit.it, 'Shape builder')
     if (!step) return
     const [first] = touched
-    const apart = !press.alt && touched.size === 1 && Math.hypot(last.x - press.x, last.y - press.y) < SLACK
-    const styles = this.styles()
+    const apart =
+      !press.alt && touched.size === 1 && Math.hypot(last.x - press.x, last.y - press.y) < DRAG_THRESHOLD
+    const styles = this.visibleFills()
     const joined = [...touched].map((i) => styles[i]).find((style) => style !== null) ?? 0
     for (const i of touched) styles[i] = press.alt || apart ? null : joined
-    const net = removeSegments(areas.net, this.linesThatGo(press.alt || apart, styles))
-    const points = areas.faces.map((_, i) => innerPoint(areas, i))
-    const left = areasOf(net)
+    const net = removeSegments(areas.net, this.segmentsToRemove(press.alt || apart, styles))
+    const points = areas.faces.map((_, i) => pointInsideArea(areas, i))
+    const left = enclosedAreasOf(net)
     const regions = left.faces.flatMap(({ loops }, i) => {
       const style = styles.find(
-        (style, k) => style !== null && insidePath(left.paths[i], points[k].x, points[k].y),
+        (style, k) => style !== null && isInsidePath(left.paths[i], points[k].x, points[k].y),
       )
       return typeof style === 'number' ? [{ evenOdd: true, style, loops }] : []
     })
-    const nets = [{ ...left.net, regions }, ...(apart ? [areaNetwork(areas, first, joined)] : [])]
-    front.net = joinedNetworks(nets.map((net) => ({ net, styleOf: keepStyle })))
+    const nets = [{ ...left.net, regions }, ...(apart ? [networkOfArea(areas, first, joined)] : [])]
+    front.net = combineNetworks(nets.map((net) => ({ net, styleOf: keepStyle })))
     edit.deselect()
     if (apart) for (let i = nets[0].vertices.length; i < front.net.vertices.length; i++) front.vertices.add(i)
     const stays = front.net.segments.length > 0
     if (stays) {
-      this.uncover(step.write, joined)
+      this.moveFillToLayer(step.write, joined)
       front.store(step.write, true)
     }
     for (const path of edit.paths) if (path !== front || !stays) step.write.remove(path.node)
     step.commit()
-    edit.dropEmptied()
+    edit.forgetMissingLayers()
     if (stays) edit.it.select([front.node.key])
     edit.changed()
   }
@@ -118,7 +127,7 @@ export class BuildingShape implements Drag {
    * Makes the joined area's fill the fill of the whole layer if every area has a fill of its own. Otherwise changing
    * the layer's fill would have no visible effect.
    */
-  private uncover(write: Write, joined: number): void {
+  private moveFillToLayer(write: Write, joined: number): void {
     const { front } = this
     const { regions } = front.net
     if (regions.length === 0 || regions.some(({ style }) => !front.table.entry(style)?.fillPaints)) return
@@ -128,11 +137,11 @@ export class BuildingShape implements Drag {
     write.set(front.node, { fillPaints, styleIdForFill: undefined })
     for (const region of regions)
       if (JSON.stringify(front.table.entry(region.style)!.fillPaints) === ground)
-        region.style = front.table.with(region.style, { fillPaints: undefined })
+        region.style = front.table.styleWith(region.style, { fillPaints: undefined })
   }
 
   /** Returns the visible fill of each area as a style number of the front layer; null for holes. */
-  private styles(): (number | null)[] {
+  private visibleFills(): (number | null)[] {
     const { edit, front, areas } = this
     const ground = JSON.stringify(front.node.get('fillPaints'))
     const regions = edit.paths.flatMap((path) =>
@@ -142,11 +151,11 @@ export class BuildingShape implements Drag {
       })),
     )
     return areas.faces.map((_, i) => {
-      const { x, y } = innerPoint(areas, i)
-      const over = regions.filter(({ area }) => insidePath(area, x, y))
+      const { x, y } = pointInsideArea(areas, i)
+      const over = regions.filter(({ area }) => isInsidePath(area, x, y))
       const fillPaints = (over.findLast(({ fills }) => fills.length > 0) ?? over[0])?.fills
       if (!fillPaints) return null
-      return JSON.stringify(fillPaints) === ground ? 0 : front.table.with(0, { fillPaints })
+      return JSON.stringify(fillPaints) === ground ? 0 : front.table.styleWith(0, { fillPaints })
     })
   }
 
@@ -154,7 +163,7 @@ export class BuildingShape implements Drag {
    * Returns the segments to remove. Merging removes the borders between the crossed areas. With `away`, a border of a
    * crossed area is removed unless a filled area still needs it.
    */
-  private linesThatGo(away: boolean, styles: readonly (number | null)[]): Set<number> {
+  private segmentsToRemove(away: boolean, styles: readonly (number | null)[]): Set<number> {
     const sides = new Map<number, number[]>()
     for (const [i, { loops }] of this.areas.faces.entries())
       for (const segment of loops.flat()) sides.set(segment, [...(sides.get(segment) ?? []), i])

@@ -1,20 +1,20 @@
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import { PathBuilder } from '../../../src/shared/look/path.ts'
-import { type Areas, areaNetwork, areasOf, innerPoint } from '../../geom/areas.ts'
-import { meetings, regionPaths, segmentCurve } from '../../geom/chains.ts'
+import { type EnclosedAreas, enclosedAreasOf, networkOfArea, pointInsideArea } from '../../geom/areas.ts'
+import { regionPaths, segmentCurve, segmentsByVertex } from '../../geom/chains.ts'
 import { curveAt, curveLength, straightCurve } from '../../geom/contour.ts'
-import { crossings } from '../../geom/crossings.ts'
+import { findCurveCrossings } from '../../geom/crossings.ts'
 import { copyNetwork, removeSegments, splitSegment } from '../../geom/edits.ts'
-import { insidePath } from '../../geom/ops.ts'
+import { isInsidePath } from '../../geom/ops.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
-import { isShown } from '../../look/paints.ts'
-import { joinedNetworks, networkOfPath } from '../network.ts'
-import { type Drag, held45, OpenStep, wayBetween } from './gesture.ts'
+import { isVisiblePaint } from '../../look/paints.ts'
+import { combineNetworks, networkFromPath } from '../network.ts'
+import { type Drag, OpenStep, pointsBetween, snapTo45Degrees } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
-import { SLACK } from './moves.ts'
+import { DRAG_THRESHOLD } from './moves.ts'
 import type { EditedPath } from './path.ts'
-import { pickAt } from './pick.ts'
+import { pickPathPart } from './pick.ts'
 
 /**
  * Disconnects the segments that meet at a vertex: all but the first get their own copy of the vertex. Regions lose the
@@ -22,7 +22,7 @@ import { pickAt } from './pick.ts'
  */
 function separateSegmentsAt(source: VectorNetwork, vertex: number): VectorNetwork {
   const net = copyNetwork(source)
-  const [, ...others] = meetings(net)[vertex]
+  const [, ...others] = segmentsByVertex(net)[vertex]
   for (const i of others) {
     const own = net.vertices.push({ ...net.vertices[vertex] }) - 1
     const s = net.segments[i]
@@ -40,7 +40,7 @@ function separateSegmentsAt(source: VectorNetwork, vertex: number): VectorNetwor
 /**
  * The cut tool's drag. A click opens the path at the clicked position; a dragged line cuts every path that it crosses.
  */
-export class Cutting implements Drag {
+export class CutDrag implements Drag {
   to: Vector | null = null
 
   constructor(
@@ -49,14 +49,14 @@ export class Cutting implements Drag {
   ) {}
 
   move(e: PointerInput): void {
-    if (!this.to && Math.hypot(e.x - this.press.x, e.y - this.press.y) < SLACK) return
-    this.to = e.shift ? held45(this.press.page, e.page) : e.page
+    if (!this.to && Math.hypot(e.x - this.press.x, e.y - this.press.y) < DRAG_THRESHOLD) return
+    this.to = e.shift ? snapTo45Degrees(this.press.page, e.page) : e.page
     this.edit.it.redraw()
   }
 
   release(): void {
     const { edit, press, to } = this
-    const hit = to ? null : pickAt(edit.paths, press.page)
+    const hit = to ? null : pickPathPart(edit.paths, press.page)
     if (!to && (!hit || hit.kind === 'handle')) return
     const step = OpenStep.begin(edit.it, 'Cut path')
     if (!step) return
@@ -89,8 +89,8 @@ export class Cutting implements Drag {
  */
 function cutPath({ net, table, node }: EditedPath, a: Vector, b: Vector): VectorNetwork {
   const knife = straightCurve(a.x, a.y, b.x, b.y)
-  if (!net.segments.some((s) => crossings(segmentCurve(net, s), knife).length > 0)) return net
-  const blade = networkOfPath(new PathBuilder().move(a.x, a.y).line(b.x, b.y).path())
+  if (!net.segments.some((s) => findCurveCrossings(segmentCurve(net, s), knife).length > 0)) return net
+  const blade = networkFromPath(new PathBuilder().move(a.x, a.y).line(b.x, b.y).path())
   const styleOf = (style: number) => style
   const without = (gone: (segment: number) => boolean, regions: VectorNetwork['regions']) =>
     removeSegments({ ...net, regions }, new Set([...net.segments.keys()].filter(gone)))
@@ -99,15 +99,15 @@ function cutPath({ net, table, node }: EditedPath, a: Vector, b: Vector): Vector
     const border = new Set(region.loops.flat())
     const alone = without((i) => !border.has(i), [region])
     const [filled] = regionPaths(alone, { radiusOf: () => 0 })
-    const inside = (areas: Areas) =>
+    const inside = (areas: EnclosedAreas) =>
       [...areas.faces.keys()].filter((i) => {
-        const { x, y } = innerPoint(areas, i)
-        return filled && insidePath(filled.path, x, y)
+        const { x, y } = pointInsideArea(areas, i)
+        return filled && isInsidePath(filled.path, x, y)
       })
-    const areas = areasOf(joinedNetworks([{ net: alone, styleOf }, { net: blade }]))
+    const areas = enclosedAreasOf(combineNetworks([{ net: alone, styleOf }, { net: blade }]))
     const pieces = inside(areas)
-    if (pieces.length <= inside(areasOf(alone)).length) return true
-    for (const i of pieces) parts.push(areaNetwork(areas, i, region.style))
+    if (pieces.length <= inside(enclosedAreasOf(alone)).length) return true
+    for (const i of pieces) parts.push(networkOfArea(areas, i, region.style))
     return false
   })
   const [bordering, staying] = [net.regions, whole].map(
@@ -115,11 +115,12 @@ function cutPath({ net, table, node }: EditedPath, a: Vector, b: Vector): Vector
   )
   let open = without((i) => bordering.has(i) && !staying.has(i), whole)
   let isCut = parts.length > 0
-  const isFilled = (style: number) => (table.entry(style)?.fillPaints ?? node.get('fillPaints')).some(isShown)
+  const isFilled = (style: number) =>
+    (table.entry(style)?.fillPaints ?? node.get('fillPaints')).some(isVisiblePaint)
   const kept = new Set(open.regions.filter((r) => isFilled(r.style)).flatMap((r) => r.loops.flat()))
   for (let i = 0; i < open.segments.length; i++) {
     if (kept.has(i)) continue
-    const along = crossings(segmentCurve(open, open.segments[i]), knife).map(([t]) => t)
+    const along = findCurveCrossings(segmentCurve(open, open.segments[i]), knife).map(([t]) => t)
     // Splitting appends the rest of the segment to the list, so a later iteration checks the rest for more crossings.
     const t = Math.min(...along.filter((t) => t > 1e-3 && t < 1 - 1e-3))
     if (t < 1) {
@@ -128,14 +129,14 @@ function cutPath({ net, table, node }: EditedPath, a: Vector, b: Vector): Vector
     }
   }
   if (!isCut) return net
-  return joinedNetworks([open, ...parts].map((net) => ({ net, styleOf })))
+  return combineNetworks([open, ...parts].map((net) => ({ net, styleOf })))
 }
 
 /** Radius of the eraser in CSS pixels. */
-export const ERASER = 10
+export const ERASER_RADIUS = 10
 
 /** The eraser's drag: removes the parts of paths that are covered by a disc around the pointer. */
-export class Erasing implements Drag {
+export class EraseDrag implements Drag {
   private readonly step: OpenStep | null
 
   constructor(
@@ -149,8 +150,8 @@ export class Erasing implements Drag {
   move(e: PointerInput): void {
     if (!this.step) return
     for (const path of this.edit.paths) {
-      const next = wayBetween(this.last, e).reduce(
-        (net, at) => eraseDisc(net, path.toLayer(at), ERASER * path.unit),
+      const next = pointsBetween(this.last, e).reduce(
+        (net, at) => eraseDisc(net, path.toLayer(at), ERASER_RADIUS * path.pixelSize),
         path.net,
       )
       if (next === path.net) continue
@@ -167,7 +168,7 @@ export class Erasing implements Drag {
     for (const path of this.edit.paths) if (path.net.segments.length > 0) path.store(this.step.write, true)
     for (const path of this.edit.paths) if (path.net.segments.length === 0) this.step.write.remove(path.node)
     this.step.commit()
-    this.edit.dropEmptied()
+    this.edit.forgetMissingLayers()
     this.edit.changed()
   }
 

@@ -1,6 +1,6 @@
 import { multiply } from '../../../src/shared/geometry/matrix.ts'
 import { PathBuilder, type PathData, transformPath } from '../../../src/shared/look/path.ts'
-import { areaAt, areasOf } from '../../geom/areas.ts'
+import { enclosedAreasOf, innermostAreaAt } from '../../geom/areas.ts'
 import { segmentCurve } from '../../geom/chains.ts'
 import { contourPath } from '../../geom/contour.ts'
 import type { ChromePen } from '../../kernel.ts'
@@ -8,14 +8,14 @@ import type { Matrix } from '../../layer.ts'
 import { outline } from '../../look/outline.ts'
 import { fillPath } from '../../look/shape.ts'
 import { pathWithAreaAt } from './bucket.ts'
-import { BuildingShape, builderAreaAt } from './builder.ts'
-import { Cutting, ERASER } from './cut.ts'
-import { held45 } from './gesture.ts'
+import { BuildShapeDrag, builderAreaAt } from './builder.ts'
+import { CutDrag, ERASER_RADIUS } from './cut.ts'
+import { snapTo45Degrees } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
-import { SelectingPoints } from './moves.ts'
+import { SelectPointsDrag } from './moves.ts'
 import type { EditedPath } from './path.ts'
-import { pickAt, shownHandles } from './pick.ts'
-import { widthMarks } from './width.ts'
+import { pickPathPart, visibleHandles } from './pick.ts'
+import { widthPointEdges } from './width.ts'
 
 const BLUE = 'selection'
 /** Tools that act on the point or segment under the pointer. It is highlighted while one of them is active. */
@@ -24,12 +24,12 @@ const PICKING = new Set(['MOVE', 'PEN', 'BEND', 'CUT'])
 /**
  * Draws the edited paths with their points and handles over the canvas, and a preview of what the current tool does.
  */
-export function drawEdit(edit: VectorEdit, pen: ChromePen): void {
+export function drawVectorEdit(edit: VectorEdit, pen: ChromePen): void {
   const { camera } = edit.it
   const view: Matrix = { m00: camera.zoom, m01: 0, m02: camera.x, m10: 0, m11: camera.zoom, m12: camera.y }
   highlightAreas(edit, pen, view)
   const hovered =
-    edit.pointerAt && !edit.drag && PICKING.has(edit.tool) ? pickAt(edit.paths, edit.pointerAt) : null
+    edit.pointerAt && !edit.drag && PICKING.has(edit.tool) ? pickPathPart(edit.paths, edit.pointerAt) : null
   for (const path of edit.paths) {
     const under = hovered?.path === path ? hovered : null
     const toScreen = multiply(view, path.matrix)
@@ -39,24 +39,24 @@ export function drawEdit(edit: VectorEdit, pen: ChromePen): void {
       const line = contourPath([{ curves: [curve], closed: false, x: curve.x0, y: curve.y0 }])
       drawLine(pen, transformPath(line, toScreen), 2.5)
     }
-    for (const h of shownHandles(path)) {
+    for (const h of visibleHandles(path)) {
       const s = path.net.segments[h.segment]
       const v = path.net.vertices[h.atEnd ? s.b : s.a]
       const [a, b] = [path.toScreen(v.x, v.y), path.toScreen(h.x, h.y)]
       pen.line(a.x, a.y, b.x, b.y, BLUE)
-      pen.dot(b.x, b.y, 3, 'handleFill', 'handleStroke')
+      pen.circle(b.x, b.y, 3, 'handleFill', 'handleStroke')
     }
     path.net.vertices.forEach((v, i) => {
       const p = path.toScreen(v.x, v.y)
       const selected = path.vertices.has(i)
       const radius = selected || (under?.kind === 'point' && under.vertex === i) ? 4.5 : 3.5
-      pen.dot(p.x, p.y, radius, selected ? BLUE : 'handleFill', selected ? 'handleFill' : 'handleStroke')
+      pen.circle(p.x, p.y, radius, selected ? BLUE : 'handleFill', selected ? 'handleFill' : 'handleStroke')
     })
     if (edit.tool === 'VARIABLE_WIDTH') {
-      for (const mark of widthMarks(path)) {
+      for (const mark of widthPointEdges(path)) {
         const [a, b] = [path.toScreen(mark.left.x, mark.left.y), path.toScreen(mark.right.x, mark.right.y)]
         pen.line(a.x, a.y, b.x, b.y, BLUE)
-        for (const p of [a, b]) pen.dot(p.x, p.y, 3, 'handleFill', 'handleStroke')
+        for (const p of [a, b]) pen.circle(p.x, p.y, 3, 'handleFill', 'handleStroke')
       }
     }
   }
@@ -65,8 +65,8 @@ export function drawEdit(edit: VectorEdit, pen: ChromePen): void {
 
 function drawToolPreview(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   const { drag, pointerAt, running } = edit
-  if (drag instanceof SelectingPoints) drawLine(pen, transformPath(drag.area(), view))
-  if (drag instanceof Cutting && drag.to) {
+  if (drag instanceof SelectPointsDrag) drawLine(pen, transformPath(drag.area(), view))
+  if (drag instanceof CutDrag && drag.to) {
     const [a, b] = [
       edit.it.toScreen(drag.press.page.x, drag.press.page.y),
       edit.it.toScreen(drag.to.x, drag.to.y),
@@ -77,7 +77,7 @@ function drawToolPreview(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   const at = edit.it.toScreen(pointerAt.x, pointerAt.y)
   // A pointer that has left the canvas is reported with a position far outside its top left corner.
   if (at.x < -1000) return
-  if (edit.tool === 'ERASE') pen.dot(at.x, at.y, ERASER, 'textSelection', BLUE)
+  if (edit.tool === 'ERASE') pen.circle(at.x, at.y, ERASER_RADIUS, 'textSelection', BLUE)
   const v = edit.tool === 'PEN' && running?.path.net.vertices[running.vertex]
   if (!v) return
   const { path, out } = running
@@ -86,9 +86,9 @@ function drawToolPreview(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   // Draws the last point's handle, then a preview of the segment that the next click would add.
   if (out.x || out.y) {
     pen.line(a.x, a.y, c.x, c.y, BLUE)
-    pen.dot(c.x, c.y, 3, 'handleFill', 'handleStroke')
+    pen.circle(c.x, c.y, 3, 'handleFill', 'handleStroke')
   }
-  const to = edit.shift ? held45(a, at) : at
+  const to = edit.shift ? snapTo45Degrees(a, at) : at
   if (!drag) drawLine(pen, new PathBuilder().move(a.x, a.y).cubic(c.x, c.y, to.x, to.y, to.x, to.y).path())
 }
 
@@ -103,12 +103,12 @@ function highlightAreas(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
     if (path && area) fillHighlight(pen, transformPath(area, multiply(view, path.matrix)))
   }
   const front = edit.paths.at(-1)
-  if (drag instanceof BuildingShape) for (const area of drag.shown) light(front, area)
+  if (drag instanceof BuildShapeDrag) for (const area of drag.crossedAreas) light(front, area)
   else if (tool === 'SHAPE_BUILDER') light(front, builderAreaAt(edit, pointerAt))
   const path = tool === 'PAINT_BUCKET' && !drag && pathWithAreaAt(edit, pointerAt)
   if (!path) return
-  const areas = areasOf(path.net)
-  light(path, areas.paths[areaAt(areas, path.toLayer(pointerAt))])
+  const areas = enclosedAreasOf(path.net)
+  light(path, areas.paths[innermostAreaAt(areas, path.toLayer(pointerAt))])
 }
 
 function drawLine(pen: ChromePen, path: PathData, width = 1): void {

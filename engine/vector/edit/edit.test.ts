@@ -7,14 +7,14 @@ import type { Paint } from '../../../src/shared/schema/index.ts'
 import { runCommand } from '../../commands/run.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
-import { openEnds } from '../../geom/edits.ts'
+import { endVertices } from '../../geom/edits.ts'
 import { CanvasInput } from '../../input/input.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput } from '../../kernel.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../../look/fixture.ts'
 import { networkOf, outline } from '../../look/outline.ts'
 import { hooks } from '../../parts.ts'
-import { fittedFields, networkOfPath } from '../network.ts'
+import { networkFromPath, networkLayerFields } from '../network.ts'
 import { gradientHandles } from './gradient.ts'
 import { VectorEdit } from './mode.ts'
 import { EditedPath } from './path.ts'
@@ -301,16 +301,16 @@ describe('moving points', () => {
     // Layers given in `refs` are deleted as a whole, whatever points are selected.
     runCommand(engine, 'DELETE', { refs: [edit.paths[1].node.key] })
     expect(engine.doc.pages[0].nodes).toHaveLength(1)
-    engine.choose(engine.selection)
+    engine.selectAsUser(engine.selection)
     expect(engine.mode).toBe(edit)
     // Selecting another layer in the layer list or a menu ends vector editing.
-    engine.choose(['0:1'])
+    engine.selectAsUser(['0:1'])
     expect(engine.mode).toBeNull()
   })
 
   it('ends when a command selects another layer, which Delete then removes', () => {
     const { engine, edit } = edited([box])
-    engine.choose([edit.paths[0].node.key])
+    engine.selectAsUser([edit.paths[0].node.key])
     engine.setMode(edit)
     runCommand(engine, 'FLIP_HORIZONTAL')
     expect(engine.mode).toBe(edit)
@@ -323,9 +323,9 @@ describe('moving points', () => {
   it('ends when undo restores the selection of another layer', () => {
     const { engine, edit, hand } = edited([box, { ...box, x: 400 }])
     const [own, other] = engine.doc.pages[0].nodes.map(({ key }) => key)
-    engine.choose([other])
+    engine.selectAsUser([other])
     runCommand(engine, 'FLIP_HORIZONTAL')
-    engine.choose([own])
+    engine.selectAsUser([own])
     engine.setMode(edit)
     hand.pull([
       [200, 200],
@@ -648,8 +648,8 @@ describe('other tools', () => {
       strokeAlign: 'CENTER',
     } as Drawn
     const { engine, edit } = edited([stroked])
-    edit.edit('Join', ({ net, table }) => {
-      net.vertices[0].style = table.with(0, { strokeJoin: 'BEVEL' })
+    edit.changePaths('Join', ({ net, table }) => {
+      net.vertices[0].style = table.styleWith(0, { strokeJoin: 'BEVEL' })
       return net
     })
     expect(colours(engine, [83, 83], [216, 83], [150, 83])).toEqual(['-', '001', '001'])
@@ -711,7 +711,7 @@ describe('commands on points', () => {
     engine.write('Draw', (write) => {
       write.set(first(engine), {
         type: 'VECTOR',
-        ...fittedFields(engine.doc, networkOfPath(path), IDENTITY_MATRIX),
+        ...networkLayerFields(engine.doc, networkFromPath(path), IDENTITY_MATRIX),
       })
     })
     const edit = new VectorEdit(engine, [first(engine)])
@@ -757,7 +757,10 @@ it('keeps an arrowhead at the end of its path when the path gets longer or short
   ])
   const caps = () => {
     const { net, table } = new EditedPath(engine, first(engine))
-    return openEnds(net).map((end) => [net.vertices[end].x, table.entry(net.vertices[end].style)?.strokeCap])
+    return endVertices(net).map((end) => [
+      net.vertices[end].x,
+      table.entry(net.vertices[end].style)?.strokeCap,
+    ])
   }
   runCommand(engine, 'SET_END_CAPS', { refs: ['1:10'], end: 'ARROW' })
   const edit = new VectorEdit(engine, [first(engine)]).withTool('PEN')
@@ -805,7 +808,7 @@ it('simplifying a blunt corner doesn’t bend the long sides next to it', () => 
   engine.write('Draw', (write) => {
     write.set(first(engine), {
       type: 'VECTOR',
-      ...fittedFields(engine.doc, networkOfPath(path), IDENTITY_MATRIX),
+      ...networkLayerFields(engine.doc, networkFromPath(path), IDENTITY_MATRIX),
     })
   })
   runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'], threshold: 0.5 })
@@ -938,7 +941,7 @@ describe('while another client changes the layer', () => {
   ])('Delete removes only the selected point of a path: %s', (_, next, left) => {
     const { engine, edit, hand } = edited([{ x: 0, y: 0, w: 100, h: 20 }])
     const draw = (...xs: number[]) => {
-      const fields = fittedFields(engine.doc, line(...xs), IDENTITY_MATRIX)
+      const fields = networkLayerFields(engine.doc, line(...xs), IDENTITY_MATRIX)
       engine.steps.run('Draw', (write) => write.set(first(engine), { type: 'VECTOR', ...fields }))
       engine.takeEvents()
     }

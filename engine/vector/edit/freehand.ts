@@ -5,8 +5,8 @@ import {
   type DynamicStroke,
 } from '../../../src/shared/look/constants.ts'
 import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
-import { freeName } from '../../commands/free-name.ts'
-import { placeUnder } from '../../doc/layers.ts'
+import { nextLayerName } from '../../commands/free-name.ts'
+import { transformInParent } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import { contourPath } from '../../geom/contour.ts'
 import { fitCurves } from '../../geom/fit.ts'
@@ -14,11 +14,11 @@ import type { Point } from '../../geom/smooth.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import { hasStroke } from '../../look/stroke.ts'
-import { sceneOf } from '../../scene/scenes.ts'
-import { newFillAt } from '../../text/new-fill.ts'
-import { fittedFields, networkOfPath } from '../network.ts'
+import { pageSceneOf } from '../../scene/scenes.ts'
+import { defaultFillAt } from '../../text/new-fill.ts'
+import { networkFromPath, networkLayerFields } from '../network.ts'
 import { OpenStep } from './gesture.ts'
-import { LiveInk } from './live-ink.ts'
+import { StrokePreview } from './live-ink.ts'
 import { containerAt } from './path.ts'
 
 interface DrawSettings {
@@ -71,7 +71,7 @@ export class Freehand implements InputMode {
   private points: Point[] = []
   private ink: Color = { r: 0, g: 0, b: 0, a: 1 }
   private step: OpenStep | null = null
-  private readonly live = new LiveInk()
+  private readonly live = new StrokePreview()
 
   constructor(
     private readonly it: EngineInstance,
@@ -84,10 +84,10 @@ export class Freehand implements InputMode {
 
   pointer(e: PointerInput): boolean {
     if (e.type === PointerType.DOWN && e.button === 0) {
-      if (e.alt) return this.sample(e)
+      if (e.alt) return this.copyStrokeSettings(e)
       this.step = OpenStep.begin(this.it, this.tool === 'PENCIL' ? 'Pencil' : 'Brush')
       this.points = [[e.page.x, e.page.y]]
-      this.ink = newFillAt(this.it, e.page)[0]?.color ?? this.ink
+      this.ink = defaultFillAt(this.it, e.page)[0]?.color ?? this.ink
       return true
     }
     if (!this.step) return false
@@ -95,7 +95,7 @@ export class Freehand implements InputMode {
       this.points.push([e.page.x, e.page.y])
       this.it.redraw()
     } else if (e.type === PointerType.UP) this.finish()
-    else if (e.type === PointerType.CANCEL) this.drop()
+    else if (e.type === PointerType.CANCEL) this.discardStroke()
     return true
   }
 
@@ -123,8 +123,12 @@ export class Freehand implements InputMode {
     const path = contourPath([{ curves, closed, x: first[0], y: first[1] }])
     const node = step.write.create(parent, {
       type: 'VECTOR',
-      name: freeName(it, 'Vector'),
-      ...fittedFields(it.doc, networkOfPath(path, closed), placeUnder(parent, IDENTITY_MATRIX)),
+      name: nextLayerName(it, 'Vector'),
+      ...networkLayerFields(
+        it.doc,
+        networkFromPath(path, closed),
+        transformInParent(parent, IDENTITY_MATRIX),
+      ),
       ...strokeFields(it, this.tool, this.ink),
     })
     it.select([node.key])
@@ -132,17 +136,17 @@ export class Freehand implements InputMode {
   }
 
   /** Copies the settings of the stroke under the pointer (colour, width, brush) to the drawing tool, for Alt+click. */
-  private sample(e: PointerInput): boolean {
+  private copyStrokeSettings(e: PointerInput): boolean {
     const it = this.it
     const under = it.shownPage
-      ? sceneOf(it, it.shownPage).hits(e.page.x, e.page.y, REACH / it.camera.zoom)
+      ? pageSceneOf(it, it.shownPage).layersAtPoint(e.page.x, e.page.y, REACH / it.camera.zoom)
       : []
     const found = under.find(hasStroke)
     const paint = found?.get('strokePaints').find((p) => p.visible !== false && p.color)
     if (found && paint) {
       const dynamic = found.get('dynamicStrokeSettings')
       const brush = this.it.doc.node(found.get('strokeBrush'))
-      this.it.raise({
+      this.it.emit({
         type: 'DRAW_TOOL_SAMPLED',
         tool: this.tool,
         color: paint.color,
@@ -158,7 +162,7 @@ export class Freehand implements InputMode {
 
   key(e: KeyInput): boolean {
     if (e.key !== 'Escape' || e.phase === 'up') return false
-    if (this.step) this.drop()
+    if (this.step) this.discardStroke()
     else {
       const it = this.it
       it.setMode(null)
@@ -176,7 +180,7 @@ export class Freehand implements InputMode {
     this.live.draw(pen, this.points, look, ERROR / this.it.camera.zoom)
   }
 
-  private drop(): void {
+  private discardStroke(): void {
     this.step?.cancel()
     this.step = null
     this.points = []
@@ -189,6 +193,6 @@ export class Freehand implements InputMode {
   }
 
   end(): void {
-    this.drop()
+    this.discardStroke()
   }
 }

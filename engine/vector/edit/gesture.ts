@@ -53,7 +53,7 @@ export class OpenStep {
 }
 
 /** Returns the point nearest to `to` whose direction from `from` is a multiple of 45°. */
-export function held45(from: Vector, to: Vector): Vector {
+export function snapTo45Degrees(from: Vector, to: Vector): Vector {
   const angle = Math.round(Math.atan2(to.y - from.y, to.x - from.x) / (Math.PI / 4)) * (Math.PI / 4)
   const length = (to.x - from.x) * Math.cos(angle) + (to.y - from.y) * Math.sin(angle)
   return { x: from.x + Math.cos(angle) * length, y: from.y + Math.sin(angle) * length }
@@ -66,7 +66,7 @@ const STRIDE = 3
  * Returns page points along the line between two pointer events, including the last. Without them, a fast drag would
  * skip what is between two reported positions.
  */
-export function wayBetween(from: PointerInput, to: PointerInput): Vector[] {
+export function pointsBetween(from: PointerInput, to: PointerInput): Vector[] {
   const steps = Math.max(1, Math.ceil(Math.hypot(to.x - from.x, to.y - from.y) / STRIDE))
   const [a, b] = [from.page, to.page]
   return Array.from({ length: steps }, (_, i) => ({

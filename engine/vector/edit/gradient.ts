@@ -4,13 +4,13 @@ import { findMovedEntries } from '../../../src/shared/document/index.ts'
 import { invert, multiply, transformPoint, unitSquareToBox } from '../../../src/shared/geometry/matrix.ts'
 import { isGradient, layerToGradientTransform, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Matrix, Paint } from '../../../src/shared/schema/index.ts'
-import { hasLeft } from '../../doc/layers.ts'
+import { hasLeftPage } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Vector } from '../../layer.ts'
 import { gradientBoxOf } from '../../look/paints.ts'
-import { held45, OpenStep } from './gesture.ts'
+import { OpenStep, snapTo45Degrees } from './gesture.ts'
 
 const UNIT: Box = { x: 0, y: 0, width: 1, height: 1 }
 
@@ -87,7 +87,7 @@ export class GradientEdit implements InputMode {
    * The lists that `index` and `stop` refer to. When another client changes the paints, comparing with these lists
    * finds the edited paint and stop again.
    */
-  private known: { paints: readonly Paint[]; stops: readonly Stop[] } = { paints: [], stops: [] }
+  private lastLists: { paints: readonly Paint[]; stops: readonly Stop[] } = { paints: [], stops: [] }
 
   constructor(
     private readonly it: EngineInstance,
@@ -97,10 +97,10 @@ export class GradientEdit implements InputMode {
     /** Index of the selected colour stop; -1 if none is selected. */
     private stop = 0,
   ) {
-    this.tell()
+    this.notifyState()
   }
 
-  static takes(layer: Layer, field: Field, index: number): boolean {
+  static canEdit(layer: Layer, field: Field, index: number): boolean {
     const paint = layer.get(field)[index]
     return !!paint && isGradient(paint)
   }
@@ -118,7 +118,7 @@ export class GradientEdit implements InputMode {
   }
 
   /** Whether the gradient spreads from a centre. All types except linear do. */
-  private get round(): boolean {
+  private get hasCenter(): boolean {
     return this.paint?.type !== 'GRADIENT_LINEAR'
   }
 
@@ -126,9 +126,9 @@ export class GradientEdit implements InputMode {
    * The handles as drawn on the canvas. Gradients that spread from a centre show the centre instead of the line's
    * start.
    */
-  private get points(): Handles {
+  private get visibleHandles(): Handles {
     const { handles } = this
-    return this.round ? [middleOf(handles), handles[1], handles[2]] : handles
+    return this.hasCenter ? [middleOf(handles), handles[1], handles[2]] : handles
   }
 
   private toScreen(p: Vector): Vector {
@@ -144,7 +144,7 @@ export class GradientEdit implements InputMode {
    * Returns where to draw the colour stop at a position from 0 to 1, in layer coordinates. Radial and diamond gradients
    * start at the centre of the line; angular ones run around it.
    */
-  private stopAt(position: number): Vector {
+  private pointOfStop(position: number): Vector {
     const [a, b, side] = this.handles
     const type = this.paint?.type
     const turn = position * 2 * Math.PI
@@ -168,25 +168,25 @@ export class GradientEdit implements InputMode {
 
   private write(changes: Partial<Paint>): void {
     const paints = this.layer.get(this.field).map((p, i) => (i === this.index ? { ...p, ...changes } : p))
-    this.step?.write.setShown(this.layer, { [this.field]: paints })
-    this.tell()
+    this.step?.write.setVisibleFields(this.layer, { [this.field]: paints })
+    this.notifyState()
   }
 
   setStop(stop: number): void {
     this.stop = Math.min((this.paint?.stops?.length ?? 1) - 1, Math.max(-1, Math.round(stop)))
-    this.tell()
+    this.notifyState()
   }
 
-  private tell(): void {
+  private notifyState(): void {
     if (this.ended) return
     const { layer, field, index, stop } = this
-    this.known = { paints: layer.get(field), stops: this.paint?.stops ?? [] }
-    this.it.raise({ type: 'PAINT_EDIT', active: true, ref: layer.id, paints: field, index, stop })
+    this.lastLists = { paints: layer.get(field), stops: this.paint?.stops ?? [] }
+    this.it.emit({ type: 'PAINT_EDIT', active: true, ref: layer.id, paints: field, index, stop })
     this.it.redraw()
   }
 
   pointer(e: PointerInput): boolean {
-    if (e.type === PointerType.DOWN) return e.button === 0 && this.press(e)
+    if (e.type === PointerType.DOWN) return e.button === 0 && this.startDrag(e)
     if (!this.step || !this.held) return false
     if (e.type === PointerType.CANCEL) this.blur()
     else if (e.type === PointerType.UP) {
@@ -196,17 +196,17 @@ export class GradientEdit implements InputMode {
     return true
   }
 
-  private press(e: PointerInput): boolean {
+  private startDrag(e: PointerInput): boolean {
     const near = (p: Vector) => {
       const s = this.toScreen(p)
       return Math.hypot(s.x - e.x, s.y - e.y) <= REACH
     }
     const stops = this.paint?.stops ?? []
-    const handle = this.points.findIndex(near)
-    const under = stops.findIndex((s) => near(this.stopAt(s.position)))
+    const handle = this.visibleHandles.findIndex(near)
+    const under = stops.findIndex((s) => near(this.pointOfStop(s.position)))
     // If a colour stop is at an end of the gradient's line, the drag moves this end of the line, not the stop along it.
     const stop = handle >= 0 && stops[under]?.position % 1 === 0 ? -1 : under
-    const onLine = near(this.stopAt(this.positionOf(this.toLayer(e))))
+    const onLine = near(this.pointOfStop(this.positionOf(this.toLayer(e))))
     if (stop < 0 && handle < 0 && !onLine) return false
     this.step = OpenStep.begin(this.it, 'Gradient')
     if (!this.step) return true
@@ -217,15 +217,15 @@ export class GradientEdit implements InputMode {
     } else {
       const position = this.positionOf(this.toLayer(e))
       const { interpolationColorSpace: space, interpolationHueMethod: hue } = this.paint ?? {}
-      this.hold([...stops, { position, color: colorAt(stops, position, space, hue) }], stops.length)
+      this.holdStop([...stops, { position, color: colorAt(stops, position, space, hue) }], stops.length)
     }
     if (this.held?.kind === 'stop') this.stop = this.held.index
-    this.tell()
+    this.notifyState()
     return true
   }
 
   /** Writes the colour stops sorted by position. The one at `index` becomes the selected and dragged stop. */
-  private hold(stops: readonly Stop[], index: number): void {
+  private holdStop(stops: readonly Stop[], index: number): void {
     const placed = ordered(stops, index)
     this.held = { kind: 'stop', index: placed.index }
     this.stop = placed.index
@@ -238,11 +238,11 @@ export class GradientEdit implements InputMode {
     if (held?.kind === 'stop') {
       const position = this.positionOf(to)
       const stops = (this.paint?.stops ?? []).map((s, i) => (i === held.index ? { ...s, position } : s))
-      this.hold(stops, held.index)
+      this.holdStop(stops, held.index)
     } else if (held) {
-      const { handles, points, round } = this
+      const { handles, visibleHandles, hasCenter: round } = this
       const turns = held.index === 1 || (held.index === 0 && !round)
-      const target = e.shift && turns ? held45(points[1 - held.index], to) : to
+      const target = e.shift && turns ? snapTo45Degrees(visibleHandles[1 - held.index], to) : to
       const moved = moveGradientHandle(handles, held.index, target, round)
       this.write({ transform: transformFromHandles(moved, gradientBoxOf(layer)) })
     }
@@ -272,21 +272,21 @@ export class GradientEdit implements InputMode {
   }
 
   draw(pen: ChromePen): void {
-    const [a, b, side] = this.points.map((p) => this.toScreen(p))
+    const [a, b, side] = this.visibleHandles.map((p) => this.toScreen(p))
     const middle = this.toScreen(middleOf(this.handles))
     pen.line(a.x, a.y, b.x, b.y, 'handleFill', 3)
     pen.line(a.x, a.y, b.x, b.y, 'selection', 1)
     pen.line(middle.x, middle.y, side.x, side.y, 'selection', 1)
     if (this.paint?.type === 'GRADIENT_ANGULAR') {
-      const ring = Array.from({ length: RING + 1 }, (_, i) => this.toScreen(this.stopAt(i / RING)))
+      const ring = Array.from({ length: RING + 1 }, (_, i) => this.toScreen(this.pointOfStop(i / RING)))
       for (const [i, p] of ring.slice(1).entries()) pen.line(ring[i].x, ring[i].y, p.x, p.y, 'selection', 1)
     }
-    for (const { x, y } of [a, b, side]) pen.dot(x, y, 4, 'handleFill', 'handleStroke')
+    for (const { x, y } of [a, b, side]) pen.circle(x, y, 4, 'handleFill', 'handleStroke')
     const paint = new pen.kit.Paint()
     paint.setAntiAlias(true)
     this.paint?.stops?.forEach((s, i) => {
-      const p = this.toScreen(this.stopAt(s.position))
-      pen.dot(p.x, p.y, i === this.stop ? 7 : 6, 'handleFill', 'handleStroke')
+      const p = this.toScreen(this.pointOfStop(s.position))
+      pen.circle(p.x, p.y, i === this.stop ? 7 : 6, 'handleFill', 'handleStroke')
       paint.setColorComponents(s.color.r, s.color.g, s.color.b, 1)
       pen.canvas.drawCircle(p.x, p.y, 4, paint)
     })
@@ -294,19 +294,19 @@ export class GradientEdit implements InputMode {
   }
 
   outside(): void {
-    const { layer, field, known } = this
+    const { layer, field, lastLists } = this
     if (this.step) return
-    const at = hasLeft(this.it.shownPage, layer)
+    const at = hasLeftPage(this.it.shownPage, layer)
       ? null
-      : findMovedEntries(known.paints, layer.get(field))[this.index]
-    if (at == null || !GradientEdit.takes(layer, field, at)) return this.it.setMode(null)
+      : findMovedEntries(lastLists.paints, layer.get(field))[this.index]
+    if (at == null || !GradientEdit.canEdit(layer, field, at)) return this.it.setMode(null)
     this.index = at
     const stops = this.paint?.stops ?? []
-    const stop = findMovedEntries(known.stops, stops)[this.stop] ?? -1
+    const stop = findMovedEntries(lastLists.stops, stops)[this.stop] ?? -1
     const isMoved = stop !== this.stop
     this.stop = stop
-    if (isMoved) this.tell()
-    else this.known = { paints: layer.get(field), stops }
+    if (isMoved) this.notifyState()
+    else this.lastLists = { paints: layer.get(field), stops }
   }
 
   blur(): void {
@@ -318,7 +318,7 @@ export class GradientEdit implements InputMode {
     if (this.ended) return
     this.blur()
     this.ended = true
-    this.it.raise({ type: 'PAINT_EDIT', active: false })
+    this.it.emit({ type: 'PAINT_EDIT', active: false })
     this.it.redraw()
   }
 }

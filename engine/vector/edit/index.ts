@@ -3,21 +3,21 @@ import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../../engine.ts'
 import type { Hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
-import { hasPath, inPaintOrder } from '../targets.ts'
+import { isEditableAsPath, sortBackToFront } from '../targets.ts'
 import { BlurEdit } from './blur.ts'
 import { Freehand, setDrawSettings } from './freehand.ts'
 import { GradientEdit } from './gradient.ts'
 import { VectorEdit } from './mode.ts'
 import { installPathTool } from './path-tool.ts'
-import { letFlow } from './pen.ts'
-import { installPoints } from './points.ts'
+import { placePathsInAutoLayout } from './pen.ts'
+import { installPointCommands } from './points.ts'
 
 function createVectorEdit(it: EngineInstance, layer: Layer): VectorEdit | null {
-  if (layer.node !== layer || !hasPath(layer.node.type)) return null
+  if (layer.node !== layer || !isEditableAsPath(layer.node.type)) return null
   const selected = it.selection
     .map((ref) => it.doc.node(ref))
-    .filter((n): n is DocNode => n !== null && hasPath(n.type))
-  return new VectorEdit(it, selected.includes(layer.node) ? inPaintOrder(selected) : [layer.node])
+    .filter((n): n is DocNode => n !== null && isEditableAsPath(n.type))
+  return new VectorEdit(it, selected.includes(layer.node) ? sortBackToFront(selected) : [layer.node])
 }
 
 /**
@@ -46,7 +46,7 @@ export const editCalls = {
     if (it.mode instanceof VectorEdit) it.mode.leave()
   },
   letFlow(it, refs) {
-    letFlow(
+    placePathsInAutoLayout(
       it,
       refs.flatMap((ref) => it.doc.node(ref) ?? []),
     )
@@ -55,7 +55,7 @@ export const editCalls = {
     const layer = it.doc.layer(ref)
     if (!layer) return E_NOT_FOUND
     if (it.readOnly) return E_READONLY
-    if ((paints !== 'fillPaints' && paints !== 'strokePaints') || !GradientEdit.takes(layer, paints, index))
+    if ((paints !== 'fillPaints' && paints !== 'strokePaints') || !GradientEdit.canEdit(layer, paints, index))
       return E_INVALID
     it.setMode(new GradientEdit(it, layer, paints, index))
     return OK
@@ -70,12 +70,12 @@ export const editCalls = {
     const layer = it.doc.layer(ref)
     if (!layer) return E_NOT_FOUND
     if (it.readOnly) return E_READONLY
-    if (!BlurEdit.takes(layer, index)) return E_INVALID
+    if (!BlurEdit.canEdit(layer, index)) return E_INVALID
     it.setMode(new BlurEdit(it, layer, index))
     return OK
   },
   setBlurEditHandle(it, handle) {
-    if (it.mode instanceof BlurEdit) it.mode.choose(handle)
+    if (it.mode instanceof BlurEdit) it.mode.selectHandle(handle)
   },
   setDrawToolSettings(it, given) {
     setDrawSettings(it, given)
@@ -84,7 +84,7 @@ export const editCalls = {
 } satisfies Hooks['calls']
 
 export function installEdit(hooks: Hooks): void {
-  installPoints(hooks)
+  installPointCommands(hooks)
   installPathTool(hooks)
   const others = hooks.edit
   hooks.edit = (it, layer, at) =>

@@ -6,9 +6,9 @@ import { fitCurves } from '../../geom/fit.ts'
 import type { Point } from '../../geom/smooth.ts'
 import type { ChromePen } from '../../kernel.ts'
 import { colorSpaceOf } from '../../look/blend.ts'
-import { brushAlong } from '../../look/brush.ts'
+import { placeBrushAlong } from '../../look/brush.ts'
 import { fillPath } from '../../look/shape.ts'
-import { dynamicLine } from '../../look/waves.ts'
+import { addWaves } from '../../look/waves.ts'
 
 /** Largest share of the time that may be spent on recomputing the brush stroke while the user draws. */
 const SHARE = 1 / 4
@@ -32,7 +32,7 @@ interface Ink {
  * Preview of a freehand stroke while the user draws it, with its brush or waves. If computing a brush stroke takes
  * long, the newest part is drawn as a plain line for a moment, so that drawing never lags.
  */
-export class LiveInk {
+export class StrokePreview {
   private ink: Ink | null = null
 
   draw(pen: ChromePen, points: readonly Point[], look: Partial<NodeChange>, error: number): void {
@@ -53,7 +53,7 @@ export class LiveInk {
     const now = performance.now()
     if (!this.ink || (this.ink.count < points.length && now >= this.ink.due)) {
       this.end()
-      this.ink = this.lay(pen, points, look, error)
+      this.ink = this.computeStroke(pen, points, look, error)
       const { ink } = this
       if (ink.path.verbs.length > HEAVY) ink.picture = renderVisiblePart(pen, ink.path, paint)
       const end = performance.now()
@@ -72,23 +72,28 @@ export class LiveInk {
     }
     if (count < points.length) {
       asLine()
-      fillPath(canvas, this.onScreen(pen, fitLine(points.slice(count - 1), error)), paint)
+      fillPath(canvas, this.toScreenPath(pen, fitLine(points.slice(count - 1), error)), paint)
       // Redraw even if the pointer rests, to replace the plain line with the brush stroke as soon as possible.
       it.redraw()
     }
     paint.delete()
   }
 
-  private lay(pen: ChromePen, points: readonly Point[], look: Partial<NodeChange>, error: number): Ink {
+  private computeStroke(
+    pen: ChromePen,
+    points: readonly Point[],
+    look: Partial<NodeChange>,
+    error: number,
+  ): Ink {
     const line = fitLine(points, error)
     const brush = look.strokeBrush && pen.instance.doc.node(look.strokeBrush)
-    const area = brush ? brushAlong(brush, line, look.strokeWeight ?? 1, (field) => look[field]) : null
+    const area = brush ? placeBrushAlong(brush, line, look.strokeWeight ?? 1, (field) => look[field]) : null
     const waves = look.dynamicStrokeSettings
-    const path = this.onScreen(pen, area ?? (waves ? dynamicLine(line, waves) : line))
+    const path = this.toScreenPath(pen, area ?? (waves ? addWaves(line, waves) : line))
     return { count: points.length, path, area: area !== null, picture: null, due: 0 }
   }
 
-  private onScreen({ instance }: ChromePen, path: PathData): PathData {
+  private toScreenPath({ instance }: ChromePen, path: PathData): PathData {
     const { x, y } = instance.toScreen(0, 0)
     const { zoom } = instance.camera
     return transformPath(path, { m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y })

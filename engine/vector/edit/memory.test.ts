@@ -4,7 +4,7 @@ import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { engineOf, startLookInNode } from '../../look/fixture.ts'
 import { networkOf } from '../../look/outline.ts'
-import { fittedFields } from '../network.ts'
+import { networkLayerFields } from '../network.ts'
 import { VectorEdit } from './mode.ts'
 
 let kit: CanvasKit
@@ -26,7 +26,7 @@ function drawing(): { engine: EngineInstance; edit: VectorEdit } {
     net.segments.push({ a: i, b: (i + 1) % POINTS, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
   }
   engine.steps.run('Draw', (write) =>
-    write.set(node, { type: 'VECTOR', ...fittedFields(engine.doc, net, node.laid.transform) }),
+    write.set(node, { type: 'VECTOR', ...networkLayerFields(engine.doc, net, node.laid.transform) }),
   )
   const edit = new VectorEdit(engine, [node])
   engine.setMode(edit)

@@ -1,24 +1,36 @@
 import { IDENTITY_MATRIX, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
-import { hasLeft } from '../../doc/layers.ts'
+import { hasLeftPage } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { OK, PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
-import { healVertex, removeSegments, removeVertices } from '../../geom/edits.ts'
+import { removeSegments, removeVertexAndJoin, removeVertices } from '../../geom/edits.ts'
 import { Snapping } from '../../input/snap.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { FillingAreas } from './bucket.ts'
-import { BuildingShape } from './builder.ts'
-import { Cutting, Erasing } from './cut.ts'
-import { drawEdit } from './draw.ts'
+import { FillAreasDrag } from './bucket.ts'
+import { BuildShapeDrag } from './builder.ts'
+import { CutDrag, EraseDrag } from './cut.ts'
+import { drawVectorEdit } from './draw.ts'
 import type { Drag } from './gesture.ts'
-import { Bending, MovingHandle, MovingPoints, movingVertices, SelectingPoints } from './moves.ts'
+import { BendDrag, MoveHandleDrag, MovePointsDrag, SelectPointsDrag, verticesToMove } from './moves.ts'
 import { EditedPath } from './path.ts'
-import { ADD_POINT, aboveFlow, letFlow, PenPress, type Running } from './pen.ts'
-import { pickAt } from './pick.ts'
-import { type ChosenWidth, followedWidthPoint, removeWidthPoint, takesWidth, Widening } from './width.ts'
+import {
+  ADD_POINT_LABEL,
+  type PenPath,
+  PenPress,
+  pathsOutsideAutoLayout,
+  placePathsInAutoLayout,
+} from './pen.ts'
+import { pickPathPart } from './pick.ts'
+import {
+  findWidthPointAgain,
+  removeWidthPoint,
+  type SelectedWidthPoint,
+  supportsVariableWidth,
+  WidthDrag,
+} from './width.ts'
 
 /** Cursors for the tools that don't have one of the same name. */
 const CURSORS: Partial<Record<VectorTool, string>> = {
@@ -31,27 +43,27 @@ const CURSORS: Partial<Record<VectorTool, string>> = {
 /** Edit mode for paths on the canvas: the edited layers, their selected points and the current tool. */
 export class VectorEdit implements InputMode {
   tool: VectorTool = 'MOVE'
-  running: Running | null = null
+  running: PenPath | null = null
   /**
    * For each stored version of a path (its `vectorData`): the vertex from which the pen continues. Undo and redo
    * restore the version, and with it this vertex.
    */
-  private ways = new WeakMap<object, Omit<Running, 'path'> | null>()
-  widthPoint: ChosenWidth | null = null
+  private penEnds = new WeakMap<object, Omit<PenPath, 'path'> | null>()
+  widthPoint: SelectedWidthPoint | null = null
   drag: Drag | null = null
   pointerAt: Vector | null = null
   shift = false
   readonly paths: EditedPath[]
   /** Layers created by the pen during this edit */
-  readonly begun = new Set<DocNode>()
+  readonly createdLayers = new Set<DocNode>()
   /** Snapping targets for the dragged points (guides, edges and other points), collected once per drag. */
-  private lines: Snapping | null = null
+  private snapping: Snapping | null = null
   private ended = false
 
   readonly commands = {
-    SELECT_ALL: () => this.choose(() => true),
-    SELECT_NONE: () => this.choose(() => false),
-    SELECT_INVERSE: () => this.choose((chosen) => !chosen),
+    SELECT_ALL: () => this.selectPoints(() => true),
+    SELECT_NONE: () => this.selectPoints(() => false),
+    SELECT_INVERSE: () => this.selectPoints((chosen) => !chosen),
     DELETE: () => this.remove(false),
   }
 
@@ -72,11 +84,11 @@ export class VectorEdit implements InputMode {
   }
 
   /** Returns where a point snaps to: guides, edges and points near the edited paths, or else whole pixels. */
-  snapped(p: Vector): Vector {
+  snapPoint(p: Vector): Vector {
     const it = this.it
     const nodes = this.paths.map(({ node }) => node)
-    this.lines ??= new Snapping(it, nodes, nodes.length ? null : it.shownPage)
-    const by = this.lines.shift({ ...p, width: 0, height: 0 }, false, { x: [0], y: [0] }, true)
+    this.snapping ??= new Snapping(it, nodes, nodes.length ? null : it.shownPage)
+    const by = this.snapping.shift({ ...p, width: 0, height: 0 }, false, { x: [0], y: [0] }, true)
     return { x: p.x + by.x, y: p.y + by.y }
   }
 
@@ -86,63 +98,63 @@ export class VectorEdit implements InputMode {
     switch (e.type) {
       case PointerType.DOWN:
         if (e.button !== 0) return false
-        this.lines = null
-        this.drag = this.press(e)
+        this.snapping = null
+        this.drag = this.startDrag(e)
         return true
       case PointerType.MOVE:
         if (this.drag) this.drag.move(e)
         else this.it.redraw()
         return this.drag !== null || this.tool === 'PEN'
       case PointerType.UP:
-        return this.let((drag) => drag.release(e))
+        return this.finishDrag((drag) => drag.release(e))
       case PointerType.CANCEL:
-        return this.let((drag) => drag.cancel())
+        return this.finishDrag((drag) => drag.cancel())
       default:
         return false
     }
   }
 
-  private let(end: (drag: Drag) => void): boolean {
+  private finishDrag(end: (drag: Drag) => void): boolean {
     const { drag } = this
     this.drag = null
     if (drag) end(drag)
     return drag !== null
   }
 
-  private press(e: PointerInput): Drag | null {
+  private startDrag(e: PointerInput): Drag | null {
     const tool = e.primary && this.tool === 'MOVE' ? 'BEND' : this.tool
     switch (tool) {
       case 'PEN':
         return PenPress.begin(this, e)
       case 'LASSO':
-        return new SelectingPoints(this, e, true)
+        return new SelectPointsDrag(this, e, true)
       case 'PAINT_BUCKET':
-        return FillingAreas.begin(this, e)
+        return FillAreasDrag.begin(this, e)
       case 'CUT':
-        return new Cutting(this, e)
+        return new CutDrag(this, e)
       case 'ERASE':
-        return new Erasing(this, e)
+        return new EraseDrag(this, e)
       case 'SHAPE_BUILDER':
-        return BuildingShape.begin(this, e)
+        return BuildShapeDrag.begin(this, e)
       case 'VARIABLE_WIDTH':
-        return Widening.begin(this, e)
+        return WidthDrag.begin(this, e)
       default:
-        return this.pressMove(e, tool === 'BEND')
+        return this.startMoveDrag(e, tool === 'BEND')
     }
   }
 
-  private pressMove(e: PointerInput, bends: boolean): Drag | null {
-    const hit = pickAt(this.paths, e.page)
+  private startMoveDrag(e: PointerInput, bends: boolean): Drag | null {
+    const hit = pickPathPart(this.paths, e.page)
     if (!hit) {
       // Double-clicking outside the paths ends the edit.
       if (e.clicks === 2) {
         this.leave()
         return null
       }
-      return new SelectingPoints(this, e, false)
+      return new SelectPointsDrag(this, e, false)
     }
-    if (hit.kind === 'handle') return new MovingHandle(this, hit)
-    if (bends) return new Bending(this, e, hit)
+    if (hit.kind === 'handle') return new MoveHandleDrag(this, hit)
+    if (bends) return new BendDrag(this, e, hit)
     const set = hit.kind === 'point' ? hit.path.vertices : hit.path.segments
     const index = hit.kind === 'point' ? hit.vertex : hit.segment
     const had = set.has(index)
@@ -150,7 +162,7 @@ export class VectorEdit implements InputMode {
     set.add(index)
     this.changed()
     const grabbed = hit.kind === 'point' ? { path: hit.path, vertex: hit.vertex } : null
-    return new MovingPoints(this, e, grabbed, () => {
+    return new MovePointsDrag(this, e, grabbed, () => {
       if (had && e.shift) set.delete(index)
       else if (!e.shift) {
         this.deselect()
@@ -165,18 +177,18 @@ export class VectorEdit implements InputMode {
     const selected = this.paths.some((p) => p.vertices.size + p.segments.size > 0)
     switch (e.key) {
       case 'Escape':
-        if (this.drag) this.let((drag) => drag.cancel())
+        if (this.drag) this.finishDrag((drag) => drag.cancel())
         else if (selected || this.running) {
           // The pen selects each point that it adds. Escape both deselects the point and ends the path, so the user
           // presses it only once.
-          this.endWay()
+          this.endPenPath()
           this.deselect()
           this.changed()
         } else this.leave()
         return true
       case 'Enter':
         if (this.running) {
-          this.endWay()
+          this.endPenPath()
           this.deselect()
           this.changed()
         } else this.leave()
@@ -195,7 +207,7 @@ export class VectorEdit implements InputMode {
         const step = e.shift ? big : small
         const x = e.key === 'ArrowLeft' ? -step : e.key === 'ArrowRight' ? step : 0
         const y = e.key === 'ArrowUp' ? -step : e.key === 'ArrowDown' ? step : 0
-        this.moveBy(x, y)
+        this.moveSelection(x, y)
         return true
       }
       default:
@@ -206,14 +218,14 @@ export class VectorEdit implements InputMode {
   cursor(e: PointerInput): { kind: string } {
     if (this.tool === 'MOVE' && e.primary) return { kind: 'BEND' }
     if (this.tool !== 'PEN') return { kind: CURSORS[this.tool] ?? this.tool }
-    const hit = pickAt(this.paths, e.page)
+    const hit = pickPathPart(this.paths, e.page)
     if (hit?.kind === 'point') return { kind: e.alt ? 'PEN_REMOVE' : 'PEN_CLOSE' }
     return { kind: hit?.kind === 'segment' ? 'PEN_ADD' : 'PEN' }
   }
 
   draw(pen: ChromePen): void {
-    drawEdit(this, pen)
-    if (this.drag) this.lines?.draw(pen)
+    drawVectorEdit(this, pen)
+    if (this.drag) this.snapping?.draw(pen)
   }
 
   deselect(): void {
@@ -224,9 +236,9 @@ export class VectorEdit implements InputMode {
   }
 
   /** Selects the points for which `shouldSelect` returns true. Its argument says whether the point is selected now. */
-  private choose(shouldSelect: (chosen: boolean) => boolean): void {
+  private selectPoints(shouldSelect: (chosen: boolean) => boolean): void {
     for (const path of this.paths) {
-      const before = movingVertices(path)
+      const before = verticesToMove(path)
       path.vertices.clear()
       path.segments.clear()
       for (const i of path.net.vertices.keys()) if (shouldSelect(before.has(i))) path.vertices.add(i)
@@ -236,7 +248,7 @@ export class VectorEdit implements InputMode {
 
   setTool(tool: string): void {
     this.tool = VECTOR_TOOLS.find((t) => t === tool) ?? 'MOVE'
-    this.endWay()
+    this.endPenPath()
     this.widthPoint = null
     this.changed()
   }
@@ -245,7 +257,7 @@ export class VectorEdit implements InputMode {
    * Changes the edited paths as one undo step. `change` returns a path's new network, or null to leave the path
    * unchanged. Returns whether any path has changed.
    */
-  edit(label: string, change: (path: EditedPath) => EditedPath['net'] | null): boolean {
+  changePaths(label: string, change: (path: EditedPath) => EditedPath['net'] | null): boolean {
     // A running drag refers to points by their index, which this change could shift.
     if (this.drag) return false
     return this.it.write(label, (write: Write) => {
@@ -258,7 +270,7 @@ export class VectorEdit implements InputMode {
         if (net.segments.length > 0) path.store(write, true)
         else write.remove(path.node)
       }
-      this.dropEmptied()
+      this.forgetMissingLayers()
       this.changed()
       return any
     })
@@ -266,7 +278,7 @@ export class VectorEdit implements InputMode {
 
   remove(heal: boolean): void {
     if (!this.paths.some((p) => p.vertices.size + p.segments.size > 0)) return
-    this.edit(heal ? 'Delete and heal' : 'Delete points', (path) => {
+    this.changePaths(heal ? 'Delete and heal' : 'Delete points', (path) => {
       if (path.vertices.size + path.segments.size === 0) return null
       this.running = null
       const vertices = [...path.vertices].sort((a, b) => b - a)
@@ -275,21 +287,21 @@ export class VectorEdit implements InputMode {
         const rest = path.net.segments.filter((_, i) => !path.segments.has(i))
         const left = new Set(rest.flatMap(({ a, b }) => [a, b]))
         net = removeSegments(
-          path.netBefore((v) => !left.has(v)),
+          path.networkForRemoval((v) => !left.has(v)),
           path.segments,
         )
-      } else net = path.netBefore((v) => path.vertices.has(v))
+      } else net = path.networkForRemoval((v) => path.vertices.has(v))
       if (!heal) net = removeVertices(net, path.vertices)
-      else for (const v of vertices) net = healVertex(net, v) ?? removeVertices(net, new Set([v]))
+      else for (const v of vertices) net = removeVertexAndJoin(net, v) ?? removeVertices(net, new Set([v]))
       path.vertices.clear()
       path.segments.clear()
       return net
     })
   }
 
-  moveBy(x: number, y: number): void {
-    this.edit('Move points', (path) => {
-      const moving = movingVertices(path)
+  moveSelection(x: number, y: number): void {
+    this.changePaths('Move points', (path) => {
+      const moving = verticesToMove(path)
       if (moving.size === 0) return null
       const a = path.toLayer({ x: 0, y: 0 })
       const b = path.toLayer({ x, y })
@@ -303,33 +315,33 @@ export class VectorEdit implements InputMode {
   }
 
   /** Ends the editing of layers that have been deleted or moved to another page. */
-  dropEmptied(): void {
-    const left = this.paths.filter(({ node }) => !hasLeft(this.it.shownPage, node))
+  forgetMissingLayers(): void {
+    const left = this.paths.filter(({ node }) => !hasLeftPage(this.it.shownPage, node))
     this.paths.splice(0, this.paths.length, ...left)
   }
 
   /** Remembers the vertex from which the pen continues this version of the path, for undo and redo. */
-  rememberWay(path: EditedPath): void {
+  rememberPenEnd(path: EditedPath): void {
     const shape = path.node.get('vectorData')
     const { running } = this
-    if (shape) this.ways.set(shape, running && { vertex: running.vertex, out: running.out })
+    if (shape) this.penEnds.set(shape, running && { vertex: running.vertex, out: running.out })
   }
 
   /** Ends the path that the pen is drawing. Undo doesn't resume it. */
-  endWay(): void {
+  endPenPath(): void {
     this.running = null
-    this.ways = new WeakMap()
+    this.penEnds = new WeakMap()
   }
 
   reload(): void {
-    this.dropEmptied()
+    this.forgetMissingLayers()
     const { running } = this
     if (running && !this.paths.includes(running.path)) this.running = null
-    this.widthPoint = followedWidthPoint(this.widthPoint)
+    this.widthPoint = findWidthPointAgain(this.widthPoint)
     for (const path of this.paths) {
       const to = path.reload()
       const shape = path.node.get('vectorData')
-      const way = shape && this.ways.get(shape)
+      const way = shape && this.penEnds.get(shape)
       if (way) {
         this.running = { path, ...way }
         path.vertices.clear()
@@ -345,7 +357,7 @@ export class VectorEdit implements InputMode {
   outside(nodes: readonly DocNode[]): void {
     if (this.drag) return
     const own = new Set(this.paths.map((p) => p.node))
-    const haveLeft = this.paths.some(({ node }) => hasLeft(this.it.shownPage, node))
+    const haveLeft = this.paths.some(({ node }) => hasLeftPage(this.it.shownPage, node))
     if (haveLeft || nodes.some((n) => own.has(n))) this.reload()
     // Undo may have removed the last edited path. The pen stays the current tool, so the user can start another path.
     if (this.paths.length === 0) this.it.setMode(null)
@@ -357,7 +369,7 @@ export class VectorEdit implements InputMode {
     const mirrorings = new Set(main ? [...main.vertices].map((v) => main.mirroringOf(v)) : [])
     const radius = main?.node.get('cornerRadius')
     const toParent = main ? main.node.laid.transform : IDENTITY_MATRIX
-    this.it.raise({
+    this.it.emit({
       type: 'VECTOR_EDIT',
       active: true,
       ref: main?.node.key ?? null,
@@ -375,8 +387,8 @@ export class VectorEdit implements InputMode {
           })
         : [],
       layers: this.paths.map((p) => p.node.key),
-      aboveFlow: aboveFlow(this.begun).map(({ key }) => key),
-      variableWidth: !!main && takesWidth(main),
+      aboveFlow: pathsOutsideAutoLayout(this.createdLayers).map(({ key }) => key),
+      variableWidth: !!main && supportsVariableWidth(main),
     })
     this.it.redraw()
   }
@@ -394,21 +406,21 @@ export class VectorEdit implements InputMode {
   }
 
   blur(): void {
-    this.let((drag) => drag.cancel())
+    this.finishDrag((drag) => drag.cancel())
   }
 
   end(): void {
     if (this.ended) return
-    this.let((drag) => drag.cancel())
+    this.finishDrag((drag) => drag.cancel())
     this.ended = true
-    this.dropEmptied()
+    this.forgetMissingLayers()
     const lone = this.paths.filter((p) => p.net.segments.length === 0)
     if (lone.length > 0 && !this.it.busy) {
       const { steps } = this.it
       // The user has placed only one point. Remove it within the undo step that added it: a separate step would let
       // undo restore an invisible path.
-      const onlySet = lone.length === 1 && steps.undoState().undoLabel === ADD_POINT
-      if (onlySet && steps.txnBeginAmend(ADD_POINT) === OK) {
+      const onlySet = lone.length === 1 && steps.undoState().undoLabel === ADD_POINT_LABEL
+      if (onlySet && steps.txnBeginAmend(ADD_POINT_LABEL) === OK) {
         steps.write!.remove(lone[0].node)
         steps.txnCommit()
       } else
@@ -416,8 +428,8 @@ export class VectorEdit implements InputMode {
           for (const path of lone) write.remove(path.node)
         })
     }
-    letFlow(this.it, this.begun)
-    this.it.raise({ type: 'VECTOR_EDIT', active: false })
+    placePathsInAutoLayout(this.it, this.createdLayers)
+    this.it.emit({ type: 'VECTOR_EDIT', active: false })
     this.it.redraw()
   }
 }

@@ -2,20 +2,20 @@ import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import { PathBuilder } from '../../../src/shared/look/path.ts'
 import { segmentCurve } from '../../geom/chains.ts'
 import { curveAt, directionAt, reversedCurve } from '../../geom/contour.ts'
-import { insidePath } from '../../geom/ops.ts'
-import { pointReach } from '../../input/snap.ts'
+import { isInsidePath } from '../../geom/ops.ts'
+import { pointSnapDistance } from '../../input/snap.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
-import { type Drag, held45, OpenStep } from './gesture.ts'
+import { type Drag, OpenStep, snapTo45Degrees } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
 import type { EditedPath } from './path.ts'
 import type { Picked } from './pick.ts'
 
 /** Distance in CSS pixels that the pointer must move before a press becomes a drag. */
-export const SLACK = 3
+export const DRAG_THRESHOLD = 3
 
 /** Returns the vertices that a drag moves: the selected ones and both ends of selected segments. */
-export function movingVertices(path: EditedPath): Set<number> {
+export function verticesToMove(path: EditedPath): Set<number> {
   const out = new Set(path.vertices)
   for (const i of path.segments) {
     out.add(path.net.segments[i].a)
@@ -25,7 +25,7 @@ export function movingVertices(path: EditedPath): Set<number> {
 }
 
 /** Drags the selected points and segments. Each move starts from their positions at the press. */
-export class MovingPoints implements Drag {
+export class MovePointsDrag implements Drag {
   private step: OpenStep | null = null
   private readonly starts = new Map<EditedPath, ReturnType<EditedPath['snapshot']>>()
 
@@ -39,15 +39,15 @@ export class MovingPoints implements Drag {
 
   move(e: PointerInput): void {
     if (!this.step) {
-      if (Math.hypot(e.x - this.press.x, e.y - this.press.y) < SLACK) return
+      if (Math.hypot(e.x - this.press.x, e.y - this.press.y) < DRAG_THRESHOLD) return
       this.step = OpenStep.begin(this.edit.it, 'Move points')
       if (!this.step) return
       for (const path of this.edit.paths) this.starts.set(path, path.snapshot())
     }
-    const to = e.shift ? held45(this.press.page, e.page) : e.page
-    const target = this.snapped(to)
+    const to = e.shift ? snapTo45Degrees(this.press.page, e.page) : e.page
+    const target = this.snapPointer(to)
     for (const [path, start] of this.starts) {
-      const moving = movingVertices(path)
+      const moving = verticesToMove(path)
       if (moving.size === 0) continue
       const a = path.toLayer(this.press.page)
       const b = path.toLayer(target)
@@ -62,18 +62,18 @@ export class MovingPoints implements Drag {
   }
 
   /** Returns the pointer position at which the dragged point snaps to another point, a guide or the pixel grid. */
-  private snapped(to: Vector): Vector {
+  private snapPointer(to: Vector): Vector {
     if (!this.grabbed) return to
     const { path, vertex } = this.grabbed
     const start = this.starts.get(path)?.vertices[vertex]
     if (!start) return to
     const at = this.edit.toPage(path, start.x, start.y)
     const wanted = { x: at.x + to.x - this.press.page.x, y: at.y + to.y - this.press.page.y }
-    const moving = movingVertices(path)
+    const moving = verticesToMove(path)
     const { it } = this.edit
     const { snapToGeometry } = it.view
     let [x, y] = [wanted.x, wanted.y]
-    const reach = { x: pointReach(it, x), y: pointReach(it, y) }
+    const reach = { x: pointSnapDistance(it, x), y: pointSnapDistance(it, y) }
     let [dx, dy] = [reach.x, reach.y]
     for (const other of snapToGeometry === false ? [] : this.edit.paths) {
       const net = this.starts.get(other) ?? other.net
@@ -84,7 +84,7 @@ export class MovingPoints implements Drag {
         if (Math.abs(p.y - wanted.y) < dy) [y, dy] = [p.y, Math.abs(p.y - wanted.y)]
       })
     }
-    const around = this.edit.snapped(wanted)
+    const around = this.edit.snapPoint(wanted)
     if (dx === reach.x) x = around.x
     if (dy === reach.y) y = around.y
     return { x: to.x + x - wanted.x, y: to.y + y - wanted.y }
@@ -92,7 +92,7 @@ export class MovingPoints implements Drag {
 
   release(): void {
     if (!this.step) return this.click()
-    for (const path of this.starts.keys()) if (movingVertices(path).size) path.store(this.step.write, true)
+    for (const path of this.starts.keys()) if (verticesToMove(path).size) path.store(this.step.write, true)
     this.step.commit()
     this.edit.changed()
   }
@@ -104,7 +104,7 @@ export class MovingPoints implements Drag {
 }
 
 /** Drags a handle of a point. The opposite handle follows according to the point's mirroring; with Alt it stays. */
-export class MovingHandle implements Drag {
+export class MoveHandleDrag implements Drag {
   private step: OpenStep | null = null
 
   constructor(
@@ -119,7 +119,7 @@ export class MovingHandle implements Drag {
     const s = path.net.segments[segment]
     const v = path.net.vertices[atEnd ? s.b : s.a]
     const p = path.toLayer(e.page)
-    const to = e.shift ? held45(v, p) : p
+    const to = e.shift ? snapTo45Degrees(v, p) : p
     // Alt also switches the point's mirroring off, so that later drags without Alt keep the corner.
     if (e.alt) path.setMirroring(atEnd ? s.b : s.a, 'NONE')
     path.moveHandle(segment, atEnd, to.x - v.x, to.y - v.y, e.alt)
@@ -141,7 +141,7 @@ export class MovingHandle implements Drag {
 }
 
 /** Selects the points inside a rectangle or, with the lasso tool, inside a freehand outline. */
-export class SelectingPoints implements Drag {
+export class SelectPointsDrag implements Drag {
   readonly points: Vector[]
   private readonly before: Map<EditedPath, Set<number>>
   private moved = false
@@ -167,7 +167,7 @@ export class SelectingPoints implements Drag {
       path.vertices.clear()
       path.net.vertices.forEach((v, i) => {
         const p = this.edit.toPage(path, v.x, v.y)
-        const inside = insidePath(area, p.x, p.y)
+        const inside = isInsidePath(area, p.x, p.y)
         const takesOut = this.lasso && e.alt
         if (takesOut ? before.has(i) && !inside : before.has(i) || inside) path.vertices.add(i)
       })
@@ -201,7 +201,7 @@ export class SelectingPoints implements Drag {
  * Drags a segment so that it passes through the pointer, or pulls handles out of a point. A click on a point switches
  * it between corner and smooth.
  */
-export class Bending implements Drag {
+export class BendDrag implements Drag {
   private step: OpenStep | null = null
   private start: ReturnType<EditedPath['snapshot']>
 
@@ -219,7 +219,7 @@ export class Bending implements Drag {
   }
 
   move(e: PointerInput): void {
-    if (!this.step && Math.hypot(e.x - this.press.x, e.y - this.press.y) < SLACK) return
+    if (!this.step && Math.hypot(e.x - this.press.x, e.y - this.press.y) < DRAG_THRESHOLD) return
     const step = this.begin()
     if (!step) return
     const { picked } = this

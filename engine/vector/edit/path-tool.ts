@@ -3,28 +3,28 @@ import { CORNER_FIELDS } from '../../../src/shared/document/absent.ts'
 import { maxOf } from '../../../src/shared/extremes.ts'
 import { multiply, translation } from '../../../src/shared/geometry/matrix.ts'
 import { EMPTY_PATH, joinPaths, type PathData } from '../../../src/shared/look/path.ts'
-import { command } from '../../commands/command.ts'
+import { defineCommand } from '../../commands/command.ts'
 import { isLibraryCopy } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_BUSY, E_READONLY } from '../../engine.ts'
-import { chainPath, strokeChains } from '../../geom/chains.ts'
+import { pathOfChain, unbranchedLines } from '../../geom/chains.ts'
 import { type Curve, contourPath, contoursOf, curveAt, curveLength, directionAt } from '../../geom/contour.ts'
-import { openEnds, removeSegments } from '../../geom/edits.ts'
+import { endVertices, removeSegments } from '../../geom/edits.ts'
 import { fitCurves } from '../../geom/fit.ts'
-import { combined, depthsOf, lineArea, united } from '../../geom/ops.ts'
+import { areaOfLine, combinePaths, nestingDepthsOf, unitePaths } from '../../geom/ops.ts'
 import type { Point } from '../../geom/smooth.ts'
 import type { Hooks } from '../../hooks.ts'
-import { type EngineInstance, Failed } from '../../instance.ts'
+import { type EngineInstance, FailedWithStatus } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import type { Matrix, NodeChange } from '../../layer.ts'
 import { kit } from '../../look/kit.ts'
 import { networkOf, outline } from '../../look/outline.ts'
-import { sideWeights } from '../../look/stroke.ts'
+import { strokeWeightsOfSides } from '../../look/stroke.ts'
 import type { Write } from '../../steps/write.ts'
-import { SHAPE_ONLY } from '../flatten.ts'
-import { fittedFields, joinedNetworks, networkOfPath } from '../network.ts'
+import { CLEARED_SHAPE_FIELDS } from '../flatten.ts'
+import { combineNetworks, networkFromPath, networkLayerFields } from '../network.ts'
 import { StyleTable } from '../styles.ts'
-import { hasPath, targetsOf } from '../targets.ts'
+import { isEditableAsPath, resolveTargetLayers } from '../targets.ts'
 import { OpenStep } from './gesture.ts'
 
 type Join = 'MITER' | 'ROUND'
@@ -94,32 +94,32 @@ function offsetPath(path: PathData, distance: number, join: Join): PathData {
   const closed = contoursOf(path).every((c) => c.closed)
   if (!closed) {
     const band = bandAlongPath(path, distance, join)
-    return united(kit(), [band]) ?? band
+    return unitePaths(kit(), [band]) ?? band
   }
-  const contours = contoursOf(united(kit(), [path]) ?? path).filter((c) => c.curves.length > 0)
-  const depths = depthsOf(contours)
+  const contours = contoursOf(unitePaths(kit(), [path]) ?? path).filter((c) => c.curves.length > 0)
+  const depths = nestingDepthsOf(contours)
   // Offset each contour separately. In a narrow area, the corners of one contour would otherwise reach into the next.
   let result: PathData | null = EMPTY_PATH
   for (let depth = 0; depth <= maxOf(depths); depth++) {
     const isHole = depth % 2 === 1
-    const level = united(
+    const level = unitePaths(
       kit(),
       contours.flatMap((contour, i) =>
         depths[i] === depth ? [growArea(contourPath([contour]), isHole ? -distance : distance, join)] : [],
       ),
     )
-    result = result && level && combined(kit(), result, level, isHole ? 'SUBTRACT' : 'UNION')
+    result = result && level && combinePaths(kit(), result, level, isHole ? 'SUBTRACT' : 'UNION')
   }
   return result ?? path
 }
 
 const bandAlongPath = (path: PathData, distance: number, join: Join): PathData =>
-  lineArea(kit(), path, { width: Math.abs(distance) * 2, join, cap: 'ROUND' }, 10)
+  areaOfLine(kit(), path, { width: Math.abs(distance) * 2, join, cap: 'ROUND' }, 10)
 
 function growArea(area: PathData, distance: number, join: Join): PathData {
   const band = bandAlongPath(area, distance, join)
-  if (distance < 0) return combined(kit(), area, band, 'SUBTRACT') ?? area
-  return united(kit(), [area, band]) ?? area
+  if (distance < 0) return combinePaths(kit(), area, band, 'SUBTRACT') ?? area
+  return unitePaths(kit(), [area, band]) ?? area
 }
 
 interface Part {
@@ -137,7 +137,7 @@ function areasAndLinesOf(node: DocNode): Part[] {
   const net = networkOf(node)
   if (!net) return parts
   const loose = removeSegments(net, new Set(net.regions.flatMap((region) => region.loops.flat())))
-  const lines = strokeChains(loose).map((chain) => chainPath(loose, chain, { radiusOf: () => 0 }))
+  const lines = unbranchedLines(loose).map((chain) => pathOfChain(loose, chain, { radiusOf: () => 0 }))
   return lines.length ? [...parts, { path: joinPaths(lines), filled: false, style: 0 }] : parts
 }
 
@@ -146,7 +146,7 @@ function endsWithCaps(node: DocNode) {
   const net = networkOf(node)
   const styles = new StyleTable(node)
   if (!net || !styles.entries.some(({ strokeCap }) => strokeCap)) return []
-  return openEnds(net).flatMap((vertex) => {
+  return endVertices(net).flatMap((vertex) => {
     const { x, y, style } = net.vertices[vertex]
     const strokeCap = styles.entry(style)?.strokeCap
     return strokeCap ? [{ x, y, strokeCap }] : []
@@ -161,7 +161,7 @@ type Border = Pick<NodeChange, 'size' | (typeof RADII)[number]>
  * rectangle must not become a path, because paths have one stroke width.
  */
 function unevenBorderOf(node: DocNode): Border | null {
-  const sides = sideWeights(node)
+  const sides = strokeWeightsOfSides(node)
   if (!sides || sides.every((weight) => weight === sides[0])) return null
   return { ...Object.fromEntries(RADII.map((field) => [field, node.get(field)])), size: node.laid.size }
 }
@@ -221,7 +221,7 @@ class OriginalShapes {
   }
 
   /** Returns the settings in `given`, limited to their ranges. Missing or invalid ones are taken from `now`. */
-  values(given: Record<string, unknown>, now: Values): Values {
+  clampValues(given: Record<string, unknown>, now: Values): Values {
     const number = (v: unknown, low: number, high: number, otherwise: number) =>
       typeof v === 'number' && Number.isFinite(v) ? Math.min(high, Math.max(low, v)) : otherwise
     return {
@@ -237,29 +237,29 @@ class OriginalShapes {
         if (this.kind === 'OFFSET') write.set(node, offsetRectangle(border, transform, offset, join))
         continue
       }
-      const net = joinedNetworks(
+      const net = combineNetworks(
         parts.map(({ path, filled, style }) => {
           const next =
             this.kind === 'SIMPLIFY' ? simplifyPath(path, longer, threshold) : offsetPath(path, offset, join)
           const area = filled || (this.kind === 'OFFSET' && next !== path)
           return {
-            net: networkOfPath(next, area),
+            net: networkFromPath(next, area),
             styleOf: (_: number, region: boolean) => (region ? style : 0),
           }
         }),
       )
       // The path has shrunk to nothing. Keep its last preview, so that the user still sees a shape to adjust.
       if (net.segments.length === 0) continue
-      for (const vertex of ends.length ? openEnds(net) : []) {
+      for (const vertex of ends.length ? endVertices(net) : []) {
         const at = net.vertices[vertex]
         const end = ends.find(({ x, y }) => Math.hypot(x - at.x, y - at.y) < 0.01)
-        if (end) at.style = styles.with(0, { strokeCap: end.strokeCap })
+        if (end) at.style = styles.styleWith(0, { strokeCap: end.strokeCap })
       }
       write.set(node, {
-        ...SHAPE_ONLY,
+        ...CLEARED_SHAPE_FIELDS,
         type: node.type === 'TEXT_PATH' ? node.type : 'VECTOR',
         ...(node.type === 'TEXT_PATH' && { textData: node.rec.textData }),
-        ...fittedFields(write.doc, net, transform, styles.used(net)),
+        ...networkLayerFields(write.doc, net, transform, styles.usedStyles(net)),
       })
     }
   }
@@ -293,14 +293,14 @@ class PathTool implements InputMode {
   }
 
   set(given: Record<string, unknown>): void {
-    this.values = this.sources.values(given, this.values)
+    this.values = this.sources.clampValues(given, this.values)
     this.preview()
   }
 
   private preview(): void {
     if (!this.step?.isOpen) return
     this.sources.reshape(this.step.write, this.values)
-    this.it.raise({ type: 'PATH_TOOL', ...this.state(), active: true })
+    this.it.emit({ type: 'PATH_TOOL', ...this.state(), active: true })
     this.it.redraw()
   }
 
@@ -310,7 +310,7 @@ class PathTool implements InputMode {
     if (!step) return
     if (apply) step.commit()
     else step.cancel()
-    this.it.raise({ type: 'PATH_TOOL', ...this.state(false), active: false })
+    this.it.emit({ type: 'PATH_TOOL', ...this.state(false), active: false })
     if (this.it.mode === this) this.it.setMode(null)
   }
 
@@ -342,29 +342,31 @@ export const pathToolCalls = {
 
 export function installPathTool(hooks: Hooks): void {
   const tool = <S extends ArgumentShape>(kind: Kind, values: S) =>
-    command<ArgumentShape>(
+    defineCommand<ArgumentShape>(
       undefined,
       { refs: layerRefs, ...values },
       (it, args, layers) => {
-        if (it.readOnly) throw new Failed(E_READONLY)
+        if (it.readOnly) throw new FailedWithStatus(E_READONLY)
         const given = Object.keys(values).filter((name) => args[name] !== undefined)
         if (given.length === 0 && it.mode instanceof PathTool) {
           if (it.mode.kind === kind) return
           it.mode.close(true)
         }
-        const nodes = targetsOf(it, layers).filter((n) => hasPath(n.type) && outline(n).line.verbs.length > 0)
+        const nodes = resolveTargetLayers(it, layers).filter(
+          (n) => isEditableAsPath(n.type) && outline(n).line.verbs.length > 0,
+        )
         if (nodes.length === 0) it.refuse({ code: 'needs-path' })
-        if (nodes.every(isLibraryCopy)) throw new Failed(E_READONLY)
+        if (nodes.every(isLibraryCopy)) throw new FailedWithStatus(E_READONLY)
         if (given.length === 0 && it.steps.open === null) {
           it.setMode(new PathTool(it, new OriginalShapes(nodes, kind)))
           return
         }
-        if (it.steps.open === 'gesture') throw new Failed(E_BUSY)
+        if (it.steps.open === 'gesture') throw new FailedWithStatus(E_BUSY)
         // A script has no preview in which it could set the remaining values, so it must pass all of them.
         for (const name of Object.keys(values))
           if (!given.includes(name)) it.refuse({ code: 'wrong-arguments', name: `${name} is missing` })
         const sources = new OriginalShapes(nodes, kind)
-        it.write(LABELS[kind], (write) => sources.reshape(write, sources.values(args, UNCHANGED)))
+        it.write(LABELS[kind], (write) => sources.reshape(write, sources.clampValues(args, UNCHANGED)))
       },
       (_it, layers) => layers.length > 0,
     )

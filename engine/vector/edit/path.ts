@@ -4,14 +4,14 @@ import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
 import type { NodeChange, VertexMirroring } from '../../../src/shared/schema/index.ts'
 import type { DocNode } from '../../doc/node.ts'
-import { strokeChains } from '../../geom/chains.ts'
+import { unbranchedLines } from '../../geom/chains.ts'
 import { copyNetwork } from '../../geom/edits.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Matrix, Vector } from '../../layer.ts'
 import { networkOf, outline } from '../../look/outline.ts'
 import type { Write } from '../../steps/write.ts'
-import { SHAPE_ONLY } from '../flatten.ts'
-import { fittedFields, networkOfPath } from '../network.ts'
+import { CLEARED_SHAPE_FIELDS } from '../flatten.ts'
+import { networkFromPath, networkLayerFields } from '../network.ts'
 import { editableNetwork, StyleTable } from '../styles.ts'
 
 interface Placed {
@@ -68,7 +68,7 @@ export class EditedPath {
     const before = this.net && { net: this.net, home: this.home }
     this.table = new StyleTable(node)
     this.net =
-      networkOf(node) ?? editableNetwork(node) ?? networkOfPath(outline(node).line, outline(node).filled)
+      networkOf(node) ?? editableNetwork(node) ?? networkFromPath(outline(node).line, outline(node).filled)
     if (!node.get('vectorData')) this.markSmoothPoints()
     this.home = node.laid.transform
     const point = partIndexMapping(before, this, 'vertices')
@@ -91,7 +91,7 @@ export class EditedPath {
    */
   private markSmoothPoints(): void {
     for (const [i, s] of this.net.segments.entries()) {
-      const twin = this.twin(i, true)
+      const twin = this.oppositeHandle(i, true)
       const across = twin && this.tangent(twin.segment, twin.atEnd)
       const lengths = across ? Math.hypot(s.bx, s.by) * Math.hypot(across.x, across.y) : 0
       if (across && s.bx * across.x + s.by * across.y < -0.9999 * lengths) this.setMirroring(s.b, 'ANGLE')
@@ -103,7 +103,7 @@ export class EditedPath {
   }
 
   /** Length of one CSS pixel in layer coordinates. */
-  get unit(): number {
+  get pixelSize(): number {
     const m = this.matrix
     return 1 / (this.it.camera.zoom * (Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10)) || 1))
   }
@@ -127,28 +127,28 @@ export class EditedPath {
 
   setMirroring(vertex: number, mirroring: VertexMirroring): void {
     const v = this.net.vertices[vertex]
-    v.style = this.table.with(v.style, { vertexMirroring: mirroring === 'NONE' ? undefined : mirroring })
+    v.style = this.table.styleWith(v.style, { vertexMirroring: mirroring === 'NONE' ? undefined : mirroring })
   }
 
   /** Moves the cap at a path's end, such as an arrowhead, to the vertex that becomes the new end. */
-  passCapOn(from: number, to: number, { vertices } = this.net): void {
+  moveCap(from: number, to: number, { vertices } = this.net): void {
     const strokeCap = this.table.entry(vertices[from].style)?.strokeCap
-    vertices[to].style = this.table.with(vertices[to].style, { strokeCap })
-    vertices[from].style = this.table.with(vertices[from].style, { strokeCap: undefined })
+    vertices[to].style = this.table.styleWith(vertices[to].style, { strokeCap })
+    vertices[from].style = this.table.styleWith(vertices[from].style, { strokeCap: undefined })
   }
 
   /**
    * Returns a copy of the path, prepared for the removal of vertices. If an end of an open path will be removed, its
    * cap moves to the nearest remaining vertex.
    */
-  netBefore(isGone: (vertex: number) => boolean): VectorNetwork {
+  networkForRemoval(isGone: (vertex: number) => boolean): VectorNetwork {
     const net = this.snapshot()
-    for (const { closed, vertices } of strokeChains(net)) {
+    for (const { closed, vertices } of unbranchedLines(net)) {
       const staying = vertices.filter((v) => !isGone(v))
       if (closed || staying.length < 2) continue
       const [start, end] = [vertices[0], vertices[vertices.length - 1]]
-      if (isGone(start)) this.passCapOn(start, staying[0], net)
-      if (isGone(end)) this.passCapOn(end, staying[staying.length - 1], net)
+      if (isGone(start)) this.moveCap(start, staying[0], net)
+      if (isGone(end)) this.moveCap(end, staying[staying.length - 1], net)
     }
     return net
   }
@@ -161,11 +161,11 @@ export class EditedPath {
   store(write: Write, fitBox: boolean): void {
     const { node, net, table, it } = this
     it.steps.tidy()
-    const styles = table.used(net)
+    const styles = table.usedStyles(net)
     const become: Partial<NodeChange> =
-      node.type === 'VECTOR' || node.type === 'TEXT_PATH' ? {} : { ...SHAPE_ONLY, type: 'VECTOR' }
+      node.type === 'VECTOR' || node.type === 'TEXT_PATH' ? {} : { ...CLEARED_SHAPE_FIELDS, type: 'VECTOR' }
     if (fitBox) {
-      write.set(node, { ...become, ...fittedFields(it.doc, net, node.laid.transform, styles) })
+      write.set(node, { ...become, ...networkLayerFields(it.doc, net, node.laid.transform, styles) })
       it.settle()
       this.reload()
       return
@@ -173,7 +173,7 @@ export class EditedPath {
     write.set(node, {
       ...become,
       vectorData: {
-        vectorNetworkBlob: it.doc.addNetwork(encodeNetwork(net)),
+        vectorNetworkBlob: it.doc.addPathShape(encodeNetwork(net)),
         normalizedSize: node.laid.size,
         ...(styles.length ? { styleOverrideTable: styles } : {}),
       },
@@ -181,7 +181,7 @@ export class EditedPath {
   }
 
   /** Returns the opposite handle at the same vertex, or null if the vertex is an end or a branching point. */
-  twin(segment: number, atEnd: boolean): { segment: number; atEnd: boolean } | null {
+  oppositeHandle(segment: number, atEnd: boolean): { segment: number; atEnd: boolean } | null {
     const { net } = this
     const vertex = atEnd ? net.segments[segment].b : net.segments[segment].a
     const others: { segment: number; atEnd: boolean }[] = []
@@ -208,7 +208,7 @@ export class EditedPath {
     const s = this.net.segments[segment]
     this.setTangent(segment, atEnd, x, y)
     const mirroring = keepsOpposite ? 'NONE' : this.mirroringOf(atEnd ? s.b : s.a)
-    const twin = mirroring === 'NONE' ? null : this.twin(segment, atEnd)
+    const twin = mirroring === 'NONE' ? null : this.oppositeHandle(segment, atEnd)
     if (!twin) return
     const old = this.tangent(twin.segment, twin.atEnd)
     const length = Math.hypot(x, y)

@@ -1,28 +1,28 @@
 import { isAutoLayoutMode } from '../../../src/shared/document/kinds.ts'
 import { IDENTITY_MATRIX } from '../../../src/shared/geometry/matrix.ts'
 import { emptyNetwork } from '../../../src/shared/look/network.ts'
-import { freeName } from '../../commands/free-name.ts'
-import { isGone, layerBox, placeUnder } from '../../doc/layers.ts'
+import { nextLayerName } from '../../commands/free-name.ts'
+import { boundingBoxOnPage, isRemoved, transformInParent } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
-import { meetings } from '../../geom/chains.ts'
+import { segmentsByVertex } from '../../geom/chains.ts'
 import { fillClosedLoops, removeVertices, splitSegment } from '../../geom/edits.ts'
-import { standInFlow } from '../../input/pick.ts'
+import { addToAutoLayout } from '../../input/pick.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
-import { newFillAt } from '../../text/new-fill.ts'
-import { fittedFields } from '../network.ts'
-import { type Drag, held45, OpenStep } from './gesture.ts'
+import { defaultFillAt } from '../../text/new-fill.ts'
+import { networkLayerFields } from '../network.ts'
+import { type Drag, OpenStep, snapTo45Degrees } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
 import { containerAt, EditedPath } from './path.ts'
-import { pickAt } from './pick.ts'
+import { pickPathPart } from './pick.ts'
 
-export const ADD_POINT = 'Add point'
+export const ADD_POINT_LABEL = 'Add point'
 
 /**
  * The path that the pen is drawing: the vertex from which it continues, and the handle (`out`) for the next segment.
  */
-export interface Running {
+export interface PenPath {
   path: EditedPath
   vertex: number
   out: Vector
@@ -40,20 +40,20 @@ export class PenPress implements Drag {
     private readonly vertex: number,
     /** Index of the segment that this press has added, or -1 */
     private readonly arriving: number,
-    private readonly before: Running | null,
+    private readonly before: PenPath | null,
   ) {}
 
   static begin(edit: VectorEdit, e: PointerInput): Drag | null {
-    const hit = pickAt(edit.paths, e.page)
+    const hit = pickPathPart(edit.paths, e.page)
     const { running } = edit
     if (hit?.kind === 'point' && e.alt) return removePoint(edit, hit.path, hit.vertex)
     if (hit?.kind === 'point' && running?.path === hit.path && running.vertex === hit.vertex) {
       // Pressing the last point again ends the path.
-      edit.endWay()
+      edit.endPenPath()
       edit.changed()
       return null
     }
-    const step = OpenStep.begin(edit.it, ADD_POINT)
+    const step = OpenStep.begin(edit.it, ADD_POINT_LABEL)
     if (!step) return null
     let path = running?.path ?? (hit && hit.kind !== 'handle' ? hit.path : null) ?? edit.paths[0] ?? null
     const onto = hit && hit.kind !== 'handle' && (!running || hit.path === running.path) ? hit : null
@@ -67,9 +67,9 @@ export class PenPress implements Drag {
       const last = running
         ? edit.toPage(path, net.vertices[running.vertex].x, net.vertices[running.vertex].y)
         : null
-      const p = path.toLayer(e.shift && last ? held45(last, e.page) : edit.snapped(e.page))
+      const p = path.toLayer(e.shift && last ? snapTo45Degrees(last, e.page) : edit.snapPoint(e.page))
       vertex = net.vertices.push({ x: p.x, y: p.y, style: 0 }) - 1
-      if (running && meetings(net)[running.vertex].length === 1) path.passCapOn(running.vertex, vertex)
+      if (running && segmentsByVertex(net)[running.vertex].length === 1) path.moveCap(running.vertex, vertex)
     }
     let arriving = -1
     if (running && running.vertex !== vertex) {
@@ -77,7 +77,7 @@ export class PenPress implements Drag {
       // If the path is connected to an open end with a smooth handle, the new segment continues in the direction of
       // this handle.
       const back =
-        onto?.kind === 'point' && meetings(net)[vertex].length === 1
+        onto?.kind === 'point' && segmentsByVertex(net)[vertex].length === 1
           ? continuingHandle(path, vertex)
           : { x: 0, y: 0 }
       arriving =
@@ -88,7 +88,7 @@ export class PenPress implements Drag {
     // Connecting to an existing point or segment ends the current path. If the pen isn't drawing, a click on an open
     // end continues the path from there.
     const ends = onto !== null && arriving >= 0
-    const continues = onto?.kind === 'point' && !running && meetings(net)[vertex].length === 1
+    const continues = onto?.kind === 'point' && !running && segmentsByVertex(net)[vertex].length === 1
     path.vertices.clear()
     path.vertices.add(vertex)
     path.store(step.write, false)
@@ -103,9 +103,9 @@ export class PenPress implements Drag {
     const { path, vertex, arriving } = this
     const v = path.net.vertices[vertex]
     const p = path.toLayer(e.page)
-    const to = e.shift ? held45(v, p) : p
+    const to = e.shift ? snapTo45Degrees(v, p) : p
     const out = { x: to.x - v.x, y: to.y - v.y }
-    if (Math.hypot(out.x, out.y) < 3 * path.unit) return
+    if (Math.hypot(out.x, out.y) < 3 * path.pixelSize) return
     path.setMirroring(vertex, e.alt ? 'NONE' : 'SYMMETRIC')
     if (arriving >= 0 && !e.alt) path.moveHandle(arriving, true, -out.x, -out.y, false)
     if (this.edit.running) this.edit.running.out = out
@@ -121,7 +121,7 @@ export class PenPress implements Drag {
     this.step.commit()
     // Storing the path changes its coordinates but not its vertex indexes, so `running` is still valid.
     if (kept && at) this.edit.running = kept
-    this.edit.rememberWay(this.path)
+    this.edit.rememberPenEnd(this.path)
     this.edit.changed()
   }
 
@@ -144,19 +144,19 @@ function createPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
   const { it } = edit
   const parent = containerAt(it, at)
   if (!parent) throw new Error('There is no page to draw on')
-  const place = placeUnder(parent, { ...IDENTITY_MATRIX, m02: at.x, m12: at.y })
+  const place = transformInParent(parent, { ...IDENTITY_MATRIX, m02: at.x, m12: at.y })
   const node = step.write.create(parent, {
     type: 'VECTOR',
-    name: freeName(it, 'Vector'),
-    ...fittedFields(it.doc, emptyNetwork(), place),
+    name: nextLayerName(it, 'Vector'),
+    ...networkLayerFields(it.doc, emptyNetwork(), place),
     fillPaints: [],
-    strokePaints: newFillAt(it, at),
+    strokePaints: defaultFillAt(it, at),
     strokeWeight: 1,
     strokeAlign: 'CENTER',
     // Auto layout would move the path after each new point. Position it absolutely while it is being drawn.
     ...(isAutoLayoutMode(parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
   })
-  edit.begun.add(node)
+  edit.createdLayers.add(node)
   it.settle()
   const path = new EditedPath(it, node)
   edit.paths.push(path)
@@ -165,10 +165,10 @@ function createPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
 }
 
 /** Returns the new paths that are still positioned absolutely although their parent has auto layout. */
-export const aboveFlow = (begun: Iterable<DocNode>): DocNode[] =>
+export const pathsOutsideAutoLayout = (begun: Iterable<DocNode>): DocNode[] =>
   [...begun].filter(
     (node) =>
-      !isGone(node) &&
+      !isRemoved(node) &&
       node.rec.stackPositioning === 'ABSOLUTE' &&
       isAutoLayoutMode(node.parent?.get('stackMode')),
   )
@@ -177,13 +177,13 @@ export const aboveFlow = (begun: Iterable<DocNode>): DocNode[] =>
  * Adds paths drawn with the pen to the auto layout of their parent once they are finished. This isn't part of any undo
  * step, so a path stays in the layout when the user undoes some of its points.
  */
-export function letFlow(it: EngineInstance, begun: Iterable<DocNode>): void {
-  const drawn = aboveFlow(begun)
+export function placePathsInAutoLayout(it: EngineInstance, begun: Iterable<DocNode>): void {
+  const drawn = pathsOutsideAutoLayout(begun)
   if (drawn.length === 0 || it.busy || it.readOnly) return
   it.writeSystem((write) => {
     for (const node of drawn) {
-      const { x, y, width, height } = layerBox(node)
-      standInFlow(it, write, node, { x: x + width / 2, y: y + height / 2 })
+      const { x, y, width, height } = boundingBoxOnPage(node)
+      addToAutoLayout(it, write, node, { x: x + width / 2, y: y + height / 2 })
     }
   })
 }
@@ -192,7 +192,7 @@ function removePoint(edit: VectorEdit, path: EditedPath, vertex: number): null {
   const step = OpenStep.begin(edit.it, 'Delete points')
   if (!step) return null
   path.net = removeVertices(
-    path.netBefore((each) => each === vertex),
+    path.networkForRemoval((each) => each === vertex),
     new Set([vertex]),
   )
   edit.running = null
@@ -200,7 +200,7 @@ function removePoint(edit: VectorEdit, path: EditedPath, vertex: number): null {
   edit.deselect()
   path.store(step.write, true)
   step.commit()
-  edit.dropEmptied()
+  edit.forgetMissingLayers()
   edit.changed()
   return null
 }

@@ -1,4 +1,4 @@
-import { nearestOn } from '../../geom/edits.ts'
+import { nearestPointOn } from '../../geom/edits.ts'
 import type { Vector } from '../../layer.ts'
 import type { EditedPath } from './path.ts'
 
@@ -13,7 +13,9 @@ export type Picked =
   | { kind: 'segment'; path: EditedPath; segment: number; t: number }
 
 /** Returns the visible handles: those of selected points and of the points next to them. */
-export function shownHandles(path: EditedPath): { segment: number; atEnd: boolean; x: number; y: number }[] {
+export function visibleHandles(
+  path: EditedPath,
+): { segment: number; atEnd: boolean; x: number; y: number }[] {
   const { net, vertices } = path
   const near = new Set(vertices)
   for (const s of net.segments) {
@@ -34,7 +36,7 @@ export function shownHandles(path: EditedPath): { segment: number; atEnd: boolea
  * Returns the point, handle or segment under a page point. Points take precedence over handles, and handles over
  * segments. Among several paths, the front one wins.
  */
-export function pickAt(paths: readonly EditedPath[], page: Vector): Picked | null {
+export function pickPathPart(paths: readonly EditedPath[], page: Vector): Picked | null {
   const front = [...paths].reverse()
   const nearest = <T extends { x: number; y: number }>(
     items: readonly T[],
@@ -49,18 +51,18 @@ export function pickAt(paths: readonly EditedPath[], page: Vector): Picked | nul
     return best
   }
   for (const path of front) {
-    const vertex = nearest(path.net.vertices, path.toLayer(page), POINT_REACH * path.unit)
+    const vertex = nearest(path.net.vertices, path.toLayer(page), POINT_REACH * path.pixelSize)
     if (vertex >= 0) return { kind: 'point', path, vertex }
   }
   for (const path of front) {
-    const handles = shownHandles(path)
-    const i = nearest(handles, path.toLayer(page), POINT_REACH * path.unit)
+    const handles = visibleHandles(path)
+    const i = nearest(handles, path.toLayer(page), POINT_REACH * path.pixelSize)
     if (i >= 0) return { kind: 'handle', path, segment: handles[i].segment, atEnd: handles[i].atEnd }
   }
   for (const path of front) {
     const p = path.toLayer(page)
-    const near = nearestOn(path.net, p.x, p.y)
-    if (near && near.distance <= SEGMENT_REACH * path.unit) {
+    const near = nearestPointOn(path.net, p.x, p.y)
+    if (near && near.distance <= SEGMENT_REACH * path.pixelSize) {
       return { kind: 'segment', path, segment: near.segment, t: near.t }
     }
   }

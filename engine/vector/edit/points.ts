@@ -9,18 +9,18 @@ import { maxOf, minOf } from '../../../src/shared/extremes.ts'
 import { invert, multiply, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import { HANDLE_MIRRORING_MODES } from '../../../src/shared/look/constants.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
-import { command, layerCommand } from '../../commands/command.ts'
+import { defineCommand, defineLayerCommand } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
-import { strokeChains } from '../../geom/chains.ts'
-import { fillClosedLoops, mergeVertices, openEnds, removeSegments } from '../../geom/edits.ts'
+import { unbranchedLines } from '../../geom/chains.ts'
+import { endVertices, fillClosedLoops, mergeVertices, removeSegments } from '../../geom/edits.ts'
 import type { Command, Hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { networkOf } from '../../look/outline.ts'
-import { dropEmptied, parentsOf } from '../booleans.ts'
-import { withPaintsInPlace } from '../in-other-box.ts'
-import { fittedFields, joinedNetworks, transformedNetwork } from '../network.ts'
+import { parentsOf, removeEmptiedParents } from '../booleans.ts'
+import { pathFieldsWithPaints } from '../in-other-box.ts'
+import { combineNetworks, networkLayerFields, transformNetwork } from '../network.ts'
 import { editableNetwork, StyleTable } from '../styles.ts'
-import { placeOf, targetsOf } from '../targets.ts'
+import { indexInParent, resolveTargetLayers } from '../targets.ts'
 import { VectorEdit } from './mode.ts'
 import type { EditedPath } from './path.ts'
 
@@ -37,7 +37,7 @@ const pointCommand = <S extends ArgumentShape>(
   takes: S,
   run: (edit: VectorEdit, args: ArgumentValues<S>) => void,
 ): Command =>
-  command(
+  defineCommand(
     label,
     takes,
     (it, args) => run(requireSelectedPoints(it), args),
@@ -73,7 +73,7 @@ const POINT = {
 const commands: Hooks['commands'] = {
   VECTOR_SET_POINTS: pointCommand('Move points', POINT, (edit, { x, y, cornerRadius }) => {
     const radius = cornerRadius === undefined ? null : Math.max(0, cornerRadius)
-    edit.edit(radius === null ? 'Move points' : 'Corner radius', (path) => {
+    edit.changePaths(radius === null ? 'Move points' : 'Corner radius', (path) => {
       if (path.vertices.size === 0) return null
       const net = movePoints(path, (points) => {
         const left = minOf(points.map((p) => p.x))
@@ -85,7 +85,7 @@ const commands: Hooks['commands'] = {
       })
       if (radius !== null) {
         for (const i of path.vertices) {
-          net.vertices[i].style = path.table.with(net.vertices[i].style, { cornerRadius: radius })
+          net.vertices[i].style = path.table.styleWith(net.vertices[i].style, { cornerRadius: radius })
         }
       }
       return net
@@ -95,7 +95,7 @@ const commands: Hooks['commands'] = {
     'Mirroring',
     { mirroring: oneOf(...HANDLE_MIRRORING_MODES) },
     (edit, { mirroring: kind }) => {
-      edit.edit('Mirroring', (path) => {
+      edit.changePaths('Mirroring', (path) => {
         if (path.vertices.size === 0) return null
         for (const vertex of path.vertices) {
           path.setMirroring(vertex, kind)
@@ -113,7 +113,7 @@ const commands: Hooks['commands'] = {
     'Align points',
     { align: oneOf('LEFT', 'HORIZONTAL_CENTER', 'RIGHT', 'TOP', 'VERTICAL_CENTER', 'BOTTOM') },
     (edit, { align }) => {
-      edit.edit('Align points', (path) => {
+      edit.changePaths('Align points', (path) => {
         if (path.vertices.size < 2) return null
         return movePoints(path, (points) => {
           const [xs, ys] = [points.map((p) => p.x), points.map((p) => p.y)]
@@ -130,14 +130,14 @@ const commands: Hooks['commands'] = {
     },
   ),
   VECTOR_DELETE_AND_HEAL: pointCommand('Delete and heal', {}, (edit) => edit.remove(true)),
-  VECTOR_JOIN: layerCommand('Join', {}, (it, _args, refs) => {
+  VECTOR_JOIN: defineLayerCommand('Join', {}, (it, _args, refs) => {
     const edit = it.mode instanceof VectorEdit ? it.mode : null
     const path = edit?.paths.find(
-      (p) => [...p.vertices].filter((v) => openEnds(p.net).includes(v)).length === 2,
+      (p) => [...p.vertices].filter((v) => endVertices(p.net).includes(v)).length === 2,
     )
     if (edit && path) {
-      const [a, b] = [...path.vertices].filter((v) => openEnds(path.net).includes(v)).sort((x, y) => x - y)
-      edit.edit('Join', (p) => {
+      const [a, b] = [...path.vertices].filter((v) => endVertices(path.net).includes(v)).sort((x, y) => x - y)
+      edit.changePaths('Join', (p) => {
         if (p !== path) return null
         const net = connectEnds(p.net, a, b)
         // If two points were merged into one, the indexes after the second have shifted. Select only the merged point.
@@ -149,9 +149,11 @@ const commands: Hooks['commands'] = {
       })
       return
     }
-    return joinLayers(it, targetsOf(it, refs))
+    return joinLayers(it, resolveTargetLayers(it, refs))
   }),
-  VECTOR_SPLIT: layerCommand('Split', {}, (it, _args, refs) => splitLayers(it, targetsOf(it, refs))),
+  VECTOR_SPLIT: defineLayerCommand('Split', {}, (it, _args, refs) =>
+    splitLayers(it, resolveTargetLayers(it, refs)),
+  ),
 }
 
 /**
@@ -175,16 +177,17 @@ function withFilledLoops(net: VectorNetwork): VectorNetwork {
 function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const open = nodes.filter(
     (n) =>
-      openEnds(networkOf(n) ?? editableNetwork(n) ?? { vertices: [], segments: [], regions: [] }).length > 0,
+      endVertices(networkOf(n) ?? editableNetwork(n) ?? { vertices: [], segments: [], regions: [] }).length >
+      0,
   )
   if (open.length === 0) it.refuse({ code: 'needs-path' })
   const front = open[open.length - 1]
   const home = invert(it.doc.pageMatrix(front))
   const styles = new StyleTable(null)
-  let net = joinedNetworks(
+  let net = combineNetworks(
     open.map((n) => ({
-      styleOf: (style) => styles.with(0, { ...new StyleTable(n).entry(style) }),
-      net: transformedNetwork(
+      styleOf: (style) => styles.styleWith(0, { ...new StyleTable(n).entry(style) }),
+      net: transformNetwork(
         networkOf(n) ?? (editableNetwork(n) as VectorNetwork),
         multiply(home, it.doc.pageMatrix(n)),
       ),
@@ -192,9 +195,9 @@ function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   )
   // Connects the nearest ends of different pieces first. If only one layer is selected, connects its two nearest ends.
   for (let left = Math.max(1, open.length - 1); left > 0; left--) {
-    const ends = openEnds(net)
+    const ends = endVertices(net)
     const piece = new Map<number, number>()
-    strokeChains(net).forEach((c, i) => {
+    unbranchedLines(net).forEach((c, i) => {
       for (const v of c.vertices) piece.set(v, i)
     })
     let best: [number, number] | null = null
@@ -210,11 +213,11 @@ function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
     net = connectEnds(net, ...best)
   }
   return it.write('Join', (write) => {
-    const fields = fittedFields(it.doc, net, front.laid.transform, styles.used(net))
-    write.set(front, { ...withPaintsInPlace(front, fields), type: 'VECTOR' })
+    const fields = networkLayerFields(it.doc, net, front.laid.transform, styles.usedStyles(net))
+    write.set(front, { ...pathFieldsWithPaints(front, fields), type: 'VECTOR' })
     const left = parentsOf(open)
     for (const node of open) if (node !== front) write.remove(node)
-    dropEmptied(write, left)
+    removeEmptiedParents(write, left)
     it.select([front.key])
     return [front.key]
   })
@@ -234,11 +237,14 @@ function splitLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
         const gone = new Set(net.segments.keys())
         for (const s of group) gone.delete(s)
         const piece = removeSegments(net, gone)
-        return withPaintsInPlace(node, fittedFields(it.doc, piece, transform, table.used(piece)))
+        return pathFieldsWithPaints(
+          node,
+          networkLayerFields(it.doc, piece, transform, table.usedStyles(piece)),
+        )
       })
       // Create the copies before the original layer is changed.
       const copies = pieces.slice(1).map((fields, i) => {
-        const [copy] = write.copy([node], node.parent!, placeOf(node) + i + 1)
+        const [copy] = write.copy([node], node.parent!, indexInParent(node) + i + 1)
         write.set(copy, fields)
         return copy.key
       })
@@ -271,6 +277,6 @@ function connectedPieces(net: VectorNetwork | null): number[][] {
   return [...pieces.values()]
 }
 
-export function installPoints(hooks: Hooks): void {
+export function installPointCommands(hooks: Hooks): void {
   Object.assign(hooks.commands, commands)
 }

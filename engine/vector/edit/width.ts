@@ -1,21 +1,21 @@
 import { findMovedEntries } from '../../../src/shared/document/index.ts'
 import { readWidthPoints, strokeWidthsAt, type WidthPoint } from '../../../src/shared/look/width-profile.ts'
-import { strokeChains } from '../../geom/chains.ts'
+import { unbranchedLines } from '../../geom/chains.ts'
 import { contoursOf } from '../../geom/contour.ts'
-import { pointAt, type Ruler, ruler } from '../../geom/measure.ts'
+import { type MeasuredContour, measureContour, pointAtLength } from '../../geom/measure.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import { outline } from '../../look/outline.ts'
 import { type Drag, OpenStep } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
-import { SLACK } from './moves.ts'
+import { DRAG_THRESHOLD } from './moves.ts'
 import type { EditedPath } from './path.ts'
 
 /** Whether the stroke width can vary along a path. Only a single line without branches supports this. */
-export const takesWidth = (path: EditedPath): boolean => strokeChains(path.net).length === 1
+export const supportsVariableWidth = (path: EditedPath): boolean => unbranchedLines(path.net).length === 1
 
 /** The selected width point of a stroke. `points` is the list that `index` refers to. */
-export interface ChosenWidth {
+export interface SelectedWidthPoint {
   path: EditedPath
   index: number
   points: readonly WidthPoint[]
@@ -24,25 +24,25 @@ export interface ChosenWidth {
 const widthPointsOf = ({ node }: EditedPath) => readWidthPoints(node.get('variableWidthPoints'))
 
 /** Finds the selected width point again after other clients have changed the path. Returns null if it was removed. */
-export function followedWidthPoint(chosen: ChosenWidth | null): ChosenWidth | null {
+export function findWidthPointAgain(chosen: SelectedWidthPoint | null): SelectedWidthPoint | null {
   if (!chosen) return null
   const points = widthPointsOf(chosen.path)
   const index = findMovedEntries(chosen.points, points)[chosen.index] ?? null
   return index === null ? null : { ...chosen, index, points }
 }
 
-const rulerOf = (path: EditedPath): Ruler | null => {
+const rulerOf = (path: EditedPath): MeasuredContour | null => {
   const [contour] = contoursOf(outline(path.node).line)
-  return contour?.curves.length ? ruler(contour) : null
+  return contour?.curves.length ? measureContour(contour) : null
 }
 
 /**
  * Returns the position on a path that is nearest to a point, as a share of the path's length, and the distance to it.
  */
-function nearestPositionOnPath(r: Ruler, p: Vector): { share: number; distance: number } {
+function nearestPositionOnPath(r: MeasuredContour, p: Vector): { share: number; distance: number } {
   let [share, distance] = [0, Infinity]
   const try_ = (s: number) => {
-    const at = pointAt(r, s * r.length)
+    const at = pointAtLength(r, s * r.length)
     const d = Math.hypot(at.x - p.x, at.y - p.y)
     if (d < distance) [share, distance] = [s, d]
   }
@@ -56,12 +56,12 @@ function nearestPositionOnPath(r: Ruler, p: Vector): { share: number; distance: 
 }
 
 /** Returns the width points in layer coordinates, each with the two edges of the stroke at its position. */
-export function widthMarks(path: EditedPath): { x: number; y: number; left: Vector; right: Vector }[] {
+export function widthPointEdges(path: EditedPath): { x: number; y: number; left: Vector; right: Vector }[] {
   const r = rulerOf(path)
   const weight = path.node.get('strokeWeight')
   if (!r) return []
   return widthPointsOf(path).map((w) => {
-    const p = pointAt(r, w.position * r.length)
+    const p = pointAtLength(r, w.position * r.length)
     return {
       x: p.x,
       y: p.y,
@@ -75,7 +75,7 @@ export function widthMarks(path: EditedPath): { x: number; y: number; left: Vect
  * Drags the edge of a stroke to make it wider or thinner at one position. Dragging an existing width point along the
  * path moves it instead.
  */
-export class Widening implements Drag {
+export class WidthDrag implements Drag {
   private step: OpenStep | null = null
   /** Whether this drag moves the width point along the path, without changing the width */
   private slides = false
@@ -83,7 +83,7 @@ export class Widening implements Drag {
   private constructor(
     private readonly edit: VectorEdit,
     private readonly path: EditedPath,
-    private readonly ruler: Ruler,
+    private readonly ruler: MeasuredContour,
     private readonly points: WidthPoint[],
     private index: number,
     private readonly press: PointerInput,
@@ -93,16 +93,16 @@ export class Widening implements Drag {
 
   static begin(edit: VectorEdit, e: PointerInput): Drag | null {
     for (const path of [...edit.paths].reverse()) {
-      const r = takesWidth(path) ? rulerOf(path) : null
+      const r = supportsVariableWidth(path) ? rulerOf(path) : null
       if (!r) continue
       const near = nearestPositionOnPath(r, path.toLayer(e.page))
       const weight = path.node.get('strokeWeight')
       const points = widthPointsOf(path)
       const { ascent, descent } = strokeWidthsAt(points, near.share)
-      if (near.distance > Math.max(ascent, descent) * weight + 8 * path.unit) continue
-      const index = points.findIndex((w) => Math.abs(w.position - near.share) * r.length < 8 * path.unit)
+      if (near.distance > Math.max(ascent, descent) * weight + 8 * path.pixelSize) continue
+      const index = points.findIndex((w) => Math.abs(w.position - near.share) * r.length < 8 * path.pixelSize)
       edit.widthPoint = index < 0 ? null : { path, index, points: [...points] }
-      return new Widening(edit, path, r, points, index, e, near.share)
+      return new WidthDrag(edit, path, r, points, index, e, near.share)
     }
     edit.widthPoint = null
     return null
@@ -111,11 +111,11 @@ export class Widening implements Drag {
   move(e: PointerInput): void {
     const { points, ruler: r, path, press, share } = this
     if (!this.step) {
-      if (Math.hypot(e.x - press.x, e.y - press.y) < SLACK) return
+      if (Math.hypot(e.x - press.x, e.y - press.y) < DRAG_THRESHOLD) return
       this.step = OpenStep.begin(this.edit.it, 'Stroke width')
       if (!this.step) return
       const [from, to] = [path.toLayer(press.page), path.toLayer(e.page)]
-      const { dx, dy } = pointAt(r, share * r.length)
+      const { dx, dy } = pointAtLength(r, share * r.length)
       const [x, y] = [to.x - from.x, to.y - from.y]
       this.slides = this.index >= 0 && Math.abs(x * dx + y * dy) > Math.abs(x * dy - y * dx)
     }
@@ -133,7 +133,7 @@ export class Widening implements Drag {
         position: Math.min(high, Math.max(low, nearestPositionOnPath(r, p).share)),
       }
     } else {
-      const at = pointAt(r, old.position * r.length)
+      const at = pointAtLength(r, old.position * r.length)
       const left = ((p.x - at.x) * at.dy - (p.y - at.y) * at.dx) / (path.node.get('strokeWeight') || 1)
       points[this.index] = {
         ...old,

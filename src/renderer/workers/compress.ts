@@ -1,16 +1,16 @@
 /** Worker that compresses the images of a PDF while the page draws its next pages. */
-import type { CompressedPicture } from '../../../engine/index.ts'
-import { compressPicture, startPainter } from '../../../engine/out/painter.ts'
+import type { CompressedImage } from '../../../engine/index.ts'
+import { compressImage, startPainter } from '../../../engine/out/painter.ts'
 import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/ahead.ts'
 import { answerLine } from '../models/line.ts'
 
 export interface PictureToCompress {
   /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */
   files?: FetchedFileEntries
-  picture: Parameters<typeof compressPicture>[0]
+  picture: Parameters<typeof compressImage>[0]
 }
 
-export interface CompressedInThread extends CompressedPicture {
+export interface CompressedInThread extends CompressedImage {
   /** The buffer of the uncompressed pixels, returned for reuse. */
   room: ArrayBuffer
 }
@@ -20,7 +20,7 @@ let started: Promise<void> | null = null
 answerLine<PictureToCompress, CompressedInThread>(async ({ files, picture }) => {
   if (files) adopt(files)
   await (started ??= startPainter())
-  const { jpeg, alpha } = compressPicture(picture)
+  const { jpeg, alpha } = compressImage(picture)
   const room = picture.pixels.buffer
   return { output: { jpeg, alpha, room }, transfer: [room, jpeg.buffer, ...(alpha ? [alpha.buffer] : [])] }
 })

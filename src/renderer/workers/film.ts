@@ -1,5 +1,5 @@
 /** Worker that paints the frames of an exported animation while the page prepares the next ones. */
-import { paintRecorded, startPainter } from '../../../engine/out/painter.ts'
+import { paintRecordedFrame, startPainter } from '../../../engine/out/painter.ts'
 import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/ahead.ts'
 import type { GifFrame } from '../../shared/export/animated/gif.ts'
 import { answerLine } from '../models/line.ts'
@@ -7,7 +7,7 @@ import { answerLine } from '../models/line.ts'
 export interface FrameToPaint {
   /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */
   files?: FetchedFileEntries
-  frame: Parameters<typeof paintRecorded>[0]
+  frame: Parameters<typeof paintRecordedFrame>[0]
   /** A pixel buffer that is no longer needed. The frame is painted into it. */
   into?: GifFrame['pixels']
 }
@@ -20,7 +20,7 @@ answerLine<FrameToPaint, PaintedFrame>(async ({ files, frame, into }) => {
   if (files) adopt(files)
   await (started ??= startPainter())
   const start = performance.now()
-  const picture = paintRecorded(frame, into)
+  const picture = paintRecordedFrame(frame, into)
   if (!picture) throw new Error('The frame can’t be painted')
   return { output: { ...picture, ms: performance.now() - start }, transfer: [picture.pixels.buffer] }
 })

@@ -1,4 +1,4 @@
-import { arraysOf, type DocumentIndex, indexDocument } from '../../../engine/ahead.ts'
+import { type DocumentIndex, indexDocument, transferableArraysOf } from '../../../engine/ahead.ts'
 import type { OpenedFile, OpenOptions, SnapshotAhead } from '../../shared/store/files.ts'
 import type { StoreEvent, StoreRequest, StoreResponse } from '../../shared/store/protocol.ts'
 import { inflateRaw } from '../../store/page/inflate.ts'
@@ -35,7 +35,7 @@ export function openAhead(fileKey: string, tabId: string | null, { toStore, toPa
     const document = await unpacking
     if (!document) return toPage(response, [])
     if ('snapshot' in document) {
-      const arrays = document.index ? arraysOf(document.index) : []
+      const arrays = document.index ? transferableArraysOf(document.index) : []
       const v = { ...(response.v as OpenedFile), ...document }
       return toPage({ ...response, v }, [document.snapshot, ...arrays])
     }

@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
-import { find, run } from '../../../engine/components/fixture.ts'
+import { findByName, runForTest } from '../../../engine/components/fixture.ts'
 import { documentOf, layer, random, type TestEngine, testEngine } from '../../../engine/fixture.ts'
-import { Moving } from '../../../engine/input/gestures/move.ts'
+import { MoveLayers } from '../../../engine/input/gestures/move.ts'
 import type { PointerInput } from '../../../engine/kernel.ts'
 import { startTextInNode } from '../../../engine/text/fixture.ts'
 import type { EngineNodeChange } from '../../shared/schema/index.ts'
@@ -94,7 +94,7 @@ const drag = (x: number, y: number, ...refs: string[]): Act => ({
     if (there.length === 0) return
     const at = engine.pageBox(there)!
     const from = { x: at.x + at.width / 2, y: at.y + at.height / 2 }
-    const moving = new Moving(engine.it, point(from.x, from.y), there)
+    const moving = new MoveLayers(engine.it, point(from.x, from.y), there)
     moving.move(point(from.x + x, from.y + y))
     moving.release()
     engine.it.steps.commit()
@@ -428,11 +428,11 @@ test('simultaneous overrides of an instance are stored in the same order, and un
     ),
     5,
   )
-  const [instance] = run(file, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 0 })
+  const [instance] = runForTest(file, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 0 })
   const meeting = new Meeting([11, 12].map((session) => new Person(session, file.encodeDocumentKiwi())))
   const [ada, ben] = meeting.people as [Person, Person]
   const fade = ({ engine }: Person, name: string) =>
-    engine.setProps([find(engine, instance!, name).guid], { opacity: 0.5 })
+    engine.setProps([findByName(engine, instance!, name).guid], { opacity: 0.5 })
   const meet = async () => {
     for (const person of meeting.people) await person.save()
     await meeting.show()

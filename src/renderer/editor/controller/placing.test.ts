@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { buildCards, find, run } from '../../../../engine/components/fixture.ts'
+import { buildCards, findByName, runForTest } from '../../../../engine/components/fixture.ts'
 import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import type { EditorController } from './controller.ts'
@@ -26,15 +26,15 @@ it('puts content that is dropped on an instance into the frame around it, or int
     const { zoom, ...camera } = engine.getCamera()
     return { x: (x + 2) * zoom + camera.x, y: (y + 2) * zoom + camera.y }
   }
-  const [icon] = run(engine, 'INSERT_INSTANCE', { main: star, parent: card })
+  const [icon] = runForTest(engine, 'INSERT_INSTANCE', { main: star, parent: card })
   const at = over(icon!)
   expect(frameAt(ed, at.x, at.y)).toBe(card)
 
-  const slot = find(engine, cards[0]!, 'More').guid
+  const slot = findByName(engine, cards[0]!, 'More').guid
   const image = { hash: 'ab'.repeat(20), name: 'Photo', width: 4, height: 4 }
   placeImages(ed, [image as never], over(slot))
   const [photo] = engine.getSelection().refs
-  expect(engine.readNode(photo!)!.parentIndex!.guid).toBe(find(engine, cards[0]!, 'More').guid)
+  expect(engine.readNode(photo!)!.parentIndex!.guid).toBe(findByName(engine, cards[0]!, 'More').guid)
 })
 
 it('without a chosen position, puts content into the frame in the middle of the view', () => {

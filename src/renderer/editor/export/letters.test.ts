@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
-import { computer } from '../../../../engine/text/computer.ts'
+import { simulateDevice } from '../../../../engine/text/computer.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 
@@ -16,11 +16,11 @@ const text = (guid: string, characters: string) =>
   })
 
 test('texts in a missing font are exported with the glyphs stored in the document, also while it is being edited', async () => {
-  const document = (await computer('Rare'))
+  const document = (await simulateDevice('Rare'))
     .start(documentOf(text('1:1', 'Aha'), text('1:2', 'Oho'), text('1:3', 'Uhu')))
     .encodeDocumentKiwi({ derived: true })
 
-  const bare = await computer()
+  const bare = await simulateDevice()
   bare.fonts.setMissing('Rare', 'Regular')
   const { startLookInNode } = await import('../../../../engine/look/fixture.ts')
   const { testEditor } = await import('../controller/fixture.ts')

@@ -2,7 +2,7 @@
  * Converts an image to vector shapes. The canvas shows a preview while the user changes the settings. Applying the
  * preview is a single undo step.
  */
-import type { EnginePixels, Traced, TraceOptions } from '../../../../engine/index.ts'
+import type { EnginePixels, TracedShapes, TraceOptions } from '../../../../engine/index.ts'
 import { creditsFor } from '../../../shared/ai/actions.ts'
 import { AiRunError } from '../../../shared/ai/errors.ts'
 import {
@@ -272,7 +272,7 @@ export class VectorizeSession {
     }
   }
 
-  #show(traced: Traced) {
+  #show(traced: TracedShapes) {
     this.stats = this.env.ed.engine.vectorizeUpdate({}, traced)
     // Without a result, the engine has ended the preview for another reason.
     if (this.stats) this.#notifyListeners()

@@ -1,4 +1,4 @@
-import { E_BUSY, type Placeholder } from '../../../../engine/index.ts'
+import { E_BUSY, type ImagePreview } from '../../../../engine/index.ts'
 import { detectImageType } from '../../../shared/media/sniff.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly } from '../controller/modes.ts'
@@ -24,7 +24,7 @@ export function completePictures(ed: EditorController): () => void {
   const { engine, images } = ed
   const withoutPlaceholders = new Set<string>()
   const tried = new Set<string>()
-  let made: Placeholder[] = []
+  let made: ImagePreview[] = []
   let cancel: (() => void) | null = null
   let deriving = false
   let ended = false
@@ -61,7 +61,7 @@ export function completePictures(ed: EditorController): () => void {
     made = []
   }
 
-  const createPlaceholder = async (hash: string): Promise<Placeholder | null> => {
+  const createPlaceholder = async (hash: string): Promise<ImagePreview | null> => {
     const { store } = images
     const bytes = store && (await images.bytes(hash))
     const mime = bytes && detectImageType(bytes)

@@ -2,7 +2,7 @@
  * Starts to load the engine and the file named in the URL, before anything is rendered. Errors are ignored here: the
  * editor makes the same requests later and reports them.
  */
-import { indexAhead } from '../../../../engine/index.ts'
+import { prepareDocumentIndex } from '../../../../engine/index.ts'
 import { canReplayJournal } from '../load/table.ts'
 import { prepareStage } from '../shell/stage.ts'
 import { mark } from './marks.ts'
@@ -16,6 +16,7 @@ if (fileKey) {
   // the document usually arrives before the engine, so use the time to index it
   void Promise.race([stage.then(() => null), openAhead(fileKey, query.get('tab'))]).then((source) => {
     const raw = source?.prepare?.('kiwi').raw
-    if (raw && canReplayJournal(raw.frames.map((message) => ({ message })))) indexAhead(raw.snapshot)
+    if (raw && canReplayJournal(raw.frames.map((message) => ({ message }))))
+      prepareDocumentIndex(raw.snapshot)
   })
 }

@@ -1,4 +1,4 @@
-import type { FileNames } from '../../../../engine/index.ts'
+import type { FileKeys } from '../../../../engine/index.ts'
 import type { CodeConnectMapping, NewMapping } from '../../../shared/dev/connect/mapping.ts'
 import type { DevResourceRecord } from '../../../shared/dev/resource.ts'
 import type { DevStatusReport } from '../../../shared/dev/review/mark.ts'
@@ -150,7 +150,7 @@ export interface OrgContext {
 export interface LibraryAccess {
   /** The key that the open file has as a library. */
   readonly libraryKey: string
-  names(): FileNames
+  names(): FileKeys
   /** Whether the file is in Drafts, from where it can't be published. */
   inDrafts(): boolean
   /** Returns the keys of the libraries that the file uses. */

@@ -1,4 +1,4 @@
-import type { FileNames } from '../../../../engine/index.ts'
+import type { FileKeys } from '../../../../engine/index.ts'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import {
@@ -32,7 +32,7 @@ const isLibraryFile = ({ space, library }: FileMeta) => !!space || (library?.lat
  * Returns the names by which the engine recognises a file. `origin` is the file from which it has its layers and
  * assets: for a branch, its main file.
  */
-export const fileNames = (meta: FileMeta, origin: FileMeta = meta): FileNames => ({
+export const fileNames = (meta: FileMeta, origin: FileMeta = meta): FileKeys => ({
   key: libraryKeyOfFile(origin),
   address: libraryKeyOfFile(meta),
   others: [meta.fileKey, origin.fileKey],

@@ -5,9 +5,9 @@ import {
   E_READONLY,
   E_UNSUPPORTED,
   ENGINE_COMMAND_DOCS,
+  formatRefusal,
   OK,
   type Refusal,
-  refusalEnglish,
 } from '../../../../../engine/index.ts'
 import { refuse, type ToolEnv } from '../calls/env.ts'
 
@@ -18,7 +18,7 @@ const STATUS_MEANINGS: Readonly<Record<number, string>> = {
 }
 
 export const refusedFor = (what: string, refusal: Refusal): string =>
-  `${what} was refused by the engine: ${refusalEnglish(refusal)}.`
+  `${what} was refused by the engine: ${formatRefusal(refusal)}.`
 
 /** Returns a message for the agent that says why a command has failed and which arguments it takes. */
 export function refusedCommand(name: CommandName, { status, error }: CommandResult): string {

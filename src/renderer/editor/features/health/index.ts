@@ -1,4 +1,4 @@
-import { keepLess } from '../../../../../engine/index.ts'
+import { shrinkCaches } from '../../../../../engine/index.ts'
 import type { Feature } from '../../registry.ts'
 import { EngineHealth } from './EngineHealth.tsx'
 import { HeapMemoryMode, heapModeOf } from './memory.ts'
@@ -6,7 +6,7 @@ import { HeapMemoryMode, heapModeOf } from './memory.ts'
 export const feature: Feature = {
   places: { 'view.health': EngineHealth },
   attach() {
-    if (heapModeOf(location.search) === HeapMemoryMode.RECOVERY) keepLess()
+    if (heapModeOf(location.search) === HeapMemoryMode.RECOVERY) shrinkCaches()
     return undefined
   },
 }

@@ -1,4 +1,4 @@
-import { rehearseEngine } from '../../../../../engine/index.ts'
+import { warmUpEngine } from '../../../../../engine/index.ts'
 import { listFetchedFiles } from '../../../../shared/ahead.ts'
 import { encodeClipboardMessage, readClipboard } from '../../../../shared/clipboard/index.ts'
 import { encodeMessage } from '../../../../shared/schema/index.ts'
@@ -17,7 +17,7 @@ const AFTER_OPEN_MS = 2500
 const BUDGET_MS = 1500
 
 async function warmUp(whenIdle: () => Promise<void>, signal: AbortSignal): Promise<void> {
-  for (const _ of rehearseEngine()) await whenIdle()
+  for (const _ of warmUpEngine()) await whenIdle()
   const formats = encodeClipboardMessage(encodeMessage({ type: 'NODE_CHANGES' }), { fileKey: null })
   await whenIdle()
   readClipboard((type) => formats[type])

@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client'
-import { createEngine, type Engine, uncounted } from '../../../../../engine/index.ts'
+import { createEngine, type Engine, runWithoutCounting } from '../../../../../engine/index.ts'
 import { encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
 import { OverlayWindow } from '../../../design/index.ts'
 import { EditorContext, EditorController } from '../../controller/controller.ts'
@@ -70,7 +70,7 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
         await runAndSettle(act)
         await rest()
       }
-      uncounted(() => engine.prepareUndoHistory(0))
+      runWithoutCounting(() => engine.prepareUndoHistory(0))
       await rest()
     }
   }
@@ -83,7 +83,7 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
 
 /** Runs a simulated event, and waits until React has processed its changes. */
 async function runAndSettle(act: Act) {
-  uncounted(act)
+  runWithoutCounting(act)
   for (let i = 0; i < MICROTASKS_PER_EVENT; i++) await null
 }
 

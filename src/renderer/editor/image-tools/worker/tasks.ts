@@ -1,5 +1,5 @@
 /** The image tasks that the editor runs in a worker. */
-import type { Traced, TraceOptions } from '../../../../../engine/index.ts'
+import type { TracedShapes, TraceOptions } from '../../../../../engine/index.ts'
 import type { Insets, PixelImage, Rect } from '../pixels/picture.ts'
 import type { Placement, Point, Size } from '../pixels/placed.ts'
 import type { FileBytes, PictureFile, PictureText } from './files.ts'
@@ -59,7 +59,7 @@ export interface Tasks {
   /** Converts a reference image to a small PNG that can be sent to a provider. */
   reference(task: { file: FileBytes }): PictureText
 
-  trace(task: { image: PixelImage; options: TraceOptions }): Traced
+  trace(task: { image: PixelImage; options: TraceOptions }): TracedShapes
 }
 
 export type TaskName = keyof Tasks

@@ -1,4 +1,4 @@
-import { type CommandName, type NodeRecord, OK, refusalEnglish } from '../../../../../engine/index.ts'
+import { type CommandName, formatRefusal, type NodeRecord, OK } from '../../../../../engine/index.ts'
 import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
 import { NEW_LAYER_DEFAULTS, type NewLayerType } from '../../../../shared/look/new-layers.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
@@ -160,7 +160,7 @@ const STORED_TYPES: Readonly<Record<string, string>> = { BOOLEAN: 'BOOL' }
 function componentCommand(context: PluginContext, command: CommandName, args: object, failure: string) {
   context.write()
   const { status, error } = context.ed.engine.runCommand(command, { ...args })
-  if (status !== OK) refuse(error ? refusalEnglish(error) : `${failure} (status ${status})`)
+  if (status !== OK) refuse(error ? formatRefusal(error) : `${failure} (status ${status})`)
 }
 
 export function addComponentProperty(

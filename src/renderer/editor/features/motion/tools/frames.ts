@@ -1,4 +1,4 @@
-import type { EnginePixels, Lacking } from '../../../../../../engine/index.ts'
+import type { EnginePixels, MissingContent } from '../../../../../../engine/index.ts'
 import type { ToolFile, ToolItem, ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { missingContentMessage } from '../../../../../shared/export/lacking.ts'
 import { formatCompactJson } from '../../../../../shared/json.ts'
@@ -30,7 +30,7 @@ export function timesOf({ times, count }: Args, duration: number): number[] {
 
 async function drawFrames({ ed }: ToolEnv, root: string, times: readonly number[], scale: number) {
   const { engine } = ed
-  const frames: (EnginePixels & { lacking?: Lacking })[] = []
+  const frames: (EnginePixels & { lacking?: MissingContent })[] = []
   const began = performance.now()
   for (const time of times) {
     const at = toUs(time)
