@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
-import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -105,14 +105,14 @@ it.each([
   await here.signIn(await ada.login())
   const { branchFileKey } = await here.api.branches.create(old, 'Try')
   await here.draw(branchFileKey, 'Button')
-  here.links.part(old)
+  here.links.disconnect(old)
   const joining = vi.spyOn(here.links, 'join').mockReturnValue()
   await here.draw(old, 'Not sent')
   joining.mockRestore()
   const { key } = here.links.record(old)!
   if (how.endsWith('build')) here.branches.replaced = null
-  await here.copies.replace(old, 'parted')
-  const fresh = here.links.copyOf(key)!
+  await here.copies.replaceCopy(old, 'parted')
+  const fresh = here.links.localCopyOf(key)!
   expect(fresh).not.toBe(old)
   await expect.poll(async () => (await here.api.branches.get(branchFileKey)).mainFileKey).toBe(fresh)
   const { previewId } = await here.api.branches.preview(branchFileKey, 'merge')

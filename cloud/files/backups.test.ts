@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { translation } from '../../src/shared/geometry/matrix.ts'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
-import { computer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { createTestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -24,10 +24,10 @@ afterAll(async () => {
   await rm(scratch, { recursive: true, force: true })
 })
 
-type Computer = Awaited<ReturnType<typeof computer>>
+type Computer = Awaited<ReturnType<typeof createTestDevice>>
 
 async function start(folder?: string): Promise<Computer> {
-  const made = await computer(cloud.service.origin, { live: true, folder })
+  const made = await createTestDevice(cloud.service.origin, { live: true, folder })
   ends.push(() => made.end().catch(() => {}))
   return made
 }
@@ -41,7 +41,7 @@ async function copyOf(folder: string): Promise<string> {
 
 const inStep = ({ links }: Computer, fileKey: string) =>
   expect
-    .poll(() => ({ ...links.live(fileKey), pending: links.live(fileKey)?.pendingCount }))
+    .poll(() => ({ ...links.connectionOf(fileKey), pending: links.connectionOf(fileKey)?.pendingCount }))
     .toMatchObject({ connection: 'live', pending: 0 })
 
 async function change({ api }: Computer, fileKey: string, ...nodeChanges: NodeChange[]) {

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { CLIP_DIM, TEXT_DIM } from '../../src/shared/store/index.ts'
-import { computer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { createTestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -16,10 +16,10 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-type Computer = Awaited<ReturnType<typeof computer>>
+type Computer = Awaited<ReturnType<typeof createTestDevice>>
 
 async function at(who: Awaited<ReturnType<typeof newcomer>>): Promise<Computer> {
-  const made = await computer(cloud.service.origin, { live: true })
+  const made = await createTestDevice(cloud.service.origin, { live: true })
   ends.push(made.end)
   await made.signIn(await who.login())
   return made
@@ -27,7 +27,7 @@ async function at(who: Awaited<ReturnType<typeof newcomer>>): Promise<Computer> 
 
 /** Starts a computer again without a connection. */
 async function offline(before: Computer, { id: userId, login }: Awaited<ReturnType<typeof newcomer>>) {
-  const after = await computer(cloud.service.origin, { folder: await before.quit() })
+  const after = await createTestDevice(cloud.service.origin, { folder: await before.quit() })
   ends.push(after.end)
   after.net.isDown = true
   await after.setSession({ server: cloud.service.origin, token: await login(), userId })
@@ -47,7 +47,7 @@ async function shared(lets: (owner: Computer['api'], fileKey: string, email: str
   const { key } = await vi.waitFor(arrived)
   await lets(here.api, own, bob.email)
   const { fileKey } = await there.api.multiplayer.openShared(key)
-  await vi.waitFor(() => expect(there.links.live(fileKey)?.connection).toBe('live'))
+  await vi.waitFor(() => expect(there.links.connectionOf(fileKey)?.connection).toBe('live'))
   return { here, there, bob, own, fileKey }
 }
 

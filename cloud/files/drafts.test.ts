@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { CommentsState } from '../../src/shared/comments/records.ts'
 import { StoreError } from '../../src/shared/store/index.ts'
-import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -48,7 +48,7 @@ it('uploads the files of a computer with their images, for all devices of their 
   const copy = there.file('Work / Plan')!
   expect(there.file(`${'W'.repeat(500)} / ${'P'.repeat(9)}`)).toBeDefined()
   expect(copy.cloud).toMatchObject({ remote: true })
-  await there.drafts.ensureLocal(copy.fileKey)
+  await there.drafts.ensureDocument(copy.fileKey)
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
   await there.images.downloads.whenIdle()
   expect(await there.api.blobs.has([sha1])).toEqual([true])
@@ -63,7 +63,7 @@ it('uploads the files of a computer with their images, for all devices of their 
   const renamed = `Master plan ${'of everything '.repeat(35)}`.trim()
   there.net.isDown = true
   await there.api.workspace.renameFile(copy.fileKey, renamed)
-  await there.drafts.renamed(copy.fileKey)
+  await there.drafts.sendNewName(copy.fileKey)
   there.net.isDown = false
   await there.drafts.sync()
   await here.drafts.sync()
@@ -139,14 +139,14 @@ it('leaves an upload to the computer that began it, and never deletes what exist
   await here.signIn(await ada.login())
   await there.signIn(await ada.login())
   const copy = there.file('Plan')!
-  await expect(there.drafts.ensureLocal(copy.fileKey)).rejects.toMatchObject({ code: 'unavailable' })
+  await expect(there.drafts.ensureDocument(copy.fileKey)).rejects.toMatchObject({ code: 'unavailable' })
   expect(await here.drafts.clearCache()).toMatchObject({ files: 1, pinned: 1 })
   expect(await here.layers(fileKey)).toEqual(['Card'])
 
   here.net.refuse = /^$/
-  here.links.live(fileKey)?.stop()
+  here.links.connectionOf(fileKey)?.stop()
   await sent(here, fileKey)
-  await there.drafts.ensureLocal(copy.fileKey)
+  await there.drafts.ensureDocument(copy.fileKey)
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
 })
 
@@ -165,7 +165,7 @@ it.each([
     const rename = async (at: typeof here, name: string) => {
       const [file] = [...at.store.ws.files.keys()]
       await at.api.workspace.renameFile(file!, name)
-      await at.drafts.renamed(file!)
+      await at.drafts.sendNewName(file!)
     }
     here.net.isDown = true
     const [first, second] = own === 'Older' ? [here, there] : [there, here]
@@ -206,7 +206,7 @@ it('keeps the latest of several names that arrive late, from two computers or fr
   await here.api.workspace.renameFile(fileKey, 'On its way')
   here.net.isDown = true
   await here.api.workspace.renameFile(fileKey, 'Last')
-  await here.drafts.renamed(fileKey)
+  await here.drafts.sendNewName(fileKey)
   cloud.service.faults.delay = 0
   here.net.isDown = false
   for (const each of [here, there]) await each.drafts.sync()
@@ -223,7 +223,7 @@ it('keeps the latest of several names that arrive late, from two computers or fr
     await expect.poll(isUnsent).toBe(true)
     cloud.service.faults.ahead += 60_000
     await there.api.workspace.renameFile(copy, theirs)
-    await there.drafts.renamed(copy)
+    await there.drafts.sendNewName(copy)
     here.net.isDown = false
     await here.drafts.sync()
     expect(names()).toEqual([theirs, theirs])
@@ -239,7 +239,7 @@ it('keeps a new name if the program ended while it was sending the previous one'
   await there.signIn(await ada.login())
   here.net.refuse = /PATCH/
   await here.api.workspace.renameFile(fileKey, 'On its way')
-  await here.drafts.renamed(fileKey)
+  await here.drafts.sendNewName(fileKey)
   const { key } = here.store.ws.getMeta(fileKey).cloud as { key: string }
 
   here = await computer(0, await here.quit())
@@ -250,7 +250,7 @@ it('keeps a new name if the program ended while it was sending the previous one'
   await there.links.client.call('PATCH /files/:key', { params: { key }, body: { name: 'On its way' } })
   here.net.isDown = false
   // simulates that the connection for notifications was opened again
-  here.drafts.reached()
+  here.drafts.noteServiceReachable()
   const names = async () => {
     await there.drafts.sync()
     return [here, there].map((each) => each.file('Next')?.cloud?.key)
@@ -302,9 +302,9 @@ it('deletes local documents that are in the cloud, and downloads them again', as
     undefined,
   ])
   here.net.isDown = true
-  await expect(here.drafts.ensureLocal(old)).rejects.toThrow('“Old” isn')
+  await expect(here.drafts.ensureDocument(old)).rejects.toThrow('“Old” isn')
   here.net.isDown = false
-  await here.drafts.ensureLocal(old)
+  await here.drafts.ensureDocument(old)
   expect(await here.layers(old)).toEqual(['Card'])
 })
 

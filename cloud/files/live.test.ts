@@ -2,7 +2,7 @@ import { cp, mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -42,9 +42,10 @@ it('a user who closes a file is no longer shown in it, although the file stays s
   await there.signIn(await ada.login())
   const copy = there.file('Plan')!.fileKey
   const { sessionID } = await there.api.files.open(copy, { mode: 'edit' })
-  await expect.poll(() => there.links.live(copy)?.connection).toBe('live')
+  await expect.poll(() => there.links.connectionOf(copy)?.connection).toBe('live')
   await there.multiplayer.presence(copy, { page: '0:1' })
-  const seen = () => [...(here.links.live(fileKey)?.peers.values() ?? [])].map(({ presence }) => presence)
+  const seen = () =>
+    [...(here.links.connectionOf(fileKey)?.peers.values() ?? [])].map(({ presence }) => presence)
   await expect.poll(seen).toEqual([{ page: '0:1' }])
   await there.api.files.close(copy, sessionID)
   await expect.poll(seen).toEqual([null])
@@ -81,7 +82,7 @@ it('a copy of a draft contains the changes of other computers, or says how old i
   await here.signIn(await ada.login())
   await there.signIn(await ada.login())
   await here.draw(fileKey, 'Card')
-  await expect.poll(() => here.links.live(fileKey)?.pendingCount).toBe(0)
+  await expect.poll(() => here.links.connectionOf(fileKey)?.pendingCount).toBe(0)
   const plan = there.file('Plan')!.fileKey
   const copy = async () => {
     const { fileKey, seenAt } = await there.api.workspace.duplicateFile(plan)
@@ -90,9 +91,9 @@ it('a copy of a draft contains the changes of other computers, or says how old i
   expect(await copy()).toEqual({ layers: ['Card'], seenAt: undefined })
 
   // the file is disconnected until its next attempt to connect
-  there.links.part(plan)
+  there.links.disconnect(plan)
   await here.draw(fileKey, 'Button')
-  await expect.poll(() => here.links.live(fileKey)?.pendingCount).toBe(0)
+  await expect.poll(() => here.links.connectionOf(fileKey)?.pendingCount).toBe(0)
   const path = join(await mkdtemp(join(tmpdir(), 'mirelo-copy-')), 'Plan.fig')
   expect(await there.api.files.exportLocalCopy(plan, path)).not.toHaveProperty('seenAt')
   expect((await copy()).layers).toEqual(['Button', 'Card'])
@@ -111,11 +112,11 @@ it('a draft that is moved to the trash on one computer disappears on the other a
   await here.signIn(await ada.login())
   await there.signIn(await ada.login())
   // files that were in the trash before stay there
-  await expect.poll(() => here.links.live(old.fileKey)?.connection).toBe('live')
+  await expect.poll(() => here.links.connectionOf(old.fileKey)?.connection).toBe('live')
   expect([back, there.file('Old')?.trashedAt]).toEqual([[], expect.any(Number)])
   const copy = there.file('Plan')!.fileKey
   await there.api.files.open(copy, { mode: 'edit' })
-  await expect.poll(() => there.links.live(copy)?.connection).toBe('live')
+  await expect.poll(() => there.links.connectionOf(copy)?.connection).toBe('live')
   const told: string[] = []
   there.store.ws.events.on(({ type }) => told.push(type))
   await here.api.workspace.trash({ files: [fileKey] })
@@ -134,8 +135,8 @@ it('a draft is restored with its folder on every computer, unless it was in the 
     await workspace.createFile({ name: 'Kept', folderId: folder.id }),
     await workspace.createFile({ name: 'Gone', folderId: folder.id }),
   ]
-  await expect.poll(() => here.links.live(kept.fileKey)?.connection).toBe('live')
-  await expect.poll(() => here.links.live(gone.fileKey)?.connection).toBe('live')
+  await expect.poll(() => here.links.connectionOf(kept.fileKey)?.connection).toBe('live')
+  await expect.poll(() => here.links.connectionOf(gone.fileKey)?.connection).toBe('live')
   await there.signIn(await ada.login())
   const isTrashed = () => ['Kept', 'Gone'].map((name) => !!there.file(name)?.trashedAt)
   await workspace.trash({ files: [gone.fileKey] })
@@ -146,7 +147,7 @@ it('a draft is restored with its folder on every computer, unless it was in the 
   await Promise.all([here.cloud.refresh(), there.cloud.refresh()])
   await expect.poll(isTrashed).toEqual([false, true])
   const { ws } = here.store
-  expect([kept, gone].map(({ fileKey }) => ws.isHidden(ws.getMeta(fileKey)))).toEqual([false, true])
+  expect([kept, gone].map(({ fileKey }) => ws.isInTrash(ws.getMeta(fileKey)))).toEqual([false, true])
 })
 
 it('a draft that is restored on another computer leaves its folder in the trash', async () => {
@@ -156,7 +157,7 @@ it('a draft that is restored on another computer leaves its folder in the trash'
   await there.signIn(await ada.login())
   const folder = await workspace.createFolder({ name: 'Work' })
   const { fileKey } = await workspace.createFile({ name: 'Plan', folderId: folder.id })
-  await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
+  await expect.poll(() => here.links.connectionOf(fileKey)?.connection).toBe('live')
   await workspace.trash({ folders: [folder.id] })
   await there.cloud.refresh()
   await there.api.workspace.restore({ files: [there.file('Plan')!.fileKey] })
@@ -195,7 +196,7 @@ it('a new draft keeps a name that it gets before the service has responded', asy
   await asked
   await here.api.workspace.renameFile(fileKey, 'Plan')
   answer()
-  await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
+  await expect.poll(() => here.links.connectionOf(fileKey)?.connection).toBe('live')
   await here.cloud.refresh()
   await there.signIn(await ada.login())
   expect([here.file('Plan')?.fileKey, there.file('Plan')?.name]).toEqual([fileKey, 'Plan'])
@@ -206,9 +207,9 @@ it('copying a workspace to another computer, or restoring its backup, overwrites
   const { fileKey } = await first.api.workspace.createFile({ name: 'Plan' })
   await first.draw(fileKey, 'Card')
   await first.signIn(await ada.login())
-  await expect.poll(() => first.links.live(fileKey)?.connection).toBe('live')
+  await expect.poll(() => first.links.connectionOf(fileKey)?.connection).toBe('live')
   await first.draw(fileKey, 'Live')
-  await expect.poll(() => first.links.live(fileKey)?.pendingCount).toBe(0)
+  await expect.poll(() => first.links.connectionOf(fileKey)?.pendingCount).toBe(0)
   const folder = await first.quit()
   const copied = async () => {
     const copy = await mkdtemp(join(tmpdir(), 'mirelo-copied-'))

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { computer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { createTestOrganisation, sayYes, type TestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -18,18 +18,18 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-type Computer = Awaited<ReturnType<typeof computer>>
+type Computer = Awaited<ReturnType<typeof createTestDevice>>
 type Newcomer = Awaited<ReturnType<typeof newcomer>>
 
 async function at({ login }: Pick<Newcomer, 'login'>, folder?: string): Promise<Computer> {
-  const made = await computer(cloud.service.origin, { live: true, folder })
+  const made = await createTestDevice(cloud.service.origin, { live: true, folder })
   ends.push(made.end)
   await made.signIn(await login())
   return made
 }
 const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check)
 const live = ({ links }: Computer, fileKey: string) =>
-  soon(() => expect(links.live(fileKey)?.connection).toBe('live'))
+  soon(() => expect(links.connectionOf(fileKey)?.connection).toBe('live'))
 
 /** Returns the names of all files that the current user finds on a computer. */
 async function found({ api }: Computer): Promise<string[]> {
@@ -91,7 +91,7 @@ it('turns an organisation’s file into drafts if a restored service doesn’t k
   await draw('Card')
   await soon(async () => expect(await here.layers(own)).toEqual(['Card']))
   const { key } = here.links.record(own)!
-  for (const computer of [here, there]) computer.links.part(computer === here ? own : fileKey)
+  for (const computer of [here, there]) computer.links.disconnect(computer === here ? own : fileKey)
   for (const [table, column] of [
     ['frames', 'room'],
     ['rooms', 'key'],
@@ -155,13 +155,13 @@ it.each([
   let other = two
   if (isLater) {
     if (count > 1) {
-      two.links.part(copies[1])
+      two.links.disconnect(copies[1])
       await two.draw(copies[1], 'Last stroke')
     }
     const folder = await two.quit()
     await here.api.multiplayer.removeMember(own, bob.email)
     await soon(async () => expect(await found(one)).toEqual(['Plan (your copy)']))
-    await soon(() => expect(one.links.live(copies[0])?.connection).toBe('live'))
+    await soon(() => expect(one.links.connectionOf(copies[0])?.connection).toBe('live'))
     other = await at(bob, folder)
   } else await here.api.multiplayer.removeMember(own, bob.email)
   await soon(async () => {
@@ -171,7 +171,7 @@ it.each([
       await each.drafts.refresh()
       expect(await each.api.workspace.listFiles({ in: 'drafts' })).toHaveLength(count)
     }
-    expect(other.links.live(copies[1])?.connection).toBe('live')
+    expect(other.links.connectionOf(copies[1])?.connection).toBe('live')
   })
   expect(await other.layers(copies[1])).toEqual(count > 1 ? ['Card', 'Last stroke'] : ['Card'])
 })
@@ -188,7 +188,7 @@ it('keeps changes to the copy of another computer while this computer has its ow
     return drafts.find(({ fileKey }) => fileKey !== copies[1])!.fileKey
   })
   await soon(() => two.draw(other, 'First'))
-  two.links.part(other)
+  two.links.disconnect(other)
   await two.draw(other, 'Unsent')
   await two.api.files.close(copies[1], sessionID)
   two.net.refuse = /^$/
@@ -225,13 +225,13 @@ it('turns the copies of a file and its branch into drafts when the file’s link
   await soon(async () => expect(await found(there)).toEqual(['Plan (your copy)', 'Try (your copy)']))
   await there.draw(branchFileKey, 'Later')
   await live(there, branchFileKey)
-  await soon(() => expect(there.links.live(branchFileKey)?.pendingCount).toBe(0))
+  await soon(() => expect(there.links.connectionOf(branchFileKey)?.pendingCount).toBe(0))
 })
 
 it('keeps refused changes with their author if another user signs in while the copy is replaced', async () => {
   const { here, there, bob, own, fileKey, draw } = await edited('hers')
   const carol = await newcomer(cloud)
-  there.links.part(fileKey)
+  there.links.disconnect(fileKey)
   await here.api.multiplayer.invite(own, bob.email, 'viewer')
   const ask = there.links.link.bind(there.links)
   vi.spyOn(there.links, 'link').mockImplementationOnce(async (...given) => {
@@ -283,7 +283,7 @@ it('closes a file for a guest without an account when its link is closed', async
   await here.api.multiplayer.setLinkAccess(own, 'viewer')
   const answer = await fetch(`${cloud.service.origin}/auth/guest`, { method: 'POST' })
   const { token, user } = (await answer.json()) as { token: string; user: { id: string } }
-  const there = await computer(cloud.service.origin, { live: true })
+  const there = await createTestDevice(cloud.service.origin, { live: true })
   ends.push(there.end)
   const session = { server: cloud.service.origin, token, userId: user.id, isGuest: true }
   await there.api.multiplayer.setSession(session)
@@ -337,7 +337,7 @@ it('releases all files of a deleted account, even if the computer stops meanwhil
   const folder = await here.quit()
   expect(await told).toMatchObject({ message: 'the computer stopped' })
 
-  const again = await computer(cloud.service.origin, { live: true, folder })
+  const again = await createTestDevice(cloud.service.origin, { live: true, folder })
   ends.push(again.end)
   await again.api.multiplayer.setSession(isDeleted)
   const after = await again.quit()
@@ -359,13 +359,15 @@ it('downloads all files before an account is deleted, and reports those that are
   // Simulate a full cache, which is about to delete local documents.
   vi.spyOn(here.drafts.cache, 'limit').mockResolvedValue(1)
   const evict = vi.spyOn(here.drafts.cache, 'evict')
-  await here.drafts.ensureLocal(here.file('Known')!.fileKey)
-  here.links.part(here.file('Known')!.fileKey)
+  await here.drafts.ensureDocument(here.file('Known')!.fileKey)
+  here.links.disconnect(here.file('Known')!.fileKey)
   const photo = await make('Photo')
   const { sha1 } = await there.api.blobs.put(new Uint8Array(5000).fill(9))
   await there.draw(photo, 'Picture', sha1)
   await there.draw(known, 'Drawn since')
-  await soon(() => expect([known, photo].map((key) => there.links.live(key)?.pendingCount)).toEqual([0, 0]))
+  await soon(() =>
+    expect([known, photo].map((key) => there.links.connectionOf(key)?.pendingCount)).toEqual([0, 0]),
+  )
 
   const { key } = there.links.record(lost)!
   here.net.fail = new RegExp(`/files/${key}`)
@@ -415,7 +417,7 @@ it('keeps the copies of other users until the service has confirmed who signed i
     return answer
   }
   const signingIn = there.setSession({ server: cloud.service.origin, token })
-  await Promise.all([signingIn, there.access.checkOthers(), there.access.check(fileKey)])
+  await Promise.all([signingIn, there.access.checkDisconnectedFiles(), there.access.check(fileKey)])
   expect(there.links.record(fileKey)).toMatchObject({ uid: bob.id, role: 'editor' })
 })
 
@@ -445,7 +447,7 @@ it('removes files from the lists to which access was lost while the computer was
 
 it('lists changed copies that earlier versions have hidden, and closes unchanged ones', async () => {
   const ada = await newcomer(cloud)
-  const here = await computer(cloud.service.origin, { live: true })
+  const here = await createTestDevice(cloud.service.origin, { live: true })
   ends.push(here.end)
   const { ws } = here.store
   const leave = async (name: string) => {
@@ -465,7 +467,7 @@ it('lists changed copies that earlier versions have hidden, and closes unchanged
 
 it('turns unsent work into a draft when a guest’s access ends or an upload is cancelled', async () => {
   const { here, there, bob, fileKey, draw } = await edited('team')
-  there.links.part(fileKey)
+  there.links.disconnect(fileKey)
   // Don't connect the file when it is opened, so that the change stays unsent.
   const joining = vi.spyOn(there.links, 'join').mockReturnValue()
   await draw('Not sent')
@@ -505,9 +507,9 @@ it('closes a guest’s file only once when access ends, even if the service resp
     if (/\/files\/[^/]+$/.test(url)) await late
     return answer
   }
-  const closing = there.links.refuse(fileKey, { code: 'guest_expired' })
+  const closing = there.links.handleRefusal(fileKey, { code: 'guest_expired' })
   await soon(() => expect(there.links.isClosed(fileKey)).toBe(true))
-  there.links.knock(fileKey)
+  there.links.retryConnection(fileKey)
   answered()
   await closing
   await live(there, fileKey)
@@ -534,7 +536,7 @@ it('returns the files of a deleted organisation to their owners, and closes them
 
 it('finishes turning work into a draft if the computer stopped meanwhile', async () => {
   const { there, bob, fileKey, remove, draw } = await edited('team')
-  there.links.part(fileKey)
+  there.links.disconnect(fileKey)
   await remove()
   const stopped = vi.spyOn(there.links, 'unlink').mockRejectedValue(new Error('the computer stopped'))
   await draw('Not sent')
@@ -585,7 +587,7 @@ it('hides files from the next user that were created during a lost session, and 
   const carol = await newcomer(cloud)
   // earlier versions stored no user for a local copy
   delete there.links.record(fileKey)!.uid
-  await there.links.keep()
+  await there.links.saveLinks()
   const again = await at(bob, await there.quit())
   await live(again, fileKey)
   await again.multiplayer.setSession({ userId: bob.id })
@@ -605,7 +607,7 @@ it('lists a user’s drafts at once, while an upload of the previous user contin
   const { fileKey } = await elsewhere.api.workspace.createFile({ name: 'Eve’s' })
   await live(elsewhere, fileKey)
 
-  const here = await computer(cloud.service.origin, { live: true })
+  const here = await createTestDevice(cloud.service.origin, { live: true })
   ends.push(here.end)
   await here.api.workspace.createFile({ name: 'Ada’s' })
   let arrive = () => {}
@@ -644,6 +646,6 @@ it('uploads a user’s images even if the service never responded for those of t
   const own = await here.api.workspace.createFile({ name: 'Eve’s' })
   await live(here, own.fileKey)
   await add(own.fileKey, 5)
-  await soon(() => expect(here.links.live(own.fileKey)?.pendingCount).toBe(0))
+  await soon(() => expect(here.links.connectionOf(own.fileKey)?.pendingCount).toBe(0))
   await soon(() => expect(here.links.record(own.fileKey)).not.toHaveProperty('owed'))
 })

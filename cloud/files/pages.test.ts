@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Outside } from '../../src/store/cloud/cloud.ts'
-import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
 import { openSocket } from '../../src/store/cloud/connect.ts'
 import { connectPageCloud } from '../../src/store/page/cloud.ts'
-import { memoryStorage } from '../../src/store/page/storage.ts'
-import { MemoryStore } from '../../src/store/page/store.ts'
+import { createMemoryStorage } from '../../src/store/page/storage.ts'
+import { StoreInPage } from '../../src/store/page/store.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -20,8 +20,8 @@ afterAll(async () => {
 })
 
 /** Opens a store as a page in a browser does, with the browser's storage. */
-async function page(storage: ReturnType<typeof memoryStorage>, role: 'home' | 'editor') {
-  const store = await MemoryStore.open({ storage, log: () => {} })
+async function page(storage: ReturnType<typeof createMemoryStorage>, role: 'home' | 'editor') {
+  const store = await StoreInPage.open({ storage, log: () => {} })
   const net = { refuse: /^$/ }
   const client: Outside['client'] = {
     readDelays: [],
@@ -71,7 +71,7 @@ it('a browser and a computer edit one draft, and the browser’s unsent changes 
   await desk.draw(fileKey, 'Card')
   await desk.signIn(await ada.login())
 
-  const kept = memoryStorage()
+  const kept = createMemoryStorage()
   const token = await ada.login()
   const home = await page(kept, 'home')
   await home.signIn(token)
@@ -88,7 +88,7 @@ it('a browser and a computer edit one draft, and the browser’s unsent changes 
   await expect.poll(() => editor.layers(plan.fileKey)).toEqual(['Card', 'Button', 'Badge'])
 
   // close the page before its last change was sent
-  await editor.links.part(plan.fileKey)
+  await editor.links.disconnect(plan.fileKey)
   await editor.draw(made.fileKey, 'New')
   await editor.end()
   const again = await page(kept, 'editor')
@@ -99,7 +99,7 @@ it('a browser and a computer edit one draft, and the browser’s unsent changes 
     .poll(async () => {
       const copy = desk.file('Made here')
       if (!copy) await desk.drafts.sync()
-      if (copy?.cloud?.remote) await desk.drafts.ensureLocal(copy.fileKey).catch(() => {})
+      if (copy?.cloud?.remote) await desk.drafts.ensureDocument(copy.fileKey).catch(() => {})
       // layers without a position are in the order of their ids
       return copy ? (await desk.layers(copy.fileKey).catch(() => [])).sort() : []
     })
@@ -113,7 +113,7 @@ it('a page that only views a file receives the changes of other devices', async 
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Played' })
   await desk.draw(fileKey, 'Card')
   await expect.poll(() => desk.links.record(fileKey)).not.toBe(null)
-  const [kept, token] = [memoryStorage(), await ada.login()]
+  const [kept, token] = [createMemoryStorage(), await ada.login()]
   const home = await page(kept, 'home')
   await home.signIn(token)
   const { fileKey: here } = [...home.store.ws.files.values()].find(({ name }) => name === 'Played')!
@@ -133,8 +133,8 @@ it('Home duplicates a draft with the changes of other devices, although no page 
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
   await desk.signIn(await ada.login())
   await desk.draw(fileKey, 'Card')
-  await expect.poll(() => desk.links.live(fileKey)?.pendingCount).toBe(0)
-  const home = await page(memoryStorage(), 'home')
+  await expect.poll(() => desk.links.connectionOf(fileKey)?.pendingCount).toBe(0)
+  const home = await page(createMemoryStorage(), 'home')
   await home.signIn(await ada.login())
   const [plan] = [...home.store.ws.files.values()]
   const copy = await home.api.workspace.duplicateFile(plan!.fileKey)
@@ -147,10 +147,10 @@ it('Home doesn’t treat a colleague’s file as a draft when another page opens
   ends.push(desk.end)
   await desk.signIn(await (await newcomer(cloud)).login())
   const { fileKey: theirs } = await desk.api.workspace.createFile({ name: 'Plan' })
-  await expect.poll(() => desk.links.live(theirs)?.connection).toBe('live')
+  await expect.poll(() => desk.links.connectionOf(theirs)?.connection).toBe('live')
   await desk.api.multiplayer.invite(theirs, ada.email, 'editor')
 
-  const kept = memoryStorage()
+  const kept = createMemoryStorage()
   const [home, editor] = [await page(kept, 'home'), await page(kept, 'editor')]
   const token = await ada.login()
   for (const each of [home, editor]) await each.signIn(token)
@@ -158,7 +158,7 @@ it('Home doesn’t treat a colleague’s file as a draft when another page opens
   const drafts: unknown[] = []
   home.store.ws.events.on((event) => event.type === 'file.updated' && drafts.push(event.file.cloud))
   // the browser informs other pages about the file in this way
-  await home.store.ws.adoptMeta(editor.store.ws.getMeta(fileKey), { persist: false })
+  await home.store.ws.adoptFileRecord(editor.store.ws.getMeta(fileKey), { persist: false })
   drafts.length = 0
   await home.drafts.sync()
   expect(drafts).toEqual([])
@@ -182,10 +182,10 @@ it('Home doesn’t change a colleague’s file, or its link, while an editor pag
   ends.push(desk.end)
   await desk.signIn(await (await newcomer(cloud)).login())
   const { fileKey: theirs } = await desk.api.workspace.createFile({ name: 'Plan' })
-  await expect.poll(() => desk.links.live(theirs)?.connection).toBe('live')
+  await expect.poll(() => desk.links.connectionOf(theirs)?.connection).toBe('live')
   await desk.api.multiplayer.invite(theirs, ada.email, 'editor')
 
-  const kept = memoryStorage()
+  const kept = createMemoryStorage()
   const [home, editor] = [await page(kept, 'home'), await page(kept, 'editor')]
   const token = await ada.login()
   for (const each of [home, editor]) await each.signIn(token)
@@ -195,7 +195,7 @@ it('Home doesn’t change a colleague’s file, or its link, while an editor pag
   editor.store.ws.events.on((event) => {
     if (event.type !== 'file.created') return
     // the file has no link yet
-    syncing = home.store.ws.adoptMeta(event.file, { persist: false }).then(() => {
+    syncing = home.store.ws.adoptFileRecord(event.file, { persist: false }).then(() => {
       drafts.length = 0
       return home.drafts.sync()
     })
@@ -207,8 +207,8 @@ it('Home doesn’t change a colleague’s file, or its link, while an editor pag
   await editor.draw(fileKey, 'Card')
   await desk.draw(theirs, 'Circle')
   await expect.poll(() => editor.links.record(fileKey)?.since).toBe(2)
-  await editor.links.keep()
-  await home.links.keep()
+  await editor.links.saveLinks()
+  await home.links.saveLinks()
   const next = await page(kept, 'home')
   await next.links.records()
   expect(next.links.record(fileKey)).toMatchObject({ since: 2, acked: 2 })
@@ -220,7 +220,7 @@ it('the next page uploads an image that a closed page hadn’t sent', async () =
   ends.push(desk.end)
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
   await desk.signIn(await ada.login())
-  const [kept, token] = [memoryStorage(), await ada.login()]
+  const [kept, token] = [createMemoryStorage(), await ada.login()]
   const home = await page(kept, 'home')
   await home.signIn(token)
   const { fileKey: here } = [...home.store.ws.files.values()].find(({ name }) => name === 'Plan')!

@@ -1,7 +1,7 @@
 import { rm, utimes, writeFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
-import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
 import { usageOf } from '../accounts/quotas.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -35,8 +35,8 @@ async function pair() {
   await there.signIn(await ada.login())
   const copy = there.file('Plan')!.fileKey
   await there.layers(copy).catch(() => there.draw(copy, 'Button'))
-  await expect.poll(() => there.links.live(copy)?.connection).toBe('live')
-  await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
+  await expect.poll(() => there.links.connectionOf(copy)?.connection).toBe('live')
+  await expect.poll(() => here.links.connectionOf(fileKey)?.connection).toBe('live')
   return { here, there, ada, fileKey, copy }
 }
 
@@ -118,7 +118,7 @@ it('stops reporting a failed image after its layer was deleted, but still upload
   expect(await here.cloud.clearCache()).toMatchObject({ files: 1, pinned: 1 })
   for (const id of ids) await utimes(here.store.blobs.path(id), 0, 0)
   await here.place.content(fileKey)
-  await here.store.operations.collectGarbage()
+  await here.store.operations.deleteUnusedBlobs()
   const again = await computer(await here.quit())
   await again.signIn(await ada.login())
   const { key } = again.links.record(fileKey)!
@@ -180,7 +180,7 @@ it('uploads an image after a network’s log-in page has interrupted it', async 
   await saw(there, copy, 'Photo')
   await expect.poll(() => here.links.record(fileKey)?.owed).toEqual([sha1])
   here.net.pass = async (_, answer) => answer
-  here.links.rejoin(fileKey)
+  here.links.reconnect(fileKey)
   await expect.poll(() => has(there, sha1)).toBe(true)
 })
 
@@ -235,7 +235,7 @@ it('a layer can be pasted while its image is still downloading', async () => {
   const other = await here.api.workspace.createFile({ name: 'Other' })
   const { sha1 } = await here.api.blobs.put(picture())
   await here.draw(other.fileKey, 'Photo', sha1)
-  await expect.poll(() => here.links.live(other.fileKey)?.connection).toBe('live')
+  await expect.poll(() => here.links.connectionOf(other.fileKey)?.connection).toBe('live')
 
   let arrive = () => {}
   const arrived = new Promise<void>((done) => {
@@ -269,7 +269,7 @@ it.each([
   await expect.poll(() => there.links.record(copy)?.images).toEqual([sha1])
   if (isForgotten) {
     delete there.links.record(copy)!.images
-    await there.links.keep()
+    await there.links.saveLinks()
   }
   const folder = await there.quit()
   here.net.refuse = /^$/
@@ -286,7 +286,7 @@ it('opening an older version downloads its images', async () => {
   const { files } = here.api
   const { sha1 } = await here.api.blobs.put(picture())
   await here.draw(fileKey, 'Photo', sha1)
-  const isSent = () => expect.poll(() => here.links.live(fileKey)?.pendingCount).toBe(0)
+  const isSent = () => expect.poll(() => here.links.connectionOf(fileKey)?.pendingCount).toBe(0)
   await isSent()
   // this image can be uploaded only after its layer was deleted
   here.net.refuse = /PUT .*blobs/

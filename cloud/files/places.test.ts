@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { createTestOrganisation, type TestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -27,7 +27,9 @@ type Computer = Awaited<ReturnType<typeof computer>>
 
 /** Waits until a file's content was uploaded. */
 const arrived = ({ links }: Computer, fileKey: string) =>
-  expect.poll(async () => links.record(fileKey) !== null && !(await links.hasUnsent(fileKey))).toBe(true)
+  expect
+    .poll(async () => links.record(fileKey) !== null && !(await links.hasUnsentChanges(fileKey)))
+    .toBe(true)
 
 /** Creates a file in the organisation's folder, as its owner. */
 async function fileInTeam(name: string) {
@@ -112,7 +114,7 @@ it('a draft whose author logs out during its upload stays theirs, and is uploade
   expect(await shown(here)).toEqual([])
   await here.signIn(await ada.login())
   await arrived(here, fileKey)
-  await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
+  await expect.poll(() => here.links.connectionOf(fileKey)?.connection).toBe('live')
 })
 
 it.each(['draft', 'shared file'])(
@@ -139,7 +141,7 @@ it.each(['draft', 'shared file'])(
     await here.signIn(await ada.login())
     const { fileKey } = await here.api.multiplayer.openShared(key)
     expect(await here.api.files.open(fileKey, { mode: 'edit' })).toMatchObject({ meta: { name: 'Plan' } })
-    await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
+    await expect.poll(() => here.links.connectionOf(fileKey)?.connection).toBe('live')
   },
 )
 
@@ -150,14 +152,14 @@ it('everybody with access to a file receives its new name, and learns that it is
   const { fileKey } = await here.multiplayer.openShared(key)
   const copy = (await there.multiplayer.openShared(key)).fileKey
   const names = () => [here.store.ws.files.get(fileKey)!.name, there.store.ws.files.get(copy)!.name]
-  const isLive = () => expect.poll(() => there.links.live(copy)?.connection).toBe('live')
+  const isLive = () => expect.poll(() => there.links.connectionOf(copy)?.connection).toBe('live')
   await isLive()
   await here.api.workspace.renameFile(fileKey, 'Web pages')
   await expect.poll(names).toEqual(['Web pages', 'Web pages'])
 
   // The other computer learns a new name from a list, then by connecting, and at last gives one itself while it is
   // offline.
-  there.links.part(copy)
+  there.links.disconnect(copy)
   await here.api.workspace.renameFile(fileKey, 'Listed')
   await expect
     .poll(async () => {
@@ -173,7 +175,7 @@ it('everybody with access to a file receives its new name, and learns that it is
   await there.api.workspace.renameFile(copy, 'Site')
   await expect.poll(() => there.links.record(copy)?.renamed).toEqual(['Site'])
   there.net.isDown = false
-  there.links.rejoin(copy)
+  there.links.reconnect(copy)
   await expect.poll(names).toEqual(['Site', 'Site'])
   await expect.poll(() => there.links.record(copy)?.renamed).toBeUndefined()
 
@@ -239,12 +241,12 @@ it('a draft can’t be deleted after it was moved to an organisation or given to
   await here.api.workspace.trash({ files: [trashed.fileKey] })
   await there.signIn(editor.token)
   const entry = (name: string) => there.file(name)!.fileKey
-  for (const name of ['Moved', 'Given', 'Trashed']) await there.drafts.ensureLocal(entry(name))
+  for (const name of ['Moved', 'Given', 'Trashed']) await there.drafts.ensureDocument(entry(name))
 
   await here.api.workspace.restore({ files: [trashed.fileKey] })
   for (const { fileKey } of [moved, trashed, listed]) {
     const snapshot = await here.store.hosts.personal().headSnapshot(fileKey)
-    const headSeq = await here.store.hosts.personal().headSeq(fileKey)
+    const headSeq = await here.store.hosts.personal().lastChangeSeq(fileKey)
     await here.api.projects.moveLocalFile(fileKey, place.project, { snapshot, headSeq })
   }
   await here.multiplayer.invite(given.fileKey, viewer.email, 'editor')
@@ -318,8 +320,8 @@ it('turns changes that a merged branch refuses into a draft of their author', as
   await author.api.branches.list(authorsMain, 'active')
   await author.draw(old, 'Made offline')
 
-  await author.copies.replace(old, 'read-only')
-  const fresh = author.links.copyOf(branchKey!)!
+  await author.copies.replaceCopy(old, 'read-only')
+  const fresh = author.links.localCopyOf(branchKey!)!
   expect(author.store.ws.getMeta(fresh)).toMatchObject({ branch: { mainFileKey: authorsMain } })
   expect(await author.api.branches.get(fresh)).toMatchObject({ branchKey })
   await expect(author.api.branches.get(old)).rejects.toMatchObject({ code: 'not-found' })

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import pg from 'pg'
 import { afterEach, expect, it, vi } from 'vitest'
-import { computer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice } from '../../src/store/cloud/computer.ts'
 import { type RunningService, startService } from '../start.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { findFreePort } from '../testing/process.ts'
@@ -47,9 +47,9 @@ it('gives clients the restored state, and keeps their later work in copies', asy
   const at = async (
     who: keyof typeof people,
     workspace?: string,
-    first?: (made: Awaited<ReturnType<typeof computer>>) => unknown,
+    first?: (made: Awaited<ReturnType<typeof createTestDevice>>) => unknown,
   ) => {
-    const made = await computer(origin, { live: true, folder: workspace })
+    const made = await createTestDevice(origin, { live: true, folder: workspace })
     ends.push(() => made.end().catch(() => {}))
     await first?.(made)
     await made.signIn(tokens[who])
@@ -57,7 +57,7 @@ it('gives clients the restored state, and keeps their later work in copies', asy
   }
   const ada = await at('ada')
   const { fileKey } = await ada.api.workspace.createFile({ name: 'Plan' })
-  await soon(() => expect(ada.links.live(fileKey)?.connection).toBe('live'))
+  await soon(() => expect(ada.links.connectionOf(fileKey)?.connection).toBe('live'))
   await ada.multiplayer.setLinkAccess(fileKey, 'editor')
   const { key } = ada.links.record(fileKey)!
   const ben = await at('ben')
@@ -70,8 +70,8 @@ it('gives clients the restored state, and keeps their later work in copies', asy
   await copyDatabase(settings.database, '', '_backup')
   service = await startService(settings)
   for (const { links } of [ada, ben]) links.hurry()
-  await soon(() => expect(ben.links.live(bens)?.connection).toBe('live'))
-  const numbers = [ben.links.live(bens)!.sessionID]
+  await soon(() => expect(ben.links.connectionOf(bens)?.connection).toBe('live'))
+  const numbers = [ben.links.connectionOf(bens)!.sessionID]
   await ben.draw(bens, 'Ben’s')
   await soon(async () => expect(await ada.layers(fileKey)).toEqual(['Before', 'Ben’s']))
   const folders = [await ada.quit(), await ben.quit()]
@@ -85,16 +85,16 @@ it('gives clients the restored state, and keeps their later work in copies', asy
   service = await startService(settings)
   const eve = await at('eve')
   const { fileKey: eves } = await eve.multiplayer.openShared(key)
-  await soon(() => expect(eve.links.live(eves)?.connection).toBe('live'))
-  numbers.push(eve.links.live(eves)!.sessionID)
+  await soon(() => expect(eve.links.connectionOf(eves)?.connection).toBe('live'))
+  numbers.push(eve.links.connectionOf(eves)!.sessionID)
   expect(numbers[1]).toBeGreaterThan(numbers[0]!)
   for (const name of ['Eve’s', 'Eve’s too']) await eve.draw(eves, name)
-  await soon(async () => expect(await eve.links.hasUnsent(eves)).toBe(false))
+  await soon(async () => expect(await eve.links.hasUnsentChanges(eves)).toBe(false))
 
   for (const [i, who] of (['ada', 'ben'] as const).entries()) {
     const again = await at(who, folders[i], (made) => made.draw([fileKey, bens][i]!, 'Not sent'))
     await soon(async () => {
-      const fresh = again.links.copyOf(key)!
+      const fresh = again.links.localCopyOf(key)!
       expect(again.store.ws.files.get(fresh)?.name).toBe('Plan')
       expect(await again.layers(fresh)).toEqual(['Before', 'Eve’s', 'Eve’s too'])
       const own = again.file('Plan (your copy)')

@@ -8,8 +8,8 @@ import {
   guidKey,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { withRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
-import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { addRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
 import { createClientDisk, SimulatedClient } from '../testing/copy.ts'
 import { waitUntilSynchronised } from '../testing/kills.ts'
 import { newcomer } from '../testing/newcomer.ts'
@@ -41,7 +41,7 @@ async function share(owner: Awaited<ReturnType<typeof person>>, editorType?: 'bu
   owner.net.isDown = true
   const { fileKey } = await owner.api.workspace.createFile({ name: 'Plan', editorType })
   await owner.draw(fileKey, 'Card')
-  await owner.uploads.settled(fileKey)
+  await owner.uploads.whenSettled(fileKey)
   owner.net.isDown = false
   const { snapshot, headSeq } = await owner.api.files.open(fileKey, { mode: 'view' })
   expect(headSeq).toBe(1)
@@ -51,7 +51,7 @@ async function share(owner: Awaited<ReturnType<typeof person>>, editorType?: 'bu
   expect(await owner.multiplayer.share(fileKey, { snapshot: whole, headSeq })).toMatchObject({
     role: 'owner',
   })
-  await expect.poll(() => owner.links.hasUnsent(fileKey)).toBe(false)
+  await expect.poll(() => owner.links.hasUnsentChanges(fileKey)).toBe(false)
   return { fileKey, key: owner.links.record(fileKey)!.key }
 }
 
@@ -100,18 +100,18 @@ it('a new copy replaces one with unsent changes only after it was downloaded, an
   await ada.multiplayer.setLinkAccess(fileKey, 'editor')
   const { fileKey: old } = await bob.multiplayer.openShared(key, undefined, undefined, {})
   bob.links.record(old)!.renamed = ['Other']
-  await bob.copies.replace(old, 'too-old')
+  await bob.copies.replaceCopy(old, 'too-old')
   expect([[...bob.store.ws.files.keys()], bob.links.record(old)!.renamed]).toEqual([[old], ['Other']])
   delete bob.links.record(old)!.renamed
   await bob.draw(old, 'Not sent')
-  await bob.copies.refill(old)
+  await bob.copies.updateUnchangedCopy(old)
   expect(await bob.layers(old)).toEqual(['Card', 'Not sent'])
   bob.net.isDown = true
-  await bob.copies.replace(old, 'too-old')
+  await bob.copies.replaceCopy(old, 'too-old')
   expect(bob.links.record(old)?.key).toBe(key)
   bob.net.isDown = false
-  await bob.copies.replace(old, 'too-old')
-  const fresh = bob.links.copyOf(key)!
+  await bob.copies.replaceCopy(old, 'too-old')
+  const fresh = bob.links.localCopyOf(key)!
   expect([fresh === old, bob.links.record(old)]).toEqual([false, null])
   expect([await bob.layers(fresh), await bob.layers(old)]).toEqual([['Card'], ['Card', 'Not sent']])
   const nameOf = (copy: string) => bob.store.ws.files.get(copy)
@@ -120,7 +120,7 @@ it('a new copy replaces one with unsent changes only after it was downloaded, an
   // the user's other devices show the same name
   const drafts = async () => (await bob.links.client.call('GET /me/drafts', {})).drafts
   await expect.poll(async () => (await drafts()).map(({ name }) => name)).toEqual(['Plan (your copy)'])
-  await bob.copies.replace(fresh, 'read-only')
+  await bob.copies.replaceCopy(fresh, 'read-only')
   expect(nameOf(fresh)).toMatchObject({ name: 'Plan (your copy 2)' })
   const kinds = [old, fresh].map((copy) => bob.store.ws.files.get(copy)?.editorType)
   expect(kinds).toEqual(['buzz', 'buzz'])
@@ -141,18 +141,18 @@ it('updates a viewer’s outdated copy without creating a second one', async () 
   const { fileKey: copy } = await bob.multiplayer.openShared(key, undefined, undefined, {})
   await bob.api.files.open(copy, { mode: 'edit' })
   const seen: unknown[] = []
-  bob.store.documents.store.changes.on(({ kind }) => seen.push(kind))
+  bob.store.documents.store.journaledChanges.on(({ kind }) => seen.push(kind))
   await ada.draw(fileKey, 'Later')
-  await expect.poll(() => ada.links.hasUnsent(fileKey)).toBe(false)
+  await expect.poll(() => ada.links.hasUnsentChanges(fileKey)).toBe(false)
   await ada.links.client.call('PUT /files/:key/snapshot', {
     params: { key },
     query: { seq: String(ada.links.record(fileKey)!.since) },
     bytes: await ada.store.hosts.personal().headSnapshot(fileKey),
   })
-  await bob.copies.replace(copy, 'too-old')
+  await bob.copies.replaceCopy(copy, 'too-old')
   expect([await bob.layers(copy), seen]).toEqual([['Card', 'Later'], ['remote']])
   expect([...bob.store.ws.files.keys()]).toEqual([copy])
-  expect([bob.links.record(copy)?.key, await bob.links.hasUnsent(copy)]).toEqual([key, false])
+  expect([bob.links.record(copy)?.key, await bob.links.hasUnsentChanges(copy)]).toEqual([key, false])
 })
 
 it('users can request to edit a file, become editors and take over its ownership', async () => {
@@ -208,7 +208,7 @@ it('users can request to edit a file, become editors and take over its ownership
 it('opens a version of a shared file with all changes up to it', async () => {
   const ada = await person()
   const { fileKey, key } = await share(ada)
-  const files = withRoomVersions(ada.api.files, ada.versions)
+  const files = addRoomVersions(ada.api.files, ada.versions)
   const { server, token } = ada.links.client.session!
   const rename = async (...names: string[]) => {
     const disk = createClientDisk(newDocumentMessage())

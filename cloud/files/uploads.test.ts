@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { Time } from '../../src/store/cloud/link-host.ts'
+import type { TimeSource } from '../../src/store/cloud/link-host.ts'
 import type { CloudState } from '../../src/store/cloud/links.ts'
 import { CloudLinks } from '../../src/store/cloud/links.ts'
-import { UploadTracker } from '../../src/store/cloud/transfers/tracker.ts'
+import { TransferList } from '../../src/store/cloud/transfers/tracker.ts'
 import { type Content, Uploads } from '../../src/store/cloud/transfers/uploads.ts'
 import { randomCharacters } from '../secrets.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -15,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => cloud.stop())
 
 const sha1 = (bytes: Uint8Array) => createHash('sha1').update(bytes).digest('hex')
-const time: Time = {
+const time: TimeSource = {
   now: () => performance.now(),
   after(ms, run) {
     const timer = setTimeout(run, ms / 50)
@@ -39,7 +39,7 @@ async function computer(
       return
     },
   }
-  const tracker = new UploadTracker(time)
+  const tracker = new TransferList(time)
   const links: CloudLinks = new CloudLinks(
     {
       load: async () => saved.state,
@@ -55,14 +55,14 @@ async function computer(
         checkAccess: async () => false,
         finishUpload: () => uploads.finish(fileKey),
       }),
-      wanted: async () => [],
+      filesToConnect: async () => [],
       connect: () => ({ send() {}, close() {} }),
       time,
       log: () => {},
       changed() {},
-      hear() {},
-      ended: (_, { why }) => ended.push(why),
-      sessionEnded() {},
+      onMessage() {},
+      onLinkEnd: (_, { why }) => ended.push(why),
+      onSessionEnd() {},
     },
     {
       streams: true,
@@ -89,7 +89,7 @@ async function computer(
       image: async (id) => saved.images.get(id)!,
       imageSizes: async (ids) => ids.map((id) => saved.images.get(id)?.length ?? null),
       destination: async () => 'Drafts',
-      landed() {},
+      onUploaded() {},
       left: async (fileKey) => void left.push(fileKey),
       log: () => {},
     },
@@ -189,7 +189,7 @@ it('deletes a cancelled upload, unless it was complete already', async () => {
   here.watch.call = (call) => {
     if (!call.startsWith('PUT /blobs')) return
     key = here.links.record('plan')!.key
-    here.tracker.cancel(here.tracker.of('plan')!)
+    here.tracker.cancel(here.tracker.unfinishedTransferOf('plan')!)
   }
   await expect(here.share()).rejects.toMatchObject({ detail: { code: 'upload_canceled' } })
   expect([here.links.record('plan'), here.left, here.tracker.list()]).toEqual([null, ['plan'], []])

@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect } from 'vitest'
-import { computer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice } from '../../src/store/cloud/computer.ts'
 import type { newcomer } from '../testing/newcomer.ts'
 
 type Account = Awaited<ReturnType<typeof newcomer>>
-type Opened = Awaited<ReturnType<typeof computer>>
+type Opened = Awaited<ReturnType<typeof createTestDevice>>
 
 /** A simulated computer of one user, which can lose its connection and start again. */
 export class TestComputer {
@@ -28,7 +28,7 @@ export class TestComputer {
 
   async start(folder?: string) {
     this.#token ||= await this.account.login()
-    this.at = await computer(this.origin, { live: true, folder })
+    this.at = await createTestDevice(this.origin, { live: true, folder })
     this.at.net.isDown = this.isOffline
     if (this.isLoggedOut) return
     const signing = this.#signIn()
@@ -93,7 +93,7 @@ export class TestComputer {
       const { pendingCreate, onlyHere } = (cloud ?? {}) as { pendingCreate?: true; onlyHere?: true }
       if (onlyHere) continue
       const isRegistered = this.keyOf(fileKey) && !pendingCreate
-      if (!isRegistered || (await links.hasUnsent(fileKey))) return true
+      if (!isRegistered || (await links.hasUnsentChanges(fileKey))) return true
     }
     return false
   }

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { OrgEvent } from '../../src/shared/store/index.ts'
-import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -52,7 +52,7 @@ it('shows a local file to others after it was moved into an organisation, also o
   const { fileKey } = await here.api.workspace.createFile({ name: 'Poster' })
   await here.draw(fileKey, 'Card')
   const host = here.store.hosts.personal()
-  const content = { snapshot: await host.headSnapshot(fileKey), headSeq: await host.headSeq(fileKey) }
+  const content = { snapshot: await host.headSnapshot(fileKey), headSeq: await host.lastChangeSeq(fileKey) }
   const moved = await here.api.projects.moveLocalFile(fileKey, folder.id, content)
   expect(moved).toMatchObject({ name: 'Poster', projectId: folder.id, teamId: team.id, fileKey })
   expect(here.file('Poster')?.space).toEqual({

@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { LibraryEvent, PublishAsset } from '../../src/shared/store/index.ts'
-import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -73,7 +73,7 @@ async function createOrgWithTwoUsers() {
     const folder = await api.projects.create(team.id, { name: 'Work' })
     const { fileKey } = await api.workspace.createFile({ name })
     const host = store.hosts.personal()
-    const content = { snapshot: await host.headSnapshot(fileKey), headSeq: await host.headSeq(fileKey) }
+    const content = { snapshot: await host.headSnapshot(fileKey), headSeq: await host.lastChangeSeq(fileKey) }
     const { key } = await api.projects.moveLocalFile(fileKey, folder.id, content)
     return { fileKey, key, team, folder }
   }
@@ -109,7 +109,7 @@ it('makes a library available to another team, and offline to the same user', as
   expect((await read(again)).map(({ message }) => message)).toEqual([button.payload, star.payload])
   expect(await again.api.libraries.listAvailable(app.fileKey)).toEqual(offered)
   expect(await again.api.libraries.getVersion(kit.key)).toEqual(manifest)
-  await again.store.operations.collectGarbage()
+  await again.store.operations.deleteUnusedBlobs()
   expect(await again.store.blobs.has([manifest.assets[0]!.thumbnail!.sha1, hash(picture)])).toEqual([
     true,
     true,
@@ -183,7 +183,7 @@ it('adds a library’s image that arrives late to the file that shows it, also a
   await there.api.libraries.getPayloads(kit.key, assets)
   await there.draw(app.fileKey, 'Card', hash(slow))
   await there.draw(app.fileKey, 'Photo', hash(left))
-  await expect.poll(() => there.links.live(app.fileKey)?.pendingCount).toBe(0)
+  await expect.poll(() => there.links.connectionOf(app.fileKey)?.pendingCount).toBe(0)
   const lacking = async ({ links }: Computer) => {
     const asked = { params: { key: app.key }, body: { sha1s: [hash(slow), hash(left)] } }
     return (await links.client.call('POST /files/:key/blobs/missing', asked)).missing
@@ -239,7 +239,7 @@ it('redirects files that use a local library after it was moved to an organisati
   const team = await teams.create(org, { name: 'Signs' })
   const folder = await projects.create(team.id, { name: 'Work' })
   const host = here.store.hosts.personal()
-  const content = { snapshot: await host.headSnapshot(library), headSeq: await host.headSeq(library) }
+  const content = { snapshot: await host.headSnapshot(library), headSeq: await host.lastChangeSeq(library) }
   const { key } = await projects.moveLocalFile(library, folder.id, content)
   await expect(libraries.setEnabled(user, key, true)).rejects.toMatchObject({ code: 'forbidden' })
   await libraries.publish({ libraryFileKey: library, assets: [star] })

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { PluginReference } from '../../src/shared/plugins/ref.ts'
-import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'

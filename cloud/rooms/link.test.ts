@@ -4,7 +4,7 @@ import { unpackChangeFrames } from '../../src/shared/cloud/room.ts'
 import { diffTables, NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { CloudClient } from '../../src/store/cloud/client.ts'
-import { type Disk, newDisk, openCopy } from '../../src/store/cloud/fixture.ts'
+import { type Disk, newDisk, openSharedFile } from '../../src/store/cloud/fixture.ts'
 import type { Socket, SocketEvents } from '../../src/store/cloud/link-host.ts'
 import { Schemas } from '../../src/store/cloud/schemas.ts'
 import { randomCharacters } from '../secrets.ts'
@@ -20,7 +20,7 @@ afterAll(() => cloud.stop())
 
 const clientOf = (who: Person) => {
   const client = new CloudClient({ log: () => {}, onEnded: () => {} })
-  client.use({ server: cloud.service.origin, token: cloud.people[who].token })
+  client.setSession({ server: cloud.service.origin, token: cloud.people[who].token })
   return client
 }
 
@@ -29,10 +29,10 @@ function open(disk: Disk, who: Person) {
   const client = clientOf(who)
   const schemas = new Schemas(client)
   let socket: WebSocket | null = null
-  const copy = openCopy(disk, {
-    address: () => client.roomAddress(disk.record.key),
-    schema: () => schemas.own(),
-    reader: (sha1) => schemas.reader(sha1),
+  const copy = openSharedFile(disk, {
+    address: () => client.roomSocketUrl(disk.record.key),
+    uploadSchema: () => schemas.uploadOwn(),
+    schemaConverter: (sha1) => schemas.converterFrom(sha1),
     time: {
       now: () => performance.now(),
       after(ms, run) {

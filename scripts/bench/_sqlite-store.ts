@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { SCHEMA_BINARY } from '../../src/shared/schema/index.ts'
 import { Emitter, type FileChange, type OpenedFile } from '../../src/shared/store/index.ts'
-import { parentChannel } from '../../src/store/channel.ts'
+import { openParentChannel } from '../../src/store/channel.ts'
 import { formatHlc } from '../../src/store/clock.ts'
 import { type ServedStore, StoreServer } from '../../src/store/server.ts'
-import { withServices } from '../../src/store/unavailable.ts'
-import { newMeta } from '../../src/store/workspace/rules.ts'
+import { completeRepositories } from '../../src/store/unavailable.ts'
+import { newFileRecord } from '../../src/store/workspace/rules.ts'
 import { TABLES } from './_sqlite-tables.ts'
 
 function createStore(folder: string): ServedStore {
@@ -31,7 +31,7 @@ function createStore(folder: string): ServedStore {
       const headSeq = journal.at(-1)?.seq ?? snapshot?.seq ?? 0
       heads.set(fileKey, headSeq)
       return {
-        meta: newMeta(fileKey, 'Peer', null, Date.now()),
+        meta: newFileRecord(fileKey, 'Peer', null, Date.now()),
         mode: 'edit',
         sessionID: 1048577,
         schema: SCHEMA_BINARY,
@@ -60,7 +60,7 @@ function createStore(folder: string): ServedStore {
   }
   return {
     api: () =>
-      withServices({ files, workspace: {}, blobs: {}, store: { shutdown: async () => {} } } as never),
+      completeRepositories({ files, workspace: {}, blobs: {}, store: { shutdown: async () => {} } } as never),
     workspaceEvents: new Emitter(),
     serviceEvents: new Emitter(),
     fileChanges,
@@ -70,7 +70,7 @@ function createStore(folder: string): ServedStore {
   }
 }
 
-const parent = parentChannel()
+const parent = openParentChannel()
 let server: StoreServer | null = null
 parent.listen({
   init(init, mainPort) {

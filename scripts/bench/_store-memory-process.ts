@@ -1,10 +1,10 @@
 import { getHeapStatistics } from 'node:v8'
 import { isMainThread, parentPort, Worker } from 'node:worker_threads'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
-import { THREAD_LIMITS } from '../../src/store/files/compactor.ts'
-import { type FoldInput, type FoldOutput, foldFiles } from '../../src/store/files/fold.ts'
+import { WORKER_MEMORY_LIMITS } from '../../src/store/files/compactor.ts'
+import { type CompactionInput, type CompactionResult, compactFiles } from '../../src/store/files/fold.ts'
 import { LocalStore } from '../../src/store/root.ts'
-import { newFileKey, newMeta } from '../../src/store/workspace/rules.ts'
+import { newFileKey, newFileRecord } from '../../src/store/workspace/rules.ts'
 import { generateDocument } from '../generate-document.ts'
 
 /** Returns the memory that this thread uses, in bytes: its heap, including garbage, and its byte arrays. */
@@ -12,7 +12,7 @@ const memoryInUse = () => getHeapStatistics().total_physical_size + process.memo
 
 async function main() {
   let worker = 0
-  const thread = new Worker(process.argv[1]!, { resourceLimits: THREAD_LIMITS })
+  const thread = new Worker(process.argv[1]!, { resourceLimits: WORKER_MEMORY_LIMITS })
   const store = await LocalStore.open({
     workspaceDir: process.argv[2]!,
     gcDelayMs: null,
@@ -20,7 +20,7 @@ async function main() {
     compactor: {
       compact: (input) =>
         new Promise((resolve) => {
-          thread.once('message', ({ out, grown }: { out: FoldOutput; grown: number }) => {
+          thread.once('message', ({ out, grown }: { out: CompactionResult; grown: number }) => {
             worker = grown
             resolve(out)
           })
@@ -36,7 +36,7 @@ async function main() {
     return encodeMessage(document).length
   }
   const documentBytes = await makeDocument()
-  await store.ws.addFile(newMeta(fileKey, 'Large', null, Date.now()))
+  await store.ws.addFile(newFileRecord(fileKey, 'Large', null, Date.now()))
   for (let round = 0; round < 3; round++) {
     gc!()
     await new Promise((resolve) => setTimeout(resolve, 20))
@@ -65,8 +65,8 @@ if (isMainThread) {
   await main()
 } else {
   const before = memoryInUse()
-  parentPort!.on('message', async (input: FoldInput) => {
-    const out = await foldFiles(input)
+  parentPort!.on('message', async (input: CompactionInput) => {
+    const out = await compactFiles(input)
     parentPort!.postMessage({ out, grown: memoryInUse() - before })
   })
 }

@@ -1,8 +1,8 @@
 // Runs the store process and simulates colleagues who change all its files all the time, as if their changes came from
 // the cloud.
 import { encodeMessage, sessionIdOfDevice } from '../../src/shared/schema/index.ts'
-import { parentChannel } from '../../src/store/channel.ts'
-import { isCompactorThread, runCompactorThread } from '../../src/store/files/compactor.ts'
+import { openParentChannel } from '../../src/store/channel.ts'
+import { isStoreWorkerThread, runStoreWorkerThread } from '../../src/store/files/compactor.ts'
 import { runStoreProcess } from '../../src/store/process.ts'
 import type { LocalStore } from '../../src/store/root.ts'
 
@@ -20,7 +20,7 @@ async function simulateRoom(store: LocalStore, fileKey: string) {
       nodeChanges: [{ guid: { sessionID, localID }, phase: 'CREATED', type: 'RECTANGLE', name }],
     })
     try {
-      const { seq } = await store.documents.journal.appendSystem(fileKey, message, { kind: 'remote' })
+      const { seq } = await store.documents.journal.appendStoreChange(fileKey, message, { kind: 'remote' })
       process.send?.({ type: 'room', fileKey, seq, node: `${sessionID}:${localID}`, name })
     } catch (error) {
       const { code } = error as { code?: string }
@@ -33,9 +33,9 @@ async function simulateRoom(store: LocalStore, fileKey: string) {
   }
 }
 
-if (isCompactorThread()) runCompactorThread()
+if (isStoreWorkerThread()) runStoreWorkerThread()
 else
-  runStoreProcess(parentChannel(), (store) => {
+  runStoreProcess(openParentChannel(), (store) => {
     for (const fileKey of store.ws.files.keys()) void simulateRoom(store, fileKey)
     store.ws.events.on((event) => {
       if (event.type === 'file.created') void simulateRoom(store, event.file.fileKey)

@@ -5,7 +5,7 @@ import Database from 'better-sqlite3'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { StoreClient } from '../../src/shared/store/index.ts'
 import { LocalStore } from '../../src/store/root.ts'
-import { newFileKey, newMeta } from '../../src/store/workspace/rules.ts'
+import { newFileKey, newFileRecord } from '../../src/store/workspace/rules.ts'
 import { generateDocument } from '../generate-document.ts'
 import { TABLES } from './_sqlite-tables.ts'
 import { StoreHost } from './_store-process.ts'
@@ -115,7 +115,7 @@ export async function compareOpening(
   const [first, ...copies] = keys as [string, ...string[]]
   const { files } = store.api({})
   await store.documents.files.create(first, message)
-  await store.ws.addFile(newMeta(first, 'Large', null, Date.now()))
+  await store.ws.addFile(newFileRecord(first, 'Large', null, Date.now()))
   const { sessionID } = await files.open(first, { mode: 'edit' })
   for (const [i, frame] of frames.entries()) {
     await files.append(first, { sessionID, batchSeq: i + 1, kind: 'edit', message: frame })
@@ -125,7 +125,7 @@ export async function compareOpening(
     cpSync(join(ours, 'files', first), join(ours, 'files', key), { recursive: true })
     writeFileSync(
       join(ours, 'files', key, 'meta.json'),
-      JSON.stringify(newMeta(key, 'Copy', null, Date.now())),
+      JSON.stringify(newFileRecord(key, 'Copy', null, Date.now())),
     )
   }
 

@@ -11,13 +11,19 @@ import {
 } from '../../src/shared/cloud/room.ts'
 import { NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
-import { type Disk, newDisk, openCopy, type Road, SlowTime } from '../../src/store/cloud/fixture.ts'
+import {
+  type Disk,
+  newDisk,
+  openSharedFile,
+  type QueuedConnection,
+  SlowTime,
+} from '../../src/store/cloud/fixture.ts'
 import type { LinkRecord } from '../../src/store/cloud/link-record.ts'
 
 /** Lets all pending promise callbacks run, without waiting for timers. */
 export const calm = () => new Promise<void>((done) => setImmediate(done))
 
-interface Connection extends Road {
+interface Connection extends QueuedConnection {
   isOwners: boolean
   session: Session
 }
@@ -32,7 +38,7 @@ export class Service {
   /** Number of sessions so far. Keeps increasing when a backup is restored, so that no session id is used twice. */
   #sessions = 0
 
-  connect(events: Road['events'], isOwners: boolean): Connection {
+  connect(events: QueuedConnection['events'], isOwners: boolean): Connection {
     return { isOwners, events, up: [], down: [], sessionID: 0, session: { hello: {}, upTo: 0 } as Session }
   }
 
@@ -111,7 +117,7 @@ export class Computer {
   /** Local copies that couldn't be synchronised any more. Each was kept when a fresh copy replaced it. */
   readonly kept: NodeTable[] = []
   #time!: SlowTime
-  #copy!: ReturnType<typeof openCopy>
+  #copy!: ReturnType<typeof openSharedFile>
   #line: Connection | null = null
   #saved!: LinkRecord
   #seen = 0
@@ -154,7 +160,7 @@ export class Computer {
     this.disk = disk
     this.#saved = structuredClone(disk.record)
     this.#isEnding = false
-    const connect = (_: string, events: Road['events']) => {
+    const connect = (_: string, events: QueuedConnection['events']) => {
       const line = this.service.connect(events, this.isOwners)
       this.#line = line
       queueMicrotask(() => events.open())
@@ -164,14 +170,14 @@ export class Computer {
       }
     }
     this.#time = new SlowTime()
-    this.#copy = openCopy(disk, {
+    this.#copy = openSharedFile(disk, {
       time: this.#time,
       address: () => 'ws://room',
       connect,
       save: async (isUrgent) => {
         if (isUrgent && disk === this.disk) this.writeRecord()
       },
-      ended: ({ why }) => {
+      onEnd: ({ why }) => {
         if (why !== 'parted' && why !== 'too-old') throw new Error(`the link ended: ${why}`)
         this.#isEnding = true
       },
@@ -189,7 +195,7 @@ export class Computer {
 
   async connectAgain() {
     this.isAway = false
-    this.#copy.link.rehello()
+    this.#copy.link.reconnect()
     await calm()
   }
 

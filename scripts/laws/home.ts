@@ -9,8 +9,8 @@ import { droppable, moveTo, moveToTrash } from '../../src/renderer/home/moves.ts
 import { NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { StoreRepositories } from '../../src/shared/store/index.ts'
-import { createDevStore } from '../../src/store/page/dev-store.ts'
-import { memoryStorage } from '../../src/store/page/storage.ts'
+import { createInPageStore } from '../../src/store/page/dev-store.ts'
+import { createMemoryStorage } from '../../src/store/page/storage.ts'
 import { LocalStore } from '../../src/store/root.ts'
 import { Fault, type Law } from './law.ts'
 
@@ -51,10 +51,10 @@ async function createWorkspace(
   isOnDisk: boolean,
 ): Promise<{ open(): Promise<OpenWorkspace>; end(): Promise<void> }> {
   if (!isOnDisk) {
-    const storage = memoryStorage()
+    const storage = createMemoryStorage()
     return {
       async open() {
-        const store = createDevStore({ storage, seed: false })
+        const store = createInPageStore({ storage, seed: false })
         await store.ready
         return { api: store.client as unknown as StoreRepositories, end: async () => store.close() }
       },

@@ -1,7 +1,7 @@
 import type { TestEngine } from '../../engine/fixture.ts'
 import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { Meeting, Person } from '../../src/store/cloud/people/fixture.ts'
+import { Person, SimulatedRoom } from '../../src/store/cloud/people/fixture.ts'
 import { begin, ORGANISING, PLAIN, pageByChance } from './deeds.ts'
 import { Fault, type Law } from './law.ts'
 import { unlikeIn } from './records.ts'
@@ -46,7 +46,7 @@ function runStep(engine: TestEngine, { deed, refs, around, value, makes }: Step)
 class SharedSession {
   readonly me: Person
   readonly colleague: Person
-  readonly #meeting: Meeting
+  readonly #meeting: SimulatedRoom
   /** All changes that the colleague's steps made, as the colleague saw them. */
   readonly byColleague = new Set<string>()
 
@@ -54,7 +54,7 @@ class SharedSession {
     const begun = begin(layers).encodeDocumentKiwi()!
     this.me = new Person(50, begun)
     this.colleague = new Person(51, begun)
-    this.#meeting = new Meeting([this.me, this.colleague])
+    this.#meeting = new SimulatedRoom([this.me, this.colleague])
   }
 
   /** Runs the steps and returns those that couldn't be done. */

@@ -11,7 +11,7 @@ import {
   StoreError,
 } from '../shared/store/index.ts'
 import type { Owner } from './server.ts'
-import { invalid } from './workspace/rules.ts'
+import { invalidInputError } from './workspace/rules.ts'
 
 export const MAX_SNAPSHOT_BYTES = 1024 * 1024 * 1024
 export const UPDATED_AT_DEBOUNCE_MS = 2000
@@ -19,11 +19,12 @@ export const UPDATED_AT_DEBOUNCE_MS = 2000
 const SESSION_KINDS: readonly unknown[] = ['edit', 'undo', 'redo', 'restore']
 
 export function checkBatch(batch: ChangeBatch): void {
-  if (!(batch?.message instanceof Uint8Array)) throw invalid('a batch needs a message')
+  if (!(batch?.message instanceof Uint8Array)) throw invalidInputError('a batch needs a message')
   checkBatchSize(batch.message)
-  if (!Number.isInteger(batch.batchSeq) || batch.batchSeq < 1) throw invalid(`bad batchSeq ${batch.batchSeq}`)
-  if (!SESSION_KINDS.includes(batch.kind)) throw invalid(`bad batch kind ${batch.kind}`)
-  if (batch.label !== undefined && typeof batch.label !== 'string') throw invalid('a label is text')
+  if (!Number.isInteger(batch.batchSeq) || batch.batchSeq < 1)
+    throw invalidInputError(`bad batchSeq ${batch.batchSeq}`)
+  if (!SESSION_KINDS.includes(batch.kind)) throw invalidInputError(`bad batch kind ${batch.kind}`)
+  if (batch.label !== undefined && typeof batch.label !== 'string') throw invalidInputError('a label is text')
 }
 
 export function checkBatchSize(message: Uint8Array): void {
@@ -35,7 +36,7 @@ export function checkBatchSize(message: Uint8Array): void {
  * A change that was added to a file's journal, as services of the store receive it. `decoded` is the message in decoded
  * form, where it is already known, so that listeners don't have to decode the bytes again.
  */
-export interface Journaled extends FileChange {
+export interface JournaledChange extends FileChange {
   decoded?: Message
 }
 
@@ -43,38 +44,39 @@ export interface Journaled extends FileChange {
  * Decodes a change's message and collects the ids of all images and other blobs that it refers to. Throws when the
  * bytes don't decode: in the journal, such a change would keep the file from opening.
  */
-export function readChange(bytes: Uint8Array, namedBlobs: readonly unknown[] = [], decoded?: Message) {
+export function decodeChange(bytes: Uint8Array, namedBlobs: readonly unknown[] = [], decoded?: Message) {
   try {
     const message = decoded ?? decodeMessage(bytes)
     const refs = messageImageHashes(message)
     for (const id of namedBlobs) if (isBlobId(id)) refs.add(id)
     return { message, refs }
   } catch (error) {
-    throw invalid(`the change doesn't decode: ${(error as Error).message}`)
+    throw invalidInputError(`the change doesn't decode: ${(error as Error).message}`)
   }
 }
 
 export function checkSnapshotSave(save: SnapshotSave): void {
   if (!(save?.message instanceof Uint8Array) || save.message.length === 0) {
-    throw invalid('a snapshot needs a message')
+    throw invalidInputError('a snapshot needs a message')
   }
   if (save.message.length > MAX_SNAPSHOT_BYTES) {
     throw new StoreError('too-large', t('This snapshot is too large to save'))
   }
-  if (!Number.isInteger(save.headSeq) || save.headSeq < 0) throw invalid(`bad headSeq ${save.headSeq}`)
+  if (!Number.isInteger(save.headSeq) || save.headSeq < 0)
+    throw invalidInputError(`bad headSeq ${save.headSeq}`)
 }
 
 class SessionLedger {
   /** Number of this session's last batch that is saved. */
-  last = 0
+  lastBatch = 0
   /** Number of the batch that `acks[0]` belongs to. Acknowledgements of earlier batches are no longer kept. */
-  first = 0
+  firstAcknowledged = 0
   acks: (Acknowledgement | undefined)[] = []
 
-  note(batchSeq: number, ack: Acknowledgement) {
-    if (this.acks.length === 0) this.first = batchSeq
-    this.acks[batchSeq - this.first] = ack
-    if (batchSeq > this.last) this.last = batchSeq
+  addAcknowledgement(batchSeq: number, ack: Acknowledgement) {
+    if (this.acks.length === 0) this.firstAcknowledged = batchSeq
+    this.acks[batchSeq - this.firstAcknowledged] = ack
+    if (batchSeq > this.lastBatch) this.lastBatch = batchSeq
   }
 }
 
@@ -86,22 +88,24 @@ export class BatchLedger {
   #sessions = new Map<number, SessionLedger>()
   #latest = 0
 
-  lastOf(sessionID: number): number {
-    return this.#sessions.get(sessionID)?.last ?? 0
+  lastBatchOf(sessionID: number): number {
+    return this.#sessions.get(sessionID)?.lastBatch ?? 0
   }
 
   /** Returns the number of each session's last batch. The most recently active session comes last. */
   lastBatches(): [sessionID: number, batchSeq: number][] {
-    return [...this.#sessions].flatMap(([sessionID, { last }]) => (last > 0 ? [[sessionID, last]] : []))
+    return [...this.#sessions].flatMap(([sessionID, { lastBatch }]) =>
+      lastBatch > 0 ? [[sessionID, lastBatch]] : [],
+    )
   }
 
   /** Marks a session's batches up to `batchSeq` as saved, for example because they are part of the snapshot. */
-  raise(sessionID: number, batchSeq: number): void {
+  markSavedUpTo(sessionID: number, batchSeq: number): void {
     const session = this.#sessionLedger(sessionID)
-    session.last = Math.max(session.last, batchSeq)
+    session.lastBatch = Math.max(session.lastBatch, batchSeq)
   }
 
-  note(sessionID: number, batchSeq: number, ack: Acknowledgement): void {
+  addAcknowledgement(sessionID: number, batchSeq: number, ack: Acknowledgement): void {
     const session = this.#sessionLedger(sessionID)
     if (this.#latest !== sessionID) {
       // adding the session again moves it to the end, as the most recently active one
@@ -109,18 +113,18 @@ export class BatchLedger {
       this.#sessions.set(sessionID, session)
       this.#latest = sessionID
     }
-    session.note(batchSeq, ack)
+    session.addAcknowledgement(batchSeq, ack)
   }
 
   /**
    * Forgets acknowledgements up to the journal entry `seq`, so that memory doesn't grow during a long day of editing.
    */
-  forgetUpTo(seq: number): void {
+  forgetAcknowledgementsUpTo(seq: number): void {
     for (const session of this.#sessions.values()) {
       const kept = session.acks.findIndex((ack) => ack !== undefined && ack.seq > seq)
       const gone = kept < 0 ? session.acks.length : kept
       session.acks.splice(0, gone)
-      session.first += gone
+      session.firstAcknowledged += gone
     }
   }
 
@@ -129,15 +133,16 @@ export class BatchLedger {
    * has to be saved now. Throws if batches before it are missing: accepting it would acknowledge changes that were
    * never written.
    */
-  find(batch: ChangeBatch, acknowledgeFolded: () => Acknowledgement): Acknowledgement | null {
+  findAcknowledgement(batch: ChangeBatch, acknowledgeFolded: () => Acknowledgement): Acknowledgement | null {
     const { sessionID, batchSeq, after = batchSeq - 1 } = batch
     const session = this.#sessionLedger(sessionID)
-    const { last, first, acks } = session
-    if (batchSeq > last && after <= last) return null
-    const ack = batchSeq > last ? undefined : acks[batchSeq - first]
+    const { lastBatch, firstAcknowledged, acks } = session
+    if (batchSeq > lastBatch && after <= lastBatch) return null
+    const ack = batchSeq > lastBatch ? undefined : acks[batchSeq - firstAcknowledged]
     if (ack) return { ...ack }
-    const wasFolded = batchSeq <= last && (acks.length === 0 || batchSeq < first)
-    if (!wasFolded) throw new StoreError('stale', t('A change before this one is missing'), { last })
+    const wasFolded = batchSeq <= lastBatch && (acks.length === 0 || batchSeq < firstAcknowledged)
+    if (!wasFolded)
+      throw new StoreError('stale', t('A change before this one is missing'), { last: lastBatch })
     return { ...(acks.at(-1) ?? acknowledgeFolded()), folded: true }
   }
 
@@ -161,7 +166,7 @@ export class EditSessions {
   }
 
   /** Throws if the file is open for editing in another session than `sessionID`. */
-  requireFree(sessionID?: number): void {
+  requireNoOtherSession(sessionID?: number): void {
     for (const [id, { tabId }] of this.#openSessions) {
       if (id === sessionID) continue
       throw new StoreError('already-open', t('This file is already open for editing'), { tabId })
@@ -175,7 +180,7 @@ export class EditSessions {
     })
   }
 
-  require(sessionID: number, owner: Owner): void {
+  requireOwnedSession(sessionID: number, owner: Owner): void {
     const session = this.#openSessions.get(sessionID)
     if (!session) throw new StoreError('read-only', t("This file isn't open for editing in this session"))
     if (session.owner !== owner) throw new StoreError('forbidden', t('This session belongs to another view'))
@@ -186,7 +191,7 @@ export class EditSessions {
     return this.#openSessions.get(sessionID)?.owner === owner && this.#openSessions.delete(sessionID)
   }
 
-  of(owner: Owner): number[] {
+  sessionsOf(owner: Owner): number[] {
     return [...this.#openSessions].filter(([, session]) => session.owner === owner).map(([id]) => id)
   }
 

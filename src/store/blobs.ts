@@ -2,10 +2,10 @@ import { access, open, readdir, readFile, rm, stat, utimes } from 'node:fs/promi
 import { join } from 'node:path'
 import { bytesEqual } from '../shared/document/index.ts'
 import { type BlobsRepository, isBlobId, StoreError, sniffMime } from '../shared/store/index.ts'
-import { type BlobStat, blobKind } from './details.ts'
-import { atomicWrite, ensureDir, isMissing } from './disk/atomic.ts'
+import { type BlobStat, detectBlobKind } from './details.ts'
+import { atomicWrite, createDurableFolder, isMissing } from './disk/atomic.ts'
 import { sha1Of } from './disk/schemas.ts'
-import { invalid } from './workspace/rules.ts'
+import { invalidInputError } from './workspace/rules.ts'
 
 const PREFIX = /^[0-9a-f]{2}$/
 /** Number of bytes that are read to detect a blob's type. */
@@ -17,7 +17,7 @@ const HEAD_BYTES = 16
  */
 export class LocalBlobs implements BlobsRepository {
   /** Downloads a blob that isn't on this device. Resolves to true when it has arrived. */
-  whenMissing: ((id: string) => Promise<boolean>) | null = null
+  downloadMissing: ((id: string) => Promise<boolean>) | null = null
 
   constructor(
     private readonly dir: string,
@@ -29,7 +29,7 @@ export class LocalBlobs implements BlobsRepository {
   }
 
   async put(bytes: Uint8Array, hint?: { mime?: string }) {
-    if (!(bytes instanceof Uint8Array)) throw invalid('blobs.put takes a Uint8Array')
+    if (!(bytes instanceof Uint8Array)) throw invalidInputError('blobs.put takes a Uint8Array')
     const sha1 = sha1Of(bytes)
     const path = this.path(sha1)
     const isLong = (await stat(path).catch(() => null))?.size === bytes.length
@@ -40,17 +40,17 @@ export class LocalBlobs implements BlobsRepository {
       const now = new Date()
       await utimes(path, now, now).catch(() => {})
     } else {
-      await ensureDir(join(this.dir, sha1.slice(0, 2)))
+      await createDurableFolder(join(this.dir, sha1.slice(0, 2)))
       await atomicWrite(this.tmpDir, path, bytes)
     }
     return { sha1, size: bytes.length, mime: sniffMime(bytes, hint?.mime) }
   }
 
   async get(id: string): Promise<Uint8Array> {
-    if (!isBlobId(id)) throw invalid(`not a blob id: ${id}`)
+    if (!isBlobId(id)) throw invalidInputError(`not a blob id: ${id}`)
     const found = await this.#read(id)
     if (found) return found
-    const arrived = await this.whenMissing?.(id).catch(() => false)
+    const arrived = await this.downloadMissing?.(id).catch(() => false)
     const late = arrived ? await this.#read(id) : null
     if (!late) throw new StoreError('not-found', `no blob ${id}`)
     return late
@@ -74,14 +74,14 @@ export class LocalBlobs implements BlobsRepository {
     if (!file) return null
     try {
       const { bytesRead, buffer } = await file.read(new Uint8Array(HEAD_BYTES), 0, HEAD_BYTES, 0)
-      return { size: (await file.stat()).size, kind: blobKind(buffer.subarray(0, bytesRead)) }
+      return { size: (await file.stat()).size, kind: detectBlobKind(buffer.subarray(0, bytesRead)) }
     } finally {
       await file.close()
     }
   }
 
   async has(ids: string[]): Promise<boolean[]> {
-    if (!Array.isArray(ids)) throw invalid('blobs.has takes a list')
+    if (!Array.isArray(ids)) throw invalidInputError('blobs.has takes a list')
     return Promise.all(ids.map((id) => isBlobId(id) && this.#exists(this.path(id))))
   }
 
@@ -104,7 +104,7 @@ export class LocalBlobs implements BlobsRepository {
    * Deletes blobs that aren't in `usedIds`. Blobs added within the last `graceMs` are kept, since the change that refers
    * to them may not be saved yet.
    */
-  async sweep(
+  async deleteUnused(
     usedIds: ReadonlySet<string>,
     now: number,
     graceMs: number,

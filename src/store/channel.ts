@@ -6,7 +6,7 @@ import type { MainToStore, StoreToMain } from '../shared/store-parent.ts'
 import type { StoreParent } from './process.ts'
 
 /** Connects the store process with the main process that started it, over Node.js's IPC channel. */
-export function parentChannel(): StoreParent {
+export function openParentChannel(): StoreParent {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 })
   const post = (message: StoreToMain) => {
     if (process.connected) process.send!(message)

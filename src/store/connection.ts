@@ -68,18 +68,18 @@ export class Connection {
     this.#subscriptions.delete(fileKey)
   }
 
-  follows(fileKey: string): boolean {
+  isSubscribedTo(fileKey: string): boolean {
     return this.#subscriptions.has(fileKey)
   }
 
-  release(fileKey: string): void {
+  releaseHeldChanges(fileKey: string): void {
     const subscription = this.#subscriptions.get(fileKey)
     if (!subscription || subscription.caughtUp) return
     subscription.caughtUp = true
-    for (const change of subscription.queued.splice(0)) this.fileChange(change)
+    for (const change of subscription.queued.splice(0)) this.sendFileChange(change)
   }
 
-  fileChange(change: FileChange): void {
+  sendFileChange(change: FileChange): void {
     const subscription = this.#subscriptions.get(change.fileKey)
     if (!subscription) return
     if (!subscription.caughtUp) {

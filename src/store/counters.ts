@@ -16,7 +16,7 @@ const RANDOM_BLOCK_SIZE = 200
  * Returns the highest session number `limit` a limit that a device used for a document's nodes, or 0. A copy of the document
  * continues after it, since new layers would otherwise get the ids of existing ones.
  */
-export function highestCounter(
+export function highestSessionNumber(
   document: NodeTable | Message,
   deviceOrdinal: number,
   limit = FIRST_RANDOM,
@@ -38,7 +38,7 @@ export function highestCounter(
  */
 export function skipUsedSessions(block: SessionBlock | undefined, document: NodeTable | Message): boolean {
   if (!block) return false
-  const next = 1 + highestCounter(document, block.ordinal, block.end)
+  const next = 1 + highestSessionNumber(document, block.ordinal, block.end)
   if (next <= block.next) return false
   block.next = next
   return true

@@ -31,7 +31,7 @@ const asciiText = (bytes: Uint8Array, from: number, to: number) =>
   String.fromCharCode(...bytes.subarray(from, to))
 
 /** Detects whether a blob is an image or media (video or audio), from its first 16 bytes. */
-export function blobKind(head: Uint8Array): BlobKind {
+export function detectBlobKind(head: Uint8Array): BlobKind {
   const [first = -1, second = -1, third = -1] = head
   const start = asciiText(head, 0, 4)
   const format = asciiText(head, 8, 12)
@@ -55,7 +55,7 @@ const VERSION_ACTIVITY: Record<VersionKind, Pick<ActivityEntry, 'kind' | 'action
   autosave: { kind: 'edited', action: 'autosave' },
 }
 
-export function versionActivity(
+export function activityFromVersions(
   versions: readonly VersionRecord[],
   created: { at: number; imported: string | null },
 ): ActivityEntry[] {
@@ -92,7 +92,7 @@ function versionDetail(version: VersionRecord, imported: string | null): string 
 const USER_CHANGE_KINDS: readonly BatchKind[] = ['edit', 'undo', 'redo', 'restore']
 
 /** Returns one activity entry for each editing session, in the order in which the sessions began. */
-export function sessionActivity(frames: readonly FrameStat[]): ActivityEntry[] {
+export function activityFromSessions(frames: readonly FrameStat[]): ActivityEntry[] {
   const sessions = new Map<number, ActivityEntry & { count: number }>()
   for (const { sessionID, kind, wallClock } of frames) {
     if (!USER_CHANGE_KINDS.includes(kind)) continue
@@ -145,8 +145,8 @@ export function fileDetailsOf(input: DetailsInput): FileDetails {
   const named = versions.filter((version) => version.kind !== 'autosave').length
   const created = { at: meta.createdAt, imported: meta.importedFrom?.name ?? null }
   const activity: ActivityEntry[] = [
-    ...versionActivity(versions, created),
-    ...sessionActivity(disk.frames),
+    ...activityFromVersions(versions, created),
+    ...activityFromSessions(disk.frames),
     ...previews.at.map(
       (at, index): ActivityEntry => ({
         id: `l:p:${index}`,

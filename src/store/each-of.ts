@@ -2,7 +2,7 @@
  * Runs a task for each item, at most `maxConcurrent` at the same time. After the first failure no further tasks start, and the
  * returned promise rejects.
  */
-export async function eachOf<T>(
+export async function forEachLimited<T>(
   items: Iterable<T>,
   maxConcurrent: number,
   task: (item: T) => Promise<void>,

@@ -8,7 +8,7 @@ import { NodeTable } from '../shared/document/index.ts'
 import { readFigFile, writeFigFile } from '../shared/interchange/index.ts'
 import { createLimitedCodecs } from '../shared/interchange/unpack.ts'
 import { decodeMessage, encodeMessage, type NodeChange, SCHEMA_BINARY } from '../shared/schema/index.ts'
-import { MemoryStore } from './page/store.ts'
+import { StoreInPage } from './page/store.ts'
 import { LocalStore } from './root.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'interchange-'))
@@ -48,7 +48,7 @@ test('a local copy opens on another device with its images, and new layers canâ€
   expect(await files.exportLocalCopy(fileKey, path)).toMatchObject({ images: 1, missing: 2 })
   await store.shutdown()
 
-  const page = (await MemoryStore.open()).api({})
+  const page = (await StoreInPage.open()).api({})
   const copy = await page.files.importFigBytes(new Uint8Array(readFileSync(path)), 'renamed.fig')
   expect(copy).toMatchObject({ name: 'Poster', importedFrom: { kind: 'fig' } })
   expect(await page.blobs.get(sha1)).toEqual(new Uint8Array([1, 2, 3]))
@@ -63,7 +63,7 @@ test('a local copy opens on another device with its images, and new layers canâ€
 })
 
 test('refuses to import other file types, and small files that decompress to huge ones', async () => {
-  const page = (await MemoryStore.open()).api({})
+  const page = (await StoreInPage.open()).api({})
   const attempts: [Uint8Array, string][] = [
     [new Uint8Array(), 'unsupported-format'],
     [new TextEncoder().encode('just a text'), 'unsupported-format'],

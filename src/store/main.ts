@@ -1,12 +1,12 @@
 import { setFlagsFromString } from 'node:v8'
 import { hasProxy } from '../shared/cloud/proxies.ts'
-import { parentChannel } from './channel.ts'
-import { isCompactorThread, runCompactorThread } from './files/compactor.ts'
+import { openParentChannel } from './channel.ts'
+import { isStoreWorkerThread, runStoreWorkerThread } from './files/compactor.ts'
 import { runStoreProcess } from './process.ts'
-import { followColleague } from './testing.ts'
+import { simulateColleague } from './testing.ts'
 
-if (isCompactorThread()) {
-  runCompactorThread()
+if (isStoreWorkerThread()) {
+  runStoreWorkerThread()
 } else if (process.send) {
   // without this listener, a failed background task would end the process, and with it all open files
   process.on('unhandledRejection', (error) => console.error('[store]', error))
@@ -14,11 +14,11 @@ if (isCompactorThread()) {
   process.once('disconnect', () => process.kill(process.pid, 'SIGTERM'))
   const { QUORIX_TEST, QUORIX_USER_DATA } = process.env
   if (hasProxy()) await import(new URL('./proxy.js', import.meta.url).href)
-  runStoreProcess(parentChannel(), (store) => {
+  runStoreProcess(openParentChannel(), (store) => {
     // saves memory by turning off V8's baseline compiler, as in the main process; frequently used code is still
     // optimised
     setFlagsFromString('--no-sparkplug')
-    if (QUORIX_TEST === '1' && QUORIX_USER_DATA) followColleague(store, QUORIX_USER_DATA)
+    if (QUORIX_TEST === '1' && QUORIX_USER_DATA) simulateColleague(store, QUORIX_USER_DATA)
   })
 } else {
   console.error('The store is started by the application.')

@@ -28,33 +28,39 @@ import { NOTHING_CONVERTED } from '../shared/store/turned.ts'
 import type { LocalBlobs } from './blobs.ts'
 import type { Clock } from './clock.ts'
 import type { CommentsService } from './comments/service.ts'
-import { highestCounter } from './counters.ts'
+import { highestSessionNumber } from './counters.ts'
 import { fileDetailsOf } from './details.ts'
 import { atomicWrite } from './disk/atomic.ts'
-import { currentMessage, currentMessageBytes, readSnapshotFile } from './disk/snapshot-file.ts'
+import { decodeInCurrentSchema, encodeInCurrentSchema, readSnapshotFile } from './disk/snapshot-file.ts'
 import type { Documents } from './files/documents.ts'
 import type { Timers } from './files/file-store.ts'
 import type { Interchange } from './interchange.ts'
 import type { LocalLibraries } from './libraries/local.ts'
-import type { DiskShelf } from './libraries/shelf.ts'
+import type { LibraryFiles } from './libraries/shelf.ts'
 import type { Log } from './log.ts'
-import { picturesAtHand } from './pictures.ts'
-import { PlainDocuments } from './plain-documents.ts'
+import { prepareImagesForCopy } from './pictures.ts'
+import { ConvertedDocuments } from './plain-documents.ts'
 import { pngSize } from './png.ts'
 import type { Owner } from './server.ts'
-import { refuseOrgPlace } from './unavailable.ts'
+import { refuseOrganisationFile } from './unavailable.ts'
 import { versionDateLabel } from './versions.ts'
 import type { WorkspaceDirs } from './workspace/local.ts'
 import type { WorkspaceModel } from './workspace/model.ts'
-import { type FileOperations, trashContents } from './workspace/repository.ts'
-import { cleanEditorType, invalid, newFileKey, newFileName, newMeta } from './workspace/rules.ts'
+import { type FileOperations, itemsToEmptyFromTrash } from './workspace/repository.ts'
+import {
+  checkNewFileName,
+  cleanEditorType,
+  invalidInputError,
+  newFileKey,
+  newFileRecord,
+} from './workspace/rules.ts'
 
 interface OperationParts {
   dirs: WorkspaceDirs
   ws: WorkspaceModel
   documents: Documents
   libraries: LocalLibraries
-  shelf: DiskShelf
+  shelf: LibraryFiles
   blobs: LocalBlobs
   comments: Pick<CommentsService, 'blobRefs'>
   interchange: Interchange
@@ -69,7 +75,7 @@ const MAX_COPY_NAME_LENGTH = 300
 const UNUSED_BLOB_GRACE_MS = 60 * 60_000
 
 /** Registers new files as drafts of the signed-in account, which the cloud service then stores too. */
-export interface NewFiles {
+export interface DraftRegistration {
   /** Returns the fields that mark a new file as an account's draft. A copy gets the owner of its `sourceFileKey` file. */
   asDraft(fileKey: string, source?: string): Partial<FileMeta> | null
   created(fileKey: string): Promise<void>
@@ -80,16 +86,16 @@ export interface NewFiles {
  * images.
  */
 export class FileOperationsOnDisk implements FileOperations {
-  newFiles: NewFiles | null = null
+  newFiles: DraftRegistration | null = null
   /**
    * Functions that return ids of further blobs to keep, such as those of published previews and organisations'
    * libraries.
    */
-  readonly otherRefs: (() => Promise<Iterable<string>>)[] = []
+  readonly otherBlobRefs: (() => Promise<Iterable<string>>)[] = []
   /** Returns the published previews of a file. */
   previewsOf: (fileKey: string) => Promise<readonly PreviewRecord[]> = async () => []
   #sweep: unknown = null
-  readonly #convertedDocuments = new PlainDocuments()
+  readonly #convertedDocuments = new ConvertedDocuments()
 
   constructor(private readonly parts: OperationParts) {}
 
@@ -99,7 +105,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const known = (fileKey: string) => ws.getMeta(fileKey).fileKey
     return {
       open: (fileKey, options = { mode: 'view' }) => documents.open(fileKey, options, owner),
-      subscribe: (fileKey, fromSeq) => store.backlog(fileKey, fromSeq),
+      subscribe: (fileKey, fromSeq) => store.storedChangesAfter(fileKey, fromSeq),
       unsubscribe: async () => {},
       close: (fileKey, sessionID) => store.close(fileKey, sessionID, owner),
       reattach: (fileKey, sessionID, lastAcked) => store.reattach(fileKey, sessionID, lastAcked, owner),
@@ -117,15 +123,16 @@ export class FileOperationsOnDisk implements FileOperations {
       restoreDiff: (fileKey, id) => this.restoreDiff(fileKey, id),
       importLocalCopy: (path, folderId) => this.importLocalCopy(path, folderId),
       importFigBytes: async (bytes, name, folderId, org) => {
-        refuseOrgPlace(org)
+        refuseOrganisationFile(org)
         return this.importFigBytes(bytes, name, folderId ?? null)
       },
       exportLocalCopy: (fileKey, path, options) => this.exportLocalCopy(fileKey, path, options),
       needsPlainDocument: async (fileKey) => {
-        const head = await documents.snapshots.compactedHead(known(fileKey))
-        return hasUnexportableArtwork(currentMessage(await readSnapshotFile(head.path)))
+        const head = await documents.snapshots.compactToSnapshot(known(fileKey))
+        return hasUnexportableArtwork(decodeInCurrentSchema(await readSnapshotFile(head.path)))
       },
-      givePlainDocument: async (fileKey, plain) => this.#convertedDocuments.give(known(fileKey), plain),
+      givePlainDocument: async (fileKey, plain) =>
+        this.#convertedDocuments.setConvertedDocument(known(fileKey), plain),
       details: (fileKey) => this.fileDetails(fileKey),
       missingImages: async (fileKey) => {
         const here = await blobs.has(await extras.blobRefs(known(fileKey)))
@@ -143,23 +150,23 @@ export class FileOperationsOnDisk implements FileOperations {
     this.parts.refuseWhenClosed()
     const { ws, clock } = this.parts
     const folderId = this.#checkFolder(input?.folderId)
-    const name = newFileName(input?.name)
+    const name = checkNewFileName(input?.name)
     // leave out default libraries that were deleted, unpublished or belong to another account on this device
     const libraries = ws.workspace.defaultLibraries.flatMap((key) => {
       const file = ws.files.get(key)
-      return file && this.parts.libraries.isOffered(key) ? [{ libraryKey: key, name: file.name }] : []
+      return file && this.parts.libraries.isAvailableToUser(key) ? [{ libraryKey: key, name: file.name }] : []
     })
     const fileKey = newFileKey()
     await this.parts.documents.files.create(fileKey, newDocumentMessage({ libraries, thumbnail: true }), {
       blobRefs: [],
     })
-    const meta = newMeta(fileKey, name, folderId, clock.now(), cleanEditorType(input?.editorType))
+    const meta = newFileRecord(fileKey, name, folderId, clock.now(), cleanEditorType(input?.editorType))
     meta.enabledLibraries = libraries.map((library) => library.libraryKey)
     return this.#addToWorkspace(meta)
   }
 
   #checkFolder(folderId: string | null | undefined): string | null {
-    return folderId == null ? null : this.parts.ws.tree.checkParent(folderId).id
+    return folderId == null ? null : this.parts.ws.tree.requireOpenFolder(folderId).id
   }
 
   async #addToWorkspace(meta: FileMeta, sourceFileKey?: string): Promise<FileMeta> {
@@ -180,9 +187,9 @@ export class FileOperationsOnDisk implements FileOperations {
   ): Promise<FileMeta> {
     this.parts.refuseWhenClosed()
     const { ws, documents, clock } = this.parts
-    const head = await documents.snapshots.compactedHead(fileKey).catch(async (error) => {
+    const head = await documents.snapshots.compactToSnapshot(fileKey).catch(async (error) => {
       // a file that can no longer be opened is copied from what can be recovered of it
-      const left = error?.code === 'corrupt' && (await documents.remains(fileKey))
+      const left = error?.code === 'corrupt' && (await documents.recoverDocument(fileKey))
       if (!left) throw error
       return left
     })
@@ -190,13 +197,13 @@ export class FileOperationsOnDisk implements FileOperations {
     const copyKey = newFileKey()
     if ('path' in head) await this.#copyDocument(copyKey, head)
     else {
-      const nextLocal = 1 + highestCounter(head, documents.files.deviceOrdinal)
+      const nextLocal = 1 + highestSessionNumber(head, documents.files.deviceOrdinal)
       await documents.files.create(copyKey, withNewAssetIdentity(head), { nextLocal })
     }
     const folderId = ws.isFolderTrashed(source.folderId) ? null : source.folderId
     const named = typeof options?.name === 'string' && options.name.trim().slice(0, MAX_COPY_NAME_LENGTH)
     const editorType = options?.editorType ? cleanEditorType(options.editorType) : source.editorType
-    const meta = newMeta(copyKey, named || `${source.name} (Copy)`, folderId, clock.now(), editorType)
+    const meta = newFileRecord(copyKey, named || `${source.name} (Copy)`, folderId, clock.now(), editorType)
     meta.enabledLibraries = [...source.enabledLibraries]
     meta.thumbnail = await this.#copyThumbnail(fileKey, copyKey, source.thumbnail)
     return this.#addToWorkspace(meta, fileKey)
@@ -214,7 +221,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const copyKey = newFileKey()
     await this.#copyDocument(copyKey, { ...record, path, sha1, nextLocal })
     const name = `${source.name} (${record.title ?? versionDateLabel(record.createdAt)})`
-    const meta = newMeta(copyKey, name, null, clock.now(), source.editorType)
+    const meta = newFileRecord(copyKey, name, null, clock.now(), source.editorType)
     meta.enabledLibraries = [...source.enabledLibraries]
     return this.#addToWorkspace(meta, fileKey)
   }
@@ -239,11 +246,11 @@ export class FileOperationsOnDisk implements FileOperations {
   ) {
     const { files } = this.parts.documents
     const { path, sha1 } = source
-    const message = currentMessage(await readSnapshotFile(path, sha1))
+    const message = decodeInCurrentSchema(await readSnapshotFile(path, sha1))
     const copy = withNewAssetIdentity(message)
     const { blobRefs, derivedDataVersion } = source
     // new layers must not get the ids of the copied layers
-    const nextLocal = Math.max(source.nextLocal ?? 1, 1 + highestCounter(copy, files.deviceOrdinal))
+    const nextLocal = Math.max(source.nextLocal ?? 1, 1 + highestSessionNumber(copy, files.deviceOrdinal))
     if (copy === message) {
       await files.createFromSnapshot(copyKey, path, { blobRefs, derivedDataVersion, nextLocal })
     } else {
@@ -267,17 +274,17 @@ export class FileOperationsOnDisk implements FileOperations {
   async restoreDiff(fileKey: string, id: string): Promise<Uint8Array> {
     const { versions, snapshots } = this.parts.documents
     const { path, sha1 } = await versions.get(fileKey, id)
-    const target = NodeTable.fromMessage(currentMessage(await readSnapshotFile(path, sha1)))
+    const target = NodeTable.fromMessage(decodeInCurrentSchema(await readSnapshotFile(path, sha1)))
     // Read the document before it is saved as a version. Layers drawn in between then stay in the file, and every layer
     // that is removed is in that version.
     const { table } = await snapshots.headTable(fileKey)
-    await snapshots.checkpoint(fileKey)
+    await snapshots.saveAutomaticVersion(fileKey)
     return encodeMessage(changeToRestoreVersion(table, target))
   }
 
   async importLocalCopy(path: string, folderId: string | null): Promise<FileMeta> {
     this.parts.refuseWhenClosed()
-    if (typeof path !== 'string' || !path) throw invalid('importLocalCopy needs a path')
+    if (typeof path !== 'string' || !path) throw invalidInputError('importLocalCopy needs a path')
     const checked = this.#checkFolder(folderId)
     let bytes: Uint8Array
     try {
@@ -301,7 +308,7 @@ export class FileOperationsOnDisk implements FileOperations {
     space?: FileSpace,
   ): Promise<FileMeta> {
     this.parts.refuseWhenClosed()
-    if (!(bytes instanceof Uint8Array)) throw invalid("importFigBytes needs the file's bytes")
+    if (!(bytes instanceof Uint8Array)) throw invalidInputError("importFigBytes needs the file's bytes")
     return this.#importFig(bytes, typeof name === 'string' ? name : '', this.#checkFolder(folderId), space)
   }
 
@@ -320,7 +327,7 @@ export class FileOperationsOnDisk implements FileOperations {
       blobRefs: prepared.blobRefs,
       nextLocal: 2,
     })
-    const meta = newMeta(fileKey, prepared.name, folderId, clock.now())
+    const meta = newFileRecord(fileKey, prepared.name, folderId, clock.now())
     meta.importedFrom = { kind: 'fig', name: prepared.name }
     const size = prepared.thumbnail && pngSize(prepared.thumbnail)
     if (size) {
@@ -342,9 +349,9 @@ export class FileOperationsOnDisk implements FileOperations {
     options?: { partial?: boolean; awaits?: boolean },
   ): Promise<LocalCopyOutcome> {
     this.parts.refuseWhenClosed()
-    if (typeof path !== 'string' || !path) throw invalid('exportLocalCopy needs a path')
-    if (options?.awaits) await this.#convertedDocuments.arrival(fileKey)
-    const turned = this.#convertedDocuments.of(fileKey)?.turned ?? NOTHING_CONVERTED
+    if (typeof path !== 'string' || !path) throw invalidInputError('exportLocalCopy needs a path')
+    if (options?.awaits) await this.#convertedDocuments.waitForConversion(fileKey)
+    const turned = this.#convertedDocuments.convertedDocumentOf(fileKey)?.turned ?? NOTHING_CONVERTED
     const { bytes, images, missing } = await this.#buildLocalCopy(fileKey, !options?.partial)
     // create the temporary file next to the target, since the workspace's own temporary folder may be on another volume
     await atomicWrite(join(path, '..'), path, bytes)
@@ -353,14 +360,14 @@ export class FileOperationsOnDisk implements FileOperations {
 
   async #buildLocalCopy(fileKey: string, waitsForImages = true): Promise<LocalCopy> {
     const { documents, ws, dirs, blobs, clock, interchange } = this.parts
-    const head = await documents.snapshots.compactedHead(fileKey)
-    const plain = this.#convertedDocuments.of(fileKey)?.document
+    const head = await documents.snapshots.compactToSnapshot(fileKey)
+    const plain = this.#convertedDocuments.convertedDocumentOf(fileKey)?.document
     return interchange.writeLocalCopy({
-      message: plain ?? currentMessageBytes(await readSnapshotFile(head.path)),
+      message: plain ?? encodeInCurrentSchema(await readSnapshotFile(head.path)),
       meta: ws.getMeta(fileKey),
       thumbnail: await readFile(join(dirs.files, fileKey, 'thumbnail.png')).catch(() => null),
       blobRefs: head.blobRefs,
-      blob: await picturesAtHand(blobs, head.blobRefs, waitsForImages),
+      blob: await prepareImagesForCopy(blobs, head.blobRefs, waitsForImages),
       now: clock.now(),
     })
   }
@@ -405,31 +412,32 @@ export class FileOperationsOnDisk implements FileOperations {
 
   async emptyTrash(): Promise<void> {
     this.parts.refuseWhenClosed()
-    await this.deleteItems(trashContents(this.parts.ws))
+    await this.deleteItems(itemsToEmptyFromTrash(this.parts.ws))
   }
 
   async deleteItems({ files, folders }: { files: string[]; folders: string[] }): Promise<void> {
     const { ws, documents, libraries, log } = this.parts
     for (const fileKey of files) {
-      await documents.extras.deleteData(fileKey)
+      await documents.extras.deleteFolder(fileKey)
       // Lists that still name the deleted file are harmless. They are written last: on a full disk that only works once
       // the file's data is gone.
       await libraries
-        .forget(fileKey)
+        .deleteLibrary(fileKey)
         .catch((error) => log('warn', `${fileKey}: forgetting its library`, error))
       await ws.queue
-        .run(() => ws.forgetFile(fileKey))
+        .run(() => ws.removeFileRecord(fileKey))
         .catch((error) => log('warn', `${fileKey}: forgetting it in lists`, error))
     }
-    for (const id of ws.tree.outermostFirst(folders).reverse()) await ws.queue.run(() => ws.tree.forget(id))
-    if (files.length > 0) this.scheduleSweep(0)
+    for (const id of ws.tree.sortOutermostFirst(folders).reverse())
+      await ws.queue.run(() => ws.tree.deleteFolder(id))
+    if (files.length > 0) this.scheduleBlobCleanup(0)
   }
 
-  scheduleSweep(delayMs: number): void {
+  scheduleBlobCleanup(delayMs: number): void {
     const { timers, log } = this.parts
     timers.clearTimeout(this.#sweep)
     this.#sweep = timers.setTimeout(() => {
-      this.collectGarbage().catch((error) => log('warn', 'blob GC stopped; nothing was deleted', error))
+      this.deleteUnusedBlobs().catch((error) => log('warn', 'blob GC stopped; nothing was deleted', error))
     }, delayMs)
   }
 
@@ -441,17 +449,17 @@ export class FileOperationsOnDisk implements FileOperations {
    * Deletes blobs that nothing refers to. If a list of references can't be read, nothing is deleted, since its images
    * may still be needed.
    */
-  async collectGarbage(): Promise<{ live: number; deleted: number; kept: number }> {
+  async deleteUnusedBlobs(): Promise<{ live: number; deleted: number; kept: number }> {
     const { dirs, documents, shelf, blobs, comments, clock, log } = this.parts
     const live = await shelf.blobRefs()
-    for (const refs of this.otherRefs) for (const id of await refs()) live.add(id)
+    for (const refs of this.otherBlobRefs) for (const id of await refs()) live.add(id)
     // go through the folders, not the workspace's records, so that a file with an unreadable record keeps its images
     for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
       for (const id of await documents.extras.blobRefs(fileKey, { retired: true })) live.add(id)
       for (const id of await documents.versions.blobRefs(fileKey)) live.add(id)
       for (const id of await comments.blobRefs(fileKey)) live.add(id)
     }
-    const { deleted, kept } = await blobs.sweep(live, clock.now(), UNUSED_BLOB_GRACE_MS)
+    const { deleted, kept } = await blobs.deleteUnused(live, clock.now(), UNUSED_BLOB_GRACE_MS)
     if (deleted > 0) log('info', `blob GC deleted ${deleted} blobs`)
     return { live: live.size, deleted, kept }
   }

@@ -1,6 +1,6 @@
 import { settleInTime } from '../shared/in-time.ts'
 import type { BlobsRepository } from '../shared/store/index.ts'
-import { soundImage } from './cloud/transfers/send-images.ts'
+import { readUndamagedImage } from './cloud/transfers/send-images.ts'
 
 /** How long to wait for the next missing image, in ms, before continuing without the rest. */
 const IMAGE_WAIT_MS = 10_000
@@ -10,7 +10,7 @@ const IMAGE_WAIT_MS = 10_000
  * device are downloaded first, unless `downloadsMissing` is false. The function returns null for an image that is missing or
  * damaged.
  */
-export async function picturesAtHand(
+export async function prepareImagesForCopy(
   blobs: Pick<BlobsRepository, 'has' | 'get'>,
   ids: readonly string[],
   downloadsMissing = true,
@@ -22,5 +22,5 @@ export async function picturesAtHand(
   const arrivals = async () => (await missing()).map((id) => blobs.get(id).then(() => true))
   if (downloadsMissing) await settleInTime(await arrivals(), IMAGE_WAIT_MS)
   const lacking = new Set(await missing())
-  return async (id) => (lacking.has(id) ? null : soundImage((each) => blobs.get(each), id))
+  return async (id) => (lacking.has(id) ? null : readUndamagedImage((each) => blobs.get(each), id))
 }

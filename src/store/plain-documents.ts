@@ -8,17 +8,17 @@ const CONVERSION_TIMEOUT_MS = 60_000
  * Holds the documents that editors converted for `.fig` copies, with outlines instead of features that other programs
  * can't read. The store can't convert them itself, as it has no drawing engine.
  */
-export class PlainDocuments {
+export class ConvertedDocuments {
   readonly #documents = new Map<string, PlainDocument>()
   readonly #waiting = new Map<string, (() => void)[]>()
 
   constructor(private readonly longest = CONVERSION_TIMEOUT_MS) {}
 
-  of(fileKey: string): PlainDocument | undefined {
+  convertedDocumentOf(fileKey: string): PlainDocument | undefined {
     return this.#documents.get(fileKey)
   }
 
-  give(fileKey: string, plain: PlainDocument | null): void {
+  setConvertedDocument(fileKey: string, plain: PlainDocument | null): void {
     if (!plain) return void this.#documents.delete(fileKey)
     if (plain.document !== null && !(plain.document instanceof Uint8Array))
       throw new StoreError('invalid', 'givePlainDocument needs bytes')
@@ -30,7 +30,7 @@ export class PlainDocuments {
    * Waits until an editor has delivered the converted document, but at most `longest` ms. The copy is then made without
    * it, which is better than no copy.
    */
-  async arrival(fileKey: string): Promise<void> {
+  async waitForConversion(fileKey: string): Promise<void> {
     if (this.#documents.has(fileKey)) return
     await new Promise<void>((done) => {
       const go = () => {

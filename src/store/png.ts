@@ -1,4 +1,4 @@
-import { invalid } from './workspace/rules.ts'
+import { invalidInputError } from './workspace/rules.ts'
 
 const PNG_SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10]
 
@@ -16,11 +16,11 @@ const MAX_THUMBNAIL_HEIGHT = 600
 
 /** Returns a thumbnail's size. Throws if it isn't a PNG or is larger than allowed. */
 export function checkThumbnail(png: unknown): { width: number; height: number } {
-  if (!(png instanceof Uint8Array)) throw invalid('a thumbnail is PNG bytes')
+  if (!(png instanceof Uint8Array)) throw invalidInputError('a thumbnail is PNG bytes')
   const size = pngSize(png)
-  if (!size) throw invalid('a thumbnail must be a PNG')
+  if (!size) throw invalidInputError('a thumbnail must be a PNG')
   if (size.width > MAX_THUMBNAIL_WIDTH || size.height > MAX_THUMBNAIL_HEIGHT) {
-    throw invalid(`a thumbnail fits inside ${MAX_THUMBNAIL_WIDTH}×${MAX_THUMBNAIL_HEIGHT}`)
+    throw invalidInputError(`a thumbnail fits inside ${MAX_THUMBNAIL_WIDTH}×${MAX_THUMBNAIL_HEIGHT}`)
   }
   return size
 }

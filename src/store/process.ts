@@ -55,12 +55,12 @@ export function runStoreProcess(parent: StoreParent, onOpened?: (store: LocalSto
     server = new StoreServer(store, {
       generation: init.generation,
       session: init.requireSession
-        ? { signedIn: () => store.session !== null, known: store.sessionKnown }
+        ? { isSignedIn: () => store.session !== null, known: store.sessionKnown }
         : undefined,
       onShutdown: () => exitSoon(0),
     })
     store.connections = () => server!.connections.size
-    stopOnSignals(store)
+    closeStoreOnSignals(store)
     server.connect(mainPort, 'main')
     for (const { role, port } of early.splice(0)) server.connect(port, role)
     parent.post({ type: 'ready', wid: store.ws.workspace.wid, generation: init.generation })
@@ -97,7 +97,7 @@ async function loadLanguage(localeCode: string) {
 }
 
 /** Closes the store when the process gets a termination signal, and exits after 1.5 seconds even if that isn't done. */
-export function stopOnSignals(store: Pick<LocalStore, 'shutdown' | 'log'>): void {
+export function closeStoreOnSignals(store: Pick<LocalStore, 'shutdown' | 'log'>): void {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.once(signal, () => {
       const patience = new Promise((resolve) => setTimeout(resolve, SIGNAL_CLOSE_TIMEOUT_MS))

@@ -277,7 +277,7 @@ test('keeps used images after a crash, even if the list of them is lost', async 
   const longAgo = new Date(0)
   for (const id of ids) await utimes(after.store.blobs.path(id), longAgo, longAgo)
   await writeFile(join(crashed, 'files', fileKey, 'store.json'), '{')
-  expect(await after.store.operations.collectGarbage()).toMatchObject({ deleted: 1 })
+  expect(await after.store.operations.deleteUnusedBlobs()).toMatchObject({ deleted: 1 })
   expect(await after.blobs.has(ids)).toEqual([true, true, true, false])
 })
 
@@ -311,10 +311,10 @@ test('keeps audio of timelines, even if the lists of used blobs don’t contain 
   const version = join(workspaceDir, 'files', fileKey, 'versions', `${first!.id}.kiwi`)
   await rename(version, `${version}-away`)
   await mkdir(version)
-  await expect(after.store.operations.collectGarbage()).rejects.toThrow('EISDIR')
+  await expect(after.store.operations.deleteUnusedBlobs()).rejects.toThrow('EISDIR')
   await rmdir(version)
   await rename(`${version}-away`, version)
-  expect(await after.store.operations.collectGarbage()).toMatchObject({ live: 2, deleted: 0 })
+  expect(await after.store.operations.deleteUnusedBlobs()).toMatchObject({ live: 2, deleted: 0 })
 })
 
 test('keeps a version and its images when the list of versions is lost', async () => {
@@ -358,7 +358,7 @@ test('keeps the image of a deleted layer, which an undo can bring back', async (
   const actor = store.documents.store.actor(fileKey)
   await store.documents.snapshots.compact(actor)
   await utimes(store.blobs.path(sha1), new Date(0), new Date(0))
-  expect(await store.operations.collectGarbage()).toMatchObject({ deleted: 0 })
+  expect(await store.operations.deleteUnusedBlobs()).toMatchObject({ deleted: 0 })
 })
 
 /**
@@ -504,7 +504,7 @@ test('a folder that was copied during editing opens with everything in its journ
   await copyFile(join(copy, 'files', fileKey, 'store.json.early'), join(copy, 'files', fileKey, 'store.json'))
   const other = await open(copy)
   await utimes(other.store.blobs.path(sha1), new Date(0), new Date(0))
-  expect(await other.store.operations.collectGarbage()).toMatchObject({ deleted: 0 })
+  expect(await other.store.operations.deleteUnusedBlobs()).toMatchObject({ deleted: 0 })
   // the outdated state doesn't name the session that created these layers; the next session must still not reuse their
   // ids
   await (await edit(other.files, fileKey)).draw('3')
@@ -807,7 +807,7 @@ test.each([
   // creating a version waits until the running compaction has finished
   await again.files.createVersion(fileKey, {})
   await again.store.shutdown()
-  expect((await readPackedSnapshot(path)).current).toBe(rewritten)
+  expect((await readPackedSnapshot(path)).hasCurrentSchema).toBe(rewritten)
   expect(layers(await (await open(workspaceDir)).files.open(fileKey))).toEqual(before)
 })
 

@@ -8,22 +8,22 @@ import {
   type StoreRepositories,
 } from '../shared/store/index.ts'
 import { aiFilesOnDisk } from './ai/files.ts'
-import { aiService } from './ai/service.ts'
+import { createAiService } from './ai/service.ts'
 import { LocalBlobs } from './blobs.ts'
-import { blobsOfBases, branchesOnDisk } from './branches/disk.ts'
-import { branchRepository } from './branches/repository.ts'
+import { blobsInBranchBases, branchesOnDisk } from './branches/disk.ts'
+import { createBranchRepository } from './branches/repository.ts'
 import { BranchService } from './branches/service.ts'
 import { brandFilesOnDisk } from './brands/files.ts'
 import { BrandsService } from './brands/service.ts'
-import { blobsOfChats } from './chats/disk.ts'
+import { imagesInChats } from './chats/disk.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
-import { ensureDir, readJsonOrNull } from './disk/atomic.ts'
-import { readDevice, writeDeviceOrdinal } from './disk/device.ts'
+import { createDurableFolder, readJsonOrNull } from './disk/atomic.ts'
+import { readDeviceNumber, writeDeviceFile } from './disk/device.ts'
 import { lockWorkspace, type WorkspaceLock } from './disk/lock.ts'
-import { placeOnDisk } from './disk/place.ts'
+import { createServicePlace } from './disk/place.ts'
 import { SchemaRegistry } from './disk/schemas.ts'
-import { currentMessage, readSnapshotFile } from './disk/snapshot-file.ts'
-import { placeOf } from './disk/whereabouts.ts'
+import { decodeInCurrentSchema, readSnapshotFile } from './disk/snapshot-file.ts'
+import { locationOf } from './disk/whereabouts.ts'
 import { type Compactor, inlineCompactor } from './files/compactor.ts'
 import { Documents } from './files/documents.ts'
 import type { Timers } from './files/file-store.ts'
@@ -31,19 +31,19 @@ import { type FileState, snapshotSeqOf } from './files/state.ts'
 import { ServiceHosts } from './hosts/disk.ts'
 import { type Interchange, interchange as ownInterchange } from './interchange.ts'
 import { LocalLibraries } from './libraries/local.ts'
-import { localLibraries } from './libraries/router.ts'
-import { DiskShelf } from './libraries/shelf.ts'
+import { librariesWithoutCloud } from './libraries/router.ts'
+import { LibraryFiles } from './libraries/shelf.ts'
 import { consoleLog, type Log } from './log.ts'
 import { FileOperationsOnDisk } from './operations.ts'
 import { indexFilesOnDisk } from './search/files.ts'
 import { isFindable, SearchService } from './search/service.ts'
 import type { ChangesAfter, Owner, ServedStore } from './server.ts'
-import { callsOf, closeServices, openServices, type Services } from './services.ts'
-import { withServices } from './unavailable.ts'
+import { closeServices, openServices, type Services, serviceCalls } from './services.ts'
+import { completeRepositories } from './unavailable.ts'
 import { loadWorkspace, type WorkspaceDirs, workspaceDirs } from './workspace/local.ts'
 import type { WorkspaceModel } from './workspace/model.ts'
-import { workspaceRepository } from './workspace/repository.ts'
-import { invalid } from './workspace/rules.ts'
+import { createWorkspaceRepository } from './workspace/repository.ts'
+import { invalidInputError } from './workspace/rules.ts'
 
 export interface LocalStoreOptions {
   workspaceDir: string
@@ -78,7 +78,7 @@ interface Parts {
   hlc: HlcClock
   documents: Documents
   libraries: LocalLibraries
-  shelf: DiskShelf
+  shelf: LibraryFiles
   blobs: LocalBlobs
   compactor: Compactor
   log: Log
@@ -97,7 +97,7 @@ export interface StoreExtension {
   /** Called when a connection has closed. */
   left(owner: Owner): void
   /** Called after `left`, when the files that only the closed connection had open are closed too. */
-  ended(): void
+  filesClosed(): void
   /** Ends the extension. Called before the documents are closed. */
   close(): Promise<void>
 }
@@ -115,7 +115,7 @@ export class LocalStore implements ServedStore {
    * Usage, credits and skills of AI agents. The store in a browser has none, since agents' programs run on a device
    * only.
    */
-  readonly ai: ReturnType<typeof aiService>
+  readonly ai: ReturnType<typeof createAiService>
   readonly brands: BrandsService
   readonly search: SearchService
   readonly operations: FileOperationsOnDisk
@@ -139,13 +139,15 @@ export class LocalStore implements ServedStore {
     this.blobs = parts.blobs
     this.log = parts.log
     parts.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
-    this.services = openServices(placeOnDisk(parts.dirs, parts), (event) => this.serviceEvents.emit(event))
+    this.services = openServices(createServicePlace(parts.dirs, parts), (event) =>
+      this.serviceEvents.emit(event),
+    )
     const getMeta = (fileKey: string) => parts.ws.files.get(fileKey) ?? null
     const after = (ms: number, run: () => void) => {
       const timer = parts.timers.setTimeout(run, ms)
       return () => parts.timers.clearTimeout(timer)
     }
-    this.ai = aiService({
+    this.ai = createAiService({
       files: aiFilesOnDisk(join(parts.dirs.root, 'ai'), parts.dirs.tmp),
       getMeta,
       spaceOf: (fileKey) => parts.ws.spaceOf(fileKey),
@@ -162,7 +164,7 @@ export class LocalStore implements ServedStore {
       log: parts.log,
       after,
     })
-    parts.ws.events.on((event) => this.search.onWorkspace(event))
+    parts.ws.events.on((event) => this.search.handleWorkspaceEvent(event))
     this.brands = new BrandsService({
       files: brandFilesOnDisk(join(parts.dirs.root, 'brands'), parts.dirs.tmp),
       log: parts.log,
@@ -176,12 +178,12 @@ export class LocalStore implements ServedStore {
     })
     this.hosts = new ServiceHosts({ ...parts, operations: this.operations })
     this.branches = new BranchService(branchesOnDisk({ ...parts, operations: this.operations }))
-    this.operations.otherRefs.push(() => blobsOfBases(parts.dirs))
-    this.operations.otherRefs.push(() => blobsOfChats(parts.dirs.files))
+    this.operations.otherBlobRefs.push(() => blobsInBranchBases(parts.dirs))
+    this.operations.otherBlobRefs.push(() => imagesInChats(parts.dirs.files))
     this.branches.onEvent((d) => this.serviceEvents.emit({ topic: 'branches', d }))
-    parts.documents.store.nextSessionBlock = (fileKey) => this.branches.nextSessionBlock(fileKey)
-    parts.documents.store.changes.on((change) => this.branches.fileChanged(change))
-    parts.ws.events.on((event) => this.branches.onWorkspace(event))
+    parts.documents.store.reserveBranchSessions = (fileKey) => this.branches.nextSessionBlock(fileKey)
+    parts.documents.store.journaledChanges.on((change) => this.branches.fileChanged(change))
+    parts.ws.events.on((event) => this.branches.handleWorkspaceEvent(event))
     this.sessionKnown = new Promise((resolve) => {
       this.#markSessionKnown = resolve
     })
@@ -195,22 +197,22 @@ export class LocalStore implements ServedStore {
       compactor = inlineCompactor,
     } = options
     const dirs = workspaceDirs(options.workspaceDir)
-    await ensureDir(dirs.root)
+    await createDurableFolder(dirs.root)
     const lock = await lockWorkspace(dirs.root, clock.now(), log)
     try {
-      await ensureDir(dirs.tmp)
+      await createDurableFolder(dirs.tmp)
       await emptyFolder(dirs.tmp)
-      await ensureDir(dirs.trashPending)
+      await createDurableFolder(dirs.trashPending)
       void emptyFolder(dirs.trashPending)
-      const place = await placeOf(dirs.root, dirs.tmp)
+      const place = await locationOf(dirs.root, dirs.tmp)
       const device =
         options.deviceOrdinal === undefined
-          ? await readDevice(options.userDataDir, place.id, clock.now())
+          ? await readDeviceNumber(options.userDataDir, place.id, clock.now())
           : { ordinal: options.deviceOrdinal, isGiven: true }
       const deviceOrdinal = device.ordinal
       const hlc = new HlcClock(deviceOrdinal, clock)
       const schemas = new SchemaRegistry(dirs.schemas, dirs.tmp)
-      await schemas.ensureCurrent()
+      await schemas.saveCurrentSchema()
       const ws = await loadWorkspace({
         dirs,
         hlc,
@@ -233,7 +235,7 @@ export class LocalStore implements ServedStore {
         timers,
         editor: () => ws.account,
       })
-      const shelf = new DiskShelf(dirs.libraries, dirs.tmp)
+      const shelf = new LibraryFiles(dirs.libraries, dirs.tmp)
       const libraries = new LocalLibraries({
         shelf,
         records: await shelf.load(log),
@@ -276,10 +278,12 @@ export class LocalStore implements ServedStore {
   #startBackgroundWork() {
     const { ws, documents, log, options } = this.#parts
     const keys = [...ws.files.keys()]
-    void documents.versions.thinAll(keys).catch((error) => log('error', 'version thinning failed', error))
-    this.branches.reopened()
+    void documents.versions
+      .thinAutomaticVersions(keys)
+      .catch((error) => log('error', 'version thinning failed', error))
+    this.branches.finishInterruptedWork()
     const delay = options.gcDelayMs === undefined ? FIRST_SWEEP_MS : options.gcDelayMs
-    if (delay !== null) this.operations.scheduleSweep(delay)
+    if (delay !== null) this.operations.scheduleBlobCleanup(delay)
   }
 
   get libraries(): LocalLibraries {
@@ -296,7 +300,7 @@ export class LocalStore implements ServedStore {
   }
 
   get fileChanges() {
-    return this.documents.store.changes
+    return this.documents.store.journaledChanges
   }
 
   changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter> {
@@ -306,7 +310,7 @@ export class LocalStore implements ServedStore {
   async endSessionsOf(owner: Owner): Promise<void> {
     this.extension?.left(owner)
     await this.documents.store.endSessionsOf(owner)
-    this.extension?.ended()
+    this.extension?.filesClosed()
   }
 
   api(owner: Owner): StoreRepositories {
@@ -316,21 +320,21 @@ export class LocalStore implements ServedStore {
     }
     const served = {
       files: this.operations.filesRepository(owner),
-      workspace: workspaceRepository(this.ws, this.operations, run),
+      workspace: createWorkspaceRepository(this.ws, this.operations, run),
       blobs: this.blobs,
-      libraries: localLibraries(this.libraries),
-      ...callsOf(this.services),
+      libraries: librariesWithoutCloud(this.libraries),
+      ...serviceCalls(this.services),
       ai: this.ai.repository,
       brands: this.brands.repository(),
       search: this.search.repository(),
-      branches: branchRepository(this.branches),
+      branches: createBranchRepository(this.branches),
       store: {
         info: async () => this.info(),
         flushAll: () => this.flushAll(),
         shutdown: () => this.shutdown(),
       },
     }
-    const api = withServices(served)
+    const api = completeRepositories(served)
     // Without the cloud, no other service handles `setSession`. The store still needs to know whether a user is signed
     // in.
     api.multiplayer.setSession = async (session) => this.setSession(session)
@@ -362,12 +366,12 @@ export class LocalStore implements ServedStore {
    */
   async setDeviceOrdinal(ordinal: number): Promise<void> {
     if (!Number.isInteger(ordinal) || ordinal < 2 || ordinal > 1295) {
-      throw invalid(`device ordinal out of range: ${ordinal}`)
+      throw invalidInputError(`device ordinal out of range: ${ordinal}`)
     }
     const { options, documents, hlc, clock } = this.#parts
     documents.store.setDeviceOrdinal(ordinal)
     hlc.setDeviceOrdinal(ordinal)
-    await writeDeviceOrdinal(options.userDataDir, {
+    await writeDeviceFile(options.userDataDir, {
       ordinal,
       createdAt: clock.now(),
       from: 'server',
@@ -437,7 +441,7 @@ async function restoreLostRecord(
   for (const name of [state?.head?.snapshot, ...snapshots]) {
     if (!name) continue
     try {
-      const { nodeChanges = [] } = currentMessage(await readSnapshotFile(join(dir, name)))
+      const { nodeChanges = [] } = decodeInCurrentSchema(await readSnapshotFile(join(dir, name)))
       const document = nodeChanges.find((node) => node.type === 'DOCUMENT')
       const created = (await stat(dir)).birthtimeMs || clock.now()
       return {

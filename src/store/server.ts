@@ -16,7 +16,7 @@ import {
   type WorkspaceEvent,
 } from '../shared/store/index.ts'
 import { packJournal } from '../shared/store/journal.ts'
-import type { Journaled } from './batches.ts'
+import type { JournaledChange } from './batches.ts'
 import { Connection } from './connection.ts'
 import type { Log } from './log.ts'
 
@@ -27,7 +27,7 @@ export type Owner = object
 export interface ServedStore {
   api(owner: Owner): StoreRepositories
   readonly workspaceEvents: Pick<Emitter<WorkspaceEvent>, 'on'>
-  readonly fileChanges: Pick<Emitter<Journaled>, 'on'>
+  readonly fileChanges: Pick<Emitter<JournaledChange>, 'on'>
   /** Events of all other services, each with its own topic. */
   readonly serviceEvents: Pick<Emitter<ServiceEvent>, 'on'>
   changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter>
@@ -47,7 +47,7 @@ export interface ChangesAfter {
 }
 
 export interface SessionGate {
-  signedIn(): boolean
+  isSignedIn(): boolean
   /** Resolves when the main process has first said whether a user is signed in. */
   known: Promise<unknown>
   waitMs?: number
@@ -81,11 +81,11 @@ export class StoreServer {
         // Pointer positions change all the time. Only pages that follow the file get them, since each message wakes a
         // page.
         for (const connection of this.connections)
-          if (connection.follows(event.d.fileKey)) connection.send({ t: 'evt', topic, d })
+          if (connection.isSubscribedTo(event.d.fileKey)) connection.send({ t: 'evt', topic, d })
       }),
       // pages decode the message themselves, so the decoded form isn't sent
       store.fileChanges.on(({ decoded: _, ...change }) => {
-        for (const connection of this.connections) connection.fileChange(change)
+        for (const connection of this.connections) connection.sendFileChange(change)
       }),
     ]
   }
@@ -143,7 +143,7 @@ export class StoreServer {
     // The page disconnected while its file was opening. Its new edit session must end, or the file would stay locked.
     if (!this.connections.has(connection)) return this.#endSessionsOf(connection)
     if (m === 'files.subscribe' || (m === 'files.open' && (args[1] as OpenOptions | undefined)?.subscribe)) {
-      connection.release(String(args[0]))
+      connection.releaseHeldChanges(String(args[0]))
     } else if (m === 'store.shutdown') {
       for (const each of this.connections) each.end()
       this.options.onShutdown?.()
@@ -198,12 +198,12 @@ export class StoreServer {
 const unknownMethod = (m: unknown) => new StoreError('invalid', `unknown method ${m}`)
 
 async function waitForSignIn(gate: SessionGate): Promise<void> {
-  if (gate.signedIn()) return
+  if (gate.isSignedIn()) return
   let timer: ReturnType<typeof setTimeout> | undefined
   const patience = new Promise<void>((resolve) => {
     timer = setTimeout(resolve, gate.waitMs ?? SESSION_WAIT_MS)
   })
   await Promise.race([gate.known, patience])
   clearTimeout(timer)
-  if (!gate.signedIn()) throw new StoreError('forbidden', t('Log in first'))
+  if (!gate.isSignedIn()) throw new StoreError('forbidden', t('Log in first'))
 }

@@ -7,8 +7,8 @@ import type { WorkspaceModel } from './workspace/model.ts'
  * Names of the texts that services keep next to each file's document. They are stored only on this device, never on a
  * server.
  */
-export const BESIDE = ['comments', 'dev-resources', 'code-connect'] as const
-export type BesideName = (typeof BESIDE)[number]
+export const TEXTS_BESIDE_DOCUMENTS = ['comments', 'dev-resources', 'code-connect'] as const
+export type DocumentTextName = (typeof TEXTS_BESIDE_DOCUMENTS)[number]
 
 /** Stores one text for each file, such as the file's comments. */
 export interface FileTexts {
@@ -26,7 +26,7 @@ export interface FileTexts {
  * What a service may use of the store that it runs in. It is the same for a workspace folder and for a browser's
  * storage.
  */
-export interface ServicePlace {
+export interface ServiceStorage {
   ws: Pick<WorkspaceModel, 'files' | 'getMeta'>
   log: Log
   /**
@@ -34,7 +34,7 @@ export interface ServicePlace {
    * saved.
    */
   record(name: string): { load(): Promise<unknown>; save(record: unknown): Promise<void> }
-  beside(name: BesideName): FileTexts
+  textsBeside(name: DocumentTextName): FileTexts
   chats: ChatTexts
 }
 
@@ -42,8 +42,8 @@ export interface ServicePlace {
 export interface Service<Name extends RepositoryName, Opened> {
   name: Name
   /** Starts the service. `tell` sends an event to every page. */
-  open(place: ServicePlace, tell: (event: EventOf<Name>) => void): Opened
+  open(place: ServiceStorage, tell: (event: EventOf<Name>) => void): Opened
   calls(opened: Opened): StoreRepositories[Name]
   close?(opened: Opened): void
 }
-export const service = <Name extends RepositoryName, Opened>(it: Service<Name, Opened>) => it
+export const defineService = <Name extends RepositoryName, Opened>(it: Service<Name, Opened>) => it

@@ -3,7 +3,7 @@ import { chats } from './chats/index.ts'
 import { comments } from './comments/index.ts'
 import { devMode } from './dev-mode/index.ts'
 import { plugins } from './plugins/index.ts'
-import type { Service, ServicePlace } from './service.ts'
+import type { Service, ServiceStorage } from './service.ts'
 
 /**
  * The services that every store runs, on disk and in a browser, also without the cloud. A new service is a folder and
@@ -16,7 +16,7 @@ export type Services = { readonly [N in Names]: ReturnType<(typeof SERVICES)[N][
 
 const serviceList = Object.values(SERVICES) as unknown as Service<Names, unknown>[]
 
-export function openServices(place: ServicePlace, tell: (event: ServiceEvent) => void): Services {
+export function openServices(place: ServiceStorage, tell: (event: ServiceEvent) => void): Services {
   const opened = serviceList.map(({ name, open }) => {
     const topic = topicOf(name)
     return [name, open(place, (d) => tell({ topic, d } as ServiceEvent))]
@@ -25,7 +25,7 @@ export function openServices(place: ServicePlace, tell: (event: ServiceEvent) =>
 }
 
 /** Returns the calls of all services, in the form in which pages use them. */
-export const callsOf = (services: Services): Pick<StoreRepositories, Names> =>
+export const serviceCalls = (services: Services): Pick<StoreRepositories, Names> =>
   Object.fromEntries(serviceList.map(({ name, calls }) => [name, calls(services[name])])) as never
 
 export function closeServices(services: Services): void {

@@ -1,7 +1,7 @@
 import { findSnapshotLosses, NodeTable } from '../shared/document/index.ts'
 import { decodeMessage, type GuidText, type Message } from '../shared/schema/index.ts'
 import type { SnapshotAnswer, SnapshotSave } from '../shared/store/index.ts'
-import { invalid } from './workspace/rules.ts'
+import { invalidInputError } from './workspace/rules.ts'
 
 /**
  * Decodes and checks a whole document that an editor sends to replace the stored one, `head`. `losses` lists nodes and
@@ -15,15 +15,15 @@ export function checkEngineSnapshot(
   try {
     message = decodeMessage(bytes)
   } catch (error) {
-    throw invalid(`the snapshot doesn't decode: ${(error as Error).message}`)
+    throw invalidInputError(`the snapshot doesn't decode: ${(error as Error).message}`)
   }
   const changes = message.nodeChanges ?? []
   const [first] = changes
   if (first?.type !== 'DOCUMENT' || first.guid?.sessionID !== 0 || first.guid.localID !== 0) {
-    throw invalid('a snapshot starts with the DOCUMENT node')
+    throw invalidInputError('a snapshot starts with the DOCUMENT node')
   }
   if (changes.some((change) => change.phase !== 'CREATED'))
-    throw invalid('a snapshot holds CREATED nodes only')
+    throw invalidInputError('a snapshot holds CREATED nodes only')
   const { total, missingNodes, droppedFields, examples } = findSnapshotLosses(
     head,
     NodeTable.fromMessage(message),

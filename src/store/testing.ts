@@ -6,7 +6,7 @@ import type { LocalStore } from './root.ts'
  * Lets tests simulate another user's edits. Files named `NAME.FILEKEY` in the folder `colleague` are added to the
  * journal of that document, in the order of their names.
  */
-export function followColleague(store: LocalStore, userDataDir: string): void {
+export function simulateColleague(store: LocalStore, userDataDir: string): void {
   const folder = join(userDataDir, 'colleague')
   mkdirSync(folder, { recursive: true })
   let working = Promise.resolve()
@@ -16,7 +16,7 @@ export function followColleague(store: LocalStore, userDataDir: string): void {
       if (!fileKey || name.endsWith('.done')) continue
       const message = new Uint8Array(readFileSync(join(folder, name)))
       renameSync(join(folder, name), join(folder, `${name}.done`))
-      await store.documents.journal.appendSystem(fileKey, message, { kind: 'remote' })
+      await store.documents.journal.appendStoreChange(fileKey, message, { kind: 'remote' })
     }
   }
   watch(folder, { persistent: false }, () => {

@@ -8,7 +8,7 @@ import {
   type Message,
   type NodeChange,
 } from '../shared/schema/index.ts'
-import { type Entry, TreeKeeper } from './tree-keeper.ts'
+import { type JournalEntryInput, TreeRepairer } from './tree-keeper.ts'
 
 const [FRAME, INNER] = [1, 2].map((localID): GUID => ({ sessionID: 1, localID })) as [GUID, GUID]
 const change = (sessionID: number, ...nodeChanges: NodeChange[]): Message => ({
@@ -34,10 +34,10 @@ test.each([
 ] as const)(
   'a layer that somebody takes out of a frame while another deletes that stays, %s first (%#)',
   async (_, both, unseen, stays) => {
-    const keeper = new TreeKeeper()
+    const keeper = new TreeRepairer()
     const changes: Message[] = []
     for (const [i, message] of both.entries()) {
-      const entry = { sessionID: message.sessionID!, message: encodeMessage(message) } as Entry
+      const entry = { sessionID: message.sessionID!, message: encodeMessage(message) } as JournalEntryInput
       const kept = async () => ({
         start: encodeMessage(start),
         changes: changes.map((each) => encodeMessage(each)),
@@ -45,7 +45,7 @@ test.each([
       const fail = (error: unknown) => {
         throw error
       }
-      const entries = await keeper.mended(entry, message, kept, fail, i === 0 ? 0 : unseen)
+      const entries = await keeper.withRepairs(entry, message, kept, fail, i === 0 ? 0 : unseen)
       changes.push(...entries.map((each) => decodeMessage(each.message)))
     }
     const table = NodeTable.fromMessage(start)

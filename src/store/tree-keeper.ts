@@ -9,19 +9,19 @@ import {
 } from '../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type GuidText, guidKey, type Message } from '../shared/schema/index.ts'
 import type { BatchKind } from '../shared/store/index.ts'
-import { settleCrossing } from './live/crossing.ts'
-import { roomTreeOf } from './live/room-tree.ts'
+import { correctSimultaneousChanges } from './live/crossing.ts'
+import { buildTree } from './live/room-tree.ts'
 import { bringBackTaken } from './live/taken-out.ts'
-import { placesOf, placingsOf } from './live/waiting.ts'
+import { ownPositionsIn, positionsIn } from './live/waiting.ts'
 
 /** An older state of a document and all changes since then, still encoded. */
-export interface Kept {
+export interface KeptHistory {
   start: Uint8Array
   changes: Uint8Array[]
 }
 
 /** A change that is about to be added to a file's journal. */
-export interface Entry {
+export interface JournalEntryInput {
   /** 0 if the change doesn't come from an editor on this device. */
   sessionID: number
   batchSeq: number
@@ -37,23 +37,23 @@ export interface Entry {
  * A change to a shared file by an editor that hadn't received the latest journal entries yet. The last one that it had
  * is `seen`.
  */
-export interface LateChange extends Pick<Entry, 'sessionID' | 'message' | 'decoded'> {
+export interface LateChange extends Pick<JournalEntryInput, 'sessionID' | 'message' | 'decoded'> {
   fileKey: string
   seq: number
   seen: number
 }
 
 /** A change from a file's room (its live session at the service), or one that this device adds to merge it. */
-export type FromRoom = Pick<Entry, 'kind' | 'message' | 'decoded'> &
-  Partial<Pick<Entry, 'batchSeq' | 'label'>>
+export type MergedChange = Pick<JournalEntryInput, 'kind' | 'message' | 'decoded'> &
+  Partial<Pick<JournalEntryInput, 'batchSeq' | 'label'>>
 
-export const BY_STORE = { sessionID: 0, batchSeq: 0, label: '' }
+export const STORE_CHANGE = { sessionID: 0, batchSeq: 0, label: '' }
 
 /**
  * Keeps a file's layer tree valid when several editors change it at once. For example, one moves frame A into B while
  * another moves B into A.
  */
-export class TreeKeeper {
+export class TreeRepairer {
   /**
    * The only session that has changed the tree so far. Its editor knows every change, so its changes aren't checked.
    */
@@ -61,7 +61,7 @@ export class TreeKeeper {
   #outline: Outline | null = null
 
   /** Notes that a new edit session has started, whose editor has just loaded the whole document. */
-  begin(sessionID: number): void {
+  sessionStarted(sessionID: number): void {
     this.#onlyEditingSession = sessionID
   }
 
@@ -69,29 +69,29 @@ export class TreeKeeper {
    * Returns a change and, if it would break the layer tree, further changes that repair it. They are saved together.
    * `unseen` is the number of latest journal entries that the change's editor didn't have yet.
    */
-  async mended(
-    entry: Entry,
+  async withRepairs(
+    entry: JournalEntryInput,
     message: Message,
-    readHistory: () => Promise<Kept>,
+    readHistory: () => Promise<KeptHistory>,
     onError: (error: unknown) => void,
     unseen = 0,
-  ): Promise<Entry[]> {
+  ): Promise<JournalEntryInput[]> {
     try {
       return await this.#findRepairs(entry, message, readHistory, unseen)
     } catch (error) {
       // a change that can't be checked is saved all the same, or the user's work would be lost
-      this.forget()
+      this.discardTree()
       onError(error)
       return [entry]
     }
   }
 
   async #findRepairs(
-    entry: Entry,
+    entry: JournalEntryInput,
     message: Message,
-    readKept: () => Promise<Kept>,
+    readKept: () => Promise<KeptHistory>,
     unseen: number,
-  ): Promise<Entry[]> {
+  ): Promise<JournalEntryInput[]> {
     const { sessionID, wallClock } = entry
     if (!mayChangeOutline(message)) return [entry]
     if (sessionID && sessionID === this.#onlyEditingSession) {
@@ -123,8 +123,8 @@ export class TreeKeeper {
     return [
       entry,
       ...mending.map(
-        (decoded): Entry => ({
-          ...BY_STORE,
+        (decoded): JournalEntryInput => ({
+          ...STORE_CHANGE,
           kind: 'merge',
           wallClock,
           message: encodeMessage(decoded),
@@ -138,7 +138,7 @@ export class TreeKeeper {
    * Discards the known tree, so that it is read again. Needed when a checked change wasn't saved, or an unchecked one
    * was.
    */
-  forget(): void {
+  discardTree(): void {
     this.#outline = null
   }
 }
@@ -152,16 +152,16 @@ function createRepairs(
   message: Message,
   { isOfTree, mains }: OutlineDamage,
 ): Message[] {
-  const places = placesOf(message)
+  const places = positionsIn(message)
   const mending: Message[] = []
   if (isOfTree && places) {
     const met = firstUnknownChange(before, places)
-    const { messages, reasserts } = settleCrossing({
-      room: roomTreeOf(before.slice(0, met)),
+    const { messages, reasserts } = correctSimultaneousChanges({
+      room: buildTree(before.slice(0, met)),
       theirs: before.slice(met),
       frame: 1,
       mine: [places],
-      places: placingsOf([{ places }]),
+      places: ownPositionsIn([{ places }]),
     })
     const nodeChanges = [...messages.flatMap((each) => each.nodeChanges), ...reasserts]
     if (nodeChanges.length > 0) mending.push({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })

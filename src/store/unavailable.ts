@@ -26,7 +26,7 @@ const localOnlyCloud: Repository = {
 const unavailableError = () => new StoreError('unavailable', t("This service isn't available here"))
 
 /** Throws if a file is meant for an organisation. Without the cloud it would end up among the local files instead. */
-export function refuseOrgPlace(org: unknown): void {
+export function refuseOrganisationFile(org: unknown): void {
   if (org != null) throw unavailableError()
 }
 
@@ -34,7 +34,7 @@ export function refuseOrgPlace(org: unknown): void {
  * Creates a substitute for a service that this store doesn't run. All its methods fail with the code "unavailable", so
  * callers can tell a missing service from a failed request.
  */
-export function unavailable(name: RepositoryName): Repository {
+export function unavailableRepository(name: RepositoryName): Repository {
   const refuse = async () => {
     throw unavailableError()
   }
@@ -42,9 +42,9 @@ export function unavailable(name: RepositoryName): Repository {
 }
 
 /** Completes the interface of a store: services that it doesn't run are replaced by ones that always fail. */
-export function withServices(
+export function completeRepositories(
   served: Pick<StoreRepositories, 'files' | 'workspace' | 'blobs'> & Partial<StoreRepositories>,
 ): StoreRepositories {
-  const missing = Object.fromEntries(FAMILY_NAMES.map((name) => [name, unavailable(name)]))
+  const missing = Object.fromEntries(FAMILY_NAMES.map((name) => [name, unavailableRepository(name)]))
   return { ...missing, cloud: localOnlyCloud, ...served } as StoreRepositories
 }

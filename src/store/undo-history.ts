@@ -1,4 +1,4 @@
-import { invalid } from './workspace/rules.ts'
+import { invalidInputError } from './workspace/rules.ts'
 
 export const MAX_UNDO_HISTORY_BYTES = 64 * 1024 * 1024
 
@@ -8,10 +8,10 @@ export function checkUndoHistory(history: { headSeq: number; bytes: Uint8Array |
   bytes: Uint8Array | null
 } {
   const headSeq = Number(history?.headSeq)
-  if (!Number.isSafeInteger(headSeq) || headSeq < 0) throw invalid('undo history: headSeq')
+  if (!Number.isSafeInteger(headSeq) || headSeq < 0) throw invalidInputError('undo history: headSeq')
   const bytes = history.bytes ?? null
   if (bytes !== null && (!(bytes instanceof Uint8Array) || bytes.length > MAX_UNDO_HISTORY_BYTES)) {
-    throw invalid('undo history: bytes')
+    throw invalidInputError('undo history: bytes')
   }
   return { headSeq, bytes: bytes?.length ? bytes : null }
 }

@@ -7,7 +7,7 @@ import {
   type VersionKind,
   type VersionRecord,
 } from '../shared/store/index.ts'
-import { invalid, newId } from './workspace/rules.ts'
+import { invalidInputError, newId } from './workspace/rules.ts'
 
 /** The properties of a version that is about to be created. */
 export interface NewVersion {
@@ -28,20 +28,20 @@ const cleanText = (value: unknown): string | null => (typeof value === 'string' 
 /**
  * Checks the input for a version that the user creates. `exists` returns whether the file has a version with that id.
  */
-export function cleanVersionInput(input: VersionInput, exists: (id: string) => boolean): NewVersion {
+export function checkVersionInput(input: VersionInput, exists: (id: string) => boolean): NewVersion {
   const kind = input?.kind ?? 'named'
-  if (kind !== 'named' && kind !== 'restore') throw invalid(`bad version kind ${kind}`)
+  if (kind !== 'named' && kind !== 'restore') throw invalidInputError(`bad version kind ${kind}`)
   const restoredFrom = kind === 'restore' ? (input.restoredFrom ?? null) : null
   if (kind === 'restore') {
-    if (!restoredFrom) throw invalid('a restore version names the version it restored')
-    if (!exists(restoredFrom)) throw noVersion(restoredFrom)
+    if (!restoredFrom) throw invalidInputError('a restore version names the version it restored')
+    if (!exists(restoredFrom)) throw missingVersionError(restoredFrom)
   }
   return { kind, title: cleanText(input.title), description: cleanText(input.description), restoredFrom }
 }
 
-export const noVersion = (id: string) => new StoreError('not-found', `no version ${id}`)
+export const missingVersionError = (id: string) => new StoreError('not-found', `no version ${id}`)
 
-export function versionRecord(
+export function createVersionRecord(
   input: NewVersion,
   head: { now: number; seq: number; sizeBytes: number; blobRefs: string[]; derivedDataVersion?: number },
 ): VersionRecord {
@@ -63,7 +63,7 @@ export function versionRecord(
 }
 
 /** Returns the record with a new title and description. An autosave that gets a title becomes a named version. */
-export function renamedVersion(
+export function withVersionTexts(
   record: VersionRecord,
   patch: { title?: string | null; description?: string | null },
 ): VersionRecord {
@@ -75,7 +75,7 @@ export function renamedVersion(
 }
 
 /** Returns a version in the form of an opened file that can only be viewed. */
-export function openedVersion(
+export function versionAsOpenedFile(
   meta: FileMeta,
   record: Pick<VersionRecord, 'seq' | 'derivedDataVersion'>,
   snapshot: Uint8Array,
@@ -109,7 +109,7 @@ export type StoredVersion = VersionRecord & { sha1?: string; isKept?: true; coun
 /**
  * Decides which old autosaves to delete. All are kept for 30 days, then one per day up to 180 days, then one per week.
  */
-export function thinVersions(
+export function selectVersionsToKeep(
   records: readonly StoredVersion[],
   now: number,
 ): { keep: StoredVersion[]; drop: StoredVersion[] } {

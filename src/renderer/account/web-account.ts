@@ -15,7 +15,7 @@ import {
 import type { AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
 import { parseResponseBody } from '../../shared/cloud/answers.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { forgetFilesOf } from '../../store/page/index.ts'
+import { deleteStoredFilesOf } from '../../store/page/index.ts'
 import { webRoute } from '../boot/web.ts'
 import { leaveForLogIn } from './over-log-in.ts'
 import {
@@ -174,7 +174,7 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
   else if (answer.ok && method === 'DELETE' && path === '/me') {
     dropWebSession()
     // the files that this browser keeps for the deleted account could never be opened again
-    forgetFilesOf(session.user.id)
+    deleteStoredFilesOf(session.user.id)
   } else if (answer.ok && method === 'PATCH' && path === '/me/profile') {
     const user = parseAccountUser(answer.body)
     const current = currentWebSession()

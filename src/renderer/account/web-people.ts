@@ -1,9 +1,9 @@
 import {
-  flushWebStore,
+  flushInPageStore,
   getStoreClient,
   keepFilesOf,
-  type PagePeople,
-  type PeopledStore,
+  type PageLogin,
+  type UserStore,
 } from '../../store/page/index.ts'
 import { keepOverLogIn, takeAfterLogIn } from './over-log-in.ts'
 import { completeWebSignIn, connectWebSession } from './web-account.ts'
@@ -30,7 +30,7 @@ async function reloadForNewUser(): Promise<void> {
     // block further edits, because they wouldn't be saved any more
     body.inert = true
     await editor?.source.flush()
-    await flushWebStore()
+    await flushInPageStore()
   } catch (error) {
     body.inert = false
     return console.warn('[account] this page stays: its work isn’t saved', error)
@@ -51,7 +51,7 @@ interface LinkPasswords {
  * Shares the passwords of file links between this browser's pages, so that the user enters each password only once.
  * They survive a reload.
  */
-function shareLinkPasswords(store: PeopledStore): void {
+function shareLinkPasswords(store: UserStore): void {
   const own = (): LinkPasswords => ({
     person: (currentWebSession() ?? webGuest())?.user.id ?? null,
     passes: store.passes(),
@@ -81,7 +81,7 @@ function shareLinkPasswords(store: PeopledStore): void {
  * Tells the store whose files this page keeps. Without an account, the user becomes a guest, who can view files with an
  * open link.
  */
-const people: PagePeople = {
+const people: PageLogin = {
   async person() {
     await completeWebSignIn()
     pageUserId = currentUserId()

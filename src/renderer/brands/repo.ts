@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import type { Brand } from '../../shared/brands/records.ts'
 import { type BrandsRepository, errorMessageForUsers, StoreError } from '../../shared/store/index.ts'
-import { getStoreClient, storeMode } from '../../store/page/index.ts'
+import { detectStoreMode, getStoreClient } from '../../store/page/index.ts'
 
 type WatchedBrands = BrandsRepository & { watch(listener: (brandId: string) => void): () => void }
 
@@ -29,7 +29,7 @@ function emptyBrandsRepository(): WatchedBrands {
  * Whether the brand library is available. Brands are stored on this device's disk, which a page in a plain browser
  * can't access.
  */
-export const hasBrands = (): boolean => storeMode() === 'desktop'
+export const hasBrands = (): boolean => detectStoreMode() === 'desktop'
 export const brandsRepo = (): WatchedBrands =>
   hasBrands() ? getStoreClient().brands : emptyBrandsRepository()
 

@@ -4,7 +4,7 @@
  */
 import { canExportFile } from '../../shared/store/export-access.ts'
 import type { OrgFolderLocation, StoreClient } from '../../shared/store/index.ts'
-import { getStoreClient, storeMode, thumbnailUrl } from '../../store/page/index.ts'
+import { detectStoreMode, getStoreClient, thumbnailUrl } from '../../store/page/index.ts'
 import { bridge } from './desktop.ts'
 import { openSharedFile } from './shared.ts'
 
@@ -56,7 +56,7 @@ function createFilesBackend(store: StoreClient) {
      * missed, so data must be read again.
      */
     onReconnect: (listener: () => void) => store.connected.on(listener),
-    source: storeMode() === 'desktop' ? ('store' as const) : ('dev' as const),
+    source: detectStoreMode() === 'desktop' ? ('store' as const) : ('dev' as const),
     thumbnailUrl,
     async importFigBytes(file: File, folderId: string | null, org: OrgFolderLocation | null = null) {
       const bytes = new Uint8Array(await file.arrayBuffer())

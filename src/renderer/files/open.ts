@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 import { formatIntentParameters, type OpenIntent } from '../../shared/shared-link.ts'
 import { type StoreClient, StoreError } from '../../shared/store/index.ts'
-import { flushWebStore, storeMode } from '../../store/page/index.ts'
+import { detectStoreMode, flushInPageStore } from '../../store/page/index.ts'
 import { bridge } from './desktop.ts'
 
 type Workspace = Pick<StoreClient['workspace'], 'recordViewed' | 'createFile'>
@@ -85,7 +85,7 @@ export async function openFileTab(
   }
   if (!deps.navigate && !newTab) await requireReachable()
   await deps.workspace?.recordViewed(fileKey).catch(() => {})
-  if (!deps.navigate && storeMode() === 'dev') await flushWebStore().catch(() => {})
+  if (!deps.navigate && detectStoreMode() === 'dev') await flushInPageStore().catch(() => {})
   const navigate = deps.navigate ?? navigateInBrowser
   navigate(editorUrl(fileKey, intent), newTab)
   return undefined

@@ -2,10 +2,10 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import type { Taken } from '../analytics/queue.ts'
+import type { SendResult } from '../analytics/queue.ts'
 import { aiFilesOnDisk } from './files.ts'
 import type { ReportRow } from './reports.ts'
-import { aiService } from './service.ts'
+import { createAiService } from './service.ts'
 
 const folders: string[] = []
 afterEach(async () => {
@@ -17,9 +17,14 @@ const NOON = new Date(2027, 0, 31, 12).getTime()
 async function world() {
   const root = await mkdtemp(join(tmpdir(), 'ai-'))
   folders.push(root)
-  const state = { now: NOON, uid: 'ada' as string | null, answer: 'taken' as Taken, sent: [] as ReportRow[] }
+  const state = {
+    now: NOON,
+    uid: 'ada' as string | null,
+    answer: 'taken' as SendResult,
+    sent: [] as ReportRow[],
+  }
   const open = () => {
-    const service = aiService({
+    const service = createAiService({
       files: aiFilesOnDisk(join(root, 'ai'), root),
       getMeta: () => ({ editorType: 'design' }),
       spaceOf: (fileKey) => (fileKey === 'shared' ? { orgId: 'org' } : null),
@@ -103,7 +108,7 @@ test('skills load while a slow report to the service is still running', async ()
   const { state, open } = await world()
   const { repository, reports } = open()
   await repository.record(run(2, { fileKey: 'shared' }) as never)
-  const answers: ((taken: Taken) => void)[] = []
+  const answers: ((taken: SendResult) => void)[] = []
   reports.server!.send = (rows) => {
     state.sent.push(...rows)
     return new Promise((done) => answers.push(done))

@@ -1,7 +1,7 @@
 import { chmod, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isObject } from '../../shared/json.ts'
-import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
+import { atomicWrite, createDurableFolder, fallbackIfMissing } from '../disk/atomic.ts'
 import type { Log } from '../log.ts'
 
 /** Storage for text files of AI features, such as skills and usage records. Names are relative to their folder. */
@@ -17,22 +17,22 @@ export interface AiFiles {
 
 export function aiFilesOnDisk(root: string, tmp: string): AiFiles {
   return {
-    read: (name) => readFile(join(root, name), 'utf8').catch(unlessMissing(null)),
+    read: (name) => readFile(join(root, name), 'utf8').catch(fallbackIfMissing(null)),
     async write(name, text) {
       const path = join(root, name)
-      await ensureDir(dirname(path))
+      await createDurableFolder(dirname(path))
       // other users of this device mustn't read skills and usage
       await chmod(root, 0o700)
       await atomicWrite(tmp, path, text)
     },
-    list: (folder) => readdir(join(root, folder)).catch(unlessMissing<string[]>([])),
+    list: (folder) => readdir(join(root, folder)).catch(fallbackIfMissing<string[]>([])),
     remove: (name) => rm(join(root, name), { force: true }),
     setAside: (name) => rename(join(root, name), join(root, `${name}.damaged-${Date.now()}`)),
   }
 }
 
 /** Reads a JSON record. Returns null if it doesn't exist. A damaged record is renamed and also counts as missing. */
-export async function readRecord(
+export async function readAiRecord(
   files: AiFiles,
   name: string,
   log: Log,

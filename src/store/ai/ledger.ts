@@ -2,8 +2,8 @@ import { AI_ACTION_LIST, type AiAction, type AiBalance, type AiUsageEntry } from
 import { isObject } from '../../shared/json.ts'
 import type { AiHistoryQuery, StoredAiUsage } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
-import { invalid } from '../workspace/rules.ts'
-import { type AiFiles, readRecord } from './files.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import { type AiFiles, readAiRecord } from './files.ts'
 
 export const MAX_ENTRIES = 5000
 const MAX_AMOUNT = 1e12
@@ -19,7 +19,7 @@ interface Month {
   entries: StoredAiUsage[]
 }
 
-export const cents = (value: number): number => Math.round((value + Number.EPSILON) * 100) / 100
+export const roundToCents = (value: number): number => Math.round((value + Number.EPSILON) * 100) / 100
 const finiteOrZero = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0)
 
 /** Returns the month of a time in the form "2027-01", in the device's time zone. */
@@ -31,15 +31,17 @@ export function monthOf(time: number): string {
 const truncatedText = (value: unknown, maxLength: number): string | null =>
   typeof value === 'string' && value ? value.slice(0, maxLength) : null
 
-export function cleanEntry(given: unknown): AiUsageEntry {
-  if (!isObject(given)) throw invalid('ai.record: expected an entry')
+export function checkUsageEntry(given: unknown): AiUsageEntry {
+  if (!isObject(given)) throw invalidInputError('ai.record: expected an entry')
   const { action, local, ok } = given
-  if (!AI_ACTION_LIST.includes(action as AiAction)) throw invalid(`ai.record: unknown action ${action}`)
+  if (!AI_ACTION_LIST.includes(action as AiAction))
+    throw invalidInputError(`ai.record: unknown action ${action}`)
   const providerId = truncatedText(given.providerId, 120)
-  if (!providerId) throw invalid('ai.record: providerId is required')
+  if (!providerId) throw invalidInputError('ai.record: providerId is required')
   const measure = (field: 'input' | 'output' | 'images' | 'credits') => {
     const value = Number(given[field] ?? 0)
-    if (!(value >= 0 && value <= MAX_AMOUNT)) throw invalid(`ai.record: ${field} must be a number ≥ 0`)
+    if (!(value >= 0 && value <= MAX_AMOUNT))
+      throw invalidInputError(`ai.record: ${field} must be a number ≥ 0`)
     return value
   }
   const model = truncatedText(given.model, 200)
@@ -50,7 +52,7 @@ export function cleanEntry(given: unknown): AiUsageEntry {
     input: Math.round(measure('input')),
     output: Math.round(measure('output')),
     images: Math.round(measure('images')),
-    credits: cents(measure('credits')),
+    credits: roundToCents(measure('credits')),
     fileKey: truncatedText(given.fileKey, 64),
     orgId: truncatedText(given.orgId, 64),
     local: local === true,
@@ -62,7 +64,7 @@ export function cleanEntry(given: unknown): AiUsageEntry {
  * Records each use of an AI feature, in one file per month. Files are read again each time, because another page may
  * have changed them.
  */
-export class Ledger {
+export class AiUsageLedger {
   constructor(
     private readonly files: AiFiles,
     private readonly log: Log,
@@ -70,10 +72,10 @@ export class Ledger {
 
   async add(entry: StoredAiUsage): Promise<void> {
     const month = await this.#read(monthOf(entry.at))
-    month.used = cents(month.used + entry.credits)
+    month.used = roundToCents(month.used + entry.credits)
     month.runs++
     if (entry.credits > 0)
-      month.byAction[entry.action] = cents((month.byAction[entry.action] ?? 0) + entry.credits)
+      month.byAction[entry.action] = roundToCents((month.byAction[entry.action] ?? 0) + entry.credits)
     month.entries = [...month.entries, entry].slice(-MAX_ENTRIES)
     await this.files.write(`usage/${month.month}.json`, JSON.stringify(month))
   }
@@ -86,7 +88,7 @@ export class Ledger {
       month,
       used,
       allowance: allowed,
-      remaining: Math.max(0, cents(allowed - used)),
+      remaining: Math.max(0, roundToCents(allowed - used)),
       byAction,
       resetsAt: new Date(date.getFullYear(), date.getMonth() + 1, 1).getTime(),
     }
@@ -121,7 +123,7 @@ export class Ledger {
   }
 
   async #read(month: string): Promise<Month> {
-    const kept = (await readRecord(this.files, `usage/${month}.json`, this.log)) ?? {}
+    const kept = (await readAiRecord(this.files, `usage/${month}.json`, this.log)) ?? {}
     if (!Array.isArray(kept.entries)) return { v: 1, month, used: 0, runs: 0, byAction: {}, entries: [] }
     return {
       ...kept,
@@ -135,10 +137,10 @@ export class Ledger {
   }
 }
 
-export function cleanQuery(given: unknown): AiHistoryQuery {
+export function checkHistoryQuery(given: unknown): AiHistoryQuery {
   const query = (isObject(given) ? given : {}) as AiHistoryQuery
-  if (query.month != null && !MONTH.test(query.month)) throw invalid('ai.history: month is YYYY-MM')
+  if (query.month != null && !MONTH.test(query.month)) throw invalidInputError('ai.history: month is YYYY-MM')
   if (query.cursor != null && !/^\d{4}-(?:0[1-9]|1[0-2]):\d{1,9}$/.test(query.cursor))
-    throw invalid('ai.history: bad cursor')
+    throw invalidInputError('ai.history: bad cursor')
   return query
 }

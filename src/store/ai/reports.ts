@@ -1,9 +1,9 @@
 import { isObject } from '../../shared/json.ts'
 import { DAY, formatUtcDay } from '../../shared/library-usage/weeks.ts'
-import type { Taken } from '../analytics/queue.ts'
+import type { SendResult } from '../analytics/queue.ts'
 import type { Log } from '../log.ts'
-import { type AiFiles, readRecord } from './files.ts'
-import { cents } from './ledger.ts'
+import { type AiFiles, readAiRecord } from './files.ts'
+import { roundToCents } from './ledger.ts'
 
 const FILE = 'reports.json'
 const MAX_ROWS = 200
@@ -29,7 +29,7 @@ interface KeptRow extends ReportRow {
 export interface ReportsServer {
   /** Returns the id of the signed-in user, or null. */
   userId(): string | null
-  send(rows: ReportRow[]): Promise<Taken>
+  send(rows: ReportRow[]): Promise<SendResult>
 }
 
 export interface ReportsHost {
@@ -39,7 +39,7 @@ export interface ReportsHost {
   /** Calls `run` after `ms`. The returned function cancels this. */
   after(ms: number, run: () => void): () => void
   /** Runs a task when all earlier reads and writes of AI records have finished. */
-  inTurn<T>(task: () => Promise<T>): Promise<T>
+  runInQueue<T>(task: () => Promise<T>): Promise<T>
 }
 
 /**
@@ -57,7 +57,7 @@ export class AiReports {
   constructor(private readonly host: ReportsHost) {}
 
   /** Adds credits to the day's sum. Must be called inside `inTurn`. */
-  async add({ credits, ...place }: ReportRow): Promise<void> {
+  async addCredits({ credits, ...place }: ReportRow): Promise<void> {
     const uid = this.server?.userId()
     if (!uid) return
     const rows = await this.#load()
@@ -68,14 +68,14 @@ export class AiReports {
         row.day === place.day &&
         row.editorType === place.editorType,
     )
-    if (known) known.credits = cents(known.credits + credits)
-    else rows.push({ ...place, uid, credits: cents(credits), sent: 0 })
+    if (known) known.credits = roundToCents(known.credits + credits)
+    else rows.push({ ...place, uid, credits: roundToCents(credits), sent: 0 })
     await this.#save()
-    this.schedule()
+    this.scheduleReport()
   }
 
   /** Schedules a report one minute after the last use, so that many uses in a row cause only one request. */
-  schedule(): void {
+  scheduleReport(): void {
     this.#endWait()
     // a report that is being sent may lack the latest credits, so another one follows it
     const flush = () => void Promise.resolve(this.#sending).then(() => this.flush())
@@ -104,16 +104,16 @@ export class AiReports {
   async #send(): Promise<void> {
     const { host, server } = this
     const uid = server?.userId()
-    const due = await host.inTurn(() => this.#takeUnsentRows(uid))
+    const due = await host.runInQueue(() => this.#takeUnsentRows(uid))
     for (let at = 0; at < due.length; at += MAX_ROWS) {
       const rows = due.slice(at, at + MAX_ROWS)
       const said = rows.map(toReportRow)
       const taken = await server!.send(said)
-      if (taken === 'later') this.schedule()
+      if (taken === 'later') this.scheduleReport()
       if (taken === 'later' || server!.userId() !== uid) return
       if (taken !== 'taken')
         host.log('warn', `ai: the server refused ${rows.length} usage rows (${taken.refused})`)
-      await host.inTurn(() => {
+      await host.runInQueue(() => {
         for (const [i, row] of rows.entries()) row.sent = said[i]!.credits
         return this.#save()
       })
@@ -135,7 +135,7 @@ export class AiReports {
   async #load(): Promise<KeptRow[]> {
     if (this.#rows) return this.#rows
     const { files, log } = this.host
-    const kept = await readRecord(files, FILE, log)
+    const kept = await readAiRecord(files, FILE, log)
     this.#rows = Array.isArray(kept?.rows) ? kept.rows.filter(isRow) : []
     return this.#rows
   }

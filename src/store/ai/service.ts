@@ -5,9 +5,9 @@ import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
 import { newId } from '../workspace/rules.ts'
 import type { AiFiles } from './files.ts'
-import { cleanEntry, cleanQuery, Ledger } from './ledger.ts'
+import { AiUsageLedger, checkHistoryQuery, checkUsageEntry } from './ledger.ts'
 import { AiReports } from './reports.ts'
-import { cleanSkill, Skills, skillId, skillName } from './skills.ts'
+import { checkSkill, checkSkillId, checkSkillName, SkillStore } from './skills.ts'
 
 export interface AiServiceHost {
   files: AiFiles
@@ -23,7 +23,7 @@ export interface AiServiceHost {
  * Creates the store's service for AI features. It records their usage, reports credits to organisations, and stores the
  * user's skills.
  */
-export function aiService(host: AiServiceHost): {
+export function createAiService(host: AiServiceHost): {
   repository: AiRepository
   reports: AiReports
   /** Emits "skills" when skills have changed, so that pages and agents load them again. */
@@ -32,9 +32,9 @@ export function aiService(host: AiServiceHost): {
   const { files, log, now } = host
   const queue = new SerialQueue()
   const inTurn = <T>(task: () => Promise<T>) => queue.run(task)
-  const ledger = new Ledger(files, log)
-  const skills = new Skills(files, log)
-  const reports = new AiReports({ files, log, now, after: host.after, inTurn })
+  const ledger = new AiUsageLedger(files, log)
+  const skills = new SkillStore(files, log)
+  const reports = new AiReports({ files, log, now, after: host.after, runInQueue: inTurn })
   const events = new Emitter<'skills'>()
   const changeSkills = async <T>(change: () => Promise<T>): Promise<T> => {
     const done = await inTurn(change)
@@ -43,14 +43,14 @@ export function aiService(host: AiServiceHost): {
   }
   const repository: AiRepository = {
     async record(given) {
-      const entry = cleanEntry(given)
+      const entry = checkUsageEntry(given)
       return inTurn(async () => {
         const { fileKey } = entry
         const orgId = entry.orgId ?? (fileKey ? host.spaceOf(fileKey)?.orgId : null) ?? null
         const stored = { ...entry, orgId, id: newId(), at: now() }
         await ledger.add(stored)
         if (orgId && stored.credits > 0)
-          await reports.add({
+          await reports.addCredits({
             orgId,
             day: formatUtcDay(stored.at),
             credits: stored.credits,
@@ -62,22 +62,22 @@ export function aiService(host: AiServiceHost): {
     balance: async (allowance, at) =>
       inTurn(() => ledger.balance(allowance, Number.isFinite(at) ? at! : now())),
     async history(given) {
-      const query = cleanQuery(given)
+      const query = checkHistoryQuery(given)
       return inTurn(() => ledger.history(query, now()))
     },
     skills: () => inTurn(() => skills.list()),
     async saveSkill(given) {
-      const skill = cleanSkill(given)
+      const skill = checkSkill(given)
       return changeSkills(() => skills.save(skill, now()))
     },
     async removeSkill(given) {
-      const id = skillId(given, 'ai.removeSkill')
+      const id = checkSkillId(given, 'ai.removeSkill')
       return changeSkills(() => skills.remove(id))
     },
-    defaultSkillsOff: () => inTurn(() => skills.defaultsOff()),
+    defaultSkillsOff: () => inTurn(() => skills.disabledDefaultSkills()),
     async setDefaultSkillOn(given, on) {
-      const name = skillName(given)
-      return changeSkills(() => skills.setDefaultOn(name, on === true))
+      const name = checkSkillName(given)
+      return changeSkills(() => skills.setDefaultSkillOn(name, on === true))
     },
   }
   return { repository, reports, events }

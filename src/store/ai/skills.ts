@@ -9,8 +9,8 @@ import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
-import { invalid, newId } from '../workspace/rules.ts'
-import { type AiFiles, readRecord } from './files.ts'
+import { invalidInputError, newId } from '../workspace/rules.ts'
+import { type AiFiles, readAiRecord } from './files.ts'
 
 const INDEX = 'skills.json'
 const SKILL_ID = /^[A-Za-z0-9_-]{1,64}$/
@@ -36,8 +36,8 @@ export interface CleanSkill {
   enabled?: boolean
 }
 
-export function cleanSkill(given: unknown): CleanSkill {
-  if (!isObject(given)) throw invalid('ai.saveSkill: expected a skill')
+export function checkSkill(given: unknown): CleanSkill {
+  if (!isObject(given)) throw invalidInputError('ai.saveSkill: expected a skill')
   const { id, enabled } = given
   const draft = {
     name: trimmedText(given.name),
@@ -45,21 +45,21 @@ export function cleanSkill(given: unknown): CleanSkill {
     instructions: trimmedText(given.instructions),
   }
   const problem = findSkillProblem(draft)
-  if (problem) throw invalid(problem)
+  if (problem) throw invalidInputError(problem)
   return {
     ...draft,
-    ...(id != null && { id: skillId(id, 'ai.saveSkill') }),
+    ...(id != null && { id: checkSkillId(id, 'ai.saveSkill') }),
     ...(typeof enabled === 'boolean' && { enabled }),
   }
 }
 
-export function skillId(id: unknown, methodName: string): string {
-  if (typeof id !== 'string' || !SKILL_ID.test(id)) throw invalid(`${methodName}: bad id`)
+export function checkSkillId(id: unknown, methodName: string): string {
+  if (typeof id !== 'string' || !SKILL_ID.test(id)) throw invalidInputError(`${methodName}: bad id`)
   return id
 }
 
-export function skillName(name: unknown): string {
-  if (!isSkillName(name)) throw invalid('ai.setDefaultSkillOn: bad name')
+export function checkSkillName(name: unknown): string {
+  if (!isSkillName(name)) throw invalidInputError('ai.setDefaultSkillOn: bad name')
   return name
 }
 
@@ -67,7 +67,7 @@ export function skillName(name: unknown): string {
  * Stores the user's own skills for AI agents. Each is a Markdown file in the usual format for skills, which other
  * programs can read.
  */
-export class Skills {
+export class SkillStore {
   constructor(
     private readonly files: AiFiles,
     private readonly log: Log,
@@ -124,11 +124,11 @@ export class Skills {
     })
   }
 
-  async defaultsOff(): Promise<string[]> {
+  async disabledDefaultSkills(): Promise<string[]> {
     return (await this.#index()).defaultsOff
   }
 
-  async setDefaultOn(name: string, isOn: boolean): Promise<string[]> {
+  async setDefaultSkillOn(name: string, isOn: boolean): Promise<string[]> {
     const index = await this.#changeIndex((index) => {
       const others = index.defaultsOff.filter((one) => one !== name)
       index.defaultsOff = isOn ? others : [...others, name].sort()
@@ -137,7 +137,7 @@ export class Skills {
   }
 
   async #index(): Promise<Index> {
-    const kept = await readRecord(this.files, INDEX, this.log)
+    const kept = await readAiRecord(this.files, INDEX, this.log)
     return {
       skills: (isObject(kept?.skills) ? { ...kept.skills } : {}) as Index['skills'],
       defaultsOff: Array.isArray(kept?.defaultsOff) ? kept.defaultsOff.filter(isSkillName) : [],

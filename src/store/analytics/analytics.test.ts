@@ -3,7 +3,7 @@ import { MAX_ROW_COUNT, type UsageRow } from '../../shared/library-usage/usage.t
 import { DAY } from '../../shared/library-usage/weeks.ts'
 import type { NodeChange } from '../../shared/schema/index.ts'
 import type { FileMeta } from '../../shared/store/index.ts'
-import { AnalyticsQueue, type KeptRecord, type Taken } from './queue.ts'
+import { LibraryUsageQueue, type SendResult, type SharedRecord } from './queue.ts'
 import { UsageReporter } from './reporter.ts'
 
 const NOON = Date.parse('2026-03-10T12:00:00Z')
@@ -21,12 +21,12 @@ function world() {
   const state = {
     now: NOON,
     uid: 'ada' as string | null,
-    answer: (() => 'taken') as (rows: readonly UsageRow[]) => Taken | Promise<Taken>,
+    answer: (() => 'taken') as (rows: readonly UsageRow[]) => SendResult | Promise<SendResult>,
     sent: [] as { id: string; rows: UsageRow[] }[],
     logged: [] as string[],
     full: false,
   }
-  const record: KeptRecord = {
+  const record: SharedRecord = {
     read: async () => structuredClone(kept),
     async change(change) {
       const next = change(structuredClone(kept))
@@ -48,7 +48,7 @@ function world() {
     },
   }
   const queue = () =>
-    new AnalyticsQueue({
+    new LibraryUsageQueue({
       ...shared,
       userId: () => state.uid,
       newId: () => `batch ${++ids}`,

@@ -10,7 +10,7 @@ import {
 } from '../../shared/library-usage/usage.ts'
 import { formatUtcDay } from '../../shared/library-usage/weeks.ts'
 import { countsLibraryUsage, type FileMeta, isLocalLibraryKey } from '../../shared/store/records.ts'
-import type { Time } from '../cloud/link-host.ts'
+import type { TimeSource } from '../cloud/link-host.ts'
 import type { Log } from '../log.ts'
 
 const SAVE_DELAY_MS = 1000
@@ -19,10 +19,10 @@ const SEND_INTERVAL_MS = 60_000
 const CLOSE_TIMEOUT_MS = 2000
 
 /** The service's response to usage rows: accepted, to be sent again later, or refused for good. */
-export type Taken = 'taken' | 'later' | { refused: string }
+export type SendResult = 'taken' | 'later' | { refused: string }
 
 /** A small saved record that several browser pages may share. */
-export interface KeptRecord {
+export interface SharedRecord {
   read(): Promise<unknown>
   /** Replaces the record with the result of `changeSavedQueue`. No other page can change it in the meantime. */
   change(change: (record: unknown) => unknown): Promise<void>
@@ -31,11 +31,11 @@ export interface KeptRecord {
 export interface QueueHost {
   /** Returns the id of the signed-in user, or null. */
   userId(): string | null
-  send(rows: readonly UsageRow[], id: string): Promise<Taken>
+  send(rows: readonly UsageRow[], id: string): Promise<SendResult>
   newId(): string
   getMeta(fileKey: string): FileMeta | null
-  record: KeptRecord
-  time: Pick<Time, 'after'>
+  record: SharedRecord
+  time: Pick<TimeSource, 'after'>
   /** Returns the current time, in ms since 1970. */
   now(): number
   log: Log
@@ -62,7 +62,7 @@ interface SavedQueue {
  * Counts how files use the libraries of organisations, and sends the counts to the service. Unsent counts are saved, so
  * none are lost offline.
  */
-export class AnalyticsQueue {
+export class LibraryUsageQueue {
   /** Counts that aren't saved yet. */
   #unsavedRows = new Map<string, UsageRow>()
   #unsavedRowsUserId: string | null = null

@@ -3,9 +3,9 @@ import type { UsageSnapshot } from '../../shared/library-usage/usage.ts'
 import { formatUtcDay } from '../../shared/library-usage/weeks.ts'
 import type { NodeChange } from '../../shared/schema/index.ts'
 import { countsLibraryUsage, type FileMeta } from '../../shared/store/records.ts'
-import type { Time } from '../cloud/link-host.ts'
+import type { TimeSource } from '../cloud/link-host.ts'
 import type { Log } from '../log.ts'
-import type { KeptRecord } from './queue.ts'
+import type { SharedRecord } from './queue.ts'
 
 /** How long a file must be unchanged before its use of libraries is reported, in ms. */
 const IDLE_MS = 5 * 60_000
@@ -17,8 +17,8 @@ export interface ReporterHost {
   getMeta(fileKey: string): FileMeta | null
   headSeq(fileKey: string): Promise<number>
   nodes(fileKey: string): Promise<Iterable<NodeChange>>
-  record: KeptRecord
-  time: Pick<Time, 'after'>
+  record: SharedRecord
+  time: Pick<TimeSource, 'after'>
   /** Returns the current time, in ms since 1970. */
   now(): number
   log: Log
@@ -53,14 +53,14 @@ export class UsageReporter {
     return meta?.space && countsLibraryUsage(meta) ? meta.space.key : null
   }
 
-  touched(fileKey: string): void {
+  fileChanged(fileKey: string): void {
     if (this.#closed || !this.#reportKeyOf(fileKey)) return
     this.#idle.get(fileKey)?.()
-    const end = this.host.time.after(IDLE_MS, () => void this.closedFile(fileKey))
+    const end = this.host.time.after(IDLE_MS, () => void this.fileClosed(fileKey))
     this.#idle.set(fileKey, end)
   }
 
-  async closedFile(fileKey: string): Promise<void> {
+  async fileClosed(fileKey: string): Promise<void> {
     this.#idle.get(fileKey)?.()
     this.#idle.delete(fileKey)
     if (!this.#closed) await this.run(fileKey)

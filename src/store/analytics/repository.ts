@@ -1,28 +1,28 @@
 import { isAssetType, RANGES, type Range } from '../../shared/library-usage/usage.ts'
 import type { AnalyticsRepository, FiguresQuery } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
-import { invalid } from '../workspace/rules.ts'
-import type { AnalyticsQueue } from './queue.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import type { LibraryUsageQueue } from './queue.ts'
 
 const SEGMENT = /^[\w-]{1,64}$/
 const MAX_SEARCH_LENGTH = 256
 
 /** Checks an id that becomes part of a URL. `what` names the id in the error message. */
 function checkUrlSegment(value: unknown, what: string): string {
-  if (typeof value !== 'string' || !SEGMENT.test(value)) throw invalid(`bad ${what}`)
+  if (typeof value !== 'string' || !SEGMENT.test(value)) throw invalidInputError(`bad ${what}`)
   return value
 }
 
 function checkPeriod({ type, range }: Partial<FiguresQuery> = {}) {
-  if (!isAssetType(type)) throw invalid('bad type')
-  if (!RANGES.includes(Number(range) as Range)) throw invalid('bad range')
+  if (!isAssetType(type)) throw invalidInputError('bad type')
+  if (!RANGES.includes(Number(range) as Range)) throw invalidInputError('bad range')
   return { type, range: String(range) }
 }
 
 /** Creates the interface through which pages use the analytics of libraries. */
 export function analyticsRepository(
   client: Pick<CloudClient, 'call' | 'bytes'>,
-  queue: Pick<AnalyticsQueue, 'record'>,
+  queue: Pick<LibraryUsageQueue, 'record'>,
 ): AnalyticsRepository {
   const library = (key: unknown) => ({ key: checkUrlSegment(key, 'library key') })
   return {

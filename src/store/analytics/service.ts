@@ -1,54 +1,54 @@
-import type { Time } from '../cloud/link-host.ts'
+import type { TimeSource } from '../cloud/link-host.ts'
 import type { CloudLinks } from '../cloud/links.ts'
-import { takenBy } from '../cloud/taken.ts'
-import type { Workplace } from '../cloud/workplace.ts'
-import { AnalyticsQueue } from './queue.ts'
+import { sendUsageData } from '../cloud/taken.ts'
+import type { CloudHost } from '../cloud/workplace.ts'
+import { LibraryUsageQueue } from './queue.ts'
 import { UsageReporter } from './reporter.ts'
 import { analyticsRepository } from './repository.ts'
 
 interface AnalyticsParts {
-  place: Workplace
+  place: CloudHost
   links: CloudLinks
   newId(): string
-  time: Time
+  time: TimeSource
 }
 
 /**
  * Creates the service for library analytics. It sends counts from this device to the cloud service and loads the
  * resulting statistics.
  */
-export function analyticsFor({ place, links, newId, time }: AnalyticsParts) {
+export function createAnalyticsService({ place, links, newId, time }: AnalyticsParts) {
   const { ws, journals, log } = place
   const { client } = links
   const shared = { getMeta: (fileKey: string) => ws.files.get(fileKey) ?? null, time, now: Date.now, log }
   const userId = () => (links.signedIn && !links.isGuest ? links.userId : null)
 
-  const queue = new AnalyticsQueue({
+  const queue = new LibraryUsageQueue({
     ...shared,
     userId,
     newId,
-    record: place.records('analytics'),
+    record: place.recordStorage('analytics'),
     send: (events, id) =>
-      takenBy(client, () =>
+      sendUsageData(client, () =>
         client.call('POST /analytics/library-events', { body: { id, events: [...events] } }),
       ),
   })
   const reporter = new UsageReporter({
     ...shared,
     signedIn: () => userId() !== null,
-    record: place.records('library-usage'),
-    headSeq: (fileKey) => place.personal.headSeq(fileKey),
+    record: place.recordStorage('library-usage'),
+    headSeq: (fileKey) => place.personal.lastChangeSeq(fileKey),
     nodes: async (fileKey) => (await place.headTable(fileKey)).toMessage().nodeChanges ?? [],
     async send(key, body) {
       await client.call('PUT /files/:key/library-usage', { params: { key }, body })
     },
   })
   queue.start()
-  const end = journals.changes.on(({ fileKey }) => reporter.touched(fileKey))
+  const end = journals.changes.on(({ fileKey }) => reporter.fileChanged(fileKey))
 
   return {
     repository: analyticsRepository(client, queue),
-    closedFile: (fileKey: string) => void reporter.closedFile(fileKey),
+    closedFile: (fileKey: string) => void reporter.fileClosed(fileKey),
     async close() {
       end()
       reporter.close()

@@ -1,6 +1,6 @@
 import type { MergeDirection, MergeResolutions, MergeSide } from '../../shared/merge/index.ts'
 import type { BranchTab } from '../../shared/store/index.ts'
-import { invalid } from '../workspace/rules.ts'
+import { invalidInputError } from '../workspace/rules.ts'
 
 export type PreviewSide = 'base' | 'merged' | MergeSide
 
@@ -8,7 +8,7 @@ export type PreviewSide = 'base' | 'merged' | MergeSide
 const checkOneOf =
   <T extends string>(what: string, words: readonly T[]) =>
   (value: unknown): T => {
-    if (!words.includes(value as T)) throw invalid(`bad ${what} ${value}`)
+    if (!words.includes(value as T)) throw invalidInputError(`bad ${what} ${value}`)
     return value as T
   }
 
@@ -20,10 +20,10 @@ export const checkSide = checkOneOf<PreviewSide>('side', ['base', 'main', 'branc
 export function checkResolutions(value: unknown): MergeResolutions {
   if (value == null) return {}
   if (typeof value !== 'object' || Array.isArray(value))
-    throw invalid('Resolutions are a map of conflict ids to sides')
+    throw invalidInputError('Resolutions are a map of conflict ids to sides')
   const entries = Object.entries(value)
   for (const [id, side] of entries)
-    if (side !== 'main' && side !== 'branch') throw invalid(`bad side for ${id}`)
+    if (side !== 'main' && side !== 'branch') throw invalidInputError(`bad side for ${id}`)
   return Object.fromEntries(entries)
 }
 

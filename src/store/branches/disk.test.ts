@@ -5,7 +5,7 @@ import { afterAll, expect, it } from 'vitest'
 import { changeToRestoreVersion, type NodeTable } from '../../shared/document/index.ts'
 import { encodeMessage, type GuidText, type NodeChange, parseGuid } from '../../shared/schema/index.ts'
 import { LocalStore } from '../root.ts'
-import { thinVersions, versionRecord } from '../versions.ts'
+import { createVersionRecord, selectVersionsToKeep } from '../versions.ts'
 import type { BranchHost } from './host.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'branches-'))
@@ -16,7 +16,7 @@ const open = (name: string) =>
 
 const FRAME = parseGuid('5:1')
 const edit = (store: LocalStore, fileKey: string, ...nodeChanges: NodeChange[]) =>
-  store.documents.journal.appendSystem(
+  store.documents.journal.appendStoreChange(
     fileKey,
     encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges }),
     { kind: 'remote' },
@@ -114,7 +114,7 @@ it('loses nothing when updating or creating a branch is interrupted', async () =
 it('turns a branch into a separate file, even if the process ended right after its main file was deleted', async () => {
   const { store, main, branch } = await parted('deleted')
   const { host } = store.branches as unknown as { host: BranchHost }
-  host.free = () => Promise.reject(new Error('killed'))
+  host.turnIntoSeparateFile = () => Promise.reject(new Error('killed'))
   const { workspace } = store.api({})
   await workspace.trash({ files: [main] })
   await workspace.deleteForever({ files: [main] })
@@ -273,22 +273,26 @@ it('finishes or cancels undoing a merge that was interrupted by a kill', async (
 it('never deletes the autosave from before a merge', () => {
   const DAY = 86_400_000
   const autosave = (id: string, createdAt: number, isKept?: true) => ({
-    ...versionRecord({ kind: 'autosave' }, { now: createdAt, seq: 1, sizeBytes: 0, blobRefs: [] }),
+    ...createVersionRecord({ kind: 'autosave' }, { now: createdAt, seq: 1, sizeBytes: 0, blobRefs: [] }),
     id,
     isKept,
   })
   const all = [autosave('first', 1), autosave('before the merge', 2, true), autosave('last', 3)]
-  expect(thinVersions(all, 31 * DAY).drop.map(({ id }) => id)).toEqual(['first'])
+  expect(selectVersionsToKeep(all, 31 * DAY).drop.map(({ id }) => id)).toEqual(['first'])
 })
 
 it('lists versions in the order of their creation, even if the clock was a day ahead for a while', async () => {
   const DAY = 86_400_000
   const made = (id: string, seq: number, now: number) => ({
-    ...versionRecord({ kind: 'named' }, { now, seq, sizeBytes: 0, blobRefs: [] }),
+    ...createVersionRecord({ kind: 'named' }, { now, seq, sizeBytes: 0, blobRefs: [] }),
     id,
   })
   const all = [made('right again', 9, 100 * DAY), made('ahead', 5, 101 * DAY), made('before', 2, 99 * DAY)]
-  expect(thinVersions(all, 100 * DAY).keep.map(({ id }) => id)).toEqual(['right again', 'ahead', 'before'])
+  expect(selectVersionsToKeep(all, 100 * DAY).keep.map(({ id }) => id)).toEqual([
+    'right again',
+    'ahead',
+    'before',
+  ])
 })
 
 it('gives branches session numbers that the main file never uses, even if its state is lost', async () => {

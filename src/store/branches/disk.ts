@@ -5,32 +5,32 @@ import { type FileMeta, isFileKey } from '../../shared/store/index.ts'
 import type { Clock } from '../clock.ts'
 import {
   atomicWrite,
-  ensureDir,
+  createDurableFolder,
+  fallbackIfMissing,
   linkOrCopy,
   readJsonOrNull,
-  renameHeld,
-  unlessMissing,
+  renameWithRetries,
   writeJsonAtomic,
 } from '../disk/atomic.ts'
-import { currentMessage, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
+import { decodeInCurrentSchema, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Documents } from '../files/documents.ts'
 import type { Timers } from '../files/file-store.ts'
 import type { LocalLibraries } from '../libraries/local.ts'
-import type { DiskShelf } from '../libraries/shelf.ts'
+import type { LibraryFiles } from '../libraries/shelf.ts'
 import type { Log } from '../log.ts'
 import type { FileOperationsOnDisk } from '../operations.ts'
 import type { WorkspaceDirs } from '../workspace/local.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import { newFileKey, newMeta } from '../workspace/rules.ts'
+import { newFileKey, newFileRecord } from '../workspace/rules.ts'
 import type { BranchFileInput, BranchHost, StoredBranch } from './host.ts'
-import { publishedVersionOf } from './published.ts'
+import { findPublishedVersion } from './published.ts'
 
 interface BranchParts {
   dirs: WorkspaceDirs
   ws: WorkspaceModel
   documents: Documents
   libraries: LocalLibraries
-  shelf: DiskShelf
+  shelf: LibraryFiles
   operations: Pick<FileOperationsOnDisk, 'deleteItems' | 'newFiles'>
   clock: Clock
   log: Log
@@ -44,13 +44,13 @@ const baseName = (mainSeq?: number) => (mainSeq === undefined ? 'base.kiwi' : `b
  * Returns the images in the base versions of all branches. They must be kept for later merges, even if no document
  * shows them any more.
  */
-export async function blobsOfBases(dirs: WorkspaceDirs): Promise<Set<string>> {
+export async function blobsInBranchBases(dirs: WorkspaceDirs): Promise<Set<string>> {
   const refs = new Set<string>()
   for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
     const folder = join(dirs.files, fileKey, 'branch')
-    for (const name of await readdir(folder).catch(unlessMissing<string[]>([]))) {
+    for (const name of await readdir(folder).catch(fallbackIfMissing<string[]>([]))) {
       if (!/^base(-\d+)?\.kiwi$/.test(name)) continue
-      const message = currentMessage(await readSnapshotFile(join(folder, name)))
+      const message = decodeInCurrentSchema(await readSnapshotFile(join(folder, name)))
       for (const id of messageImageHashes(message)) refs.add(id)
     }
   }
@@ -78,7 +78,7 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
       blockEnd: sessions.end,
     })
     const main = ws.getMeta(fromFileKey)
-    const meta = newMeta(fileKey, name, folderId, clock.now(), main.editorType)
+    const meta = newFileRecord(fileKey, name, folderId, clock.now(), main.editorType)
     const thumbnail = (key: string) => join(dirs.files, key, 'thumbnail.png')
     if (main.thumbnail)
       await copyFile(thumbnail(fromFileKey), thumbnail(fileKey)).then(
@@ -94,11 +94,11 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
     log,
     user: () => ({ id: ws.account, name: null }),
     getMeta: (fileKey) => ws.files.get(fileKey),
-    isTrashed: (fileKey) => ws.isHidden(ws.getMeta(fileKey)),
-    metas: () => ws.files.values(),
-    isGone: (fileKey) => stat(join(dirs.files, fileKey)).then(() => false, unlessMissing(true)),
+    isTrashed: (fileKey) => ws.isInTrash(ws.getMeta(fileKey)),
+    allFileRecords: () => ws.files.values(),
+    isDeleted: (fileKey) => stat(join(dirs.files, fileKey)).then(() => false, fallbackIfMissing(true)),
     patchMeta: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
-    async free(fileKey) {
+    async turnIntoSeparateFile(fileKey) {
       const { newFiles } = operations
       await ws.queue.run(() => {
         // The branch's own folder may be in Trash, although the branch isn't: until now, only its main file's folder
@@ -114,20 +114,20 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
     },
     flush: (fileKey) => store.flush(fileKey),
     headTable: (fileKey) => snapshots.headTable(fileKey),
-    headSeq: (fileKey) => store.headSeqOf(fileKey),
+    headSeq: (fileKey) => store.lastSeqOf(fileKey),
     addVersion: (fileKey, version) => versions.add(fileKey, version),
-    dropVersion: (fileKey, id) => versions.drop(fileKey, id),
-    appendSystem: (fileKey, message, options) => journal.appendSystem(fileKey, message, options),
+    dropVersion: (fileKey, id) => versions.deleteVersion(fileKey, id),
+    appendSystem: (fileKey, message, options) => journal.appendStoreChange(fileKey, message, options),
     async batchKindAt(fileKey, seq) {
       const { changes } = await store.changesAfter(fileKey, seq - 1)
       return changes.find((change) => change.seq === seq)?.kind ?? null
     },
-    reserveSessionBlock: (fileKey, size) => store.reserveSessionBlock(fileKey, size),
+    reserveSessionBlock: (fileKey, size) => store.reserveSessions(fileKey, size),
     createBranchFile,
     deleteBranchFile: (fileKey) => operations.deleteItems({ files: [fileKey], folders: [] }),
     loadRecord: (fileKey) => readJsonOrNull<StoredBranch>(place(fileKey, RECORD)),
     async saveRecord(record) {
-      await ensureDir(place(record.branchFileKey))
+      await createDurableFolder(place(record.branchFileKey))
       await writeJsonAtomic(dirs.tmp, place(record.branchFileKey, RECORD), record)
     },
     async writeBaseFromVersion(branchFileKey, mainFileKey, versionId, mainSeq) {
@@ -137,14 +137,16 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
       const beside = `${base}.new`
       await rm(beside, { force: true })
       await linkOrCopy(path, beside)
-      await renameHeld(beside, base)
+      await renameWithRetries(beside, base)
     },
     async writeBase(branchFileKey, snapshot, mainSeq) {
-      await ensureDir(place(branchFileKey))
+      await createDurableFolder(place(branchFileKey))
       await atomicWrite(dirs.tmp, place(branchFileKey, baseName(mainSeq)), encodeSnapshot(snapshot))
     },
     readBase: async (branchFileKey, mainSeq) =>
-      NodeTable.fromMessage(currentMessage(await readSnapshotFile(place(branchFileKey, baseName(mainSeq))))),
+      NodeTable.fromMessage(
+        decodeInCurrentSchema(await readSnapshotFile(place(branchFileKey, baseName(mainSeq)))),
+      ),
     async libraryVersionOf(libraryKey, assetKey, versionHash) {
       const latestVersion = libraries.records.get(libraryKey)?.latestVersion ?? 0
       const assetsOf = async (number: number) =>
@@ -152,7 +154,7 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
           key: asset.key,
           version: asset.versionHash,
         }))
-      return publishedVersionOf({ latestVersion, assetsOf }, assetKey, versionHash)
+      return findPublishedVersion({ latestVersion, assetsOf }, assetKey, versionHash)
     },
   }
 }

@@ -64,12 +64,12 @@ export interface BranchHost extends Timers {
   getMeta(fileKey: string): FileMeta | undefined
   /** Whether the file or one of its parent folders is in Trash. */
   isTrashed(fileKey: string): boolean
-  metas(): Iterable<FileMeta>
+  allFileRecords(): Iterable<FileMeta>
   /** Whether a file's folder no longer exists. A file whose record merely can't be read may come back. */
-  isGone(fileKey: string): Promise<boolean>
+  isDeleted(fileKey: string): Promise<boolean>
   patchMeta(fileKey: string, patch: Partial<FileMeta>): Promise<unknown>
   /** Turns a branch into a separate file with the same owner. */
-  free(branchFileKey: string): Promise<void>
+  turnIntoSeparateFile(branchFileKey: string): Promise<void>
   flush(fileKey: string): Promise<void>
   headTable(fileKey: string): Promise<{ table: NodeTable; seq: number }>
   headSeq(fileKey: string): Promise<number>

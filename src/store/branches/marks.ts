@@ -30,7 +30,7 @@ export const updateMarks = (record: BranchRecord, mainSeq: number): Marks =>
  * Returns up to which change of the main file a branch was updated, or null if it never was. A mark that was copied
  * from another branch is ignored.
  */
-export function updateIn(record: BranchRecord, marks: Marks): number | null {
+export function lastUpdateIn(record: BranchRecord, marks: Marks): number | null {
   const [id, mainSeq] = marks.get(UPDATE)?.split(' ') ?? []
   return id === branchIdOf(record) && Number.isInteger(Number(mainSeq)) ? Number(mainSeq) : null
 }
@@ -39,7 +39,7 @@ export function updateIn(record: BranchRecord, marks: Marks): number | null {
  * Returns the key of the mark in a main file for a merged branch. The mark's value is the number of the merge in the
  * journal.
  */
-export const mergeOf = ({ branchFileKey }: BranchRecord) => `merge ${branchFileKey}`
+export const mergeMarkKey = ({ branchFileKey }: BranchRecord) => `merge ${branchFileKey}`
 
 const isMark = ({ pluginID }: PluginData) => pluginID === OWNER
 
@@ -51,7 +51,7 @@ export const marksOf = (table: NodeTable): Marks =>
   )
 
 /** Removes the marks from a document and returns them. A merge must not show them as changes. */
-export function takeMarks(table: NodeTable): Marks {
+export function removeMarks(table: NodeTable): Marks {
   const marks = marksOf(table)
   const root = table.get(ROOT)
   if (!root || marks.size === 0) return marks
@@ -62,7 +62,7 @@ export function takeMarks(table: NodeTable): Marks {
 }
 
 /** Adds marks to `batch`, the change that turns a document into the merged one. */
-export function withMarks(batch: Message, merged: MergedDocument, marks: Marks): Message {
+export function addMarks(batch: Message, merged: MergedDocument, marks: Marks): Message {
   const root = merged.get(ROOT)
   if (!root) return batch
   const own = [...marks].map(([key, value]) => ({ pluginID: OWNER, key, value }))
@@ -78,7 +78,7 @@ export function withMarks(batch: Message, merged: MergedDocument, marks: Marks):
 /** Only these kinds of changes can bring back an earlier or later state of a document, with other marks. */
 const MARK_CHANGING_KINDS: readonly FileChange['kind'][] = ['restore', 'undo', 'redo', 'remote']
 
-export const mayTurnMarks = ({ kind, message }: Pick<FileChange, 'kind' | 'message'>): boolean =>
+export const mayChangeMarks = ({ kind, message }: Pick<FileChange, 'kind' | 'message'>): boolean =>
   MARK_CHANGING_KINDS.includes(kind) &&
   (decodeMessage(message).nodeChanges ?? []).some(
     ({ guid, pluginData, clearedFields = [] }) =>

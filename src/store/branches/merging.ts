@@ -9,12 +9,20 @@ import {
 } from '../../shared/store/index.ts'
 import { checkResolutions } from './checks.ts'
 import type { BranchHost, MergeUnderWay, StoredBranch, UpdateUnderWay } from './host.ts'
-import { marksOf, mergeOf, updateMarks, withMarks } from './marks.ts'
-import { snapshotOf } from './preview.ts'
-import type { Previews } from './previews.ts'
-import { holds, merged, requireActive, unmerged, updated, versionTexts, wentWith } from './records.ts'
+import { addMarks, marksOf, mergeMarkKey, updateMarks } from './marks.ts'
+import { encodeTable } from './preview.ts'
+import type { MergePreviews } from './previews.ts'
+import {
+  afterMerge,
+  afterUndoneMerge,
+  afterUpdate,
+  isMergeIn,
+  requireActive,
+  versionTexts,
+  wasUndoneWith,
+} from './records.ts'
 import type { SharedBranches } from './shared.ts'
-import { type BranchShelf, plain } from './shelf.ts'
+import { type BranchRecords, withoutInternalFields } from './shelf.ts'
 
 export interface MergeRequest {
   previewId: string
@@ -27,30 +35,30 @@ export interface MergeRequest {
  * Merges branches, and updates them from their main file, as previewed. Each step is noted in the branch's record
  * first, so that an interrupted merge is finished or discarded when the record is next read.
  */
-export class Merging {
+export class BranchMerger {
   /** Returns the object that handles branches of shared files, or null if the branch is local. */
-  sharedOf: (record: BranchRecord) => SharedBranches | null = () => null
+  sharedBranchesOf: (record: BranchRecord) => SharedBranches | null = () => null
 
   constructor(
     private readonly host: BranchHost,
-    private readonly shelf: BranchShelf,
-    private readonly previews: Previews,
+    private readonly shelf: BranchRecords,
+    private readonly previews: MergePreviews,
   ) {
-    shelf.settled = (record) => this.#finishOrDiscard(record)
+    shelf.finishInterrupted = (record) => this.#finishOrDiscard(record)
   }
 
   /** Merges the main file's changes into the branch. */
   async update(branchFileKey: string, { previewId, resolutions }: MergeRequest): Promise<BranchRecord> {
     const picks = checkResolutions(resolutions)
     const { host, shelf } = this
-    return shelf.onBranch(branchFileKey, async (record) => {
+    return shelf.runOnBranch(branchFileKey, async (record) => {
       requireActive(record)
       const { mainFileKey } = record
       const final = () => this.previews.final(record, previewId, 'update', picks)
-      const shared = this.sharedOf(record)
+      const shared = this.sharedBranchesOf(record)
       if (shared) {
-        const branch = await shared.caughtUp(record, async () => shared.update(record, await final()))
-        this.previews.drop(previewId)
+        const branch = await shared.runWhenUpToDate(record, async () => shared.update(record, await final()))
+        this.previews.deletePreview(previewId)
         return branch
       }
       const { cached, result, merged } = await final()
@@ -60,22 +68,22 @@ export class Merging {
       // this base is only used once the branch's document refers to it, so it can be saved first
       if (version.seq === mainSeq)
         await host.writeBaseFromVersion(branchFileKey, mainFileKey, version.id, mainSeq)
-      else await host.writeBase(branchFileKey, snapshotOf(tables.main), mainSeq)
+      else await host.writeBase(branchFileKey, encodeTable(tables.main), mainSeq)
       const base = { mainSeq, mainVersionId: null, at: host.now() }
       const updating: UpdateUnderWay = { expectSeq, base }
-      const batch = withMarks(result.batch, merged, updateMarks(record, mainSeq))
+      const batch = addMarks(result.batch, merged, updateMarks(record, mainSeq))
       const options = { kind: 'update', label: 'Updated from main', expectSeq } as const
       const begun = { ...record, updating }
       await this.#append(branchFileKey, begun, batch, options)
       const branch = await this.#finishUpdate(begun, updating)
-      this.previews.drop(previewId)
+      this.previews.deletePreview(previewId)
       return branch
     })
   }
 
   async #finishUpdate({ updating: _, ...record }: StoredBranch, { base }: UpdateUnderWay) {
     await this.host.addVersion(record.branchFileKey, { kind: 'update' })
-    const branch = await this.shelf.save(updated(record, base))
+    const branch = await this.shelf.save(afterUpdate(record, base))
     this.shelf.events.emit({ type: 'branch.updated', branch })
     return branch
   }
@@ -110,10 +118,12 @@ export class Merging {
       if (host.isTrashed(mainFileKey))
         throw new StoreError('trashed', t('The main file is in Trash. Restore it first.'))
       const looked = () => this.previews.final(record, input.previewId, 'merge', picks)
-      const shared = this.sharedOf(record)
+      const shared = this.sharedBranchesOf(record)
       if (shared) {
-        const done = await shared.caughtUp(record, async () => shared.merge(record, await looked(), input))
-        this.previews.drop(input.previewId)
+        const done = await shared.runWhenUpToDate(record, async () =>
+          shared.merge(record, await looked(), input),
+        )
+        this.previews.deletePreview(input.previewId)
         return done
       }
       const final = await looked()
@@ -127,17 +137,17 @@ export class Merging {
         by: host.user(),
         at: host.now(),
       }
-      const marks = new Map([...mainMarks, [mergeOf(record), String(expectSeq + 1)]])
-      const batch = withMarks(final.result.batch, final.merged, marks)
+      const marks = new Map([...mainMarks, [mergeMarkKey(record), String(expectSeq + 1)]])
+      const batch = addMarks(final.result.batch, final.merged, marks)
       const options = { kind: 'merge', label: `Merged ${record.name}`, expectSeq } as const
       const begun = { ...record, merging }
-      shelf.events.emit({ type: 'branch.merging', branch: plain(record) })
+      shelf.events.emit({ type: 'branch.merging', branch: withoutInternalFields(record) })
       await this.#append(mainFileKey, begun, batch, options)
       const done = await this.#finishMerge(begun, merging)
-      this.previews.drop(input.previewId)
+      this.previews.deletePreview(input.previewId)
       return done
     }
-    return shelf.inLine(mainFileKey, () => shelf.onBranch(branchFileKey, task))
+    return shelf.runInQueue(mainFileKey, () => shelf.runOnBranch(branchFileKey, task))
   }
 
   async #finishMerge({ merging: _, ...record }: StoredBranch, merging: MergeUnderWay) {
@@ -147,7 +157,7 @@ export class Merging {
     const version = await host.addVersion(record.mainFileKey, input)
     await host.addVersion(record.branchFileKey, input)
     const versions = { mergeVersionId: version.id, preMergeVersionId, seq: expectSeq + 1 }
-    const branch = await shelf.save(merged(record, versions, by, at))
+    const branch = await shelf.save(afterMerge(record, versions, by, at))
     shelf.events.emit({ type: 'branch.merged', branch })
     return { branch, version }
   }
@@ -167,7 +177,7 @@ export class Merging {
       await this.#finishUpdate(record, updating)
     else await shelf.save(before)
     // records may still be loading, so the new one isn't necessarily in memory
-    return shelf.known(branchFileKey) ?? before
+    return shelf.findBranch(branchFileKey) ?? before
   }
 
   /**
@@ -176,7 +186,7 @@ export class Merging {
    */
   beginUndo(branchFileKey: string): Promise<BranchRecord> {
     return this.shelf.change(branchFileKey, (record) => {
-      const { merge } = unmerged(record)
+      const { merge } = afterUndoneMerge(record)
       return merge ? { ...record, merge: { seq: merge.seq, undoing: true } } : record
     })
   }
@@ -185,23 +195,23 @@ export class Merging {
    * Marks a branch as not merged, after the main file was restored to its state before the merge. This also concerns
    * branches that were merged later.
    */
-  async undo(branchFileKey: string): Promise<BranchRecord> {
+  async finishUndo(branchFileKey: string): Promise<BranchRecord> {
     const { host, shelf } = this
     const first = await shelf.get(branchFileKey)
     const main = marksOf((await host.headTable(first.mainFileKey)).table)
-    for (const other of shelf.of(first.mainFileKey))
-      if (wentWith(other, first, main)) await shelf.change(other.branchFileKey, unmerged)
-    return shelf.change(branchFileKey, unmerged)
+    for (const other of shelf.branchesOf(first.mainFileKey))
+      if (wasUndoneWith(other, first, main)) await shelf.change(other.branchFileKey, afterUndoneMerge)
+    return shelf.change(branchFileKey, afterUndoneMerge)
   }
 
   /** Finishes undoing merges that a kill interrupted, or cancels it if the main file still contains the merge. */
-  async endUndos(): Promise<void> {
+  async finishInterruptedUndos(): Promise<void> {
     const { host, shelf } = this
     for (const record of shelf.all()) {
       const { branchFileKey, mainFileKey, merge } = record
       if (!merge?.undoing) continue
       const main = marksOf((await host.headTable(mainFileKey)).table)
-      if (!holds(main, record)) await this.undo(branchFileKey)
+      if (!isMergeIn(main, record)) await this.finishUndo(branchFileKey)
       else await shelf.change(branchFileKey, (now) => ({ ...now, merge: { seq: merge.seq } }))
     }
   }

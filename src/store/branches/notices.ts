@@ -36,13 +36,13 @@ export class MainNotices {
     else notice.timer = host.setTimeout(send, wait)
   }
 
-  forget(branchFileKey: string) {
+  cancelNotice(branchFileKey: string) {
     const timer = this.#notices.get(branchFileKey)?.timer ?? null
     if (timer !== null) this.host.clearTimeout(timer)
     this.#notices.delete(branchFileKey)
   }
 
   close() {
-    for (const key of [...this.#notices.keys()]) this.forget(key)
+    for (const key of [...this.#notices.keys()]) this.cancelNotice(key)
   }
 }

@@ -13,7 +13,7 @@ import type {
   OpenedFile,
   PreviewConflict,
 } from '../../shared/store/index.ts'
-import { openedVersion } from '../versions.ts'
+import { versionAsOpenedFile } from '../versions.ts'
 
 const toConflictValue = (value: unknown): ConflictValue =>
   value === MISSING_VALUE || value === undefined ? null : { value }
@@ -42,15 +42,15 @@ export function previewForPages(
 }
 
 /** Returns a document in the form of an opened file that can only be viewed. */
-export const viewOf = (
+export const documentAsOpenedFile = (
   meta: FileMeta,
   snapshot: Uint8Array,
   seq: number,
   derivedDataVersion = 0,
   schema?: Uint8Array,
 ): OpenedFile => {
-  const opened = openedVersion(meta, { seq, derivedDataVersion }, snapshot)
+  const opened = versionAsOpenedFile(meta, { seq, derivedDataVersion }, snapshot)
   return schema ? { ...opened, schema } : opened
 }
 
-export const snapshotOf = (table: NodeTable): Uint8Array => encodeMessage(table.toMessage())
+export const encodeTable = (table: NodeTable): Uint8Array => encodeMessage(table.toMessage())

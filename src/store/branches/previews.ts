@@ -10,9 +10,9 @@ import { type MergePreview, type OpenedFile, StoreError } from '../../shared/sto
 import { newFileKey } from '../workspace/rules.ts'
 import { checkSide } from './checks.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
-import { type Marks, takeMarks } from './marks.ts'
-import { type PreviewedHeads, previewForPages, snapshotOf, viewOf } from './preview.ts'
-import { baseOf } from './records.ts'
+import { type Marks, removeMarks } from './marks.ts'
+import { documentAsOpenedFile, encodeTable, type PreviewedHeads, previewForPages } from './preview.ts'
+import { currentBaseOf } from './records.ts'
 
 /** Maximum number of previews in memory. Each one contains three whole documents. */
 const MAX_PREVIEWS = 4
@@ -34,7 +34,7 @@ const filesChangedError = () =>
 const copyId = (...parts: string[]) => parts.join(' ')
 
 /** Computes the results of merges in advance. They stay in memory until they are applied or outdated. */
-export class Previews {
+export class MergePreviews {
   readonly #cached = new Map<string, CachedPreview>()
 
   constructor(private readonly host: BranchHost) {}
@@ -50,15 +50,15 @@ export class Previews {
     const { branchFileKey, mainFileKey } = record
     await Promise.all([host.flush(mainFileKey), host.flush(branchFileKey)])
     const [main, own] = await Promise.all([host.headTable(mainFileKey), host.headTable(branchFileKey)])
-    const mainMarks = takeMarks(main.table)
-    const { base: point, key } = baseOf(record, takeMarks(own.table))
+    const mainMarks = removeMarks(main.table)
+    const { base: point, key } = currentBaseOf(record, removeMarks(own.table))
     const base = await host.readBase(branchFileKey, key).catch(async (error) => {
       if (key === undefined || !fetchBase) throw error
       await fetchBase(key)
       return host.readBase(branchFileKey, key)
     })
-    takeMarks(base)
-    this.forget(branchFileKey, direction)
+    removeMarks(base)
+    this.deletePreviewsOf(branchFileKey, direction)
     const cached: CachedPreview = {
       previewId: newFileKey(),
       direction,
@@ -123,7 +123,7 @@ export class Previews {
     const meta = isOfBranch ? own : (this.host.getMeta(branch.mainFileKey) ?? own)
     if (!meta) throw filesChangedError()
     const seq = side === 'base' ? branch.base.mainSeq : isOfBranch ? branchHeadSeq : mainHeadSeq
-    return viewOf(meta, snapshotOf(table), seq)
+    return documentAsOpenedFile(meta, encodeTable(table), seq)
   }
 
   /**
@@ -144,7 +144,7 @@ export class Previews {
     await Promise.all([host.flush(mainFileKey), host.flush(branchFileKey)])
     const heads = await Promise.all([host.headSeq(mainFileKey), host.headSeq(branchFileKey)])
     if (heads[0] !== cached.mainHeadSeq || heads[1] !== cached.branchHeadSeq) {
-      this.drop(previewId)
+      this.deletePreview(previewId)
       throw filesChangedError()
     }
     const { result, merged } = this.#run(cached, resolutions)
@@ -154,11 +154,11 @@ export class Previews {
     return { cached, result, merged }
   }
 
-  drop(previewId: string) {
+  deletePreview(previewId: string) {
     this.#cached.delete(previewId)
   }
 
-  forget(branchFileKey: string, direction?: MergeDirection) {
+  deletePreviewsOf(branchFileKey: string, direction?: MergeDirection) {
     for (const [id, cached] of this.#cached) {
       const isOne = direction === undefined || cached.direction === direction
       if (isOne && cached.branch.branchFileKey === branchFileKey) this.#cached.delete(id)

@@ -9,7 +9,7 @@ interface PublishedLibrary {
  * Returns the latest published version of a library that contains an asset with this content hash, or null. Only the
  * last 200 versions are searched.
  */
-export async function publishedVersionOf(
+export async function findPublishedVersion(
   { latestVersion, assetsOf }: PublishedLibrary,
   assetKey: string,
   versionHash: string,

@@ -2,7 +2,16 @@ import { describe, expect, it } from 'vitest'
 import { closed, recordVerdict, requested, withdrawVerdict } from '../../shared/branches/reviews.ts'
 import type { BranchReview } from '../../shared/store/index.ts'
 import { checkResolutions } from './checks.ts'
-import { archived, listed, merged, newBranch, restored, unmerged, updated, versionTexts } from './records.ts'
+import {
+  afterMerge,
+  afterUndoneMerge,
+  afterUpdate,
+  asArchived,
+  asRestored,
+  branchesForTab,
+  newBranch,
+  versionTexts,
+} from './records.ts'
 
 const user = { id: 'me', name: 'Me' }
 const branch = newBranch({
@@ -22,27 +31,27 @@ describe('a branch', () => {
   it('can be merged, and is active again when the merge is undone', () => {
     const review = asks(null, ['a'])
     const versions = { mergeVersionId: 'after', preMergeVersionId: 'before', seq: 7 }
-    const done = merged({ ...branch, review }, versions, user, 50)
+    const done = afterMerge({ ...branch, review }, versions, user, 50)
     expect(done).toMatchObject({
       status: 'merged',
       archivedAt: 50,
       mergedBy: 'me',
       review: { state: 'closed' },
     })
-    expect(merged(archived(branch, 40), versions, user, 50).archivedAt).toBe(40)
-    expect(() => restored(done)).toThrow('Duplicate it instead')
-    expect(unmerged(done)).toMatchObject({
+    expect(afterMerge(asArchived(branch, 40), versions, user, 50).archivedAt).toBe(40)
+    expect(() => asRestored(done)).toThrow('Duplicate it instead')
+    expect(afterUndoneMerge(done)).toMatchObject({
       status: 'active',
       archivedAt: null,
       base: branch.base,
       mergeVersionId: null,
     })
-    expect(() => unmerged(branch)).toThrow("wasn't merged")
-    expect(() => unmerged({ ...done, branchKey: 'room' })).toThrow("can't be undone")
+    expect(() => afterUndoneMerge(branch)).toThrow("wasn't merged")
+    expect(() => afterUndoneMerge({ ...done, branchKey: 'room' })).toThrow("can't be undone")
   })
 
   it('gets a new base with an update, and names untitled versions after itself', () => {
-    expect(updated(branch, { mainSeq: 9, mainVersionId: null, at: 60 })).toMatchObject({
+    expect(afterUpdate(branch, { mainSeq: 9, mainVersionId: null, at: 60 })).toMatchObject({
       base: { mainSeq: 9, mainVersionId: null },
       mainSeenSeq: 9,
     })
@@ -57,11 +66,11 @@ describe('a branch', () => {
     const all = [
       branch,
       others,
-      { ...archived(branch, 5), branchFileKey: 'x' },
+      { ...asArchived(branch, 5), branchFileKey: 'x' },
       { ...branch, mainFileKey: 'n' },
     ]
     const keys = (tab: 'active' | 'archived' | 'yours') =>
-      listed(all, 'm', tab, user).map(({ branchFileKey }) => branchFileKey)
+      branchesForTab(all, 'm', tab, user).map(({ branchFileKey }) => branchFileKey)
     expect([keys('active'), keys('archived'), keys('yours')]).toEqual([['o', 'b'], ['x'], ['b', 'x']])
   })
 })

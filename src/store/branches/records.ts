@@ -1,10 +1,10 @@
 import { closed, isOpenReview, type Person } from '../../shared/branches/reviews.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { type BranchRecord, type BranchTab, StoreError } from '../../shared/store/index.ts'
-import { invalid } from '../workspace/rules.ts'
+import { invalidInputError } from '../workspace/rules.ts'
 import { cleanText } from './checks.ts'
 import type { BranchBase, StoredBranch } from './host.ts'
-import { type Marks, mergeOf, updateIn } from './marks.ts'
+import { lastUpdateIn, type Marks, mergeMarkKey } from './marks.ts'
 
 interface BranchPoint {
   branchFileKey: string
@@ -44,15 +44,16 @@ export function newBranch({
 }
 
 export function requireActive(record: BranchRecord) {
-  if (record.status === 'merged') throw invalid(t('This branch was merged'))
-  if (record.status !== 'active') throw invalid(t('This branch is archived. Restore it first.'))
+  if (record.status === 'merged') throw invalidInputError(t('This branch was merged'))
+  if (record.status !== 'active') throw invalidInputError(t('This branch is archived. Restore it first.'))
 }
 
-export const archived = (record: StoredBranch, now: number): StoredBranch =>
+export const asArchived = (record: StoredBranch, now: number): StoredBranch =>
   record.status === 'active' ? { ...record, status: 'archived', archivedAt: now } : record
 
-export function restored(record: StoredBranch): StoredBranch {
-  if (record.status === 'merged') throw invalid(t("A merged branch can't be restored. Duplicate it instead."))
+export function asRestored(record: StoredBranch): StoredBranch {
+  if (record.status === 'merged')
+    throw invalidInputError(t("A merged branch can't be restored. Duplicate it instead."))
   return { ...record, status: 'active', archivedAt: null }
 }
 
@@ -60,15 +61,18 @@ export function restored(record: StoredBranch): StoredBranch {
  * Returns the base that merges compare the branch's current document with. Marks in the document say which one it is.
  * `key` is the number that the base is saved under; the one from the branch's creation has none.
  */
-export function baseOf(record: StoredBranch, marks: Marks): { base: BranchBase; key: number | undefined } {
-  const mainSeq = updateIn(record, marks)
+export function currentBaseOf(
+  record: StoredBranch,
+  marks: Marks,
+): { base: BranchBase; key: number | undefined } {
+  const mainSeq = lastUpdateIn(record, marks)
   if (mainSeq === null) return { base: record.point ?? record.base, key: undefined }
   const isLast = record.base.mainSeq === mainSeq
   return { base: isLast ? record.base : { mainSeq, mainVersionId: null, at: record.createdAt }, key: mainSeq }
 }
 
 /** Returns a branch's record after an update. The branch now contains all of the main file's changes up to `base`. */
-export const updated = (record: StoredBranch, base: BranchBase): StoredBranch => ({
+export const afterUpdate = (record: StoredBranch, base: BranchBase): StoredBranch => ({
   ...record,
   point: record.point ?? record.base,
   base,
@@ -80,7 +84,7 @@ export interface MergeVersions {
   preMergeVersionId: string
 }
 
-export const merged = (
+export const afterMerge = (
   record: StoredBranch,
   { seq, ...versions }: MergeVersions & { seq: number },
   user: Person,
@@ -100,9 +104,10 @@ export const merged = (
  * Returns a branch's record after its merge was undone. The branch is active, so it can be edited and merged again. The
  * main file has to be restored separately.
  */
-export function unmerged(record: StoredBranch): StoredBranch {
-  if (record.status !== 'merged') throw invalid(t("This branch wasn't merged"))
-  if (record.branchKey !== null || !record.preMergeVersionId) throw invalid(t("This merge can't be undone"))
+export function afterUndoneMerge(record: StoredBranch): StoredBranch {
+  if (record.status !== 'merged') throw invalidInputError(t("This branch wasn't merged"))
+  if (record.branchKey !== null || !record.preMergeVersionId)
+    throw invalidInputError(t("This merge can't be undone"))
   const { merge, mergedAt, mergedBy, mergeVersionId, preMergeVersionId, archivedAt } = record
   const undone = { mergedAt, mergedBy, mergeVersionId, preMergeVersionId, archivedAt }
   return {
@@ -121,25 +126,27 @@ const isUnmergeable = ({ status, branchKey, preMergeVersionId }: BranchRecord) =
   status === 'merged' && branchKey === null && Boolean(preMergeVersionId)
 
 /** Whether undoing the merge of `first` also removed this branch's later merge from the main file. */
-export const wentWith = (record: StoredBranch, first: StoredBranch, main: Marks): boolean =>
+export const wasUndoneWith = (record: StoredBranch, first: StoredBranch, main: Marks): boolean =>
   isUnmergeable(record) &&
   record.merge !== undefined &&
   record.merge.seq > (first.merge?.seq ?? Number.POSITIVE_INFINITY) &&
-  !holds(main, record)
+  !isMergeIn(main, record)
 
 /** Whether the main file contains the branch's latest merge. */
-export const holds = (main: Marks, record: StoredBranch) =>
-  record.merge !== undefined && main.get(mergeOf(record)) === String(record.merge.seq)
+export const isMergeIn = (main: Marks, record: StoredBranch) =>
+  record.merge !== undefined && main.get(mergeMarkKey(record)) === String(record.merge.seq)
 
 /**
  * Adapts a branch's record to the main file: merged if the file contains the undone merge again, active if the merge is
  * missing and `mayReactivate` is true.
  */
-export function asHeld(record: StoredBranch, main: Marks, mayReactivate: boolean): StoredBranch {
+export function withStatusFromMain(record: StoredBranch, main: Marks, mayReactivate: boolean): StoredBranch {
   const undone = record.merge?.undone
   if (!undone) return record
-  if (record.status === 'active' && holds(main, record)) return { ...record, ...undone, status: 'merged' }
-  return mayReactivate && isUnmergeable(record) && !holds(main, record) ? unmerged(record) : record
+  if (record.status === 'active' && isMergeIn(main, record)) return { ...record, ...undone, status: 'merged' }
+  return mayReactivate && isUnmergeable(record) && !isMergeIn(main, record)
+    ? afterUndoneMerge(record)
+    : record
 }
 
 export function versionTexts(record: BranchRecord, input: { title?: unknown; description?: unknown }) {
@@ -147,7 +154,7 @@ export function versionTexts(record: BranchRecord, input: { title?: unknown; des
 }
 
 /** Returns copies of a main file's branches for one tab of the list of branches, newest first. */
-export function listed(
+export function branchesForTab(
   records: Iterable<BranchRecord>,
   mainFileKey: string,
   tab: BranchTab,
@@ -159,4 +166,4 @@ export function listed(
   return own.sort((a, b) => b.createdAt - a.createdAt).map((record) => structuredClone(record))
 }
 
-export const noBranch = (fileKey: string) => new StoreError('not-found', `no branch ${fileKey}`)
+export const missingBranchError = (fileKey: string) => new StoreError('not-found', `no branch ${fileKey}`)

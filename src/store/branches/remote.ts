@@ -27,9 +27,9 @@ export interface RemoteBranches {
   joined: ((branch: JoinedBranch) => Promise<void>) | null
   isShared(fileKey: string): boolean
   /** Connects a local branch with the service again. A restored backup may not contain this connection. */
-  linkAgain(branch: BranchRecord): Promise<void>
+  reconnect(branch: BranchRecord): Promise<void>
   /** Returns the key of this device's copy of a shared file, or null. `roomKey` is the file's key at the service. */
-  copyOf(roomKey: string): string | null
+  localCopyOf(roomKey: string): string | null
   /** Returns the number of the last change from the service that the local copy contains. */
   roomSeq(fileKey: string): number
   /** Whether the local copy and the service currently have all of each other's changes. */
@@ -69,7 +69,7 @@ export interface RemoteBranches {
 }
 
 /** Converts the service's data about a branch to a record with this device's file keys. */
-export function recordOf(
+export function toBranchRecord(
   branch: Branch,
   files: { branchFileKey: string; mainFileKey: string },
 ): BranchRecord {

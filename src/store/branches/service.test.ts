@@ -2,18 +2,19 @@ import { expect, it } from 'vitest'
 import { compareDocuments } from '../../shared/merge/index.ts'
 import { applyNodeChanges, createRemovals, createSmallDocument, id } from '../../shared/merge/testing.ts'
 import type { BranchEvent } from '../../shared/store/index.ts'
-import { takeMarks } from './marks.ts'
-import { publishedVersionOf } from './published.ts'
-import { branchRepository } from './repository.ts'
+import { removeMarks } from './marks.ts'
+import { findPublishedVersion } from './published.ts'
+import { createBranchRepository } from './repository.ts'
 import { BranchService } from './service.ts'
-import { MemoryHost } from './testing.ts'
+import { MemoryBranchHost } from './testing.ts'
 
 const FRAME = ['1:10', '1:11', '1:12', '1:13', '1:14', '1:15'] as const
-const kindsOf = (host: MemoryHost, fileKey: string) => host.file(fileKey).versions.map(({ kind }) => kind)
+const kindsOf = (host: MemoryBranchHost, fileKey: string) =>
+  host.file(fileKey).versions.map(({ kind }) => kind)
 
 /** Creates a branch that deleted a frame and changed a button, while the same frame was renamed in the main file. */
 async function parted() {
-  const host = new MemoryHost()
+  const host = new MemoryBranchHost()
   const mainKey = host.addFile(createSmallDocument())
   const service = new BranchService(host)
   const events: BranchEvent[] = []
@@ -92,7 +93,7 @@ it('updates a branch from the main file, which later merges are compared with', 
   expect(next.conflicts).toEqual([])
   await service.merge(key, { previewId: next.previewId })
   const [main, branch] = [mainKey, key].map((fileKey) => host.file(fileKey).table.clone())
-  for (const table of [main, branch]) takeMarks(table)
+  for (const table of [main, branch]) removeMarks(table)
   expect(compareDocuments(main, branch).deltas.size).toBe(0)
 })
 
@@ -102,13 +103,13 @@ it('is either merged or unchanged wherever a merge is interrupted', async () => 
     const { host, service, mainKey, key } = await parted()
     const { previewId, unresolved } = await service.preview(key, 'merge')
     const before = host.file(mainKey).table
-    host.dies = host.writes + step
+    host.firstFailingWrite = host.writes + step
     const resolutions = { [unresolved[0]]: 'branch' }
     done = await service.merge(key, { previewId, resolutions }).then(
       () => true,
       () => false,
     )
-    host.dies = Number.POSITIVE_INFINITY
+    host.firstFailingWrite = Number.POSITIVE_INFINITY
     const reopened = new BranchService(host)
     const isMerged = compareDocuments(before, host.file(mainKey).table).deltas.size > 0
     expect((await reopened.get(key)).status, `step ${step}`).toBe(isMerged ? 'merged' : 'active')
@@ -123,17 +124,17 @@ it('is either merged or unchanged wherever a merge is interrupted', async () => 
 
 it('leaves no hidden file behind when a branch can’t be created', async () => {
   for (let step = 1, done = false; !done; step++) {
-    const host = new MemoryHost()
+    const host = new MemoryBranchHost()
     const mainKey = host.addFile(createSmallDocument())
-    host.dies = step
+    host.firstFailingWrite = step
     done = await new BranchService(host).create(mainKey, 'Try').then(
       () => true,
       () => false,
     )
-    host.dies = Number.POSITIVE_INFINITY
+    host.firstFailingWrite = Number.POSITIVE_INFINITY
     const reopened = new BranchService(host)
     const known = (await reopened.list(mainKey, 'active')).map(({ branchFileKey }) => branchFileKey)
-    const hidden = host.metas().filter(({ branch }) => branch)
+    const hidden = host.allFileRecords().filter(({ branch }) => branch)
     expect(
       hidden.map(({ fileKey }) => fileKey),
       `step ${step}`,
@@ -152,7 +153,7 @@ it('creates no branch of a branch or of a file in Trash', async () => {
 
 it('turns branches into separate files when their main file is deleted', async () => {
   const { host, service, mainKey, key } = await parted()
-  service.onWorkspace({ type: 'file.deleted', fileKey: mainKey })
+  service.handleWorkspaceEvent({ type: 'file.deleted', fileKey: mainKey })
   expect(host.file(key).meta.branch).toBeNull()
   await expect(service.get(key)).rejects.toMatchObject({ code: 'not-found' })
 })
@@ -178,7 +179,7 @@ it('reports changes to the main file at once, then once per second with the late
 
 it('gives pages exactly the methods of its interface', async () => {
   const { service, mainKey, key } = await parted()
-  const { list, nothing } = branchRepository(service) as ReturnType<typeof branchRepository> & {
+  const { list, nothing } = createBranchRepository(service) as ReturnType<typeof createBranchRepository> & {
     nothing?: unknown
   }
   expect([await list(mainKey, 'yours'), nothing]).toMatchObject([[{ branchFileKey: key }], undefined])
@@ -189,6 +190,6 @@ it('finds the last published version that contains an asset in a given state', a
     if (version === 300) throw new Error('unreadable')
     return [{ key: 'a', version: version > 250 ? 'new' : version > 50 ? 'old' : 'first' }]
   }
-  const find = (hash: string) => publishedVersionOf({ latestVersion: 300, assetsOf }, 'a', hash)
+  const find = (hash: string) => findPublishedVersion({ latestVersion: 300, assetsOf }, 'a', hash)
   expect([await find('new'), await find('old'), await find('first')]).toEqual([299, 250, null])
 })

@@ -12,17 +12,25 @@ import {
   StoreError,
   type WorkspaceEvent,
 } from '../../shared/store/index.ts'
-import { checkName, invalid, newId } from '../workspace/rules.ts'
+import { checkName, invalidInputError, newId } from '../workspace/rules.ts'
 import { checkDirection, checkResolutions, checkTab } from './checks.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
-import { marksOf, mayTurnMarks } from './marks.ts'
-import { type MergeRequest, Merging } from './merging.ts'
+import { marksOf, mayChangeMarks } from './marks.ts'
+import { BranchMerger, type MergeRequest } from './merging.ts'
 import { MainNotices } from './notices.ts'
-import { Previews } from './previews.ts'
-import { archived, asHeld, baseOf, listed, newBranch, requireActive, restored } from './records.ts'
+import { MergePreviews } from './previews.ts'
+import {
+  asArchived,
+  asRestored,
+  branchesForTab,
+  currentBaseOf,
+  newBranch,
+  requireActive,
+  withStatusFromMain,
+} from './records.ts'
 import type { RemoteBranches } from './remote.ts'
 import { SharedBranches } from './shared.ts'
-import { BranchShelf, plain } from './shelf.ts'
+import { BranchRecords, withoutInternalFields } from './shelf.ts'
 
 /**
  * How many edit sessions a branch can have before it needs another block of numbers. Blocks are small, since a file and
@@ -32,17 +40,17 @@ export const SESSION_BLOCK = 256
 
 /** Creates, updates, merges and reviews the branches of files on this device. */
 export class BranchService {
-  readonly #records: BranchShelf
+  readonly #records: BranchRecords
   readonly #notices: MainNotices
-  readonly #previews: Previews
-  readonly #merging: Merging
+  readonly #previews: MergePreviews
+  readonly #merging: BranchMerger
   #shared: SharedBranches | null = null
   #following: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly host: BranchHost) {
-    this.#records = new BranchShelf(host)
-    this.#previews = new Previews(host)
-    this.#merging = new Merging(host, this.#records, this.#previews)
+    this.#records = new BranchRecords(host)
+    this.#previews = new MergePreviews(host)
+    this.#merging = new BranchMerger(host, this.#records, this.#previews)
     this.#notices = new MainNotices(host, (branchFileKey, mainHeadSeq) =>
       this.#records.events.emit({ type: 'branch.main-changed', branchFileKey, mainHeadSeq }),
     )
@@ -51,24 +59,24 @@ export class BranchService {
   /** Leaves the branches of shared files to the cloud service from now on. */
   connect(remote: RemoteBranches) {
     this.#shared = new SharedBranches(remote, this.host, this.#records, this.#previews)
-    this.#merging.sharedOf = (record) => this.#sharedOf(record)
+    this.#merging.sharedBranchesOf = (record) => this.#sharedOf(record)
     remote.replaced = (fileKey, by) => this.#handleReplacedCopy(fileKey, by)
     remote.joined = async (branch) => {
       await this.load()
-      if (!this.#records.known(branch.branchFileKey)) await this.#shared?.takeIn(branch)
+      if (!this.#records.findBranch(branch.branchFileKey)) await this.#shared?.registerBranch(branch)
     }
   }
 
   async #handleReplacedCopy(fileKey: string, by: string): Promise<void> {
     await this.load()
-    const record = this.#records.last(fileKey)
-    this.forget(fileKey)
+    const record = this.#records.findRecord(fileKey)
+    this.forgetFile(fileKey)
     // the service's branches of this file now belong to its new local copy
-    for (const { branchFileKey, branchKey } of this.#records.of(fileKey))
+    for (const { branchFileKey, branchKey } of this.#records.branchesOf(fileKey))
       if (branchKey !== null)
         await this.#records.change(branchFileKey, (branch) => ({ ...branch, mainFileKey: by }))
     const { branchKey = null, mainFileKey = '' } = record ?? {}
-    if (branchKey !== null) await this.#shared?.takeIn({ branchKey, branchFileKey: by, mainFileKey })
+    if (branchKey !== null) await this.#shared?.registerBranch({ branchKey, branchFileKey: by, mainFileKey })
   }
 
   #sharedOf = ({ branchKey }: BranchRecord) => (branchKey === null ? null : this.#shared)
@@ -86,13 +94,13 @@ export class BranchService {
   }
 
   /** Finishes what the last run left incomplete. Called once, after the workspace was opened. */
-  reopened(): void {
+  finishInterruptedWork(): void {
     this.#track(
       this.load().then(() => this.#separateOrphanedBranches()),
       'some may stay hidden',
     )
     this.#track(
-      this.load().then(() => this.#merging.endUndos()),
+      this.load().then(() => this.#merging.finishInterruptedUndos()),
       'an undone merge was cut short',
     )
   }
@@ -101,7 +109,7 @@ export class BranchService {
   async #separateOrphanedBranches() {
     const { host } = this
     for (const mainFileKey of new Set(this.#records.all().map((record) => record.mainFileKey)))
-      if (!host.getMeta(mainFileKey) && (await host.isGone(mainFileKey)))
+      if (!host.getMeta(mainFileKey) && (await host.isDeleted(mainFileKey)))
         this.#separateBranchesOf(mainFileKey)
   }
 
@@ -113,15 +121,15 @@ export class BranchService {
   async get(branchFileKey: string): Promise<BranchRecord> {
     const record = await this.#records.get(branchFileKey)
     // don't wait for the network; changes follow as an event
-    this.cameBack(branchFileKey)
-    return plain(record)
+    this.refreshBranch(branchFileKey)
+    return withoutInternalFields(record)
   }
 
   /**
    * Loads a branch's record from the service again, because the branch may have changed while this device was offline.
    */
-  cameBack(fileKey: string): void {
-    const record = this.#records.known(fileKey)
+  refreshBranch(fileKey: string): void {
+    const record = this.#records.findBranch(fileKey)
     const shared = record && this.#sharedOf(record)
     shared?.refresh(record!).catch((error) => this.host.log('info', `branch ${fileKey}: no news`, error))
   }
@@ -131,12 +139,12 @@ export class BranchService {
     await this.load()
     const { host } = this
     const main = this.#mainMeta(mainFileKey)
-    if (main.branch) throw invalid(t("A branch can't have branches of its own"))
+    if (main.branch) throw invalidInputError(t("A branch can't have branches of its own"))
     if (host.isTrashed(mainFileKey)) throw new StoreError('trashed', t('This file is in Trash'))
     const shared = this.#shared?.remote.isShared(mainFileKey) ? this.#shared : null
-    return this.#records.inLine(mainFileKey, async () => {
+    return this.#records.runInQueue(mainFileKey, async () => {
       await host.flush(mainFileKey)
-      const made = await shared?.versionInRoom(mainFileKey, name)
+      const made = await shared?.createMatchingVersion(mainFileKey, name)
       const version = made?.version ?? (await host.addVersion(mainFileKey, { kind: 'branch', title: name }))
       const start = await host.reserveSessionBlock(mainFileKey, SESSION_BLOCK)
       const { fileKey: branchFileKey } = await host.createBranchFile({
@@ -181,7 +189,9 @@ export class BranchService {
     await this.load()
     this.#mainMeta(mainFileKey)
     const wanted = checkTab(tab)
-    const own = listed(this.#records.all(), mainFileKey, wanted, this.host.user()).map(plain)
+    const own = branchesForTab(this.#records.all(), mainFileKey, wanted, this.host.user()).map(
+      withoutInternalFields,
+    )
     if (!this.#shared?.remote.isShared(mainFileKey)) return own
     const others = await this.#shared.list(mainFileKey, wanted).catch((error) => {
       // while offline, list the branches that this device knows
@@ -214,12 +224,12 @@ export class BranchService {
 
   archive(branchFileKey: string): Promise<BranchRecord> {
     return this.#patchBranch(branchFileKey, { status: 'archived' }, (record) =>
-      archived(record, this.host.now()),
+      asArchived(record, this.host.now()),
     )
   }
 
   restore(branchFileKey: string): Promise<BranchRecord> {
-    return this.#patchBranch(branchFileKey, { status: 'active' }, restored)
+    return this.#patchBranch(branchFileKey, { status: 'active' }, asRestored)
   }
 
   async mainStatus(branchFileKey: string) {
@@ -287,7 +297,7 @@ export class BranchService {
   async preview(branchFileKey: string, given: unknown, picks?: unknown): Promise<MergePreview> {
     const direction = checkDirection(given)
     const resolutions = checkResolutions(picks)
-    return this.#records.onBranch(branchFileKey, async (record) => {
+    return this.#records.runOnBranch(branchFileKey, async (record) => {
       requireActive(record)
       const shared = this.#sharedOf(record)
       await shared?.catchUpForPreview(record)
@@ -309,7 +319,7 @@ export class BranchService {
   }
 
   undoMerge(branchFileKey: string, step?: unknown): Promise<BranchRecord> {
-    return step === 'begin' ? this.#merging.beginUndo(branchFileKey) : this.#merging.undo(branchFileKey)
+    return step === 'begin' ? this.#merging.beginUndo(branchFileKey) : this.#merging.finishUndo(branchFileKey)
   }
 
   /**
@@ -318,12 +328,12 @@ export class BranchService {
    */
   fileChanged(change: Pick<FileChange, 'fileKey' | 'seq' | 'kind' | 'message'>) {
     const { fileKey, seq } = change
-    const own = this.#records.known(fileKey)
-    const branches = this.#records.of(fileKey)
+    const own = this.#records.findBranch(fileKey)
+    const branches = this.#records.branchesOf(fileKey)
     for (const { branchFileKey, status } of branches)
       if (status === 'active') this.#notices.changed(branchFileKey, seq)
     const isTurnable = own?.point !== undefined || branches.some(({ merge }) => merge?.undone)
-    if (!isTurnable || !mayTurnMarks(change)) return
+    if (!isTurnable || !mayChangeMarks(change)) return
     this.#track(this.#follow(change), `what ${fileKey} holds wasn't noted`)
   }
 
@@ -338,27 +348,27 @@ export class BranchService {
    */
   async #follow({ fileKey, kind }: Pick<FileChange, 'fileKey' | 'kind'>) {
     const marks = marksOf((await this.host.headTable(fileKey)).table)
-    if (this.#records.known(fileKey))
+    if (this.#records.findBranch(fileKey))
       await this.#records.change(fileKey, (record) => {
-        const { base } = baseOf(record, marks)
+        const { base } = currentBaseOf(record, marks)
         return base.mainSeq === record.base.mainSeq ? record : { ...record, base }
       })
     // restoring an older version doesn't make a merged branch active again; only undoing the merge does
     const mayLeave = kind === 'undo' || kind === 'redo'
-    for (const { branchFileKey } of this.#records.of(fileKey))
-      await this.#records.change(branchFileKey, (record) => asHeld(record, marks, mayLeave))
+    for (const { branchFileKey } of this.#records.branchesOf(fileKey))
+      await this.#records.change(branchFileKey, (record) => withStatusFromMain(record, marks, mayLeave))
   }
 
-  onWorkspace(event: WorkspaceEvent) {
+  handleWorkspaceEvent(event: WorkspaceEvent) {
     if (event.type === 'file.deleted') {
-      this.forget(event.fileKey)
+      this.forgetFile(event.fileKey)
       this.#separateBranchesOf(event.fileKey)
     }
     if (event.type !== 'file.updated') return
     const { fileKey, name, copyOf } = event.file
     // the user lost access to the branch, so this copy is now a separate file and its name doesn't concern the branch
     if (copyOf) return
-    const known = this.#records.known(fileKey)
+    const known = this.#records.findBranch(fileKey)
     if (!known || known.name === name) return
     this.#records
       .change(fileKey, (record) => ({ ...record, name }))
@@ -370,19 +380,19 @@ export class BranchService {
    * only listed with their main file.
    */
   #separateBranchesOf(mainFileKey: string) {
-    for (const record of this.#records.of(mainFileKey)) {
+    for (const record of this.#records.branchesOf(mainFileKey)) {
       if (record.branchKey !== null) continue
       const { branchFileKey } = record
-      this.forget(branchFileKey)
+      this.forgetFile(branchFileKey)
       this.host
-        .free(branchFileKey)
+        .turnIntoSeparateFile(branchFileKey)
         .catch((error) => this.host.log('warn', `branch ${branchFileKey}: stays hidden`, error))
     }
   }
 
-  forget(fileKey: string) {
+  forgetFile(fileKey: string) {
     this.#records.forget(fileKey)
-    this.#previews.forget(fileKey)
-    this.#notices.forget(fileKey)
+    this.#previews.deletePreviewsOf(fileKey)
+    this.#notices.cancelNotice(fileKey)
   }
 }

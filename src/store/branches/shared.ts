@@ -9,12 +9,12 @@ import {
   type VersionRecord,
 } from '../../shared/store/index.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
-import { updateMarks, withMarks } from './marks.ts'
-import { snapshotOf } from './preview.ts'
-import type { Previews } from './previews.ts'
-import { updated, versionTexts } from './records.ts'
-import { type JoinedBranch, type RemoteBranches, recordOf } from './remote.ts'
-import { type BranchShelf, plain } from './shelf.ts'
+import { addMarks, updateMarks } from './marks.ts'
+import { encodeTable } from './preview.ts'
+import type { MergePreviews } from './previews.ts'
+import { afterUpdate, versionTexts } from './records.ts'
+import { type JoinedBranch, type RemoteBranches, toBranchRecord } from './remote.ts'
+import { type BranchRecords, withoutInternalFields } from './shelf.ts'
 
 /** How long a preview waits for other users' latest changes, in ms. After that, it shows the state on this device. */
 const PREVIEW_TIMEOUT_MS = 3000
@@ -28,7 +28,7 @@ const serviceUnreachableError = () =>
 const filesChangedError = () =>
   new StoreError('stale', t('The files changed since the preview. Review the changes again.'))
 
-type Final = Awaited<ReturnType<Previews['final']>>
+type Final = Awaited<ReturnType<MergePreviews['final']>>
 
 /**
  * Handles branches of shared files. The cloud service keeps their records and carries out merges and updates, while
@@ -41,8 +41,8 @@ export class SharedBranches {
   constructor(
     readonly remote: RemoteBranches,
     private readonly host: BranchHost,
-    private readonly shelf: BranchShelf,
-    private readonly previews: Previews,
+    private readonly shelf: BranchRecords,
+    private readonly previews: MergePreviews,
   ) {
     this.#linked = this.#linkAgain()
   }
@@ -52,7 +52,7 @@ export class SharedBranches {
     await shelf.load()
     for (const record of shelf.all())
       await remote
-        .linkAgain(record)
+        .reconnect(record)
         .catch((error) => host.log('warn', `branch ${record.branchFileKey} has no room`, error))
   }
 
@@ -81,7 +81,7 @@ export class SharedBranches {
     }
   }
 
-  async caughtUp<T>(record: BranchRecord, step: () => Promise<T>): Promise<T> {
+  async runWhenUpToDate<T>(record: BranchRecord, step: () => Promise<T>): Promise<T> {
     const leave = await this.#catchUp(record, MERGE_TIMEOUT_MS)
     return step().finally(leave)
   }
@@ -97,7 +97,7 @@ export class SharedBranches {
     const seqs = { mainSeq: remote.roomSeq(mainFileKey), branchSeq: remote.roomSeq(branchFileKey) }
     const heads = await Promise.all([host.headSeq(mainFileKey), host.headSeq(branchFileKey)])
     if (heads[0] === cached.mainHeadSeq && heads[1] === cached.branchHeadSeq) return seqs
-    this.previews.drop(cached.previewId)
+    this.previews.deletePreview(cached.previewId)
     throw filesChangedError()
   }
 
@@ -105,7 +105,10 @@ export class SharedBranches {
    * Saves a version of the main file that contains exactly the changes up to `seq`, the number of a change at the
    * service.
    */
-  async versionInRoom(mainFileKey: string, name: string): Promise<{ version: VersionRecord; seq: number }> {
+  async createMatchingVersion(
+    mainFileKey: string,
+    name: string,
+  ): Promise<{ version: VersionRecord; seq: number }> {
     const { host, remote } = this
     const leave = await remote.catchUp(mainFileKey, MERGE_TIMEOUT_MS)
     try {
@@ -125,7 +128,7 @@ export class SharedBranches {
   async create(main: FileMeta, branchFileKey: string, name: string, baseSeq: number): Promise<BranchRecord> {
     const { fileKey: mainFileKey } = main
     const { branch, mainVersionId } = await this.remote.create({ mainFileKey, branchFileKey, name, baseSeq })
-    const record = recordOf(branch, { branchFileKey, mainFileKey })
+    const record = toBranchRecord(branch, { branchFileKey, mainFileKey })
     return this.shelf.save({ ...record, base: { ...record.base, mainVersionId } })
   }
 
@@ -133,14 +136,16 @@ export class SharedBranches {
   #withServiceData(record: StoredBranch, branch: Branch): StoredBranch {
     const { base, branchFileKey } = record
     // the record may still name an older local copy of the main file
-    const mainFileKey = this.remote.copyOf(branch.mainKey) ?? record.mainFileKey
-    return { ...record, ...recordOf(branch, { branchFileKey, mainFileKey }), base }
+    const mainFileKey = this.remote.localCopyOf(branch.mainKey) ?? record.mainFileKey
+    return { ...record, ...toBranchRecord(branch, { branchFileKey, mainFileKey }), base }
   }
 
   async #take(branchFileKey: string, branch: Branch): Promise<void> {
     await this.shelf.change(branchFileKey, (record) => {
       const next = this.#withServiceData(record, branch)
-      return JSON.stringify(plain(next)) === JSON.stringify(plain(record)) ? record : next
+      return JSON.stringify(withoutInternalFields(next)) === JSON.stringify(withoutInternalFields(record))
+        ? record
+        : next
     })
   }
 
@@ -150,14 +155,14 @@ export class SharedBranches {
     const rows = await remote.list(mainFileKey, tab)
     for (const { branch, branchFileKey } of rows) {
       if (!branchFileKey || !host.getMeta(branchFileKey)) continue
-      await (shelf.known(branchFileKey)
+      await (shelf.findBranch(branchFileKey)
         ? this.#take(branchFileKey, branch)
         : this.#createRecord(branch, { branchFileKey, mainFileKey })
       ).catch((error) => host.log('warn', `branch ${branchFileKey}: couldn't be taken in`, error))
     }
     return rows.map(({ branch, branchFileKey }) => {
-      const known = shelf.known(branchFileKey)
-      return known ? plain(known) : recordOf(branch, { branchFileKey, mainFileKey })
+      const known = shelf.findBranch(branchFileKey)
+      return known ? withoutInternalFields(known) : toBranchRecord(branch, { branchFileKey, mainFileKey })
     })
   }
 
@@ -165,14 +170,14 @@ export class SharedBranches {
   async #createRecord(branch: Branch, files: { branchFileKey: string; mainFileKey: string }): Promise<void> {
     const { seq, snapshot } = await this.remote.base(branch.branchKey, 0)
     await this.host.writeBase(files.branchFileKey, snapshot)
-    const record = recordOf(branch, files)
+    const record = toBranchRecord(branch, files)
     const point = { mainSeq: seq, mainVersionId: null, at: record.createdAt }
     const saved = await this.shelf.save({ ...record, point })
     this.shelf.events.emit({ type: 'branch.updated', branch: saved })
   }
 
   /** Registers a local file as the copy of a branch from another device. */
-  async takeIn({ branchKey, ...files }: JoinedBranch): Promise<void> {
+  async registerBranch({ branchKey, ...files }: JoinedBranch): Promise<void> {
     await this.#createRecord(await this.remote.get(branchKey), files)
   }
 
@@ -201,12 +206,12 @@ export class SharedBranches {
     const { host, remote, shelf } = this
     const seqs = await this.#checkServiceSeqs(record, final)
     const { mainSeq } = seqs
-    const base = snapshotOf(final.cached.tables.main)
-    const batch = withMarks(final.result.batch, final.merged, updateMarks(record, mainSeq))
+    const base = encodeTable(final.cached.tables.main)
+    const batch = addMarks(final.result.batch, final.merged, updateMarks(record, mainSeq))
     const said = await remote.update(record, seqs, base, encodeMessage(batch))
     await host.writeBase(record.branchFileKey, base, mainSeq)
     const branch = await shelf.save(
-      updated(this.#withServiceData(record, said), { mainSeq, mainVersionId: null, at: host.now() }),
+      afterUpdate(this.#withServiceData(record, said), { mainSeq, mainVersionId: null, at: host.now() }),
     )
     shelf.events.emit({ type: 'branch.updated', branch })
     return branch
@@ -216,7 +221,7 @@ export class SharedBranches {
     const { remote, shelf } = this
     const seqs = await this.#checkServiceSeqs(record, final)
     const texts = versionTexts(record, input)
-    shelf.events.emit({ type: 'branch.merging', branch: plain(record) })
+    shelf.events.emit({ type: 'branch.merging', branch: withoutInternalFields(record) })
     const done = await remote.merge(record, seqs, texts, encodeBatch(final.result.batch))
     const version = await remote.version(record.mainFileKey, done.versionId).catch(
       (): VersionRecord => ({

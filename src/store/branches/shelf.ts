@@ -1,15 +1,15 @@
 import { type BranchEvent, type BranchRecord, Emitter } from '../../shared/store/index.ts'
 import { SerialQueue } from '../queue.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
-import { noBranch } from './records.ts'
+import { missingBranchError } from './records.ts'
 
 /**
  * Holds the records of all branches on this device, and makes sure that each record is changed by one task at a time.
  */
-export class BranchShelf {
+export class BranchRecords {
   readonly events = new Emitter<BranchEvent>()
   /** Finishes or discards an interrupted merge, before its branch's record is used. */
-  settled: (record: StoredBranch) => Promise<StoredBranch> = async (record) => record
+  finishInterrupted: (record: StoredBranch) => Promise<StoredBranch> = async (record) => record
   readonly #records = new Map<string, StoredBranch>()
   readonly #queues = new Map<string, SerialQueue>()
   #loading?: Promise<void>
@@ -23,14 +23,14 @@ export class BranchShelf {
 
   async #load() {
     const { host } = this
-    for (const { fileKey, branch } of [...host.metas()]) {
+    for (const { fileKey, branch } of [...host.allFileRecords()]) {
       if (!branch) continue
       try {
         const record = await host.loadRecord(fileKey)
         // creating this branch was interrupted; as an ordinary file, users can at least see it
         if (!record) await host.patchMeta(fileKey, { branch: null })
         else this.#records.set(fileKey, record)
-        if (record) await this.settled(record)
+        if (record) await this.finishInterrupted(record)
       } catch (error) {
         host.log('warn', `branch ${fileKey}: its record couldn't be read`, error)
       }
@@ -40,13 +40,13 @@ export class BranchShelf {
   /** Whether the record's file is still a branch. It becomes a separate file if the user loses access to the branch. */
   #isBranch = ({ branchFileKey }: StoredBranch) => this.host.getMeta(branchFileKey)?.branch !== null
 
-  known(branchFileKey: string): StoredBranch | undefined {
-    const record = this.last(branchFileKey)
+  findBranch(branchFileKey: string): StoredBranch | undefined {
+    const record = this.findRecord(branchFileKey)
     return record && this.#isBranch(record) ? record : undefined
   }
 
   /** Returns a file's record, even if the file has just stopped being a branch. */
-  last(fileKey: string): StoredBranch | undefined {
+  findRecord(fileKey: string): StoredBranch | undefined {
     return this.#records.get(fileKey)
   }
 
@@ -54,14 +54,14 @@ export class BranchShelf {
     return [...this.#records.values()].filter(this.#isBranch)
   }
 
-  of(mainFileKey: string): StoredBranch[] {
+  branchesOf(mainFileKey: string): StoredBranch[] {
     return this.all().filter((record) => record.mainFileKey === mainFileKey)
   }
 
   async get(branchFileKey: string): Promise<StoredBranch> {
     await this.load()
-    const record = this.known(branchFileKey)
-    if (!record) throw noBranch(branchFileKey)
+    const record = this.findBranch(branchFileKey)
+    if (!record) throw missingBranchError(branchFileKey)
     return record
   }
 
@@ -69,14 +69,16 @@ export class BranchShelf {
    * Runs tasks for a file one after another. A task for both files must wait for the main file first, or two tasks
    * could block each other.
    */
-  inLine<T>(fileKey: string, task: () => Promise<T>): Promise<T> {
+  runInQueue<T>(fileKey: string, task: () => Promise<T>): Promise<T> {
     let queue = this.#queues.get(fileKey)
     if (!queue) this.#queues.set(fileKey, (queue = new SerialQueue()))
     return queue.run(task)
   }
 
-  onBranch<T>(branchFileKey: string, task: (record: StoredBranch) => Promise<T>): Promise<T> {
-    return this.inLine(branchFileKey, async () => task(await this.settled(await this.get(branchFileKey))))
+  runOnBranch<T>(branchFileKey: string, task: (record: StoredBranch) => Promise<T>): Promise<T> {
+    return this.runInQueue(branchFileKey, async () =>
+      task(await this.finishInterrupted(await this.get(branchFileKey))),
+    )
   }
 
   async save(record: StoredBranch): Promise<BranchRecord> {
@@ -89,7 +91,7 @@ export class BranchShelf {
     const isSame = branch?.mainFileKey === mainFileKey && branch.name === name && branch.status === status
     if (meta && (meta.name !== name || !isSame))
       await host.patchMeta(branchFileKey, { name, branch: { mainFileKey, name, status } })
-    return plain(record)
+    return withoutInternalFields(record)
   }
 
   /** Changes a branch's record, saves it and notifies listeners. Does nothing if `change` returns the same record. */
@@ -97,9 +99,9 @@ export class BranchShelf {
     branchFileKey: string,
     change: (record: StoredBranch) => StoredBranch | Promise<StoredBranch>,
   ): Promise<BranchRecord> {
-    return this.onBranch(branchFileKey, async (record) => {
+    return this.runOnBranch(branchFileKey, async (record) => {
       const next = await change(record)
-      if (next === record) return plain(record)
+      if (next === record) return withoutInternalFields(record)
       const branch = await this.save(next)
       this.events.emit({ type: 'branch.updated', branch })
       return branch
@@ -112,7 +114,7 @@ export class BranchShelf {
 }
 
 /** Returns a record as pages get it, without internal fields. */
-export function plain(stored: StoredBranch): BranchRecord {
+export function withoutInternalFields(stored: StoredBranch): BranchRecord {
   const { merging: _, updating: _1, point: _2, merge: _3, ...record } = stored
   return structuredClone(record)
 }

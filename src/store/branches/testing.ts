@@ -4,7 +4,7 @@ import { NodeTable } from '../../shared/document/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import { type FileMeta, StoreError, type VersionRecord } from '../../shared/store/index.ts'
 import { newVersionId } from '../versions.ts'
-import { newFileKey, newMeta } from '../workspace/rules.ts'
+import { newFileKey, newFileRecord } from '../workspace/rules.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
 
 interface MemoryFile {
@@ -17,19 +17,22 @@ interface MemoryFile {
   bases: Map<number | undefined, NodeTable>
 }
 
-export class MemoryHost implements BranchHost {
+export class MemoryBranchHost implements BranchHost {
   readonly files = new Map<string, MemoryFile>()
   readonly timers: { run: () => void; at: number }[] = []
   time = 1000
   person = { id: 'me' as string | null, name: null }
   /** Number of the first write that fails. All writes after it fail too. */
-  dies = Number.POSITIVE_INFINITY
+  firstFailingWrite = Number.POSITIVE_INFINITY
   writes = 0
 
   addFile(table: NodeTable, meta: Partial<FileMeta> = {}): string {
     const fileKey = newFileKey()
     const file = { table, kinds: [], versions: [], nextSession: 1, record: null, bases: new Map() }
-    this.files.set(fileKey, { ...file, meta: { ...newMeta(fileKey, 'Main', null, this.time), ...meta } })
+    this.files.set(fileKey, {
+      ...file,
+      meta: { ...newFileRecord(fileKey, 'Main', null, this.time), ...meta },
+    })
     return fileKey
   }
 
@@ -40,7 +43,7 @@ export class MemoryHost implements BranchHost {
   }
 
   private async write<T>(change: () => T): Promise<T> {
-    if (++this.writes >= this.dies) throw new StoreError('disk-full', 'The disk is full')
+    if (++this.writes >= this.firstFailingWrite) throw new StoreError('disk-full', 'The disk is full')
     return change()
   }
 
@@ -55,9 +58,9 @@ export class MemoryHost implements BranchHost {
   user = () => this.person
   getMeta = (fileKey: string) => this.files.get(fileKey)?.meta
   isTrashed = (fileKey: string) => this.file(fileKey).meta.trashedAt !== null
-  metas = () => [...this.files.values()].map(({ meta }) => meta)
-  isGone = async (fileKey: string) => !this.files.has(fileKey)
-  free = async (fileKey: string) => void (await this.patchMeta(fileKey, { branch: null }))
+  allFileRecords = () => [...this.files.values()].map(({ meta }) => meta)
+  isDeleted = async (fileKey: string) => !this.files.has(fileKey)
+  turnIntoSeparateFile = async (fileKey: string) => void (await this.patchMeta(fileKey, { branch: null }))
   patchMeta = (fileKey: string, patch: Partial<FileMeta>) =>
     this.write(() => Object.assign(this.file(fileKey).meta, patch))
   flush = async () => {}

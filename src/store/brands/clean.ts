@@ -4,11 +4,11 @@ import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { BrandFormat } from '../../shared/social/formats.ts'
 import { searchKey } from '../../shared/store/browse.ts'
-import { invalid, newId } from '../workspace/rules.ts'
+import { invalidInputError, newId } from '../workspace/rules.ts'
 
 /** Functions that check the input for brands and shorten it to the lengths that records allow. */
 
-export const cut = (value: unknown, maxLength: number): string =>
+export const truncatedText = (value: unknown, maxLength: number): string =>
   typeof value === 'string' ? value.trim().slice(0, maxLength) : ''
 
 const firstObjects = (value: unknown, most: number) =>
@@ -16,15 +16,15 @@ const firstObjects = (value: unknown, most: number) =>
 
 export const cleanColors = (value: unknown): BrandColor[] =>
   firstObjects(value, 32).map((color) => {
-    const hex = cut(color.hex, 9)
+    const hex = truncatedText(color.hex, 9)
     if (!/^#(?:[0-9a-f]{3}|[0-9a-f]{6}|[0-9a-f]{8})$/i.test(hex))
-      throw invalid(`"${hex}" isn't a colour (use #RRGGBB)`)
-    return { name: cut(color.name, 60), hex: hex.toUpperCase() }
+      throw invalidInputError(`"${hex}" isn't a colour (use #RRGGBB)`)
+    return { name: truncatedText(color.name, 60), hex: hex.toUpperCase() }
   })
 
 export const cleanFonts = (value: unknown): string[] =>
   (Array.isArray(value) ? value : [])
-    .map((font) => cut(font, 80))
+    .map((font) => truncatedText(font, 80))
     .filter(Boolean)
     .slice(0, 16)
 
@@ -33,19 +33,21 @@ export const cleanFormats = (value: unknown): BrandFormat[] =>
     const [width, height] = [Math.round(Number(format.width)), Math.round(Number(format.height))]
     const isSide = (side: number) => side >= 16 && side <= 8192
     if (!isSide(width) || !isSide(height))
-      throw invalid(
-        t('Format "{name}" needs a width and a height between 16 and 8192', { name: cut(format.name, 40) }),
+      throw invalidInputError(
+        t('Format "{name}" needs a width and a height between 16 and 8192', {
+          name: truncatedText(format.name, 40),
+        }),
       )
-    const folded = searchKey(cut(format.name, 40)).replace(/[^a-z0-9]+/g, '-')
+    const folded = searchKey(truncatedText(format.name, 40)).replace(/[^a-z0-9]+/g, '-')
     return {
-      id: cut(format.id, 40) || folded || 'format',
-      name: cut(format.name, 60) || `${width} × ${height}`,
+      id: truncatedText(format.id, 40) || folded || 'format',
+      name: truncatedText(format.name, 60) || `${width} × ${height}`,
       width,
       height,
     }
   })
 
-export function freshId(taken: (id: string) => boolean): string {
+export function newUnusedId(taken: (id: string) => boolean): string {
   let id = newId()
   while (taken(id)) id = newId()
   return id
@@ -55,11 +57,11 @@ export function cleanLabels(value: readonly unknown[]): ProductLabel[] {
   const labels: ProductLabel[] = []
   const isTaken = (id: string) => labels.some((label) => label.id === id)
   for (const { id, text: given, tier } of firstObjects(value, 100)) {
-    const text = cut(given, 500)
+    const text = truncatedText(given, 500)
     if (!text) continue
     if (tier !== 'sharp' && tier !== 'soft')
-      throw invalid(`A label text is "sharp" or "soft", not "${String(tier).slice(0, 40)}"`)
-    labels.push({ id: isBrandId(id) && !isTaken(id) ? id : freshId(isTaken), text, tier })
+      throw invalidInputError(`A label text is "sharp" or "soft", not "${String(tier).slice(0, 40)}"`)
+    labels.push({ id: isBrandId(id) && !isTaken(id) ? id : newUnusedId(isTaken), text, tier })
   }
   return labels
 }
@@ -69,7 +71,7 @@ export function cleanLabels(value: readonly unknown[]): ProductLabel[] {
  * first.
  */
 export function cleanSeries(value: unknown, others: readonly Product[]): string | null {
-  const series = cut(typeof value === 'string' ? value.replace(/\s+/g, ' ') : value, 80)
+  const series = truncatedText(typeof value === 'string' ? value.replace(/\s+/g, ' ') : value, 80)
   if (!series) return null
   const key = seriesKey({ series })
   return others.find((other) => seriesKey(other) === key)?.series ?? series

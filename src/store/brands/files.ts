@@ -2,9 +2,9 @@ import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   atomicWrite,
-  ensureDir,
+  createDurableFolder,
+  fallbackIfMissing,
   readJsonWithBackup,
-  unlessMissing,
   writeJsonWithBackup,
 } from '../disk/atomic.ts'
 
@@ -24,18 +24,18 @@ export function brandFilesOnDisk(root: string, tmp: string): BrandFiles {
   const path = (brandId: string, name = 'brand.json') => join(root, brandId, name)
   return {
     async folders() {
-      const entries = await readdir(root, { withFileTypes: true }).catch(unlessMissing([]))
+      const entries = await readdir(root, { withFileTypes: true }).catch(fallbackIfMissing([]))
       return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)
     },
     load: async (brandId, isSound) => (await readJsonWithBackup(path(brandId), isSound))?.value ?? null,
     async save(brandId, record) {
-      await ensureDir(join(root, brandId))
+      await createDurableFolder(join(root, brandId))
       await writeJsonWithBackup(tmp, path(brandId), record)
     },
     removeBrand: (brandId) => rm(join(root, brandId), { recursive: true, force: true }),
-    picture: (brandId, name) => readFile(path(brandId, name)).catch(unlessMissing(null)),
+    picture: (brandId, name) => readFile(path(brandId, name)).catch(fallbackIfMissing(null)),
     async savePicture(brandId, name, bytes) {
-      await ensureDir(join(root, brandId))
+      await createDurableFolder(join(root, brandId))
       await atomicWrite(tmp, path(brandId, name), bytes)
     },
     removePicture: (brandId, name) => rm(path(brandId, name), { force: true }),

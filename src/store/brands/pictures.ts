@@ -3,7 +3,7 @@ import { sniffMime } from '../../shared/export/images.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { base64ToBytes } from '../../shared/schema/index.ts'
 import { pngSize } from '../png.ts'
-import { invalid } from '../workspace/rules.ts'
+import { invalidInputError } from '../workspace/rules.ts'
 
 interface Size {
   width: number
@@ -16,9 +16,9 @@ interface Size {
  */
 const MAX_BASE64_LENGTH = Math.ceil(MAX_BRAND_IMAGE_BYTES * 1.4)
 
-export function pictureBytes(data: unknown): Uint8Array {
-  if (typeof data !== 'string') throw invalid(t("The picture isn't base64"))
-  if (data.length > MAX_BASE64_LENGTH) throw invalid(t('Pictures are at most 20 MB'))
+export function decodeImage(data: unknown): Uint8Array {
+  if (typeof data !== 'string') throw invalidInputError(t("The picture isn't base64"))
+  if (data.length > MAX_BASE64_LENGTH) throw invalidInputError(t('Pictures are at most 20 MB'))
   const text = data
     .replace(/^data:[^,]{0,200},/, '')
     .replace(/\s+/g, '')
@@ -28,14 +28,14 @@ export function pictureBytes(data: unknown): Uint8Array {
   try {
     bytes = base64ToBytes(text)
   } catch {
-    throw invalid(t("The picture isn't base64"))
+    throw invalidInputError(t("The picture isn't base64"))
   }
-  if (bytes.length > MAX_BRAND_IMAGE_BYTES) throw invalid(t('Pictures are at most 20 MB'))
+  if (bytes.length > MAX_BRAND_IMAGE_BYTES) throw invalidInputError(t('Pictures are at most 20 MB'))
   return bytes
 }
 
 /** Returns an image's type and size, or null if it isn't a valid PNG, JPEG or WebP image. */
-export function readPicture(bytes: Uint8Array): (Size & { mime: PictureType }) | null {
+export function readImageInfo(bytes: Uint8Array): (Size & { mime: PictureType }) | null {
   const mime = sniffMime(bytes)
   if (!isPictureType(mime)) return null
   const size = { 'image/png': pngSize, 'image/jpeg': jpegSize, 'image/webp': webpSize }[mime](bytes)

@@ -19,10 +19,18 @@ import { Emitter } from '../../shared/store/emitter.ts'
 import { type BrandsRepository, StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
-import { invalid } from '../workspace/rules.ts'
-import { cleanColors, cleanFonts, cleanFormats, cleanLabels, cleanSeries, cut, freshId } from './clean.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import {
+  cleanColors,
+  cleanFonts,
+  cleanFormats,
+  cleanLabels,
+  cleanSeries,
+  newUnusedId,
+  truncatedText,
+} from './clean.ts'
 import type { BrandFiles } from './files.ts'
-import { pictureBytes, readPicture } from './pictures.ts'
+import { decodeImage, readImageInfo } from './pictures.ts'
 
 export interface BrandsHost {
   files: BrandFiles
@@ -90,15 +98,15 @@ export class BrandsService {
 
   async #saveBrand(given: Parameters<BrandsRepository['saveBrand']>[0]): Promise<Brand> {
     const input = objectOrEmpty(given)
-    const name = cut(input.name, 120)
-    if (!name) throw invalid(t('A brand needs a name'))
+    const name = truncatedText(input.name, 120)
+    if (!name) throw invalidInputError(t('A brand needs a name'))
     const all = await this.#brands()
     const old = input.id === undefined ? null : await this.#getBrand(input.id)
     if ([...all.values()].some((each) => each.id !== old?.id && isSameName(each.name, name)))
-      throw invalid(t('There is already a brand named {name}', { name }))
+      throw invalidInputError(t('There is already a brand named {name}', { name }))
     const now = this.#host.now()
     const brand: Brand = old ?? {
-      id: freshId((id) => all.has(id)),
+      id: newUnusedId((id) => all.has(id)),
       name,
       colors: [],
       fonts: [],
@@ -113,27 +121,28 @@ export class BrandsService {
     brand.name = name
     if (input.colors != null) brand.colors = cleanColors(input.colors)
     if (input.fonts != null) brand.fonts = cleanFonts(input.fonts)
-    if (input.tone !== undefined) brand.tone = cut(input.tone, 2000)
-    if (input.description !== undefined) brand.description = cut(input.description, 150)
+    if (input.tone !== undefined) brand.tone = truncatedText(input.tone, 2000)
+    if (input.description !== undefined) brand.description = truncatedText(input.description, 150)
     if (input.avatar !== undefined)
       brand.avatar = brand.logos.find(({ id, role }) => id === input.avatar && role === 'logo')?.id ?? null
     if (input.formats != null) brand.formats = cleanFormats(input.formats)
-    if (input.libraryFileKey !== undefined) brand.libraryFileKey = cut(input.libraryFileKey, 64) || null
+    if (input.libraryFileKey !== undefined)
+      brand.libraryFileKey = truncatedText(input.libraryFileKey, 64) || null
     return this.#saveRecord(brand)
   }
 
   async #saveProduct(given: Parameters<BrandsRepository['saveProduct']>[0]): Promise<Product> {
     const input = objectOrEmpty(given)
     const brand = await this.#getBrand(input.brandId)
-    const name = cut(input.name, 120)
-    if (!name) throw invalid(t('A product needs a name'))
+    const name = truncatedText(input.name, 120)
+    if (!name) throw invalidInputError(t('A product needs a name'))
     const old = brand.products.find(({ id }) => id === input.id)
     if (input.id !== undefined && !old) throw missingProductError()
     const others = brand.products.filter((each) => each !== old)
     if (others.some((each) => isSameName(each.name, name)))
-      throw invalid(`${brand.name} already has a product named ${name}`)
+      throw invalidInputError(`${brand.name} already has a product named ${name}`)
     const now = this.#host.now()
-    const id = old?.id ?? freshId((taken) => others.some((each) => each.id === taken))
+    const id = old?.id ?? newUnusedId((taken) => others.some((each) => each.id === taken))
     const product: Product = old ?? {
       id,
       brandId: brand.id,
@@ -148,8 +157,8 @@ export class BrandsService {
     }
     product.name = name
     if (input.series !== undefined) product.series = cleanSeries(input.series, others)
-    if (input.shape !== undefined) product.shape = cut(input.shape, 2000)
-    if (input.notes !== undefined) product.notes = cut(input.notes, 4000)
+    if (input.shape !== undefined) product.shape = truncatedText(input.shape, 2000)
+    if (input.notes !== undefined) product.notes = truncatedText(input.notes, 4000)
     if (Array.isArray(input.labels)) {
       const labels = cleanLabels(input.labels)
       const said = (list: Product['labels']) => JSON.stringify(list.map(({ text, tier }) => [text, tier]))
@@ -169,22 +178,25 @@ export class BrandsService {
     const input = objectOrEmpty(given)
     const brand = await this.#getBrand(input.brandId)
     const role = IMAGE_ROLES.find((each) => each === input.role)
-    if (!role) throw invalid(`A picture's role is one of ${IMAGE_ROLES.join(', ')}`)
+    if (!role) throw invalidInputError(`A picture's role is one of ${IMAGE_ROLES.join(', ')}`)
     const product = brand.products.find(({ id }) => id === input.productId)
     if (input.productId && !product) throw missingProductError()
     const ofProduct = role === 'packshot' || role === 'label'
     if (ofProduct && !product)
-      throw invalid(`A ${role === 'label' ? 'label close-up' : 'product photo'} belongs to a product`)
-    if (!ofProduct && product) throw invalid(`A ${role} picture belongs to the brand, not to a product`)
-    const bytes = pictureBytes(input.data)
-    const picture = readPicture(bytes)
-    if (!picture) throw invalid(t('Only PNG, JPEG and WebP pictures can be added'))
+      throw invalidInputError(
+        `A ${role === 'label' ? 'label close-up' : 'product photo'} belongs to a product`,
+      )
+    if (!ofProduct && product)
+      throw invalidInputError(`A ${role} picture belongs to the brand, not to a product`)
+    const bytes = decodeImage(input.data)
+    const picture = readImageInfo(bytes)
+    if (!picture) throw invalidInputError(t('Only PNG, JPEG and WebP pictures can be added'))
     const list = product?.images ?? brand.logos
-    if (list.length >= MAX_IMAGES) throw invalid(t('At most {n} pictures here', { n: MAX_IMAGES }))
+    if (list.length >= MAX_IMAGES) throw invalidInputError(t('At most {n} pictures here', { n: MAX_IMAGES }))
     const image: BrandImage = {
-      id: freshId((id) => findBrandImage(brand, id) !== null),
+      id: newUnusedId((id) => findBrandImage(brand, id) !== null),
       role,
-      name: cut(input.name, 120) || `${role}.${PICTURE_EXTENSION[picture.mime]}`,
+      name: truncatedText(input.name, 120) || `${role}.${PICTURE_EXTENSION[picture.mime]}`,
       mime: picture.mime,
       width: picture.width,
       height: picture.height,
@@ -197,7 +209,7 @@ export class BrandsService {
   }
 
   async #removeBrand(brandId: string): Promise<void> {
-    if (!isBrandId(brandId)) throw invalid('Bad brand id')
+    if (!isBrandId(brandId)) throw invalidInputError('Bad brand id')
     const all = await this.#brands()
     if (!all.has(brandId)) return
     await this.#host.files.removeBrand(brandId)
@@ -213,7 +225,7 @@ export class BrandsService {
       get: (id) => inTurn(async () => structuredClone((await this.#brands()).get(id) ?? null)),
       find: (given) =>
         inTurn(async () => {
-          const query = cut(given, 500)
+          const query = truncatedText(given, 500)
           const brands = await listed()
           const score = ({ name }: { name: string }) => scoreNameMatch(name, query)
           const products = brands.flatMap((brand) => brand.products)

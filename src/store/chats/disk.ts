@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs'
 import { readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isFileKey } from '../../shared/store/index.ts'
-import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
+import { atomicWrite, createDurableFolder, fallbackIfMissing } from '../disk/atomic.ts'
 import type { ChatTexts } from './service.ts'
 
 /**
@@ -15,22 +15,25 @@ export function chatsOnDisk(files: string, tmpDir: string): ChatTexts {
   const folder = (fileKey: string) => join(files, fileKey, CHATS_FOLDER)
   const path = (fileKey: string, id: string) => join(folder(fileKey), `${id}.json`)
   return {
-    async ids(fileKey) {
-      const names = await readdir(folder(fileKey)).catch(unlessMissing<string[]>([]))
+    async listIds(fileKey) {
+      const names = await readdir(folder(fileKey)).catch(fallbackIfMissing<string[]>([]))
       return names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -5))
     },
-    read: (fileKey, id) => readFile(path(fileKey, id), 'utf8').catch(unlessMissing(null)),
+    read: (fileKey, id) => readFile(path(fileKey, id), 'utf8').catch(fallbackIfMissing(null)),
     async write(fileKey, id, text) {
-      await ensureDir(folder(fileKey))
+      await createDurableFolder(folder(fileKey))
       await atomicWrite(tmpDir, path(fileKey, id), text)
     },
-    async *everywhere(ids) {
-      const entries = await readdir(files, { withFileTypes: true }).catch(unlessMissing<Dirent[]>([]))
+    async *readFromAllFiles(ids) {
+      const entries = await readdir(files, { withFileTypes: true }).catch(fallbackIfMissing<Dirent[]>([]))
       for (const { name: fileKey } of entries.filter((entry) => entry.isDirectory()))
-        for (const name of await readdir(folder(fileKey)).catch(unlessMissing<string[]>([]))) {
+        for (const name of await readdir(folder(fileKey)).catch(fallbackIfMissing<string[]>([]))) {
           const id = name.split('.')[0]!
           if (ids.has(id))
-            yield { id, text: await readFile(join(folder(fileKey), name), 'utf8').catch(unlessMissing('')) }
+            yield {
+              id,
+              text: await readFile(join(folder(fileKey), name), 'utf8').catch(fallbackIfMissing('')),
+            }
         }
     },
     remove: (fileKey, id) => rm(path(fileKey, id), { force: true }),
@@ -42,11 +45,11 @@ export function chatsOnDisk(files: string, tmpDir: string): ChatTexts {
  * Returns images that only chats use so far: they belong to social media posts that haven't been added to a document
  * yet.
  */
-export async function blobsOfChats(files: string): Promise<string[]> {
+export async function imagesInChats(files: string): Promise<string[]> {
   const blobs: string[] = []
   for (const fileKey of (await readdir(files)).filter(isFileKey)) {
     const texts = chatsOnDisk(files, '')
-    for (const id of await texts.ids(fileKey)) {
+    for (const id of await texts.listIds(fileKey)) {
       const text = (await texts.read(fileKey, id)) ?? ''
       // this matches fields only: within a message's text, quotes have a backslash before them
       for (const [, blob] of text.matchAll(/"waitingBlob":"([0-9a-f]{40})"/g)) blobs.push(blob!)

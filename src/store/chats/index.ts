@@ -1,9 +1,9 @@
-import { service } from '../service.ts'
-import { chatsService } from './service.ts'
+import { defineService } from '../service.ts'
+import { createChatsService } from './service.ts'
 
-export const chats = service({
+export const chats = defineService({
   name: 'chats',
   open: ({ chats: texts, ws, log }) =>
-    chatsService({ texts, checkFile: (fileKey) => void ws.getMeta(fileKey), log }),
+    createChatsService({ texts, checkFile: (fileKey) => void ws.getMeta(fileKey), log }),
   calls: (own) => own,
 })

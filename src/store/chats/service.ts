@@ -3,16 +3,16 @@ import { isObject } from '../../shared/json.ts'
 import type { ChatsRepository } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
-import { invalid } from '../workspace/rules.ts'
+import { invalidInputError } from '../workspace/rules.ts'
 
 /** Storage for chats with AI agents. Each chat is a JSON text that belongs to a file. */
 export interface ChatTexts {
-  ids(fileKey: string): Promise<string[]>
+  listIds(fileKey: string): Promise<string[]>
   read(fileKey: string, id: string): Promise<string | null>
   write(fileKey: string, id: string, text: string): Promise<void>
   remove(fileKey: string, id: string): Promise<void>
   /** Returns the texts of all chats with these ids, whichever file they belong to, including damaged ones. */
-  everywhere(ids: ReadonlySet<string>): AsyncIterable<{ id: string; text: string }>
+  readFromAllFiles(ids: ReadonlySet<string>): AsyncIterable<{ id: string; text: string }>
   /** Renames a damaged chat instead of deleting it. */
   setAside(fileKey: string, id: string): Promise<void>
 }
@@ -27,7 +27,7 @@ export interface ChatsHost {
 const MAX_CHAT_LENGTH = 64 << 20
 
 function checkChatId(value: unknown): string {
-  if (typeof value !== 'string' || !CHAT_ID.test(value)) throw invalid('bad chat id')
+  if (typeof value !== 'string' || !CHAT_ID.test(value)) throw invalidInputError('bad chat id')
   return value
 }
 
@@ -40,7 +40,7 @@ function parseChat(text: string, id: string): AgentChat | null {
   }
 }
 
-export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsRepository {
+export function createChatsService({ texts, checkFile, log }: ChatsHost): ChatsRepository {
   // one queue per file, so that changes to a chat are saved in the order in which they were made
   const queues = new Map<string, SerialQueue>()
   const inTurn = <T>(fileKey: string, task: () => Promise<T>): Promise<T> => {
@@ -53,7 +53,7 @@ export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsReposit
     list: async (fileKey) =>
       inTurn(fileKey, async () => {
         const chats: AgentChat[] = []
-        for (const id of await texts.ids(fileKey)) {
+        for (const id of await texts.listIds(fileKey)) {
           const text = await texts.read(fileKey, id)
           const chat = text === null ? null : parseChat(text, id)
           if (chat) chats.push(chat)
@@ -66,14 +66,14 @@ export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsReposit
       }),
     async save(fileKey, chat) {
       const id = checkChatId((chat as Partial<AgentChat> | null)?.id)
-      if (!Array.isArray(chat.messages)) throw invalid('a chat has messages')
+      if (!Array.isArray(chat.messages)) throw invalidInputError('a chat has messages')
       const text = JSON.stringify(chat)
-      if (text.length > MAX_CHAT_LENGTH) throw invalid('the chat is too long')
+      if (text.length > MAX_CHAT_LENGTH) throw invalidInputError('the chat is too long')
       return inTurn(fileKey, () => texts.write(fileKey, id, text))
     },
     async unusedAttachments(kept) {
       const unused = new Map(Object.entries(kept).map(([id, names]) => [id, new Set(names)]))
-      for await (const { id, text } of texts.everywhere(new Set(unused.keys()))) {
+      for await (const { id, text } of texts.readFromAllFiles(new Set(unused.keys()))) {
         const names = unused.get(id)!
         for (const name of names) if (text.includes(name)) names.delete(name)
       }
@@ -81,7 +81,7 @@ export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsReposit
     },
     async gone(ids) {
       const gone = new Set(ids)
-      for await (const { id } of texts.everywhere(new Set(ids))) gone.delete(id)
+      for await (const { id } of texts.readFromAllFiles(new Set(ids))) gone.delete(id)
       return [...gone]
     },
     remove: async (fileKey, chatId) => inTurn(fileKey, () => texts.remove(fileKey, checkChatId(chatId))),

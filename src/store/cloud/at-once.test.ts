@@ -5,7 +5,7 @@ import { MoveLayers } from '../../../engine/input/gestures/move.ts'
 import type { PointerInput } from '../../../engine/kernel.ts'
 import { startTextInNode } from '../../../engine/text/fixture.ts'
 import type { EngineNodeChange } from '../../shared/schema/index.ts'
-import { Meeting, Person } from './people/fixture.ts'
+import { Person, SimulatedRoom } from './people/fixture.ts'
 
 // If two actions give the same document whichever comes first, they must also give it when two people do them at the
 // same moment. What only auto layout moves or resizes must not get in the way of what a person moved.
@@ -215,7 +215,7 @@ async function atOnce(acts: readonly Act[], messages?: number): Promise<string[]
   const people = acts.map((_, i) => new Person(50 + i, start))
   for (const [i, act] of acts.entries()) act.run(people[i]!.engine)
   for (const person of people) await person.save()
-  await new Meeting(people).end(messages)
+  await new SimulatedRoom(people).end(messages)
   for (const person of people) person.show()
   return people.map(({ engine }) => seenBy(engine).join('\n'))
 }
@@ -274,7 +274,7 @@ test.each([
 ])('a change stays although a colleague undoes another one next to it', async (undone, done) => {
   for (const isFirst of [true, false]) {
     const [ada, ben] = [new Person(50, start), new Person(51, start)]
-    const meeting = new Meeting(isFirst ? [ada, ben] : [ben, ada])
+    const meeting = new SimulatedRoom(isFirst ? [ada, ben] : [ben, ada])
     undone.run(ada.engine)
     await ada.save()
     await meeting.end()
@@ -300,7 +300,7 @@ test.each([
   [drag(-29, -20, '1:5'), drag(2, 12, '1:50', '1:52')],
 ])('of two simultaneous changes in a group, each can be undone separately', async (undone, stays) => {
   const [ada, ben] = [new Person(50, start), new Person(51, start)]
-  const meeting = new Meeting([ada, ben])
+  const meeting = new SimulatedRoom([ada, ben])
   const meet = async () => {
     for (const person of meeting.people) await person.save()
     await meeting.show()
@@ -429,7 +429,7 @@ test('simultaneous overrides of an instance are stored in the same order, and un
     5,
   )
   const [instance] = runForTest(file, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 0 })
-  const meeting = new Meeting([11, 12].map((session) => new Person(session, file.encodeDocumentKiwi())))
+  const meeting = new SimulatedRoom([11, 12].map((session) => new Person(session, file.encodeDocumentKiwi())))
   const [ada, ben] = meeting.people as [Person, Person]
   const fade = ({ engine }: Person, name: string) =>
     engine.setProps([findByName(engine, instance!, name).guid], { opacity: 0.5 })

@@ -5,10 +5,10 @@ import { decodeMessage } from '../../shared/schema/index.ts'
 import { type BranchRecord, type ReviewVerdict, StoreError } from '../../shared/store/index.ts'
 import type { JoinedBranch, RemoteBranches, RoomSeqs } from '../branches/remote.ts'
 import type { Log } from '../log.ts'
-import { versionRecordOf } from './calls/room-versions.ts'
-import { messageOf } from './copies/room-snapshot.ts'
-import type { Visits } from './copies/visits.ts'
-import type { Time } from './link-host.ts'
+import { toVersionRecord } from './calls/room-versions.ts'
+import { unpackMessage } from './copies/room-snapshot.ts'
+import type { TemporaryConnections } from './copies/visits.ts'
+import type { TimeSource } from './link-host.ts'
 import type { LinkRecord } from './link-record.ts'
 import type { CloudLinks } from './links.ts'
 import { refusalCode } from './refusals.ts'
@@ -16,10 +16,10 @@ import type { Content, Uploads } from './transfers/uploads.ts'
 
 interface BranchParts {
   links: CloudLinks
-  visits: Visits
+  visits: TemporaryConnections
   uploads: Uploads
   /** Returns the key at the service of a draft whose document isn't on this device. Returns null for other files. */
-  listedKey(fileKey: string): string | null
+  keyOfListedDraft(fileKey: string): string | null
   linkAgain(fileKey: string, key: string, role: LinkRecord['role']): Promise<void>
   content(fileKey: string): Promise<Content>
   sendImages(fileKey: string, ids: string[]): Promise<void>
@@ -27,7 +27,7 @@ interface BranchParts {
    * Reserves ids for a new branch's future layers before anybody draws in it. Otherwise they could get the ids of
    * existing layers.
    */
-  numbered(fileKey: string): Promise<void>
+  reserveLayerIds(fileKey: string): Promise<void>
   /**
    * Converts a message into the format in which the service stores documents. It contains the schema, so other versions
    * of the application can read it.
@@ -35,7 +35,7 @@ interface BranchParts {
   pack(message: Uint8Array): Uint8Array
   /** Returns the message from a document in the service's format. */
   unpack(bytes: Uint8Array): Promise<Uint8Array>
-  time: Time
+  time: TimeSource
 }
 
 /** How often to check whether a file is up to date, in ms. */
@@ -62,18 +62,18 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     if (!links.signedIn) throw new StoreError('offline', t("Log in to work with this file's branches"))
     return record
   }
-  const keyOf = (fileKey: string) => links.record(fileKey)?.key ?? parts.listedKey(fileKey)
+  const keyOf = (fileKey: string) => links.record(fileKey)?.key ?? parts.keyOfListedDraft(fileKey)
   const isServiceReachable = () =>
     client.call('GET /health', { signal: AbortSignal.timeout(STATUS_TIMEOUT) }).then(
       () => true,
       () => false,
     )
   const isCaughtUp = async (fileKey: string) => {
-    const room = links.live(fileKey)
-    return room?.connection === 'live' && room.pendingCount === 0 && !(await links.hasUnsent(fileKey))
+    const room = links.connectionOf(fileKey)
+    return room?.connection === 'live' && room.pendingCount === 0 && !(await links.hasUnsentChanges(fileKey))
   }
   const packBatch = async (seqs: RoomSeqs, texts: object, batch: Uint8Array) => {
-    const schema = await links.schema()
+    const schema = await links.uploadSchema()
     return packEnvelope({ ...seqs, ...texts, schema }, batch)
   }
   /**
@@ -93,11 +93,11 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     replaced: null,
     joined: null,
     isShared: (fileKey) => keyOf(fileKey) !== null,
-    async linkAgain({ branchFileKey, mainFileKey, branchKey }) {
+    async reconnect({ branchFileKey, mainFileKey, branchKey }) {
       const role = links.record(mainFileKey)?.role ?? 'owner'
       if (branchKey !== null) await parts.linkAgain(branchFileKey, branchKey, role)
     },
-    copyOf: (roomKey) => links.copyOf(roomKey),
+    localCopyOf: (roomKey) => links.localCopyOf(roomKey),
     roomSeq: (fileKey) => requireLink(fileKey).since,
     isCaughtUp,
     async catchUp(fileKey, timeoutMs) {
@@ -108,12 +108,12 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       let isThere = true
       if (!(await isCaughtUp(fileKey))) void isServiceReachable().then((is) => void (isThere = is))
       while (!(await isCaughtUp(fileKey))) {
-        if (time.now() < end && (isThere || links.live(fileKey)?.connection === 'live')) {
+        if (time.now() < end && (isThere || links.connectionOf(fileKey)?.connection === 'live')) {
           await new Promise<void>((done) => time.after(POLL_INTERVAL, done))
           continue
         }
         leave()
-        const room = links.live(fileKey)
+        const room = links.connectionOf(fileKey)
         const [connection, pending] = [room?.connection ?? 'offline', room?.pendingCount ?? 0]
         const message =
           connection === 'live'
@@ -145,20 +145,20 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
           if (refusalCode(error) !== 'upload_incomplete') throw error
         })
       if (!made) throw new StoreError('invalid', t("The server didn't make the branch"))
-      await parts.numbered(branchFileKey)
+      await parts.reserveLayerIds(branchFileKey)
       return made
     },
     async list(mainFileKey, tab) {
       const params = { key: keyOf(mainFileKey) ?? requireLink(mainFileKey).key }
       const { branches } = await client.call('GET /files/:key/branches', { params, query: { tab } })
-      return branches.map((branch) => ({ branch, branchFileKey: links.copyOf(branch.branchKey) ?? '' }))
+      return branches.map((branch) => ({ branch, branchFileKey: links.localCopyOf(branch.branchKey) ?? '' }))
     },
     get: async (key) => (await client.call('GET /branches/:key', { params: { key } })).branch,
     patch: async (key, body) => (await client.call('PATCH /branches/:key', { params: { key }, body })).branch,
     async base(key, seq) {
       const query = { seq: String(seq) }
       const { bytes, headers } = await client.bytes('GET /branches/:key/base', { params: { key }, query })
-      return { seq: Number(headers.get('x-seq')) || 0, snapshot: await messageOf(bytes, parts.unpack) }
+      return { seq: Number(headers.get('x-seq')) || 0, snapshot: await unpackMessage(bytes, parts.unpack) }
     },
 
     async update({ branchKey, branchFileKey }, seqs, base, batch) {
@@ -181,7 +181,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     },
     async version(fileKey, id) {
       const params = { key: requireLink(fileKey).key, id }
-      return versionRecordOf((await client.call('GET /files/:key/versions/:id', { params })).version)
+      return toVersionRecord((await client.call('GET /files/:key/versions/:id', { params })).version)
     },
 
     async requestReview(key, reviewerIds, description) {
@@ -205,8 +205,8 @@ interface ArrivalsHost {
    * Returns the local copy of a main file, and downloads it first if there is none. `key` is the file's key at the
    * service.
    */
-  mainFile(key: string): Promise<string>
-  joined(branch: JoinedBranch): Promise<void> | undefined
+  ensureMainFile(key: string): Promise<string>
+  onBranchOpened(branch: JoinedBranch): Promise<void> | undefined
   log: Log
 }
 
@@ -214,7 +214,7 @@ interface ArrivalsHost {
  * Registers branches that the user opened by a link, for example from a review request. The main file is downloaded
  * too, since a branch can't be updated or merged without it.
  */
-export class BranchArrivals {
+export class OpenedBranches {
   readonly #underWay = new Set<string>()
 
   constructor(
@@ -222,7 +222,7 @@ export class BranchArrivals {
     private readonly host: ArrivalsHost,
   ) {}
 
-  async takeIn(branchFileKey: string): Promise<void> {
+  async registerBranch(branchFileKey: string): Promise<void> {
     const { links, host } = this
     const record = links.record(branchFileKey)
     if (!record?.isBranch || this.#underWay.has(branchFileKey)) return
@@ -231,8 +231,8 @@ export class BranchArrivals {
       const branchKey = record.key
       const { branch } = await links.client.call('GET /files/:key', { params: { key: branchKey } })
       if (!branch) return
-      const mainFileKey = await host.mainFile(branch.mainKey)
-      await host.joined({ branchKey, branchFileKey, mainFileKey })
+      const mainFileKey = await host.ensureMainFile(branch.mainKey)
+      await host.onBranchOpened({ branchKey, branchFileKey, mainFileKey })
     } catch (error) {
       host.log('warn', `branch ${branchFileKey}: couldn't be taken in`, error)
     } finally {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { type Closed, CloudClient, type SessionEnd } from './client.ts'
-import { aborted, isTransient, withRetry } from './retry.ts'
+import { type AccessRefusal, CloudClient, type SessionEnd } from './client.ts'
+import { isTemporaryError, rejectOnAbort, withRetry } from './retry.ts'
 
 const json = (status: number, body: object) => new Response(JSON.stringify(body), { status })
 
@@ -11,7 +11,7 @@ const json = (status: number, body: object) => new Response(JSON.stringify(body)
 function clientOf(...answers: (Response | null | 'dead')[]) {
   const asked: { url: string; headers: Record<string, string>; body: unknown }[] = []
   const ended: SessionEnd[] = []
-  const closed: Closed[] = []
+  const closed: AccessRefusal[] = []
   const client = new CloudClient({
     log: () => {},
     onEnded: (reason) => ended.push(reason),
@@ -20,12 +20,12 @@ function clientOf(...answers: (Response | null | 'dead')[]) {
     fetch: async (url, init) => {
       asked.push({ url: String(url), headers: init!.headers as Record<string, string>, body: init!.body })
       const answer = answers.shift()
-      if (answer === 'dead') return aborted(init!.signal!)
+      if (answer === 'dead') return rejectOnAbort(init!.signal!)
       if (!answer) throw new TypeError('fetch failed')
       return answer
     },
   })
-  client.use({ server: 'http://cloud.test', token: 'secret' })
+  client.setSession({ server: 'http://cloud.test', token: 'secret' })
   return { client, asked, ended, closed }
 }
 
@@ -57,7 +57,9 @@ test('sends the session token, and for a password-protected file its pass', asyn
       body: '{"sha1s":[]}',
     },
   ])
-  expect(there.client.roomAddress(KEY)).toBe(`ws://cloud.test/files/${KEY}/ws?token=secret&pass=open+sesame`)
+  expect(there.client.roomSocketUrl(KEY)).toBe(
+    `ws://cloud.test/files/${KEY}/ws?token=secret&pass=open+sesame`,
+  )
 })
 
 test("a manipulated link can't send the token to another path", async () => {
@@ -65,7 +67,7 @@ test("a manipulated link can't send the token to another path", async () => {
   await info(there, '../me?x=#')
   expect(there.asked[0]!.url).toBe('http://cloud.test/files/..%2Fme%3Fx%3D%23')
   await expect(info(there, '..')).rejects.toMatchObject({ code: 'invalid' })
-  expect(() => there.client.roomAddress('..')).toThrow()
+  expect(() => there.client.roomSocketUrl('..')).toThrow()
 })
 
 const REFUSALS: [status: number, body: object | string, code: string, message: string, detail?: object][] = [
@@ -125,7 +127,7 @@ test('repeats failed reads, but never writes', async () => {
   const offline = clientOf(null, json(200, {}))
   const trash = () => offline.client.call('POST /files/:key/trash', { params: { key: KEY } })
   const failure = await trash().catch((error) => error)
-  expect([failure.code, isTransient(failure), offline.asked.length]).toEqual(['offline', true, 1])
+  expect([failure.code, isTemporaryError(failure), offline.asked.length]).toEqual(['offline', true, 1])
   const attempts: number[] = []
   const again = withRetry(
     [1, 1],
@@ -141,10 +143,10 @@ test('repeats failed reads, but never writes', async () => {
 test('requests on a dead connection are repeated or fail soon', async () => {
   const there = clientOf('dead', json(200, { name: 'Plan' }), 'dead', 'dead', json(200, { name: 'Poster' }))
   const first = info(there)
-  there.client.renew()
+  there.client.abortRequests()
   expect(await first).toEqual({ name: 'Plan' })
   const trash = there.client.call('POST /files/:key/trash', { params: { key: KEY } })
-  there.client.renew()
+  there.client.abortRequests()
   await expect(trash).rejects.toMatchObject({ code: 'offline' })
   // without a notice about the changed network, the request is repeated after 10 s
   vi.useFakeTimers()
@@ -189,7 +191,7 @@ test('a session ends only once, and not by a late response to an earlier session
 
   const late = clientOf(json(401, {}))
   const call = info(late)
-  late.client.use({ server: 'http://cloud.test', token: 'new' })
+  late.client.setSession({ server: 'http://cloud.test', token: 'new' })
   await expect(call).rejects.toMatchObject({ code: 'forbidden' })
   expect([late.ended, late.client.session?.token]).toEqual([[], 'new'])
 })

@@ -4,18 +4,18 @@ import type { Answer, Body, Params, Query, RouteName } from '../../shared/cloud/
 import { getLocale, t } from '../../shared/i18n/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
-import { closesFile, errorOf } from './refusals.ts'
+import { closesFile, errorFromResponse } from './refusals.ts'
 import {
-  asObject,
   type Delays,
   fetchWithRetry,
-  isAbort,
+  isAbortError,
   isErrorPage,
+  parseJsonObject,
   READ_RETRY_DELAYS,
   type Sleep,
 } from './retry.ts'
-import { countedBody, readCounting } from './transfers/counting.ts'
-import { Way } from './way.ts'
+import { createProgressBody, readWithProgress } from './transfers/counting.ts'
+import { BreakableRequest } from './way.ts'
 
 /** The account that is signed in, and the URL of its cloud service. */
 export interface CloudSession {
@@ -33,7 +33,7 @@ const ENDS: readonly unknown[] = ['idle_timeout', 'account_deleted', 'logged_out
 /**
  * An organisation's rules deny access, either to the file `roomKey` or, without it, to everything of the organisation.
  */
-export interface Closed {
+export interface AccessRefusal {
   code: string
   gate?: unknown
   roomKey?: string
@@ -71,7 +71,7 @@ export interface CloudClientParts {
   log: Log
   /** Called when the service has ended the session. The client is already signed out then. */
   onEnded(reason: SessionEnd): void
-  onClosed?(closed: Closed): void
+  onClosed?(closed: AccessRefusal): void
   /** Called after the first successful request since the service was unreachable. */
   onBack?(): void
   fetch?: typeof fetch
@@ -97,19 +97,19 @@ export class CloudClient {
   #session: CloudSession | null = null
   #isServiceUnreachable = false
   /** The requests in progress, so that `renew` can abort them. */
-  readonly #activeRequests = new Set<Way>()
+  readonly #activeRequests = new Set<BreakableRequest>()
   /**
    * Tokens that open files whose link has a password, by the file's key at the service. They are stored only in memory
    * and in a browser's tab, so after a restart the user has to enter the password again.
    */
   readonly passes = new Map<string, string>()
   /** Called when `passes` has got a new token. */
-  onPass = () => {}
+  onPassAdded = () => {}
   /**
    * The guest session that the user had before logging in. Its `passes` are exchanged for passes of the account, so
    * that the user needn't enter passwords again.
    */
-  guest: { token: string; passes: Readonly<Record<string, string>> } | null = null
+  formerGuest: { token: string; passes: Readonly<Record<string, string>> } | null = null
 
   constructor(private readonly parts: CloudClientParts) {}
 
@@ -121,7 +121,7 @@ export class CloudClient {
    * Switches to another session, or signs out with null. Late responses to the old session's requests have no effect on
    * the new one.
    */
-  use(session: CloudSession | null): void {
+  setSession(session: CloudSession | null): void {
     this.#session = session
   }
 
@@ -129,12 +129,12 @@ export class CloudClient {
    * Aborts all requests in progress, because the device has changed its network. Reads are repeated, and other requests
    * fail as if there were no connection.
    */
-  renew(): void {
-    for (const way of this.#activeRequests) way.break()
+  abortRequests(): void {
+    for (const way of this.#activeRequests) way.abort()
   }
 
-  async #runAbortable<T>(call: (way: Way) => Promise<T>): Promise<T> {
-    const way = new Way()
+  async #runAbortable<T>(call: (way: BreakableRequest) => Promise<T>): Promise<T> {
+    const way = new BreakableRequest()
     this.#activeRequests.add(way)
     try {
       return await call(way)
@@ -161,7 +161,7 @@ export class CloudClient {
     return this.#runAbortable(async (way) => {
       const answer = await this.#ask(way, route, sent)
       const total = Number(answer.headers.get('content-length')) || null
-      const bytes = await readCounting(answer, (received) => onReceived(received, total)).catch(
+      const bytes = await readWithProgress(answer, (received) => onReceived(received, total)).catch(
         throwUnreachable,
       )
       return { bytes, headers: answer.headers }
@@ -173,7 +173,7 @@ export class CloudClient {
     return this.#runAbortable((way) => this.#ask(way, route, sent))
   }
 
-  async #ask<R extends RouteName>(way: Way, route: R, sent: Sent<R>): Promise<Response> {
+  async #ask<R extends RouteName>(way: BreakableRequest, route: R, sent: Sent<R>): Promise<Response> {
     const session = this.#session
     if (!session) throw new StoreError('offline', t('Log in to share files'))
     const [method, pattern] = route.split(' ') as [string, string]
@@ -190,7 +190,7 @@ export class CloudClient {
       method,
       signal,
       ...(isCounted
-        ? { body: countedBody(bytes, onSent), duplex: 'half' }
+        ? { body: createProgressBody(bytes, onSent), duplex: 'half' }
         : {
             body: (bytes as BodyInit | undefined) ?? (body === undefined ? undefined : JSON.stringify(body)),
           }),
@@ -207,11 +207,11 @@ export class CloudClient {
     const send = (isTrial: boolean) =>
       way.send(fetchThrough, address, request, isTrial ? FIRST_ATTEMPT_TIMEOUT : undefined)
     const answer = await fetchWithRetry(method, readDelays, send, sleep).catch((error) => {
-      this.#isServiceUnreachable ||= !isAbort(error)
+      this.#isServiceUnreachable ||= !isAbortError(error)
       return throwUnreachable(error)
     })
     if (answer.ok) {
-      if (isHtmlResponse(answer)) throw unreachable()
+      if (isHtmlResponse(answer)) throw unreachableError()
       if (bytes && !isCounted) onSent?.(bytes.length)
       if (this.#isServiceUnreachable) {
         this.#isServiceUnreachable = false
@@ -224,8 +224,8 @@ export class CloudClient {
       .text()
       .catch(() => '')
     if (session === this.#session && !isErrorPage(text))
-      this.#handleRefusal(answer.status, asObject(text) ?? {}, roomKey)
-    throw await errorOf(answer)
+      this.#handleRefusal(answer.status, parseJsonObject(text) ?? {}, roomKey)
+    throw await errorFromResponse(answer)
   }
 
   /**
@@ -246,7 +246,7 @@ export class CloudClient {
    * Returns the URL of the WebSocket for editing a shared file together, or null if nobody is signed in. It contains
    * secrets: never log it.
    */
-  roomAddress(roomKey: string): string | null {
+  roomSocketUrl(roomKey: string): string | null {
     const address = this.#socketUrl(fillPath('/files/:key/ws', { key: roomKey }))
     const pass = this.passes.get(roomKey)
     if (pass) address?.searchParams.set('pass', pass)
@@ -257,7 +257,7 @@ export class CloudClient {
    * Returns the URL of the WebSocket that delivers the account's notifications. It contains the session's token: never
    * log it.
    */
-  inboxAddress(): string | null {
+  inboxSocketUrl(): string | null {
     const address = this.#socketUrl(INBOX_PATH)
     return address && String(address)
   }
@@ -273,11 +273,11 @@ export class CloudClient {
 
 function throwUnreachable(error: unknown): never {
   // if the caller aborted the request or its time limit passed, the connection isn't to blame
-  if (isAbort(error)) throw error
-  throw unreachable()
+  if (isAbortError(error)) throw error
+  throw unreachableError()
 }
 
-export const unreachable = () =>
+export const unreachableError = () =>
   new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
 
 /**

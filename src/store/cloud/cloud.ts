@@ -3,38 +3,38 @@ import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
 import type { MultiplayerEvent } from '../../shared/store/index.ts'
-import { analyticsFor } from '../analytics/service.ts'
-import { highestCounter } from '../counters.ts'
-import { previewService } from '../previews/service.ts'
+import { createAnalyticsService } from '../analytics/service.ts'
+import { highestSessionNumber } from '../counters.ts'
+import { createPreviewService } from '../previews/service.ts'
 import { newFileKey } from '../workspace/rules.ts'
-import { BranchArrivals, remoteBranches } from './branches.ts'
-import { FileCalls } from './calls/file-calls.ts'
+import { OpenedBranches, remoteBranches } from './branches.ts'
+import { AccessCalls } from './calls/file-calls.ts'
 import { RoomVersions } from './calls/room-versions.ts'
-import { talkThroughCloud } from './calls/talk.ts'
+import { connectCommentsAndNotifications } from './calls/talk.ts'
 import type { CloudClientParts, CloudSession } from './client.ts'
 import { Access } from './copies/access.ts'
-import { Copies } from './copies/copies.ts'
-import { LayerNumbers } from './copies/numbers.ts'
-import { markCopy } from './copies/own-copy.ts'
+import { LocalCopies } from './copies/copies.ts'
+import { SessionNumbers } from './copies/numbers.ts'
+import { markAsSeparateCopy } from './copies/own-copy.ts'
 import { UsedFiles } from './copies/used.ts'
-import { Visits } from './copies/visits.ts'
+import { TemporaryConnections } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
-import { isLeftBehind, placeOf } from './drafts/place.ts'
-import { documentAt, keptAfter, lastEntryIn, turnInto } from './journal.ts'
-import { KeptLinks } from './kept-links.ts'
+import { draftStateOf, isLostOrgCopy } from './drafts/place.ts'
+import { documentWithoutOwnChanges, journalAfter, lastCommonEntry, replaceOpenDocument } from './journal.ts'
+import { SavedLinks } from './kept-links.ts'
 import { FileLabels } from './labels.ts'
-import { librariesFor } from './libraries.ts'
-import type { LinkHost, Time } from './link-host.ts'
+import { createOrgLibraries } from './libraries.ts'
+import type { LinkHost, TimeSource } from './link-host.ts'
 import { CloudLinks } from './links.ts'
-import { orgsFor } from './orgs.ts'
-import { Renderers } from './renderers.ts'
-import { Seat } from './seat.ts'
-import { takenBy } from './taken.ts'
-import { transfersFor } from './transfers.ts'
-import type { Workplace } from './workplace.ts'
+import { createOrgServices } from './orgs.ts'
+import { RequestEditors } from './renderers.ts'
+import { SignedInAccount } from './seat.ts'
+import { sendUsageData } from './taken.ts'
+import { createTransfers } from './transfers.ts'
+import type { CloudHost } from './workplace.ts'
 
 export interface Outside {
-  time: Time
+  time: TimeSource
   connect: LinkHost['connect']
   client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
   /** How long lists wait for the service before they show cached data, in ms. */
@@ -43,13 +43,13 @@ export interface Outside {
 
 const CACHE_FALLBACK_DELAY = 1000
 
-export type Cloud = ReturnType<typeof cloudFor>
+export type Cloud = ReturnType<typeof createCloud>
 
 /**
  * Creates everything that works with the cloud service, for one open workspace. Events are emitted on the store's
  * topics.
  */
-export function cloudFor(place: Workplace, outside: Outside) {
+export function createCloud(place: CloudHost, outside: Outside) {
   const { ws, journals, blobs, personal, log, sharing } = place
   const { time, patience = CACHE_FALLBACK_DELAY } = outside
   const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
@@ -64,12 +64,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const alone = <T>(fileKey: string, task: () => Promise<T>): Promise<T> =>
     sharing
       ? sharing.alone(fileKey, async () => {
-          await links.reread(fileKey)
+          await links.reloadLink(fileKey)
           return task()
         })
       : task()
 
-  const kept = new KeptLinks(place, () => links)
+  const kept = new SavedLinks(place, () => links)
   /** Keys of the files that were created since the program started. */
   const created = new Set<string>()
   /** Keys of the files that lists currently show as closed to the user. */
@@ -82,8 +82,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       randomText: random,
       setDeviceOrdinal: (ordinal) => place.setDeviceOrdinal(ordinal),
       file: (fileKey) => ({
-        kept: (after) => keptAfter(journals, fileKey, after),
-        hasOwn: (after) => journals.hasOwnAfter(fileKey, after),
+        kept: (after) => journalAfter(journals, fileKey, after),
+        hasOwn: (after) => journals.hasOwnChangesAfter(fileKey, after),
         async hasImage(ids, isShown) {
           const here = await blobs.has(ids)
           if (!isShown || !here.includes(true)) return here.includes(true)
@@ -93,8 +93,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
         journal: (make) => journals.merge(fileKey, make),
         finishUpload: () => alone(fileKey, () => uploads.finish(fileKey)),
         sendImages: (ids) => owed.send(fileKey, ids),
-        fetchImages: (ids) => images.fetchNow(fileKey, ids),
-        sendSnapshot: (seq, isAsInRoom) => upkeep.renew(fileKey, seq, isAsInRoom),
+        fetchImages: (ids) => images.downloadForChange(fileKey, ids),
+        sendSnapshot: (seq, isAsInRoom) => upkeep.uploadSnapshot(fileKey, seq, isAsInRoom),
         async savepoint(always) {
           const key = links.record(fileKey)?.key
           const query = always ? { always: '1' as const } : {}
@@ -104,7 +104,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
         renders: () => renderers.flags(fileKey),
       }),
       ...(sharing && { isMine: (fileKey) => sharing.isMine(fileKey) }),
-      wanted: (fileKeys) => used.wanted(fileKeys),
+      filesToConnect: (fileKeys) => used.filesToConnect(fileKeys),
       connect: outside.connect,
       time,
       log,
@@ -115,17 +115,17 @@ export function cloudFor(place: Workplace, outside: Outside) {
         if (!closed.delete(fileKey)) closed.add(fileKey)
         ws.events.emit({ type: 'prefs.updated' })
       },
-      hear(fileKey, message) {
+      onMessage(fileKey, message) {
         if (message.t === 'image') {
-          void images.came(fileKey, message.sha1)
-          void owed.came(fileKey, message.sha1)
+          void images.noteUploaded(fileKey, message.sha1)
+          void owed.noteUploaded(fileKey, message.sha1)
           return
         }
         if (message.t === 'welcome') {
-          void numbers.ensure(fileKey)
+          void numbers.reserveIfFew(fileKey)
           void images.ask(fileKey)
           void owed.follow(fileKey)
-          if (!ws.files.get(fileKey)?.branch) void arrivals.takeIn(fileKey)
+          if (!ws.files.get(fileKey)?.branch) void arrivals.registerBranch(fileKey)
         }
         calls.heard(fileKey, message)
         renderers.heard(fileKey, message)
@@ -135,17 +135,17 @@ export function cloudFor(place: Workplace, outside: Outside) {
             .catch((error) => log('warn', `${fileKey}: its new name isn't kept`, error))
         emitFileEvent({ fileKey, state: links.state(fileKey), message })
       },
-      ended: (fileKey, end) => void copies.ended(fileKey, end),
+      onLinkEnd: (fileKey, end) => void copies.handleLinkEnd(fileKey, end),
       // a guest has no drafts in which the local copy could be kept
       closesWithAccess: (fileKey) => links.isGuest || ws.spaceOf(fileKey) !== null,
-      isHere: (uid) => ws.isHere(uid),
+      isHere: (uid) => ws.isAccessibleOwner(uid),
       async keep(fileKey, record, leave) {
         const { key, role, uid } = record
-        if (role !== 'owner') await markCopy(ws, fileKey, key)
-        await drafts.keep(fileKey, uid, leave, record)
+        if (role !== 'owner') await markAsSeparateCopy(ws, fileKey, key)
+        await drafts.keepAsDraft(fileKey, uid, leave, record)
       },
-      sessionEnded: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
-      serviceBack: () => notifications.hurry(),
+      onSessionEnd: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
+      serviceBack: () => notifications.retryNow(),
       refused: (refusal) => orgs.refused(refusal),
     },
     { fetch: place.fetch, streams: place.streams, ...outside.client },
@@ -153,21 +153,21 @@ export function cloudFor(place: Workplace, outside: Outside) {
 
   const labels = new FileLabels(personal, links)
 
-  const transfers = transfersFor({
+  const transfers = createTransfers({
     place,
     links,
     pathOf: (space) => orgs.pathOf(space),
-    fromLibrary: (sha1, fileKey) => libraries.comes(sha1, fileKey),
+    fromLibrary: (sha1, fileKey) => libraries.downloadImage(sha1, fileKey),
     alone,
     left: (fileKey, uid) => drafts.left(fileKey, uid),
     time,
     sleep: outside.client?.sleep,
   })
   const { tracker, upkeep, thumbnails, uploads, images, owed } = transfers
-  const seat = new Seat(ws, time, () => transfers.forgetForeign())
+  const seat = new SignedInAccount(ws, time, () => transfers.forgetForeign())
 
-  const calls = new FileCalls(links, time, log)
-  const renderers: Renderers = new Renderers(links, {
+  const calls = new AccessCalls(links, time, log)
+  const renderers: RequestEditors = new RequestEditors(links, {
     file: (fileKey) => ws.files.get(fileKey),
     randomText: random,
     publish: (fileKey, restJob) => emitFileEvent({ fileKey, state: links.state(fileKey), restJob }),
@@ -179,9 +179,9 @@ export function cloudFor(place: Workplace, outside: Outside) {
     headTable: (fileKey) => place.headTable(fileKey),
     follow: (fileKey, document) => images.follow(fileKey, document),
     unpack: (bytes) => place.unpack(bytes),
-    async add(name, message, { editorType, enabledLibraries }) {
+    async createFile(name, message, { editorType, enabledLibraries }) {
       const file = { fileKey: newFileKey(), name, snapshot: encodeMessage(message), message }
-      const { fileKey } = await place.create(file)
+      const { fileKey } = await place.createSharedFile(file)
       return ws.queue.run(() => ws.patchFile(fileKey, { editorType, enabledLibraries }))
     },
     time,
@@ -197,19 +197,20 @@ export function cloudFor(place: Workplace, outside: Outside) {
     time,
     log,
   })
-  const copies = new Copies(links, access, {
+  const copies = new LocalCopies(links, access, {
     newFileKey,
     alone,
-    create: (file) => place.create(file),
+    create: (file) => place.createSharedFile(file),
     unpack: (bytes) => place.unpack(bytes),
     hasDocument: (fileKey) => place.hasDocument(fileKey),
     fill: (fileKey, snapshot, message) => place.fill(fileKey, snapshot, message),
-    turnInto: (fileKey, ...into) => turnInto(journals, fileKey, ...into),
-    headSeq: (fileKey) => personal.headSeq(fileKey),
-    documentAt: (fileKey, after) => documentAt(journals, fileKey, after).catch(() => null),
-    lastEntryIn: (fileKey, drawn) => lastEntryIn(journals, fileKey, drawn),
-    ownAfter: (fileKey, after) =>
-      keptAfter(journals, fileKey, after).then(
+    replaceOpenDocument: (fileKey, ...into) => replaceOpenDocument(journals, fileKey, ...into),
+    headSeq: (fileKey) => personal.lastChangeSeq(fileKey),
+    documentWithoutOwnChanges: (fileKey, after) =>
+      documentWithoutOwnChanges(journals, fileKey, after).catch(() => null),
+    lastCommonEntry: (fileKey, drawn) => lastCommonEntry(journals, fileKey, drawn),
+    ownChangesAfter: (fileKey, after) =>
+      journalAfter(journals, fileKey, after).then(
         ({ own }) => own.map(({ message }) => message),
         () => null,
       ),
@@ -220,16 +221,16 @@ export function cloudFor(place: Workplace, outside: Outside) {
     },
     isOpen: async (fileKey) => (sharing ? sharing.isTaken(fileKey) : personal.isOpen(fileKey)),
     follow: (fileKey, document) => images.follow(fileKey, document),
-    opening: (fileKey, opening) => emitFileEvent({ fileKey, state: links.state(fileKey), opening }),
-    async giveWay(fileKey, to, link) {
+    reportProgress: (fileKey, opening) => emitFileEvent({ fileKey, state: links.state(fileKey), opening }),
+    async keepOldCopyAsDraft(fileKey, to, link) {
       const { key, uid } = links.record(fileKey)!
       // rename the copy first, because it is registered as a draft under its current name
-      await markCopy(ws, fileKey, key)
+      await markAsSeparateCopy(ws, fileKey, key)
       const cloud = ws.files.get(fileKey)?.cloud
-      await drafts.keep(fileKey, uid, link)
+      await drafts.keepAsDraft(fileKey, uid, link)
       if (cloud) await personal.patchMeta(to, { cloud })
     },
-    async replaced(fileKey, replacedBy, replacedWhy) {
+    async onReplaced(fileKey, replacedBy, replacedWhy) {
       await branches
         .replaced?.(fileKey, replacedBy)
         .catch((error) => log('warn', `branch ${replacedBy}: its record didn't come`, error))
@@ -248,88 +249,99 @@ export function cloudFor(place: Workplace, outside: Outside) {
     content,
     alone,
     sharing,
-    noteUpload: (fileKey, text) => tracker.remark(fileKey, text),
+    addUploadMessage: (fileKey, text) => tracker.addMessage(fileKey, text),
     placed: (fileKey, into) =>
       void orgs.placed(fileKey, into).catch((error) => log('warn', `${fileKey} is in no list yet`, error)),
     time,
-    tell: (d) => place.serviceEvents.emit({ topic: 'cloud', d }),
+    emit: (d) => place.serviceEvents.emit({ topic: 'cloud', d }),
   })
 
-  const numbers = new LayerNumbers(links, {
-    numbersOf: (fileKey) => journals.numbersOf(fileKey),
-    takeNumbers: (fileKey, block) => journals.takeNumbers(fileKey, block),
-    highest: async (fileKey, ordinal) => highestCounter(await place.headTable(fileKey), ordinal),
-    ordinal: () => place.deviceOrdinal(),
+  const numbers = new SessionNumbers(links, {
+    numbersOf: (fileKey) => journals.sessionNumbersOf(fileKey),
+    takeNumbers: (fileKey, block) => journals.saveSessionNumbers(fileKey, block),
+    highestInDocument: async (fileKey, ordinal) =>
+      highestSessionNumber(await place.headTable(fileKey), ordinal),
+    deviceNumber: () => place.deviceOrdinal(),
     time,
     log,
   })
   const used: UsedFiles = new UsedFiles(links, place, (fileKey) => analytics.closedFile(fileKey))
-  const visits = new Visits(links, { time, isWanted: (fileKey) => personal.isOpen(fileKey), sharing })
+  const visits = new TemporaryConnections(links, {
+    time,
+    isWanted: (fileKey) => personal.isOpen(fileKey),
+    sharing,
+  })
 
   const branches = remoteBranches({
     links,
     visits,
     uploads,
-    listedKey(fileKey) {
-      const place = placeOf(ws.files.get(fileKey) ?? {})
+    keyOfListedDraft(fileKey) {
+      const place = draftStateOf(ws.files.get(fileKey) ?? {})
       return place?.remote && place.uid === links.userId ? place.key : null
     },
     linkAgain: (fileKey, key, role) =>
-      copies.linkAgain(fileKey, { key, role, uid: personal.ownerOf(fileKey) ?? undefined, wasShared: true }),
+      copies.restoreLink(fileKey, {
+        key,
+        role,
+        uid: personal.ownerOf(fileKey) ?? undefined,
+        wasShared: true,
+      }),
     sendImages: (fileKey, ids) => owed.send(fileKey, ids),
     content,
     pack: (message) => place.pack(message),
     unpack: (bytes) => place.unpack(bytes),
-    numbered: (fileKey) => numbers.ensure(fileKey),
+    reserveLayerIds: (fileKey) => numbers.reserveIfFew(fileKey),
     time,
   })
 
-  const arrivals = new BranchArrivals(links, {
-    mainFile: async (key) => drafts.listed(key) ?? copies.open(key),
-    joined: async (files) => branches.joined?.(files),
+  const arrivals = new OpenedBranches(links, {
+    ensureMainFile: async (key) => drafts.keyOfListedDraft(key) ?? copies.open(key),
+    onBranchOpened: async (files) => branches.joined?.(files),
     log,
   })
 
-  const talk = talkThroughCloud(place, links, calls, outside)
+  const talk = connectCommentsAndNotifications(place, links, calls, outside)
   const { notifications } = talk
-  notifications.onRestWanted((roomKey) => {
-    const fileKey = links.copyOf(roomKey)
+  notifications.onOpenRequested((roomKey) => {
+    const fileKey = links.localCopyOf(roomKey)
     if (fileKey) emitFileEvent({ fileKey, state: links.state(fileKey), restWanted: true })
   })
   notifications.onChange(({ item }) => {
     // a notification about a file may mean that the user has access to it again
-    const fileKey = item?.fileKey ? links.copyOf(item.fileKey) : null
+    const fileKey = item?.fileKey ? links.localCopyOf(item.fileKey) : null
     if (fileKey) links.retryClosed((each) => each === fileKey)
   })
-  const orgs = orgsFor({
+  const orgs = createOrgServices({
     place,
     links,
     labels,
     uploads,
     notifications,
-    createdInto: (fileKey) => drafts.createdInto(fileKey),
+    createdInto: (fileKey) => drafts.registerInOrg(fileKey),
     time,
     patience,
   })
-  const libraries = librariesFor({
+  const libraries = createOrgLibraries({
     place,
     links,
     uploads,
     notifications,
-    arrived: (sha1) => images.arrived(sha1),
+    onImageArrived: (sha1) => images.noteArrived(sha1),
     time,
   })
-  const analytics = analyticsFor({ place, links, newId: () => random(20), time })
+  const analytics = createAnalyticsService({ place, links, newId: () => random(20), time })
   const { aiReports } = place
   if (aiReports)
     aiReports.server = {
       userId: () => (links.signedIn && !links.isGuest ? links.userId : null),
-      send: (rows) => takenBy(links.client, () => links.client.call('POST /me/ai-usage', { body: { rows } })),
+      send: (rows) =>
+        sendUsageData(links.client, () => links.client.call('POST /me/ai-usage', { body: { rows } })),
     }
 
   const previews =
     place.previews &&
-    previewService({
+    createPreviewService({
       ...place.previews,
       client: links.client,
       now: Date.now,
@@ -352,41 +364,41 @@ export function cloudFor(place: Workplace, outside: Outside) {
 
   journals.sentUpTo = (fileKey) => kept.sentUpTo(fileKey)
   ws.events.on((event) => event.type === 'file.created' && created.add(event.file.fileKey))
-  journals.isSessionCountCurrent = (fileKey) => created.has(fileKey) || links.wasInStep(fileKey)
-  journals.whenShort = (fileKey, lastSeq) => links.noteShort(fileKey, lastSeq)
+  journals.isSessionCountCurrent = (fileKey) => created.has(fileKey) || links.wasSynchronised(fileKey)
+  journals.whenShort = (fileKey, lastSeq) => links.noteShortenedJournal(fileKey, lastSeq)
   // The way from the journal to the cloud: `Appender` in src/store/files/appends.ts emits `changes` for each new
   // journal entry, and the file's link sends local ones to its room. This runs inside the file's queue, so no change
   // from others can be added in between.
   journals.changes.on(({ fileKey, seq, kind, message, decoded, sessionID }) => {
     if (kind === 'remote') return
-    const link = links.live(fileKey)
-    if (link) link.local(seq, message, decoded, sessionID !== 0)
+    const link = links.connectionOf(fileKey)
+    if (link) link.noteLocalChange(seq, message, decoded, sessionID !== 0)
     // the page made this change before it learned that the user has lost access to the file
-    else if (links.isLost(fileKey))
-      void links.lose(fileKey).catch((error) => log('error', 'a lost copy', error))
+    else if (links.hasLostAccess(fileKey))
+      void links.handleLostAccess(fileKey).catch((error) => log('error', 'a lost copy', error))
   })
-  journals.late = async (change, readMissed, readRoom) =>
-    links.live(change.fileKey)?.late(change, readMissed, readRoom) ?? []
-  blobs.whenMissing = (id) => images.comes(id)
+  journals.correctionsForLateChange = async (change, readMissed, readRoom) =>
+    links.connectionOf(change.fileKey)?.correctionsForLateChange(change, readMissed, readRoom) ?? []
+  blobs.whenMissing = (id) => images.downloadFromAnywhere(id)
   place.newFiles(drafts)
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
-  ws.isLost = (fileKey) =>
-    links.isLost(fileKey) || isLeftBehind(ws.files.get(fileKey) ?? {}, links.record(fileKey) !== null)
-  ws.isClosed = (fileKey) => links.isClosed(fileKey)
+  ws.hasLostAccess = (fileKey) =>
+    links.hasLostAccess(fileKey) || isLostOrgCopy(ws.files.get(fileKey) ?? {}, links.record(fileKey) !== null)
+  ws.isAccessDenied = (fileKey) => links.isClosed(fileKey)
   ws.isViewOnly = (fileKey) => links.record(fileKey)?.role === 'viewer'
 
   const offOrgNews = notifications.onOrg(
     ({ what }) => {
       // the files of a deleted organisation return to their owners' drafts
       if (what === 'orgs') void drafts.sync(true)
-      if (/^(orgs?|teams?|projects)\b/.test(String(what))) access.checkSoon()
+      if (/^(orgs?|teams?|projects)\b/.test(String(what))) access.checkDisconnectedFilesSoon()
       // an open file may have been moved to a folder that the user has access to, so try to connect it again
       else if (what === 'files') links.retryClosed((fileKey) => personal.isOpen(fileKey))
     },
     () => {
-      links.serviceHeard()
-      access.checkSoon()
-      drafts.reached()
+      links.noteServiceReachable()
+      access.checkDisconnectedFilesSoon()
+      drafts.noteServiceReachable()
     },
   )
 
@@ -427,22 +439,22 @@ export function cloudFor(place: Workplace, outside: Outside) {
       for (const [key, pass] of Object.entries(passes)) {
         if (links.client.passes.get(key) === pass) continue
         links.client.passes.set(key, pass)
-        const fileKey = links.copyOf(key)
-        if (fileKey !== null && links.record(fileKey)?.locked) links.unlock(fileKey)
+        const fileKey = links.localCopyOf(key)
+        if (fileKey !== null && links.record(fileKey)?.locked) links.openWithPassword(fileKey)
       }
     },
     onPass(listener: () => void) {
-      links.client.onPass = listener
+      links.client.onPassAdded = listener
     },
     /**
      * Called when a guest has logged in. The guest's tokens for password-protected files are later exchanged for the
      * account's own.
      */
-    goOnFromGuest(guest: NonNullable<typeof links.client.guest>) {
-      links.client.guest = guest
+    goOnFromGuest(guest: NonNullable<typeof links.client.formerGuest>) {
+      links.client.formerGuest = guest
     },
     opened(fileKey: string) {
-      used.opened(fileKey)
+      used.noteOpened(fileKey)
       // the page that created the file may have closed before it registered the file at the service
       if (sharing && !links.record(fileKey)) void drafts.sync()
     },
@@ -460,11 +472,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
       const status = await taking
       // the service may have named the session's account only now
       if (session && links.client.session === session)
-        seat.take(links.userId, links.isGuest ? ws.absent : null)
+        seat.take(links.userId, links.isGuest ? ws.absentAccount : null)
       talk.sessionChanged()
       orgs.sessionChanged()
       if (status.signedIn) transfers.resume()
-      if (status.signedIn) aiReports?.schedule()
+      if (status.signedIn) aiReports?.scheduleReport()
       if (status.signedIn) previews?.sessionChanged()
       void drafts.sessionChanged()
       return status
@@ -474,7 +486,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
      * switched networks or slept. Otherwise a network has become available.
      */
     networkChanged(isLost = false) {
-      if (isLost) links.renew()
+      if (isLost) links.replaceConnections()
       else links.hurry()
       notifications.networkChanged(isLost)
     },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { COMPACT_EVERY, type RoomPeer, type RoomRole } from '../../shared/cloud/room.ts'
-import { Compaction, isCompactor, type Standing } from './compaction.ts'
+import { type ClientState, isSnapshotUploader, SnapshotSchedule } from './compaction.ts'
 import { SlowTime } from './fixture.ts'
 
 const peer = (sessionID: number, role: RoomRole): RoomPeer => ({
@@ -11,7 +11,7 @@ const peer = (sessionID: number, role: RoomRole): RoomPeer => ({
   name: '',
   color: '',
 })
-const standing = (more: Partial<Standing> = {}): Standing => ({
+const standing = (more: Partial<ClientState> = {}): ClientState => ({
   sessionID: 5,
   role: 'editor',
   limited: false,
@@ -22,7 +22,7 @@ const standing = (more: Partial<Standing> = {}): Standing => ({
   ...more,
 })
 
-const CASES: [what: string, more: Partial<Standing>, is: boolean][] = [
+const CASES: [what: string, more: Partial<ClientState>, is: boolean][] = [
   ['alone', {}, true],
   ['a viewer', { role: 'viewer' }, false],
   ['the hundred and first editor', { limited: true }, false],
@@ -32,14 +32,14 @@ const CASES: [what: string, more: Partial<Standing>, is: boolean][] = [
   ['before another, after a viewer', { peers: [peer(4, 'viewer'), peer(6, 'editor')] }, true],
 ]
 test.each(CASES)('decides which client uploads a snapshot: %s', (_, more, is) =>
-  expect(isCompactor(standing(more))).toBe(is),
+  expect(isSnapshotUploader(standing(more))).toBe(is),
 )
 
 test('uploads a snapshot at once after many changes, after few when the file is quiet, and not too often', async () => {
   const time = new SlowTime()
   const now = standing()
   const sent: number[] = []
-  const compaction = new Compaction(
+  const compaction = new SnapshotSchedule(
     time,
     () => now,
     async (seq) => {
@@ -48,20 +48,20 @@ test('uploads a snapshot at once after many changes, after few when the file is 
       return true
     },
   )
-  compaction.consider()
+  compaction.noteChange()
   await time.pass(59_000)
   expect(sent).toEqual([])
   await time.pass(1000)
   expect(sent).toEqual([10])
   now.since = 11
-  compaction.consider()
+  compaction.noteChange()
   await time.pass(60_000)
   expect(sent).toEqual([10])
   now.since = 10 + COMPACT_EVERY
   now.pending = 1
-  compaction.consider()
+  compaction.noteChange()
   now.pending = 0
   expect(sent).toEqual([10])
-  compaction.consider()
+  compaction.noteChange()
   expect(sent).toEqual([10, 510])
 })

@@ -1,8 +1,8 @@
 import { COMPACT_EVERY, ROOM_TIMES, type RoomPeer, type RoomRole } from '../../shared/cloud/room.ts'
-import type { Time } from './link-host.ts'
+import type { TimeSource } from './link-host.ts'
 
 /** The state of a client's connection to a shared file, as far as it decides who uploads snapshots. */
-export interface Standing {
+export interface ClientState {
   /** The client's number in the file's session. Later clients have higher numbers. */
   sessionID: number
   role: RoomRole
@@ -20,7 +20,7 @@ export interface Standing {
  * Whether this client is the one that uploads snapshots. That is the owner's, or if the owner isn't connected, the
  * editor's that has been connected longest.
  */
-export function isCompactor({ role, limited, peers, sessionID }: Standing): boolean {
+export function isSnapshotUploader({ role, limited, peers, sessionID }: ClientState): boolean {
   if (role === 'owner') return true
   if (role === 'viewer' || limited) return false
   return [...peers].every(
@@ -32,15 +32,15 @@ export function isCompactor({ role, limited, peers, sessionID }: Standing): bool
  * Uploads a new snapshot of a shared file from time to time, so that a client that opens the file needn't download its
  * whole history.
  */
-export class Compaction {
+export class SnapshotSchedule {
   #isRunning = false
   #lastAt = Number.NEGATIVE_INFINITY
   #cancel = () => {}
 
   constructor(
-    private readonly time: Time,
+    private readonly time: TimeSource,
     /** Returns null while the file isn't connected. */
-    private readonly standing: () => Standing | null,
+    private readonly standing: () => ClientState | null,
     /**
      * Uploads the document as it is after the change number `seq`. Returns false if more changes were made before it
      * could.
@@ -52,7 +52,7 @@ export class Compaction {
    * Called after each change from the service. Uploads a snapshot at once if many changes have come since the last one,
    * otherwise when none has come for a minute.
    */
-  consider(): void {
+  noteChange(): void {
     this.#cancel()
     this.#cancel = this.time.after(ROOM_TIMES.quietCompact, () => this.#uploadIfDue(true))
     this.#uploadIfDue(false)
@@ -69,7 +69,7 @@ export class Compaction {
     const isDue = isQuiet
       ? past > 0 && this.time.now() - this.#lastAt >= ROOM_TIMES.quietCompactEvery
       : past >= COMPACT_EVERY
-    if (!isDue || !isCompactor(standing)) return
+    if (!isDue || !isSnapshotUploader(standing)) return
     this.#isRunning = true
     const done = () => {
       this.#isRunning = false

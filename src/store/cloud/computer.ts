@@ -12,7 +12,7 @@ import type { Socket, SocketEvents } from './link-host.ts'
  * Creates a device with a workspace on disk, to test against the real service. Only if `live` is set does it connect to
  * shared files to edit them together.
  */
-export async function computer(
+export async function createTestDevice(
   server: string,
   { live = false, folder, clock }: { live?: boolean; folder?: string; clock?: Clock } = {},
 ) {

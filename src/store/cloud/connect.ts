@@ -1,15 +1,15 @@
 import { WebSocket } from 'ws'
 import { proxyFor } from '../../shared/cloud/proxies.ts'
 import type { LocalStore } from '../root.ts'
-import { type Cloud, cloudFor, type Outside } from './cloud.ts'
-import type { Socket, SocketEvents, Time } from './link-host.ts'
-import { noteUsed, watchNetwork } from './network.ts'
-import { workplaceOnDisk } from './on-disk.ts'
-import { servedWithCloud } from './served.ts'
-import { tunnelThrough } from './tunnel.ts'
+import { type Cloud, createCloud, type Outside } from './cloud.ts'
+import type { Socket, SocketEvents, TimeSource } from './link-host.ts'
+import { noteUsedAddress, watchNetwork } from './network.ts'
+import { createDiskHost } from './on-disk.ts'
+import { addCloudToCalls } from './served.ts'
+import { createProxyAgent } from './tunnel.ts'
 
 /** A clock whose timers don't keep the process running. */
-const time: Time = {
+const time: TimeSource = {
   now: () => performance.now(),
   after(ms, run) {
     const timer = setTimeout(run, ms)
@@ -27,12 +27,12 @@ export function openSocket(address: string, events: SocketEvents): Socket {
   const socket = new WebSocket(address, {
     perMessageDeflate: false,
     handshakeTimeout: HANDSHAKE_TIMEOUT,
-    ...(proxy && { agent: tunnelThrough(proxy, to) }),
+    ...(proxy && { agent: createProxyAgent(proxy, to) }),
   })
   let line: { bytesRead: number } | undefined
   socket.on('upgrade', (answer) => {
     line = answer.socket
-    noteUsed(answer.socket.localAddress)
+    noteUsedAddress(answer.socket.localAddress)
   })
   socket.on('open', events.open)
   socket.on('message', (data: Buffer, isBinary) =>
@@ -53,24 +53,24 @@ export function openSocket(address: string, events: SocketEvents): Socket {
  * account signs in.
  */
 export async function connectCloud(store: LocalStore, outside: Partial<Outside> = {}): Promise<Cloud> {
-  const cloud = cloudFor(workplaceOnDisk(store), { time, connect: openSocket, ...outside })
+  const cloud = createCloud(createDiskHost(store), { time, connect: openSocket, ...outside })
   // Load the links of shared files before any journal is shortened: they tell which changes the service doesn't have
   // yet.
   await cloud.links.records()
-  await cloud.drafts.linkAgain()
+  await cloud.drafts.restoreLinks()
   store.ws.seat(null)
   store.branches.connect(cloud.branches)
   store.serviceEvents.on(({ topic, d }) => {
     const { fileKey, message } = d as { fileKey?: string; message?: { t: string } }
     // 'welcome' follows each connection. Meanwhile the branch may have been merged, for example.
     const isNews = message?.t === 'welcome' || message?.t === 'review'
-    if (topic === 'multiplayer' && fileKey && isNews) store.branches.cameBack(fileKey)
+    if (topic === 'multiplayer' && fileKey && isNews) store.branches.refreshBranch(fileKey)
   })
   const unwatch = watchNetwork((isLost) => cloud.networkChanged(isLost))
   store.extension = {
-    serve: (api, owner) => servedWithCloud(api, cloud, store.ws, owner),
+    serve: (api, owner) => addCloudToCalls(api, cloud, store.ws, owner),
     left: (owner) => cloud.renderers.releaseRenderersOf(owner),
-    ended: () => cloud.used.tellOfClosed(),
+    filesClosed: () => cloud.used.notifyOfClosedFiles(),
     close() {
       unwatch()
       return cloud.close()

@@ -24,7 +24,16 @@ import {
   type NodeChange,
 } from '../../shared/schema/index.ts'
 import { replaceTextRange } from '../../shared/text/text-data.ts'
-import { type Disk, idle, newDisk, openCopy, type Road, Room, SlowTime, seeded } from './fixture.ts'
+import {
+  type Disk,
+  newDisk,
+  nextTurn,
+  openSharedFile,
+  type QueuedConnection,
+  Room,
+  SlowTime,
+  seeded,
+} from './fixture.ts'
 
 // Two or three simulated people randomly change, move, delete and restore the same few layers, sometimes offline. In
 // the end all of them must have the same document.
@@ -52,8 +61,8 @@ let pages = 100
 
 class Person {
   disk = newDisk('file-1234567890', 'a'.repeat(24))
-  copy!: ReturnType<typeof openCopy>
-  road!: Road
+  copy!: ReturnType<typeof openSharedFile>
+  road!: QueuedConnection
   isAway = false
   #page = 0
   /** During a drag: the document as the page showed it when the drag began, and the number of journal entries then. */
@@ -71,11 +80,11 @@ class Person {
 
   #open() {
     this.#page = ++pages
-    this.copy = openCopy(this.disk, {
+    this.copy = openSharedFile(this.disk, {
       time: new SlowTime(),
       address: () => 'ws://room',
       connect: (_, events) => {
-        const road: Road = { events, up: [], down: [], sessionID: 0 }
+        const road: QueuedConnection = { events, up: [], down: [], sessionID: 0 }
         this.road = road
         setTimeout(() => events.open())
         // heartbeats aren't queued, because the test decides when each queued message is delivered
@@ -111,7 +120,7 @@ class Person {
   /** Starts a drag. Until it ends, the person's page doesn't show changes of others. */
   async hold() {
     // let the person's own earlier changes reach the journal first, since the page has them
-    await idle()
+    await nextTurn()
     this.#held ??= { table: this.disk.table.clone(), seen: this.disk.journal.length }
   }
 
@@ -166,7 +175,7 @@ async function faultsAfter(seed: number): Promise<string[]> {
   const below = (count: number) => Math.floor(random() * count)
   const room = new Room()
   const people = Array.from({ length: 2 + (seed % 2) }, () => new Person(room))
-  await idle()
+  await nextTurn()
   /** The last number that was assigned to each field of each layer. */
   const last = new Map<string, number>()
   /** The letters that were typed into each text, by layer. */
@@ -223,12 +232,12 @@ async function faultsAfter(seed: number): Promise<string[]> {
     if (random() < 0.1) await person.hold()
     else if (random() < 0.9) void edit(person, index)
     else {
-      await idle()
+      await nextTurn()
       person.startAgain()
     }
     for (let i = below(12); i > 0; i--) {
       for (const each of people) if (!each.isAway) each.pass()
-      await idle()
+      await nextTurn()
     }
   }
   const faults = (await settle(people)) ? [] : ['they never come to an end']
@@ -254,10 +263,10 @@ async function faultsAfter(seed: number): Promise<string[]> {
 
 /** Delivers all messages between the people. Returns false if they never stop sending new ones. */
 async function settle(people: Person[]): Promise<boolean> {
-  await idle()
+  await nextTurn()
   for (let round = 0; round < 2000 && people.some(({ isBusy }) => isBusy); round++) {
     for (const each of people) each.pass()
-    await idle()
+    await nextTurn()
   }
   return !people.some(({ isBusy }) => isBusy)
 }
@@ -286,7 +295,7 @@ async function misplacedAfter(seed: number): Promise<string[]> {
   const below = (count: number) => Math.floor(random() * count)
   const room = new Room()
   const people = Array.from({ length: 2 + (seed % 2) }, () => new Person(room, PLACED))
-  await idle()
+  await nextTurn()
   const start = NodeTable.fromMessage(newDocumentMessage())
   start.apply(PLACED)
   const places = new Map(PLACED.nodeChanges!.map(({ guid }) => [guidKey(guid!), onPage(start, guid!)]))
@@ -364,7 +373,7 @@ async function misplacedAfter(seed: number): Promise<string[]> {
     else void edit(person, index)
     for (let i = below(10); i > 0; i--) {
       for (const each of people) if (!each.isAway) each.pass()
-      await idle()
+      await nextTurn()
     }
   }
   const faults = (await settle(people)) ? [] : ['they never come to an end']
@@ -391,7 +400,7 @@ test('a layer stays where it was last dropped, although two people remove its fr
   const room = new Room()
   const people = [new Person(room, PLACED), new Person(room, PLACED)] as const
   const [ada, ben] = people
-  await idle()
+  await nextTurn()
   await settle([...people])
   const [layer, frame, around] = [id(4), id(2), id(100)]
   const onto = (place: Matrix): NodeChange => ({
@@ -404,7 +413,7 @@ test('a layer stays where it was last dropped, although two people remove its fr
     nodeChanges: [onto(place), { guid: frame, phase: 'REMOVED' }],
   })
   await ben.write(() => takeAway(translation(204, 44)))
-  await idle()
+  await nextTurn()
   ben.pass()
   await ada.write(
     () => ({ nodeChanges: [{ guid: layer, transform: translation(602, 21) }] }),
@@ -415,7 +424,7 @@ test('a layer stays where it was last dropped, although two people remove its fr
   await ben.write(() => ({ ackID: MOVES_NOTHING_ON_PAGE, nodeChanges: [anew, framed] }))
   // Ada receives and sends more messages than Ben, as with a faster connection
   for (const each of [ada, ben, ada, ada, ada, ada]) {
-    await idle()
+    await nextTurn()
     each.pass()
   }
   expect(await settle([...people])).toBe(true)
@@ -465,7 +474,7 @@ test.each<[string, Message, Message[], Matrix]>([
   async (_, drop, changes, place) => {
     const room = new Room()
     const people = [new Person(room, PLACED), new Person(room, PLACED)] as const
-    await idle()
+    await nextTurn()
     await settle([...people])
     await people[0].write(() => drop)
     await people[1].write(...changes.map((each) => () => each))
@@ -483,7 +492,7 @@ test('if several people replace the same number in a text, the last one is kept 
     const random = seeded(seed)
     const room = new Room()
     const people = [0, 1, 2].map(() => new Person(room, { nodeChanges: [figure] }))
-    await idle()
+    await nextTurn()
     await settle(people)
     for (const [i, number] of ['1,318', `${1 + (seed % 9)},290`, '2,405'].entries()) {
       const data = people[i]!.table.get(id(1))!.textData!
@@ -493,7 +502,7 @@ test('if several people replace the same number in a text, the last one is kept 
     }
     for (let i = 0; i < 6; i++) {
       people[Math.floor(random() * 3)]!.pass()
-      await idle()
+      await nextTurn()
     }
     expect(await settle(people)).toBe(true)
     const last = decodeMessage(room.frames.at(-1)!.message).nodeChanges![0]!.textData!.characters

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { runForTest } from '../../../engine/components/fixture.ts'
 import { documentOf, layer, testEngine } from '../../../engine/fixture.ts'
-import { Meeting, Person } from './people/fixture.ts'
+import { Person, SimulatedRoom } from './people/fixture.ts'
 
 // One person detaches an instance while another, who hasn't received that change yet, still edits the instance's
 // layers.
@@ -64,16 +64,16 @@ test.each(ORDERS.flatMap((order) => WAYS.map((way) => [...order, ...way] as cons
   async (first, late, _, detached, inside, top) => {
     const [ada, ben] = [50, 60].map((session) => new Person(session, START)) as [Person, Person]
     const people = first === 'detaching' ? [ada, ben] : [ben, ada]
-    const meeting = new Meeting(people)
+    const meeting = new SimulatedRoom(people)
     runForTest(ada.engine, 'DETACH_INSTANCE', { refs: [detached] })
     ben.engine.setProps([`${inside};1:3`], { opacity: 0.5, strokeWeight: 6 })
     for (const characters of ['a day!', 'a day!?'])
       for (const text of ['1:4', '1:5'])
         ben.engine.setProps([`${inside};${text}`], { textData: { characters } })
     for (const person of people) {
-      if (late === 'page') await meeting.hear(person)
+      if (late === 'page') await meeting.deliverTo(person)
       await person.save()
-      if (late === 'page') meeting.tell(person)
+      if (late === 'page') meeting.sendChangesOf(person)
     }
     await meeting.end()
     const shown = ({ engine }: Person) => {

@@ -2,7 +2,7 @@ import { type ChangeDown, decodeChangeUp, encodeChangeDown, type ToRoom } from '
 import { NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { messagesOf } from '../batches.ts'
-import { type Entry, missedBy, type ReadRoom } from '../live/merge.ts'
+import { findMissedEntries, type MergeEntry, type ReadDocumentWithout } from '../live/merge.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LinkEnd, LinkHost, SocketEvents } from './link-host.ts'
 import type { LinkRecord } from './link-record.ts'
@@ -35,18 +35,18 @@ export const newDisk = (key: string, copy: string): Disk => ({
 type Outside = Pick<LinkHost, 'address' | 'connect' | 'time'> & Partial<LinkHost>
 
 /** Opens a shared file on a simulated device, with the file's journal in memory. */
-export function openCopy(disk: Disk, outside: Outside) {
+export function openSharedFile(disk: Disk, outside: Outside) {
   const line = new SerialQueue()
   const ends: LinkEnd[] = []
   const add = (isOwn: boolean, message: Uint8Array, batchSeq = 0, sessionID = 0, label = '') => {
     const seq = disk.journal.length + 1
     disk.journal.push({ seq, isOwn, message, batchSeq, sessionID, label })
     disk.table.apply(decodeMessage(message))
-    if (isOwn) link.local(seq, message, undefined, sessionID !== 0)
+    if (isOwn) link.noteLocalChange(seq, message, undefined, sessionID !== 0)
   }
-  const readRoom: ReadRoom = async (without) =>
+  const readRoom: ReadDocumentWithout = async (without) =>
     messagesOf(encodeMessage(newDocumentMessage()), disk.journal, without)
-  const addAll = (entries: readonly Entry[]) => {
+  const addAll = (entries: readonly MergeEntry[]) => {
     for (const { kind, message, batchSeq, label } of entries)
       add(kind === 'merge', message, batchSeq, 0, label)
   }
@@ -55,8 +55,8 @@ export function openCopy(disk: Disk, outside: Outside) {
     save: async () => {},
     log: () => {},
     client: disk.record.copy.slice(0, 8),
-    schema: async () => undefined,
-    reader: async () => (message) => message,
+    uploadSchema: async () => undefined,
+    schemaConverter: async () => (message) => message,
     kept: (after) =>
       line.run(() => {
         const entries = disk.journal.filter(({ seq }) => seq > after)
@@ -71,8 +71,8 @@ export function openCopy(disk: Disk, outside: Outside) {
       }),
     checkAccess: async () => false,
     changed() {},
-    hear() {},
-    ended: (end) => ends.push(end),
+    onMessage() {},
+    onEnd: (end) => ends.push(end),
     ...outside,
   })
   const edit = (...changes: (Message | (() => Message))[]) =>
@@ -86,7 +86,7 @@ export function openCopy(disk: Disk, outside: Outside) {
       add(true, message, 0, 1)
       const late = { seq: disk.journal.length, seen, sessionID: 1, message }
       const frames = disk.journal.map((each) => ({ sessionID: 0, ...each }))
-      addAll(await link.late(late, async () => missedBy(late, frames), readRoom))
+      addAll(await link.correctionsForLateChange(late, async () => findMissedEntries(late, frames), readRoom))
     })
   return { disk, link, ends, edit, editLate }
 }
@@ -94,7 +94,7 @@ export function openCopy(disk: Disk, outside: Outside) {
 /**
  * A connection whose messages wait in two queues until the test delivers them: `up` to the room, `down` to the client.
  */
-export interface Road {
+export interface QueuedConnection {
   events: SocketEvents
   up: (string | Uint8Array)[]
   down: (string | Uint8Array)[]
@@ -107,10 +107,10 @@ export interface Road {
  */
 export class Room {
   readonly frames: ChangeDown[] = []
-  readonly roads = new Set<Road>()
+  readonly roads = new Set<QueuedConnection>()
   #sessions = 0
 
-  hear(road: Road, data: string | Uint8Array) {
+  hear(road: QueuedConnection, data: string | Uint8Array) {
     if (typeof data !== 'string') {
       const { batch, message } = decodeChangeUp(data)!
       const { sessionID } = road
@@ -157,7 +157,7 @@ export class SlowTime {
   async pass(ms: number): Promise<void> {
     const end = this.#now + ms
     for (;;) {
-      await idle()
+      await nextTurn()
       const [next] = this.#timers.filter(({ at }) => at <= end).sort((a, b) => a.at - b.at)
       if (!next) break
       this.#timers = this.#timers.filter((each) => each !== next)
@@ -169,16 +169,16 @@ export class SlowTime {
 }
 
 /** Waits for everything that needs no timer, such as pending promises. */
-export const idle = () => new Promise<void>((done) => setTimeout(done))
+export const nextTurn = () => new Promise<void>((done) => setTimeout(done))
 
 /** The service's end of a connection. A test reads in `heard` what the client sent, and responds with `say`. */
-export class Line {
+export class RecordedConnection {
   readonly heard: (string | Uint8Array)[] = []
   closed: string | null = null
 
   constructor(readonly events: SocketEvents) {}
 
-  say(message: object): void {
+  respond(message: object): void {
     this.events.message(JSON.stringify(message))
   }
 }

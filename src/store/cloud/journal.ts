@@ -1,15 +1,15 @@
 import { diffTables, NodeTable } from '../../shared/document/index.ts'
 import { encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { type FileChange, StoreError } from '../../shared/store/index.ts'
-import { cameOf, type Drawn } from './copies/drawn.ts'
-import type { Kept } from './link-host.ts'
+import { containsChangesOf, type EditSessions } from './copies/drawn.ts'
+import type { JournalTail } from './link-host.ts'
 import type { Journals } from './workplace.ts'
 
 /**
  * Returns what a shared file's journal contains after the entry `after`: the changes made on this device, and the
  * number of the last change that came from the service.
  */
-export async function keptAfter(journals: Journals, fileKey: string, after: number): Promise<Kept> {
+export async function journalAfter(journals: Journals, fileKey: string, after: number): Promise<JournalTail> {
   const { changes, complete } = await journals.changesAfter(fileKey, after)
   // a shortened journal can't show which changes are still unsent, and unsent work must never count as sent
   if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
@@ -25,12 +25,12 @@ export async function keptAfter(journals: Journals, fileKey: string, after: numb
  * Returns the document without the changes that were made on this device after the journal entry `after`. Returns null
  * if the journal doesn't reach back that far.
  */
-export async function documentAt(
+export async function documentWithoutOwnChanges(
   journals: Journals,
   fileKey: string,
   after: number,
 ): Promise<NodeTable | null> {
-  const { own } = await keptAfter(journals, fileKey, after)
+  const { own } = await journalAfter(journals, fileKey, after)
   let table: NodeTable | null = null
   await journals.merge(fileKey, async (readRoom) => {
     const messages = await readRoom(own.map(({ seq }) => seq))
@@ -44,14 +44,18 @@ export async function documentAt(
  * Finds the last journal entry that is part of another copy of the document. Of that copy only `drawn` is known: the
  * last change of each edit session. Returns null if the journal doesn't tell.
  */
-export async function lastEntryIn(journals: Journals, fileKey: string, drawn: Drawn): Promise<number | null> {
+export async function lastCommonEntry(
+  journals: Journals,
+  fileKey: string,
+  drawn: EditSessions,
+): Promise<number | null> {
   const { changes, headSeq } = await journals.changesAfter(fileKey, 0)
   const isIn = ({ sessionID, batchSeq }: FileChange) => sessionID !== 0 && (drawn[sessionID] ?? 0) >= batchSeq
   const last = changes.findLast(isIn)
   if (last) return last.seq
-  const before = await journals.drawn(fileKey)
+  const before = await journals.editSessionsOf(fileKey)
   for (const { sessionID, batchSeq } of changes.toReversed()) if (sessionID) before[sessionID] = batchSeq - 1
-  return cameOf(drawn, before) ? (changes[0]?.seq ?? headSeq + 1) - 1 : null
+  return containsChangesOf(drawn, before) ? (changes[0]?.seq ?? headSeq + 1) - 1 : null
 }
 
 function tableOf(messages: Iterable<Message>): NodeTable {
@@ -65,15 +69,16 @@ function tableOf(messages: Iterable<Message>): NodeTable {
  * from the service that the new document contains. Changes that were made on this device after the journal entry
  * `after` are applied again on top. Returns the number of the last entry before those.
  */
-export async function turnInto(
+export async function replaceOpenDocument(
   journals: Journals,
   fileKey: string,
   document: Message,
   batchSeq: number,
   after = Number.POSITIVE_INFINITY,
 ): Promise<number> {
-  const readOwn = async () => (Number.isFinite(after) ? (await keptAfter(journals, fileKey, after)).own : [])
-  const again = (own: Kept['own']) => own.map(({ message }) => ({ kind: 'merge' as const, message }))
+  const readOwn = async () =>
+    Number.isFinite(after) ? (await journalAfter(journals, fileKey, after)).own : []
+  const again = (own: JournalTail['own']) => own.map(({ message }) => ({ kind: 'merge' as const, message }))
   const own = await readOwn()
   const last = await journals.merge(fileKey, async (readRoom) => {
     const change = diffTables(tableOf((await readRoom([])) ?? []), NodeTable.fromMessage(document))

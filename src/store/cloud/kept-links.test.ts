@@ -64,7 +64,7 @@ it('brings stored links up to date that are older than the list after a crash', 
   const fileKey = await linked('editor')
   const early = await readFile(linkOf(fileKey))
   cloud.links.record(fileKey)!.since = 9
-  await cloud.links.keep()
+  await cloud.links.saveLinks()
   await store.shutdown()
   await writeFile(linkOf(fileKey), early)
   await start()
@@ -83,7 +83,7 @@ it('keeps the account of a folder that was copied by hand, but not its room', as
   await store.shutdown()
   await cp(join(folder, 'files', fileKey), join(folder, 'files', copy), { recursive: true })
   await start()
-  expect(cloud.links.copyOf('room')).toBe(fileKey)
+  expect(cloud.links.localCopyOf('room')).toBe(fileKey)
   expect(cloud.links.record(copy)).toBeNull()
   expect(store.ws.getMeta(copy).cloud).toEqual({ uid: 'ada', key: null, pendingCreate: true })
 })

@@ -1,10 +1,10 @@
 import { isObject } from '../../shared/json.ts'
 import type { FileMeta } from '../../shared/store/index.ts'
-import { eachOf } from '../each-of.ts'
+import { forEachLimited } from '../each-of.ts'
 import { SerialQueue } from '../queue.ts'
-import { isRegistered, placeOf } from './drafts/place.ts'
+import { draftStateOf, isRegistered } from './drafts/place.ts'
 import type { CloudLinks, CloudState } from './links.ts'
-import type { Workplace } from './workplace.ts'
+import type { CloudHost } from './workplace.ts'
 
 type Links = CloudState['links']
 
@@ -20,7 +20,7 @@ const WRITE_INTERVAL = 60_000
  * Saves the links of shared files. A link says which file at the service a local file belongs to, and which changes
  * both have. All links are saved in one list, and each also in a `link.json` next to its document.
  */
-export class KeptLinks {
+export class SavedLinks {
   readonly #saving = new SerialQueue()
   /** The links as last saved. Only these survive a crash. */
   #onDisk: Links = {}
@@ -31,7 +31,7 @@ export class KeptLinks {
 
   constructor(
     private readonly place: Pick<
-      Workplace,
+      CloudHost,
       'ws' | 'journals' | 'loadState' | 'saveState' | 'fileLinks' | 'log'
     >,
     private readonly links: () => CloudLinks,
@@ -89,8 +89,8 @@ export class KeptLinks {
       }
       await fileLinks!.remove(fileKey)
     }
-    const here = [...ws.files.values()].filter((meta) => !placeOf(meta)?.remote)
-    await eachOf(here, MAX_PARALLEL_FILES, (meta) =>
+    const here = [...ws.files.values()].filter((meta) => !draftStateOf(meta)?.remote)
+    await forEachLimited(here, MAX_PARALLEL_FILES, (meta) =>
       read(meta).catch((error) => log('error', `${meta.fileKey}: its stored link wasn't read`, error)),
     )
     return { unlisted, outdated }
@@ -112,7 +112,7 @@ export class KeptLinks {
       // Write the journals to disk before the links. If a link counted changes that a power cut removed from the
       // journal, the service would never send them again.
       const live = Object.keys(kept.links).filter(
-        (fileKey) => this.links().live(fileKey) && ws.files.has(fileKey),
+        (fileKey) => this.links().connectionOf(fileKey) && ws.files.has(fileKey),
       )
       for (const fileKey of live)
         await journals.flush(fileKey).catch((error) => {
@@ -153,7 +153,7 @@ export class KeptLinks {
 
   async #writeFileLinks(fileKeys: Iterable<string>): Promise<void> {
     const { ws, fileLinks, log } = this.place
-    await eachOf(fileKeys, MAX_PARALLEL_FILES, async (fileKey) => {
+    await forEachLimited(fileKeys, MAX_PARALLEL_FILES, async (fileKey) => {
       this.#changed.delete(fileKey)
       const link = this.#onDisk[fileKey]
       if (!link || !ws.files.has(fileKey)) return
@@ -195,7 +195,7 @@ const isLinked = (links: Links, { key, uid }: Partial<Links[string]>): boolean =
  * owner's first login. Such a file gets no link here: the next login finds it in the account's list of drafts.
  */
 function matchesRecord(meta: FileMeta, { key, role }: Partial<Links[string]>): boolean {
-  const place = placeOf(meta)
+  const place = draftStateOf(meta)
   if (place) return isRegistered(place) && place.key === key && !place.onlyHere
   return role !== 'owner' || Boolean(meta.space || meta.branch)
 }

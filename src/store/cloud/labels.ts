@@ -3,9 +3,9 @@ import type { FileLabel } from '../../shared/cloud/room.ts'
 import { type FileMeta, isStoreError } from '../../shared/store/index.ts'
 import { truncateText } from '../../shared/text/clip.ts'
 import { parseHlc } from '../clock.ts'
-import type { PersonalHost } from '../hosts/personal.ts'
+import type { DraftsHost } from '../hosts/personal.ts'
 import { SerialQueues } from '../queue.ts'
-import { placeOf } from './drafts/place.ts'
+import { draftStateOf } from './drafts/place.ts'
 import type { CloudLinks } from './links.ts'
 import { refusalCode } from './refusals.ts'
 
@@ -28,14 +28,14 @@ export class FileLabels {
   readonly #told = new Map<string, number>()
 
   constructor(
-    private readonly host: PersonalHost,
+    private readonly host: DraftsHost,
     private readonly links: CloudLinks,
   ) {}
 
   /** Applies a file's name and trash state to the local file, as received from the service. */
   follow(fileKey: string, label: FileLabel): Promise<void> {
     const told = this.#told.get(fileKey)
-    return this.#following.of(fileKey).run(() => this.#follow(fileKey, label, told))
+    return this.#following.queueOf(fileKey).run(() => this.#follow(fileKey, label, told))
   }
 
   /**
@@ -45,7 +45,7 @@ export class FileLabels {
   async #follow(fileKey: string, label: FileLabel, told: number | undefined): Promise<void> {
     const { host, links } = this
     // the label may be older than a name that is just being sent, so wait until the service has that
-    await this.#sendQueues.of(fileKey).idle()
+    await this.#sendQueues.queueOf(fileKey).idle()
     const known = host.getMeta(fileKey)
     if (!known) return
     if (label.name !== known.name && this.#unconfirmedNames(known) && (await this.#isRenamedSince(known)))
@@ -63,7 +63,7 @@ export class FileLabels {
     if (!isUnsent && name !== meta.name) patch.name = name
     // Only drafts are moved to this device's trash, because that closes their tabs. Other users can go on working in a
     // shared file.
-    if (placeOf(meta)) {
+    if (draftStateOf(meta)) {
       const isInTrashedFolder = host.trashedAt({ ...meta, trashedAt: null }) !== null
       // a file that is in the trash only with its folder isn't moved there by itself, so that it is restored with the
       // folder
@@ -80,11 +80,11 @@ export class FileLabels {
    * Applies the names and trash states from a list of files at the service. Connected files are skipped, since they
    * receive newer ones through their connection.
    */
-  async listed(files: readonly ({ key: string } & FileLabel)[]): Promise<void> {
+  async applyListedLabels(files: readonly ({ key: string } & FileLabel)[]): Promise<void> {
     const { links, host } = this
     for (const file of files) {
-      const fileKey = links.copyOf(file.key)
-      if (fileKey === null || links.live(fileKey)?.connection === 'live') continue
+      const fileKey = links.localCopyOf(file.key)
+      if (fileKey === null || links.connectionOf(fileKey)?.connection === 'live') continue
       await this.follow(fileKey, file).catch((error) =>
         host.log('warn', `${fileKey}: its new name isn't kept`, error),
       )
@@ -93,7 +93,7 @@ export class FileLabels {
 
   /** Returns a shared file's local name if the service doesn't have it yet, else null. */
   unsentName(fileKey: string): string | null {
-    const isUnsent = this.#sendQueues.of(fileKey).busy || this.links.record(fileKey)?.renamed
+    const isUnsent = this.#sendQueues.queueOf(fileKey).busy || this.links.record(fileKey)?.renamed
     return isUnsent ? (this.host.getMeta(fileKey)?.name ?? null) : null
   }
 
@@ -102,7 +102,7 @@ export class FileLabels {
    * from the service is applied.
    */
   send(fileKey: string): Promise<void> {
-    return this.#sendQueues.of(fileKey).run(() => this.#send(fileKey))
+    return this.#sendQueues.queueOf(fileKey).run(() => this.#send(fileKey))
   }
 
   async #send(fileKey: string): Promise<void> {
@@ -125,7 +125,7 @@ export class FileLabels {
     this.#told.set(fileKey, (this.#told.get(fileKey) ?? 0) + 1)
     if (!isUnsent) await this.#markNameSent(meta)
     // connect the file, so that it notices when the service can be reached again
-    else if (!placeOf(meta)) links.join(fileKey)
+    else if (!draftStateOf(meta)) links.join(fileKey)
   }
 
   /**
@@ -142,14 +142,14 @@ export class FileLabels {
     const { host, links } = this
     const meta = host.getMeta(fileKey)
     const record = links.record(fileKey)
-    if (meta && placeOf(meta))
+    if (meta && draftStateOf(meta))
       await host.patchMeta(fileKey, (now) => {
-        const place = placeOf(now)
+        const place = draftStateOf(now)
         return place && { cloud: { ...place, renamed: sentOf(now) } }
       })
     else if (meta && record) {
       record.renamed = sentOf(meta)
-      await links.keep()
+      await links.saveLinks()
     }
   }
 
@@ -187,7 +187,7 @@ export class FileLabels {
   }
 
   #serviceKeyOf(meta: FileMeta): string | null {
-    return placeOf(meta)?.key ?? this.links.record(meta.fileKey)?.key ?? null
+    return draftStateOf(meta)?.key ?? this.links.record(meta.fileKey)?.key ?? null
   }
 
   /**
@@ -195,6 +195,6 @@ export class FileLabels {
    * service has the current name.
    */
   #unconfirmedNames(meta: FileMeta): string[] | undefined {
-    return (placeOf(meta) ?? this.links.record(meta.fileKey))?.renamed
+    return (draftStateOf(meta) ?? this.links.record(meta.fileKey))?.renamed
   }
 }

@@ -1,22 +1,29 @@
 import { OrgLibraries } from '../libraries/org/libraries.ts'
 import type { NotificationsService } from '../notifications/service.ts'
-import type { Time } from './link-host.ts'
+import type { TimeSource } from './link-host.ts'
 import type { CloudLinks } from './links.ts'
 import type { Uploads } from './transfers/uploads.ts'
-import type { Workplace } from './workplace.ts'
+import type { CloudHost } from './workplace.ts'
 
 interface Parts {
-  place: Workplace
+  place: CloudHost
   links: CloudLinks
   uploads: Uploads
   notifications: NotificationsService
   /** Called when an image has been downloaded, so that open editors can draw it. */
-  arrived(sha1: string): void
-  time: Time
+  onImageArrived(sha1: string): void
+  time: TimeSource
 }
 
 /** Creates the service for the libraries of the signed-in user's organisations. */
-export function librariesFor({ place, links, uploads, notifications, arrived, time }: Parts): OrgLibraries {
+export function createOrgLibraries({
+  place,
+  links,
+  uploads,
+  notifications,
+  onImageArrived,
+  time,
+}: Parts): OrgLibraries {
   const { ws, blobs, serviceEvents, log } = place
   const getMeta = (fileKey: string) => ws.files.get(fileKey) ?? null
   const libraries = new OrgLibraries(
@@ -26,7 +33,7 @@ export function librariesFor({ place, links, uploads, notifications, arrived, ti
         return links.signedIn && !links.isGuest ? links.userId : null
       },
       upload: (fileKey, parts, atOnce) => uploads.sendParts(fileKey, parts, atOnce),
-      noteVersion: (key, libraryVersion, description) =>
+      addToHistory: (key, libraryVersion, description) =>
         links.client.call('POST /files/:key/versions', {
           params: { key },
           body: { kind: 'publish', description: description || null, libraryVersion },
@@ -39,16 +46,16 @@ export function librariesFor({ place, links, uploads, notifications, arrived, ti
         const main = file?.branch && getMeta(file.branch.mainFileKey)
         return (main ?? file)?.space ?? null
       },
-      copyOf(key) {
-        const fileKey = links.copyOf(key)
+      localCopyOf(key) {
+        const fileKey = links.localCopyOf(key)
         return fileKey === null ? null : getMeta(fileKey)
       },
       patchFile: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
       blobs,
-      arrived,
+      onImageDownloaded: onImageArrived,
       cacheOf: place.libraryCache,
-      pack: place.pack,
-      unpack: place.unpack,
+      compressAsset: place.pack,
+      decompressAsset: place.unpack,
       now: () => time.now(),
       log,
     },
@@ -56,7 +63,7 @@ export function librariesFor({ place, links, uploads, notifications, arrived, ti
   libraries.events.on((d) => serviceEvents.emit({ topic: 'library', d }))
   notifications.onLibrary(
     (notice) => void libraries.notice(notice),
-    () => void libraries.missed(),
+    () => void libraries.handleMissedNotices(),
   )
   return libraries
 }

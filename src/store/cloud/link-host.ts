@@ -1,5 +1,5 @@
 import type { FromRoom } from '../../shared/cloud/room.ts'
-import type { Entry, ReadRoom } from '../live/merge.ts'
+import type { MergeEntry, ReadDocumentWithout } from '../live/merge.ts'
 import type { Log } from '../log.ts'
 import type { LinkRecord } from './link-record.ts'
 
@@ -18,7 +18,7 @@ export interface SocketEvents {
   close(code: number): void
 }
 
-export interface Time {
+export interface TimeSource {
   /** Returns the current time in ms, from a clock that doesn't jump when the system time is changed. */
   now(): number
   /** Calls `run` after `ms`. Returns a function that cancels the call. */
@@ -26,7 +26,7 @@ export interface Time {
 }
 
 /** What a shared file's journal contains after a given entry. */
-export interface Kept {
+export interface JournalTail {
   /** The changes that were made on this device. */
   own: { seq: number; message: Uint8Array }[]
   /** Number of the last change from the service that the journal contains, or 0. */
@@ -57,7 +57,7 @@ export interface LinkHost {
   /** Returns the URL of the file's WebSocket, or null if nobody is signed in. */
   address(): string | null
   connect(address: string, events: SocketEvents): Socket
-  time: Time
+  time: TimeSource
   /**
    * How long to collect changes in ms before merging them, while several people type in one text. Without it, each
    * change is merged at once.
@@ -75,19 +75,19 @@ export interface LinkHost {
    * Uploads the schema in which this client encodes changes, and returns its SHA-1. Returns undefined for guests, who
    * never send changes.
    */
-  schema(): Promise<string | undefined>
+  uploadSchema(): Promise<string | undefined>
   /** Called when the service lacks this client's schema, so that it is uploaded again. */
   schemaLost?(): void
   /** Returns a function that converts messages of other clients from the given schema to this client's. */
-  reader(schema: string): Promise<(message: Uint8Array) => Uint8Array>
+  schemaConverter(schema: string): Promise<(message: Uint8Array) => Uint8Array>
   /** Returns what the file's journal contains after the entry `after`. */
-  kept(after: number): Promise<Kept>
+  kept(after: number): Promise<JournalTail>
   /**
    * Calls `make` and adds the entries that it returns to the file's journal. From the call on, no other change may
    * enter the journal, and the link must know all changes in it. Otherwise a change that is made meanwhile would be
    * lost here, but kept by everybody else. Returns the number of the journal's last entry.
    */
-  journal(make: (readRoom: ReadRoom) => Promise<Entry[]>): Promise<number>
+  journal(make: (readRoom: ReadDocumentWithout) => Promise<MergeEntry[]>): Promise<number>
   /**
    * Uploads the file's first content if that hasn't succeeded yet. 'later' means that it will be tried again
    * automatically, 'refused' that the user has to request it, and 'elsewhere' that the service already has the content
@@ -120,7 +120,7 @@ export interface LinkHost {
    */
   changed(isPresence?: true): void
   /** Passes on messages from the service that the connection doesn't handle itself, such as new comments. */
-  hear(message: FromRoom): void
+  onMessage(message: FromRoom): void
   /** Called when the connection has ended for good. */
-  ended(end: LinkEnd): void
+  onEnd(end: LinkEnd): void
 }

@@ -130,7 +130,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   if (saved.isShort === true) record.isShort = true
   if (saved.trashed === true) record.trashed = true
   if (saved.mainTrashed === true) record.mainTrashed = true
-  const renamed = namesSent(saved.renamed)
+  const renamed = readSentNames(saved.renamed)
   if (renamed) record.renamed = renamed
   if (saved.isBranch === true) record.isBranch = true
   if (saved.pendingUpload === true) record.pendingUpload = true
@@ -157,7 +157,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
 }
 
 /** Reads the names that were sent for a renamed file. Earlier versions of the application saved only `true`. */
-export const namesSent = (value: unknown): string[] | undefined =>
+export const readSentNames = (value: unknown): string[] | undefined =>
   value === true ? [] : Array.isArray(value) ? value.filter((name) => typeof name === 'string') : undefined
 
 const isImageId = (id: unknown) => typeof id === 'string' && SHA1.test(id)

@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest'
 import type { RoomRole } from '../../shared/cloud/room.ts'
 import { CLOSE, encodeChangeDown } from '../../shared/cloud/room.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
-import { LayerNumbers } from './copies/numbers.ts'
-import { Visits } from './copies/visits.ts'
-import { idle, Line, SlowTime } from './fixture.ts'
+import { SessionNumbers } from './copies/numbers.ts'
+import { TemporaryConnections } from './copies/visits.ts'
+import { nextTurn, RecordedConnection, SlowTime } from './fixture.ts'
 import type { LinkEnd } from './link-host.ts'
 import { CloudLinks, type CloudState } from './links.ts'
 
@@ -22,7 +22,7 @@ function start(
 ) {
   const disk = { isBroken: false, uploads: 0 }
   const time = new SlowTime()
-  const rooms: { address: string; line: Line }[] = []
+  const rooms: { address: string; line: RecordedConnection }[] = []
   const states: CloudState[] = []
   const ended: [string, LinkEnd][] = []
   const over: string[] = []
@@ -50,16 +50,16 @@ function start(
           return 'refused'
         },
       }),
-      wanted: async (fileKeys) => fileKeys.filter((key) => key !== 'old'),
+      filesToConnect: async (fileKeys) => fileKeys.filter((key) => key !== 'old'),
       connect(address, events) {
-        const line = new Line(events)
+        const line = new RecordedConnection(events)
         rooms.push({ address, line })
         return { send: (data) => line.heard.push(data), close: () => {} }
       },
       changed() {},
-      hear() {},
-      ended: (fileKey, end) => ended.push([fileKey, end]),
-      sessionEnded: (reason) => over.push(reason),
+      onMessage() {},
+      onLinkEnd: (fileKey, end) => ended.push([fileKey, end]),
+      onSessionEnd: (reason) => over.push(reason),
     },
     {
       readDelays: [],
@@ -109,10 +109,10 @@ test('signing in registers the device and connects the files in use, signing out
   expect(there.links.state('plan')).toMatchObject({ shared: true, connection: 'connecting', role: 'editor' })
   const { line } = there.rooms[0]!
   line.events.open()
-  line.say(welcome(5, 'editor'))
-  await idle()
+  line.respond(welcome(5, 'editor'))
+  await nextTurn()
   line.events.message(encodeChangeDown({ seq: 4, sessionID: 5, batch: 1, message: new Uint8Array() }))
-  await idle()
+  await nextTurn()
   expect(there.states.at(-1)!.links.plan!.since).toBe(3)
   await there.links.close()
   expect(there.states.at(-1)!.links.plan!.since).toBe(4)
@@ -132,16 +132,16 @@ test('requests ids for new layers only after the device is registered', async ()
     answers,
   )
   const taken: object[] = []
-  const numbers = new LayerNumbers(links, {
+  const numbers = new SessionNumbers(links, {
     numbersOf: async () => ({ left: 0, used: 0 }),
     takeNumbers: async (_file, block) => void taken.push(block),
-    highest: async () => 0,
-    ordinal: () => ordinals.at(-1) ?? 1,
+    highestInDocument: async () => 0,
+    deviceNumber: () => ordinals.at(-1) ?? 1,
     time,
     log: () => {},
   })
   const signingIn = links.setSession(SESSION)
-  await Promise.all([numbers.ensure('plan'), signingIn])
+  await Promise.all([numbers.reserveIfFew('plan'), signingIn])
   expect(taken).toEqual([{ ordinal: 7, next: 1, end: 1025 }])
   expect(asked.slice(0, 3)).toEqual(['GET /me', 'POST /devices', 'POST /files/file-1234567890/ids'])
 })
@@ -160,8 +160,8 @@ test('keeps a file that is no longer shared as a local one, and tries closed fil
   await there.joined(2)
   const [plan, map] = there.rooms.map(({ line }) => line)
   plan!.events.close(CLOSE.unshared)
-  map!.say({ t: 'error', code: 'policy_required', message: '' })
-  await idle()
+  map!.respond({ t: 'error', code: 'policy_required', message: '' })
+  await nextTurn()
   expect(there.ended.map(([fileKey, { why }]) => `${fileKey} ${why}`).sort()).toEqual([
     'map closed',
     'plan unshared',
@@ -173,8 +173,8 @@ test('keeps a file that is no longer shared as a local one, and tries closed fil
   await there.joined(3)
   expect(there.links.state('map').blocked).not.toBeNull()
   const kept = there.states.at(-1)!
-  there.rooms[2]!.line.say(welcome(5, 'editor'))
-  await idle()
+  there.rooms[2]!.line.respond(welcome(5, 'editor'))
+  await nextTurn()
   expect(there.links.state('map').blocked).toBeNull()
 
   // after a start without a connection, the file stays closed
@@ -190,12 +190,12 @@ test('a user who loses the right to edit can go on typing until the changes are 
   const { line } = there.rooms[0]!
   const role = () => there.links.state('plan').role
   const typed = encodeMessage({ type: 'NODE_CHANGES', sessionID: 1, ackID: 0, nodeChanges: [] })
-  there.links.live('plan')!.local(3, typed)
-  line.say(welcome(5, 'viewer'))
-  await idle()
+  there.links.connectionOf('plan')!.noteLocalChange(3, typed)
+  line.respond(welcome(5, 'viewer'))
+  await nextTurn()
   expect(role()).toBe('editor')
-  line.say({ t: 'ready' })
-  await idle()
+  line.respond({ t: 'ready' })
+  await nextTurn()
   expect([there.ended, role()]).toEqual([[['plan', { why: 'read-only' }]], 'editor'])
   await there.links.unlink('plan')
   expect(role()).toBeNull()
@@ -203,8 +203,8 @@ test('a user who loses the right to edit can go on typing until the changes are 
   // a user who has no unsent changes becomes a viewer at once
   await there.links.link('plan', RECORD)
   await there.joined(2)
-  there.rooms[1]!.line.say(welcome(6, 'viewer'))
-  await idle()
+  there.rooms[1]!.line.respond(welcome(6, 'viewer'))
+  await nextTurn()
   expect(role()).toBe('viewer')
 })
 
@@ -212,8 +212,8 @@ test('a file that is closed because of the network opens again after a logout or
   const { links, rooms, joined, states } = start({ links: { plan: RECORD } }, SERVICE)
   await links.setSession(SESSION)
   await joined(1)
-  rooms[0]!.line.say({ t: 'error', code: 'network_restricted', message: '' })
-  await idle()
+  rooms[0]!.line.respond({ t: 'error', code: 'network_restricted', message: '' })
+  await nextTurn()
   expect(links.state('plan').blocked).toMatchObject({ code: 'network_restricted' })
   await links.setSession(null)
   expect(links.state('plan').blocked).toBeNull()
@@ -249,18 +249,18 @@ test('reconnects after a change of network although the old connection looks ope
   await joined(1)
   const { line } = rooms[0]!
   line.events.open()
-  for (const message of [welcome(5, 'editor'), { t: 'ready' }]) line.say(message)
-  await vi.waitFor(() => expect(links.live('plan')?.connection).toBe('live'))
+  for (const message of [welcome(5, 'editor'), { t: 'ready' }]) line.respond(message)
+  await vi.waitFor(() => expect(links.connectionOf('plan')?.connection).toBe('live'))
   links.hurry()
-  expect(links.live('plan')?.connection).toBe('live')
-  links.renew()
+  expect(links.connectionOf('plan')?.connection).toBe('live')
+  links.replaceConnections()
   await joined(2)
 })
 
 test('keeps a temporary connection for a while after its last use', async () => {
   const saved = { installationId: 'i'.repeat(20), links: { old: { ...RECORD, copy: 'c'.repeat(24) } } }
   const { links, time, rooms, joined } = start(saved, SERVICE)
-  const visits = new Visits(links, { time, isWanted: () => false })
+  const visits = new TemporaryConnections(links, { time, isWanted: () => false })
   visits.begin('old')()
   await links.setSession(SESSION)
   expect(rooms).toHaveLength(0)
@@ -269,15 +269,15 @@ test('keeps a temporary connection for a while after its last use', async () => 
   one()
   one()
   await time.pass(60_000)
-  expect(links.live('old')).not.toBe(null)
+  expect(links.connectionOf('old')).not.toBe(null)
   two()
   await time.pass(20_000)
   const three = visits.begin('old')
   await time.pass(20_000)
-  expect(links.live('old')).not.toBe(null)
+  expect(links.connectionOf('old')).not.toBe(null)
   three()
   await time.pass(30_000)
-  expect(links.live('old')).toBe(null)
+  expect(links.connectionOf('old')).toBe(null)
   expect(links.record('old')?.key).toBe(RECORD.key)
 })
 
@@ -285,12 +285,12 @@ test('copying several files waits only once for an unreachable service, and tell
   const saved = { old: { ...RECORD, seenAt: 1000 }, older: { ...RECORD, key: 'file-0987654321' } }
   const { links, time, joined } = start({ installationId: 'i'.repeat(20), links: saved }, SERVICE)
   await links.setSession(SESSION)
-  const visits = new Visits(links, { time, isWanted: () => false })
-  const first = visits.catchUp('old')
+  const visits = new TemporaryConnections(links, { time, isWanted: () => false })
+  const first = visits.updateBeforeCopying('old')
   await joined(2)
   await time.pass(5000)
   expect(await first).toEqual({ seenAt: 1000 })
-  expect(await visits.catchUp('older')).toEqual({ seenAt: null })
+  expect(await visits.updateBeforeCopying('older')).toEqual({ seenAt: null })
 })
 
 test('offline, an account connects only its own files', async () => {
@@ -298,7 +298,10 @@ test('offline, an account connects only its own files', async () => {
   const there = start({ installationId: 'i'.repeat(20), links })
   await there.links.setSession({ ...SESSION, userId: 'ada' })
   expect(there.links.userId).toBe('ada')
-  expect([there.links.live('plan') === null, there.links.live('theirs')]).toEqual([false, null])
+  expect([there.links.connectionOf('plan') === null, there.links.connectionOf('theirs')]).toEqual([
+    false,
+    null,
+  ])
 })
 
 test('a temporary read error removes no links', async () => {
@@ -314,7 +317,7 @@ test('tries a refused upload again only when its file is next opened', async () 
   const links = { plan: { ...RECORD, role: 'owner', pendingUpload: true } }
   const there = start({ installationId: 'installation-1234', links }, SERVICE)
   await there.links.setSession(SESSION)
-  await vi.waitFor(() => expect(there.links.live('plan')?.refused).toBe(true))
+  await vi.waitFor(() => expect(there.links.connectionOf('plan')?.refused).toBe(true))
   there.links.hurry()
   expect(there.disk.uploads).toBe(1)
   there.links.join('plan')
@@ -325,18 +328,18 @@ test("a page shows a file's state as another page of the browser received it, bu
   let isMine = false
   const there = start({ links: { plan: RECORD } }, SERVICE, () => isMine)
   await there.links.setSession(SESSION)
-  there.links.hearElsewhere('plan', { ...RECORD, since: 9, locked: true })
+  there.links.noteLinkOfOtherPage('plan', { ...RECORD, since: 9, locked: true })
   expect([there.links.state('plan').locked, there.links.isClosed('plan')]).toEqual([true, true])
-  there.links.unlock('plan')
+  there.links.openWithPassword('plan')
   expect(there.links.state('plan').locked).toBe(true)
-  there.links.hearElsewhere('plan', { ...RECORD, since: 9 })
+  there.links.noteLinkOfOtherPage('plan', { ...RECORD, since: 9 })
   expect(there.links.state('plan').locked).toBe(false)
-  there.links.hearElsewhere('plan', null)
+  there.links.noteLinkOfOtherPage('plan', null)
   expect(there.links.state('plan').shared).toBe(false)
   // what the page then receives itself is newer than what the other page saved
   isMine = true
   there.links.join('plan')
-  there.links.part('plan')
+  there.links.disconnect('plan')
   isMine = false
   expect(there.links.state('plan').shared).toBe(true)
   await there.links.close()

@@ -4,7 +4,7 @@ import { isExportForbidden } from '../../shared/store/export-access.ts'
 import { type AccessRejection, isStoreError, type SharedFileState } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { CloudClient, type CloudClientParts, type CloudSession, type SessionEnd } from './client.ts'
-import type { LinkEnd, LinkHost, Time } from './link-host.ts'
+import type { LinkEnd, LinkHost, TimeSource } from './link-host.ts'
 import { type LinkRecord, readLinkRecord } from './link-record.ts'
 import { RoomLink } from './room-link.ts'
 import { Schemas } from './schemas.ts'
@@ -59,17 +59,17 @@ export interface CloudLinksHost {
    * Returns which shared files to connect after signing in: those that are open, were opened recently or have unsent
    * changes.
    */
-  wanted(fileKeys: string[]): Promise<string[]>
+  filesToConnect(fileKeys: string[]): Promise<string[]>
   connect: LinkHost['connect']
-  time: Time
+  time: TimeSource
   log: Log
   changed(fileKey: string, state: SharedFileState, isPresence?: true): void
-  hear(fileKey: string, message: FromRoom): void
+  onMessage(fileKey: string, message: FromRoom): void
   /**
    * Called when a file's connection has ended for good. The file is then already closed or unlinked if the user has
    * lost access.
    */
-  ended(fileKey: string, end: LinkEnd): void
+  onLinkEnd(fileKey: string, end: LinkEnd): void
   /**
    * Whether a local copy closes when the user loses access to the file, as an organisation's files do. A copy with
    * unsent changes is kept all the same.
@@ -85,7 +85,7 @@ export interface CloudLinksHost {
    * link.
    */
   keep?(fileKey: string, record: LinkRecord, leave: () => Promise<void>): Promise<void>
-  sessionEnded(reason: SessionEnd): void
+  onSessionEnd(reason: SessionEnd): void
   /** Called after the first successful request since the service was unreachable. */
   serviceBack?(): void
   /** Called when an organisation's rules refuse a request or the connection of a file. */
@@ -126,7 +126,7 @@ export class CloudLinks {
    */
   isGuest = false
   /** Resolves when this device is registered at the service, or the service couldn't be reached. */
-  introduced: Promise<void> = Promise.resolve()
+  deviceRegistered: Promise<void> = Promise.resolve()
   readonly #schemas: Schemas
   readonly #clientId: string
   readonly #connections = new Map<string, RoomLink>()
@@ -169,12 +169,12 @@ export class CloudLinks {
       log: host.log,
       onEnded: (reason) => {
         this.#disconnectAll()
-        host.sessionEnded(reason)
+        host.onSessionEnd(reason)
       },
       onClosed: ({ code, gate, roomKey }) =>
-        host.refused?.({ code, gate, fileKey: roomKey === undefined ? null : this.copyOf(roomKey) }),
+        host.refused?.({ code, gate, fileKey: roomKey === undefined ? null : this.localCopyOf(roomKey) }),
       onBack: () => {
-        this.serviceHeard()
+        this.noteServiceReachable()
         host.serviceBack?.()
       },
     })
@@ -191,14 +191,14 @@ export class CloudLinks {
     const old = this.client.session
     if (old?.server === session?.server && old?.token === session?.token) return { signedIn: this.signedIn }
     this.#disconnectAll()
-    this.client.use(session)
+    this.client.setSession(session)
     if (!session) return { signedIn: false }
     this.userId = session.userId ?? null
     this.isGuest = session.isGuest === true
     const isCurrent = () => this.client.session === session
     const loading = this.#load()
     const introduced = this.#registerDevice(isCurrent, loading)
-    this.introduced = introduced.then(
+    this.deviceRegistered = introduced.then(
       () => {},
       () => {},
     )
@@ -207,7 +207,7 @@ export class CloudLinks {
     const fileKeys = Object.keys(state.links)
     // also resume interrupted uploads
     const wanted = new Set([
-      ...(await this.host.wanted(fileKeys)),
+      ...(await this.host.filesToConnect(fileKeys)),
       ...fileKeys.filter((fileKey) => state.links[fileKey]!.pendingUpload),
     ])
     for (const fileKey of wanted) if (isCurrent()) this.join(fileKey)
@@ -247,7 +247,7 @@ export class CloudLinks {
     this.#cancelRetry = null
     this.userId = null
     this.isGuest = false
-    for (const fileKey of left) this.tell(fileKey)
+    for (const fileKey of left) this.notifyPages(fileKey)
   }
 
   #load(): Promise<CloudState> {
@@ -292,7 +292,7 @@ export class CloudLinks {
   }
 
   /** Saves all links. Needed after other code has changed a file's record. */
-  keep(): Promise<void> {
+  saveLinks(): Promise<void> {
     return this.#save()
   }
 
@@ -303,7 +303,7 @@ export class CloudLinks {
   }
 
   /** Saves all links after a short delay, together with further changes. */
-  keepSoon(): void {
+  saveLinksSoon(): void {
     this.#cancelSave ??= this.host.time.after(SAVE_DELAY, () => {
       this.#save().catch((error) => this.host.log('error', "the cloud's state wasn't saved", error))
     })
@@ -312,7 +312,7 @@ export class CloudLinks {
   /** Disconnects all files and saves their links. */
   async close(): Promise<void> {
     this.#disconnectAll()
-    this.client.use(null)
+    this.client.setSession(null)
     if (this.#cancelSave) await this.#save()
   }
 
@@ -324,7 +324,7 @@ export class CloudLinks {
    * Whether this page may change a file's link. If several pages of a browser share the files, only the page that has
    * the file open knows the current link.
    */
-  mayChange(fileKey: string): boolean {
+  ownsLink(fileKey: string): boolean {
     return this.host.isMine?.(fileKey) !== false
   }
 
@@ -334,12 +334,12 @@ export class CloudLinks {
   }
 
   /** Returns the keys at the service of all shared files that still lack an image. */
-  async waitingFor(sha1: string): Promise<string[]> {
+  async filesLackingImage(sha1: string): Promise<string[]> {
     const { links } = await this.#load()
     // other pages of this browser save links, too
     const saved = this.host.isMine ? ((await this.host.load()) as CloudState | null)?.links : null
     const records = [...Object.values(links), ...Object.values(saved ?? {})]
-    const waiting = records.filter((record) => record.images?.includes(sha1) && this.isOwn(record))
+    const waiting = records.filter((record) => record.images?.includes(sha1) && this.belongsToUser(record))
     return [...new Set(waiting.map(({ key }) => key))]
   }
 
@@ -348,14 +348,14 @@ export class CloudLinks {
    * from a backup. The service has everything that is left of it. New changes will reuse the lost numbers and must not
    * count as sent.
    */
-  noteShort(fileKey: string, lastSeq: number): void {
+  noteShortenedJournal(fileKey: string, lastSeq: number): void {
     const record = this.record(fileKey)
     if (record) Object.assign(record, { acked: lastSeq, isShort: true })
-    this.keepSoon()
+    this.saveLinksSoon()
   }
 
   /** Whether a file has changes that the service doesn't have yet. */
-  async hasUnsent(fileKey: string): Promise<boolean> {
+  async hasUnsentChanges(fileKey: string): Promise<boolean> {
     const record = this.record(fileKey)
     if (!record) return false
     return record.pendingUpload === true || this.host.file(fileKey).hasOwn(record.acked)
@@ -365,8 +365,8 @@ export class CloudLinks {
    * Whether a file has changes or images that the service doesn't have yet. With `withPast`, this includes images that
    * only older versions of the file use.
    */
-  async holdsWork(fileKey: string, withPast = false): Promise<boolean> {
-    if (await this.hasUnsent(fileKey)) return true
+  async hasUnsentWork(fileKey: string, withPast = false): Promise<boolean> {
+    if (await this.hasUnsentChanges(fileKey)) return true
     const owed = this.record(fileKey)?.owed
     return owed !== undefined && (await this.host.file(fileKey).hasImage?.(owed, !withPast)) === true
   }
@@ -375,16 +375,16 @@ export class CloudLinks {
    * Whether a link belongs to the signed-in account, or to none yet. Copies of other accounts contain those users'
    * unsent changes.
    */
-  isOwn({ uid }: Pick<LinkRecord, 'uid'>): boolean {
+  belongsToUser({ uid }: Pick<LinkRecord, 'uid'>): boolean {
     if (uid === undefined) return true
     // the service may not have said yet which account is signed in
     return this.userId === null ? !this.signedIn : uid === this.userId
   }
 
   /** Returns the signed-in user's local copy of a shared file, or null. `roomKey` is the file's key at the service. */
-  copyOf(roomKey: string): string | null {
+  localCopyOf(roomKey: string): string | null {
     const copies = Object.entries(this.#links).filter(
-      ([, record]) => record.key === roomKey && this.isOwn(record),
+      ([, record]) => record.key === roomKey && this.belongsToUser(record),
     )
     // while nobody is signed in, copies of several accounts match: prefer the one that is shown in lists
     const found = copies.find(([, { uid = null }]) => this.host.isHere?.(uid)) ?? copies[0]
@@ -392,7 +392,7 @@ export class CloudLinks {
   }
 
   /** Loads a file's link again, because another page of this browser may have created it or continued the upload. */
-  async reread(fileKey: string): Promise<void> {
+  async reloadLink(fileKey: string): Promise<void> {
     await this.#load()
     const own = this.#links[fileKey]
     if (own && !own.pendingUpload) return
@@ -413,19 +413,19 @@ export class CloudLinks {
    * Called when another page of this browser has saved a file's link. If the service has changed the user's access,
    * this page then shows it, too.
    */
-  hearElsewhere(fileKey: string, saved: unknown): void {
-    if (this.mayChange(fileKey)) return
+  noteLinkOfOtherPage(fileKey: string, saved: unknown): void {
+    if (this.ownsLink(fileKey)) return
     const before = JSON.stringify(this.state(fileKey))
     this.#elsewhere.set(
       fileKey,
       readLinkRecord(saved, () => ''),
     )
-    if (JSON.stringify(this.state(fileKey)) !== before) this.tell(fileKey)
+    if (JSON.stringify(this.state(fileKey)) !== before) this.notifyPages(fileKey)
   }
 
   /** Returns a file's link as the page of this browser that has the file open last saved it. */
   #heard(fileKey: string): LinkRecord | null {
-    const elsewhere = this.mayChange(fileKey) ? undefined : this.#elsewhere.get(fileKey)
+    const elsewhere = this.ownsLink(fileKey) ? undefined : this.#elsewhere.get(fileKey)
     return elsewhere === undefined ? this.record(fileKey) : elsewhere
   }
 
@@ -433,7 +433,7 @@ export class CloudLinks {
    * Connects a file that another page of this browser kept connected until now. Continues with the link that the other
    * page saved.
    */
-  async takeOver(fileKey: string): Promise<void> {
+  async takeOverFromPage(fileKey: string): Promise<void> {
     await this.#load()
     const saved = ((await this.host.load()) as CloudState | null)?.links?.[fileKey]
     const record = saved && readLinkRecord(saved, () => this.host.randomText(24))
@@ -442,8 +442,8 @@ export class CloudLinks {
   }
 
   /** Disconnects a file and saves its link, so that another page of this browser can connect it. */
-  async leaveToOthers(fileKey: string): Promise<void> {
-    this.part(fileKey)
+  async handOverToPage(fileKey: string): Promise<void> {
+    this.disconnect(fileKey)
     await this.#save()
   }
 
@@ -469,7 +469,7 @@ export class CloudLinks {
       delete this.#links[replaces]
     }
     await this.#save()
-    if (replaces !== undefined) this.tell(replaces)
+    if (replaces !== undefined) this.notifyPages(replaces)
     // the file is connected after its first content was uploaded
     if (record.pendingUpload) return
     // the document was just downloaded, so it has all changes
@@ -478,7 +478,7 @@ export class CloudLinks {
   }
 
   /** Whether a file was fully synchronised at least once since the program started. */
-  wasInStep(fileKey: string): boolean {
+  wasSynchronised(fileKey: string): boolean {
     return this.#synchronisedFiles.has(fileKey)
   }
 
@@ -488,7 +488,7 @@ export class CloudLinks {
     this.#dropConnection(fileKey)
     delete this.#links[fileKey]
     await this.#save()
-    this.tell(fileKey)
+    this.notifyPages(fileKey)
   }
 
   /**
@@ -496,7 +496,10 @@ export class CloudLinks {
    * the file, it becomes a draft of the user. Any other copy closes, even if it is open in an editor. `closed` is the
    * reason, or null if a password would open the file again.
    */
-  async lose(fileKey: string, closed: AccessRejection | null = { code: 'unshared' }): Promise<void> {
+  async handleLostAccess(
+    fileKey: string,
+    closed: AccessRejection | null = { code: 'unshared' },
+  ): Promise<void> {
     const record = this.record(fileKey)
     if (!record) return
     const before = this.#accessLossTasks.get(fileKey)
@@ -515,7 +518,7 @@ export class CloudLinks {
 
   async #closeOrKeepCopy(fileKey: string, closed: AccessRejection | null): Promise<void> {
     const record = this.record(fileKey)!
-    const holdsWork = () => this.holdsWork(fileKey).catch(() => true)
+    const holdsWork = () => this.hasUnsentWork(fileKey).catch(() => true)
     // the owner didn't allow copies; the user's own files always stay
     const isKeptByOthers =
       record.role !== 'owner' && (record.viewersCanCopy === false || isExportForbidden(this.state(fileKey)))
@@ -524,8 +527,8 @@ export class CloudLinks {
     const mayBeUnknown = closed?.code === 'unshared' && !isKeptByOthers && !this.isGuest
     const isOnlyHere = async () => mayBeUnknown && (await this.#isUnknownToService(record.key))
     if (closes && !(await holdsWork()) && !(await isOnlyHere())) {
-      if (closed) this.block(fileKey, closed)
-      else this.lock(fileKey)
+      if (closed) this.closeForReason(fileKey, closed)
+      else this.closeUntilPassword(fileKey)
       // the page may have sent another change before it learned that the file is closed
       if (!(await holdsWork())) return
     }
@@ -545,7 +548,7 @@ export class CloudLinks {
   }
 
   /** Whether the user's access to a file has ended for good. */
-  isLost(fileKey: string): boolean {
+  hasLostAccess(fileKey: string): boolean {
     const record = this.record(fileKey)
     if (record?.locked && record.invited) return true
     return PERMANENT_REASONS.has((this.#closed.get(fileKey) ?? record?.closed)?.code)
@@ -561,16 +564,16 @@ export class CloudLinks {
   }
 
   /** Closes a file until the user enters the link's new password. */
-  lock(fileKey: string): void {
+  closeUntilPassword(fileKey: string): void {
     this.#close(fileKey, null)
     this.#saveClosedState(fileKey, { locked: true })
   }
 
-  unlock(fileKey: string): void {
+  openWithPassword(fileKey: string): void {
     // another page keeps the file connected and also receives the password
-    if (!this.mayChange(fileKey)) return
+    if (!this.ownsLink(fileKey)) return
     this.#closed.delete(fileKey)
-    this.rejoin(fileKey)
+    this.reconnect(fileKey)
     this.#saveClosedState(fileKey, { locked: undefined })
   }
 
@@ -593,8 +596,8 @@ export class CloudLinks {
   #saveClosedState(fileKey: string, said: Pick<LinkRecord, 'closed' | 'locked'>): void {
     const record = this.record(fileKey)
     if (record) Object.assign(record, said)
-    this.keepSoon()
-    this.tell(fileKey)
+    this.saveLinksSoon()
+    this.notifyPages(fileKey)
   }
 
   noteTrashed(fileKey: string, said: { trashed: boolean; mainTrashed: boolean }): void {
@@ -606,54 +609,54 @@ export class CloudLinks {
     for (const which of changed)
       if (said[which]) record[which] = true
       else delete record[which]
-    this.keepSoon()
-    this.tell(fileKey)
+    this.saveLinksSoon()
+    this.notifyPages(fileKey)
   }
 
   /** Handles that the service refuses a file to the user, either for good or until the reason has passed. */
-  async refuse(fileKey: string, closed: AccessRejection): Promise<void> {
-    if (PERMANENT_REASONS.has(closed.code)) await this.lose(fileKey, closed)
-    else this.block(fileKey, closed)
+  async handleRefusal(fileKey: string, closed: AccessRejection): Promise<void> {
+    if (PERMANENT_REASONS.has(closed.code)) await this.handleLostAccess(fileKey, closed)
+    else this.closeForReason(fileKey, closed)
   }
 
   /** Closes a file without unlinking it, for example because of an organisation's rule. */
-  block(fileKey: string, closed: AccessRejection): void {
+  closeForReason(fileKey: string, closed: AccessRejection): void {
     this.#close(fileKey, closed)
     // don't save this reason: on another network or after a logout, the file opens again
-    if (closed.code === 'network_restricted') this.tell(fileKey)
+    if (closed.code === 'network_restricted') this.notifyPages(fileKey)
     else this.#saveClosedState(fileKey, { closed })
   }
 
   /** Connects a shared file with the service, unless it is connected already or can't be. */
   join(fileKey: string): void {
     const record = this.record(fileKey)
-    if (this.#connections.get(fileKey)?.refused) this.part(fileKey)
+    if (this.#connections.get(fileKey)?.refused) this.disconnect(fileKey)
     if (!record || !this.signedIn || this.#connections.has(fileKey) || this.#closed.has(fileKey)) return
     // one account's changes must not be sent in another account's name
-    if (!this.isOwn(record) || !this.mayChange(fileKey)) return
+    if (!this.belongsToUser(record) || !this.ownsLink(fileKey)) return
     // from now on, this page receives the file's state itself
     this.#elsewhere.delete(fileKey)
     const { host } = this
     const link: RoomLink = new RoomLink({
       ...host.file(fileKey),
       record,
-      save: async (isUrgent) => (isUrgent ? this.#save() : this.keepSoon()),
-      address: () => this.client.roomAddress(record.key),
+      save: async (isUrgent) => (isUrgent ? this.#save() : this.saveLinksSoon()),
+      address: () => this.client.roomSocketUrl(record.key),
       connect: host.connect,
       time: host.time,
       gatherMs: GATHER_MS,
       log: host.log,
       client: this.#clientId,
-      schema: async () => (this.isGuest ? undefined : this.#schemas.own()),
-      schemaLost: () => this.#schemas.forgetOwn(),
-      reader: (sha1) => this.#schemas.reader(sha1),
+      uploadSchema: async () => (this.isGuest ? undefined : this.#schemas.uploadOwn()),
+      schemaLost: () => this.#schemas.forgetUpload(),
+      schemaConverter: (sha1) => this.#schemas.converterFrom(sha1),
       changed: (isPresence) => {
         if (this.#connections.get(fileKey) !== link) return
         if (link.connection === 'live') this.#synchronisedFiles.add(fileKey)
-        this.tell(fileKey, isPresence)
+        this.notifyPages(fileKey, isPresence)
       },
-      hear: (message) => this.#handleMessage(fileKey, message),
-      ended: (end) =>
+      onMessage: (message) => this.#handleMessage(fileKey, message),
+      onEnd: (end) =>
         void this.#handleLinkEnd(fileKey, end).catch((error) => host.log('error', 'a link', error)),
     })
     this.#connections.set(fileKey, link)
@@ -661,14 +664,14 @@ export class CloudLinks {
   }
 
   /** Disconnects a file. It stays linked, so it can be connected again. */
-  part(fileKey: string): void {
+  disconnect(fileKey: string): void {
     this.#connections.get(fileKey)?.stop()
     this.#connections.delete(fileKey)
-    this.tell(fileKey)
+    this.notifyPages(fileKey)
   }
 
   /** Connects a file again at once, instead of waiting for the next attempt. */
-  rejoin(fileKey: string): void {
+  reconnect(fileKey: string): void {
     this.#connections.get(fileKey)?.stop()
     this.#connections.delete(fileKey)
     this.join(fileKey)
@@ -677,8 +680,8 @@ export class CloudLinks {
   /**
    * Called when the service has responded to any request. Disconnected files then needn't wait for their next attempt.
    */
-  serviceHeard(): void {
-    for (const link of this.#connections.values()) link.hurry()
+  noteServiceReachable(): void {
+    for (const link of this.#connections.values()) link.reconnectNow()
   }
 
   /** Connects all disconnected files at once, because the network is available again. */
@@ -686,8 +689,8 @@ export class CloudLinks {
     for (const [fileKey, link] of [...this.#connections]) {
       if (link.connection === 'live') continue
       // an upload that is in progress or was refused would only start from the beginning
-      if (this.record(fileKey)?.pendingUpload) link.hurry()
-      else this.rejoin(fileKey)
+      if (this.record(fileKey)?.pendingUpload) link.reconnectNow()
+      else this.reconnect(fileKey)
     }
   }
 
@@ -695,25 +698,25 @@ export class CloudLinks {
    * Replaces all connections, because the device has changed its network. The old ones are dead, although they look
    * open.
    */
-  renew(): void {
-    this.client.renew()
+  replaceConnections(): void {
+    this.client.abortRequests()
     const live = [...this.#connections.values()].filter(({ connection }) => connection === 'live')
     this.hurry()
-    for (const link of live) link.rehello()
+    for (const link of live) link.reconnect()
   }
 
   /** Uploads the schema in which this client encodes changes, and returns its SHA-1. */
-  schema(): Promise<string> {
-    return this.#schemas.own()
+  uploadSchema(): Promise<string> {
+    return this.#schemas.uploadOwn()
   }
 
   /** Returns a function that converts messages of other clients from the given schema to this client's. */
-  reader(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
-    return this.#schemas.reader(sha1)
+  schemaConverter(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
+    return this.#schemas.converterFrom(sha1)
   }
 
   /** Returns a file's connection, or null if it has none. The connection must be notified of each local change. */
-  live(fileKey: string): RoomLink | null {
+  connectionOf(fileKey: string): RoomLink | null {
     return this.#connections.get(fileKey) ?? null
   }
 
@@ -723,7 +726,7 @@ export class CloudLinks {
       const { viewersCanCopy, invited } = message.label
       const isSame = viewersCanCopy === record.viewersCanCopy && invited === record.invited
       Object.assign(record, { viewersCanCopy, invited })
-      if (!isSame) this.keepSoon()
+      if (!isSame) this.saveLinksSoon()
     }
     if (message.t === 'welcome') {
       this.#filesLosingEditRights.delete(fileKey)
@@ -740,9 +743,9 @@ export class CloudLinks {
           audio: policy.audio !== false,
         })
       else this.#policies.delete(fileKey)
-      this.tell(fileKey)
+      this.notifyPages(fileKey)
     }
-    this.host.hear(fileKey, message)
+    this.host.onMessage(fileKey, message)
   }
 
   async #handleLinkEnd(fileKey: string, end: LinkEnd): Promise<void> {
@@ -750,11 +753,11 @@ export class CloudLinks {
     if (end.why === 'read-only') this.#filesLosingEditRights.add(fileKey)
     if (end.why === 'closed') {
       const { code, gate } = end
-      await this.refuse(fileKey, { code, gate })
+      await this.handleRefusal(fileKey, { code, gate })
       this.host.refused?.({ code, gate, fileKey })
-    } else if (end.why === 'unshared') await this.lose(fileKey)
-    else this.tell(fileKey)
-    this.host.ended(fileKey, end)
+    } else if (end.why === 'unshared') await this.handleLostAccess(fileKey)
+    else this.notifyPages(fileKey)
+    this.host.onLinkEnd(fileKey, end)
   }
 
   /**
@@ -763,32 +766,32 @@ export class CloudLinks {
    */
   retryClosed(isWanted: (fileKey: string) => boolean = () => true): void {
     const wanted = [...this.#closed.keys()].filter(isWanted)
-    const later = new Set(wanted.filter((fileKey) => this.isLost(fileKey)).slice(MAX_LOST_RETRIES))
+    const later = new Set(wanted.filter((fileKey) => this.hasLostAccess(fileKey)).slice(MAX_LOST_RETRIES))
     for (const fileKey of wanted.filter((fileKey) => !later.has(fileKey))) {
-      this.knock(fileKey)
-      this.tell(fileKey)
+      this.retryConnection(fileKey)
+      this.notifyPages(fileKey)
     }
     if (later.size > 0) this.#retryLater()
   }
 
   /** Connects a file even if the service refused it last time. */
-  knock(fileKey: string): void {
+  retryConnection(fileKey: string): void {
     this.#closed.delete(fileKey)
     this.join(fileKey)
   }
 
   /** Sets the number of people who request edit access to a file. */
-  noteRequests(fileKey: string, count: number): void {
+  setEditRequestCount(fileKey: string, count: number): void {
     if ((this.#requests.get(fileKey) ?? 0) === count) return
     this.#requests.set(fileKey, count)
-    this.tell(fileKey)
+    this.notifyPages(fileKey)
   }
 
-  noteSendsImages(fileKey: string, sends: boolean): void {
+  setUploadingImages(fileKey: string, sends: boolean): void {
     if (this.#sendingImages.has(fileKey) === sends) return
     if (sends) this.#sendingImages.add(fileKey)
     else this.#sendingImages.delete(fileKey)
-    this.tell(fileKey)
+    this.notifyPages(fileKey)
   }
 
   /** Whether the service doesn't let the user open a file, or only its prototype. Uses its last known decision. */
@@ -798,16 +801,16 @@ export class CloudLinks {
   }
 
   /** Notifies the pages that a file's state has changed. */
-  tell(fileKey: string, isPresence?: true): void {
+  notifyPages(fileKey: string, isPresence?: true): void {
     this.host.changed(fileKey, this.state(fileKey), isPresence)
   }
 
   state(fileKey: string): SharedFileState {
     const record = this.#heard(fileKey)
-    const link = this.live(fileKey)
+    const link = this.connectionOf(fileKey)
     // While unsent changes are moved to a separate copy, the user can go on editing, so that no typed character gets
     // lost.
-    const isLeaving = this.#filesLosingEditRights.has(fileKey) || link?.isLeaving === true
+    const isLeaving = this.#filesLosingEditRights.has(fileKey) || link?.hasLostEditRights === true
     const role = isLeaving ? 'editor' : (record?.role ?? null)
     return {
       shared: record !== null,

@@ -1,6 +1,6 @@
 import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os'
 import { expect, test, vi } from 'vitest'
-import { noteUsed, watchNetwork } from './network.ts'
+import { noteUsedAddress, watchNetwork } from './network.ts'
 
 vi.mock('node:os', () => ({ networkInterfaces: vi.fn() }))
 
@@ -17,7 +17,7 @@ test('connections count as lost only if the network address that they used is go
   now('10.0.0.7')
   const end = watchNetwork((isLost) => told.push(isLost))
   try {
-    noteUsed('10.0.0.7')
+    noteUsedAddress('10.0.0.7')
     expect(now('10.0.0.7', '172.18.0.1')).toEqual([false])
     expect(now('10.0.0.7')).toEqual([])
     expect(now('192.168.1.4')).toEqual([true])

@@ -21,7 +21,8 @@ const localAddresses = () =>
 const usedAddresses = new Set<string>()
 
 /** Notes the address from which the device has just reached the service. */
-export const noteUsed = (address: string | undefined): void => void (address && usedAddresses.add(address))
+export const noteUsedAddress = (address: string | undefined): void =>
+  void (address && usedAddresses.add(address))
 
 /**
  * Calls `changed` when the device's network has changed. `isLost` means that open connections are dead. Returns a

@@ -2,23 +2,23 @@ import { chmod, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import {
   atomicWrite,
-  ensureDir,
+  createDurableFolder,
   readJsonOrNull,
   readJsonWithBackup,
   writeJsonAtomic,
   writeJsonWithBackup,
 } from '../disk/atomic.ts'
-import { encodeSnapshot, packedSnapshot } from '../disk/snapshot-file.ts'
+import { encodeSnapshot, parseSnapshotFile } from '../disk/snapshot-file.ts'
 import { DiskLibraryCache } from '../libraries/shelf.ts'
-import { missedBy } from '../live/merge.ts'
+import { findMissedEntries } from '../live/merge.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LocalStore } from '../root.ts'
-import { withDrawn } from './copies/drawn.ts'
+import { addEditSessions } from './copies/drawn.ts'
 import type { CloudState } from './links.ts'
-import type { Journals, Workplace } from './workplace.ts'
+import type { CloudHost, Journals } from './workplace.ts'
 
 /** Gives the cloud's features access to a workspace folder on disk. */
-export function workplaceOnDisk(store: LocalStore): Workplace {
+export function createDiskHost(store: LocalStore): CloudHost {
   const { ws, documents, blobs, hosts, operations, log, serviceEvents, services } = store
   const { dirs } = documents.store.parts
   const saved = join(dirs.root, 'multiplayer.json')
@@ -26,13 +26,13 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
   const previews = join(dirs.root, 'previews.json')
   const files = documents.store
   const libraries = createLibraryCaches(dirs)
-  operations.otherRefs.push(libraries.blobRefs)
+  operations.otherBlobRefs.push(libraries.blobRefs)
   // Keep a backup of this file. Without it, nothing tells which shared files the local ones belong to, and which
   // changes the service still lacks.
   const loadState = async () => (await readJsonWithBackup(saved))?.value ?? null
   // Images that still have to be uploaded may exist only here. They must not be deleted, even if the current document
   // doesn't use them.
-  operations.otherRefs.push(async () => {
+  operations.otherBlobRefs.push(async () => {
     const links = Object.values(((await loadState()) as Partial<CloudState> | null)?.links ?? {})
     return links.flatMap((link) => link?.owed ?? [])
   })
@@ -45,40 +45,41 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     fetch: hosts.fetch,
     streams: true,
     journals: {
-      changes: files.changes,
+      changes: files.journaledChanges,
       get sentUpTo() {
-        return files.sentUpTo
+        return files.lastSentSeqOf
       },
       set sentUpTo(sentUpTo) {
-        files.sentUpTo = sentUpTo
+        files.lastSentSeqOf = sentUpTo
       },
       get isSessionCountCurrent() {
-        return files.isSessionCountCurrent
+        return files.areNextSessionsUnused
       },
       set isSessionCountCurrent(isSessionCountCurrent) {
-        files.isSessionCountCurrent = isSessionCountCurrent
+        files.areNextSessionsUnused = isSessionCountCurrent
       },
       set whenShort(whenShort: (fileKey: string, lastSeq: number) => void) {
-        files.whenShort = whenShort
+        files.onJournalTooShort = whenShort
       },
-      set late(late: Journals['late']) {
-        files.late = (change, head, actor) =>
+      set correctionsForLateChange(late: Journals['correctionsForLateChange']) {
+        files.correctionsForLateChange = (change, head, actor) =>
           late(
             change,
-            async () => missedBy(change, await files.readFrames(actor, head, change.seen ?? change.seq)),
+            async () =>
+              findMissedEntries(change, await files.readFrames(actor, head, change.seen ?? change.seq)),
             (without) => documents.snapshots.messagesWithout(actor, head, without),
           )
       },
       changesAfter: (fileKey, after) => files.changesAfter(fileKey, after),
-      hasOwnAfter: (fileKey, after) => files.hasOwnAfter(fileKey, after),
+      hasOwnChangesAfter: (fileKey, after) => files.hasOwnChangesAfter(fileKey, after),
       flush: (fileKey) => files.flush(fileKey),
       merge: (fileKey, make) =>
         documents.journal.appendMerged(fileKey, (head, actor) =>
           make((without) => documents.snapshots.messagesWithout(actor, head, without)),
         ),
-      drawn: (fileKey) => files.lastBatches(fileKey),
-      numbersOf: (fileKey) => files.numbersOf(fileKey),
-      takeNumbers: (fileKey, block) => files.takeNumbers(fileKey, block),
+      editSessionsOf: (fileKey) => files.lastBatches(fileKey),
+      sessionNumbersOf: (fileKey) => files.sessionNumbersOf(fileKey),
+      saveSessionNumbers: (fileKey, block) => files.saveSessionNumbers(fileKey, block),
     },
     blobs: {
       has: (ids) => blobs.has(ids),
@@ -86,10 +87,10 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       get: (id) => blobs.get(id),
       sizes: async (ids) => (await blobs.stat(ids)).map((stat) => stat?.size ?? null),
       get whenMissing() {
-        return blobs.whenMissing
+        return blobs.downloadMissing
       },
       set whenMissing(bring) {
-        blobs.whenMissing = bring
+        blobs.downloadMissing = bring
       },
     },
     newFiles(drafts) {
@@ -107,8 +108,8 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
     async content(fileKey) {
       // the service stores documents in the same format as the snapshots on disk
-      const { path, seq, blobRefs, lastBatchSeq } = await documents.snapshots.compactedHead(fileKey)
-      return { bytes: withDrawn(await readFile(path), lastBatchSeq), seq, images: blobRefs }
+      const { path, seq, blobRefs, lastBatchSeq } = await documents.snapshots.compactToSnapshot(fileKey)
+      return { bytes: addEditSessions(await readFile(path), lastBatchSeq), seq, images: blobRefs }
     },
     imagesOf: (fileKey) => documents.extras.blobRefs(fileKey),
     headTable: async (fileKey) => (await documents.snapshots.headTable(fileKey)).table,
@@ -118,11 +119,11 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
         (png) => new Uint8Array(png),
         () => null,
       ),
-    create: (file) => hosts.createSharedFile(file),
-    fill: (fileKey, snapshot, message) => hosts.fillCloudFile(fileKey, snapshot, message),
+    createSharedFile: (file) => hosts.createSharedFile(file),
+    fill: (fileKey, snapshot, message) => hosts.saveCloudDocument(fileKey, snapshot, message),
     createDraft: (input) => hosts.createDraft(input),
     importFig: (bytes, name, space) => operations.importFigBytes(bytes, name, null, space),
-    records(name) {
+    recordStorage(name) {
       const path = join(dirs.root, `${name}.json`)
       const queue = new SerialQueue()
       return {
@@ -145,19 +146,19 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
         write: (path, bytes) => atomicWrite(join(path, '..'), path, bytes),
       },
       keep(refs, of) {
-        operations.otherRefs.push(refs)
+        operations.otherBlobRefs.push(refs)
         operations.previewsOf = of
       },
     },
     pack: encodeSnapshot,
-    unpack: (bytes) => packedSnapshot(bytes).message(),
+    unpack: (bytes) => parseSnapshotFile(bytes).message(),
   }
 }
 
 /** Ids that are safe as file names. */
 const SAFE_FILE_NAME = /^[A-Za-z0-9_-]{1,64}$/
 
-function createOrgCaches(dirs: { root: string; tmp: string }): Workplace['orgCaches'] {
+function createOrgCaches(dirs: { root: string; tmp: string }): CloudHost['orgCaches'] {
   const folder = join(dirs.root, 'orgs')
   const fileOf = (uid: string, orgId: string) => {
     if (!SAFE_FILE_NAME.test(uid) || !SAFE_FILE_NAME.test(orgId))
@@ -173,7 +174,7 @@ function createOrgCaches(dirs: { root: string; tmp: string }): Workplace['orgCac
     async saveCache(uid, orgId, cache) {
       const path = fileOf(uid, orgId)
       if (!cache) return rm(path, { force: true })
-      await ensureDir(join(folder, uid))
+      await createDurableFolder(join(folder, uid))
       // the file contains names of colleagues, so other users of this device must not read it
       await chmod(folder, 0o700)
       await atomicWrite(dirs.tmp, path, JSON.stringify(cache))
@@ -198,7 +199,7 @@ function createLibraryCaches(dirs: { root: string; tmp: string }) {
   }
 }
 
-function createPluginStorage(dirs: { root: string; tmp: string }): Workplace['pluginTexts'] {
+function createPluginStorage(dirs: { root: string; tmp: string }): CloudHost['pluginTexts'] {
   const root = join(dirs.root, 'plugins')
   const fileOf = (uid: string, path: readonly string[]) => {
     const names = [uid, ...path]
@@ -215,7 +216,7 @@ function createPluginStorage(dirs: { root: string; tmp: string }): Workplace['pl
       }),
     async write(uid, path, text) {
       const file = fileOf(uid, path)
-      await ensureDir(dirname(file))
+      await createDurableFolder(dirname(file))
       await chmod(root, 0o700)
       await atomicWrite(dirs.tmp, file, text)
     },

@@ -9,40 +9,40 @@ import type {
   StoreRepositories,
 } from '../../shared/store/index.ts'
 import type { NotificationsService } from '../notifications/service.ts'
-import { adminRepository } from '../orgs/admin.ts'
-import { filesChanged } from '../orgs/files-changed.ts'
-import { gateEvents, type Refusal } from '../orgs/gates.ts'
-import { governanceRepository, identityRepository } from '../orgs/governance.ts'
+import { createAdminRepository } from '../orgs/admin.ts'
+import { updateFileLists } from '../orgs/files-changed.ts'
+import { createRefusalReporter, type Refusal } from '../orgs/gates.ts'
+import { createGovernanceRepository, createIdentityRepository } from '../orgs/governance.ts'
 import type { OrgCloud, OrgHost } from '../orgs/host.ts'
-import { cleanOrgPlace, importIntoOrg, madeHere } from '../orgs/new-files.ts'
-import { orgsRepository } from '../orgs/orgs.ts'
-import { projectsRepository } from '../orgs/projects.ts'
+import { checkImportPlace, importIntoOrg, listEntryOfNewFile } from '../orgs/new-files.ts'
+import { createOrgsRepository } from '../orgs/orgs.ts'
+import { createProjectsRepository } from '../orgs/projects.ts'
 import { OrgService } from '../orgs/service.ts'
-import { teamsRepository } from '../orgs/teams.ts'
-import { orgPluginsRepository } from '../plugins/calls.ts'
+import { createTeamsRepository } from '../orgs/teams.ts'
+import { createOrgPluginsRepository } from '../plugins/calls.ts'
 import { OrgPlugins } from '../plugins/organisation.ts'
 import { twoFactorRepository } from './calls/two-factor.ts'
-import { type OrgDestination, placeOf } from './drafts/place.ts'
+import { draftStateOf, type OrgDestination } from './drafts/place.ts'
 import type { FileLabels } from './labels.ts'
-import type { Time } from './link-host.ts'
+import type { TimeSource } from './link-host.ts'
 import type { CloudLinks } from './links.ts'
 import type { Uploads } from './transfers/uploads.ts'
-import type { Workplace } from './workplace.ts'
+import type { CloudHost } from './workplace.ts'
 
 interface OrgParts {
-  place: Workplace
+  place: CloudHost
   links: CloudLinks
   labels: FileLabels
   uploads: Uploads
   notifications: NotificationsService
   createdInto(fileKey: string): Promise<void>
-  time: Time
+  time: TimeSource
   /** How long lists wait for the service before they show cached data, in ms. */
   patience: number
 }
 
 /** Creates everything that concerns the organisations of the signed-in user. */
-export function orgsFor({
+export function createOrgServices({
   place,
   links,
   labels,
@@ -61,19 +61,19 @@ export function orgsFor({
     },
     async copies() {
       const records = await links.records()
-      const own = records.filter(([fileKey, record]) => links.isOwn(record) && ws.files.has(fileKey))
+      const own = records.filter(([fileKey, record]) => links.belongsToUser(record) && ws.files.has(fileKey))
       return new Map(own.map(([fileKey, { key }]) => [key, fileKey]))
     },
-    copyOf: (key) => links.copyOf(key),
+    localCopyOf: (key) => links.localCopyOf(key),
     unsentName: (fileKey) => labels.unsentName(fileKey),
-    listed: (files) => labels.listed(files),
-    async settledRoomKey(fileKey) {
-      await uploads.settled(fileKey)
+    updateFileNames: (files) => labels.applyListedLabels(files),
+    async keyAfterUpload(fileKey) {
+      await uploads.whenSettled(fileKey)
       return links.record(fileKey)?.key ?? null
     },
     newRoomKey: (base) => links.newRoomKey(base),
-    createdInto: (fileKey) => createdInto(fileKey),
-    async share(fileKey, key, register, given) {
+    placeNewFile: (fileKey) => createdInto(fileKey),
+    async uploadFile(fileKey, key, register, given) {
       const sent = async () =>
         given
           ? {
@@ -88,7 +88,7 @@ export function orgsFor({
   const host: OrgHost = {
     ...place.orgCaches,
     now: () => time.now(),
-    patience: () => new Promise((done) => time.after(patience, () => done(null))),
+    afterMaxWait: () => new Promise((done) => time.after(patience, () => done(null))),
     log,
     getMeta: (fileKey) => ws.files.get(fileKey) ?? null,
     setFileSpace: async (fileKey, space) => void (await ws.queue.run(() => ws.setFileSpace(fileKey, space))),
@@ -97,16 +97,16 @@ export function orgsFor({
         ...file,
         cloud: { uid: cloud.userId, key: links.newRoomKey('file'), pendingCreate: true, into },
       }),
-    waitingFor: ({ orgId, projectId }) =>
+    newFilesFor: ({ orgId, projectId }) =>
       [...ws.files.values()].filter((meta) => {
-        const { uid, into } = placeOf(meta) ?? {}
+        const { uid, into } = draftStateOf(meta) ?? {}
         const isMeant = into?.orgId === orgId && into.projectId === projectId
-        return isMeant && uid === cloud.userId && !ws.isHidden(meta)
+        return isMeant && uid === cloud.userId && !ws.isInTrash(meta)
       }),
-    async deleteUntouched(fileKey) {
-      if (personal.isOpen(fileKey) || (await personal.headSeq(fileKey)) > 0)
+    async deleteUnlessUsed(fileKey) {
+      if (personal.isOpen(fileKey) || (await personal.lastChangeSeq(fileKey)) > 0)
         await ws.queue.run(() => ws.setFileSpace(fileKey, null))
-      else await personal.forget(fileKey)
+      else await personal.deleteFile(fileKey)
     },
   }
 
@@ -116,12 +116,12 @@ export function orgsFor({
   const offs = [
     notifications.onOrg(
       (notice) => void service.notice(notice).catch(() => {}),
-      () => service.missed(),
+      () => service.handleMissedNotices(),
     ),
   ]
   const hear = (what: string, orgId: string | null) =>
     service.notice({ what, ...(orgId !== null && { orgId }) })
-  const gates = gateEvents({ now: () => time.now(), refresh: (orgId) => hear('org', orgId), tell })
+  const gates = createRefusalReporter({ now: () => time.now(), refresh: (orgId) => hear('org', orgId), tell })
   const hooks = {
     changed: (orgId: string | null) => hear(orgId === null ? 'orgs' : 'org', orgId),
     retry(orgId: string | null) {
@@ -147,8 +147,8 @@ export function orgsFor({
   })
   offs.push(
     notifications.onPlugins(
-      ({ orgId }) => plugins.orgChanged(orgId),
-      () => void plugins.missed(),
+      ({ orgId }) => plugins.handleOrgChange(orgId),
+      () => void plugins.reloadAfterInterruption(),
     ),
     // an admin may have removed a rule that kept files closed, or restored their folder
     notifications.onOrg(
@@ -164,13 +164,13 @@ export function orgsFor({
     StoreRepositories,
     'orgs' | 'teams' | 'projects' | 'admin' | 'identity' | 'governance'
   > = {
-    orgs: orgsRepository(service),
-    teams: teamsRepository(service),
-    projects: projectsRepository(service),
-    admin: adminRepository(service),
-    identity: identityRepository(cloud, hooks),
+    orgs: createOrgsRepository(service),
+    teams: createTeamsRepository(service),
+    projects: createProjectsRepository(service),
+    admin: createAdminRepository(service),
+    identity: createIdentityRepository(cloud, hooks),
     governance: {
-      ...governanceRepository(cloud, hooks),
+      ...createGovernanceRepository(cloud, hooks),
       ...twoFactor,
       async enableTwoFactor(code) {
         const answer = await twoFactor.enableTwoFactor(code)
@@ -187,7 +187,7 @@ export function orgsFor({
 
   return {
     ...repositories,
-    plugins: orgPluginsRepository(plugins),
+    plugins: createOrgPluginsRepository(plugins),
     sessionChanged: () => service.sessionChanged(),
     renamed({ space }: FileMeta): void {
       if (space) service.emit({ type: 'files.changed', orgId: space.orgId, projectId: space.projectId })
@@ -198,7 +198,8 @@ export function orgsFor({
      */
     async placed(fileKey: string, { orgId, projectId }: OrgDestination): Promise<void> {
       const meta = ws.files.get(fileKey)
-      if (meta?.space) await filesChanged(service, [], { added: madeHere(meta, meta.space, cloud.userId) })
+      if (meta?.space)
+        await updateFileLists(service, [], { added: listEntryOfNewFile(meta, meta.space, cloud.userId) })
       else service.emit({ type: 'files.changed', orgId, projectId })
     },
     /**
@@ -230,14 +231,14 @@ export function orgsFor({
      * folder.
      */
     importFig(bytes: Uint8Array, name: string, given: unknown): Promise<FileMeta> | null {
-      const cleaned = cleanOrgPlace(given)
+      const cleaned = checkImportPlace(given)
       return (
         cleaned && importIntoOrg(service, cleaned, (space: FileSpace) => place.importFig(bytes, name, space))
       )
     },
     close(): Promise<void> {
       for (const off of offs) off()
-      return service.saved()
+      return service.whenSaved()
     },
   }
 }

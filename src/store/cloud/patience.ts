@@ -1,5 +1,5 @@
 import { HEARTBEAT_REPLY, HEARTBEAT_TEXT, ROOM_TIMES } from '../../shared/cloud/room.ts'
-import type { Socket, Time } from './link-host.ts'
+import type { Socket, TimeSource } from './link-host.ts'
 
 const MB = 1_000_000
 /**
@@ -21,7 +21,7 @@ const BUSY_DURATION = 600_000
 const RECHECK_DELAY = 1000
 
 /** Detects when a WebSocket connection is dead although it still looks open. */
-export class Patience {
+export class ConnectionWatchdog {
   /** The time by which each sent change must be acknowledged, by the change's number, oldest first. */
   #deadlines = new Map<number, number>()
   /** Total size of the changes that aren't acknowledged yet, in bytes. */
@@ -45,7 +45,7 @@ export class Patience {
   #cancelBeat = () => {}
 
   constructor(
-    private readonly time: Time,
+    private readonly time: TimeSource,
     private readonly giveUp: (reason: 'no ack' | 'no pong') => void,
     /** Whether received messages are still waiting to be processed. */
     private readonly isBehind: () => boolean = () => false,
@@ -86,20 +86,20 @@ export class Patience {
    * silence in ms. Without it, silence only counts if the service has replied to a heartbeat before, because some
    * versions never do.
    */
-  beat(send: (text: string) => void, longest?: number): void {
+  startHeartbeat(send: (text: string) => void, longest?: number): void {
     this.#cancelBeat()
     this.#cancelBeat = this.time.after(ROOM_TIMES.heartbeat, () => {
       const most = longest ?? (this.#hasHeartbeatReply ? ROOM_TIMES.deadAfter : Number.POSITIVE_INFINITY)
       const goOn = () => {
         send(HEARTBEAT_TEXT)
-        this.beat(send, longest)
+        this.startHeartbeat(send, longest)
       }
       if (this.time.now() - this.#lastReceivedAt <= most) goOn()
       else this.#cancelBeat = this.#runIfStillSilent(() => this.giveUp('no pong'), goOn)
     })
   }
 
-  sent(seq: number, bytes: number, room: Socket): void {
+  noteSent(seq: number, bytes: number, room: Socket): void {
     this.#unacknowledgedBytes += bytes
     // all data sent earlier has to arrive first, so a large amount gets more time
     const patience = ROOM_TIMES.ack + ROOM_TIMES.ackPerMb * Math.floor(this.#unacknowledgedBytes / MB)
@@ -148,7 +148,7 @@ export class Patience {
     this.#isAsking = false
   }
 
-  echoed(seq: number, bytes: number, isWhole: boolean): void {
+  noteAcknowledged(seq: number, bytes: number, isWhole: boolean): void {
     this.#unacknowledgedBytes = Math.max(0, this.#unacknowledgedBytes - bytes)
     if (isWhole && this.#deadlines.delete(seq)) this.#watch()
     if (this.#deadlines.size === 0) this.#stopProbing()

@@ -1,6 +1,6 @@
 import { t, tp } from '../../shared/i18n/index.ts'
 import { isStoreError, StoreError, type StoreErrorCode } from '../../shared/store/index.ts'
-import { asObject, busyError, isErrorPage } from './retry.ts'
+import { isErrorPage, parseJsonObject, serverBusyError } from './retry.ts'
 
 /** Error codes with which an organisation's rules refuse a request. */
 const ORG_RULE_CODES: ReadonlySet<unknown> = new Set([
@@ -38,11 +38,11 @@ const BY_STATUS: Record<number, [code: StoreErrorCode, fallback: () => string]> 
 }
 
 /** Converts an error response of the service into a `StoreError` with a message for the user. */
-export async function errorOf(answer: Response): Promise<StoreError> {
+export async function errorFromResponse(answer: Response): Promise<StoreError> {
   const { status } = answer
   const text = await answer.text().catch(() => '')
-  const body = asObject(text)
-  if (!body && isErrorPage(text)) return busyError(status, text)
+  const body = parseJsonObject(text)
+  if (!body && isErrorPage(text)) return serverBusyError(status, text)
   const { error, ...rest } = body ?? {}
   const detail = typeof rest.code === 'string' ? rest : undefined
   const code = detail?.code
@@ -64,7 +64,7 @@ export async function errorOf(answer: Response): Promise<StoreError> {
     return fail(
       status === 413 ? 'too-large' : 'forbidden',
       (rest.ofOwner ? ownerQuotaMessage(rest.kind, Number(rest.limit)) : undefined) ??
-        quotaText(rest.kind, Number(rest.limit), Number(rest.left ?? 0)) ??
+        quotaMessage(rest.kind, Number(rest.limit), Number(rest.left ?? 0)) ??
         message,
     )
   if (code === 'account_suspended') return fail('forbidden', t('Your account is suspended.'))
@@ -80,7 +80,7 @@ export async function errorOf(answer: Response): Promise<StoreError> {
     )
   // such failures are temporary, so the same request may succeed later
   if (status >= 500 || status === 429 || status === 408)
-    return busyError(status, null, code as string | undefined)
+    return serverBusyError(status, null, code as string | undefined)
   return fail('invalid', message || t('The server said {status}', { status }))
 }
 
@@ -89,7 +89,7 @@ export const refusalCode = (error: unknown): string | undefined =>
   isStoreError(error) ? (error.detail as { code?: string } | undefined)?.code : undefined
 
 /** Returns the message that tells the user why a transfer failed. Unknown errors count as connection problems. */
-export const reasonOf = (error: unknown): string =>
+export const transferErrorMessage = (error: unknown): string =>
   isStoreError(error) ? error.message : t("Couldn't reach the server. Check your connection and try again.")
 
 /**
@@ -111,7 +111,7 @@ function ownerQuotaMessage(kind: string, limit: number): string | undefined {
  * Returns the message if the user's account has reached a limit. `left` is how much of it remains today. Undefined for
  * unknown kinds of limits.
  */
-export function quotaText(kind: string, limit: number, left = 0): string | undefined {
+export function quotaMessage(kind: string, limit: number, left = 0): string | undefined {
   switch (kind) {
     case 'shared_files':
       return t(

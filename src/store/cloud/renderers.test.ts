@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { RestJobRequest } from '../../shared/store/rest.ts'
 import type { CloudLinks } from './links.ts'
-import { Renderers } from './renderers.ts'
+import { RequestEditors } from './renderers.ts'
 
 test('a request goes to the editor that the user looks at, and its response to the service', async () => {
   const said: object[] = []
@@ -22,7 +22,7 @@ test('a request goes to the editor that the user looks at, and its response to t
       },
     },
   } as unknown as CloudLinks
-  const renderers = new Renderers(links, {
+  const renderers = new RequestEditors(links, {
     file: () => ({ name: 'Plan', updatedAt: 5 }),
     randomText: () => String(++count),
     publish: (_, { to, seq }: RestJobRequest) => asked.push(`${to} ${seq}`),
@@ -30,17 +30,17 @@ test('a request goes to the editor that the user looks at, and its response to t
     log() {},
   })
   const job = { kind: 'file' } as const
-  const ask = () => renderers.restJob('plan', 'j', job)
+  const ask = () => renderers.assignRequest('plan', 'j', job)
   ask()
   expect(said.splice(0)).toMatchObject([
     { t: 'rest-job-failed', err: expect.stringContaining('503 No client') },
   ])
 
   const [page, helper] = [{}, {}]
-  renderers.restRender('plan', true, { helper: true }, undefined, helper)
+  renderers.setEditorAvailable('plan', true, { helper: true }, undefined, helper)
   expect(renderers.flags('plan')).toEqual({ render: true, helper: true })
-  renderers.restRender('plan', true, {}, undefined, page)
-  renderers.restRender('plan', true, {}, undefined, page)
+  renderers.setEditorAvailable('plan', true, {}, undefined, page)
+  renderers.setEditorAvailable('plan', true, {}, undefined, page)
   ask()
   // the page of the first editor closes without notice
   renderers.releaseRenderersOf(page)
@@ -48,34 +48,36 @@ test('a request goes to the editor that the user looks at, and its response to t
   expect([asked, hellos]).toEqual([['r_2 7', 'r_1 7'], 3])
 
   const part = { bytes: new Uint8Array([1]), contentType: 'text/plain' }
-  await renderers.restAnswer('plan', 'j', { parts: [{ name: 'json', ...part }] })
-  await renderers.restAnswer('plan', 'j', { parts: [{ name: 'lost', ...part }] })
-  await renderers.restAnswer('plan', 'j', { err: 'x'.repeat(2000) })
+  await renderers.sendResponse('plan', 'j', { parts: [{ name: 'json', ...part }] })
+  await renderers.sendResponse('plan', 'j', { parts: [{ name: 'lost', ...part }] })
+  await renderers.sendResponse('plan', 'j', { err: 'x'.repeat(2000) })
   expect(steps.splice(0)).toEqual(['json', 'sent', 'lost', 'sent', 'sent'])
   expect(said.splice(0)).toMatchObject([
     { t: 'rest-job-done', parts: [{ name: 'json', size: 1, sha1: expect.stringMatching(/^[0-9a-f]{40}$/) }] },
     { t: 'rest-job-failed', err: "The render's upload failed: no line" },
     { t: 'rest-job-failed', err: 'x'.repeat(1000) },
   ])
-  await expect(renderers.restAnswer('plan', 'j', { parts: [{}] })).rejects.toMatchObject({ code: 'invalid' })
-  await expect(renderers.restAnswer('other', 'j', { err: '' })).rejects.toThrow('shared')
+  await expect(renderers.sendResponse('plan', 'j', { parts: [{}] })).rejects.toMatchObject({
+    code: 'invalid',
+  })
+  await expect(renderers.sendResponse('other', 'j', { err: '' })).rejects.toThrow('shared')
 
   // the user opens the file, so its hidden editor closes in the middle of a change
   const change = { kind: 'variables_post' } as const
   const answer = { parts: [{ name: 'json', ...part }] }
-  const ahead = (id: string) => renderers.restAnswer('plan', id, { ...answer, isAhead: true })
+  const ahead = (id: string) => renderers.sendResponse('plan', id, { ...answer, isAhead: true })
   const write = (by = helper, saved: Promise<unknown> = Promise.resolve()) =>
-    renderers.changing('plan', by, saved)
+    renderers.noteChangeOfPage('plan', by, saved)
   const ends: Record<string, [string, (id: string) => unknown]> = {
-    answered: ['rest-job-done', (id) => renderers.restAnswer('plan', id, answer)],
+    answered: ['rest-job-done', (id) => renderers.sendResponse('plan', id, answer)],
     made: ['rest-job-done', async (id) => (await ahead(id), write())],
     waits: ['rest-job-failed', () => write()],
     begun: ['rest-job-failed', async (id) => (await ahead(id), write(page))],
     refused: ['rest-job-failed', async (id) => (await ahead(id), write(helper, Promise.reject(new Error())))],
   }
   for (const [id, [t, happens]] of Object.entries(ends)) {
-    renderers.restRender('plan', true, { helper: true }, 'r_1', helper)
-    renderers.restJob('plan', id, change)
+    renderers.setEditorAvailable('plan', true, { helper: true }, 'r_1', helper)
+    renderers.assignRequest('plan', id, change)
     await happens(id)
     steps.length = 0
     renderers.releaseRenderersOf(helper)

@@ -47,7 +47,7 @@ const FILE_CLOSED_RESPONSE: RestAnswer = { err: '503 The file was closed. Nothin
  * Lets external programs read and change a shared file through an editor on this device. The service passes their
  * requests on.
  */
-export class Renderers {
+export class RequestEditors {
   readonly #files = new Map<string, Map<string, Renderer>>()
   readonly #changes = new Map<string, PendingChange>()
 
@@ -67,7 +67,13 @@ export class Renderers {
   }
 
   /** Adds or removes an editor that can respond to requests. Returns its token, or null if it was removed. */
-  restRender(fileKey: string, on: unknown, given: unknown, named: unknown, owner?: object): string | null {
+  setEditorAvailable(
+    fileKey: string,
+    on: unknown,
+    given: unknown,
+    named: unknown,
+    owner?: object,
+  ): string | null {
     const helper = isObject(given) && given.helper === true
     const token = typeof named === 'string' && named ? named : null
     return this.#updateEditors(fileKey, (renderers) => {
@@ -91,7 +97,7 @@ export class Renderers {
   }
 
   /** Called when a page saves a change. `saved` resolves when the change is in the file. */
-  changing(fileKey: string, owner: object | undefined, saved: Promise<unknown>): void {
+  noteChangeOfPage(fileKey: string, owner: object | undefined, saved: Promise<unknown>): void {
     for (const job of this.#changes.values())
       if (job.fileKey === fileKey && job.ahead && this.#files.get(fileKey)?.get(job.to)?.owner === owner)
         job.made ??= saved.then(
@@ -111,7 +117,7 @@ export class Renderers {
     if (renderers.size > 0) this.#files.set(fileKey, renderers)
     else this.#files.delete(fileKey)
     const { render, helper } = this.flags(fileKey)
-    if (render !== before.render || helper !== before.helper) this.links.live(fileKey)?.rehello()
+    if (render !== before.render || helper !== before.helper) this.links.connectionOf(fileKey)?.reconnect()
     for (const [id, job] of this.#changes)
       if (job.fileKey === fileKey && !renderers.has(job.to)) void this.#respondForClosedEditor(id, job)
     return result
@@ -126,33 +132,33 @@ export class Renderers {
     try {
       const isMade = await made
       if (isMade) await this.host.flush(fileKey)
-      await this.restAnswer(fileKey, id, (isMade && ahead) || FILE_CLOSED_RESPONSE)
+      await this.sendResponse(fileKey, id, (isMade && ahead) || FILE_CLOSED_RESPONSE)
     } catch (error) {
       this.host.log('warn', `multiplayer ${fileKey}: a closed editor's job has no answer`, error)
     }
   }
 
   heard(fileKey: string, message: FromRoom): void {
-    if (message.t === 'rest-job') this.restJob(fileKey, String(message.id), message.job)
+    if (message.t === 'rest-job') this.assignRequest(fileKey, String(message.id), message.job)
   }
 
   /**
    * Passes a request on to one of the file's editors. An editor that the user looks at is preferred to a hidden one,
    * and the first to an additional one.
    */
-  restJob(fileKey: string, id: string, job: RestJob): void {
+  assignRequest(fileKey: string, id: string, job: RestJob): void {
     const renderers = [...(this.#files.get(fileKey) ?? [])]
     const to = (renderers.find(([, { helper }]) => !helper) ?? renderers[0])?.[0]
     const record = this.links.record(fileKey)
     if (!to || !record)
-      return this.links.live(fileKey)?.say({ t: 'rest-job-failed', id, err: NO_EDITOR_ERROR })
+      return this.links.connectionOf(fileKey)?.sendMessage({ t: 'rest-job-failed', id, err: NO_EDITOR_ERROR })
     if (job.kind === 'variables_post') this.#changes.set(id, { fileKey, to, ahead: null })
     const { name = t('Untitled'), updatedAt = Date.now() } = this.host.file(fileKey) ?? {}
     this.host.publish(fileKey, { id, job, to, seq: record.since, name, lastModified: updatedAt })
   }
 
   /** Sends an editor's response to the service. `given` comes from a page and is checked first. */
-  async restAnswer(fileKey: string, id: string, given: unknown): Promise<void> {
+  async sendResponse(fileKey: string, id: string, given: unknown): Promise<void> {
     const answer = checkResponse(given)
     if (isObject(given) && given.isAhead === true) {
       const job = this.#changes.get(id)
@@ -161,11 +167,11 @@ export class Renderers {
     }
     this.#changes.delete(id)
     const record = this.links.record(fileKey)
-    const link = this.links.live(fileKey)
+    const link = this.links.connectionOf(fileKey)
     if (!record || !link) throw new StoreError('invalid', t("This file isn't shared"))
     const fail = async (err: string) => {
-      await link.sent()
-      link.say({ t: 'rest-job-failed', id, err: err.slice(0, MAX_ERROR_LENGTH) })
+      await link.whenSent()
+      link.sendMessage({ t: 'rest-job-failed', id, err: err.slice(0, MAX_ERROR_LENGTH) })
     }
     if ('err' in answer) return fail(answer.err)
     const parts: RestPart[] = []
@@ -182,8 +188,8 @@ export class Renderers {
       return fail(`The render's upload failed: ${(error as Error).message}`)
     }
     // the changes of the request must reach the service before the message that it is done
-    await link.sent()
-    link.say({ t: 'rest-job-done', id, parts })
+    await link.whenSent()
+    link.sendMessage({ t: 'rest-job-done', id, parts })
   }
 }
 

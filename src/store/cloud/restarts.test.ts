@@ -18,7 +18,16 @@ import {
 } from '../../shared/schema/index.ts'
 import { layerNameFromText } from '../../shared/text/clip.ts'
 import { replaceTextRange } from '../../shared/text/text-data.ts'
-import { type Disk, idle, newDisk, openCopy, type Road, Room, SlowTime, seeded } from './fixture.ts'
+import {
+  type Disk,
+  newDisk,
+  nextTurn,
+  openSharedFile,
+  type QueuedConnection,
+  Room,
+  SlowTime,
+  seeded,
+} from './fixture.ts'
 import { type LinkRecord, readLinkRecord } from './link-record.ts'
 
 // Several people type in the same text while their programs crash, connections break and devices lose power. Afterwards
@@ -76,8 +85,8 @@ function typed(table: NodeTable, isLayer: boolean, from: number, to: number, let
 
 class Person {
   disk = newDisk('file-1234567890', 'a'.repeat(24))
-  copy!: ReturnType<typeof openCopy>
-  road: Road | null = null
+  copy!: ReturnType<typeof openSharedFile>
+  road: QueuedConnection | null = null
   /** The link's record as it was last saved to disk. */
   #saved: LinkRecord
   /** Number of journal entries that would survive a power cut. */
@@ -93,14 +102,14 @@ class Person {
 
   #open() {
     const { disk, room } = this
-    this.copy = openCopy(disk, {
+    this.copy = openSharedFile(disk, {
       time: new SlowTime(),
       address: () => 'ws://room',
       save: async (isUrgent) => {
         if (isUrgent) await this.save(disk)
       },
       connect: (_, events) => {
-        const road: Road = { events, up: [], down: [], sessionID: 0 }
+        const road: QueuedConnection = { events, up: [], down: [], sessionID: 0 }
         this.road = road
         setTimeout(() => events.open())
         return { send: (data) => road.up.push(data), close: () => room.roads.delete(road) }
@@ -155,7 +164,7 @@ async function settle(people: readonly Person[]) {
       person.up()
       person.down()
     }
-    await idle()
+    await nextTurn()
   }
 }
 
@@ -164,7 +173,7 @@ async function tableAfter(seed: number): Promise<NodeTable[]> {
   const below = (count: number) => Math.floor(random() * count)
   const room = new Room()
   const people = Array.from({ length: 2 + (seed % 2) }, () => new Person(room))
-  await idle()
+  await nextTurn()
   let away: Person | null = null
   for (let step = 0; step < 160; step++) {
     const person = people[below(people.length)]!
@@ -188,9 +197,9 @@ async function tableAfter(seed: number): Promise<NodeTable[]> {
       for (let i = share < 0.4 ? below(12) : 0; i >= 0; i--) person !== away && person.down()
     } else if (what < 0.95) void person.save()
     else if (what < 0.98) person.kill(place < 0.7 ? 1 : share)
-    else person.copy.link.rehello()
+    else person.copy.link.reconnect()
     // sometimes the next step follows before the program has finished its work
-    if (random() < 0.7) await idle()
+    if (random() < 0.7) await nextTurn()
     else for (let i = below(12); i > 0; i--) await Promise.resolve()
   }
   await settle(people)
@@ -225,7 +234,7 @@ async function twoPeople() {
   const room = new Room()
   const people = [new Person(room), new Person(room)] as const
   for (let i = 0; i < 5; i++) {
-    await idle()
+    await nextTurn()
     for (const person of people) {
       person.up()
       person.down()
@@ -249,15 +258,15 @@ test('a program that ends after it read along still tells its own characters fro
   for (let i = 0; i < 20; i++) await type(writer, i, i, 'a')
   send(writer)
   hear(reader)
-  await idle()
+  await nextTurn()
   await type(reader, 0, 0, 'x')
   for (let i = 0; i < 2; i++) {
     await type(writer, 20, 20, 'b')
     send(writer)
     hear(reader)
-    await idle()
+    await nextTurn()
     if (i === 0) reader.kill(1)
-    await idle()
+    await nextTurn()
   }
   await settle(people)
   expect(read()).toEqual(Array(2).fill(`x${'a'.repeat(20)}bb${WORDS}`))
@@ -273,12 +282,12 @@ test('a text for which many changes were combined is corrected although the conn
   for (const [at, letter] of [...'Hello'].entries()) await type(typist, at, at, letter)
   for (let i = 0; i < 15; i++) await type(typist, WORDS.length + i, WORDS.length + i, '!')
   hear(typist)
-  await idle()
+  await nextTurn()
   send(typist)
   hear(typist)
   for (let i = 0; i < 5000 && typist.copy.link.pendingCount > 0; i++) await Promise.resolve()
-  typist.copy.link.rehello()
-  await idle()
+  typist.copy.link.reconnect()
+  await nextTurn()
   await settle(people)
   const [characters, other] = read()
   expect(other).toBe(characters)
@@ -303,25 +312,25 @@ test('a layer that was wrapped in a frame is where a colleague moved it, even af
   disk.journal.push({ seq: 1, isOwn: false, message: encodeMessage(start), batchSeq: 0 })
   disk.table.apply(start)
   disk.record.acked = 1
-  let road!: Road
+  let road!: QueuedConnection
   const open = () => {
-    const connect: Parameters<typeof openCopy>[1]['connect'] = (_, events) => {
+    const connect: Parameters<typeof openSharedFile>[1]['connect'] = (_, events) => {
       road = { events, up: [], down: [], sessionID: 0 }
       queueMicrotask(() => events.open())
       const own = road
       return { send: (data) => own.up.push(data), close: () => room.roads.delete(own) }
     }
-    const copy = openCopy(disk, { time: new SlowTime(), address: () => 'ws://room', connect })
+    const copy = openSharedFile(disk, { time: new SlowTime(), address: () => 'ws://room', connect })
     copy.link.start()
     return copy
   }
   const pass = async (isUpToo = true) => {
-    for (await idle(); road.down.length > 0 || (isUpToo && road.up.length > 0); await idle()) {
+    for (await nextTurn(); road.down.length > 0 || (isUpToo && road.up.length > 0); await nextTurn()) {
       if (isUpToo && road.up.length > 0) room.hear(road, road.up.shift()!)
       if (road.down.length > 0) road.events.message(road.down.shift()!)
     }
   }
-  const colleague = { sessionID: 99 } as Road
+  const colleague = { sessionID: 99 } as QueuedConnection
   const theirs = (batch: number, message: Message) =>
     room.hear(colleague, encodeChangeUp({ batch, message: encodeMessage(message) }))
   const inside = (guid: GUID) => ({ parentIndex: { guid, position: '!' } })

@@ -24,7 +24,7 @@ export async function fetchWithRetry(
   const waits = READS.has(method) ? delays : []
   for (const [nth, wait] of waits.entries()) {
     const answer = await send(nth === 0).catch((error) => {
-      if (isAbort(error)) throw error
+      if (isAbortError(error)) throw error
       return null
     })
     if (answer && !(await isRetryable(answer))) return answer
@@ -35,7 +35,7 @@ export async function fetchWithRetry(
 }
 
 /** Whether a request failed because the caller aborted it or its time limit passed. */
-export const isAbort = (error: unknown): boolean =>
+export const isAbortError = (error: unknown): boolean =>
   ['AbortError', 'TimeoutError'].includes((error as Error | null)?.name ?? '')
 
 async function isRetryable(answer: Response): Promise<boolean> {
@@ -46,7 +46,7 @@ async function isRetryable(answer: Response): Promise<boolean> {
     .catch(() => '')
   if (isErrorPage(text)) return true
   if (answer.status < 500 && answer.status !== 429) return false
-  const code = asObject(text)?.code
+  const code = parseJsonObject(text)?.code
   return code === undefined || code === 'internal' || code === 'rate_limited'
 }
 
@@ -57,7 +57,7 @@ async function isRetryable(answer: Response): Promise<boolean> {
 export const isErrorPage = (text: string): boolean => /^\s*<(!doctype|html)/i.test(text)
 
 /** Parses a JSON object. Returns null for any other text. */
-export function asObject(text: string): Record<string, unknown> | null {
+export function parseJsonObject(text: string): Record<string, unknown> | null {
   try {
     const value = JSON.parse(text)
     return typeof value === 'object' && !Array.isArray(value) ? value : null
@@ -67,7 +67,7 @@ export function asObject(text: string): Record<string, unknown> | null {
 }
 
 /** Returns the error code that a proxy's error page contains, or null. */
-export function cloudflareCode(page: string): number | null {
+export function proxyErrorCode(page: string): number | null {
   const text = page.replace(/<[^>]*>/g, ' ')
   const match = /error code:?\s*(\d{4})/i.exec(text) ?? /error\s+(1\d{3})/i.exec(text)
   return match && Number(match[1])
@@ -75,8 +75,8 @@ export function cloudflareCode(page: string): number | null {
 
 const CLOUDFLARE_RATE_LIMIT = 1015
 
-export function busyError(status: number, page: string | null, serverCode?: string): StoreError {
-  const cloudflare = page === null ? null : cloudflareCode(page)
+export function serverBusyError(status: number, page: string | null, serverCode?: string): StoreError {
+  const cloudflare = page === null ? null : proxyErrorCode(page)
   const isLimited = status === 429 || cloudflare === CLOUDFLARE_RATE_LIMIT
   const message = isLimited
     ? t('Too many requests were sent. Try again in a moment.')
@@ -92,7 +92,7 @@ export function busyError(status: number, page: string | null, serverCode?: stri
 const TRANSIENT: ReadonlySet<unknown> = new Set(['server_busy', 'rate_limited'])
 
 /** Whether an error is temporary, so that the same request may succeed later. */
-export function isTransient(error: unknown): boolean {
+export function isTemporaryError(error: unknown): boolean {
   if (!isStoreError(error)) return false
   if (error.code === 'offline') return true
   return error.code === 'unavailable' && TRANSIENT.has((error.detail as { code?: unknown } | undefined)?.code)
@@ -113,7 +113,7 @@ export async function withRetry<T>(
       return await step()
     } catch (error) {
       const wait = delays[attempt - 1]
-      if (wait === undefined || !isTransient(error)) throw error
+      if (wait === undefined || !isTemporaryError(error)) throw error
       onRetry?.(attempt + 1, error)
       await sleep(wait)
     }
@@ -121,7 +121,7 @@ export async function withRetry<T>(
 }
 
 /** Returns a promise that rejects when `signal` is aborted, and otherwise never settles. */
-export const aborted = (signal: AbortSignal): Promise<never> =>
+export const rejectOnAbort = (signal: AbortSignal): Promise<never> =>
   new Promise((_, fail) => {
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
   })

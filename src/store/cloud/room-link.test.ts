@@ -25,9 +25,9 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { type Disk, idle, Line, newDisk, openCopy, SlowTime } from './fixture.ts'
+import { type Disk, newDisk, nextTurn, openSharedFile, RecordedConnection, SlowTime } from './fixture.ts'
 import type { LinkHost } from './link-host.ts'
-import { busyError } from './retry.ts'
+import { serverBusyError } from './retry.ts'
 
 const rename = (name: string): Message => ({
   type: 'NODE_CHANGES',
@@ -37,12 +37,12 @@ const rename = (name: string): Message => ({
 /** Connects a local copy with a simulated service, whose messages the test sends. */
 function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Partial<LinkHost> = {}) {
   const time = new SlowTime()
-  const lines: Line[] = []
-  const copy = openCopy(disk, {
+  const lines: RecordedConnection[] = []
+  const copy = openSharedFile(disk, {
     time,
     address: () => 'ws://room',
     connect(_, events) {
-      const line = new Line(events)
+      const line = new RecordedConnection(events)
       lines.push(line)
       return {
         send: (data) => line.heard.push(data),
@@ -62,15 +62,15 @@ function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Pa
     line,
     /** Accepts the connection: the client is welcomed and may then send changes. */
     async welcome(sessionID: number, more: object = {}) {
-      await idle()
+      await nextTurn()
       line().events.open()
-      line().say({ t: 'welcome', sessionID, role: 'editor', peers: [], snapshotSeq: 0, ...more })
-      line().say({ t: 'ready' })
-      await idle()
+      line().respond({ t: 'welcome', sessionID, role: 'editor', peers: [], snapshotSeq: 0, ...more })
+      line().respond({ t: 'ready' })
+      await nextTurn()
     },
     async frame(seq: number, sessionID: number, batch: number, message: Message) {
       line().events.message(encodeChangeDown({ seq, sessionID, batch, message: encodeMessage(message) }))
-      await idle()
+      await nextTurn()
     },
     /** Returns the numbers of the changes that were sent on this connection. */
     sent: () => line().heard.flatMap((data) => (typeof data === 'string' ? [] : decodeChangeUp(data)!.batch)),
@@ -84,9 +84,9 @@ test.each([
   ['a newer service', { v: PROTOCOL_VERSION + 1 }, 'client-too-old'],
 ])('%s tells which side is outdated', async (_, said, name) => {
   const heard: FromRoom[] = []
-  const copy = start(undefined, { hear: (message) => heard.push(message) })
-  await idle()
-  copy.line().say({ t: 'mp-signal', name: 'client-too-old', ...said })
+  const copy = start(undefined, { onMessage: (message) => heard.push(message) })
+  await nextTurn()
+  copy.line().respond({ t: 'mp-signal', name: 'client-too-old', ...said })
   expect(heard).toMatchObject([{ name }])
   copy.link.stop()
 })
@@ -95,27 +95,27 @@ test('the time since when changes are unacknowledged is one that pages can compa
   const copy = start()
   const before = Date.now()
   await copy.edit(rename('mine'))
-  await idle()
+  await nextTurn()
   expect(copy.link.unackedSince).toBeGreaterThanOrEqual(before)
 })
 
 test("sends offline changes after connecting, and keeps them over others' changes until they are acknowledged", async () => {
   const copy = start()
   await copy.edit(rename('mine'))
-  await idle()
+  await nextTurn()
   expect(copy.line().heard).toEqual([])
   copy.line().events.open()
-  await idle()
+  await nextTurn()
   expect(JSON.parse(copy.line().heard[0] as string)).toMatchObject({
     t: 'hello',
     since: 0,
     copy: 'a'.repeat(24),
   })
-  copy.line().say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+  copy.line().respond({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
   await copy.frame(1, 4, 1, rename('theirs'))
   expect([nameIn(copy), copy.sent()]).toEqual(['mine', []])
-  copy.line().say({ t: 'ready' })
-  await idle()
+  copy.line().respond({ t: 'ready' })
+  await nextTurn()
   expect([copy.sent(), copy.link.connection, copy.link.pendingCount]).toEqual([[1], 'live', 1])
   await copy.frame(2, 5, 1, rename('mine'))
   expect(copy.disk.record).toMatchObject({ since: 2, acked: copy.disk.journal.length })
@@ -139,7 +139,7 @@ test('receives its own change that a crash removed from disk, and still sends th
   const first = start()
   await first.welcome(5)
   await first.edit(rename('lost'))
-  await idle()
+  await nextTurn()
   expect(first.sent()).toEqual([1])
   first.link.stop()
 
@@ -152,12 +152,12 @@ test('receives its own change that a crash removed from disk, and still sends th
     ],
   }
   await again.edit(added)
-  await idle()
+  await nextTurn()
   again.line().events.open()
-  again.line().say({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
+  again.line().respond({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
   await again.frame(1, 5, 1, rename('lost'))
-  again.line().say({ t: 'ready' })
-  await idle()
+  again.line().respond({ t: 'ready' })
+  await nextTurn()
   expect([nameIn(again), again.sent(), again.link.pendingCount]).toEqual(['lost', [1], 1])
 })
 
@@ -168,12 +168,12 @@ test("a restored backup doesn't send changes again that the original sent, and s
   original.link.stop()
 
   const restored = start(backup)
-  await idle()
+  await nextTurn()
   restored.line().events.open()
-  restored.line().say({ t: 'welcome', sessionID: 9, role: 'editor', peers: [], snapshotSeq: 0 })
+  restored.line().respond({ t: 'welcome', sessionID: 9, role: 'editor', peers: [], snapshotSeq: 0 })
   await restored.frame(1, 5, 1, rename('first'))
-  restored.line().say({ t: 'ready' })
-  await idle()
+  restored.line().respond({ t: 'ready' })
+  await nextTurn()
   expect(restored.sent()).toEqual([2])
   // the original device is also connected and sends its change
   await restored.frame(2, 5, 2, rename('second'))
@@ -195,12 +195,12 @@ test.each([
   first.link.stop()
 
   const again = start({ ...first.disk, record })
-  await idle()
+  await nextTurn()
   again.line().events.open()
-  again.line().say({ t: 'welcome', sessionID: 9, role: 'editor', peers: [], snapshotSeq: 0 })
+  again.line().respond({ t: 'welcome', sessionID: 9, role: 'editor', peers: [], snapshotSeq: 0 })
   for (const [i, name] of names.entries()) await again.frame(i + 1, 8, i + 1, rename(name))
-  again.line().say({ t: 'ready' })
-  await idle()
+  again.line().respond({ t: 'ready' })
+  await nextTurn()
   expect(again.ends).toEqual([{ why: 'parted' }])
 })
 
@@ -229,12 +229,12 @@ test("letters typed by others into a restored text aren't doubled after a crash"
   first.link.stop()
 
   const again = start({ ...first.disk, record })
-  await idle()
+  await nextTurn()
   again.line().events.open()
-  again.line().say({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
+  again.line().respond({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
   await again.frame(2, 4, 2, typed)
-  again.line().say({ t: 'ready' })
-  await idle()
+  again.line().respond({ t: 'ready' })
+  await nextTurn()
   expect([again.disk.table.get(guid), again.sent()]).toMatchObject([text('a word'), [2, 3, 4]])
 })
 
@@ -254,14 +254,14 @@ test("a restored backup doesn't repeat corrections that the original has made", 
   original.link.stop()
 
   const restored = start(backup)
-  await idle()
+  await nextTurn()
   restored.line().events.open()
-  restored.line().say({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
+  restored.line().respond({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
   await restored.frame(2, 4, 2, layerIn(frame, drawn))
   for (const [i, { batch, message }] of sent.entries())
     await restored.frame(3 + i, 5, batch, decodeMessage(message))
-  restored.line().say({ t: 'ready' })
-  await idle()
+  restored.line().respond({ t: 'ready' })
+  await nextTurn()
   expect([restored.sent(), restored.link.pendingCount]).toEqual([[], 0])
   expect(restored.disk.table.get(drawn)?.parentIndex?.guid).toEqual(FIRST_PAGE_GUID)
 })
@@ -293,7 +293,7 @@ test('after a reconnection, only the unacknowledged parts of a change are sent a
   const copy = start()
   await copy.welcome(1)
   await copy.edit({ nodeChanges: [layer(1), layer(2), layer(3)] })
-  await idle()
+  await nextTurn()
   expect(copy.sent()).toEqual([1, 1, 1])
   await copy.frame(1, 1, 1, { nodeChanges: [layer(1)] })
   await copy.frame(2, 1, 1, { nodeChanges: [layer(2)] })
@@ -328,18 +328,18 @@ test('recognises its own change although an update has converted the journal sin
   const first = start()
   await first.welcome(5)
   await first.edit(rename('mine'))
-  await idle()
+  await nextTurn()
   first.link.stop()
 
   const inOlderForm = (message: Uint8Array) => Uint8Array.from([0, ...message])
-  const again = start(first.disk, { reader: async () => (message) => message.slice(1) })
-  await idle()
+  const again = start(first.disk, { schemaConverter: async () => (message) => message.slice(1) })
+  await nextTurn()
   again.line().events.open()
-  again.line().say({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
-  again.line().say({ t: 'schema', sha1: 'b'.repeat(40) })
+  again.line().respond({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
+  again.line().respond({ t: 'schema', sha1: 'b'.repeat(40) })
   const message = inOlderForm(encodeMessage(rename('mine')))
   again.line().events.message(encodeChangeDown({ seq: 1, sessionID: 5, batch: 1, message }))
-  await idle()
+  await nextTurn()
   expect([again.link.pendingCount, again.disk.journal.length]).toEqual([0, 1])
 })
 
@@ -362,7 +362,7 @@ test.each(CLOSES)('after the close code %i, reconnects after %s ms', async (code
   const copy = start()
   await copy.welcome(1)
   copy.line().events.close(code)
-  await idle()
+  await nextTurn()
   expect(copy.link.connection).toBe('offline')
   if (ms) await copy.time.pass(ms - 1)
   if (ms) expect(copy.lines).toHaveLength(1)
@@ -438,7 +438,7 @@ test('keeps the connection if the page was too busy to process messages', async 
   }
   expect([copy.link.pendingCount, copy.lines.length]).toEqual([1, 1])
   finish()
-  await idle()
+  await nextTurn()
   expect(copy.link.pendingCount).toBe(0)
 })
 
@@ -447,18 +447,18 @@ test.each([
   ['a client that was replaced by a newer connection', CLOSE.replaced, 30_000],
 ])('%s reconnects in time while the user moves the pointer in the file', async (_, code, ms) => {
   const copy = start()
-  await idle()
+  await nextTurn()
   // the first attempts follow each other quickly in any case
   for (const wait of [1000, 2000, 4000, 8000, 16_000]) {
     copy.line().events.close(1006)
     await copy.time.pass(wait)
   }
   copy.line().events.close(code)
-  await idle()
+  await nextTurn()
   const tries = copy.lines.length
   const move = async (until: number) => {
     for (let at = 0; at < until; at += 100) {
-      copy.link.say({ t: 'presence', data: { at } })
+      copy.link.sendMessage({ t: 'presence', data: { at } })
       await copy.time.pass(100)
     }
   }
@@ -470,16 +470,16 @@ test.each([
 
 test('gives up a connection if the device slept before the service responded', async () => {
   const copy = start()
-  await idle()
+  await nextTurn()
   copy.line().events.open()
-  await idle()
+  await nextTurn()
   await copy.time.pass(44_000)
   expect(copy.line().closed).toBeNull()
   await copy.time.pass(20_000)
   expect(copy.lines.map(({ closed }) => closed)).toEqual(['4000 no pong', null])
   // on a slow connection, the first change may take long although a heartbeat was answered just before
   copy.line().events.open()
-  await idle()
+  await nextTurn()
   copy.line().events.message(HEARTBEAT_REPLY)
   await copy.time.pass(80_000)
   expect(copy.lines.map(({ closed }) => closed)).toEqual(['4000 no pong', null])
@@ -495,14 +495,14 @@ test("reports why a local copy can't be synchronised any more", async () => {
   await refused.welcome(1)
   await refused.edit(rename('odd'))
   for (let i = 0; i < 3; i++) {
-    refused.line().say({ t: 'error', code: 'bad-frame', message: '' })
-    await idle()
+    refused.line().respond({ t: 'error', code: 'bad-frame', message: '' })
+    await nextTurn()
   }
   expect(refused.ends).toEqual([{ why: 'too-large' }])
 
   const closed = start()
   await closed.welcome(1)
-  closed.line().say({ t: 'error', code: 'policy_required', message: '', gate: { id: 'p' } })
+  closed.line().respond({ t: 'error', code: 'policy_required', message: '', gate: { id: 'p' } })
   expect(closed.ends).toEqual([{ why: 'closed', code: 'policy_required', gate: { id: 'p' } }])
 })
 
@@ -517,7 +517,7 @@ test("receives a change again that couldn't be merged, and skips none", async ()
   const { message } = copy.line().events
   for (const seq of [1, 2])
     message(encodeChangeDown({ seq, sessionID: 9, batch: seq, message: encodeMessage(rename(`${seq}`)) }))
-  await idle()
+  await nextTurn()
   expect([copy.line().closed, copy.disk.record.since]).toEqual(['4000 frame failed', 0])
   isOffline = false
   await copy.time.pass(1000)
@@ -558,7 +558,7 @@ test('typed text that is merged in one go brings its images, and other texts tha
       .line()
       .events.message(encodeChangeDown({ seq: length + 1, sessionID: 2, batch: length + 1, message }))
   }
-  await idle()
+  await nextTurn()
   const words = [typed, other].map((guid) => copy.disk.table.get(guid)!.textData!.characters)
   expect(words).toEqual(['a'.repeat(30), 'b'])
   expect(copy.disk.journal.length).toBeLessThan(10)
@@ -723,12 +723,12 @@ test.each([
       },
     })
     await copy.edit(...own)
-    await idle()
+    await nextTurn()
     copy.line().events.open()
-    copy.line().say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+    copy.line().respond({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
     await copy.frame(1, 4, 1, theirs)
-    copy.line().say({ t: 'ready' })
-    await idle()
+    copy.line().respond({ t: 'ready' })
+    await nextTurn()
     expect([saved, copy.link.wroteOverAt !== null]).toEqual([[isOver], isOver])
 
     // everybody else gets the same document from the changes in the service's order
@@ -747,26 +747,26 @@ test('offline changes wait until the service has saved what they replace, but no
     let isBusy = true
     const copy = start(undefined, {
       async savepoint() {
-        if (isBusy) throw busyError(503, null)
+        if (isBusy) throw serverBusyError(503, null)
       },
     })
     await copy.edit({ nodeChanges: [{ guid: FIRST_PAGE_GUID, opacity: 0.5 }] })
     const enter = async () => {
-      await idle()
+      await nextTurn()
       copy.line().events.open()
-      copy.line().say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+      copy.line().respond({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
     }
     await enter()
     await copy.frame(1, 4, 1, { nodeChanges: [{ guid: FIRST_PAGE_GUID, opacity: 0.75 }] })
-    copy.line().say({ t: 'ready' })
+    copy.line().respond({ t: 'ready' })
     await copy.time.pass(60_000)
     expect([copy.sent(), copy.link.pendingCount]).toEqual([[], 1])
     isBusy = isBusyForGood
     for (let tries = 0; tries < 30 && copy.sent().length === 0; tries++) {
       await copy.time.pass(30_000)
       await enter()
-      copy.line().say({ t: 'ready' })
-      await idle()
+      copy.line().respond({ t: 'ready' })
+      await nextTurn()
     }
     expect([copy.sent(), copy.link.wroteOverAt !== null]).toEqual([[1], !isBusyForGood])
     copy.link.stop()

@@ -16,18 +16,18 @@ import {
 import { bytesEqual, messageImageHashes } from '../../shared/document/index.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import { isStoreError } from '../../shared/store/index.ts'
-import { type Entry, Merge, type Missed, type ReadRoom } from '../live/merge.ts'
+import { ChangeMerger, type MergeEntry, type MissedEntry, type ReadDocumentWithout } from '../live/merge.ts'
 import { splitChange } from '../live/split.ts'
-import { Stranded } from '../live/stranded.ts'
-import { isPlacing, type Part, Waiting } from '../live/waiting.ts'
-import { writesOver } from '../live/written-over.ts'
+import { LostLayers } from '../live/stranded.ts'
+import { affectsPositions, type ChangePart, UnacknowledgedChanges } from '../live/waiting.ts'
+import { overwritesChange } from '../live/written-over.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LateChange } from '../tree-keeper.ts'
-import { Compaction, isCompactor, type Standing } from './compaction.ts'
-import type { Kept, LinkEnd, LinkHost, Socket } from './link-host.ts'
-import { Patience } from './patience.ts'
+import { type ClientState, isSnapshotUploader, SnapshotSchedule } from './compaction.ts'
+import type { JournalTail, LinkEnd, LinkHost, Socket } from './link-host.ts'
+import { ConnectionWatchdog } from './patience.ts'
 import { closesFile } from './refusals.ts'
-import { asObject, isTransient } from './retry.ts'
+import { isTemporaryError, parseJsonObject } from './retry.ts'
 
 /** The close code with which this client ends a broken connection. */
 const BROKEN_CLOSE_CODE = 4000
@@ -63,7 +63,7 @@ const MAX_PRESENCE_DELAY = 50
 const MAX_RETRY_DELAY_AT_WORK = 5000
 
 /** Returns the time until the next connection attempt in ms. It doubles with each attempt, up to 30 s. */
-export const backoff = (attempt: number): number => Math.min(30_000, 500 * 2 ** Math.min(attempt, 6))
+export const reconnectDelay = (attempt: number): number => Math.min(30_000, 500 * 2 ** Math.min(attempt, 6))
 
 /** A received change, converted to this client's schema. */
 interface DecodedChange {
@@ -120,8 +120,8 @@ export class RoomLink {
   refused = false
 
   /** The changes of this device that the service hasn't acknowledged yet. */
-  readonly #waiting = new Waiting()
-  readonly #merge: Merge
+  readonly #waiting = new UnacknowledgedChanges()
+  readonly #merge: ChangeMerger
   /** Processes messages from the service one after the other. */
   readonly #inbox = new SerialQueue()
   /**
@@ -136,8 +136,8 @@ export class RoomLink {
    * it as long.
    */
   #timerLag = 0
-  readonly #patience: Patience
-  readonly #compaction: Compaction
+  readonly #patience: ConnectionWatchdog
+  readonly #compaction: SnapshotSchedule
   #socket: Socket | null = null
   #stopped = false
   #loaded = false
@@ -145,7 +145,7 @@ export class RoomLink {
    * The last change from the service that was in the journal when it was first read. The saved record may be older than
    * the journal.
    */
-  #heard: Pick<Kept, 'heard' | 'mark'> = { heard: 0 }
+  #heard: Pick<JournalTail, 'heard' | 'mark'> = { heard: 0 }
   /**
    * Journal entries that the store added by itself while the file wasn't connected. After a backup was restored, the
    * service may already have them under other numbers.
@@ -178,11 +178,11 @@ export class RoomLink {
   // message => Converts received messages to this client's schema.
   #read = (message: Uint8Array) => message
   /** The changes, or parts of them, that were sent on the current connection. */
-  #sent = new WeakSet<Part>()
+  #sent = new WeakSet<ChangePart>()
   #sending = false
   /** The change that the service rejected last, and how many times in a row. */
   #refused = { seq: 0, times: 0 }
-  readonly #stranded = new Stranded()
+  readonly #stranded = new LostLayers()
   #cancelRetry = () => {}
   /**
    * When the next connection attempt is due, if it may be made earlier. Null if there is none, or if the service has
@@ -194,20 +194,20 @@ export class RoomLink {
   #telling: (() => void) | null = null
 
   constructor(private readonly host: LinkHost) {
-    this.#merge = new Merge(this.#waiting, host.log)
+    this.#merge = new ChangeMerger(this.#waiting, host.log)
     const giveUp = (reason: string) => {
       host.log('warn', `the room is silent, reconnecting: ${reason}`)
       this.#closeConnection(BROKEN_CLOSE_CODE, reason, true)
     }
-    this.#patience = new Patience(host.time, giveUp, () => this.#inbox.busy)
-    this.#compaction = new Compaction(
+    this.#patience = new ConnectionWatchdog(host.time, giveUp, () => this.#inbox.busy)
+    this.#compaction = new SnapshotSchedule(
       host.time,
       () => this.#clientState(),
       (seq) => this.#inbox.run(() => this.#uploadSnapshot(seq)),
     )
   }
 
-  #clientState(): Standing | null {
+  #clientState(): ClientState | null {
     if (this.connection !== 'live') return null
     const { sessionID, limited, snapshotSeq, pendingCount: pending, host } = this
     const { role, since } = host.record
@@ -219,7 +219,7 @@ export class RoomLink {
   }
 
   /** Whether the service can't be reached at present, so that waiting for it is pointless. */
-  get isOutOfReach(): boolean {
+  get isServiceUnreachable(): boolean {
     return this.#unanswered >= MAX_FAILED_CONNECTIONS
   }
 
@@ -231,7 +231,7 @@ export class RoomLink {
    * Whether the user has lost the right to edit while changes were unacknowledged. These are then moved to a separate
    * copy.
    */
-  get isLeaving(): boolean {
+  get hasLostEditRights(): boolean {
     return this.host.record.role === 'viewer' && this.connection !== 'live' && this.#waiting.size > 0
   }
 
@@ -247,7 +247,7 @@ export class RoomLink {
   }
 
   /** Reconnects, because the service is told only at the start of a connection what this client can do. */
-  rehello(): void {
+  reconnect(): void {
     if (!this.#socket) return
     this.#closeConnection(1000, 'hello again')
     void this.#connect()
@@ -257,7 +257,7 @@ export class RoomLink {
    * Called for each change of this device that was just added to the journal, within the file's queue. `isOfPage` is
    * false if the store made the change itself. The change is sent when the file is connected.
    */
-  local(seq: number, message: Uint8Array, decoded?: Message, isOfPage = true): void {
+  noteLocalChange(seq: number, message: Uint8Array, decoded?: Message, isOfPage = true): void {
     if (!isOfPage) this.#noteMoves(seq, decoded ?? decodeMessage(message))
     if (!isOfPage && this.connection !== 'live') this.#automaticEntries.add(seq)
     const { acked, pendingUpload } = this.host.record
@@ -270,7 +270,7 @@ export class RoomLink {
   }
 
   #noteMoves(seq: number, message: Message): void {
-    if (this.#lastMoveEntry !== null && isPlacing(message))
+    if (this.#lastMoveEntry !== null && affectsPositions(message))
       this.#lastMoveEntry = Math.max(this.#lastMoveEntry, seq)
   }
 
@@ -278,16 +278,18 @@ export class RoomLink {
    * Returns further changes that must follow a change by an outdated page, which had the journal only up to the entry
    * `seen`. They correct the positions of layers that others have moved meanwhile.
    */
-  async late(
+  async correctionsForLateChange(
     { seq, seen, message, decoded = decodeMessage(message) }: Omit<LateChange, 'fileKey'>,
-    readMissed: () => Promise<Missed[]>,
-    readRoom: ReadRoom,
-  ): Promise<Entry[]> {
-    if (this.#stopped || !this.#canWrite || !isPlacing(decoded)) return []
+    readMissed: () => Promise<MissedEntry[]>,
+    readRoom: ReadDocumentWithout,
+  ): Promise<MergeEntry[]> {
+    if (this.#stopped || !this.#canWrite || !affectsPositions(decoded)) return []
     if (this.#lastMoveEntry !== null && seen >= this.#lastMoveEntry) return []
     const missed = await readMissed()
     this.#lastMoveEntry ??= missed.at(-1)?.seq ?? seen
-    return missed.length > 0 ? this.#merge.late(seq, missed, readRoom, this.host.record.since) : []
+    return missed.length > 0
+      ? this.#merge.correctLateChange(seq, missed, readRoom, this.host.record.since)
+      : []
   }
 
   async #checkTree(): Promise<void> {
@@ -298,7 +300,7 @@ export class RoomLink {
   }
 
   /** Sends a message to the service. If the file isn't connected, the message is dropped. */
-  say(message: Exclude<ToRoom, { t: 'hello' }>): void {
+  sendMessage(message: Exclude<ToRoom, { t: 'hello' }>): void {
     if (this.connection === 'live') this.#socket?.send(JSON.stringify(message))
     else if (message.t === 'presence' && this.#isRetryDueIn(MAX_RETRY_DELAY_AT_WORK))
       // a random time, so that not all clients reconnect at the same moment
@@ -306,7 +308,7 @@ export class RoomLink {
   }
 
   /** Makes the next connection attempt at once, because the service can be reached again. */
-  hurry(): void {
+  reconnectNow(): void {
     if (this.#isRetryDueIn(0)) this.#connectAfter(0)
   }
 
@@ -318,7 +320,7 @@ export class RoomLink {
    * Resolves when all current changes were sent, but after 15 s at the latest. If the connection breaks, waits for the
    * next one.
    */
-  async sent(): Promise<void> {
+  async whenSent(): Promise<void> {
     const { time } = this.host
     const end = time.now() + SEND_TIMEOUT
     while ((this.#sending || this.connection !== 'live') && !this.#stopped && time.now() < end)
@@ -369,11 +371,11 @@ export class RoomLink {
         this.#heard = { heard, mark }
         const { texts, returned, places } = host.record
         for (const { seq, message } of own) if (!this.#addUnacknowledged(seq, message)) return
-        this.#merge.begin(own.length > 0 ? texts : {}, returned, own.length > 0 ? places : [])
+        this.#merge.restoreSaved(own.length > 0 ? texts : {}, returned, own.length > 0 ? places : [])
         this.#storeMergeState()
       }
       this.#loaded = true
-      const schema = await host.schema()
+      const schema = await host.uploadSchema()
       if (this.#socket !== ahead) return
       let socket: Socket | null = null
       const isCurrent = () => socket !== null && this.#socket === socket
@@ -415,17 +417,18 @@ export class RoomLink {
   }
 
   #startHeartbeat(longest?: number): void {
-    this.#patience.beat((text) => this.#socket?.send(text), longest)
+    this.#patience.startHeartbeat((text) => this.#socket?.send(text), longest)
   }
 
   #receive(data: string | Uint8Array, isCurrent: () => boolean): void {
     this.#patience.heard(data)
     if (data === HEARTBEAT_REPLY) return
-    const message = typeof data === 'string' ? (asObject(data) as FromRoom | null) : decodeChangeDown(data)
+    const message =
+      typeof data === 'string' ? (parseJsonObject(data) as FromRoom | null) : decodeChangeDown(data)
     if (!message) return
     // Handle errors at once. Waiting changes needn't be merged first, since the next connection delivers them again.
     if ('t' in message && message.t === 'error') return this.#handleError(message)
-    if ('t' in message && message.t === 'mp-signal') return this.host.hear(correctOutdatedSide(message))
+    if ('t' in message && message.t === 'mp-signal') return this.host.onMessage(correctOutdatedSide(message))
     const run = (task: () => Promise<void>) =>
       this.#inbox
         .run(() => {
@@ -457,9 +460,9 @@ export class RoomLink {
     if (closesFile(code)) return this.#end({ why: 'closed', code, gate })
     if (code === 'too-old' || code === 'parted') return this.#end({ why: code })
     if (code === 'unknown-schema') return this.host.schemaLost?.()
-    this.host.hear(refusal)
+    this.host.onMessage(refusal)
     if (code !== 'bad-frame') return
-    const { first: seq = 0 } = this.#waiting
+    const { firstSeq: seq = 0 } = this.#waiting
     this.#refused = { seq, times: this.#refused.seq === seq ? this.#refused.times + 1 : 1 }
     // the service would reject the same change again and again, and no later one would get through
     if (seq > 0 && this.#refused.times >= MAX_REJECTIONS) this.#end({ why: 'too-large' })
@@ -472,7 +475,7 @@ export class RoomLink {
         await this.#welcome(message)
         break
       case 'schema':
-        this.#read = await host.reader(message.sha1)
+        this.#read = await host.schemaConverter(message.sha1)
         return
       case 'ready':
         return this.#handleReady(isCurrent)
@@ -500,10 +503,10 @@ export class RoomLink {
       }
       case 'cursor':
         this.cursorHidden = false
-        host.hear(message)
+        host.onMessage(message)
         break
       default:
-        host.hear(message)
+        host.onMessage(message)
         return
     }
     host.changed()
@@ -533,8 +536,8 @@ export class RoomLink {
     this.peers.clear()
     for (const peer of message.peers) if (peer.client !== host.client) this.peers.set(peer.sessionID, peer)
     this.snapshotSeq = message.snapshotSeq ?? 0
-    this.#read = message.schema ? await host.reader(message.schema) : (bytes) => bytes
-    host.hear(message)
+    this.#read = message.schema ? await host.schemaConverter(message.schema) : (bytes) => bytes
+    host.onMessage(message)
     await host.save(false)
   }
 
@@ -566,7 +569,7 @@ export class RoomLink {
    */
   async #saveOthersWork(): Promise<void> {
     const { host } = this
-    const isOver = this.#writesOver || this.#merge.clashes()
+    const isOver = this.#writesOver || this.#merge.hasTextConflicts()
     const offline = host.time.now() - (this.#offlineSince ?? Number.NEGATIVE_INFINITY)
     if (isOver || offline >= ROOM_TIMES.savepointEvery)
       try {
@@ -574,7 +577,7 @@ export class RoomLink {
         if (isOver) this.wroteOverAt = Date.now()
       } catch (error) {
         // try again with the next connection, since others' work would otherwise be lost
-        if (isOver && isTransient(error) && ++this.#failedSavepoints < MAX_SAVEPOINT_TRIES) throw error
+        if (isOver && isTemporaryError(error) && ++this.#failedSavepoints < MAX_SAVEPOINT_TRIES) throw error
         host.log('warn', 'no savepoint before the changes', error)
       }
     this.#writesOver = false
@@ -649,7 +652,11 @@ export class RoomLink {
     // texts may be filled with images
     const images = arrived.flatMap((each) => (each.read ? [...messageImageHashes(each.read.decoded)] : []))
     if (images.length > 0) await host.fetchImages?.([...new Set(images)])
-    const taken: { change: ChangeDown; known: number | null; echo: ReturnType<Merge['echo']> }[] = []
+    const taken: {
+      change: ChangeDown
+      known: number | null
+      echo: ReturnType<ChangeMerger['acknowledge']>
+    }[] = []
     const head = await host.journal(async () => {
       if (this.#stopped) return []
       for (const each of arrived) {
@@ -658,13 +665,17 @@ export class RoomLink {
         if (known === null) {
           if (!isTyped(each)) break
           const { decoded } = each.read!
-          if (this.connection !== 'live') this.#writesOver ||= writesOver(this.#waiting, decoded)
-          this.#merge.gather(decoded, change.seq)
-          this.#stranded.note(decoded)
+          if (this.connection !== 'live') this.#writesOver ||= overwritesChange(this.#waiting, decoded)
+          this.#merge.gatherText(decoded, change.seq)
+          this.#stranded.noteChange(decoded)
         }
-        taken.push({ change, known, echo: known === null ? null : this.#merge.echo(known, change.seq) })
+        taken.push({
+          change,
+          known,
+          echo: known === null ? null : this.#merge.acknowledge(known, change.seq),
+        })
       }
-      const entry = this.#merge.gathered()
+      const entry = this.#merge.takeGathered()
       const last = taken.findLast(({ known }) => known === null)
       if (!entry || !last) return entry ? [entry] : []
       return [{ ...entry, batchSeq: last.change.seq, label: frameFingerprint(last.change) }]
@@ -687,10 +698,10 @@ export class RoomLink {
     if (seq <= record.since) return
     const mark = frameFingerprint(change)
     const known = this.#ownEntryOf(change)
-    const echo = known === null ? null : this.#merge.echo(known, seq)
+    const echo = known === null ? null : this.#merge.acknowledge(known, seq)
     if (known === null) {
       const read = this.#decodeOnce(arrived)
-      if (read) this.#stranded.note(read.decoded)
+      if (read) this.#stranded.noteChange(read.decoded)
       if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
         return this.#end({ why: 'parted' })
       // the journal contains this change already, and merging it again would double typed letters
@@ -698,7 +709,7 @@ export class RoomLink {
       else if (read && !(await this.#enter(seq, mark, read))) return
     }
     // after a restart the known texts still lack changes that the journal already contains
-    if (seq >= this.#heard.heard && this.#merge.isUnsettled && !(await this.#settleTexts())) return
+    if (seq >= this.#heard.heard && this.#merge.needsTextCorrection && !(await this.#settleTexts())) return
     if (known !== null) this.#handleAcknowledgement(known, echo)
     await this.#noteMerged(change)
   }
@@ -709,7 +720,7 @@ export class RoomLink {
    */
   async #settleTexts(): Promise<boolean> {
     const head = await this.host.journal(async () => {
-      const entry = this.#stopped ? null : this.#merge.gathered()
+      const entry = this.#stopped ? null : this.#merge.takeGathered()
       return entry ? [entry] : []
     })
     if (this.#stopped) return false
@@ -726,7 +737,7 @@ export class RoomLink {
     this.#raiseAcknowledged()
     this.#storeMergeState()
     await this.host.save(false)
-    if (this.connection === 'live') this.#compaction.consider()
+    if (this.connection === 'live') this.#compaction.noteChange()
     this.#planStrandedCheck()
   }
 
@@ -740,9 +751,9 @@ export class RoomLink {
       const standing = this.#clientState()
       const stranded = standing && this.#canWrite ? this.#stranded.layers() : []
       if (stranded.length === 0) return
-      if (!isSecond && !isCompactor(standing!)) return this.#planStrandedCheck(true)
+      if (!isSecond && !isSnapshotUploader(standing!)) return this.#planStrandedCheck(true)
       void this.#inbox
-        .run(() => this.host.journal((readRoom) => this.#merge.bringBack(stranded, readRoom)))
+        .run(() => this.host.journal((readRoom) => this.#merge.rescueLayers(stranded, readRoom)))
         .catch((error) => this.host.log('error', "lost layers weren't put on their page", error))
     })
   }
@@ -757,8 +768,8 @@ export class RoomLink {
     let isIn = false
     while (!isIn) {
       const head = await host.journal(async (readRoom) => {
-        if (this.connection !== 'live') this.#writesOver ||= writesOver(this.#waiting, decoded)
-        isIn = !this.#stopped && !(await this.#merge.learn(decoded, readRoom))
+        if (this.connection !== 'live') this.#writesOver ||= overwritesChange(this.#waiting, decoded)
+        isIn = !this.#stopped && !(await this.#merge.readEditedTexts(decoded, readRoom))
         if (!isIn) return []
         const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded, batchSeq)
         // the change's number marks its last entry: if the journal has that one, it has all of them
@@ -778,9 +789,9 @@ export class RoomLink {
 
   #storeMergeState(): void {
     const { record } = this.host
-    const { texts, returned, places } = this.#merge
+    const { texts, restoredLayersToSave, places } = this.#merge
     record.texts = texts
-    if (returned.length > 0) record.returned = returned
+    if (restoredLayersToSave.length > 0) record.returned = restoredLayersToSave
     if (places.length > 0) record.places = places
     else delete record.places
   }
@@ -796,12 +807,12 @@ export class RoomLink {
   #ownEntryOf({ sessionID, batch, message }: ChangeDown): number | null {
     // if both devices have sent the change, it exists twice for everybody
     if (this.#ownSessionIDs.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
-    const { first } = this.#waiting
+    const { firstSeq } = this.#waiting
     // the service receives changes in order, so only the first unacknowledged one can match
-    if (first === undefined || (batch !== first && !this.#automaticEntries.has(first))) return null
+    if (firstSeq === undefined || (batch !== firstSeq && !this.#automaticEntries.has(firstSeq))) return null
     // an update may have converted the journal since the change was sent, so compare both in the current format
     const frame = this.#decode(message)?.frame ?? message
-    return bytesEqual(this.#waiting.partsOf(first)[0]!.message, frame) ? first : null
+    return bytesEqual(this.#waiting.partsOf(firstSeq)[0]!.message, frame) ? firstSeq : null
   }
 
   async #uploadSnapshot(seq: number): Promise<boolean> {
@@ -837,11 +848,11 @@ export class RoomLink {
   }
 
   /** Handles that the service has acknowledged a change of this device, or one part of it. */
-  #handleAcknowledgement(batch: number, echo: ReturnType<Merge['echo']>): void {
+  #handleAcknowledgement(batch: number, echo: ReturnType<ChangeMerger['acknowledge']>): void {
     const { record } = this.host
     if (!echo) return
-    if (echo.part.places) this.#stranded.note(echo.part.places)
-    this.#patience.echoed(batch, echo.part.message.length, echo.echoed === echo.parts)
+    if (echo.part.places) this.#stranded.noteChange(echo.part.places)
+    this.#patience.noteAcknowledged(batch, echo.part.message.length, echo.echoed === echo.parts)
     this.#refused = { seq: 0, times: 0 }
     if (echo.echoed < echo.parts) record.partial = { batch, parts: echo.parts, echoed: echo.echoed }
     else {
@@ -859,8 +870,8 @@ export class RoomLink {
     const { record } = this.host
     // after a restart, the entries of changes that are still to be received again must be found in the journal
     if (record.since < this.#heard.heard) return
-    const { first } = this.#waiting
-    record.acked = Math.max(record.acked, first === undefined ? this.#lastKnownEntry : first - 1)
+    const { firstSeq } = this.#waiting
+    record.acked = Math.max(record.acked, firstSeq === undefined ? this.#lastKnownEntry : firstSeq - 1)
   }
 
   /** Sends all changes in order that weren't sent on this connection yet. */
@@ -892,7 +903,7 @@ export class RoomLink {
         }
         socket.send(encodeChangeUp({ batch: part.seq, message: part.message }))
         this.#sent.add(part)
-        this.#patience.sent(part.seq, part.message.length, socket)
+        this.#patience.noteSent(part.seq, part.message.length, socket)
       }
     }
   }
@@ -949,7 +960,7 @@ export class RoomLink {
   #planReconnect(delay?: number): void {
     if (this.#stopped || this.#socket) return
     this.#attempt++
-    this.#connectAfter(delay ?? backoff(this.#attempt))
+    this.#connectAfter(delay ?? reconnectDelay(this.#attempt))
     // the service has set this time, so nothing may shorten it
     if (delay !== undefined) this.#nextTry = null
   }
@@ -966,7 +977,7 @@ export class RoomLink {
   #end(end: LinkEnd): void {
     if (this.#stopped) return
     this.stop()
-    this.host.ended(end)
+    this.host.onEnd(end)
   }
 
   #updateUnackedSince(): void {

@@ -17,7 +17,7 @@ export class Schemas {
    * Uploads this client's schema and returns its SHA-1. Changes may only be sent afterwards, since others couldn't read
    * them.
    */
-  own(): Promise<string> {
+  uploadOwn(): Promise<string> {
     this.#own ??= this.#store().catch((error) => {
       this.#own = null
       throw error
@@ -26,18 +26,18 @@ export class Schemas {
   }
 
   async #store(): Promise<string> {
-    const sha1 = await sha1Of(SCHEMA_BINARY)
+    const sha1 = await sha1Hex(SCHEMA_BINARY)
     await this.client.call('PUT /schemas/:sha1', { params: { sha1 }, bytes: SCHEMA_BINARY })
     return sha1
   }
 
   /** Called when the service lacks this client's schema. The next call of `own` uploads it again. */
-  forgetOwn(): void {
+  forgetUpload(): void {
     this.#own = null
   }
 
   /** Returns a function that converts messages from the schema with this SHA-1 to the client's own. */
-  reader(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
+  converterFrom(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
     let reader = this.#readers.get(sha1)
     if (!reader) {
       reader = this.#read(sha1)
@@ -48,7 +48,7 @@ export class Schemas {
   }
 
   async #read(sha1: string) {
-    if (sha1 === (await sha1Of(SCHEMA_BINARY))) return (message: Uint8Array) => message
+    if (sha1 === (await sha1Hex(SCHEMA_BINARY))) return (message: Uint8Array) => message
     const bytes = await this.client.bytes('GET /schemas/:sha1', { params: { sha1 } }).then(
       (answer) => answer.bytes,
       (error) => {
@@ -64,7 +64,7 @@ export class Schemas {
   }
 }
 
-export async function sha1Of(bytes: Uint8Array): Promise<string> {
+export async function sha1Hex(bytes: Uint8Array): Promise<string> {
   const hash = new Uint8Array(await crypto.subtle.digest('SHA-1', new Uint8Array(bytes)))
   return Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }

@@ -1,11 +1,11 @@
 import type { WorkspaceModel } from '../workspace/model.ts'
-import type { Time } from './link-host.ts'
+import type { TimeSource } from './link-host.ts'
 
 /** How long to wait until it is known who is signed in, in ms. */
 const ACCOUNT_TIMEOUT = 3000
 
 /** Knows which account is signed in on this device. A store that has just started learns that only a moment later. */
-export class Seat {
+export class SignedInAccount {
   #tell = () => {}
   readonly #isTold = new Promise<void>((resolve) => {
     this.#tell = resolve
@@ -13,7 +13,7 @@ export class Seat {
 
   constructor(
     private readonly ws: WorkspaceModel,
-    private readonly time: Time,
+    private readonly time: TimeSource,
     /** Called when another account may be signed in. */
     private readonly changed: () => void,
   ) {}

@@ -14,7 +14,7 @@ test('emptying the trash skips files that were trashed or restored during the re
   const make = async (name: string) => (await workspace.createFile({ name })).fileKey
   const [old, back, late] = [await make('Old'), await make('Back'), await make('Late')]
   await workspace.trash({ files: [old, back] })
-  drafts.deleteFirst = async () => {
+  drafts.deleteAtService = async () => {
     await workspace.restore({ files: [back] })
     await workspace.trash({ files: [late] })
     return new Map()
@@ -34,7 +34,7 @@ test('shared files stay shared when the list of them is damaged', async () => {
   const { store, links } = await start()
   const { fileKey } = await store.api({}).workspace.createFile({ name: 'Plan' })
   await links.link(fileKey, { key: 'k'.repeat(22), role: 'editor', since: 3, acked: 2 })
-  await links.keep()
+  await links.saveLinks()
   await store.shutdown()
 
   writeFileSync(join(workspaceDir, 'multiplayer.json'), '{ "links": { "')
@@ -69,7 +69,7 @@ test('a request of an external program is answered correctly although its page c
   const { fileKey } = await workspace.createFile({ name: 'Plan' })
   const { sessionID } = await files.open(fileKey, { mode: 'edit' })
   const heard: unknown[] = []
-  renderers.changing = (file, owner, saved) => void heard.push(file, owner === page, saved)
+  renderers.noteChangeOfPage = (file, owner, saved) => void heard.push(file, owner === page, saved)
   const message = encodeMessage({
     type: 'NODE_CHANGES',
     nodeChanges: [{ guid: { sessionID: 0, localID: 1 } }],

@@ -2,19 +2,19 @@ import { t } from '../../shared/i18n/index.ts'
 import { requireExportAccess } from '../../shared/store/export-access.ts'
 import { type ItemSelection, StoreError, type StoreRepositories } from '../../shared/store/index.ts'
 import { orgLibrariesRepository } from '../libraries/org/repository.ts'
-import { routedLibraries } from '../libraries/router.ts'
+import { createLibraryRouter } from '../libraries/router.ts'
 import { notificationsApi } from '../notifications/service.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import { trashContents } from '../workspace/repository.ts'
+import { itemsToEmptyFromTrash } from '../workspace/repository.ts'
 import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
-import { withRoomVersions } from './calls/room-versions.ts'
+import { addRoomVersions } from './calls/room-versions.ts'
 import type { Cloud } from './cloud.ts'
 
 /**
  * Returns the store's interface for pages. Calls that concern the cloud do their part there first, or notify it
  * afterwards.
  */
-export function servedWithCloud(
+export function addCloudToCalls(
   api: StoreRepositories,
   cloud: Cloud,
   ws: WorkspaceModel,
@@ -29,23 +29,23 @@ export function servedWithCloud(
    */
   const waitForOwner = async (fileKey: string) => {
     const file = ws.files.get(fileKey)
-    if (file && ws.isForeign(file)) await cloud.seat.told()
+    if (file && ws.belongsToOtherAccount(file)) await cloud.seat.told()
   }
   /**
    * Makes sure that a file's document is on this device, downloading it if needed. Throws if the file belongs to
    * another account or the user has lost access.
    */
   const requireDocument = async (fileKey: string) => {
-    await copies.settled(fileKey)
+    await copies.whenComplete(fileKey)
     await waitForOwner(fileKey)
     requireOwn(fileKey)
-    await drafts.ensureLocal(fileKey)
+    await drafts.ensureDocument(fileKey)
     requireOwn(fileKey)
   }
   const requireOwn = (fileKey: string) => {
-    if (ws.files.has(fileKey)) ws.ownMeta(fileKey)
+    if (ws.files.has(fileKey)) ws.getAccessibleMeta(fileKey)
     // a file with a link opens, and its page says why it is closed
-    if (ws.isLost(fileKey) && !cloud.links.record(fileKey))
+    if (ws.hasLostAccess(fileKey) && !cloud.links.record(fileKey))
       throw new StoreError('forbidden', t('You don’t have access to this file any more.'))
   }
   /** Makes sure that a branch's main file is on this device, because the branch is compared with it. */
@@ -64,7 +64,7 @@ export function servedWithCloud(
    */
   const prepareCurrentCopy = async (fileKey: string) => {
     await requireDocument(fileKey)
-    const aged = await cloud.visits.catchUp(fileKey)
+    const aged = await cloud.visits.updateBeforeCopying(fileKey)
     await requireExportAccess({ workspace, multiplayer }, fileKey)
     return aged
   }
@@ -74,7 +74,7 @@ export function servedWithCloud(
    */
   const filesOf = ({ files = [], folders = [] }: ItemSelection) =>
     [...ws.files.values()]
-      .filter((file) => !ws.isForeign(file))
+      .filter((file) => !ws.belongsToOtherAccount(file))
       .filter(
         ({ fileKey, folderId }) =>
           files.includes(fileKey) || ws.tree.path(folderId).some(({ id }) => folders.includes(id)),
@@ -88,14 +88,14 @@ export function servedWithCloud(
    * delete stay.
    */
   const deleteForGood = async ({ files, folders }: Required<ItemSelection>) => {
-    const refused = await drafts.deleteFirst(files)
+    const refused = await drafts.deleteAtService(files)
     const back = [...refused.keys()].filter(
       (fileKey) => refused.get(fileKey)!.isBack && ws.files.has(fileKey),
     )
     if (back.length > 0) await workspace.restore({ files: back })
     // the requests took a while: keep what was restored from the trash meanwhile
     const gone = files.filter(
-      (fileKey) => !refused.has(fileKey) && ws.files.has(fileKey) && ws.isHidden(ws.getMeta(fileKey)),
+      (fileKey) => !refused.has(fileKey) && ws.files.has(fileKey) && ws.isInTrash(ws.getMeta(fileKey)),
     )
     const around = new Set(
       [...refused.keys()].flatMap((fileKey) =>
@@ -110,7 +110,7 @@ export function servedWithCloud(
     for (const { error } of refused.values()) throw error
   }
 
-  const versioned = withRoomVersions(files, cloud.versions)
+  const versioned = addRoomVersions(files, cloud.versions)
   return {
     ...api,
     ...(cloud.previews && {
@@ -126,7 +126,7 @@ export function servedWithCloud(
       ...versioned,
       async open(fileKey, options) {
         await requireDocument(fileKey)
-        if (options?.mode === 'edit') await cloud.numbers.awaited(fileKey)
+        if (options?.mode === 'edit') await cloud.numbers.waitForNumbers(fileKey)
         const opened = await files.open(fileKey, options)
         cloud.opened(fileKey)
         // The page must know at once that the user can only view the file. Until the service responds, it would
@@ -135,7 +135,7 @@ export function servedWithCloud(
       },
       append(fileKey, batch) {
         const saved = files.append(fileKey, batch)
-        cloud.renderers.changing(fileKey, owner, saved)
+        cloud.renderers.noteChangeOfPage(fileKey, owner, saved)
         return saved
       },
       async close(fileKey, sessionID) {
@@ -147,7 +147,7 @@ export function servedWithCloud(
       },
       async needsPlainDocument(fileKey) {
         await requireDocument(fileKey)
-        await cloud.visits.catchUp(fileKey)
+        await cloud.visits.updateBeforeCopying(fileKey)
         return files.needsPlainDocument(fileKey)
       },
       async missingImages(fileKey) {
@@ -172,14 +172,14 @@ export function servedWithCloud(
       },
       async saveThumbnail(fileKey, png, size) {
         await files.saveThumbnail(fileKey, png, size)
-        thumbnails.saved(fileKey)
+        thumbnails.planUpload(fileKey)
       },
     },
     workspace: {
       ...workspace,
       async getFile(fileKey) {
         // the tab may have opened before the file was downloaded, and would show it as deleted
-        await copies.settled(fileKey)
+        await copies.whenComplete(fileKey)
         await waitForOwner(fileKey)
         return workspace.getFile(fileKey)
       },
@@ -193,14 +193,14 @@ export function servedWithCloud(
           throw new StoreError('forbidden', t('You can only view this file.'))
         const file = await workspace.renameFile(fileKey, name)
         // don't wait for the network: the name is sent again until it arrives
-        void (file.cloud ? drafts.renamed(fileKey) : labels.send(fileKey))
+        void (file.cloud ? drafts.sendNewName(fileKey) : labels.send(fileKey))
         orgs.renamed(file)
         return file
       },
       async trash(items) {
-        ws.checkTrash(items)
+        ws.requireLocalItems(items)
         const along = filesTrashedWithFolder(items)
-        await drafts.trashFirst(filesOf(items), true)
+        await drafts.trashAtService(filesOf(items), true)
         const trashed = await workspace.trash(items)
         // The service may have reported these files as deleted already. Undo that, so that they are restored with their
         // folder.
@@ -214,7 +214,7 @@ export function servedWithCloud(
       async restore(items) {
         const along = filesTrashedWithFolder(items).map((fileKey) => ws.getMeta(fileKey))
         const keys = along.map(({ fileKey }) => fileKey)
-        await drafts.trashFirst([...(items.files ?? []), ...keys], false)
+        await drafts.trashAtService([...(items.files ?? []), ...keys], false)
         const restored = await workspace.restore(items)
         // The service may have reported these files as restored before their folder was, which took them out of it. Put
         // them back.
@@ -225,14 +225,14 @@ export function servedWithCloud(
         })
         return restored
       },
-      emptyTrash: () => deleteForGood(trashContents(ws)),
-      deleteForever: async (items) => deleteForGood(ws.collectDeletion(items)),
+      emptyTrash: () => deleteForGood(itemsToEmptyFromTrash(ws)),
+      deleteForever: async (items) => deleteForGood(ws.collectItemsToDelete(items)),
     },
     branches: {
       ...api.branches,
       async create(mainFileKey, name) {
         await requireDocument(mainFileKey)
-        await cloud.numbers.awaited(mainFileKey)
+        await cloud.numbers.waitForNumbers(mainFileKey)
         return api.branches.create(mainFileKey, name)
       },
       async mainStatus(branchFileKey) {
@@ -268,7 +268,7 @@ export function servedWithCloud(
     admin: orgs.admin,
     identity: orgs.identity,
     governance: orgs.governance,
-    libraries: routedLibraries(cloud.place.localLibraries, cloud.libraries, ws),
+    libraries: createLibraryRouter(cloud.place.localLibraries, cloud.libraries, ws),
     plugins: { ...api.plugins, ...orgs.plugins },
     orgLibraries: orgLibrariesRepository(cloud.libraries.cloud),
     notifications: notificationsApi(cloud.notifications),

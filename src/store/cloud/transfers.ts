@@ -1,18 +1,18 @@
 import { t } from '../../shared/i18n/index.ts'
-import { type OrgDestination, placeOf } from './drafts/place.ts'
-import type { Time } from './link-host.ts'
+import { draftStateOf, type OrgDestination } from './drafts/place.ts'
+import type { TimeSource } from './link-host.ts'
 import type { CloudLinks } from './links.ts'
 import type { Sleep } from './retry.ts'
 import { SharedImages } from './transfers/images.ts'
-import { OwedImages } from './transfers/owed-images.ts'
-import { Thumbnails } from './transfers/thumbnails.ts'
-import { UploadTracker } from './transfers/tracker.ts'
-import { Upkeep } from './transfers/upkeep.ts'
+import { ImageUploads } from './transfers/owed-images.ts'
+import { ThumbnailUploads } from './transfers/thumbnails.ts'
+import { TransferList } from './transfers/tracker.ts'
+import { SnapshotUploads } from './transfers/upkeep.ts'
 import { Uploads, type UploadsHost } from './transfers/uploads.ts'
-import type { Workplace } from './workplace.ts'
+import type { CloudHost } from './workplace.ts'
 
 interface Parts extends Pick<UploadsHost, 'left'> {
-  place: Workplace
+  place: CloudHost
   links: CloudLinks
   /** Returns a location in an organisation as users see it, for example "Acme › Web › Icons". */
   pathOf(place: OrgDestination): Promise<string>
@@ -20,7 +20,7 @@ interface Parts extends Pick<UploadsHost, 'left'> {
   fromLibrary(sha1: string, fileKey?: string): Promise<boolean>
   /** Runs a task on a file while no other page of the browser runs one. */
   alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
-  time: Time
+  time: TimeSource
   sleep?: Sleep
 }
 
@@ -31,20 +31,24 @@ const HIDDEN_UPLOAD_AGE = 60_000
  * Creates everything that uploads and downloads shared files and their images. Changes to files are sent elsewhere, by
  * `RoomLink`.
  */
-export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, time, sleep }: Parts) {
+export function createTransfers({ place, links, pathOf, fromLibrary, alone, left, time, sleep }: Parts) {
   const { ws, blobs, log, sharing, serviceEvents } = place
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
   const image = async (id: string) => ((await blobs.has([id]))[0] ? blobs.get(id) : null)
   const content = (fileKey: string) => place.content(fileKey)
   const isForeign = (fileKey: string) => {
     const file = ws.files.get(fileKey)
-    return file !== undefined && ws.isForeign(file)
+    return file !== undefined && ws.belongsToOtherAccount(file)
   }
 
-  const tracker = new UploadTracker(time, isForeign)
+  const tracker = new TransferList(time, isForeign)
   tracker.on((d) => serviceEvents.emit({ topic: 'uploads', d }))
-  const upkeep = new Upkeep(links, { content, log, thumbnail: (fileKey) => place.thumbnail(fileKey) })
-  const thumbnails = new Thumbnails(time, (fileKey) => upkeep.sendThumbnail(fileKey))
+  const upkeep = new SnapshotUploads(links, {
+    content,
+    log,
+    thumbnail: (fileKey) => place.thumbnail(fileKey),
+  })
+  const thumbnails = new ThumbnailUploads(time, (fileKey) => upkeep.sendThumbnail(fileKey))
   const uploads = new Uploads(
     links,
     tracker,
@@ -52,7 +56,7 @@ export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, t
       name,
       content,
       image,
-      imageSizes: (ids) => images.sizes(ids),
+      imageSizes: (ids) => images.sizesForUpload(ids),
       log,
       isNew(fileKey) {
         const file = ws.files.get(fileKey)
@@ -61,15 +65,15 @@ export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, t
       },
       async destination(fileKey) {
         const { folderId: folder, space, cloud } = ws.files.get(fileKey) ?? {}
-        const place = space ?? placeOf({ cloud })?.into
+        const place = space ?? draftStateOf({ cloud })?.into
         if (place) return pathOf(place)
         return (folder && ws.folders.get(folder)?.name) || t('Drafts')
       },
-      landed(fileKey) {
+      onUploaded(fileKey) {
         void upkeep.sendThumbnail(fileKey)
         void owed.follow(fileKey)
         place.services.comments
-          .carryOver(fileKey)
+          .uploadLocalComments(fileKey)
           .catch((error) => log('warn', "a file's comments didn't follow it: they try again later", error))
       },
       left,
@@ -81,7 +85,7 @@ export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, t
     tracker,
     {
       name,
-      shown: (fileKey) => place.imagesOf(fileKey),
+      imagesOf: (fileKey) => place.imagesOf(fileKey),
       fromLibrary,
       has: (ids) => blobs.has(ids),
       sizes: (ids) => blobs.sizes(ids),
@@ -93,19 +97,19 @@ export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, t
       sleep,
       onArrived(sha1) {
         serviceEvents.emit({ topic: 'blobs', d: { arrived: [sha1] } })
-        void owed.arrived(sha1)
+        void owed.noteArrived(sha1)
       },
     },
   )
-  const owed = new OwedImages(
+  const owed = new ImageUploads(
     links,
     tracker,
     {
       name,
       image,
-      shown: async (fileKey) => (await content(fileKey)).images,
-      comes: (id, fileKey) => images.comes(id, fileKey),
-      mend: (key, id) => images.mend(key, id),
+      imagesOf: async (fileKey) => (await content(fileKey)).images,
+      waitForImage: (id, fileKey) => images.downloadFromAnywhere(id, fileKey),
+      replaceDamaged: (key, id) => images.replaceDamaged(key, id),
       time,
       log,
     },
@@ -131,8 +135,8 @@ export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, t
      * also stop.
      */
     forgetForeign() {
-      tracker.removeOf(isForeign)
-      images.downloads.forget(isForeign)
+      tracker.removeForFiles(isForeign)
+      images.downloads.cancelFor(isForeign)
     },
     /** Resumes interrupted transfers after signing in. In a browser, each page resumes those of its own file. */
     resume() {

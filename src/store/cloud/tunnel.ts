@@ -7,7 +7,7 @@ import { connect as secured } from 'node:tls'
  * Returns an agent that opens a WebSocket through a proxy. The proxy learns the host, but can't read an encrypted
  * connection.
  */
-export function tunnelThrough(proxy: URL, address: URL): Agent {
+export function createProxyAgent(proxy: URL, address: URL): Agent {
   const isSecure = address.protocol === 'wss:'
   const port = Number(address.port) || (isSecure ? 443 : 80)
   const name = [proxy.username, proxy.password].map(decodeURIComponent).join(':')

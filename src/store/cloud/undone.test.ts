@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
 import { startTextInNode } from '../../../engine/text/fixture.ts'
 import type { EngineNodeChange } from '../../shared/schema/index.ts'
-import { Meeting, Person } from './people/fixture.ts'
+import { Person, SimulatedRoom } from './people/fixture.ts'
 
 // Undo reverts only the user's own changes, and nothing that a colleague changed at the same moment.
 
@@ -25,12 +25,12 @@ const start = testEngine(
  */
 async function atOnce(ben: (engine: TestEngine) => void, ada: (engine: TestEngine) => void) {
   const people = [new Person(50, start), new Person(51, start)] as const
-  const meeting = new Meeting(people)
+  const meeting = new SimulatedRoom(people)
   ben(people[0].engine)
   ada(people[1].engine)
   for (const person of people) {
     await person.save()
-    meeting.tell(person)
+    meeting.sendChangesOf(person)
   }
   await meeting.show()
   const undo = async (redo = false) => {
@@ -101,7 +101,7 @@ test.each(THREE_VALUES)(
         [[1], [0, 1]],
       ]) {
         const people = [new Person(50, start), new Person(51, start)]
-        const meeting = new Meeting(people)
+        const meeting = new SimulatedRoom(people)
         const meet = async () => {
           for (const person of people) await person.save()
           await meeting.show()
@@ -475,7 +475,7 @@ test.each<[string, Day]>([
       Person,
       Person,
     ]
-    const meeting = new Meeting(isFirst ? [ada, ben] : [ben, ada])
+    const meeting = new SimulatedRoom(isFirst ? [ada, ben] : [ben, ada])
     const meet = async () => {
       for (const person of meeting.people) await person.save()
       await meeting.show()
@@ -499,7 +499,7 @@ test('redo moves a layer into a frame again that was deleted and restored meanwh
     ),
   ).encodeDocumentKiwi()
   const [ada, ben] = [new Person(50, begun), new Person(51, begun)]
-  const meeting = new Meeting([ada, ben])
+  const meeting = new SimulatedRoom([ada, ben])
   const expectAfter = async ({ engine }: Person, run: Run, expected: string[]) => {
     run(engine)
     for (const person of meeting.people) await person.save()
@@ -529,7 +529,7 @@ test.each([
   for (const isFirst of [true, false]) {
     const people = [50, 51].map((session) => new Person(session, begun.encodeDocumentKiwi()))
     const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
-    const meeting = new Meeting(people)
+    const meeting = new SimulatedRoom(people)
     const words = (engine: TestEngine) => engine.readNode('1:1')!.textData!.characters!
     const type = (engine: TestEngine, word: string) =>
       engine.setProps(['1:1'], { textData: { characters: `${words(engine)} ${word}` } })
@@ -558,7 +558,7 @@ test.each([
 test('after two people have undone their opacities, a text is as before, although one step also changed its words', async () => {
   const begun = testEngine(documentOf(layer('1:1', '0:1', '!', { ...text, opacity: 1 }))).encodeDocumentKiwi()
   const people = [new Person(50, begun), new Person(51, begun)] as const
-  const meeting = new Meeting(people)
+  const meeting = new SimulatedRoom(people)
   const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
   const meet = async () => {
     for (const person of people) await person.save()
@@ -590,7 +590,7 @@ test.each(['a value', 'another variable'])(
     )
     const begun = first.encodeDocumentKiwi()
     const people = [new Person(50, begun), new Person(51, begun)] as const
-    const meeting = new Meeting(people)
+    const meeting = new SimulatedRoom(people)
     const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
     const meet = async () => {
       for (const person of people) await person.save()
@@ -613,7 +613,7 @@ test.each(['a value', 'another variable'])(
 
 test('an opacity that a colleague set back stays as it was after both have undone their changes', async () => {
   const people = [new Person(50, start), new Person(51, start)] as const
-  const meeting = new Meeting(people)
+  const meeting = new SimulatedRoom(people)
   const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
   const expectAfter = async (opacity: number) => {
     for (const person of people) await person.save()
@@ -635,7 +635,7 @@ test('layers that a colleague wraps in a frame stay in place while the outer fra
     documentOf(layer('1:1', '0:1', '!', box(0, 0, 50, 50)), layer('1:2', '0:1', '"', box(100, 60, 50, 50))),
   ).encodeDocumentKiwi()
   const [ada, ben] = [new Person(50, begun), new Person(51, begun)]
-  const meeting = new Meeting([ada, ben])
+  const meeting = new SimulatedRoom([ada, ben])
   const meet = async () => {
     for (const person of meeting.people) await person.save()
     await meeting.show()

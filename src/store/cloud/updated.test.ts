@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { findByName, runForTest } from '../../../engine/components/fixture.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
-import { Meeting, Person } from './people/fixture.ts'
+import { Person, SimulatedRoom } from './people/fixture.ts'
 
 const LIBRARY = { libraryKey: 'library' }
 
@@ -33,7 +33,7 @@ function buttons() {
 test("if two people apply a library's update at the same moment, its new layers are added once", async () => {
   const { start, copy, instance, update } = buttons()
   const people = [new Person(11, start), new Person(12, start)] as const
-  const meeting = new Meeting(people)
+  const meeting = new SimulatedRoom(people)
   const [ann, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
   const meet = async () => {
     for (const each of people) await each.save()
@@ -78,7 +78,7 @@ test('a library component that two people insert at the same moment is added onc
 
   const start = testEngine(undefined, 5).encodeDocumentKiwi()
   const people = [new Person(11, start), new Person(12, start)] as const
-  const meeting = new Meeting(people)
+  const meeting = new SimulatedRoom(people)
   const [ann, ben] = people
   const place = ({ engine }: Person) => {
     const main = engine.importAssets(old, LIBRARY).assets[0]!.id
@@ -88,10 +88,10 @@ test('a library component that two people insert at the same moment is added onc
   await ann.save()
   await ben.save()
   // Ann receives nothing until Ben has applied an update of the library
-  meeting.tell(ben)
+  meeting.sendChangesOf(ben)
   ben.engine.updateAssets(update, LIBRARY)
   await ben.save()
-  meeting.tell(ben)
+  meeting.sendChangesOf(ben)
   await meeting.show()
   for (const { engine } of people) {
     expect(engine.libraryUsage()).toMatchObject([{ key, usageCount: 2 }])
@@ -120,7 +120,7 @@ test('a library component that two people paste at the same moment is added once
   // Ann undoes her own paste before she has received Ben's, after that, or never
   for (const undoneAt of [0, 1, 2]) {
     const people = [new Person(11, start), new Person(12, start)] as const
-    const meeting = new Meeting(people)
+    const meeting = new SimulatedRoom(people)
     const [ann, ben] = people
     const undo = async (at: number) => {
       if (at !== undoneAt) return

@@ -1,5 +1,5 @@
 /** The network connection of one request to the service, including its response. */
-export class Way {
+export class BreakableRequest {
   #end = new AbortController()
 
   /** Sends a request. If no response begins within `patience` ms, it fails as if the network were broken. */
@@ -12,7 +12,7 @@ export class Way {
     const end = new AbortController()
     this.#end = end
     const signal = request.signal ? AbortSignal.any([request.signal, end.signal]) : end.signal
-    const late = patience === undefined ? undefined : setTimeout(() => this.break(), patience)
+    const late = patience === undefined ? undefined : setTimeout(() => this.abort(), patience)
     try {
       return await fetchThrough(address, { ...request, signal })
     } finally {
@@ -21,7 +21,7 @@ export class Way {
   }
 
   /** Makes the request, or reading its response, fail as if the network were broken. */
-  break(): void {
+  abort(): void {
     this.#end.abort(new TypeError('The connection is dead'))
   }
 }

@@ -4,15 +4,15 @@ import type { Message } from '../../shared/schema/index.ts'
 import type { Emitter } from '../../shared/store/emitter.ts'
 import type { EditorType, FileMeta, FileSpace, ServiceEvent } from '../../shared/store/index.ts'
 import type { AiReports } from '../ai/reports.ts'
-import type { KeptRecord } from '../analytics/queue.ts'
-import type { Journaled } from '../batches.ts'
+import type { SharedRecord } from '../analytics/queue.ts'
+import type { JournaledChange } from '../batches.ts'
 import type { SessionBlock } from '../files/state.ts'
-import type { PersonalHost } from '../hosts/personal.ts'
+import type { DraftsHost } from '../hosts/personal.ts'
 import type { LocalLibraries } from '../libraries/local.ts'
 import type { LibraryCache } from '../libraries/org/cache.ts'
-import type { Entry, Missed, ReadRoom } from '../live/merge.ts'
+import type { MergeEntry, MissedEntry, ReadDocumentWithout } from '../live/merge.ts'
 import type { Log } from '../log.ts'
-import type { NewFiles } from '../operations.ts'
+import type { DraftRegistration } from '../operations.ts'
 import type { OrgHost } from '../orgs/host.ts'
 import type { PluginTexts } from '../plugins/organisation.ts'
 import type { PreviewsHost } from '../previews/service.ts'
@@ -20,12 +20,12 @@ import type { ChangesAfter } from '../server.ts'
 import type { Services } from '../services.ts'
 import type { LateChange } from '../tree-keeper.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import type { Drawn } from './copies/drawn.ts'
+import type { EditSessions } from './copies/drawn.ts'
 import type { ImageStore } from './transfers/downloads.ts'
 import type { Content } from './transfers/uploads.ts'
 
 /** A shared file as it was downloaded from the service, to be stored on this device. */
-export interface Received {
+export interface DownloadedFile {
   fileKey: string
   name: string
   editorType?: EditorType
@@ -39,7 +39,7 @@ export interface Received {
 /** Access to the journals, in which the store keeps all changes to files. */
 export interface Journals {
   /** Emits each change that was added to a journal. */
-  readonly changes: Emitter<Journaled>
+  readonly changes: Emitter<JournaledChange>
   /**
    * Set by the cloud. Returns the journal entry up to which the service has all changes of a shared file, or null for
    * other files. Later entries must stay in the journal.
@@ -59,35 +59,39 @@ export interface Journals {
    * Set by the cloud. Returns the changes that must follow a change by a page that hadn't received the latest journal
    * entries. `readMissed` reads these entries.
    */
-  late: (change: LateChange, readMissed: () => Promise<Missed[]>, readRoom: ReadRoom) => Promise<Entry[]>
+  correctionsForLateChange: (
+    change: LateChange,
+    readMissed: () => Promise<MissedEntry[]>,
+    readRoom: ReadDocumentWithout,
+  ) => Promise<MergeEntry[]>
   changesAfter(fileKey: string, after: number): Promise<ChangesAfter>
-  hasOwnAfter(fileKey: string, after: number): Promise<boolean>
+  hasOwnChangesAfter(fileKey: string, after: number): Promise<boolean>
   /** Resolves when all changes that were acknowledged to pages are on disk. */
   flush(fileKey: string): Promise<void>
   /**
    * Adds the entries that `make` returns to the journal, with no other change in between. Returns the number of the
    * journal's last entry.
    */
-  merge(fileKey: string, make: (readRoom: ReadRoom) => Promise<Entry[]>): Promise<number>
+  merge(fileKey: string, make: (readRoom: ReadDocumentWithout) => Promise<MergeEntry[]>): Promise<number>
   /** Returns the last change of each edit session that a file's document contains. */
-  drawn(fileKey: string): Promise<Drawn>
+  editSessionsOf(fileKey: string): Promise<EditSessions>
   /**
    * Returns how many session numbers are reserved for this device, and the highest one that it used before. The ids of
    * new layers contain a session number.
    */
-  numbersOf(fileKey: string): Promise<{ left: number; used: number }>
+  sessionNumbersOf(fileKey: string): Promise<{ left: number; used: number }>
   /** Stores a range of session numbers that the service has reserved for this device. */
-  takeNumbers(fileKey: string, block: SessionBlock): Promise<void>
+  saveSessionNumbers(fileKey: string, block: SessionBlock): Promise<void>
 }
 
 /** What the cloud's features need from the store. One implementation works on disk, another in a browser's storage. */
-export interface Workplace {
+export interface CloudHost {
   ws: WorkspaceModel
   log: Log
   serviceEvents: Emitter<ServiceEvent>
   /** The store's own services, such as comments and Dev Mode. */
   services: Services
-  personal: PersonalHost
+  personal: DraftsHost
   fetch: typeof fetch
   /** Whether `fetch` can send a body as a stream, which is needed to report progress. */
   streams: boolean
@@ -101,7 +105,7 @@ export interface Workplace {
     whenMissing: ((id: string) => Promise<boolean>) | null
   }
   /** Sets the object that registers new files as drafts of the signed-in account. */
-  newFiles(hear: NewFiles): void
+  newFiles(hear: DraftRegistration): void
   /** Identifies where the workspace's folder is, so that a copied folder is recognised. */
   place?: string
   loadState(): Promise<unknown>
@@ -128,7 +132,7 @@ export interface Workplace {
   headTable(fileKey: string): Promise<NodeTable>
   hasDocument(fileKey: string): Promise<boolean>
   thumbnail(fileKey: string): Promise<Uint8Array | null>
-  create(file: Received): Promise<FileMeta>
+  createSharedFile(file: DownloadedFile): Promise<FileMeta>
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
   /**
    * Creates an empty file. `cloud` names its account and where it belongs at the service, which is then told of the
@@ -137,7 +141,7 @@ export interface Workplace {
   createDraft(input: { name: string; editorType?: EditorType; cloud: FileMeta['cloud'] }): Promise<FileMeta>
   importFig(bytes: Uint8Array, name: string, space: FileSpace): Promise<FileMeta>
   /** Returns access to a small saved record of one service. */
-  records(name: 'analytics' | 'library-usage'): KeptRecord
+  recordStorage(name: 'analytics' | 'library-usage'): SharedRecord
   /** Reports the used AI credits to the users' organisations. Only for stores on disk. */
   aiReports?: AiReports
   /** Stores cached data of organisations, so that they can be shown offline. */

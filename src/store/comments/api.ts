@@ -13,7 +13,7 @@ export const commentsApi = (comments: CommentsService) =>
       comments.setResolved(fileKey, String(id), resolved === true),
     setRead: (fileKey: string, ids: unknown, read: unknown) => comments.setRead(fileKey, ids, read !== false),
     react: (fileKey: string, id: unknown, emoji: unknown, on: unknown) =>
-      comments.react(fileKey, String(id), String(emoji ?? ''), on === true),
+      comments.setReaction(fileKey, String(id), String(emoji ?? ''), on === true),
     move: (fileKey: string, id: unknown, anchor: unknown) => comments.move(fileKey, String(id), anchor),
-    mentionable: (fileKey: string) => comments.mentionable(fileKey),
+    mentionable: (fileKey: string) => comments.mentionableUsers(fileKey),
   }) satisfies CommentsRepository

@@ -1,11 +1,11 @@
-import { service } from '../service.ts'
+import { defineService } from '../service.ts'
 import { commentsApi } from './api.ts'
 import { CommentsService } from './service.ts'
 
-export const comments = service({
+export const comments = defineService({
   name: 'comments',
   open(place, tell) {
-    const own = new CommentsService({ ...place.beside('comments'), now: Date.now, random: Math.random })
+    const own = new CommentsService({ ...place.textsBeside('comments'), now: Date.now, random: Math.random })
     own.onChange((fileKey) => tell({ fileKey }))
     return own
   },

@@ -10,7 +10,7 @@ import { buildThreads } from '../../shared/comments/threads.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
-import { type KeptList, readList, writeList } from '../dev-mode/record.ts'
+import { parseStoredList, type StoredList, serializeStoredList } from '../dev-mode/record.ts'
 
 // Comments of files that aren't shared. Each file has one record, stored next to its document. The functions here don't
 // change the record, but return a new one.
@@ -22,13 +22,13 @@ export interface StoredComment extends Comment {
   resolvedAt?: number | null
 }
 
-export interface LocalComments extends KeptList<StoredComment> {
+export interface LocalComments extends StoredList<StoredComment> {
   /** When the user last read each thread, in ms since 1970. 0 if the thread was marked as unread. */
   reads: Record<string, number>
 }
 
 /** The time and the ids for new comments. */
-export interface Writer {
+export interface CommentStamp {
   now: number
   newId(): string
 }
@@ -45,15 +45,15 @@ const isStoredComment = (value: unknown): value is StoredComment =>
   Array.isArray(value.reactions)
 
 /** Parses a file's record. Throws if the text can't be parsed, see `readList`. */
-export function readComments(text: string | null): LocalComments {
-  const { entries, strange, fields } = readList(text, 'comments', isStoredComment)
+export function parseComments(text: string | null): LocalComments {
+  const { entries, strange, fields } = parseStoredList(text, 'comments', isStoredComment)
   const { reads, ...others } = fields
   const times = isObject(reads) ? Object.entries(reads).filter(([, at]) => typeof at === 'number') : []
   return { entries, strange, fields: others, reads: Object.fromEntries(times) as Record<string, number> }
 }
 
-export const writeComments = ({ reads, fields, ...list }: LocalComments): string =>
-  writeList('comments', { ...list, fields: { ...fields, reads } })
+export const serializeComments = ({ reads, fields, ...list }: LocalComments): string =>
+  serializeStoredList('comments', { ...list, fields: { ...fields, reads } })
 
 /** Returns the threads of a record. Comments that were written on this device are shown as comments by `me`. */
 export function localThreads({ entries, reads }: LocalComments, me: CommentUser): CommentThread[] {
@@ -72,7 +72,11 @@ export function localThreads({ entries, reads }: LocalComments, me: CommentUser)
   return buildThreads(rows, reads, me.id)
 }
 
-export function addComment(record: LocalComments, input: NewComment, { now, newId }: Writer): LocalComments {
+export function addComment(
+  record: LocalComments,
+  input: NewComment,
+  { now, newId }: CommentStamp,
+): LocalComments {
   const { entries, reads } = record
   const { threadId, anchor, message, mentions, attachments, messageMeta } = input
   if (threadId && !entries.some(({ id, parentId }) => id === threadId && parentId === null))
@@ -120,12 +124,21 @@ export function removeComment(record: LocalComments, id: string): LocalComments 
 }
 
 /** Stores when threads were last read. */
-export function markRead(record: LocalComments, threadIds: readonly string[], readAt: number): LocalComments {
+export function setReadTimes(
+  record: LocalComments,
+  threadIds: readonly string[],
+  readAt: number,
+): LocalComments {
   return { ...record, reads: { ...record.reads, ...Object.fromEntries(threadIds.map((id) => [id, readAt])) } }
 }
 
 /** Adds or removes the user's reaction to a comment. */
-export function react(comment: StoredComment, emoji: string, isAdded: boolean, now: number): StoredComment {
+export function setReaction(
+  comment: StoredComment,
+  emoji: string,
+  isAdded: boolean,
+  now: number,
+): StoredComment {
   const old = comment.reactions.find((each) => each.emoji === emoji)
   if (isAdded && !old)
     return { ...comment, reactions: [...comment.reactions, { emoji, users: [LOCAL_USER], createdAt: now }] }

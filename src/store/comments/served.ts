@@ -8,18 +8,18 @@ import { isObject } from '../../shared/json.ts'
 import { type LocalComments, localThreads } from './local.ts'
 
 /** Converts the service's description of a user. Missing fields get default values. */
-export function userFrom(value: unknown): CommentUser {
+export function parseUser(value: unknown): CommentUser {
   const { id, name, email, picture } = (isObject(value) ? value : {}) as Partial<CommentUser>
   return { id: id ?? LOCAL_ID, name: name || email || '', email: email ?? null, picture: picture ?? null }
 }
 
 /** Converts the service's response to the state that pages show. */
-export function stateFrom(fileKey: string, response: unknown): CommentsState {
+export function parseCommentsState(fileKey: string, response: unknown): CommentsState {
   const { me, canResolveAny, canDeleteAny, threads } = isObject(response) ? response : {}
   return {
     fileKey,
     shared: true,
-    me: userFrom(me),
+    me: parseUser(me),
     canResolveAny: canResolveAny === true,
     canDeleteAny: canDeleteAny === true,
     threads: Array.isArray(threads) ? (threads as CommentThread[]) : [],
@@ -28,7 +28,7 @@ export function stateFrom(fileKey: string, response: unknown): CommentsState {
 }
 
 /** Combines threads from the service with those in the file's local record, which get the next numbers. */
-export function together(sharedState: CommentsState, localRecord: LocalComments): CommentsState {
+export function withLocalThreads(sharedState: CommentsState, localRecord: LocalComments): CommentsState {
   if (localRecord.entries.length === 0) return sharedState
   const own = new Map(localThreads(localRecord, sharedState.me).map((thread) => [thread.id, thread]))
   const threads = sharedState.threads.map((thread) => {

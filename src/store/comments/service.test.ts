@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CommentsState } from '../../shared/comments/records.ts'
 import { StoreError } from '../../shared/store/index.ts'
-import { textsBeside } from '../disk/beside.ts'
+import { fileTextsOnDisk } from '../disk/beside.ts'
 import { commentsApi } from './api.ts'
-import { readComments, writeComments } from './local.ts'
+import { parseComments, serializeComments } from './local.ts'
 import { type CommentsCloud, CommentsService } from './service.ts'
 
 const FILE = 'F'.repeat(22)
@@ -67,7 +67,7 @@ function server() {
 }
 
 function service(cloud: CommentsCloud = server().cloud) {
-  const host = { ...textsBeside(folder, folder, 'comments'), now: () => now++, random: Math.random }
+  const host = { ...fileTextsOnDisk(folder, folder, 'comments'), now: () => now++, random: Math.random }
   return new CommentsService(host, cloud)
 }
 
@@ -160,12 +160,12 @@ test('views share one request, a write replaces its result, and a failed request
   expect(await comments.list(FILE)).toMatchObject({ threads: [{ id: threads[0]!.id }], error: 'No way' })
   await expect(comments.remove(FILE, threads[0]!.id)).rejects.toThrow('No way')
   cloud.fails = null
-  await comments.react(FILE, threads[0]!.id, '👍', false)
+  await comments.setReaction(FILE, threads[0]!.id, '👍', false)
   expect(said.at(-1)).toContain('/reactions?emoji=%F0%9F%91%8D')
   await expect(comments.add(FILE, { attachments: [PICTURE], anchor: ANCHOR })).rejects.toThrow(
     'local files only',
   )
-  expect(await comments.mentionable(FILE)).toEqual([{ id: 'bo@x.y', name: 'bo', email: 'bo@x.y' }])
+  expect(await comments.mentionableUsers(FILE)).toEqual([{ id: 'bo@x.y', name: 'bo', email: 'bo@x.y' }])
   cloud.signedIn = false
   await expect(comments.add(FILE, { message: 'lost?', anchor: ANCHOR })).rejects.toThrow('Log in')
 })
@@ -198,7 +198,7 @@ test('comments from before a file was shared are uploaded, except threads with a
 
 test('a thousand threads are uploaded in a few requests', async () => {
   const { cloud, threads, said, connect } = server()
-  const record = readComments(null)
+  const record = parseComments(null)
   for (let number = 1; number <= 1000; number++) {
     const id = `c_thread${number}`
     const [user, anchor] = [{ id: 'local', name: 'You', email: null, picture: null }, ANCHOR]
@@ -214,7 +214,7 @@ test('a thousand threads are uploaded in a few requests', async () => {
       resolvedAt: null,
     })
   }
-  await writeFile(join(folder, FILE, 'comments.json'), writeComments(record))
+  await writeFile(join(folder, FILE, 'comments.json'), serializeComments(record))
   const comments = service(cloud)
   expect((await comments.list(FILE)).threads).toHaveLength(1000)
   Object.assign(cloud, { signedIn: true, key: 'K' })

@@ -21,20 +21,20 @@ import { isStoreError, StoreError } from '../../shared/store/index.ts'
 import { SerialQueue } from '../queue.ts'
 import {
   addComment,
+  type CommentStamp,
   changeComment,
   type LocalComments,
   localThreads,
-  markRead,
-  react,
-  readComments,
+  parseComments,
   removeComment,
-  type Writer,
-  writeComments,
+  serializeComments,
+  setReaction,
+  setReadTimes,
 } from './local.ts'
-import { stateFrom, together, userFrom } from './served.ts'
+import { parseCommentsState, parseUser, withLocalThreads } from './served.ts'
 
 /** Stores the comments of files that aren't shared, as one text (a record) for each file. */
-export interface CommentsHost {
+export interface CommentsStorage {
   /** Returns the text of a file's record, or null if it has none. Throws if the text exists but can't be read. */
   load(fileKey: string): Promise<string | null>
   /** Replaces a file's record. */
@@ -81,7 +81,7 @@ interface CommentsChange {
   /** The ids of the comments or threads to change. Empty for a new thread. */
   ids: string[]
   /** Makes the change in the local record. */
-  local(record: LocalComments, ids: string[], writer: Writer): LocalComments
+  changeRecord(record: LocalComments, ids: string[], writer: CommentStamp): LocalComments
   /** Returns the request that makes the change at the service. Its path is relative to the file's comments. */
   remote(ids: string[]): [method: Method, path: string, body?: unknown]
   /** Whether only this user sees the change, so that nobody has to be notified. */
@@ -149,7 +149,7 @@ export class CommentsService {
   readonly #idsWithoutResponse = new Map<string, string>()
 
   constructor(
-    private readonly host: CommentsHost,
+    private readonly host: CommentsStorage,
     private cloud: CommentsCloud = NO_CLOUD,
   ) {
     this.connect(cloud)
@@ -171,7 +171,7 @@ export class CommentsService {
         this.#commentsRequests.delete(fileKey)
         this.#changes.emit(fileKey)
         // If the service refuses the comments, the next connection tries again.
-        this.carryOver(fileKey).catch(() => {})
+        this.uploadLocalComments(fileKey).catch(() => {})
       }),
     ]
   }
@@ -204,10 +204,10 @@ export class CommentsService {
 
   async list(fileKey: string): Promise<CommentsState> {
     const key = this.cloud.roomKey(fileKey)
-    let record = readComments(null)
+    let record = parseComments(null)
     let error: string | null = null
     try {
-      record = readComments(await this.host.load(fileKey))
+      record = parseComments(await this.host.load(fileKey))
     } catch (problem) {
       error = errorMessageOf(problem)
     }
@@ -234,7 +234,7 @@ export class CommentsService {
     let isCalled = false
     const writing = this.#write(fileKey, {
       ids: threadId ? [threadId] : [],
-      local: (record, _, writer) =>
+      changeRecord: (record, _, writer) =>
         addComment(record, { message, mentions, attachments, messageMeta, ...place }, writer),
       remote: () => {
         if (attachments.length > 0)
@@ -262,7 +262,7 @@ export class CommentsService {
     const called = cleanMentions(mentions)
     return this.#write(fileKey, {
       ids: [id],
-      local: (record, _, { now }) =>
+      changeRecord: (record, _, { now }) =>
         changeComment(record, id, ({ messageMeta: __, ...comment }) => ({
           ...comment,
           message: cleanMessage(message, Boolean(comment.attachments?.length)),
@@ -280,7 +280,7 @@ export class CommentsService {
   remove(fileKey: string, id: string): Promise<CommentsState> {
     return this.#write(fileKey, {
       ids: [id],
-      local: (record) => removeComment(record, id),
+      changeRecord: (record) => removeComment(record, id),
       remote: () => ['DELETE', `/${encodePathPart(id)}`],
     })
   }
@@ -288,7 +288,7 @@ export class CommentsService {
   setResolved(fileKey: string, id: string, resolved: boolean): Promise<CommentsState> {
     return this.#write(fileKey, {
       ids: [id],
-      local: (record, _, { now }) =>
+      changeRecord: (record, _, { now }) =>
         changeComment(record, id, (comment) => ({ ...comment, resolvedAt: resolved ? now : null })),
       remote: () => ['PATCH', `/${encodePathPart(id)}`, { resolved }],
     })
@@ -297,19 +297,24 @@ export class CommentsService {
   setRead(fileKey: string, idsInput: unknown, isRead: boolean): Promise<CommentsState> {
     return this.#write(fileKey, {
       ids: stringsIn(idsInput),
-      local: (record, here, { now }) => markRead(record, here, isRead ? now : 0),
+      changeRecord: (record, here, { now }) => setReadTimes(record, here, isRead ? now : 0),
       remote: (threadIds) => ['POST', '/read', { threadIds, read: isRead }],
       quiet: true,
     })
   }
 
-  async react(fileKey: string, id: string, emojiInput: unknown, isAdded: boolean): Promise<CommentsState> {
+  async setReaction(
+    fileKey: string,
+    id: string,
+    emojiInput: unknown,
+    isAdded: boolean,
+  ): Promise<CommentsState> {
     const emoji = cleanEmoji(emojiInput)
     const path = `/${encodePathPart(id)}/reactions`
     return this.#write(fileKey, {
       ids: [id],
-      local: (record, _, { now }) =>
-        changeComment(record, id, (comment) => react(comment, emoji, isAdded, now)),
+      changeRecord: (record, _, { now }) =>
+        changeComment(record, id, (comment) => setReaction(comment, emoji, isAdded, now)),
       remote: () =>
         isAdded ? ['PUT', path, { emoji }] : ['DELETE', `${path}?emoji=${encodePathPart(emoji)}`],
     })
@@ -320,12 +325,12 @@ export class CommentsService {
     if (!anchor) throw new StoreError('invalid', 'anchor')
     return this.#write(fileKey, {
       ids: [id],
-      local: (record) => changeComment(record, id, (comment) => ({ ...comment, anchor })),
+      changeRecord: (record) => changeComment(record, id, (comment) => ({ ...comment, anchor })),
       remote: () => ['PATCH', `/${encodePathPart(id)}`, { anchor }],
     })
   }
 
-  async mentionable(fileKey: string): Promise<Mentionable[]> {
+  async mentionableUsers(fileKey: string): Promise<Mentionable[]> {
     if (!this.cloud.signedIn || !this.cloud.roomKey(fileKey)) return []
     const members = await this.cloud.members(fileKey).catch(() => [])
     return members.map(({ userId, email, name }) => ({
@@ -348,7 +353,7 @@ export class CommentsService {
    * Uploads the comments that were written before a file was shared. A thread leaves the local record once the service
    * has all of its comments.
    */
-  async carryOver(fileKey: string): Promise<void> {
+  async uploadLocalComments(fileKey: string): Promise<void> {
     const key = this.cloud.roomKey(fileKey)
     if (!key || !this.cloud.signedIn) return
     const session = this.#session
@@ -363,7 +368,7 @@ export class CommentsService {
    * queue.
    */
   async #uploadSomeThreads(fileKey: string, sharedKey: string, session: number): Promise<number> {
-    let record = readComments(await this.host.load(fileKey))
+    let record = parseComments(await this.host.load(fileKey))
     if (record.entries.length === 0) return 0
     const threads = localThreads(record, await this.#currentUser()).filter(
       ({ comments }) => !comments.some(({ attachments }) => attachments?.length),
@@ -391,12 +396,12 @@ export class CommentsService {
     }
     if (going.length === 0) return 0
     for (const { id } of going) record = removeComment(record, id)
-    await this.host.save(fileKey, writeComments(record))
+    await this.host.save(fileKey, serializeComments(record))
     this.#commentsRequests.delete(fileKey)
     return going.length
   }
 
-  #write(fileKey: string, { ids, local, remote, quiet }: CommentsChange): Promise<CommentsState> {
+  #write(fileKey: string, { ids, changeRecord, remote, quiet }: CommentsChange): Promise<CommentsState> {
     const session = this.#session
     return this.#queue(fileKey).run(async () => {
       const key = this.cloud.roomKey(fileKey)
@@ -406,8 +411,8 @@ export class CommentsService {
       const there = ids.filter((id) => !isHere(id))
       let answered: CommentsState | null = null
       if (!key || here.length > 0) {
-        record = local(record, here, { now: this.host.now(), newId: () => this.#newId() })
-        await this.host.save(fileKey, writeComments(record))
+        record = changeRecord(record, here, { now: this.host.now(), newId: () => this.#newId() })
+        await this.host.save(fileKey, serializeComments(record))
       }
       if (key && (there.length > 0 || here.length === 0)) {
         this.#throwIfSignedOut()
@@ -418,13 +423,13 @@ export class CommentsService {
         const answer = await this.cloud.call(method, `/files/${encodePathPart(key)}/comments${path}`, body)
         // Discard again, because a response that arrived in the meantime may not contain this change.
         this.#commentsRequests.delete(fileKey)
-        answered = session === this.#session ? stateFrom(fileKey, answer) : null
+        answered = session === this.#session ? parseCommentsState(fileKey, answer) : null
         if (answered) this.#lastStates.set(fileKey, answered)
       }
       const state = !key
         ? await this.#localState(fileKey, record)
         : answered
-          ? together(answered, record)
+          ? withLocalThreads(answered, record)
           : await this.#shared(fileKey, key, record)
       if (!quiet || !key) this.#changes.emit(fileKey)
       return state
@@ -438,11 +443,11 @@ export class CommentsService {
   async #readRecordForChange(fileKey: string): Promise<LocalComments> {
     const text = await this.host.load(fileKey)
     try {
-      return readComments(text)
+      return parseComments(text)
     } catch (error) {
       if (!isStoreError(error) || error.code !== 'corrupt') throw error
       await this.host.setAside(fileKey)
-      return readComments(null)
+      return parseComments(null)
     }
   }
 
@@ -455,13 +460,13 @@ export class CommentsService {
   async #shared(fileKey: string, key: string, record: LocalComments): Promise<CommentsState> {
     try {
       this.#throwIfSignedOut()
-      return together(await this.#read(fileKey, key), record)
+      return withLocalThreads(await this.#read(fileKey, key), record)
     } catch (error) {
       const known = this.#lastStates.get(fileKey) ?? {
-        ...stateFrom(fileKey, {}),
+        ...parseCommentsState(fileKey, {}),
         me: await this.#currentUser(),
       }
-      return together({ ...known, error: errorMessageOf(error) }, record)
+      return withLocalThreads({ ...known, error: errorMessageOf(error) }, record)
     }
   }
 
@@ -470,7 +475,7 @@ export class CommentsService {
     if (old && this.host.now() - old.at < COMMENTS_REUSED_MS) return old.answer
     const answer = this.cloud
       .call('GET', `/files/${encodePathPart(key)}/comments`)
-      .then((found) => stateFrom(fileKey, found))
+      .then((found) => parseCommentsState(fileKey, found))
     const read: CommentsRequest = { answer, at: Number.POSITIVE_INFINITY }
     this.#commentsRequests.set(fileKey, read)
     // False if the account has changed, since all comments are then requested again.
@@ -503,7 +508,7 @@ export class CommentsService {
     if (this.#me && this.host.now() - this.#me.at < OWN_USER_REUSED_MS) return this.#me.user
     const session = this.#session
     try {
-      const user = userFrom(await this.cloud.call('GET', '/me'))
+      const user = parseUser(await this.cloud.call('GET', '/me'))
       if (session !== this.#session) return this.#currentUser()
       this.#me = { user, at: this.host.now() }
       return user

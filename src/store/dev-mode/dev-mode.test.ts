@@ -9,7 +9,7 @@ import {
   removeResource,
 } from '../../shared/dev/hand-off/resources.ts'
 import type { DevResourceRecord } from '../../shared/dev/resource.ts'
-import { readList, writeList } from './record.ts'
+import { parseStoredList, serializeStoredList } from './record.ts'
 
 let ids = 0
 const writer = { userId: 'u', now: 5, newId: () => `id${ids++}` }
@@ -48,13 +48,13 @@ test('links of a layer are checked, changed and listed', () => {
 })
 
 test('a record keeps unknown fields, and a damaged one isn’t read as empty', () => {
-  const read = (text: string | null) => readList(text, 'devResources', isDevResource)
+  const read = (text: string | null) => parseStoredList(text, 'devResources', isDevResource)
   expect(read(null).entries).toEqual([])
   const [own] = withLinks(1)
   const text = JSON.stringify({ v: 1, devResources: [{ later: 1 }, own], more: 2 })
   const kept = read(text)
   expect(kept.entries).toEqual([own])
-  expect(JSON.parse(writeList('devResources', kept))).toEqual({
+  expect(JSON.parse(serializeStoredList('devResources', kept))).toEqual({
     v: 1,
     devResources: [own, { later: 1 }],
     more: 2,

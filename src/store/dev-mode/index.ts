@@ -1,13 +1,13 @@
-import { service } from '../service.ts'
+import { defineService } from '../service.ts'
 import { DevModeService } from './service.ts'
 
 /** Links and code mappings that developers add to layers. */
-export const devMode = service({
+export const devMode = defineService({
   name: 'devMode',
-  open({ beside, ws }, tell) {
+  open({ textsBeside, ws }, tell) {
     const own = new DevModeService({
-      resources: beside('dev-resources'),
-      mappings: beside('code-connect'),
+      resources: textsBeside('dev-resources'),
+      mappings: textsBeside('code-connect'),
       fileOf: (fileKey) => ws.files.get(fileKey) ?? null,
       // The author isn't stored, since only the user of this device sees these records. In shared files, the service
       // knows who wrote them.

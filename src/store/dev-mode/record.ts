@@ -2,7 +2,7 @@ import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
 
 /** A list of entries that is stored next to a file's document, for example links of layers. */
-export interface KeptList<T> {
+export interface StoredList<T> {
   entries: T[]
   /** Entries that this version doesn't know, perhaps from a newer one. They are saved again with the list. */
   strange: unknown[]
@@ -17,11 +17,11 @@ const FORMAT_VERSION = 1
  * otherwise overwrite it with an empty list. Records with the error `corrupt` may be set aside; those with
  * `unsupported-format` belong to a newer version.
  */
-export function readList<T>(
+export function parseStoredList<T>(
   text: string | null,
   listName: string,
   isEntry: (value: unknown) => value is T,
-): KeptList<T> {
+): StoredList<T> {
   if (text === null) return { entries: [], strange: [], fields: {} }
   let found: unknown
   try {
@@ -36,5 +36,7 @@ export function readList<T>(
   return { entries: list.filter(isEntry), strange: list.filter((entry) => !isEntry(entry)), fields }
 }
 
-export const writeList = <T>(listName: string, { entries, strange, fields }: KeptList<T>): string =>
-  JSON.stringify({ ...fields, v: FORMAT_VERSION, [listName]: [...entries, ...strange] })
+export const serializeStoredList = <T>(
+  listName: string,
+  { entries, strange, fields }: StoredList<T>,
+): string => JSON.stringify({ ...fields, v: FORMAT_VERSION, [listName]: [...entries, ...strange] })

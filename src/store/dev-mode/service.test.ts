@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FileMeta } from '../../shared/store/index.ts'
-import { placeOnDisk } from '../disk/place.ts'
+import { createServicePlace } from '../disk/place.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { devMode } from './index.ts'
 import type { DevModeCloud } from './shared.ts'
@@ -28,7 +28,7 @@ afterEach(() => rm(folder, { recursive: true }))
 function begin() {
   const told: string[] = []
   const dirs = { root: folder, files: folder, tmp: folder }
-  const place = placeOnDisk(dirs, { ws: { files } as unknown as WorkspaceModel, log: () => {} })
+  const place = createServicePlace(dirs, { ws: { files } as unknown as WorkspaceModel, log: () => {} })
   const service = devMode.open(place, ({ fileKey, what }) => told.push(`${fileKey[0]} ${what}`))
   return { api: service.api(), told, service }
 }
@@ -95,7 +95,7 @@ test('a shared file has its records at the service, including those from before 
   const asked: string[] = []
   const cloud: DevModeCloud = {
     roomKey: (fileKey) => rooms.get(fileKey) ?? null,
-    copyOf: (room) => [...rooms].find(([, key]) => key === room)?.[0] ?? null,
+    localCopyOf: (room) => [...rooms].find(([, key]) => key === room)?.[0] ?? null,
     call: async (method, path, body) => {
       asked.push(`${method} ${path}${body ? ` ${(body as { url?: string }).url}` : ''}`)
       return { devResources: [], devResource: {} }

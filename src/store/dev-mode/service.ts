@@ -14,11 +14,11 @@ import { Emitter } from '../../shared/store/emitter.ts'
 import type { DevModeEvent, DevModeRepository, FileMeta } from '../../shared/store/index.ts'
 import { isStoreError, StoreError } from '../../shared/store/index.ts'
 import { SerialQueue } from '../queue.ts'
-import { type KeptList, readList, writeList } from './record.ts'
-import { type DevModeCloud, NO_CLOUD, sharedRecords } from './shared.ts'
+import { parseStoredList, type StoredList, serializeStoredList } from './record.ts'
+import { type DevModeCloud, NO_CLOUD, recordsAtService } from './shared.ts'
 
 /** Stores one text for each file, next to the file's document. */
-export interface Shelf {
+export interface TextStorage {
   /** Returns a file's text, or null if it has none. */
   load(fileKey: string): Promise<string | null>
   save(fileKey: string, text: string): Promise<void>
@@ -27,8 +27,8 @@ export interface Shelf {
 }
 
 export interface DevModeHost {
-  resources: Shelf
-  mappings: Shelf
+  resources: TextStorage
+  mappings: TextStorage
   /** Returns a file's metadata, or null if the file isn't on this device. */
   fileOf(fileKey: string): FileMeta | null
   userId(): string
@@ -77,7 +77,7 @@ export class DevModeService {
   /** Returns where a file's records are stored. A branch uses those of its main file. */
   #locationOf(fileOrRoomKey: unknown): RecordLocation {
     const key = typeof fileOrRoomKey === 'string' ? fileOrRoomKey : ''
-    const copy = this.host.fileOf(key) ? key : isRoomKey(key) ? this.#cloud.copyOf(key) : null
+    const copy = this.host.fileOf(key) ? key : isRoomKey(key) ? this.#cloud.localCopyOf(key) : null
     let file = copy === null ? null : this.host.fileOf(copy)
     if (!file && isRoomKey(key)) return { fileKey: null, room: key }
     if (typeof file?.branch?.mainKey === 'string') return { fileKey: file.fileKey, room: file.branch.mainKey }
@@ -103,7 +103,7 @@ export class DevModeService {
    * also stay on this device, in case sharing ends.
    */
   async #shared(roomKey: string, fileKey: string | null) {
-    const records = sharedRecords(this.#cloud, roomKey)
+    const records = recordsAtService(this.#cloud, roomKey)
     if (fileKey !== null && !this.#uploadedFiles.has(`${fileKey} ${roomKey}`)) {
       await this.#uploadLocalRecords('resources', isDevResource, fileKey, roomKey, records.addLink)
       await this.#uploadLocalRecords('mappings', isMapping, fileKey, roomKey, records.setMapping)
@@ -129,7 +129,7 @@ export class DevModeService {
           if (!isStoreError(error) || !['conflict', 'invalid'].includes(error.code)) throw error
         })
       kept.fields.sharedAs = room
-      await this.host[record].save(fileKey, writeList(LIST_NAMES[record], kept))
+      await this.host[record].save(fileKey, serializeStoredList(LIST_NAMES[record], kept))
     } catch {
       // Try again later. Viewers may not upload records, and a damaged local record must not hide those at the service.
     }
@@ -148,7 +148,10 @@ export class DevModeService {
     const answer = await queue.run(async () => {
       const kept = await this.#read(record, isEntry, ownerKey, true)
       const { list, answer } = change(kept.entries, ownerKey)
-      await this.host[record].save(ownerKey, writeList(LIST_NAMES[record], { ...kept, entries: list }))
+      await this.host[record].save(
+        ownerKey,
+        serializeStoredList(LIST_NAMES[record], { ...kept, entries: list }),
+      )
       return answer
     })
     if (!queue.busy) this.#queues.delete(key)
@@ -164,15 +167,15 @@ export class DevModeService {
     isEntry: (value: unknown) => value is T,
     ownerKey: string,
     isForChange = false,
-  ): Promise<KeptList<T>> {
+  ): Promise<StoredList<T>> {
     const shelf = this.host[record]
     const text = await shelf.load(ownerKey)
     try {
-      return readList(text, LIST_NAMES[record], isEntry)
+      return parseStoredList(text, LIST_NAMES[record], isEntry)
     } catch (error) {
       if (!isForChange || (error as StoreError).code !== 'corrupt') throw error
       await shelf.setAside(ownerKey)
-      return readList(null, LIST_NAMES[record], isEntry)
+      return parseStoredList(null, LIST_NAMES[record], isEntry)
     }
   }
 
@@ -182,7 +185,7 @@ export class DevModeService {
   }
 
   api(): DevModeRepository {
-    type Records = ReturnType<typeof sharedRecords>
+    type Records = ReturnType<typeof recordsAtService>
     /** Makes a change at the service or in the local record, and notifies all views of the file. */
     const change = async <T>(
       what: DevModeEvent['what'],
@@ -198,7 +201,7 @@ export class DevModeService {
     const nothing = async (done: Promise<unknown>) => void (await done)
     const own = (asked: string) => {
       const room = this.#ownRoomKeyOf(asked)
-      return room === null ? null : sharedRecords(this.#cloud, room)
+      return room === null ? null : recordsAtService(this.#cloud, room)
     }
     return {
       devResources: async (asked, nodeIds) => {

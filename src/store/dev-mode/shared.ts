@@ -12,7 +12,7 @@ export interface DevModeCloud {
   /** Returns a file's key at the service, or null if it isn't shared. */
   roomKey(fileKey: string): string | null
   /** Returns the key of the local copy of a shared file, or null if there is none. */
-  copyOf(roomKey: string): string | null
+  localCopyOf(roomKey: string): string | null
   call(method: Method, path: string, body?: unknown): Promise<unknown>
   /** Listens for changes by other users. */
   onChange(listener: (fileKey: string, what: 'resources' | 'codeConnect') => void): () => void
@@ -20,7 +20,7 @@ export interface DevModeCloud {
 
 export const NO_CLOUD: DevModeCloud = {
   roomKey: () => null,
-  copyOf: () => null,
+  localCopyOf: () => null,
   call: async () => ({}),
   onChange: () => () => {},
 }
@@ -35,7 +35,7 @@ const encodePathPart = encodeURIComponent
 /**
  * Returns functions that read and change the developers' records of a shared file. `roomKey` is its key at the service.
  */
-export function sharedRecords(cloud: DevModeCloud, roomKey: string) {
+export function recordsAtService(cloud: DevModeCloud, roomKey: string) {
   const call = async (method: Method, path: string, body?: unknown): Promise<Record<string, unknown>> => {
     const answer = await cloud.call(method, `/files/${encodePathPart(roomKey)}/${path}`, body)
     return isObject(answer) ? answer : {}

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { atomicWrite, ensureDir } from './atomic.ts'
+import { atomicWrite, createDurableFolder } from './atomic.ts'
 
 let held = 0
 let isFull = false
@@ -25,7 +25,9 @@ vi.mock('node:fs/promises', async (original) => {
 test('creating a folder on a full disk reports that the disk is full', async () => {
   isFull = true
   try {
-    await expect(ensureDir(join(tmpdir(), 'new', 'folder'))).rejects.toMatchObject({ code: 'ENOSPC' })
+    await expect(createDurableFolder(join(tmpdir(), 'new', 'folder'))).rejects.toMatchObject({
+      code: 'ENOSPC',
+    })
   } finally {
     isFull = false
   }

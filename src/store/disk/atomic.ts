@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { type BigIntStats, constants } from 'node:fs'
 import { copyFile, link, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { readWhole } from './read.ts'
+import { readFileBytes } from './read.ts'
 
 const FILE_PERMISSIONS = 0o644
 
@@ -23,16 +23,16 @@ async function createFolders(path: string): Promise<string | undefined> {
  * Creates a folder if it is missing. Also makes sure that it survives a power failure, because everything written into
  * it would be lost with it.
  */
-export const ensureDir = async (path: string): Promise<void> => {
+export const createDurableFolder = async (path: string): Promise<void> => {
   const first = await createFolders(path)
-  if (first) await fsyncDir(dirname(first))
+  if (first) await syncFolder(dirname(first))
 }
 
 /**
  * Makes sure that new and renamed files in a folder survive a power failure. Does nothing on systems that can't open
  * folders.
  */
-export async function fsyncDir(path: string): Promise<void> {
+export async function syncFolder(path: string): Promise<void> {
   const folder = await open(path, 'r').catch(() => null)
   if (!folder) return
   try {
@@ -78,7 +78,7 @@ const LOCKED_FILE_CODES: readonly unknown[] = ['EACCES', 'EBUSY', 'EPERM']
 const MAX_RETRY_PAUSE_MS = 1000
 
 /** Renames a file. On Windows, virus scanners lock new files for a moment, so several attempts are made. */
-export async function renameHeld(from: string, to: string): Promise<void> {
+export async function renameWithRetries(from: string, to: string): Promise<void> {
   for (let wait = 10; ; wait *= 2) {
     try {
       return await rename(from, to)
@@ -93,12 +93,12 @@ export async function renameHeld(from: string, to: string): Promise<void> {
 
 async function replaceFile(temporary: string, path: string): Promise<void> {
   try {
-    await renameHeld(temporary, path)
+    await renameWithRetries(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true })
     throw error
   }
-  await fsyncDir(dirname(path))
+  await syncFolder(dirname(path))
 }
 
 /**
@@ -119,7 +119,7 @@ export function writeJsonAtomic(tmpDir: string, path: string, value: unknown): P
  * Like `writeJsonAtomic`, for records that must later notice if they were copied or restored from a backup, see
  * `isMoved`.
  */
-export function writeJsonInPlace(tmpDir: string, path: string, value: object): Promise<void> {
+export function writeJsonWithIdentity(tmpDir: string, path: string, value: object): Promise<void> {
   return atomicWrite(tmpDir, path, (writtenTo) => toJson({ ...value, writtenTo }))
 }
 
@@ -128,8 +128,8 @@ export function writeJsonInPlace(tmpDir: string, path: string, value: object): P
  * damaged records, and for those of earlier versions of the application, which don't contain the file's id. The content
  * and the id are read from the same open file, because another store that is just ending may still replace it.
  */
-export async function isMoved(path: string): Promise<boolean> {
-  const file = await open(path, 'r').catch(unlessMissing(null))
+export async function wasCopiedOrRestored(path: string): Promise<boolean> {
+  const file = await open(path, 'r').catch(fallbackIfMissing(null))
   if (!file) return false
   try {
     const record = parseJsonOrNull<{ writtenTo?: string }>(await file.readFile('utf8'))
@@ -146,7 +146,7 @@ export async function isMoved(path: string): Promise<boolean> {
 export async function readJsonOrNull<T>(path: string): Promise<T | null> {
   let text: string
   try {
-    text = (await readWhole(path)).toString()
+    text = (await readFileBytes(path)).toString()
   } catch (error) {
     if (isMissing(error)) return null
     throw error
@@ -165,7 +165,7 @@ function parseJsonOrNull<T>(text: string): T | null {
 /** Writes a JSON file. The previous one is kept as `.bak`, unless it was damaged. */
 export async function writeJsonWithBackup(tmpDir: string, path: string, value: unknown): Promise<void> {
   const temporary = await writeTemporary(tmpDir, toJson(value))
-  if ((await readJsonOrNull(path)) !== null) await renameHeld(path, `${path}.bak`)
+  if ((await readJsonOrNull(path)) !== null) await renameWithRetries(path, `${path}.bak`)
   await replaceFile(temporary, path)
 }
 
@@ -201,7 +201,7 @@ export async function linkOrCopy(from: string, to: string): Promise<void> {
 }
 
 /** Returns a handler for `catch`. It returns `fallback` if a file is missing, and throws all other errors. */
-export const unlessMissing =
+export const fallbackIfMissing =
   <T>(fallback: T) =>
   (error: unknown): T => {
     if (isMissing(error)) return fallback

@@ -2,22 +2,22 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import { isFileKey, StoreError } from '../../shared/store/index.ts'
-import { BESIDE, type BesideName, type FileTexts } from '../service.ts'
-import { atomicWrite, renameHeld, unlessMissing } from './atomic.ts'
-import { readWhole } from './read.ts'
+import { type DocumentTextName, type FileTexts, TEXTS_BESIDE_DOCUMENTS } from '../service.ts'
+import { atomicWrite, fallbackIfMissing, renameWithRetries } from './atomic.ts'
+import { readFileBytes } from './read.ts'
 
 /** Files next to a document that stay on this device when the document itself is removed from it. */
-export const BESIDE_DOCUMENT = BESIDE.map((name) => `${name}.json`)
+export const FILE_TEXT_NAMES = TEXTS_BESIDE_DOCUMENTS.map((name) => `${name}.json`)
 
 /** Reads a text file. Returns null if it is missing. */
-export const textOf = (path: string): Promise<string | null> =>
-  readWhole(path).then(String).catch(unlessMissing(null))
+export const readTextOrNull = (path: string): Promise<string | null> =>
+  readFileBytes(path).then(String).catch(fallbackIfMissing(null))
 
 /**
  * Stores one text for each workspace file. `filesFolder` contains one folder for each of them, and `name` is the text's name
  * in that folder.
  */
-export function textsBeside(filesFolder: string, tmpDir: string, name: BesideName): FileTexts {
+export function fileTextsOnDisk(filesFolder: string, tmpDir: string, name: DocumentTextName): FileTexts {
   const folderOf = (fileKey: string) => {
     // Keys come from pages. This check prevents paths outside of `filesFolder`.
     if (!isFileKey(fileKey)) throw new StoreError('not-found', t('No such file'))
@@ -26,15 +26,15 @@ export function textsBeside(filesFolder: string, tmpDir: string, name: BesideNam
   const file = `${name}.json`
   const pathOf = (fileKey: string) => join(folderOf(fileKey), file)
   return {
-    load: async (fileKey: string) => textOf(pathOf(fileKey)),
+    load: async (fileKey: string) => readTextOrNull(pathOf(fileKey)),
     save: async (fileKey: string, text: string) => atomicWrite(tmpDir, pathOf(fileKey), text),
     setAside: async (fileKey: string) =>
-      renameHeld(pathOf(fileKey), `${pathOf(fileKey)}.damaged-${Date.now()}`),
+      renameWithRetries(pathOf(fileKey), `${pathOf(fileKey)}.damaged-${Date.now()}`),
     async aside(fileKey) {
       const folder = folderOf(fileKey)
-      const names = await readdir(folder).catch(unlessMissing<string[]>([]))
+      const names = await readdir(folder).catch(fallbackIfMissing<string[]>([]))
       const damaged = names.filter((each) => each.startsWith(`${file}.damaged`))
-      const texts = await Promise.all(damaged.map((each) => textOf(join(folder, each))))
+      const texts = await Promise.all(damaged.map((each) => readTextOrNull(join(folder, each))))
       return texts.filter((text) => text !== null)
     },
   }

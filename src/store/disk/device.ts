@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { join } from 'node:path'
-import { ensureDir, readJsonOrNull, writeJsonAtomic } from './atomic.ts'
+import { createDurableFolder, readJsonOrNull, writeJsonAtomic } from './atomic.ts'
 
 /** The content of `device.json`. */
 interface DeviceFile {
@@ -20,7 +20,7 @@ const HIGHEST_DEVICE_NUMBER = 1295
  * assigns one. If the workspace folder was copied or moved to another location, a random number is used until then,
  * because the original may be in use.
  */
-export async function readDevice(
+export async function readDeviceNumber(
   userDataDir: string | undefined,
   locationId: string,
   now: number,
@@ -30,16 +30,16 @@ export async function readDevice(
   const isKnown = Number.isInteger(known) && known! >= 1 && known! <= HIGHEST_DEVICE_NUMBER
   if (isKnown && owner === locationId) return { ordinal: known!, isGiven: true }
   const ordinal = locationId ? randomInt(2, HIGHEST_DEVICE_NUMBER + 1) : 1
-  if (!locationId) await writeDeviceOrdinal(userDataDir, { ordinal, createdAt: now })
+  if (!locationId) await writeDeviceFile(userDataDir, { ordinal, createdAt: now })
   return { ordinal, isGiven: !locationId }
 }
 
-export async function writeDeviceOrdinal(
+export async function writeDeviceFile(
   userDataDir: string | undefined,
   deviceFile: DeviceFile,
 ): Promise<void> {
   if (!userDataDir) return
-  await ensureDir(userDataDir)
+  await createDurableFolder(userDataDir)
   // The temporary file is in the same folder, because the workspace may be on another disk.
   await writeJsonAtomic(userDataDir, join(userDataDir, 'device.json'), deviceFile)
 }

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
-import { encodeFrame, encodeHeader, HEADER_SIZE, scanSegment } from './journal.ts'
+import { encodeFrame, encodeHeader, HEADER_SIZE, parseSegment } from './journal.ts'
 import { SegmentWriter } from './segment-writer.ts'
 
 /** If set, the next write to disk fails after calling this function. */
@@ -43,7 +43,7 @@ const segment = (...frames: Uint8Array[]) => Buffer.concat([encodeHeader(header)
 
 test('reads frames as they were written, including large ones', () => {
   const large = Uint8Array.from({ length: 20_000 }, (_, i) => i % 7)
-  const scan = scanSegment(segment(frame(7, large, 'Move ünite'), frame(8)))
+  const scan = parseSegment(segment(frame(7, large, 'Move ünite'), frame(8)))
   expect(scan.header).toEqual(header)
   expect(scan.frames).toMatchObject([
     {
@@ -71,7 +71,7 @@ test.each([
   ['a frame out of sequence', segment(frame(7), frame(9), frame(10)), [7], 1],
   ['a header without frames', segment(), [], 0],
 ])('stops at %s and counts the intact frames after it', (_name, bytes, seqs, dropped) => {
-  const scan = scanSegment(bytes)
+  const scan = parseSegment(bytes)
   expect(scan.frames.map(({ seq }) => seq)).toEqual(seqs)
   expect(scan.droppedFrames).toBe(dropped)
   expect(scan.goodLength + scan.badBytes).toBe(bytes.length)
@@ -80,7 +80,7 @@ test.each([
 test('rejects a label that is too long for a frame', () => {
   expect(frame(7, undefined, 'x'.repeat(65_535))).toBeTruthy()
   expect(() => frame(7, undefined, 'x'.repeat(65_536))).toThrow('label too long')
-  expect(() => scanSegment(new Uint8Array(60))).toThrow('not a journal segment')
+  expect(() => parseSegment(new Uint8Array(60))).toThrow('not a journal segment')
 })
 
 const folder = mkdtempSync(join(tmpdir(), 'journal-'))
@@ -89,11 +89,11 @@ afterAll(() => rmSync(folder, { recursive: true }))
 test('continues after the last intact frame', async () => {
   const path = join(folder, 'journal.log')
   writeFileSync(path, whole.subarray(0, -3))
-  const { goodLength, frames } = scanSegment(readFileSync(path))
+  const { goodLength, frames } = parseSegment(readFileSync(path))
   const writer = await SegmentWriter.reopen(path, header, goodLength, frames.length)
   writer.append(frame(9))
   await writer.close()
-  expect(scanSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
+  expect(parseSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
 })
 
 test('a change that the disk failed to save is written again', async () => {
@@ -112,7 +112,7 @@ test('a change that the disk failed to save is written again', async () => {
   writer.append(frame(9))
   await writer.close()
   expect(writer.failing).toBe(false)
-  expect(scanSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
+  expect(parseSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
 })
 
 test.each([
@@ -135,5 +135,5 @@ test.each([
   await writer.sync()
   writer.append(frame(9))
   await writer.close()
-  expect(scanSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
+  expect(parseSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
 })

@@ -1,6 +1,6 @@
 import { crc32, deflateRawSync, inflateRawSync } from 'node:zlib'
 import type { BatchKind } from '../../shared/store/index.ts'
-import { plainBytes } from './read.ts'
+import { toPlainBytes } from './read.ts'
 
 /**
  * A journal contains the changes to a file, in several segment files. Each of these has a header and one frame per
@@ -25,7 +25,7 @@ const MAX_LABEL_BYTES = 65_535
 
 const KINDS_BY_CODE: readonly BatchKind[] = ['edit', 'undo', 'redo', 'restore', 'remote', 'merge', 'update']
 
-export function kindCode(kind: BatchKind): number {
+export function codeOfKind(kind: BatchKind): number {
   const code = KINDS_BY_CODE.indexOf(kind)
   if (code < 0) throw new Error(`unknown batch kind ${kind}`)
   return code
@@ -35,7 +35,7 @@ export function kindCode(kind: BatchKind): number {
  * Returns the kind of a change. Kinds from a newer version of the application are treated as edits, so that the change
  * isn't lost.
  */
-export const kindName = (code: number): BatchKind => KINDS_BY_CODE[code] ?? 'edit'
+export const kindOfCode = (code: number): BatchKind => KINDS_BY_CODE[code] ?? 'edit'
 
 export interface SegmentHeader {
   formatVersion: number
@@ -88,7 +88,7 @@ export class FrameRecord implements FrameMeta {
   }
 
   get kind(): BatchKind {
-    return kindName(this.segment[this.offset + FRAME_HEADER_SIZE + 40]!)
+    return kindOfCode(this.segment[this.offset + FRAME_HEADER_SIZE + 40]!)
   }
 
   get label(): string {
@@ -177,7 +177,7 @@ export function encodeFrame(meta: FrameMeta, message: Uint8Array): Uint8Array {
   frame.writeUInt32LE(meta.batchSeq >>> 0, at + 12)
   frame.writeDoubleLE(meta.wallClock, at + 16)
   frame.write(meta.hlc, at + 24, 'latin1')
-  frame[at + 40] = kindCode(meta.kind)
+  frame[at + 40] = codeOfKind(meta.kind)
   frame[at + 41] = deflated ? DEFLATED_FLAG : 0
   frame.writeUInt16LE(labelLength, at + 42)
   at += FIXED_PAYLOAD_SIZE
@@ -203,7 +203,7 @@ export function readFrameAt(bytes: Uint8Array, offset: number, unpacksMessage = 
   let unpacked: Uint8Array | null = null
   if (unpacksMessage && buffer[start + 41]! & DEFLATED_FLAG) {
     try {
-      unpacked = plainBytes(inflateRawSync(buffer.subarray(bodyStart, end)))
+      unpacked = toPlainBytes(inflateRawSync(buffer.subarray(bodyStart, end)))
     } catch {
       return null
     }
@@ -246,7 +246,7 @@ function checksum(bytes: Buffer, start: number, end: number): number {
 }
 
 /** Reads the entries of a journal's segment file, up to the first one that is damaged or out of sequence. */
-export function scanSegment(bytes: Uint8Array, expectSeq?: number, unpacksMessages = true): SegmentScan {
+export function parseSegment(bytes: Uint8Array, expectSeq?: number, unpacksMessages = true): SegmentScan {
   const header = decodeHeader(bytes)
   const buffer = asBuffer(bytes)
   const frames: FrameRecord[] = []
@@ -264,12 +264,12 @@ export function scanSegment(bytes: Uint8Array, expectSeq?: number, unpacksMessag
     frames,
     goodLength: at,
     badBytes: bytes.length - at,
-    droppedFrames: at < bytes.length ? framesFrom(bytes, at + 1).length : 0,
+    droppedFrames: at < bytes.length ? findIntactFrames(bytes, at + 1).length : 0,
   }
 }
 
 /** Returns all intact journal entries from an offset on. Damaged parts between them are skipped. */
-export function framesFrom(bytes: Uint8Array, from: number): FrameRecord[] {
+export function findIntactFrames(bytes: Uint8Array, from: number): FrameRecord[] {
   const buffer = asBuffer(bytes)
   const magic = Buffer.alloc(4)
   magic.writeUInt32LE(FRAME_MAGIC)

@@ -1,15 +1,15 @@
 import { join } from 'node:path'
 import { chatsOnDisk } from '../chats/disk.ts'
-import type { ServicePlace } from '../service.ts'
+import type { ServiceStorage } from '../service.ts'
 import type { WorkspaceDirs } from '../workspace/local.ts'
 import { readJsonWithBackup, writeJsonWithBackup } from './atomic.ts'
-import { textsBeside } from './beside.ts'
+import { fileTextsOnDisk } from './beside.ts'
 
 /** Gives services access to a workspace folder. */
-export const placeOnDisk = (
+export const createServicePlace = (
   { root, files, tmp }: Pick<WorkspaceDirs, 'root' | 'files' | 'tmp'>,
-  { ws, log }: Pick<ServicePlace, 'ws' | 'log'>,
-): ServicePlace => ({
+  { ws, log }: Pick<ServiceStorage, 'ws' | 'log'>,
+): ServiceStorage => ({
   ws,
   log,
   record(name) {
@@ -19,6 +19,6 @@ export const placeOnDisk = (
       save: (record) => writeJsonWithBackup(tmp, path, record as object),
     }
   },
-  beside: (name) => textsBeside(files, tmp, name),
+  textsBeside: (name) => fileTextsOnDisk(files, tmp, name),
   chats: chatsOnDisk(files, tmp),
 })

@@ -7,7 +7,7 @@ import { readFile } from 'node:fs/promises'
 const SYNC_READ_BYTES = 4 * 1024 * 1024
 
 /** Reads a file into a buffer that isn't shared with other data. */
-export async function readWhole(path: string): Promise<Buffer> {
+export async function readFileBytes(path: string): Promise<Buffer> {
   const file = openSync(path, 'r')
   try {
     const { size } = fstatSync(file)
@@ -31,5 +31,5 @@ export async function readWhole(path: string): Promise<Buffer> {
  * Returns the same bytes as a plain `Uint8Array`. The `slice` of Node.js's `Buffer` shares memory, while the standard
  * one copies.
  */
-export const plainBytes = (bytes: Uint8Array): Uint8Array<ArrayBuffer> =>
+export const toPlainBytes = (bytes: Uint8Array): Uint8Array<ArrayBuffer> =>
   new Uint8Array(bytes.buffer as ArrayBuffer, bytes.byteOffset, bytes.byteLength)

@@ -2,14 +2,18 @@ import { createHash } from 'node:crypto'
 import { access, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SCHEMA_BINARY, SCHEMA_SHA1 } from '../../shared/schema/index.ts'
-import { atomicWrite, ensureDir } from './atomic.ts'
+import { atomicWrite, createDurableFolder } from './atomic.ts'
 
 export type SchemaCache = Map<string, Uint8Array>
 
 export const sha1Of = (bytes: Uint8Array): string => createHash('sha1').update(bytes).digest('hex')
 
 /** Reads a stored schema. Returns null for the current one. */
-export async function schemaBytes(dir: string, sha1: string, cache: SchemaCache): Promise<Uint8Array | null> {
+export async function readOlderSchema(
+  dir: string,
+  sha1: string,
+  cache: SchemaCache,
+): Promise<Uint8Array | null> {
   if (sha1 === SCHEMA_SHA1) return null
   const cached = cache.get(sha1)
   if (cached) return cached
@@ -31,12 +35,12 @@ export class SchemaRegistry {
     private readonly tmpDir: string,
   ) {}
 
-  async ensureCurrent(): Promise<void> {
-    await ensureDir(this.dir)
-    await this.put(SCHEMA_BINARY, SCHEMA_SHA1)
+  async saveCurrentSchema(): Promise<void> {
+    await createDurableFolder(this.dir)
+    await this.addSchema(SCHEMA_BINARY, SCHEMA_SHA1)
   }
 
-  async put(bytes: Uint8Array, sha1 = sha1Of(bytes)): Promise<string> {
+  async addSchema(bytes: Uint8Array, sha1 = sha1Of(bytes)): Promise<string> {
     const path = join(this.dir, `${sha1}.kiwi`)
     const there = await access(path).then(
       () => true,
@@ -48,6 +52,6 @@ export class SchemaRegistry {
   }
 
   async get(sha1: string): Promise<Uint8Array> {
-    return (await schemaBytes(this.dir, sha1, this.#cache)) ?? SCHEMA_BINARY
+    return (await readOlderSchema(this.dir, sha1, this.#cache)) ?? SCHEMA_BINARY
   }
 }

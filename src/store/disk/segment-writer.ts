@@ -35,7 +35,7 @@ export class SegmentWriter {
    * Called after the file was deleted or replaced by another program, and then restored. Files next to it may have been
    * replaced too.
    */
-  whenBack = () => {}
+  onFileRestored = () => {}
 
   private constructor(
     readonly path: string,
@@ -66,11 +66,11 @@ export class SegmentWriter {
     intactLength: number,
     frameCount: number,
   ): Promise<SegmentWriter> {
-    await cutSegment(path, intactLength)
+    await truncateSegment(path, intactLength)
     return new SegmentWriter(path, header, openSync(path, 'a+'), intactLength, frameCount)
   }
 
-  get unsynced(): boolean {
+  get hasUnsyncedEntries(): boolean {
     return this.#unsynced.length > 0
   }
 
@@ -157,7 +157,7 @@ export class SegmentWriter {
     }
     this.#fd = fd
     closeSync(old)
-    this.whenBack()
+    this.onFileRestored()
   }
 
   /** Writes all entries again that may not be on disk. */
@@ -206,7 +206,7 @@ function writeAllBytes(fd: number, bytes: Uint8Array, position?: number) {
 }
 
 /** Shortens a segment file to its intact part. */
-export async function cutSegment(path: string, intactLength: number): Promise<void> {
+export async function truncateSegment(path: string, intactLength: number): Promise<void> {
   const file = await open(path, 'r+')
   try {
     if ((await file.stat()).size !== intactLength) {

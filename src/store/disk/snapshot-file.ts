@@ -18,7 +18,7 @@ import {
 } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { isMissing } from './atomic.ts'
-import { plainBytes, readWhole } from './read.ts'
+import { readFileBytes, toPlainBytes } from './read.ts'
 import { sha1Of } from './schemas.ts'
 
 /**
@@ -46,7 +46,8 @@ const deflate = (bytes: Uint8Array): Uint8Array =>
 let deflatedSchema: Uint8Array | undefined
 
 const CODECS = {
-  inflateRaw: (bytes: Uint8Array): Uint8Array => plainBytes(inflateRawSync(bytes, { chunkSize: CHUNK_SIZE })),
+  inflateRaw: (bytes: Uint8Array): Uint8Array =>
+    toPlainBytes(inflateRawSync(bytes, { chunkSize: CHUNK_SIZE })),
   // Every file contains the schema, so it is compressed only once.
   deflateRaw: (bytes: Uint8Array): Uint8Array =>
     bytes === SCHEMA_BINARY ? (deflatedSchema ??= deflate(bytes)) : deflate(bytes),
@@ -75,7 +76,7 @@ export class PackedSnapshot {
 
   /** Returns the encoded document, converted to the current schema. */
   message(): Promise<Uint8Array> {
-    this.#message ??= this.content().then(currentMessageBytes)
+    this.#message ??= this.content().then(encodeInCurrentSchema)
     return this.#message
   }
 
@@ -84,13 +85,13 @@ export class PackedSnapshot {
   }
 
   /** Whether the document has the current schema. */
-  get current(): boolean {
+  get hasCurrentSchema(): boolean {
     return isCurrentSchema(this.schema)
   }
 
   /** The compressed document, if it has the current schema and is compressed with raw deflate. Otherwise null. */
   get deflated(): Uint8Array | null {
-    return this.current && !isZstd(this.chunk) ? plainBytes(this.chunk) : null
+    return this.hasCurrentSchema && !isZstd(this.chunk) ? toPlainBytes(this.chunk) : null
   }
 }
 
@@ -99,9 +100,9 @@ export class PackedSnapshot {
  */
 export async function readPackedSnapshot(path: string, sha1?: string): Promise<PackedSnapshot> {
   try {
-    const bytes = await readWhole(path)
+    const bytes = await readFileBytes(path)
     if (sha1 && sha1Of(bytes) !== sha1) throw new Error(`${path} is damaged`)
-    return packedSnapshot(bytes)
+    return parseSnapshotFile(bytes)
   } catch (error) {
     return throwUnreadable(error)
   }
@@ -117,7 +118,7 @@ function throwUnreadable(cause: unknown): never {
   throw Object.assign(new StoreError('corrupt', t("This file couldn't be read")), { cause })
 }
 
-export function packedSnapshot(bytes: Uint8Array): PackedSnapshot {
+export function parseSnapshotFile(bytes: Uint8Array): PackedSnapshot {
   const { prelude, chunks } = readCanvasChunks(bytes)
   checkPrelude(prelude)
   const [schemaChunk, messageChunk] = chunks
@@ -136,13 +137,13 @@ const inflate = promisify(inflateRaw)
 
 async function decompress(chunk: Uint8Array): Promise<Uint8Array> {
   if (isZstd(chunk)) return decompressChunk(chunk, CODECS).bytes
-  return plainBytes(await inflate(chunk, { chunkSize: inflateBufferSize(chunk.length) }))
+  return toPlainBytes(await inflate(chunk, { chunkSize: inflateBufferSize(chunk.length) }))
 }
 
 const isCurrentSchema = (schema: Uint8Array) =>
   schema.length === SCHEMA_BINARY.length && Buffer.compare(schema, SCHEMA_BINARY) === 0
 
-export function currentMessage(snapshot: SnapshotContent): Message {
+export function decodeInCurrentSchema(snapshot: SnapshotContent): Message {
   try {
     return isCurrentSchema(snapshot.schema)
       ? decodeMessage(snapshot.message)
@@ -152,10 +153,10 @@ export function currentMessage(snapshot: SnapshotContent): Message {
   }
 }
 
-export function currentMessageBytes(snapshot: SnapshotContent): Uint8Array {
-  return isCurrentSchema(snapshot.schema) ? snapshot.message : encodeMessage(currentMessage(snapshot))
+export function encodeInCurrentSchema(snapshot: SnapshotContent): Uint8Array {
+  return isCurrentSchema(snapshot.schema) ? snapshot.message : encodeMessage(decodeInCurrentSchema(snapshot))
 }
 
 /** Converts an encoded change or document to the current schema. */
-export const decodeWithSchemaBytes = (schema: Uint8Array, message: Uint8Array): Uint8Array =>
+export const convertToCurrentSchema = (schema: Uint8Array, message: Uint8Array): Uint8Array =>
   encodeMessage(decodeOlderMessage(schema, message).message)

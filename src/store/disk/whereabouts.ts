@@ -10,7 +10,7 @@ import { readJsonOrNull, writeJsonAtomic } from './atomic.ts'
  * give new layers and changes the same ids as the original. Other clients would take them for the same layers and
  * changes.
  */
-export interface Place {
+export interface WorkspaceLocation {
   /** An empty text for the folder's first location. */
   id: string
   /** The first session number to use until the cloud service has assigned a device number to this location. */
@@ -27,7 +27,7 @@ const MAX_KNOWN_LOCATIONS = 32
 const MAX_RANDOM_FIRST_SESSION = 2 ** 17
 
 /** Returns the location of a workspace folder. New locations are saved in `place.json`. */
-export async function placeOf(folder: string, tmpDir: string): Promise<Place> {
+export async function locationOf(folder: string, tmpDir: string): Promise<WorkspaceLocation> {
   const path = join(folder, 'place.json')
   const saved = await readJsonOrNull<{ places?: KnownLocation[] }>(path).catch(() => null)
   const known = Array.isArray(saved?.places) ? saved.places : []

@@ -8,16 +8,16 @@ import {
   StoreError,
   type SystemBatchKind,
 } from '../../shared/store/index.ts'
-import { checkBatch, checkBatchSize, readChange, UPDATED_AT_DEBOUNCE_MS } from '../batches.ts'
+import { checkBatch, checkBatchSize, decodeChange, UPDATED_AT_DEBOUNCE_MS } from '../batches.ts'
 import { skipUsedSessions } from '../counters.ts'
-import { fsyncDir, isMissing } from '../disk/atomic.ts'
-import { encodeFrame, scanSegment } from '../disk/journal.ts'
-import { readWhole } from '../disk/read.ts'
+import { isMissing, syncFolder } from '../disk/atomic.ts'
+import { encodeFrame, parseSegment } from '../disk/journal.ts'
+import { readFileBytes } from '../disk/read.ts'
 import { SegmentWriter } from '../disk/segment-writer.ts'
 import type { Owner } from '../server.ts'
-import { BY_STORE, type Entry, type FromRoom, type LateChange } from '../tree-keeper.ts'
-import type { FileActor, Head } from './actor.ts'
-import { type FileStore, shuttingDown } from './file-store.ts'
+import { type JournalEntryInput, type LateChange, type MergedChange, STORE_CHANGE } from '../tree-keeper.ts'
+import type { FileInMemory, LoadedDocument } from './actor.ts'
+import { type FileStore, shuttingDownError } from './file-store.ts'
 import { segmentName } from './state.ts'
 
 /** Delay before appended changes are forced to disk, in ms. They are there within a second. */
@@ -30,21 +30,21 @@ const DISK_SYNC_DELAY_MS = 400
 const MAX_LABEL_CHARACTERS = 16_000
 
 /** Appends changes to the journals of files. */
-export class Appender {
+export class JournalAppender {
   /** Called after each change that counts as an edit. */
-  afterEdit: (actor: FileActor, head: Head) => void = () => {}
+  onEdit: (actor: FileInMemory, head: LoadedDocument) => void = () => {}
 
   constructor(private readonly store: FileStore) {}
 
   async append(fileKey: string, batch: ChangeBatch, owner: Owner): Promise<Acknowledgement> {
-    if (this.store.closing) throw shuttingDown()
+    if (this.store.isShuttingDown) throw shuttingDownError()
     checkBatch(batch)
-    const change = readChange(batch.message, batch.blobRefsAdded)
+    const change = decodeChange(batch.message, batch.blobRefsAdded)
     return this.store.on(fileKey, async (head, actor) => {
-      actor.sessions.require(batch.sessionID, owner)
+      actor.sessions.requireOwnedSession(batch.sessionID, owner)
       const { hlc, clock } = this.store.parts
       const folded = () => ({ seq: head.state.head.snapshotSeq, hlc: hlc.now() })
-      const known = head.ledger.find(batch, folded)
+      const known = head.savedBatches.findAcknowledgement(batch, folded)
       if (known) return known
       const { sessionID, batchSeq, kind, label = '', wallClock = clock.now(), message } = batch
       // A name that is too long for the journal must not prevent the change from being saved.
@@ -52,29 +52,29 @@ export class Appender {
       const named = label.slice(0, MAX_LABEL_CHARACTERS)
       const entry = { sessionID, batchSeq, kind, label: named, wallClock, message, decoded }
       const ack = await this.#journal(actor, head, entry, change, batch.seen)
-      head.ledger.note(sessionID, batchSeq, ack)
+      head.savedBatches.addAcknowledgement(sessionID, batchSeq, ack)
       this.#noteEditTime(actor, head)
-      this.afterEdit(actor, head)
+      this.onEdit(actor, head)
       return { ...ack }
     })
   }
 
   /** Appends a change that the store itself makes. Open editors receive it like a change by another user. */
-  async appendSystem(
+  async appendStoreChange(
     fileKey: string,
     message: Uint8Array,
     options: { kind: SystemBatchKind; label?: string; expectSeq?: number; blobRefsAdded?: string[] },
   ): Promise<Acknowledgement> {
-    if (this.store.closing) throw shuttingDown()
+    if (this.store.isShuttingDown) throw shuttingDownError()
     checkBatchSize(message)
-    const change = readChange(message, options.blobRefsAdded)
+    const change = decodeChange(message, options.blobRefsAdded)
     return this.store.on(fileKey, async (head, actor) => {
       if (options.expectSeq !== undefined && options.expectSeq !== head.lastSeq) {
         throw new StoreError('stale', t('The file changed meanwhile'))
       }
       const { kind, label = '' } = options
       const wallClock = this.store.parts.clock.now()
-      const entry = { ...BY_STORE, kind, label, wallClock, message, decoded: change.message }
+      const entry = { ...STORE_CHANGE, kind, label, wallClock, message, decoded: change.message }
       const ack = await this.#journal(actor, head, entry, change)
       if (kind !== 'remote') this.#noteEditTime(actor, head)
       return ack
@@ -87,43 +87,43 @@ export class Appender {
    */
   async appendMerged(
     fileKey: string,
-    merge: (head: Head, actor: FileActor) => Promise<FromRoom[]>,
+    merge: (head: LoadedDocument, actor: FileInMemory) => Promise<MergedChange[]>,
   ): Promise<number> {
-    if (this.store.closing) throw shuttingDown()
+    if (this.store.isShuttingDown) throw shuttingDownError()
     return this.store.on(fileKey, async (head, actor) => {
       const made = await merge(head, actor)
       if (made.length === 0) return head.lastSeq
-      head.tree.forget()
+      head.treeKeeper.discardTree()
       await this.#writeMergeResult(actor, head, made)
-      this.afterEdit(actor, head)
+      this.onEdit(actor, head)
       return head.lastSeq
     })
   }
 
-  async #writeMergeResult(actor: FileActor, head: Head, mergeResult: readonly FromRoom[]) {
+  async #writeMergeResult(actor: FileInMemory, head: LoadedDocument, mergeResult: readonly MergedChange[]) {
     const wallClock = this.store.parts.clock.now()
     const refs = new Set<string>()
-    const entries = mergeResult.map((each): Entry => {
-      const change = readChange(each.message, [], each.decoded)
+    const entries = mergeResult.map((each): JournalEntryInput => {
+      const change = decodeChange(each.message, [], each.decoded)
       for (const id of change.refs) refs.add(id)
       if (each.kind === 'remote' && skipUsedSessions(head.state.sessions.block, change.message))
-        head.stateDirty = true
-      return { ...BY_STORE, ...each, wallClock, decoded: change.message }
+        head.hasUnsavedState = true
+      return { ...STORE_CHANGE, ...each, wallClock, decoded: change.message }
     })
     await this.#write(actor, head, entries, refs)
   }
 
   async #journal(
-    actor: FileActor,
-    head: Head,
-    entry: Entry,
-    { message, refs }: ReturnType<typeof readChange>,
+    actor: FileInMemory,
+    head: LoadedDocument,
+    entry: JournalEntryInput,
+    { message, refs }: ReturnType<typeof decodeChange>,
     lastSeenSeq = head.lastSeq,
   ): Promise<Acknowledgement> {
     // In a shared file, only the client with the unacknowledged change corrects the layer tree (see `src/store/live`).
     // Otherwise the service would receive the same correction from every client.
-    if (this.store.sentUpTo(actor.key) !== null) {
-      head.tree.forget()
+    if (this.store.lastSentSeqOf(actor.key) !== null) {
+      head.treeKeeper.discardTree()
       const isLate = entry.sessionID !== 0 && lastSeenSeq < head.lastSeq
       const ack = await this.#write(actor, head, [entry], refs)
       if (isLate)
@@ -135,7 +135,7 @@ export class Appender {
         })
       return ack
     }
-    const entries = await head.tree.mended(
+    const entries = await head.treeKeeper.withRepairs(
       entry,
       message,
       () => this.store.kept(actor, head),
@@ -143,19 +143,19 @@ export class Appender {
       head.lastSeq - lastSeenSeq,
     )
     for (const { message, decoded } of entries.slice(1))
-      for (const id of readChange(message, [], decoded).refs) refs.add(id)
+      for (const id of decodeChange(message, [], decoded).refs) refs.add(id)
     try {
       return await this.#write(actor, head, entries, refs)
     } catch (error) {
-      head.tree.forget()
+      head.treeKeeper.discardTree()
       throw error
     }
   }
 
   /** Appends corrections for a change by an editor that hadn't received the latest journal entries. */
-  async #appendCorrections(actor: FileActor, head: Head, change: LateChange) {
+  async #appendCorrections(actor: FileInMemory, head: LoadedDocument, change: LateChange) {
     try {
-      const made = await this.store.late(change, head, actor)
+      const made = await this.store.correctionsForLateChange(change, head, actor)
       if (made.length > 0) await this.#writeMergeResult(actor, head, made)
     } catch (error) {
       // Only log the error, because the change itself is already saved.
@@ -165,9 +165,9 @@ export class Appender {
 
   /** Appends entries to the journal, and notifies listeners. Returns the acknowledgement of the first entry. */
   async #write(
-    actor: FileActor,
-    head: Head,
-    entries: readonly Entry[],
+    actor: FileInMemory,
+    head: LoadedDocument,
+    entries: readonly JournalEntryInput[],
     refs: Set<string>,
   ): Promise<Acknowledgement> {
     const { hlc } = this.store.parts
@@ -185,33 +185,43 @@ export class Appender {
     if (writer) writer.append(...frames)
     else await this.#beginSegment(actor, head, first, frames)
     head.lastSeq = acks.at(-1)!.seq
-    const span = head.spans.at(-1)
+    const span = head.segmentRanges.at(-1)
     if (span && writer && writer.frames > frames.length) span.last = head.lastSeq
-    else head.spans.push({ segment: segmentName(writer?.header.baseSeq ?? first), first, last: head.lastSeq })
+    else
+      head.segmentRanges.push({
+        segment: segmentName(writer?.header.baseSeq ?? first),
+        first,
+        last: head.lastSeq,
+      })
     head.journalBytes += size
     if (actor.sizeBytes !== null) actor.sizeBytes += size
     this.#scheduleSync(actor)
     // `src/store/cloud/cloud.ts` listens to this event and sends the change to the file's room at the service.
     for (const [i, { label: _, wallClock: _at, ...change }] of entries.entries())
-      this.store.changes.emit({ fileKey: actor.key, seq: acks[i]!.seq, ...change })
+      this.store.journaledChanges.emit({ fileKey: actor.key, seq: acks[i]!.seq, ...change })
     return acks[0]!
   }
 
   /** Saves new image ids before the change itself. Otherwise cleaning up after a crash could delete these images. */
-  async #saveMediaIds(actor: FileActor, head: Head, refs: Set<string>) {
+  async #saveMediaIds(actor: FileInMemory, head: LoadedDocument, refs: Set<string>) {
     for (const id of refs) {
-      head.refsUnsaved ||= !head.refs.has(id)
+      head.hasUnsavedMediaIds ||= !head.refs.has(id)
       head.refs.add(id)
-      head.pendingRefs.add(id)
+      head.newMediaIds.add(id)
     }
-    if (head.refsUnsaved) await this.store.saveState(actor, head)
+    if (head.hasUnsavedMediaIds) await this.store.saveState(actor, head)
   }
 
   /**
    * Starts a new segment file with some changes. They are written before the state lists the file: after a crash,
    * loading also finds a segment that continues the journal without being listed.
    */
-  async #beginSegment(actor: FileActor, head: Head, baseSeq: number, frames: readonly Uint8Array[]) {
+  async #beginSegment(
+    actor: FileInMemory,
+    head: LoadedDocument,
+    baseSeq: number,
+    frames: readonly Uint8Array[],
+  ) {
     const name = segmentName(baseSeq)
     const path = join(actor.dir, name)
     await removeEmptySegment(path, name)
@@ -222,18 +232,18 @@ export class Appender {
       baseSeq,
       createdAt: this.store.parts.clock.now(),
     })
-    writer.whenBack = () => {
+    writer.onFileRestored = () => {
       // The state may have been replaced by one from a backup too, which doesn't list this segment. Save it again, or a
       // crash could lose the segment.
-      head.stateDirty = true
-      this.store.track(`${actor.key}: saving the state again failed`, this.store.flush(actor.key))
+      head.hasUnsavedState = true
+      this.store.runInBackground(`${actor.key}: saving the state again failed`, this.store.flush(actor.key))
     }
     const headerSize = writer.size
     const { segments } = head.state.head
     try {
       writer.append(...frames)
       await writer.sync()
-      await fsyncDir(actor.dir)
+      await syncFolder(actor.dir)
       if (!segments.includes(name)) segments.push(name)
       await this.store.saveState(actor, head)
     } catch (error) {
@@ -248,14 +258,14 @@ export class Appender {
     head.writer = writer
   }
 
-  #scheduleSync(actor: FileActor) {
+  #scheduleSync(actor: FileInMemory) {
     const { timers } = this.store.parts
     actor.syncTimer ??= timers.setTimeout(() => {
       actor.syncTimer = null
       // The file may have been closed and opened again in the meantime.
       const writer = actor.head?.writer
-      if (!writer?.unsynced) return
-      this.store.track(
+      if (!writer?.hasUnsyncedEntries) return
+      this.store.runInBackground(
         `${actor.key}: writing the journal to disk failed`,
         writer.sync().catch((error) => {
           if (actor.head?.writer === writer) this.#scheduleSync(actor)
@@ -266,17 +276,17 @@ export class Appender {
   }
 
   /** Notes that the file was edited, for automatic versions and for the time of the last edit in lists of files. */
-  #noteEditTime(actor: FileActor, head: Head) {
+  #noteEditTime(actor: FileInMemory, head: LoadedDocument) {
     const { checkpoint } = head.state
     const { clock, timers } = this.store.parts
     if (!checkpoint.editedSince) {
       checkpoint.editedSince = true
       checkpoint.lastAt ??= clock.now()
-      head.stateDirty = true
+      head.hasUnsavedState = true
     }
     actor.updatedAtTimer ??= timers.setTimeout(() => {
       actor.updatedAtTimer = null
-      this.store.track(`${actor.key}: updatedAt`, this.store.dateEdit(actor))
+      this.store.runInBackground(`${actor.key}: updatedAt`, this.store.saveEditTime(actor))
     }, UPDATED_AT_DEBOUNCE_MS)
   }
 }
@@ -285,14 +295,14 @@ export class Appender {
 async function removeEmptySegment(path: string, name: string) {
   let bytes: Uint8Array
   try {
-    bytes = await readWhole(path)
+    bytes = await readFileBytes(path)
   } catch (error) {
     if (isMissing(error)) return
     throw error
   }
   let frames = 0
   try {
-    frames = scanSegment(bytes, undefined, false).frames.length
+    frames = parseSegment(bytes, undefined, false).frames.length
   } catch {}
   if (frames > 0) throw new StoreError('io', `segment ${name} already holds frames`)
   await rm(path)

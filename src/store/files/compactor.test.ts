@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { workerCompactor } from './compactor.ts'
-import type { FoldInput } from './fold.ts'
+import type { CompactionInput } from './fold.ts'
 
 test('an import that never ends delays neither compaction nor other imports', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'compactor-'))
@@ -20,7 +20,7 @@ test('an import that never ends delays neither compaction nor other imports', as
   const take = (name: string) => compactor.prepareImport(new Uint8Array(), { name, sessionID: 1 })
   const refused = expect(take('endless')).rejects.toMatchObject({ code: 'too-large' })
   const next = take('honest')
-  expect(await compactor.compact({} as FoldInput)).toBe('folded')
+  expect(await compactor.compact({} as CompactionInput)).toBe('folded')
   await refused
   expect(await next).toBe('imported')
   await compactor.close()

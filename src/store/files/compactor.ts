@@ -3,16 +3,16 @@ import { fileTooLargeError, type PreparedFigImport } from '../../shared/intercha
 import { deserializeError, type SerializedError, serializeError } from '../../shared/store/index.ts'
 import { type Interchange, interchange } from '../interchange.ts'
 import { SerialQueue } from '../queue.ts'
-import { type FoldInput, type FoldOutput, foldFiles } from './fold.ts'
+import { type CompactionInput, type CompactionResult, compactFiles } from './fold.ts'
 
 /** Merges journals into new snapshots (compaction). */
 export interface Compactor {
-  compact(input: FoldInput): Promise<FoldOutput>
+  compact(input: CompactionInput): Promise<CompactionResult>
   close(): Promise<void>
 }
 
 /** Compacts on the calling thread. */
-export const inlineCompactor: Compactor = { compact: foldFiles, close: async () => {} }
+export const inlineCompactor: Compactor = { compact: compactFiles, close: async () => {} }
 
 const WORKER_ROLE = 'compactor'
 
@@ -20,20 +20,20 @@ const WORKER_ROLE = 'compactor'
  * Limits the memory for new objects. Compaction creates much garbage, and this setting saves a third of the memory for
  * a little more time.
  */
-export const THREAD_LIMITS = { maxYoungGenerationSizeMb: 8 }
+export const WORKER_MEMORY_LIMITS = { maxYoungGenerationSizeMb: 8 }
 
 /** Whether this is a worker thread of the store. It runs the same script as the store itself. */
-export const isCompactorThread = (): boolean =>
+export const isStoreWorkerThread = (): boolean =>
   !isMainThread && (workerData as { quorixStoreRole?: unknown } | null)?.quorixStoreRole === WORKER_ROLE
 
-type Work = { fold: FoldInput } | { fig: Uint8Array; options: { name: string; sessionID: number } }
+type Work = { fold: CompactionInput } | { fig: Uint8Array; options: { name: string; sessionID: number } }
 type Request = { id: number } & Work
 type Answer = { id: number; ok: true; out: unknown } | { id: number; ok: false; error: SerializedError }
 
-const runWork = (work: Work): Promise<FoldOutput | PreparedFigImport> =>
-  'fold' in work ? foldFiles(work.fold) : interchange.prepareImport(work.fig, work.options)
+const runWork = (work: Work): Promise<CompactionResult | PreparedFigImport> =>
+  'fold' in work ? compactFiles(work.fold) : interchange.prepareImport(work.fig, work.options)
 
-export function runCompactorThread(): void {
+export function runStoreWorkerThread(): void {
   const port = parentPort!
   port.on('message', async ({ id, ...work }: Request) => {
     let answer: Answer
@@ -66,7 +66,7 @@ function createThreadOnDemand(scriptPath: string) {
   const start = () => {
     const started = new Worker(scriptPath, {
       workerData: { quorixStoreRole: WORKER_ROLE },
-      resourceLimits: THREAD_LIMITS,
+      resourceLimits: WORKER_MEMORY_LIMITS,
     })
     started.unref()
     const fail = (error: unknown) => {

@@ -2,14 +2,14 @@ import { readdir } from 'node:fs/promises'
 import { newDocumentMessage } from '../../shared/document/index.ts'
 import { decodeMessage, guidKey, type Message } from '../../shared/schema/index.ts'
 import { type OpenedFile, type OpenOptions, StoreError } from '../../shared/store/index.ts'
-import { currentMessage, readSnapshotFile } from '../disk/snapshot-file.ts'
+import { decodeInCurrentSchema, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Owner } from '../server.ts'
-import { Appender } from './appends.ts'
-import { FileExtras } from './extras.ts'
-import { FileStore, type FileStoreParts, shuttingDown } from './file-store.ts'
-import { soundChanges } from './gap.ts'
-import { FileMaker } from './maker.ts'
-import { acrossGap } from './salvage.ts'
+import { JournalAppender } from './appends.ts'
+import { FileFolders } from './extras.ts'
+import { FileStore, type FileStoreParts, shuttingDownError } from './file-store.ts'
+import { readIntactChanges } from './gap.ts'
+import { FileCreator } from './maker.ts'
+import { applyAcrossGap } from './salvage.ts'
 import { Snapshots } from './snapshots.ts'
 import { segmentSeqOf } from './state.ts'
 import { VersionStore } from './version-store.ts'
@@ -20,20 +20,20 @@ import { VersionStore } from './version-store.ts'
  */
 export class Documents {
   readonly store: FileStore
-  readonly journal: Appender
+  readonly journal: JournalAppender
   readonly snapshots: Snapshots
   readonly versions: VersionStore
-  readonly extras: FileExtras
-  readonly files: FileMaker
+  readonly extras: FileFolders
+  readonly files: FileCreator
 
   constructor(parts: FileStoreParts) {
     this.store = new FileStore(parts)
     this.versions = new VersionStore(this.store, (actor) => this.snapshots.compact(actor))
     this.snapshots = new Snapshots(this.store, (fileKey, input) => this.versions.add(fileKey, input))
-    this.journal = new Appender(this.store)
-    this.journal.afterEdit = (actor, head) => this.snapshots.afterEdit(actor, head)
-    this.extras = new FileExtras(this.store)
-    this.files = new FileMaker(parts)
+    this.journal = new JournalAppender(this.store)
+    this.journal.onEdit = (actor, head) => this.snapshots.afterEdit(actor, head)
+    this.extras = new FileFolders(this.store)
+    this.files = new FileCreator(parts)
   }
 
   /** Opens a file. If it can't be loaded, its newest readable version can still be viewed. */
@@ -50,21 +50,25 @@ export class Documents {
    * Recovers the document of a file that can't be loaded, from its newest readable version and the intact changes after
    * it. Returns null if that contains no layers.
    */
-  async remains(fileKey: string): Promise<Message | null> {
+  async recoverDocument(fileKey: string): Promise<Message | null> {
     const { dir } = this.store.actor(fileKey)
     const version = await this.versions.newestReadable(fileKey)
     const segments = (await readdir(dir)).filter((name) => segmentSeqOf(name) !== null).sort()
-    const later = await soundChanges({ dir, schemas: this.store.parts.schemas }, segments, version?.seq ?? 0)
+    const later = await readIntactChanges(
+      { dir, schemas: this.store.parts.schemas },
+      segments,
+      version?.seq ?? 0,
+    )
     if (!version && later.length === 0) return null
     const start = version
-      ? currentMessage(await readSnapshotFile(version.path, version.sha1))
+      ? decodeInCurrentSchema(await readSnapshotFile(version.path, version.sha1))
       : newDocumentMessage({ thumbnail: true })
     const changes = later.map(({ message }) => decodeMessage(message))
-    const table = acrossGap(start, [], changes)
+    const table = applyAcrossGap(start, [], changes)
     const own = new Set((version ? [] : start.nodeChanges)?.map(({ guid }) => guidKey(guid!)))
     if ([...table.nodes.keys()].every((key) => own.has(key))) return null
     return table.toMessage({ keepDerived: true })
   }
 
-  refusal = shuttingDown
+  refusal = shuttingDownError
 }

@@ -10,30 +10,30 @@ import { skipUsedSessions } from '../counters.ts'
 import type { DiskUsage } from '../details.ts'
 import {
   atomicWrite,
+  fallbackIfMissing,
   isMissing,
-  isMoved,
   readJsonOrNull,
-  renameHeld,
-  unlessMissing,
+  renameWithRetries,
+  wasCopiedOrRestored,
   writeJsonAtomic,
-  writeJsonInPlace,
+  writeJsonWithIdentity,
 } from '../disk/atomic.ts'
-import { BESIDE_DOCUMENT } from '../disk/beside.ts'
-import { scanSegment } from '../disk/journal.ts'
-import { readWhole } from '../disk/read.ts'
+import { FILE_TEXT_NAMES } from '../disk/beside.ts'
+import { parseSegment } from '../disk/journal.ts'
+import { readFileBytes } from '../disk/read.ts'
 import { sha1Of } from '../disk/schemas.ts'
 import { encodeSnapshot } from '../disk/snapshot-file.ts'
 import { checkThumbnail } from '../png.ts'
 import { checkUndoHistory } from '../undo-history.ts'
-import type { FileActor } from './actor.ts'
+import type { FileInMemory } from './actor.ts'
 import type { FileStore } from './file-store.ts'
 import {
-  COUNTED_MEDIA,
+  createFileState,
+  describeSnapshot,
   type FileState,
-  generation,
-  isSetAside,
-  isState,
-  newState,
+  isFileState,
+  isSetAsideName,
+  MEDIA_LIST_VERSION,
   segmentSeqOf,
   snapshotName,
   snapshotSeqOf,
@@ -44,10 +44,10 @@ import { encodeUndoHistory, UNDO_HISTORY_FILE } from './undo-file.ts'
 const COMPACTION_WAIT_MS = 2000
 
 /** Stores data next to a file's document, such as its thumbnail. Also deletes and replaces documents. */
-export class FileExtras {
+export class FileFolders {
   constructor(private readonly store: FileStore) {}
 
-  #actor(fileKey: string): FileActor {
+  #actor(fileKey: string): FileInMemory {
     return this.store.actor(this.store.parts.workspace.getMeta(fileKey).fileKey)
   }
 
@@ -63,9 +63,9 @@ export class FileExtras {
       await atomicWrite(dirs.tmp, join(actor.dir, 'thumbnail.png'), png)
       if (!actor.head) return
       actor.head.state.thumbnail.seq = actor.head.lastSeq
-      actor.head.stateDirty = true
+      actor.head.hasUnsavedState = true
     })
-    await workspace.queue.run(() => workspace.countThumbnail(fileKey, own, size))
+    await workspace.queue.run(() => workspace.updateThumbnailRecord(fileKey, own, size))
   }
 
   async setUiState(fileKey: string, patch: Partial<FileUi>): Promise<void> {
@@ -94,7 +94,7 @@ export class FileExtras {
   }
 
   /** Closes a file's journal and removes the file from memory. Returns its state. */
-  async #closeJournal(actor: FileActor): Promise<FileState | null> {
+  async #closeJournal(actor: FileInMemory): Promise<FileState | null> {
     const { timers } = this.store.parts
     for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer])
       timers.clearTimeout(timer)
@@ -108,7 +108,7 @@ export class FileExtras {
    * Deletes a file's folder permanently. The folder is moved away at once, and its content is deleted in the
    * background.
    */
-  async deleteData(fileKey: string): Promise<void> {
+  async deleteFolder(fileKey: string): Promise<void> {
     const actor = this.store.actor(fileKey)
     await actor.queue.run(async () => {
       await this.#closeJournal(actor)
@@ -116,7 +116,7 @@ export class FileExtras {
       const { dirs, clock, log } = this.store.parts
       const doomed = join(dirs.trashPending, `${fileKey}-${clock.now()}`)
       try {
-        await renameHeld(actor.dir, doomed)
+        await renameWithRetries(actor.dir, doomed)
       } catch (error) {
         if (isMissing(error)) return
         throw error
@@ -125,13 +125,13 @@ export class FileExtras {
         log('warn', `could not remove ${doomed}`, error),
       )
     })
-    this.store.forget(actor)
+    this.store.removeFromMemory(actor)
   }
 
   /**
    * Removes a document from this device that the cloud service also has. Data that only exists on this device is kept.
    */
-  async dropDocument(fileKey: string): Promise<void> {
+  async removeDocument(fileKey: string): Promise<void> {
     const actor = this.#actor(fileKey)
     await actor.queue.run(async () => {
       if (actor.sessions.size > 0) throw new StoreError('invalid', t('The file is open'))
@@ -147,14 +147,14 @@ export class FileExtras {
         'versions',
         'branch',
         CHATS_FOLDER,
-        ...BESIDE_DOCUMENT,
+        ...FILE_TEXT_NAMES,
       ]
       for (const name of await readdir(actor.dir)) {
         if (!kept.some((each) => name.startsWith(each)))
           await rm(join(actor.dir, name), { recursive: true, force: true })
       }
     })
-    this.store.forget(actor)
+    this.store.removeFromMemory(actor)
   }
 
   /**
@@ -165,7 +165,7 @@ export class FileExtras {
   async replaceDocument(fileKey: string, document: Message, nextLocal: number): Promise<void> {
     const { dirs } = this.store.parts
     const actor = this.#actor(fileKey)
-    const last = await this.store.headSeqOf(fileKey)
+    const last = await this.store.lastSeqOf(fileKey)
     const snapshot = encodeSnapshot(encodeMessage(document))
     await actor.queue.run(async () => {
       if (actor.sessions.size > 0) throw new StoreError('invalid', t('The file is open'))
@@ -173,25 +173,25 @@ export class FileExtras {
       const name = snapshotName(seq)
       await atomicWrite(dirs.tmp, join(actor.dir, name), snapshot)
       const old = await this.#closeJournal(actor)
-      const made = generation(seq, sha1Of(snapshot), [], document.derivedDataVersion ?? 0)
-      const state = newState(made, [...messageImageHashes(document)].sort())
+      const made = describeSnapshot(seq, sha1Of(snapshot), [], document.derivedDataVersion ?? 0)
+      const state = createFileState(made, [...messageImageHashes(document)].sort())
       const sessions = { ...state.sessions, ...old?.sessions, lastBatchSeq: {} }
       sessions.nextLocal = Math.max(sessions.nextLocal, nextLocal)
       skipUsedSessions(sessions.block, document)
-      await writeJsonInPlace(dirs.tmp, join(actor.dir, 'store.json'), { ...state, sessions })
+      await writeJsonWithIdentity(dirs.tmp, join(actor.dir, 'store.json'), { ...state, sessions })
       for (const other of await readdir(actor.dir)) {
         const isOld = snapshotSeqOf(other) !== null || segmentSeqOf(other) !== null
         if ((isOld && other !== name) || other === UNDO_HISTORY_FILE) await rm(join(actor.dir, other))
       }
     })
-    this.store.forget(actor)
+    this.store.removeFromMemory(actor)
   }
 
   /** Whether the file's document is kept on this device. */
   async hasDocument(fileKey: string): Promise<boolean> {
     const actor = this.store.actor(fileKey)
     if (actor.head) return true
-    const names = await readdir(actor.dir).catch(unlessMissing<string[]>([]))
+    const names = await readdir(actor.dir).catch(fallbackIfMissing<string[]>([]))
     const isPart = (name: string) => snapshotSeqOf(name) !== null || segmentSeqOf(name) !== null
     return names.some((name) => name === 'store.json' || isPart(name))
   }
@@ -206,7 +206,8 @@ export class FileExtras {
     if (actor.head) return of({ ...actor.head.state, blobRefs: [...actor.head.refs] })
     const path = join(actor.dir, 'store.json')
     const state = await readJsonOrNull<FileState>(path)
-    if (isState(state) && state.countedMedia === COUNTED_MEDIA && !(await isMoved(path))) return of(state)
+    if (isFileState(state) && state.countedMedia === MEDIA_LIST_VERSION && !(await wasCopiedOrRestored(path)))
+      return of(state)
     if (!(await this.hasDocument(fileKey))) return []
     // Loading the file rebuilds its state, including the image ids.
     return this.store.run(actor, (head) => of({ ...head.state, blobRefs: [...head.refs] }))
@@ -245,8 +246,8 @@ export class FileExtras {
       }
       const state = actor.head?.state ?? (await readJsonOrNull<FileState>(join(actor.dir, 'store.json')))
       for (const segment of state?.head.segments ?? []) {
-        const scan = await readWhole(join(actor.dir, segment))
-          .then((bytes) => scanSegment(bytes, undefined, false))
+        const scan = await readFileBytes(join(actor.dir, segment))
+          .then((bytes) => parseSegment(bytes, undefined, false))
           .catch(() => null)
         for (const { sessionID, wallClock, kind } of scan?.frames ?? []) {
           usage.frames.push({ sessionID, wallClock, kind })
@@ -258,16 +259,16 @@ export class FileExtras {
 
   /** Closes all files. If some can't be closed, throws one error with all failures at the end. */
   async shutdown(): Promise<void> {
-    this.store.closing = true
+    this.store.isShuttingDown = true
     const failures: unknown[] = []
     await this.#waitForCompactions()
-    const closing = [...this.store.actors].map(async (actor) => {
+    const closing = [...this.store.filesInMemory].map(async (actor) => {
       const { timers } = this.store.parts
       for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer]) {
         timers.clearTimeout(timer)
       }
       if (actor.updatedAtTimer !== null)
-        this.store.track(`${actor.key}: updatedAt`, this.store.dateEdit(actor))
+        this.store.runInBackground(`${actor.key}: updatedAt`, this.store.saveEditTime(actor))
       await actor.queue.run(async () => {
         const { head } = actor
         if (!head) return
@@ -285,7 +286,7 @@ export class FileExtras {
 
   /** Waits for running compactions, up to a time limit. */
   async #waitForCompactions(): Promise<void> {
-    const folds = [...this.store.actors].flatMap(({ folding }) => folding ?? [])
+    const folds = [...this.store.filesInMemory].flatMap(({ compaction }) => compaction ?? [])
     if (folds.length === 0) return
     let timer: NodeJS.Timeout | undefined
     const late = new Promise((resolve) => (timer = setTimeout(resolve, COMPACTION_WAIT_MS)))
@@ -298,7 +299,7 @@ async function listRegularFiles(dir: string): Promise<{ name: string; size: numb
   const names = await readdir(dir).catch(() => [] as string[])
   const files = await Promise.all(
     names
-      .filter((name) => !isSetAside(name))
+      .filter((name) => !isSetAsideName(name))
       .map(async (name) => {
         const status = await stat(join(dir, name)).catch(() => null)
         return status?.isFile() ? { name, size: status.size, identity: `${status.dev}:${status.ino}` } : null

@@ -17,26 +17,32 @@ import {
   type OpenOptions,
   StoreError,
 } from '../../shared/store/index.ts'
-import type { Journaled } from '../batches.ts'
+import type { JournaledChange } from '../batches.ts'
 import type { Clock, HlcClock } from '../clock.ts'
-import { highestCounter, isRandomSession, randomSessionBlock, randomSessionId } from '../counters.ts'
-import { isMissing, isMoved, readJsonOrNull, writeJsonInPlace } from '../disk/atomic.ts'
-import { type FrameRecord, scanSegment } from '../disk/journal.ts'
-import { readWhole } from '../disk/read.ts'
+import { highestSessionNumber, isRandomSession, randomSessionBlock, randomSessionId } from '../counters.ts'
+import { isMissing, readJsonOrNull, wasCopiedOrRestored, writeJsonWithIdentity } from '../disk/atomic.ts'
+import { type FrameRecord, parseSegment } from '../disk/journal.ts'
+import { readFileBytes } from '../disk/read.ts'
 import type { SchemaRegistry } from '../disk/schemas.ts'
-import { decodeWithSchemaBytes, type PackedSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
-import type { Place } from '../disk/whereabouts.ts'
+import { convertToCurrentSchema, type PackedSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
+import type { WorkspaceLocation } from '../disk/whereabouts.ts'
 import type { Log } from '../log.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
-import type { FromRoom, Kept, LateChange } from '../tree-keeper.ts'
+import type { KeptHistory, LateChange, MergedChange } from '../tree-keeper.ts'
 import type { WorkspaceDirs } from '../workspace/local.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import { invalid } from '../workspace/rules.ts'
-import { FileActor, type Head } from './actor.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import { FileInMemory, type LoadedDocument } from './actor.ts'
 import type { Compactor } from './compactor.ts'
-import { loadHead } from './load.ts'
-import type { Outdone } from './set-back.ts'
-import { type FileState, type Generation, type SessionBlock, segmentName, segmentSeqOf } from './state.ts'
+import { loadDocument } from './load.ts'
+import type { ReplacedDocument } from './set-back.ts'
+import {
+  type FileState,
+  type SessionBlock,
+  type SnapshotAndJournal,
+  segmentName,
+  segmentSeqOf,
+} from './state.ts'
 import { readUndoHistory } from './undo-file.ts'
 
 export interface Timers {
@@ -51,7 +57,7 @@ export interface FileStoreParts {
   hlc: HlcClock
   clock: Clock
   deviceOrdinal: number
-  place: Place
+  place: WorkspaceLocation
   compactor: Compactor
   log: Log
   timers: Timers
@@ -65,7 +71,7 @@ const MAX_SAVED_SESSIONS = 64
 const MAX_LOADED_CLOSED_FILES = 8
 const MOST_IDLE_ROUNDS = 100
 
-export const shuttingDown = () => new StoreError('shutting-down', t('The store is shutting down'))
+export const shuttingDownError = () => new StoreError('shutting-down', t('The store is shutting down'))
 
 /**
  * The documents of all files on disk: for each a snapshot, a journal with the changes after it, and the editors that
@@ -73,114 +79,120 @@ export const shuttingDown = () => new StoreError('shutting-down', t('The store i
  */
 export class FileStore {
   /** Emits each change that was appended to a journal. */
-  readonly changes = new Emitter<Journaled>()
-  closing = false
+  readonly journaledChanges = new Emitter<JournaledChange>()
+  isShuttingDown = false
   /** Merges a long journal into a new snapshot before the file is opened. */
-  foldOnOpen: { isLong(head: Head): boolean; fold(actor: FileActor): Promise<void> } | null = null
+  compactOnOpen: { isLong(head: LoadedDocument): boolean; fold(actor: FileInMemory): Promise<void> } | null =
+    null
   /** Called when a file was opened for editing that had to be converted from another schema. */
-  whenOutdated: (actor: FileActor) => void = () => {}
-  afterClose: (actor: FileActor) => void = () => {}
+  onOutdatedOpened: (actor: FileInMemory) => void = () => {}
+  onClosed: (actor: FileInMemory) => void = () => {}
   /** Reserves further session numbers for a branch. `end` isn't included. */
-  nextSessionBlock: (fileKey: string) => Promise<{ start: number; end: number } | null> = async () => null
+  reserveBranchSessions: (fileKey: string) => Promise<{ start: number; end: number } | null> = async () =>
+    null
   /**
    * Returns up to which journal entry the cloud service has everything, or null for a file that isn't shared. Later
    * entries stay in the journal until they are sent.
    */
-  sentUpTo: (fileKey: string) => number | null = () => null
+  lastSentSeqOf: (fileKey: string) => number | null = () => null
   /**
    * Whether it is certain that the cloud service has no layers with the next session numbers of a file. Restoring an
    * older disk image leaves no trace, and the file may have been shared after the image was made. So this is only known
    * for files that were created or synchronised since the application started. In all others, edit sessions get random
    * numbers.
    */
-  isSessionCountCurrent: (fileKey: string) => boolean = () => true
+  areNextSessionsUnused: (fileKey: string) => boolean = () => true
   /**
    * Called if the journal of a shared file ends before an entry that was already sent. The next changes would get
    * numbers that count as sent.
    */
-  whenShort: (fileKey: string, lastSeq: number) => void = () => {}
+  onJournalTooShort: (fileKey: string, lastSeq: number) => void = () => {}
   /** Saves a version of a document that is about to be replaced while the file is loaded. */
-  keepOutdone: (actor: FileActor, outdone: Outdone) => Promise<void> = async () => {}
+  saveReplacedDocument: (actor: FileInMemory, outdone: ReplacedDocument) => Promise<void> = async () => {}
   /**
    * Returns corrections for a change by an editor that hadn't received the latest journal entries. They are appended
    * together with the change.
    */
-  late: (change: LateChange, head: Head, actor: FileActor) => Promise<FromRoom[]> = async () => []
-  #filesByKey = new Map<string, FileActor>()
+  correctionsForLateChange: (
+    change: LateChange,
+    head: LoadedDocument,
+    actor: FileInMemory,
+  ) => Promise<MergedChange[]> = async () => []
+  #filesByKey = new Map<string, FileInMemory>()
   /** Closed files that are still loaded, beginning with the one that was closed first. */
-  #closed = new Set<FileActor>()
+  #closed = new Set<FileInMemory>()
   /** Running background tasks. */
   #backgroundTasks = new Set<Promise<unknown>>()
 
   constructor(readonly parts: FileStoreParts) {}
 
-  get actors(): Iterable<FileActor> {
+  get filesInMemory(): Iterable<FileInMemory> {
     return this.#filesByKey.values()
   }
 
-  actor(fileKey: string): FileActor {
+  actor(fileKey: string): FileInMemory {
     let actor = this.#filesByKey.get(fileKey)
     if (!actor) {
-      actor = new FileActor(fileKey, join(this.parts.dirs.files, fileKey))
+      actor = new FileInMemory(fileKey, join(this.parts.dirs.files, fileKey))
       this.#filesByKey.set(fileKey, actor)
     }
     return actor
   }
 
   /** Removes a file from memory. The next operation loads it again. */
-  forget(actor: FileActor): void {
+  removeFromMemory(actor: FileInMemory): void {
     if (this.#filesByKey.get(actor.key) === actor) this.#filesByKey.delete(actor.key)
   }
 
   /** Runs a task with the loaded state of a file, after all earlier tasks for that file. */
-  run<T>(actor: FileActor, task: (head: Head) => T | Promise<T>): Promise<T> {
+  run<T>(actor: FileInMemory, task: (head: LoadedDocument) => T | Promise<T>): Promise<T> {
     return actor.queue.run(async () => {
       const head = await this.#loadedDocument(actor)
       try {
         return await task(head)
       } finally {
-        head.fresh = null
+        head.dataJustRead = null
       }
     })
   }
 
   /** Like `run`, but finds the file by its key. Throws if the workspace has no such file. */
-  on<T>(fileKey: string, task: (head: Head, actor: FileActor) => T | Promise<T>): Promise<T> {
+  on<T>(fileKey: string, task: (head: LoadedDocument, actor: FileInMemory) => T | Promise<T>): Promise<T> {
     this.parts.workspace.getMeta(fileKey)
     const actor = this.actor(fileKey)
     return this.run(actor, (head) => task(head, actor))
   }
 
-  async #loadedDocument(actor: FileActor): Promise<Head> {
+  async #loadedDocument(actor: FileInMemory): Promise<LoadedDocument> {
     if (actor.head) return actor.head
     const { workspace, dirs, schemas, deviceOrdinal, log, hlc } = this.parts
     const isBranch = Boolean(workspace.files.get(actor.key)?.branch)
     const { key: fileKey, dir } = actor
     const afterBranches = () => this.#sessionsAfterBranches(fileKey)
-    const moved = await isMoved(join(dir, 'store.json'))
-    const head = await loadHead({
+    const moved = await wasCopiedOrRestored(join(dir, 'store.json'))
+    const head = await loadDocument({
       fileKey,
       dir,
       isMoved: moved,
-      isShared: this.sentUpTo(fileKey) !== null,
-      keepOutdone: (outdone) => this.keepOutdone(actor, outdone),
+      isShared: this.lastSentSeqOf(fileKey) !== null,
+      saveReplacedDocument: (outdone) => this.saveReplacedDocument(actor, outdone),
       tmpDir: dirs.tmp,
       schemas,
       deviceOrdinal,
       isBranch,
-      afterBranches,
+      sessionsAfterBranches: afterBranches,
       log,
     })
-    if (head.lastHlc) hlc.observe(head.lastHlc)
+    if (head.lastClockStamp) hlc.observe(head.lastClockStamp)
     if (moved) {
       // Changes since the backup, or on the device with the original, already use the next numbers.
       const { id } = this.parts.place
       head.state.sessions.block = { ...randomSessionBlock(), ...(id && { place: id }) }
     }
-    if (head.lastSeq < (this.sentUpTo(fileKey) ?? 0)) this.whenShort(fileKey, head.lastSeq)
-    if (head.unsaved) return head
+    if (head.lastSeq < (this.lastSentSeqOf(fileKey) ?? 0)) this.onJournalTooShort(fileKey, head.lastSeq)
+    if (head.saveError) return head
     actor.head = head
-    if (head.stateDirty) {
+    if (head.hasUnsavedState) {
       // On a full disk the repair can't be saved, and is made again the next time. The file can still be read.
       await this.saveState(actor, head).catch((error) =>
         log('warn', `${actor.key}: the repaired state couldn't be saved`, error),
@@ -201,18 +213,18 @@ export class FileStore {
     return after
   }
 
-  async saveState(actor: FileActor, head: Head): Promise<void> {
-    if (head.unsaved) throw head.unsaved
+  async saveState(actor: FileInMemory, head: LoadedDocument): Promise<void> {
+    if (head.saveError) throw head.saveError
     const { state } = head
-    state.sessions.lastBatchSeq = lastBatchesOf(head)
+    state.sessions.lastBatchSeq = lastBatchOfSessions(head)
     state.blobRefs = [...head.refs].sort()
-    await writeJsonInPlace(this.parts.dirs.tmp, join(actor.dir, 'store.json'), state)
-    head.stateDirty = false
-    head.refsUnsaved = false
+    await writeJsonWithIdentity(this.parts.dirs.tmp, join(actor.dir, 'store.json'), state)
+    head.hasUnsavedState = false
+    head.hasUnsavedMediaIds = false
   }
 
   /** Stores the current time as the file's last edit. */
-  dateEdit({ key }: FileActor): Promise<void> {
+  saveEditTime({ key }: FileInMemory): Promise<void> {
     const { workspace, clock } = this.parts
     return workspace.queue.run(async () => {
       if (workspace.files.has(key)) await workspace.patchFile(key, { updatedAt: clock.now() })
@@ -220,42 +232,42 @@ export class FileStore {
   }
 
   async open(fileKey: string, options: OpenOptions, owner: Owner): Promise<OpenedFile> {
-    if (this.closing) throw shuttingDown()
+    if (this.isShuttingDown) throw shuttingDownError()
     const { workspace } = this.parts
     const meta = workspace.getMeta(fileKey)
     const mode = options.mode === 'edit' ? 'edit' : 'view'
-    if (mode === 'edit' && workspace.isHidden(meta))
+    if (mode === 'edit' && workspace.isInTrash(meta))
       throw new StoreError('trashed', t('This file is in Trash'))
     const actor = this.actor(fileKey)
-    const open = (head: Head) => this.#open(actor, head, mode, owner, options)
-    const { foldOnOpen } = this
-    const opened = await this.run(actor, (head) => (foldOnOpen?.isLong(head) ? null : open(head)))
+    const open = (head: LoadedDocument) => this.#open(actor, head, mode, owner, options)
+    const { compactOnOpen } = this
+    const opened = await this.run(actor, (head) => (compactOnOpen?.isLong(head) ? null : open(head)))
     if (opened) return opened
-    await foldOnOpen?.fold(actor)
+    await compactOnOpen?.fold(actor)
     return this.run(actor, open)
   }
 
   async #open(
-    actor: FileActor,
-    head: Head,
+    actor: FileInMemory,
+    head: LoadedDocument,
     mode: 'view' | 'edit',
     owner: Owner,
     { tabId, onDeflated }: OpenOptions,
   ): Promise<OpenedFile> {
-    if (mode === 'edit') actor.sessions.requireFree()
+    if (mode === 'edit') actor.sessions.requireNoOtherSession()
     const packed = await this.#readPacked(actor, head)
     const deflated = onDeflated && packed.deflated
     if (deflated) onDeflated(deflated)
     const snapshot = deflated ? new Uint8Array() : await packed.message()
     if (mode === 'view') return this.#describeOpened(actor, head, 0, snapshot)
-    const isCounted = this.isSessionCountCurrent(actor.key)
+    const isCounted = this.areNextSessionsUnused(actor.key)
     const sessionID = isCounted ? await this.#takeSessionId(actor, head) : randomSessionId()
     actor.sessions.add(sessionID, owner, tabId)
-    head.tree.begin(sessionID)
+    head.treeKeeper.sessionStarted(sessionID)
     try {
       const opened = await this.#describeOpened(actor, head, sessionID, snapshot)
       const isOlder = (segment: string) => (head.segmentSchemas.get(segment) ?? SCHEMA_SHA1) !== SCHEMA_SHA1
-      if (!packed.current || head.state.head.segments.some(isOlder)) this.whenOutdated(actor)
+      if (!packed.hasCurrentSchema || head.state.head.segments.some(isOlder)) this.onOutdatedOpened(actor)
       return opened
     } catch (error) {
       // The editor doesn't receive the session's id, so it could never end the session.
@@ -265,7 +277,7 @@ export class FileStore {
   }
 
   /** Returns the id for a new edit session. New layers get ids that contain it, so it must not be used twice. */
-  async #takeSessionId(actor: FileActor, head: Head): Promise<number> {
+  async #takeSessionId(actor: FileInMemory, head: LoadedDocument): Promise<number> {
     const { sessions } = head.state
     const block = this.#reservedSessionsOf(head)
     const isGiven = block !== undefined && block.next < block.end
@@ -273,14 +285,16 @@ export class FileStore {
     let n = isGiven ? block.next : Math.max(sessions.nextLocal, this.parts.place.countFrom)
     if (!isGiven && sessions.blockEnd !== undefined && n >= sessions.blockEnd) {
       if (this.parts.workspace.files.get(actor.key)?.branch) {
-        const block = await this.nextSessionBlock(actor.key)
+        const block = await this.reserveBranchSessions(actor.key)
         if (!block) throw new StoreError('io', t('This branch has run out of session ids'))
         n = block.start
         sessions.blockEnd = block.end
       } else {
         // The main file is gone. The branch continues on its own, after all numbers that it has used.
         const { start, changes } = await this.kept(actor, head)
-        const highest = [start, ...changes].map((bytes) => highestCounter(decodeMessage(bytes), ordinal))
+        const highest = [start, ...changes].map((bytes) =>
+          highestSessionNumber(decodeMessage(bytes), ordinal),
+        )
         n = 1 + Math.max(n - 1, ...highest)
         delete sessions.blockEnd
       }
@@ -294,13 +308,13 @@ export class FileStore {
   }
 
   /** Returns the session numbers that the cloud service has reserved for this device in a file. */
-  #reservedSessionsOf({ state }: Head): SessionBlock | undefined {
+  #reservedSessionsOf({ state }: LoadedDocument): SessionBlock | undefined {
     const { block } = state.sessions
     return (block?.place ?? '') === this.parts.place.id ? block : undefined
   }
 
   /** Reserves session numbers for a branch, and returns the first one. */
-  reserveSessionBlock(fileKey: string, count: number): Promise<number> {
+  reserveSessions(fileKey: string, count: number): Promise<number> {
     return this.on(fileKey, async (head, actor) => {
       const { nextLocal } = head.state.sessions
       const block = this.#reservedSessionsOf(head)
@@ -316,13 +330,13 @@ export class FileStore {
 
   /** Returns the number of the last change in each of the recent edit sessions of a file. */
   lastBatches(fileKey: string): Promise<Record<string, number>> {
-    return this.on(fileKey, lastBatchesOf)
+    return this.on(fileKey, lastBatchOfSessions)
   }
 
   /**
    * Returns how many reserved session numbers a shared file has left, and the highest number that this device has used.
    */
-  numbersOf(fileKey: string): Promise<{ left: number; used: number }> {
+  sessionNumbersOf(fileKey: string): Promise<{ left: number; used: number }> {
     return this.on(fileKey, (head) => {
       const block = this.#reservedSessionsOf(head)
       return { left: block ? block.end - block.next : 0, used: head.state.sessions.nextLocal - 1 }
@@ -330,7 +344,7 @@ export class FileStore {
   }
 
   /** Saves session numbers that the cloud service has reserved for a file. */
-  takeNumbers(fileKey: string, block: SessionBlock): Promise<void> {
+  saveSessionNumbers(fileKey: string, block: SessionBlock): Promise<void> {
     return this.on(fileKey, async (head, actor) => {
       // An edit session or a branch may have taken numbers while the request was in progress.
       const next = Math.max(block.next, head.state.sessions.nextLocal)
@@ -341,13 +355,13 @@ export class FileStore {
   }
 
   async #describeOpened(
-    actor: FileActor,
-    head: Head,
+    actor: FileInMemory,
+    head: LoadedDocument,
     sessionID: number,
     snapshot: Uint8Array,
   ): Promise<OpenedFile> {
     const { snapshotSeq, derivedDataVersion = 0 } = head.state.head
-    const frames = head.fresh?.frames ?? (await this.readFrames(actor, head, snapshotSeq))
+    const frames = head.dataJustRead?.frames ?? (await this.readFrames(actor, head, snapshotSeq))
     const opened: OpenedFile = {
       meta: structuredClone(this.parts.workspace.getMeta(actor.key)),
       mode: sessionID ? 'edit' : 'view',
@@ -369,36 +383,36 @@ export class FileStore {
   }
 
   /** Returns the document of the current snapshot, converted to the current schema. */
-  async snapshot(actor: FileActor, head: Head): Promise<Uint8Array> {
+  async snapshot(actor: FileInMemory, head: LoadedDocument): Promise<Uint8Array> {
     return (await this.#readPacked(actor, head)).message()
   }
 
-  async #readPacked(actor: FileActor, head: Head): Promise<PackedSnapshot> {
+  async #readPacked(actor: FileInMemory, head: LoadedDocument): Promise<PackedSnapshot> {
     const { snapshot, sha1 } = head.state.head
-    return head.fresh?.snapshot ?? readPackedSnapshot(join(actor.dir, snapshot), sha1)
+    return head.dataJustRead?.snapshot ?? readPackedSnapshot(join(actor.dir, snapshot), sha1)
   }
 
   /** Returns the changes in the journal after a number, converted to the current schema. */
-  async readFrames(actor: FileActor, head: Head, afterSeq: number): Promise<FrameRecord[]> {
+  async readFrames(actor: FileInMemory, head: LoadedDocument, afterSeq: number): Promise<FrameRecord[]> {
     const frames: FrameRecord[] = []
-    for (const { segment, last } of head.spans) {
+    for (const { segment, last } of head.segmentRanges) {
       if (last <= afterSeq) continue
       const bytes = await this.#segment(actor, segment)
-      const scan = scanSegment(bytes)
+      const scan = parseSegment(bytes)
       const schemaSha1 = head.segmentSchemas.get(segment) ?? scan.header.schemaSha1
       const schema = schemaSha1 === SCHEMA_SHA1 ? null : await this.parts.schemas.get(schemaSha1)
       for (const frame of scan.frames) {
         if (frame.seq <= afterSeq) continue
-        frames.push(schema ? frame.withMessage(decodeWithSchemaBytes(schema, frame.message)) : frame)
+        frames.push(schema ? frame.withMessage(convertToCurrentSchema(schema, frame.message)) : frame)
       }
     }
     return frames
   }
 
   /** Returns the oldest document that is still stored, and all changes since then. */
-  async kept(actor: FileActor, head: Head): Promise<Kept> {
+  async kept(actor: FileInMemory, head: LoadedDocument): Promise<KeptHistory> {
     const { previous, ...current } = head.state.head
-    const readFrom = async ({ snapshot, sha1, snapshotSeq }: Generation): Promise<Kept> => {
+    const readFrom = async ({ snapshot, sha1, snapshotSeq }: SnapshotAndJournal): Promise<KeptHistory> => {
       const packed = await readPackedSnapshot(join(actor.dir, snapshot), sha1)
       const frames = await this.readFrames(actor, head, snapshotSeq)
       return { start: await packed.message(), changes: frames.map(({ message }) => message) }
@@ -406,9 +420,9 @@ export class FileStore {
     return (previous && (await readFrom(previous).catch(() => null))) || readFrom(current)
   }
 
-  async #segment(actor: FileActor, segment: string): Promise<Uint8Array> {
+  async #segment(actor: FileInMemory, segment: string): Promise<Uint8Array> {
     try {
-      return await readWhole(join(actor.dir, segment))
+      return await readFileBytes(join(actor.dir, segment))
     } catch (error) {
       if (isMissing(error)) throw new StoreError('io', `journal segment ${segment} is missing`)
       throw error
@@ -422,22 +436,22 @@ export class FileStore {
     lastAcked: number,
     owner: Owner,
   ): Promise<{ headSeq: number }> {
-    if (this.closing) throw shuttingDown()
+    if (this.isShuttingDown) throw shuttingDownError()
     return this.on(fileKey, (head, actor) => {
       const { deviceOrdinal, n } = splitSessionId(Number(sessionID))
       const { nextLocal, block } = head.state.sessions
       // Random session numbers don't advance the counters.
       const isKnown = n < Math.max(nextLocal, block?.next ?? 0) || isRandomSession(sessionID)
       if (!(deviceOrdinal >= 1 && n >= 1 && isKnown)) {
-        throw invalid(`session ${sessionID} was never opened for this file`)
+        throw invalidInputError(`session ${sessionID} was never opened for this file`)
       }
-      actor.sessions.requireFree(sessionID)
+      actor.sessions.requireNoOtherSession(sessionID)
       actor.sessions.add(sessionID, owner)
       const acked = Number(lastAcked) || 0
-      if (head.ledger.lastOf(sessionID) < acked) {
+      if (head.savedBatches.lastBatchOf(sessionID) < acked) {
         const lacks = `session ${sessionID} acked batch ${acked} the journal lacks`
         this.parts.log('warn', `${fileKey}: ${lacks}`)
-        head.ledger.raise(sessionID, acked)
+        head.savedBatches.markSavedUpTo(sessionID, acked)
       }
       return { headSeq: head.lastSeq }
     })
@@ -451,35 +465,35 @@ export class FileStore {
       // The editor has already shown the user what was lost.
       head.recovery = null
       await head.writer?.sync()
-      if (head.stateDirty) await this.saveState(actor, head)
+      if (head.hasUnsavedState) await this.saveState(actor, head)
     })
     if (actor.sessions.size > 0) return
-    this.afterClose(actor)
+    this.onClosed(actor)
     this.#closed.delete(actor)
     this.#closed.add(actor)
     for (const old of [...this.#closed].slice(0, -MAX_LOADED_CLOSED_FILES)) {
       this.#closed.delete(old)
-      this.track(`${old.key}: unloading failed`, this.#unload(old))
+      this.runInBackground(`${old.key}: unloading failed`, this.#unload(old))
     }
   }
 
   /** Frees the memory of a closed file and closes its journal, unless the file is in use again. */
-  #unload(actor: FileActor): Promise<void> {
+  #unload(actor: FileInMemory): Promise<void> {
     return actor.queue.run(async () => {
       const { head } = actor
-      if (!head || actor.sessions.size > 0 || actor.folding) return
+      if (!head || actor.sessions.size > 0 || actor.compaction) return
       const { writer } = head
       await writer?.sync()
       head.writer = null
       await writer?.close()
-      if (head.stateDirty) await this.saveState(actor, head)
+      if (head.hasUnsavedState) await this.saveState(actor, head)
       actor.head = null
     })
   }
 
   async endSessionsOf(owner: Owner): Promise<void> {
     const ended = [...this.#filesByKey.values()].flatMap((actor) =>
-      actor.sessions.of(owner).map((sessionID) => this.close(actor.key, sessionID, owner)),
+      actor.sessions.sessionsOf(owner).map((sessionID) => this.close(actor.key, sessionID, owner)),
     )
     await Promise.all(ended)
   }
@@ -489,7 +503,7 @@ export class FileStore {
     return this.on(fileKey, async (head, actor) => {
       const headSeq = head.lastSeq
       // The index also covers the changes between the previous and the current snapshot.
-      const first = head.spans[0]?.first ?? headSeq + 1
+      const first = head.segmentRanges[0]?.first ?? headSeq + 1
       const complete = afterSeq <= headSeq && afterSeq + 1 >= first
       if (afterSeq >= headSeq) return { changes: [], complete, headSeq }
       const frames = await this.readFrames(actor, head, afterSeq)
@@ -510,13 +524,13 @@ export class FileStore {
    * Whether the journal contains changes after a number that didn't come from the cloud service. If the file isn't
    * loaded, only the end of the journal is read.
    */
-  async hasOwnAfter(fileKey: string, fromSeq: number): Promise<boolean> {
+  async hasOwnChangesAfter(fileKey: string, fromSeq: number): Promise<boolean> {
     const isOwn = ({ kind, seq }: { kind: string; seq: number }) => kind !== 'remote' && seq > fromSeq
     const { dir, head } = this.actor(fileKey)
     if (head) return (await this.changesAfter(fileKey, fromSeq)).changes.some(isOwn)
     const bases = (await readdir(dir)).flatMap((name) => segmentSeqOf(name) ?? []).sort((a, b) => b - a)
     for (const base of bases) {
-      const { frames } = scanSegment(await readWhole(join(dir, segmentName(base))), undefined, false)
+      const { frames } = parseSegment(await readFileBytes(join(dir, segmentName(base))), undefined, false)
       if (frames.some(isOwn)) return true
       if (base <= fromSeq + 1) return false
     }
@@ -524,7 +538,7 @@ export class FileStore {
   }
 
   /** Returns the changes after a number that are still stored. So the first one may be later than requested. */
-  async backlog(fileKey: string, fromSeq: number): Promise<FileChange[]> {
+  async storedChangesAfter(fileKey: string, fromSeq: number): Promise<FileChange[]> {
     return (await this.changesAfter(fileKey, fromSeq)).changes
   }
 
@@ -536,11 +550,11 @@ export class FileStore {
     await actor.queue.run(async () => {
       const { head } = actor
       await head?.writer?.sync()
-      if (head?.stateDirty) await this.saveState(actor, head)
+      if (head?.hasUnsavedState) await this.saveState(actor, head)
     })
   }
 
-  headSeqOf(fileKey: string): Promise<number> {
+  lastSeqOf(fileKey: string): Promise<number> {
     return this.on(fileKey, (head) => head.lastSeq)
   }
 
@@ -556,7 +570,7 @@ export class FileStore {
   }
 
   /** Runs a background task, for which only a shutdown waits. Errors are logged. */
-  track(label: string, work: Promise<unknown>): void {
+  runInBackground(label: string, work: Promise<unknown>): void {
     const tracked = work
       .catch((error) => this.parts.log('error', label, error))
       .finally(() => this.#backgroundTasks.delete(tracked))
@@ -569,15 +583,15 @@ export class FileStore {
       await Promise.all(this.#backgroundTasks)
       for (const actor of this.#filesByKey.values()) {
         await actor.queue.idle()
-        await Promise.resolve(actor.folding).catch(() => {})
+        await Promise.resolve(actor.compaction).catch(() => {})
       }
-      const busy = [...this.#filesByKey.values()].some((actor) => actor.queue.busy || actor.folding)
+      const busy = [...this.#filesByKey.values()].some((actor) => actor.queue.busy || actor.compaction)
       if (this.#backgroundTasks.size === 0 && !busy) return
     }
   }
 }
 
-export const lastBatchesOf = ({ ledger }: Head): Record<string, number> =>
-  Object.fromEntries(ledger.lastBatches().slice(-MAX_SAVED_SESSIONS))
+export const lastBatchOfSessions = ({ savedBatches }: LoadedDocument): Record<string, number> =>
+  Object.fromEntries(savedBatches.lastBatches().slice(-MAX_SAVED_SESSIONS))
 
 const outOfSessionsError = () => new StoreError('io', t('This file has run out of session ids'))

@@ -17,13 +17,13 @@ import {
 } from '../../shared/schema/index.ts'
 import type { SnapshotAnswer, SnapshotSave } from '../../shared/store/index.ts'
 import { isMissing } from '../disk/atomic.ts'
-import { scanSegment } from '../disk/journal.ts'
-import { readWhole } from '../disk/read.ts'
-import { type SchemaCache, schemaBytes, sha1Of } from '../disk/schemas.ts'
+import { parseSegment } from '../disk/journal.ts'
+import { readFileBytes } from '../disk/read.ts'
+import { readOlderSchema, type SchemaCache, sha1Of } from '../disk/schemas.ts'
 import { encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
 import { checkEngineSnapshot } from '../snapshots.ts'
 
-export interface FoldInput {
+export interface CompactionInput {
   snapshotPath: string
   snapshotSha1?: string
   snapshotSeq: number
@@ -43,7 +43,7 @@ export interface FoldInput {
   onlyWhole?: boolean
 }
 
-export interface FoldOutput {
+export interface CompactionResult {
   /** The new snapshot file, or null if it would lose data. */
   snapshot: Uint8Array | null
   sha1: string
@@ -58,7 +58,7 @@ export interface FoldOutput {
 const SPARE_BYTES = 64 * 1024
 
 /** Merges a journal into a new snapshot. It only reads files, so it can run on any thread. */
-export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
+export async function compactFiles(input: CompactionInput): Promise<CompactionResult> {
   const { offer } = input
   if (!offer) return encodeResult(await mergeJournal(input), input)
   // If files are damaged, the editor's document contains more than they do.
@@ -96,7 +96,7 @@ interface MergedDocument {
   bytes: number
 }
 
-async function mergeJournal(input: FoldInput): Promise<MergedDocument> {
+async function mergeJournal(input: CompactionInput): Promise<MergedDocument> {
   const { upTo } = input
   const before = await readSnapshotFile(input.snapshotPath, input.snapshotSha1)
   let bytesRead = before.message.length
@@ -116,10 +116,10 @@ async function mergeJournal(input: FoldInput): Promise<MergedDocument> {
   let damaged: string | null = null
   for (const path of input.segmentPaths) {
     if (expected > upTo) break
-    const bytes = await readWhole(path)
+    const bytes = await readFileBytes(path)
     bytesRead += bytes.length
-    const scan = scanSegment(bytes, expected)
-    const schema = await schemaBytes(input.schemasDir, scan.header.schemaSha1, schemas)
+    const scan = parseSegment(bytes, expected)
+    const schema = await readOlderSchema(input.schemasDir, scan.header.schemaSha1, schemas)
     for (const frame of scan.frames) {
       if (frame.seq > upTo) break
       table.apply(schema ? converted(schema, frame.message) : decodeMessage(frame.message), report)
@@ -139,7 +139,10 @@ async function mergeJournal(input: FoldInput): Promise<MergedDocument> {
   return { table, report, frames, whole, bytes: bytesRead }
 }
 
-function encodeResult({ table, report, frames, whole, bytes }: MergedDocument, input: FoldInput): FoldOutput {
+function encodeResult(
+  { table, report, frames, whole, bytes }: MergedDocument,
+  input: CompactionInput,
+): CompactionResult {
   // Allocate the whole buffer at once. If it grows step by step, it needs three times the memory.
   const buffer = new ByteBuffer(new Uint8Array(bytes + SPARE_BYTES))
   encodeMessage(messageWithoutCopying(table), buffer)

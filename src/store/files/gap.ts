@@ -2,23 +2,23 @@ import { join } from 'node:path'
 import type { NodeTable } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, SCHEMA_SHA1 } from '../../shared/schema/index.ts'
 import { atomicWrite, isMissing, linkOrCopy } from '../disk/atomic.ts'
-import { decodeHeader, type FrameRecord, framesFrom } from '../disk/journal.ts'
-import { readWhole } from '../disk/read.ts'
+import { decodeHeader, type FrameRecord, findIntactFrames } from '../disk/journal.ts'
+import { readFileBytes } from '../disk/read.ts'
 import { sha1Of } from '../disk/schemas.ts'
 import {
-  decodeWithSchemaBytes,
+  convertToCurrentSchema,
   encodeSnapshot,
   type PackedSnapshot,
-  packedSnapshot,
+  parseSnapshotFile,
 } from '../disk/snapshot-file.ts'
-import type { Head } from './actor.ts'
-import type { Loader } from './load.ts'
-import { acrossGap } from './salvage.ts'
-import { generation, snapshotName } from './state.ts'
-import { setUndoHistoryAside } from './undo-file.ts'
+import type { LoadedDocument } from './actor.ts'
+import type { LoadOptions } from './load.ts'
+import { applyAcrossGap } from './salvage.ts'
+import { describeSnapshot, snapshotName } from './state.ts'
+import { renameUndoHistory } from './undo-file.ts'
 
 /** A damaged part of a journal with intact changes after it. */
-export interface Gap {
+export interface JournalDamage {
   /** The segment files that are damaged, or come after the damage. */
   segments: string[]
   /** The intact changes after the damage. */
@@ -26,15 +26,19 @@ export interface Gap {
 }
 
 /** Looks for intact changes after the last one that could be read. Returns null if there are none. */
-export async function findGap(loader: Loader, head: Head, segments: string[]): Promise<Gap | null> {
-  const later = await soundChanges(loader, segments, head.lastSeq)
+export async function findDamage(
+  loader: LoadOptions,
+  head: LoadedDocument,
+  segments: string[],
+): Promise<JournalDamage | null> {
+  const later = await readIntactChanges(loader, segments, head.lastSeq)
   return later.length > 0 ? { segments, later } : null
 }
 
-type JournalFolder = Pick<Loader, 'dir' | 'schemas'>
+type JournalFolder = Pick<LoadOptions, 'dir' | 'schemas'>
 
 /** Returns all readable changes after a number, in order. */
-export async function soundChanges(
+export async function readIntactChanges(
   place: JournalFolder,
   segments: string[],
   afterSeq: number,
@@ -52,7 +56,7 @@ export async function soundChanges(
 async function readIntactFrames({ dir, schemas }: JournalFolder, name: string): Promise<FrameRecord[]> {
   let bytes: Uint8Array
   try {
-    bytes = await readWhole(join(dir, name))
+    bytes = await readFileBytes(join(dir, name))
   } catch (error) {
     if (isMissing(error)) return []
     throw error
@@ -62,9 +66,9 @@ async function readIntactFrames({ dir, schemas }: JournalFolder, name: string): 
     const { schemaSha1 } = decodeHeader(bytes)
     if (schemaSha1 !== SCHEMA_SHA1) schema = await schemas.get(schemaSha1)
   } catch {}
-  return framesFrom(bytes, 0).flatMap((frame) => {
+  return findIntactFrames(bytes, 0).flatMap((frame) => {
     try {
-      const current = schema ? frame.withMessage(decodeWithSchemaBytes(schema, frame.message)) : frame
+      const current = schema ? frame.withMessage(convertToCurrentSchema(schema, frame.message)) : frame
       decodeMessage(current.message)
       return [current]
     } catch {
@@ -77,11 +81,16 @@ async function readIntactFrames({ dir, schemas }: JournalFolder, name: string): 
  * Replaces a damaged journal by a new snapshot with all intact changes. It keeps the number of the last change.
  * So an editor that still has the document open can continue, and its next snapshot even restores what was lost here.
  */
-export async function bridge(loader: Loader, head: Head, { segments, later }: Gap, snapshot: PackedSnapshot) {
+export async function repairDamage(
+  loader: LoadOptions,
+  head: LoadedDocument,
+  { segments, later }: JournalDamage,
+  snapshot: PackedSnapshot,
+) {
   const decoded = (frames: FrameRecord[]) => frames.map(({ message }) => decodeMessage(message))
   const start = decodeMessage(await snapshot.message())
-  const table = acrossGap(start, decoded(head.fresh!.frames), decoded(later))
-  await startAnew(loader, head, table, later.at(-1)!, async () => {
+  const table = applyAcrossGap(start, decoded(head.dataJustRead!.frames), decoded(later))
+  await replaceSnapshotAndJournal(loader, head, table, later.at(-1)!, async () => {
     for (const name of segments) await keepDamagedCopy(join(loader.dir, name))
   })
 }
@@ -90,9 +99,9 @@ export async function bridge(loader: Loader, head: Head, { segments, later }: Ga
  * Makes a document the file's new snapshot, with an empty journal. `saveUnusedFiles` must first save the files that aren't used
  * any more.
  */
-export async function startAnew(
-  { dir, tmpDir }: Loader,
-  head: Head,
+export async function replaceSnapshotAndJournal(
+  { dir, tmpDir }: LoadOptions,
+  head: LoadedDocument,
   table: NodeTable,
   { seq, hlc }: { seq: number; hlc: string | null },
   saveUnusedFiles: () => Promise<void>,
@@ -101,19 +110,19 @@ export async function startAnew(
   try {
     await saveUnusedFiles()
     // The steps of the undo history may need changes that are lost.
-    await setUndoHistoryAside(dir)
+    await renameUndoHistory(dir)
     await atomicWrite(tmpDir, join(dir, snapshotName(seq)), bytes)
   } catch (error) {
-    head.unsaved = error
+    head.saveError = error
   }
   for (const id of table.imageHashes()) head.refs.add(id)
-  head.state.head = { ...generation(seq, sha1Of(bytes), [], table.derivedDataVersion), previous: null }
-  head.spans = []
+  head.state.head = { ...describeSnapshot(seq, sha1Of(bytes), [], table.derivedDataVersion), previous: null }
+  head.segmentRanges = []
   head.lastSeq = seq
-  head.lastHlc = hlc
+  head.lastClockStamp = hlc
   head.journalBytes = 0
-  head.fresh = { snapshot: packedSnapshot(bytes), frames: [] }
-  head.stateDirty = true
+  head.dataJustRead = { snapshot: parseSnapshotFile(bytes), frames: [] }
+  head.hasUnsavedState = true
 }
 
 /** Keeps a damaged file under another name. */

@@ -8,39 +8,44 @@ import {
   splitSessionId,
 } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
-import { highestCounter } from '../counters.ts'
+import { highestSessionNumber } from '../counters.ts'
 import { isMissing, readJsonOrNull } from '../disk/atomic.ts'
 import {
   encodeHeader,
   type FrameRecord,
   HEADER_SIZE,
+  parseSegment,
   type SegmentScan,
-  scanSegment,
 } from '../disk/journal.ts'
-import { readWhole } from '../disk/read.ts'
+import { readFileBytes } from '../disk/read.ts'
 import { type SchemaRegistry, sha1Of } from '../disk/schemas.ts'
-import { cutSegment } from '../disk/segment-writer.ts'
-import { decodeWithSchemaBytes, type PackedSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
+import { truncateSegment } from '../disk/segment-writer.ts'
+import { convertToCurrentSchema, type PackedSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
-import { Head } from './actor.ts'
-import { bridge, findGap, type Gap } from './gap.ts'
-import { type Beside, besideState, type Outdone, setBack } from './set-back.ts'
+import { LoadedDocument } from './actor.ts'
+import { findDamage, type JournalDamage, repairDamage } from './gap.ts'
 import {
-  COUNTED_MEDIA,
+  acceptRestoredBackup,
+  findUnlistedFiles,
+  type ReplacedDocument,
+  type UnlistedFiles,
+} from './set-back.ts'
+import {
+  createFileState,
+  describeSnapshot,
+  earlierSnapshotsOf,
   type FileState,
-  type Generation,
-  generation,
-  isState,
-  newState,
-  pastOf,
+  isFileState,
+  MEDIA_LIST_VERSION,
+  type SnapshotAndJournal,
   segmentName,
   segmentSeqOf,
   snapshotSeqOf,
 } from './state.ts'
-import { keptUndoSeq, setUndoHistoryAside } from './undo-file.ts'
+import { lastSeqInUndoHistory, renameUndoHistory } from './undo-file.ts'
 
 /** Everything that loading a file needs. */
-export interface Loader {
+export interface LoadOptions {
   fileKey: string
   dir: string
   /** A folder for temporary files, on the same disk as `dir`. */
@@ -50,13 +55,13 @@ export interface Loader {
   /** Whether the file is a branch. Branches take their session numbers from reserved blocks. */
   isBranch: boolean
   /** Returns the first session number that isn't reserved for a branch of the file. */
-  afterBranches: () => Promise<number>
+  sessionsAfterBranches: () => Promise<number>
   /** Whether the folder was copied or restored from a backup after the state was saved. */
   isMoved: boolean
   /** Whether the file is shared through the cloud service. */
   isShared: boolean
   /** Saves a version of a document that is replaced while the file is loaded. */
-  keepOutdone: (outdone: Outdone) => Promise<void>
+  saveReplacedDocument: (outdone: ReplacedDocument) => Promise<void>
   log: Log
 }
 
@@ -64,12 +69,12 @@ export interface Loader {
  * Loads a file: reads its state, checks its snapshot and indexes its journal. Damaged files are renamed, never deleted,
  * and everything intact is used. `recovery` in the result says what was lost.
  */
-export async function loadHead(loader: Loader): Promise<Head> {
+export async function loadDocument(loader: LoadOptions): Promise<LoadedDocument> {
   const { dir, fileKey, log } = loader
   const state = await readJsonOrNull<FileState>(join(dir, 'store.json'))
-  if (!isState(state)) return loadWithRebuiltState(loader, null)
+  if (!isFileState(state)) return loadWithRebuiltState(loader, null)
   const snapshot = await readSnapshotOrNull(loader, state.head)
-  const beside = await besideState(loader, state)
+  const beside = await findUnlistedFiles(loader, state)
   const journaled = await indexJournal(loader, state, beside)
   if (snapshot) return finishLoading(loader, journaled, snapshot, beside)
 
@@ -84,55 +89,58 @@ export async function loadHead(loader: Loader): Promise<Head> {
   const fallen = await indexJournal(loader, state, beside)
   const { truncatedBytes = 0, droppedFrames = 0 } = journaled.head.recovery ?? {}
   noteLoss(fallen.head, truncatedBytes, droppedFrames, 'previous')
-  fallen.head.stateDirty = true
+  fallen.head.hasUnsavedState = true
   return finishLoading(loader, fallen, older, beside)
 }
 
-async function loadWithRebuiltState(loader: Loader, old: FileState | null): Promise<Head> {
+async function loadWithRebuiltState(loader: LoadOptions, old: FileState | null): Promise<LoadedDocument> {
   const { state, snapshot } = await rebuildState(loader, old)
   const journaled = await indexJournal(loader, state)
-  journaled.head.stateDirty = true
+  journaled.head.hasUnsavedState = true
   return finishLoading(loader, journaled, snapshot)
 }
 
 async function finishLoading(
-  loader: Loader,
+  loader: LoadOptions,
   { head, gap }: IndexedJournal,
   snapshot: PackedSnapshot,
-  { later, earlier }: Beside = NO_UNLISTED_FILES,
-): Promise<Head> {
-  head.fresh!.snapshot = snapshot
-  if (head.state.countedMedia !== COUNTED_MEDIA) await listMedia(loader, head, snapshot)
+  { later, earlier }: UnlistedFiles = NO_UNLISTED_FILES,
+): Promise<LoadedDocument> {
+  head.dataJustRead!.snapshot = snapshot
+  if (head.state.countedMedia !== MEDIA_LIST_VERSION) await listMedia(loader, head, snapshot)
   else if (loader.isMoved) {
     // If the folder was copied while a user was editing, the list of images may be older than the journal.
     addMedia(head, messagesJustRead(head))
-    head.stateDirty = true
+    head.hasUnsavedState = true
   }
   if (gap) {
-    await bridge(loader, head, gap, snapshot)
+    await repairDamage(loader, head, gap, snapshot)
     noteLoss(head, 0, gap.later.length)
   }
   const { segments } = head.state.head
   const outdone = [...earlier, ...(loader.isShared ? later : [])].filter((name) => !segments.includes(name))
-  const isSetBack = outdone.length > 0 && (await setBack(loader, head, outdone.sort()))
+  const isSetBack = outdone.length > 0 && (await acceptRestoredBackup(loader, head, outdone.sort()))
   if (!gap && !isSetBack) await detectLostEnd(loader, head)
   if (head.recovery) loader.log('warn', `${loader.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
 }
 
-async function listMedia(loader: Loader, head: Head, snapshot: PackedSnapshot) {
-  const older = await Promise.all(pastOf(head.state.head).map((each) => readSnapshotOrNull(loader, each)))
+async function listMedia(loader: LoadOptions, head: LoadedDocument, snapshot: PackedSnapshot) {
+  const older = await Promise.all(
+    earlierSnapshotsOf(head.state.head).map((each) => readSnapshotOrNull(loader, each)),
+  )
   const documents = [snapshot, ...older.flatMap((each) => each ?? [])]
   const messages = await Promise.all(documents.map((each) => each.message()))
   addMedia(head, messages)
   addMedia(head, messagesJustRead(head))
-  head.state.countedMedia = COUNTED_MEDIA
-  head.stateDirty = true
+  head.state.countedMedia = MEDIA_LIST_VERSION
+  head.hasUnsavedState = true
 }
 
-const messagesJustRead = ({ fresh }: Head) => fresh!.frames.map(({ message }) => message)
+const messagesJustRead = ({ dataJustRead }: LoadedDocument) =>
+  dataJustRead!.frames.map(({ message }) => message)
 
-function addMedia(head: Head, messages: readonly Uint8Array[]) {
+function addMedia(head: LoadedDocument, messages: readonly Uint8Array[]) {
   for (const message of messages) {
     try {
       for (const id of messageImageHashes(decodeMessage(message))) head.refs.add(id)
@@ -143,37 +151,38 @@ function addMedia(head: Head, messages: readonly Uint8Array[]) {
 }
 
 interface IndexedJournal {
-  head: Head
-  gap: Gap | null
+  head: LoadedDocument
+  gap: JournalDamage | null
 }
 
-const NO_UNLISTED_FILES: Beside = { later: [], earlier: [] }
+const NO_UNLISTED_FILES: UnlistedFiles = { later: [], earlier: [] }
 
 async function indexJournal(
-  loader: Loader,
+  loader: LoadOptions,
   state: FileState,
   beside = NO_UNLISTED_FILES,
 ): Promise<IndexedJournal> {
-  const head = new Head(state)
+  const head = new LoadedDocument(state)
   const { snapshotSeq } = state.head
   // Editors that are slightly behind still need the changes before the snapshot. The names of the segment files say
   // which changes these contain.
-  const folded = pastOf(state.head)
+  const folded = earlierSnapshotsOf(state.head)
     .flatMap(({ segments }) => segments)
     .filter((name) => segmentSeqOf(name)! <= snapshotSeq)
-  head.spans = folded.map((segment, i) => {
+  head.segmentRanges = folded.map((segment, i) => {
     const next = folded[i + 1]
     return { segment, first: segmentSeqOf(segment)!, last: next ? segmentSeqOf(next)! - 1 : snapshotSeq }
   })
   const { frames, gap } = await readJournal(loader, head, beside)
-  head.fresh = { snapshot: null, frames }
+  head.dataJustRead = { snapshot: null, frames }
   for (const { sessionID, batchSeq } of gap?.later ?? []) {
-    if (sessionID) head.ledger.raise(sessionID, batchSeq)
+    if (sessionID) head.savedBatches.markSavedUpTo(sessionID, batchSeq)
   }
-  for (const [id, last] of Object.entries(state.sessions.lastBatchSeq)) head.ledger.raise(Number(id), last)
+  for (const [id, last] of Object.entries(state.sessions.lastBatchSeq))
+    head.savedBatches.markSavedUpTo(Number(id), last)
   // If the folder was copied while a user was editing, the state can be older than the journal and lack its latest
   // sessions.
-  for (const [sessionID] of head.ledger.lastBatches()) {
+  for (const [sessionID] of head.savedBatches.lastBatches()) {
     const { deviceOrdinal, n } = splitSessionId(sessionID)
     const { sessions } = state
     if (deviceOrdinal === loader.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
@@ -184,10 +193,10 @@ async function indexJournal(
 }
 
 async function readJournal(
-  loader: Loader,
-  head: Head,
-  { later, earlier }: Beside,
-): Promise<{ frames: FrameRecord[]; gap: Gap | null }> {
+  loader: LoadOptions,
+  head: LoadedDocument,
+  { later, earlier }: UnlistedFiles,
+): Promise<{ frames: FrameRecord[]; gap: JournalDamage | null }> {
   const { segments } = head.state.head
   // For shared files, segments that are older than the state are used too. The service recognises changes that it
   // already has.
@@ -206,11 +215,11 @@ async function readJournal(
       if (!scan?.frames.length) scan = null
       else {
         segments.splice(i, 0, fitting)
-        head.stateDirty = true
+        head.hasUnsavedState = true
       }
     }
     if (!scan) {
-      const gap = await findGap(loader, head, following(i))
+      const gap = await findDamage(loader, head, following(i))
       if (listed && !gap) await renameUnreadable(loader, head, segments.splice(i))
       return { frames, gap }
     }
@@ -223,7 +232,7 @@ async function readJournal(
     const next = segmentName(head.lastSeq + 1)
     const isThere = segments.includes(next) || fresh.includes(next)
     const goesOn = isThere && (await readSegment(loader, next, head.lastSeq + 1))?.frames.length
-    const gap = goesOn ? null : await findGap(loader, head, following(i))
+    const gap = goesOn ? null : await findDamage(loader, head, following(i))
     if (gap) return { frames, gap }
     await removeDamagedEnd(loader, name, scan.goodLength)
     noteLoss(head, scan.badBytes, scan.droppedFrames)
@@ -234,31 +243,31 @@ async function readJournal(
  * Removes the damaged end of a segment file, and keeps a copy of the file. On a full disk the end stays, and the intact
  * part can still be read.
  */
-async function removeDamagedEnd({ dir, fileKey, log }: Loader, name: string, goodLength: number) {
+async function removeDamagedEnd({ dir, fileKey, log }: LoadOptions, name: string, goodLength: number) {
   const path = join(dir, name)
   try {
     await copyFile(path, `${path}.damaged`)
-    await cutSegment(path, goodLength)
+    await truncateSegment(path, goodLength)
   } catch (error) {
     log('warn', `${fileKey}: the damaged end of ${name} stays`, error)
   }
 }
 
-function indexSegment(head: Head, segment: string, scan: SegmentScan) {
+function indexSegment(head: LoadedDocument, segment: string, scan: SegmentScan) {
   head.segmentSchemas.set(segment, scan.header.schemaSha1)
   const { frames } = scan
   const last = frames.at(-1)
   if (!last) return
-  head.spans.push({ segment, first: frames[0]!.seq, last: last.seq })
+  head.segmentRanges.push({ segment, first: frames[0]!.seq, last: last.seq })
   head.lastSeq = last.seq
-  head.lastHlc = last.hlc
+  head.lastClockStamp = last.hlc
   for (const { sessionID, batchSeq, seq, hlc } of frames) {
-    if (sessionID) head.ledger.note(sessionID, batchSeq, { seq, hlc })
+    if (sessionID) head.savedBatches.addAcknowledgement(sessionID, batchSeq, { seq, hlc })
   }
 }
 
 function noteLoss(
-  head: Head,
+  head: LoadedDocument,
   truncatedBytes: number,
   droppedFrames: number,
   fellBackTo: 'previous' | null = null,
@@ -272,12 +281,12 @@ function noteLoss(
  * Detects that the end of the journal is missing, which leaves no trace in the journal itself. The undo history
  * contains the number of the latest change, and is only saved once that change is on disk.
  */
-async function detectLostEnd({ dir, fileKey, log }: Loader, head: Head) {
-  const lost = keptUndoSeq(dir) - head.lastSeq
+async function detectLostEnd({ dir, fileKey, log }: LoadOptions, head: LoadedDocument) {
+  const lost = lastSeqInUndoHistory(dir) - head.lastSeq
   if (lost <= 0) return
   noteLoss(head, 0, Math.max(0, lost - (head.recovery?.droppedFrames ?? 0)))
   // The next changes will get the numbers of the lost ones, so this history must not undo them.
-  await setUndoHistoryAside(dir).catch((error) => {
+  await renameUndoHistory(dir).catch((error) => {
     log('warn', `${fileKey}: the undo history of a lost end stays`, error)
   })
 }
@@ -286,12 +295,12 @@ async function detectLostEnd({ dir, fileKey, log }: Loader, head: Head) {
  * Renames segment files that can't be read at all. A file with only a header doesn't count as a loss, because a crash
  * before the first change leaves one.
  */
-async function renameUnreadable(loader: Loader, head: Head, names: string[]) {
-  head.stateDirty = true
+async function renameUnreadable(loader: LoadOptions, head: LoadedDocument, names: string[]) {
+  head.hasUnsavedState = true
   for (const name of names) {
     const path = join(loader.dir, name)
     try {
-      const { length } = await readWhole(path)
+      const { length } = await readFileBytes(path)
       noteLoss(head, length, length === HEADER_SIZE ? 0 : 1)
       await rename(path, `${path}.dropped`)
     } catch (error) {
@@ -304,24 +313,28 @@ async function renameUnreadable(loader: Loader, head: Head, names: string[]) {
 /**
  * Reads a segment file. Returns null if it is missing, has another format, or starts with another number than expected.
  */
-async function readSegment(loader: Loader, name: string, expectSeq: number): Promise<SegmentScan | null> {
+async function readSegment(
+  loader: LoadOptions,
+  name: string,
+  expectSeq: number,
+): Promise<SegmentScan | null> {
   const path = join(loader.dir, name)
   let bytes: Uint8Array
   try {
-    bytes = await readWhole(path)
+    bytes = await readFileBytes(path)
   } catch (error) {
     if (isMissing(error)) return null
     throw error
   }
   let scan: SegmentScan | null = null
   try {
-    scan = scanSegment(bytes, expectSeq)
+    scan = parseSegment(bytes, expectSeq)
   } catch {}
   if (scan?.header.baseSeq === expectSeq && (await hasSchema(loader, scan.header.schemaSha1))) return scan
   return segmentSeqOf(name) === expectSeq ? repairHeader(loader, name, bytes, expectSeq) : null
 }
 
-const hasSchema = ({ schemas }: Loader, schemaSha1: string) =>
+const hasSchema = ({ schemas }: LoadOptions, schemaSha1: string) =>
   schemas.get(schemaSha1).then(
     () => true,
     (error) => {
@@ -332,7 +345,7 @@ const hasSchema = ({ schemas }: Loader, schemaSha1: string) =>
 
 /** Repairs a segment file whose header is damaged. Each journal entry has its own checksum, so the changes may be intact. */
 async function repairHeader(
-  { dir, fileKey, log }: Loader,
+  { dir, fileKey, log }: LoadOptions,
   name: string,
   bytes: Uint8Array,
   baseSeq: number,
@@ -346,7 +359,7 @@ async function repairHeader(
   })
   if (bytes.length <= header.length) return null
   bytes.set(header)
-  const scan = scanSegment(bytes, baseSeq)
+  const scan = parseSegment(bytes, baseSeq)
   try {
     for (const { message } of scan.frames) decodeMessage(message)
   } catch {
@@ -364,20 +377,20 @@ async function repairHeader(
   return scan
 }
 
-async function convertFrames(loader: Loader, scan: SegmentScan): Promise<FrameRecord[]> {
+async function convertFrames(loader: LoadOptions, scan: SegmentScan): Promise<FrameRecord[]> {
   if (scan.header.schemaSha1 === SCHEMA_SHA1) return scan.frames
   const schema = await loader.schemas.get(scan.header.schemaSha1)
-  return scan.frames.map((frame) => frame.withMessage(decodeWithSchemaBytes(schema, frame.message)))
+  return scan.frames.map((frame) => frame.withMessage(convertToCurrentSchema(schema, frame.message)))
 }
 
 async function readSnapshotOrNull(
-  { dir, schemas }: Loader,
-  { snapshot, sha1 }: Generation,
+  { dir, schemas }: LoadOptions,
+  { snapshot, sha1 }: SnapshotAndJournal,
 ): Promise<PackedSnapshot | null> {
   try {
     const packed = await readPackedSnapshot(join(dir, snapshot), sha1)
     // If the file comes from another workspace, its journal may need this schema too.
-    if (!packed.current) await schemas.put(packed.schema).catch(() => {})
+    if (!packed.hasCurrentSchema) await schemas.addSchema(packed.schema).catch(() => {})
     // A digest proves that the file is intact. Without one, the document must be decompressed to check it.
     if (!sha1 || !packed.deflated) await packed.message()
     return packed
@@ -391,7 +404,7 @@ async function readSnapshotOrNull(
  * lists are.
  */
 async function rebuildState(
-  loader: Loader,
+  loader: LoadOptions,
   old: FileState | null,
 ): Promise<{ state: FileState; snapshot: PackedSnapshot }> {
   const { fileKey, dir, deviceOrdinal, log } = loader
@@ -404,7 +417,7 @@ async function rebuildState(
     const table = NodeTable.fromMessage(decodeMessage(await snapshot.message()))
     const refs = new Set([...(old?.blobRefs ?? []), ...table.imageHashes()])
     // All sessions that ever edited the file count. Those before the snapshot are found by the ids of their layers.
-    let highest = Math.max(highestCounter(table, deviceOrdinal), (old?.sessions.nextLocal ?? 1) - 1)
+    let highest = Math.max(highestSessionNumber(table, deviceOrdinal), (old?.sessions.nextLocal ?? 1) - 1)
     for (const segment of segments) {
       const scan = await readSegment(loader, segment, segmentSeqOf(segment)!)
       for (const frame of scan ? await convertFrames(loader, scan) : []) {
@@ -414,9 +427,12 @@ async function rebuildState(
       }
     }
     const after = segments.filter((segment) => segmentSeqOf(segment)! > snapshotSeq)
-    const sha1 = sha1Of(await readWhole(join(dir, name)))
-    const state = newState(generation(snapshotSeq, sha1, after, table.derivedDataVersion), [...refs].sort())
-    state.sessions.nextLocal = Math.max(highest + 1, await loader.afterBranches())
+    const sha1 = sha1Of(await readFileBytes(join(dir, name)))
+    const state = createFileState(
+      describeSnapshot(snapshotSeq, sha1, after, table.derivedDataVersion),
+      [...refs].sort(),
+    )
+    state.sessions.nextLocal = Math.max(highest + 1, await loader.sessionsAfterBranches())
     // If the session numbers reserved for a branch are unknown, it has to reserve new ones.
     if (loader.isBranch) state.sessions.blockEnd = old?.sessions.blockEnd ?? state.sessions.nextLocal
     log('warn', `rebuilt store.json of ${fileKey} from its directory`)

@@ -2,12 +2,12 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageImageHashes } from '../../shared/document/index.ts'
 import { encodeMessage, type Message } from '../../shared/schema/index.ts'
-import { atomicWrite, ensureDir, linkOrCopy, writeJsonInPlace } from '../disk/atomic.ts'
+import { atomicWrite, createDurableFolder, linkOrCopy, writeJsonWithIdentity } from '../disk/atomic.ts'
 import { sha1Of } from '../disk/schemas.ts'
 import { encodeSnapshot } from '../disk/snapshot-file.ts'
-import { UNFINISHED } from '../workspace/local.ts'
+import { UNFINISHED_MARK } from '../workspace/local.ts'
 import type { FileStoreParts } from './file-store.ts'
-import { generation, newState, snapshotName } from './state.ts'
+import { createFileState, describeSnapshot, snapshotName } from './state.ts'
 
 interface Numbering {
   /** The number of the file's first edit session. */
@@ -17,7 +17,7 @@ interface Numbering {
 }
 
 /** Creates the folders of new files. Their metadata is added to the workspace afterwards. */
-export class FileMaker {
+export class FileCreator {
   constructor(private readonly parts: FileStoreParts) {}
 
   get deviceOrdinal(): number {
@@ -53,9 +53,9 @@ export class FileMaker {
   async #folder(fileKey: string): Promise<string> {
     const dir = join(this.parts.dirs.files, fileKey)
     const isNew = !this.parts.workspace.files.has(fileKey)
-    await ensureDir(dir)
-    if (isNew) await writeFile(join(dir, UNFINISHED), '')
-    await ensureDir(join(dir, 'versions'))
+    await createDurableFolder(dir)
+    if (isNew) await writeFile(join(dir, UNFINISHED_MARK), '')
+    await createDurableFolder(join(dir, 'versions'))
     return dir
   }
 
@@ -66,9 +66,9 @@ export class FileMaker {
     derivedDataVersion: number,
     { nextLocal, blockEnd }: Numbering,
   ) {
-    const state = newState(generation(0, sha1, [], derivedDataVersion), [...blobRefs].sort())
+    const state = createFileState(describeSnapshot(0, sha1, [], derivedDataVersion), [...blobRefs].sort())
     if (nextLocal !== undefined) state.sessions.nextLocal = nextLocal
     if (blockEnd !== undefined) state.sessions.blockEnd = blockEnd
-    await writeJsonInPlace(this.parts.dirs.tmp, join(dir, 'store.json'), state)
+    await writeJsonWithIdentity(this.parts.dirs.tmp, join(dir, 'store.json'), state)
   }
 }

@@ -28,7 +28,11 @@ const SPACING = 100
  * those after them. If later changes refer to a text or a frame that a lost change created, a placeholder takes its
  * place. Otherwise the text or the layers in the frame would be lost too.
  */
-export function acrossGap(start: Message, earlier: readonly Message[], later: readonly Message[]): NodeTable {
+export function applyAcrossGap(
+  start: Message,
+  earlier: readonly Message[],
+  later: readonly Message[],
+): NodeTable {
   const { before: table, removed } = collectRemovedNodes(start, [...earlier, {}])
   const page = findPage(table, later)
   if (!page) {

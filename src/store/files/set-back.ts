@@ -4,15 +4,15 @@ import { NodeTable } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
 import type { FrameRecord } from '../disk/journal.ts'
 import { encodeSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
-import type { Head } from './actor.ts'
-import { soundChanges, startAnew } from './gap.ts'
-import type { Loader } from './load.ts'
-import { acrossGap } from './salvage.ts'
-import { type FileState, pastOf, segmentSeqOf, snapshotSeqOf } from './state.ts'
-import { setUndoHistoryAside } from './undo-file.ts'
+import type { LoadedDocument } from './actor.ts'
+import { readIntactChanges, replaceSnapshotAndJournal } from './gap.ts'
+import type { LoadOptions } from './load.ts'
+import { applyAcrossGap } from './salvage.ts'
+import { earlierSnapshotsOf, type FileState, segmentSeqOf, snapshotSeqOf } from './state.ts'
+import { renameUndoHistory } from './undo-file.ts'
 
 /** Journal segments and snapshots in a file's folder that aren't listed in the file's state. */
-export interface Beside {
+export interface UnlistedFiles {
   /** Files that arrived after the state, and continue its journal. */
   later: string[]
   /** Files that were there before the state. This happens if a backup is copied over newer files. */
@@ -29,9 +29,14 @@ const COPY_DURATION_MS = 1000
 const arrivedAt = (path: string) => stat(path).then(({ ctimeMs }) => ctimeMs)
 
 /** Finds the files that a state doesn't list, and compares their age with that of the state. */
-export async function besideState({ dir, isMoved }: Loader, { head }: FileState): Promise<Beside> {
-  const known = new Set([head, ...pastOf(head)].flatMap(({ snapshot, segments }) => [snapshot, ...segments]))
-  const beside: Beside = { later: [], earlier: [] }
+export async function findUnlistedFiles(
+  { dir, isMoved }: LoadOptions,
+  { head }: FileState,
+): Promise<UnlistedFiles> {
+  const known = new Set(
+    [head, ...earlierSnapshotsOf(head)].flatMap(({ snapshot, segments }) => [snapshot, ...segments]),
+  )
+  const beside: UnlistedFiles = { later: [], earlier: [] }
   const others = (await readdir(dir)).filter(
     (name) => !known.has(name) && (segmentSeqOf(name) ?? snapshotSeqOf(name)) !== null,
   )
@@ -55,7 +60,7 @@ async function copyBeganAt(dir: string, known: ReadonlySet<string>, stateArrived
 }
 
 /** A document that is replaced by one from a backup, and exists nowhere else. */
-export interface Outdone {
+export interface ReplacedDocument {
   bytes: Uint8Array
   table: NodeTable
   /** Number of the last change in the document. */
@@ -70,40 +75,44 @@ export interface Outdone {
  * another backup may contain some of them. A shared file keeps the numbers of the cloud service, which sends all newer
  * changes again. Returns false if there was nothing newer.
  */
-export async function setBack(loader: Loader, head: Head, earlier: readonly string[]): Promise<boolean> {
-  const { dir, keepOutdone } = loader
+export async function acceptRestoredBackup(
+  loader: LoadOptions,
+  head: LoadedDocument,
+  earlier: readonly string[],
+): Promise<boolean> {
+  const { dir, saveReplacedDocument } = loader
   const newest = await newestSnapshot(loader, earlier, head.lastSeq)
   const segments = earlier.filter((name) => segmentSeqOf(name) !== null)
-  const later = await soundChanges(loader, segments, newest?.seq ?? head.lastSeq)
+  const later = await readIntactChanges(loader, segments, newest?.seq ?? head.lastSeq)
   if (!newest && later.length === 0) return false
 
   const decoded = (frames: readonly FrameRecord[]) => frames.map(({ message }) => decodeMessage(message))
-  const { snapshot, frames } = head.fresh!
+  const { snapshot, frames } = head.dataJustRead!
   const own = [decodeMessage(await snapshot!.message()), ...decoded(frames)]
   const { seq: from, messages } = newest ?? { seq: head.lastSeq, messages: own }
   const isWhole = later.every(({ seq }, i) => seq === from + 1 + i)
   const table = isWhole
     ? tableOf([...messages, ...decoded(later)])
-    : acrossGap(messages[0]!, messages.slice(1), decoded(later))
+    : applyAcrossGap(messages[0]!, messages.slice(1), decoded(later))
   const last = later.at(-1)
   const seq = last?.seq ?? from
   const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
   const keep = async () => {
-    await keepOutdone({ bytes, table, seq, at: last?.wallClock ?? newest!.at })
+    await saveReplacedDocument({ bytes, table, seq, at: last?.wallClock ?? newest!.at })
     // Snapshots come last in this order. If renaming is interrupted, they are found again, and they contain most of the
     // work.
     for (const name of earlier) await rename(join(dir, name), join(dir, `${name}.dropped`))
   }
   if (loader.isShared) {
     await keep()
-      .then(() => setUndoHistoryAside(dir))
+      .then(() => renameUndoHistory(dir))
       .catch((error) => {
-        head.unsaved = error
+        head.saveError = error
       })
     return true
   }
-  const next = { seq: seq + 1, hlc: last?.hlc ?? head.lastHlc }
-  await startAnew(loader, head, tableOf(own), next, keep)
+  const next = { seq: seq + 1, hlc: last?.hlc ?? head.lastClockStamp }
+  await replaceSnapshotAndJournal(loader, head, tableOf(own), next, keep)
   head.recovery ??= { truncatedBytes: 0, droppedFrames: 0, fellBackTo: null }
   head.recovery.isSetBack = true
   return true
@@ -117,7 +126,7 @@ function tableOf(messages: readonly Message[]): NodeTable {
 }
 
 /** Returns the newest readable snapshot after a certain change, or null. */
-async function newestSnapshot({ dir }: Loader, names: readonly string[], afterSeq: number) {
+async function newestSnapshot({ dir }: LoadOptions, names: readonly string[], afterSeq: number) {
   for (const name of names.toReversed()) {
     const seq = snapshotSeqOf(name)
     if (seq === null || seq <= afterSeq) continue

@@ -14,10 +14,17 @@ import { atomicWrite } from '../disk/atomic.ts'
 import { readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Owner } from '../server.ts'
 import type { NewVersion } from '../versions.ts'
-import type { FileActor, Head } from './actor.ts'
-import { type FileStore, lastBatchesOf, shuttingDown } from './file-store.ts'
-import type { FoldOutput } from './fold.ts'
-import { generation, pastOf, reachingBackTo, segmentSeqOf, snapshotName, snapshotSeqOf } from './state.ts'
+import type { FileInMemory, LoadedDocument } from './actor.ts'
+import { type FileStore, lastBatchOfSessions, shuttingDownError } from './file-store.ts'
+import type { CompactionResult } from './fold.ts'
+import {
+  describeSnapshot,
+  earlierSnapshotsOf,
+  segmentSeqOf,
+  snapshotBefore,
+  snapshotName,
+  snapshotSeqOf,
+} from './state.ts'
 import { readUndoHistory } from './undo-file.ts'
 
 const MB = 1024 * 1024
@@ -64,39 +71,39 @@ export class Snapshots {
     private readonly store: FileStore,
     private readonly addVersion: (fileKey: string, input: NewVersion) => Promise<VersionRecord>,
   ) {
-    store.foldOnOpen = {
+    store.compactOnOpen = {
       isLong: (head) => head.journalBytes > COMPACT_ON_OPEN_BYTES,
       fold: (actor) =>
         this.compact(actor).catch((error) =>
           store.parts.log('error', `${actor.key}: compaction on open failed`, error),
         ),
     }
-    store.whenOutdated = (actor) => {
-      if (actor.folding || actor.renewed) return
-      actor.renewed = true
-      store.track(`${actor.key}: renewal failed`, this.#startCompaction(actor, { renew: true }))
+    store.onOutdatedOpened = (actor) => {
+      if (actor.compaction || actor.wasConversionTried) return
+      actor.wasConversionTried = true
+      store.runInBackground(`${actor.key}: renewal failed`, this.#startCompaction(actor, { renew: true }))
     }
-    store.afterClose = (actor) => {
+    store.onClosed = (actor) => {
       if ((actor.head?.journalBytes ?? 0) > COMPACT_ON_CLOSE_BYTES && this.#isCompactionDue(actor)) {
-        store.track(`${actor.key}: compaction on close failed`, this.compact(actor))
+        store.runInBackground(`${actor.key}: compaction on close failed`, this.compact(actor))
       }
     }
   }
 
   /** Whether the last compaction was long enough ago. */
-  #isCompactionDue(actor: FileActor): boolean {
-    return hasIntervalPassed(COMPACT_MIN_INTERVAL_MS, actor.lastFoldAt, this.store.parts.clock.now())
+  #isCompactionDue(actor: FileInMemory): boolean {
+    return hasIntervalPassed(COMPACT_MIN_INTERVAL_MS, actor.lastCompactionAt, this.store.parts.clock.now())
   }
 
   /** Called after each edit. Compacts a long journal, and saves a version after a period of editing. */
-  afterEdit(actor: FileActor, head: Head): void {
+  afterEdit(actor: FileInMemory, head: LoadedDocument): void {
     const { writer, state } = head
     const long = writer && (writer.size > COMPACT_SEGMENT_BYTES || writer.frames > COMPACT_SEGMENT_FRAMES)
-    if (long && !actor.folding && this.#isCompactionDue(actor)) {
-      this.store.track(`${actor.key}: compaction failed`, this.compact(actor))
+    if (long && !actor.compaction && this.#isCompactionDue(actor)) {
+      this.store.runInBackground(`${actor.key}: compaction failed`, this.compact(actor))
     }
     // The cloud service saves the versions of shared files, for all users.
-    if (this.store.sentUpTo(actor.key) !== null) return
+    if (this.store.lastSentSeqOf(actor.key) !== null) return
     const { editedSince, lastAt } = state.checkpoint
     const { clock } = this.store.parts
     if (editedSince && lastAt !== null && hasIntervalPassed(CHECKPOINT_INTERVAL_MS, lastAt, clock.now())) {
@@ -105,13 +112,13 @@ export class Snapshots {
   }
 
   /** Resolves when a snapshot contains all changes that were made before the call. */
-  async compact(actor: FileActor): Promise<void> {
+  async compact(actor: FileInMemory): Promise<void> {
     const target = await this.store.run(actor, (head) => head.lastSeq)
     for (let fold = 0; fold < MAX_COMPACTIONS; fold++) {
-      if (actor.folding) await actor.folding.catch(() => {})
+      if (actor.compaction) await actor.compaction.catch(() => {})
       const covered = await this.store.run(actor, (head) => head.state.head.snapshotSeq >= target)
       if (covered) return
-      if (!actor.folding) await this.#startCompaction(actor)
+      if (!actor.compaction) await this.#startCompaction(actor)
     }
     throw new StoreError('io', `${actor.key} changes faster than it can be folded`)
   }
@@ -121,21 +128,21 @@ export class Snapshots {
    * drawn sooner the next time.
    */
   async save(fileKey: string, save: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
-    if (this.store.closing) throw shuttingDown()
+    if (this.store.isShuttingDown) throw shuttingDownError()
     checkSnapshotSave(save)
     const check = () =>
       this.store.on(fileKey, (head, actor) => {
-        actor.sessions.require(save.sessionID, owner)
+        actor.sessions.requireOwnedSession(save.sessionID, owner)
         return { actor, seq: head.lastSeq }
       })
     let { actor, seq } = await check()
-    while (actor.folding) {
-      await actor.folding.catch(() => {})
+    while (actor.compaction) {
+      await actor.compaction.catch(() => {})
       ;({ actor, seq } = await check())
     }
     if (seq !== save.headSeq) return { adopted: false, seq }
     const folded = await this.#startCompaction(actor, { save })
-    if (!folded) return { adopted: false, seq: await this.store.headSeqOf(fileKey) }
+    if (!folded) return { adopted: false, seq: await this.store.lastSeqOf(fileKey) }
     const { losses } = folded
     if (!losses) {
       // Changes that were lost on disk are restored by this document.
@@ -148,16 +155,19 @@ export class Snapshots {
     return { adopted: false, seq, refused: 'loses-data', losses }
   }
 
-  #startCompaction(actor: FileActor, reason: CompactionReason = {}): Promise<FoldOutput | null> {
+  #startCompaction(actor: FileInMemory, reason: CompactionReason = {}): Promise<CompactionResult | null> {
     const folding = this.#compactNow(actor, reason).finally(() => {
-      if (actor.folding === folding) actor.folding = null
+      if (actor.compaction === folding) actor.compaction = null
     })
-    actor.folding = folding
+    actor.compaction = folding
     return folding
   }
 
   /** Returns null if there was nothing to compact, or if the file has changed so that the result can't be used. */
-  async #compactNow(actor: FileActor, { save, renew }: CompactionReason): Promise<FoldOutput | null> {
+  async #compactNow(
+    actor: FileInMemory,
+    { save, renew }: CompactionReason,
+  ): Promise<CompactionResult | null> {
     const { compactor, dirs, log } = this.store.parts
     const plan = await this.store.run(actor, async (head) => {
       const upTo = head.lastSeq
@@ -175,7 +185,7 @@ export class Snapshots {
         snapshotSeq,
         sha1,
         segments: [...segments],
-        refs: new Set(head.pendingRefs),
+        refs: new Set(head.newMediaIds),
       }
     })
     if (!plan) return null
@@ -207,9 +217,9 @@ export class Snapshots {
 
   /** Makes a compacted document the file's new snapshot, and updates the file's state. */
   async #replaceSnapshot(
-    actor: FileActor,
-    head: Head,
-    out: FoldOutput,
+    actor: FileInMemory,
+    head: LoadedDocument,
+    out: CompactionResult,
     upTo: number,
     folded: string[],
     refsBefore: Set<string>,
@@ -225,17 +235,17 @@ export class Snapshots {
     await atomicWrite(dirs.tmp, join(actor.dir, snapshotName(upTo)), out.snapshot!)
     const remaining = old.segments.filter((name) => !folded.includes(name))
     const isNew = old.snapshotSeq !== upTo
-    const sent = this.store.sentUpTo(actor.key) ?? Number.POSITIVE_INFINITY
+    const sent = this.store.lastSentSeqOf(actor.key) ?? Number.POSITIVE_INFINITY
     const reaching =
-      sent < old.snapshotSeq ? reachingBackTo(pastOf({ unsent, previous }), sent + 1) : undefined
+      sent < old.snapshotSeq ? snapshotBefore(earlierSnapshotsOf({ unsent, previous }), sent + 1) : undefined
     const lacking = isNew ? reaching : unsent
     head.state.head = {
-      ...generation(upTo, out.sha1, remaining, out.derivedDataVersion),
+      ...describeSnapshot(upTo, out.sha1, remaining, out.derivedDataVersion),
       previous: isNew ? { ...old, segments: folded } : previous,
       ...(lacking && { unsent: lacking }),
     }
-    const added = [...head.pendingRefs].filter((id) => !refsBefore.has(id))
-    head.pendingRefs = new Set(added)
+    const added = [...head.newMediaIds].filter((id) => !refsBefore.has(id))
+    head.newMediaIds = new Set(added)
     const refs = new Set([...out.blobRefs, ...added])
     const canUndo = actor.sessions.size > 0 || (await readUndoHistory(actor.dir)) !== null
     const before = [...head.refs, ...(canUndo ? (head.state.retiredRefs ?? []) : [])]
@@ -244,20 +254,20 @@ export class Snapshots {
     await this.store.saveState(actor, head)
 
     await this.#deleteOldFiles(actor, head)
-    const oldest = pastOf(head.state.head)[0]?.snapshotSeq ?? upTo
-    head.spans = head.spans.filter((span) => span.last > oldest)
-    head.ledger.forgetUpTo(oldest)
+    const oldest = earlierSnapshotsOf(head.state.head)[0]?.snapshotSeq ?? upTo
+    head.segmentRanges = head.segmentRanges.filter((span) => span.last > oldest)
+    head.savedBatches.forgetAcknowledgementsUpTo(oldest)
     const sizes = await Promise.all(remaining.map((name) => stat(join(actor.dir, name)).then((s) => s.size)))
     head.journalBytes = sizes.reduce((sum, size) => sum + size, 0)
-    actor.lastFoldAt = clock.now()
+    actor.lastCompactionAt = clock.now()
     actor.sizeBytes = null
   }
 
   /** Deletes files that are older than the previous snapshot, including those left behind by a crash. */
-  async #deleteOldFiles(actor: FileActor, head: Head) {
+  async #deleteOldFiles(actor: FileInMemory, head: LoadedDocument) {
     const current = head.state.head
     const kept = new Set(
-      [current, ...pastOf(current)].flatMap(({ snapshot, segments }) => [snapshot, ...segments]),
+      [current, ...earlierSnapshotsOf(current)].flatMap(({ snapshot, segments }) => [snapshot, ...segments]),
     )
     for (const name of await readdir(actor.dir)) {
       const seq = snapshotSeqOf(name) ?? segmentSeqOf(name)
@@ -266,7 +276,7 @@ export class Snapshots {
   }
 
   /** Saves an automatic version as soon as the user pauses. */
-  #scheduleVersion(actor: FileActor) {
+  #scheduleVersion(actor: FileInMemory) {
     const { clock, timers } = this.store.parts
     const now = clock.now()
     if (!actor.checkpointDueSince || actor.checkpointDueSince > now) actor.checkpointDueSince = now
@@ -276,14 +286,14 @@ export class Snapshots {
       () => {
         actor.checkpointTimer = null
         actor.checkpointDueSince = 0
-        this.store.track(`${actor.key}: checkpoint failed`, this.checkpoint(actor.key))
+        this.store.runInBackground(`${actor.key}: checkpoint failed`, this.saveAutomaticVersion(actor.key))
       },
       Math.max(0, Math.min(CHECKPOINT_QUIET_MS, latest)),
     )
   }
 
   /** Saves an automatic version. Returns null if nothing was edited since the last one. */
-  async checkpoint(fileKey: string): Promise<VersionRecord | null> {
+  async saveAutomaticVersion(fileKey: string): Promise<VersionRecord | null> {
     if (!(await this.store.on(fileKey, (head) => head.state.checkpoint.editedSince))) return null
     const version = await this.addVersion(fileKey, { kind: 'autosave' })
     await this.store.on(fileKey, async (head, actor) => {
@@ -316,12 +326,12 @@ export class Snapshots {
    * a task of the file's queue.
    */
   async messagesWithout(
-    actor: FileActor,
-    head: Head,
+    actor: FileInMemory,
+    head: LoadedDocument,
     skippedSeqs: readonly number[],
   ): Promise<Iterable<Message> | null> {
     const first = minOf(skippedSeqs)
-    const start = [...pastOf(head.state.head), head.state.head].findLast(
+    const start = [...earlierSnapshotsOf(head.state.head), head.state.head].findLast(
       ({ snapshotSeq }) => snapshotSeq < first,
     )
     if (!start) return null
@@ -331,7 +341,7 @@ export class Snapshots {
   }
 
   /** Compacts a file, and returns its new snapshot, which contains all changes until now. */
-  async compactedHead(fileKey: string): Promise<{
+  async compactToSnapshot(fileKey: string): Promise<{
     path: string
     seq: number
     blobRefs: string[]
@@ -351,7 +361,7 @@ export class Snapshots {
         blobRefs,
         derivedDataVersion,
         nextLocal,
-        lastBatchSeq: lastBatchesOf(head),
+        lastBatchSeq: lastBatchOfSessions(head),
       }
     })
   }

@@ -1,7 +1,7 @@
 import { DOCUMENT_FORMAT_VERSION } from '../../shared/schema/index.ts'
 
 /** A snapshot, and the journal's segment files after it. */
-export interface Generation {
+export interface SnapshotAndJournal {
   snapshot: string
   snapshotSeq: number
   /** Digest of the snapshot file, to detect damage. */
@@ -10,14 +10,14 @@ export interface Generation {
   derivedDataVersion?: number
 }
 
-interface Head extends Generation {
+interface Head extends SnapshotAndJournal {
   /** The snapshot before the current one. */
-  previous: Generation | null
+  previous: SnapshotAndJournal | null
   /**
    * For a shared file: the snapshot before the first change that wasn't sent to the cloud service, with the journal
    * since then.
    */
-  unsent?: Generation
+  unsent?: SnapshotAndJournal
 }
 
 /** Session numbers that the cloud service has reserved for this device in one file. */
@@ -67,18 +67,18 @@ export interface FileState {
  * Since version 2, the lists of media also contain the sounds of animations. Older lists are rebuilt before unused
  * media are deleted.
  */
-export const COUNTED_MEDIA = 2
+export const MEDIA_LIST_VERSION = 2
 
 const isRecord = (value: unknown) => typeof value === 'object' && value !== null
 
-const isGeneration = (value: Partial<Generation> | undefined): boolean =>
+const isGeneration = (value: Partial<SnapshotAndJournal> | undefined): boolean =>
   typeof value?.snapshot === 'string' &&
   Number.isInteger(value.snapshotSeq) &&
   Array.isArray(value.segments) &&
   value.segments.every((name) => segmentSeqOf(String(name)) !== null)
 
 /** Whether a value is a valid state. If not, the state is rebuilt from the files in the folder. */
-export function isState(value: unknown): value is FileState {
+export function isFileState(value: unknown): value is FileState {
   const { head, sessions, checkpoint, thumbnail, blobRefs } = (value ?? {}) as Partial<FileState>
   return (
     isGeneration(head) &&
@@ -112,9 +112,9 @@ function seqIn(pattern: RegExp, name: string): number | null {
  * Whether a file was renamed because it was damaged or replaced. Such files are never read, and don't count as used
  * space.
  */
-export const isSetAside = (name: string) => name.includes('.damaged') || name.includes('.dropped')
+export const isSetAsideName = (name: string) => name.includes('.damaged') || name.includes('.dropped')
 
-export function newState(generation: Generation, blobRefs: string[]): FileState {
+export function createFileState(generation: SnapshotAndJournal, blobRefs: string[]): FileState {
   return {
     formatVersion: 1,
     documentFormatVersion: DOCUMENT_FORMAT_VERSION,
@@ -123,20 +123,26 @@ export function newState(generation: Generation, blobRefs: string[]): FileState 
     checkpoint: { lastAt: null, editedSince: false },
     thumbnail: { seq: null },
     blobRefs,
-    countedMedia: COUNTED_MEDIA,
+    countedMedia: MEDIA_LIST_VERSION,
     sync: null,
   }
 }
 
 /** Returns the earlier snapshots that are still stored, oldest first. */
-export const pastOf = ({ unsent, previous }: Pick<Head, 'unsent' | 'previous'>): Generation[] =>
+export const earlierSnapshotsOf = ({
+  unsent,
+  previous,
+}: Pick<Head, 'unsent' | 'previous'>): SnapshotAndJournal[] =>
   [unsent, previous].flatMap((each) => each ?? [])
 
 /**
  * Returns the latest snapshot from before a change, with all journal segments since then. `snapshots` are consecutive
  * snapshots, oldest first.
  */
-export function reachingBackTo(snapshots: readonly Generation[], seq: number): Generation | undefined {
+export function snapshotBefore(
+  snapshots: readonly SnapshotAndJournal[],
+  seq: number,
+): SnapshotAndJournal | undefined {
   const from = Math.max(
     0,
     snapshots.findLastIndex(({ snapshotSeq }) => snapshotSeq < seq),
@@ -146,13 +152,13 @@ export function reachingBackTo(snapshots: readonly Generation[], seq: number): G
 }
 
 /** Describes a snapshot and the journal after it. `derivedDataVersion` is left out if it is 0. */
-export function generation(
+export function describeSnapshot(
   snapshotSeq: number,
   sha1: string,
   segments: string[],
   derivedDataVersion: number,
-): Generation {
-  const made: Generation = { snapshot: snapshotName(snapshotSeq), snapshotSeq, sha1, segments }
+): SnapshotAndJournal {
+  const made: SnapshotAndJournal = { snapshot: snapshotName(snapshotSeq), snapshotSeq, sha1, segments }
   if (derivedDataVersion) made.derivedDataVersion = derivedDataVersion
   return made
 }

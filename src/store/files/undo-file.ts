@@ -39,7 +39,7 @@ export async function readUndoHistory(dir: string) {
  * Returns the number of the last change when the undo history was saved, or 0 if there is none. Reads only the
  * beginning of the file.
  */
-export function keptUndoSeq(dir: string): number {
+export function lastSeqInUndoHistory(dir: string): number {
   let file: number
   try {
     file = openSync(join(dir, UNDO_HISTORY_FILE), 'r')
@@ -60,7 +60,7 @@ export function keptUndoSeq(dir: string): number {
  * Renames the undo history, so that it isn't used any more. If changes were lost, its steps would undo the wrong
  * things.
  */
-export async function setUndoHistoryAside(dir: string): Promise<void> {
+export async function renameUndoHistory(dir: string): Promise<void> {
   const path = join(dir, UNDO_HISTORY_FILE)
   await rename(path, `${path}.dropped`).catch((error) => {
     if (!isMissing(error)) throw error

@@ -12,7 +12,7 @@ test('unsent changes of a shared file survive compactions and a restart, with th
   let sent = 0
   const start = async () => {
     const store = await open(folder)
-    store.documents.store.sentUpTo = () => sent
+    store.documents.store.lastSentSeqOf = () => sent
     return store
   }
   let store = await start()
@@ -26,7 +26,7 @@ test('unsent changes of a shared file survive compactions and a restart, with th
     const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
     await files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
     await files.close(fileKey, sessionID)
-    await store.documents.snapshots.compactedHead(fileKey)
+    await store.documents.snapshots.compactToSnapshot(fileKey)
     return guidKey(guid)
   }
   const unsent = async () => {
@@ -67,15 +67,15 @@ test('a file that isn’t shared any more knows its current layer tree', async (
     parentIndex: { guid: parent, position: '!' },
   })
   const put = (...nodeChanges: NodeChange[]) =>
-    store.documents.journal.appendSystem(
+    store.documents.journal.appendStoreChange(
       fileKey,
       encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges }),
       { kind: 'merge' },
     )
   await put(layer(1, { sessionID: 0, localID: 1 }))
-  store.documents.store.sentUpTo = () => 0
+  store.documents.store.lastSentSeqOf = () => 0
   await put(layer(2, { sessionID: 0, localID: 1 }))
-  store.documents.store.sentUpTo = () => null
+  store.documents.store.lastSentSeqOf = () => null
   await put(layer(3, { sessionID: 5, localID: 2 }))
   const { table } = await store.documents.snapshots.headTable(fileKey)
   expect(table.get('5:3')?.parentIndex?.guid).toEqual({ sessionID: 5, localID: 2 })

@@ -11,28 +11,28 @@ import {
 } from '../../shared/store/index.ts'
 import {
   atomicWrite,
-  ensureDir,
+  createDurableFolder,
+  fallbackIfMissing,
   linkOrCopy,
   readJsonWithBackup,
-  unlessMissing,
   writeJsonWithBackup,
 } from '../disk/atomic.ts'
 import { sha1Of } from '../disk/schemas.ts'
-import { currentMessage, currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
+import { decodeInCurrentSchema, encodeInCurrentSchema, readSnapshotFile } from '../disk/snapshot-file.ts'
 import {
-  cleanVersionInput,
+  checkVersionInput,
+  createVersionRecord,
+  missingVersionError,
   type NewVersion,
-  noVersion,
-  openedVersion,
-  renamedVersion,
   type StoredVersion,
-  thinVersions,
-  versionRecord,
+  selectVersionsToKeep,
+  versionAsOpenedFile,
+  withVersionTexts,
 } from '../versions.ts'
-import type { FileActor } from './actor.ts'
+import type { FileInMemory } from './actor.ts'
 import type { FileStore } from './file-store.ts'
-import type { Outdone } from './set-back.ts'
-import { COUNTED_MEDIA } from './state.ts'
+import type { ReplacedDocument } from './set-back.ts'
+import { MEDIA_LIST_VERSION } from './state.ts'
 
 const INDEX = 'index.json'
 
@@ -40,16 +40,16 @@ const INDEX = 'index.json'
 export class VersionStore {
   constructor(
     private readonly store: FileStore,
-    private readonly compact: (actor: FileActor) => Promise<void>,
+    private readonly compact: (actor: FileInMemory) => Promise<void>,
   ) {
-    store.keepOutdone = (actor, outdone) => this.#saveReplacedDocument(actor, outdone)
+    store.saveReplacedDocument = (actor, outdone) => this.#saveReplacedDocument(actor, outdone)
   }
 
-  #path(actor: FileActor, id: string): string {
+  #path(actor: FileInMemory, id: string): string {
     return join(actor.dir, 'versions', `${id}.kiwi`)
   }
 
-  async #index(actor: FileActor): Promise<StoredVersion[]> {
+  async #index(actor: FileInMemory): Promise<StoredVersion[]> {
     const path = join(actor.dir, 'versions', INDEX)
     return (
       (await readJsonWithBackup<StoredVersion[]>(path, Array.isArray))?.value ??
@@ -62,7 +62,7 @@ export class VersionStore {
    * count as saved by the user, so they aren't deleted automatically.
    */
   async #findUnlistedVersions(
-    actor: FileActor,
+    actor: FileInMemory,
     index: readonly StoredVersion[] = [],
     seq = 0,
   ): Promise<StoredVersion[]> {
@@ -74,22 +74,25 @@ export class VersionStore {
       const content = await readSnapshotFile(path).catch(() => null)
       if (!content) continue
       const { mtimeMs, size: sizeBytes } = await stat(path)
-      const { derivedDataVersion, ...message } = currentMessage(content)
+      const { derivedDataVersion, ...message } = decodeInCurrentSchema(content)
       const made = { now: Math.floor(mtimeMs), seq, sizeBytes, derivedDataVersion }
-      const record = versionRecord({ kind: 'named' }, { ...made, blobRefs: [...messageImageHashes(message)] })
-      records.push({ ...record, id: name.replace(/\.kiwi$/, ''), countedMedia: COUNTED_MEDIA })
+      const record = createVersionRecord(
+        { kind: 'named' },
+        { ...made, blobRefs: [...messageImageHashes(message)] },
+      )
+      records.push({ ...record, id: name.replace(/\.kiwi$/, ''), countedMedia: MEDIA_LIST_VERSION })
     }
     return records.sort((a, b) => b.createdAt - a.createdAt)
   }
 
-  async #write(actor: FileActor, records: StoredVersion[]): Promise<void> {
+  async #write(actor: FileInMemory, records: StoredVersion[]): Promise<void> {
     await writeJsonWithBackup(this.store.parts.dirs.tmp, join(actor.dir, 'versions', INDEX), records)
   }
 
   /** Runs a task in the file's queue, without loading the file. */
   #runInQueue<T>(
     fileKey: string,
-    task: (actor: FileActor, index: StoredVersion[]) => Promise<T>,
+    task: (actor: FileInMemory, index: StoredVersion[]) => Promise<T>,
   ): Promise<T> {
     this.store.parts.workspace.getMeta(fileKey)
     const actor = this.store.actor(fileKey)
@@ -103,7 +106,7 @@ export class VersionStore {
   async get(fileKey: string, id: string): Promise<{ record: VersionRecord; path: string; sha1?: string }> {
     return this.#runInQueue(fileKey, async (actor, index) => {
       const found = index.find((record) => record.id === id)
-      if (!found) throw noVersion(id)
+      if (!found) throw missingVersionError(id)
       return { record: publicRecord(found), path: this.#path(actor, id), sha1: found.sha1 }
     })
   }
@@ -116,7 +119,7 @@ export class VersionStore {
       const { clock, editor } = this.store.parts
       const source = join(actor.dir, snapshot)
       const user = editor?.()
-      const record = versionRecord(user && !input.editors ? { ...input, editors: [user] } : input, {
+      const record = createVersionRecord(user && !input.editors ? { ...input, editors: [user] } : input, {
         now: clock.now(),
         seq: snapshotSeq,
         sizeBytes: (await stat(source)).size,
@@ -126,11 +129,11 @@ export class VersionStore {
       // Read the index before creating the file. Otherwise the new version could be taken for one that the index has
       // lost.
       const index = await this.#index(actor)
-      await ensureDir(join(actor.dir, 'versions'))
+      await createDurableFolder(join(actor.dir, 'versions'))
       await linkOrCopy(source, this.#path(actor, record.id))
       const stored: StoredVersion = {
         ...record,
-        countedMedia: COUNTED_MEDIA,
+        countedMedia: MEDIA_LIST_VERSION,
         ...(sha1 && { sha1 }),
         ...(input.isKept && { isKept: true }),
       }
@@ -143,13 +146,16 @@ export class VersionStore {
    * Saves a document that is replaced by one from a backup as a version. Also adds the versions since the backup to the
    * index, which comes from the backup and doesn't list them. Must run in the file's queue.
    */
-  async #saveReplacedDocument(actor: FileActor, { bytes, table, seq, at }: Outdone): Promise<void> {
+  async #saveReplacedDocument(
+    actor: FileInMemory,
+    { bytes, table, seq, at }: ReplacedDocument,
+  ): Promise<void> {
     const index = await this.#index(actor)
     const sha1 = sha1Of(bytes)
     // An earlier start may have been interrupted after saving the version.
     if (index.some((version) => version.sha1 === sha1)) return
     const since = await this.#findUnlistedVersions(actor, index, seq)
-    const record = versionRecord(
+    const record = createVersionRecord(
       { kind: 'named', title: t('Before a backup was restored') },
       {
         now: Math.floor(at),
@@ -159,18 +165,18 @@ export class VersionStore {
         derivedDataVersion: table.derivedDataVersion,
       },
     )
-    await ensureDir(join(actor.dir, 'versions'))
+    await createDurableFolder(join(actor.dir, 'versions'))
     await atomicWrite(this.store.parts.dirs.tmp, this.#path(actor, record.id), bytes)
     await this.#saveThinned(
       actor,
-      [{ ...record, sha1, countedMedia: COUNTED_MEDIA }, ...since, ...index],
+      [{ ...record, sha1, countedMedia: MEDIA_LIST_VERSION }, ...since, ...index],
       true,
     )
   }
 
   async create(fileKey: string, input: VersionInput): Promise<VersionRecord> {
     const versions = await this.list(fileKey)
-    const clean = cleanVersionInput(input, (id) => versions.some((version) => version.id === id))
+    const clean = checkVersionInput(input, (id) => versions.some((version) => version.id === id))
     return this.add(fileKey, clean)
   }
 
@@ -181,14 +187,14 @@ export class VersionStore {
   ): Promise<VersionRecord> {
     return this.#runInQueue(fileKey, async (actor, index) => {
       const at = index.findIndex((record) => record.id === id)
-      if (at < 0) throw noVersion(id)
-      const changed: StoredVersion = { ...index[at], ...renamedVersion(index[at]!, patch) }
+      if (at < 0) throw missingVersionError(id)
+      const changed: StoredVersion = { ...index[at], ...withVersionTexts(index[at]!, patch) }
       await this.#write(actor, index.with(at, changed))
       return publicRecord(changed)
     })
   }
 
-  async drop(fileKey: string, id: string): Promise<void> {
+  async deleteVersion(fileKey: string, id: string): Promise<void> {
     await this.#runInQueue(fileKey, async (actor, index) => {
       const left = index.filter((record) => record.id !== id)
       await this.#write(actor, left)
@@ -197,7 +203,7 @@ export class VersionStore {
   }
 
   /** Deletes some of the older automatic versions of each file. */
-  async thinAll(fileKeys: string[]): Promise<void> {
+  async thinAutomaticVersions(fileKeys: string[]): Promise<void> {
     for (const fileKey of fileKeys) {
       if (!this.store.parts.workspace.files.has(fileKey)) continue
       await this.#runInQueue(fileKey, (actor, index) => this.#saveThinned(actor, index, false))
@@ -205,16 +211,16 @@ export class VersionStore {
   }
 
   /** Saves the index without the automatic versions that are no longer needed, and deletes their files. */
-  async #saveThinned(actor: FileActor, index: StoredVersion[], changed: boolean): Promise<void> {
-    const { keep, drop } = thinVersions(index, this.store.parts.clock.now())
+  async #saveThinned(actor: FileInMemory, index: StoredVersion[], changed: boolean): Promise<void> {
+    const { keep, drop } = selectVersionsToKeep(index, this.store.parts.clock.now())
     if (changed || drop.length > 0) await this.#write(actor, keep)
     for (const { id } of drop) await rm(this.#path(actor, id), { force: true })
   }
 
   async open(fileKey: string, id: string): Promise<OpenedFile> {
     const { record, path, sha1 } = await this.get(fileKey, id)
-    const message = currentMessageBytes(await readSnapshotFile(path, sha1))
-    return openedVersion(this.store.parts.workspace.getMeta(fileKey), record, message)
+    const message = encodeInCurrentSchema(await readSnapshotFile(path, sha1))
+    return versionAsOpenedFile(this.store.parts.workspace.getMeta(fileKey), record, message)
   }
 
   /** Returns the newest version that isn't damaged, or null. Used if the document itself can't be read. */
@@ -235,8 +241,8 @@ export class VersionStore {
   }
 
   /** Returns the index. Versions from before sounds were counted get complete lists of their media first. */
-  async #indexWithAllMedia(actor: FileActor): Promise<StoredVersion[]> {
-    const isCounted = ({ countedMedia }: StoredVersion) => countedMedia === COUNTED_MEDIA
+  async #indexWithAllMedia(actor: FileInMemory): Promise<StoredVersion[]> {
+    const isCounted = ({ countedMedia }: StoredVersion) => countedMedia === MEDIA_LIST_VERSION
     const index = await this.#index(actor)
     if (index.every(isCounted)) return index
     return actor.queue.run(async () => {
@@ -247,14 +253,14 @@ export class VersionStore {
           continue
         }
         const media = await readSnapshotFile(this.#path(actor, record.id))
-          .then((content) => [...messageImageHashes(currentMessage(content))])
+          .then((content) => [...messageImageHashes(decodeInCurrentSchema(content))])
           .catch((error) => {
             // A damaged version can't be opened, so it needs no more media than it has listed.
             if (isStoreError(error)) return []
             throw error
           })
         const blobRefs = [...new Set([...record.blobRefs, ...media])].sort()
-        records.push({ ...record, blobRefs, countedMedia: COUNTED_MEDIA })
+        records.push({ ...record, blobRefs, countedMedia: MEDIA_LIST_VERSION })
       }
       await this.#write(actor, records)
       return records
@@ -267,14 +273,14 @@ export class VersionStore {
    */
   async blobRefs(fileKey: string): Promise<string[]> {
     const actor = this.store.actor(fileKey)
-    const names = await readdir(join(actor.dir, 'versions')).catch(unlessMissing<string[]>([]))
+    const names = await readdir(join(actor.dir, 'versions')).catch(fallbackIfMissing<string[]>([]))
     const index = await this.#indexWithAllMedia(actor)
     const refs = index.flatMap((record) => record.blobRefs)
     for (const name of names) {
       const id = name.replace(/\.kiwi$/, '')
       // The version isn't in the index yet, or the index has lost it.
       if (id === name || index.some((record) => record.id === id)) continue
-      const message = currentMessage(await readSnapshotFile(this.#path(actor, id)))
+      const message = decodeInCurrentSchema(await readSnapshotFile(this.#path(actor, id)))
       refs.push(...messageImageHashes(message))
     }
     return refs

@@ -4,9 +4,9 @@ import type { Message } from '../../shared/schema/index.ts'
 import { type EditorType, type FileChange, type FileMeta, isStoreError } from '../../shared/store/index.ts'
 import type { LocalBlobs } from '../blobs.ts'
 import type { Clock } from '../clock.ts'
-import { highestCounter } from '../counters.ts'
-import { ensureDir, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
-import { currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
+import { highestSessionNumber } from '../counters.ts'
+import { createDurableFolder, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { encodeInCurrentSchema, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Documents } from '../files/documents.ts'
 import type { Timers } from '../files/file-store.ts'
 import { withFakeLatency } from '../latency.ts'
@@ -15,9 +15,9 @@ import type { Log } from '../log.ts'
 import type { FileOperationsOnDisk } from '../operations.ts'
 import type { WorkspaceDirs } from '../workspace/local.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import { cleanEditorType, newFileKey, newMeta } from '../workspace/rules.ts'
-import { type PersonalHost, personalHost } from './personal.ts'
-import { receivedDocument } from './received.ts'
+import { cleanEditorType, newFileKey, newFileRecord } from '../workspace/rules.ts'
+import { createDraftsHost, type DraftsHost } from './personal.ts'
+import { parseReceivedDocument } from './received.ts'
 
 interface HostParts {
   dirs: WorkspaceDirs
@@ -50,31 +50,31 @@ export class ServiceHosts {
   }
 
   /** Returns the functions for personal cloud drafts. */
-  personal(): PersonalHost {
+  personal(): DraftsHost {
     const { dirs, ws, documents, libraries, operations, log, timers } = this.parts
     const { extras, snapshots, store } = documents
     const state = join(dirs.root, 'cloud.json')
-    return personalHost(ws, {
+    return createDraftsHost(ws, {
       log,
       setTimeout: timers.setTimeout,
       clearTimeout: timers.clearTimeout,
-      makePlace: (fileKey) => ensureDir(join(dirs.files, fileKey)),
-      forget: (fileKey) => operations.deleteItems({ files: [fileKey], folders: [] }),
-      async dropDocument(fileKey) {
-        await extras.dropDocument(fileKey)
-        operations.scheduleSweep(CLEANUP_DELAY_MS)
+      prepareFolder: (fileKey) => createDurableFolder(join(dirs.files, fileKey)),
+      deleteFile: (fileKey) => operations.deleteItems({ files: [fileKey], folders: [] }),
+      async removeDocument(fileKey) {
+        await extras.removeDocument(fileKey)
+        operations.scheduleBlobCleanup(CLEANUP_DELAY_MS)
       },
       documentSize: (fileKey) => this.#documentSize(fileKey),
       isOpen: (fileKey) => store.actor(fileKey).sessions.size > 0,
       isLibrary: (fileKey) => libraries.isPublished(fileKey),
-      hasOwnPast: async (fileKey) => (await documents.versions.list(fileKey)).length > 0,
+      hasLocalVersions: async (fileKey) => (await documents.versions.list(fileKey)).length > 0,
       async headSnapshot(fileKey) {
-        const { path } = await snapshots.compactedHead(fileKey)
-        return currentMessageBytes(await readSnapshotFile(path))
+        const { path } = await snapshots.compactToSnapshot(fileKey)
+        return encodeInCurrentSchema(await readSnapshotFile(path))
       },
-      async headSeq(fileKey) {
+      async lastChangeSeq(fileKey) {
         await store.flush(fileKey)
-        return store.headSeqOf(fileKey)
+        return store.lastSeqOf(fileKey)
       },
       load: () => readJsonOrNull(state),
       save: (value) => writeJsonAtomic(dirs.tmp, state, value),
@@ -93,12 +93,12 @@ export class ServiceHosts {
   }
 
   /** Saves the document of a cloud file on this device. Replaces an older one, if there is one. */
-  async fillCloudFile(fileKey: string, snapshot: Uint8Array, decoded?: Message): Promise<void> {
+  async saveCloudDocument(fileKey: string, snapshot: Uint8Array, decoded?: Message): Promise<void> {
     const { dirs, ws, documents, log } = this.parts
     ws.getMeta(fileKey)
-    const { message, table } = receivedDocument('cloud', snapshot, decoded)
+    const { message, table } = parseReceivedDocument('cloud', snapshot, decoded)
     const kept = await readJsonOrNull<{ nextLocal?: number }>(join(dirs.files, fileKey, 'sessions.json'))
-    const highest = highestCounter(table, documents.files.deviceOrdinal)
+    const highest = highestSessionNumber(table, documents.files.deviceOrdinal)
     const nextLocal = Math.max(highest + 1, Number(kept?.nextLocal) || 1)
     const { extras } = documents
     if (await extras.hasDocument(fileKey)) {
@@ -107,7 +107,7 @@ export class ServiceHosts {
       } catch (error) {
         if (!(isStoreError(error) && error.code === 'corrupt')) throw error
         log('warn', `${fileKey}: a damaged document makes way for the cloud's`, error)
-        await extras.dropDocument(fileKey)
+        await extras.removeDocument(fileKey)
       }
     }
     await documents.files.create(fileKey, message, { nextLocal })
@@ -138,9 +138,9 @@ export class ServiceHosts {
     } & CloudMembership,
   ): Promise<FileMeta> {
     const { documents } = this.parts
-    const { message, table } = receivedDocument('shared', input.snapshot, input.message)
+    const { message, table } = parseReceivedDocument('shared', input.snapshot, input.message)
     const fileKey = input.fileKey ?? newFileKey()
-    const nextLocal = 1 + highestCounter(table, documents.files.deviceOrdinal)
+    const nextLocal = 1 + highestSessionNumber(table, documents.files.deviceOrdinal)
     await documents.files.create(fileKey, message, { nextLocal })
     return this.#addToWorkspace(fileKey, input)
   }
@@ -157,7 +157,13 @@ export class ServiceHosts {
     }: { name?: string; editorType?: EditorType } & CloudMembership,
   ): Promise<FileMeta> {
     const { ws, clock } = this.parts
-    const meta = newMeta(fileKey, name?.trim() || 'Untitled', null, clock.now(), cleanEditorType(editorType))
+    const meta = newFileRecord(
+      fileKey,
+      name?.trim() || 'Untitled',
+      null,
+      clock.now(),
+      cleanEditorType(editorType),
+    )
     if (space) meta.space = space
     if (invitedTo) meta.invitedTo = invitedTo
     if (branch) meta.branch = branch
@@ -177,13 +183,13 @@ export class ServiceHosts {
       last = change.seq
       listener(change)
     }
-    const off = documents.store.changes.on((change) => {
+    const off = documents.store.journaledChanges.on((change) => {
       if (change.fileKey !== fileKey) return
       if (caughtUp) deliver(change)
       else held.push(change)
     })
     const catchUp = async () => {
-      const backlog = await documents.store.backlog(fileKey, fromSeq).catch((error) => {
+      const backlog = await documents.store.storedChangesAfter(fileKey, fromSeq).catch((error) => {
         log('warn', `${fileKey}: backlog failed`, error)
         return []
       })

@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { decodeMessage, encodeMessage, type NodeChange } from '../../shared/schema/index.ts'
 import type { StoreRepositories } from '../../shared/store/index.ts'
-import { MemoryStore } from '../page/store.ts'
+import { StoreInPage } from '../page/store.ts'
 import { LocalStore } from '../root.ts'
-import type { PersonalHost } from './personal.ts'
+import type { DraftsHost } from './personal.ts'
 
 const ends: (() => unknown)[] = []
 afterEach(async () => {
@@ -15,7 +15,7 @@ afterEach(async () => {
 
 interface Place {
   api: StoreRepositories
-  host: PersonalHost
+  host: DraftsHost
   fill(fileKey: string, snapshot: Uint8Array): Promise<void>
 }
 
@@ -29,14 +29,14 @@ const places: [string, () => Promise<Place>][] = [
         await store.shutdown()
         rmSync(workspaceDir, { recursive: true })
       })
-      const fill = (fileKey: string, snapshot: Uint8Array) => store.hosts.fillCloudFile(fileKey, snapshot)
+      const fill = (fileKey: string, snapshot: Uint8Array) => store.hosts.saveCloudDocument(fileKey, snapshot)
       return { api: store.api({}), host: store.hosts.personal(), fill }
     },
   ],
   [
     'in a page',
     async () => {
-      const store = await MemoryStore.open()
+      const store = await StoreInPage.open()
       ends.push(() => store.dispose())
       const fill = (fileKey: string, snapshot: Uint8Array) => store.hosts.fillCloudFile(fileKey, snapshot)
       return { api: store.api({}), host: store.hosts.personal(), fill }
@@ -66,7 +66,7 @@ test.each(places)(
     const other = await workspace.createFile({ name: 'Other' })
     await draw(other.fileKey, [shared!.sha1])
     const first = await draw(fileKey, [own!.sha1, shared!.sha1])
-    await expect(host.dropDocument(fileKey)).rejects.toThrow('The file is open')
+    await expect(host.removeDocument(fileKey)).rejects.toThrow('The file is open')
     await files.close(fileKey, first)
     // An edit session without changes leaves no trace in the document.
     const idle = (await files.open(fileKey, { mode: 'edit' })).sessionID
@@ -74,7 +74,7 @@ test.each(places)(
 
     expect(await host.documentSize(fileKey)).toBeGreaterThan(6000)
     const snapshot = await host.headSnapshot(fileKey)
-    await host.dropDocument(fileKey)
+    await host.removeDocument(fileKey)
     expect(host.getMeta(fileKey)?.name).toBe('Draft')
     expect(await blobs.has([shared!.sha1])).toEqual([true])
 
@@ -90,7 +90,7 @@ test('versions from before a file was shared are kept when its document is repla
   const { fileKey } = await api.workspace.createFile({ name: 'Plan' })
   const version = await api.files.createVersion(fileKey, { title: 'First idea' })
   const snapshot = await host.headSnapshot(fileKey)
-  await host.dropDocument(fileKey)
+  await host.removeDocument(fileKey)
   await fill(fileKey, snapshot)
   expect((await api.files.listVersions(fileKey)).map(({ id }) => id)).toContain(version.id)
   await api.files.openVersion(fileKey, version.id)

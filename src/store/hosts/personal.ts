@@ -1,7 +1,7 @@
 import type { EditorType, FileMeta } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import { cleanEditorType, newFileKey, newMeta } from '../workspace/rules.ts'
+import { cleanEditorType, newFileKey, newFileRecord } from '../workspace/rules.ts'
 
 /** A draft that is in the cloud, but not on this device yet. */
 export interface RemoteDraft {
@@ -22,21 +22,21 @@ export interface DraftFiles {
   setTimeout(run: () => void, ms: number): unknown
   clearTimeout(timer: unknown): void
   /** Prepares the storage of a file whose document isn't on this device. */
-  makePlace(fileKey: string): Promise<void>
+  prepareFolder(fileKey: string): Promise<void>
   /** Deletes a file from this device, including its metadata. */
-  forget(fileKey: string): Promise<void>
+  deleteFile(fileKey: string): Promise<void>
   /** Removes a file's document from this device. Its metadata stays. */
-  dropDocument(fileKey: string): Promise<void>
+  removeDocument(fileKey: string): Promise<void>
   /** Returns the size of a document and its images, in bytes. */
   documentSize(fileKey: string): Promise<number>
   isOpen(fileKey: string): boolean
   isLibrary(fileKey: string): boolean
   /** Whether the file has versions from before it was shared. They exist only on this device. */
-  hasOwnPast(fileKey: string): Promise<boolean>
+  hasLocalVersions(fileKey: string): Promise<boolean>
   /** Returns the complete current document, encoded. */
   headSnapshot(fileKey: string): Promise<Uint8Array>
   /** Returns the number of the last change. */
-  headSeq(fileKey: string): Promise<number>
+  lastChangeSeq(fileKey: string): Promise<number>
   /** Reads the saved state of the drafts service. */
   load(): Promise<unknown>
   save(state: unknown): Promise<void>
@@ -46,9 +46,9 @@ export interface DraftFiles {
 const MAX_FOLDER_DEPTH = 12
 
 /** The functions that the service for personal cloud drafts uses. */
-export type PersonalHost = ReturnType<typeof personalHost>
+export type DraftsHost = ReturnType<typeof createDraftsHost>
 
-export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
+export function createDraftsHost(ws: WorkspaceModel, files: DraftFiles) {
   const path = (meta: FileMeta) => ws.tree.path(meta.folderId).slice(0, MAX_FOLDER_DEPTH)
   return {
     ...files,
@@ -69,10 +69,10 @@ export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
     /** Adds a draft from the cloud to the workspace, without its document. */
     async addRemote(draft: RemoteDraft): Promise<FileMeta> {
       const fileKey = newFileKey()
-      await files.makePlace(fileKey)
+      await files.prepareFolder(fileKey)
       const name = draft.name?.trim() || 'Untitled'
       const { createdAt, updatedAt, trashedAt } = draft
-      const meta = newMeta(fileKey, name, null, createdAt, cleanEditorType(draft.editorType))
+      const meta = newFileRecord(fileKey, name, null, createdAt, cleanEditorType(draft.editorType))
       const cloud = structuredClone(draft.cloud)
       return ws.queue.run(() => ws.addFile({ ...meta, updatedAt, trashedAt, cloud }))
     },
@@ -89,12 +89,12 @@ export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
       return file ? ws.ownerOf(file) : null
     },
     /** Returns the account whose session was lost without a logout, or null. Its user can continue working offline. */
-    absent: (): string | null => ws.absent,
+    absent: (): string | null => ws.absentAccount,
     /** Whether an account was deleted. Nothing can be uploaded for it any more. */
-    isDeleted: (uid: string): boolean => ws.deleted.has(uid),
+    isDeleted: (uid: string): boolean => ws.deletedAccounts.has(uid),
     /** Notes that an account was deleted. */
     deleted(uid: string): void {
-      ws.deleted.add(uid)
+      ws.deletedAccounts.add(uid)
       // Lists of files must be updated, because they now show the account's files.
       ws.events.emit({ type: 'prefs.updated' })
     },

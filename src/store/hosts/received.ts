@@ -9,7 +9,7 @@ const ERROR_TEXTS = {
 } as const
 
 /** Decodes a document that was received from the service. Throws if it is damaged or empty. */
-export function receivedDocument(
+export function parseReceivedDocument(
   from: keyof typeof ERROR_TEXTS,
   bytes: Uint8Array,
   decoded?: Message,

@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import { PAYLOAD_MISSING, type PublishAsset, type StoreRepositories } from '../../shared/store/index.ts'
-import { MemoryStore } from '../page/store.ts'
+import { StoreInPage } from '../page/store.ts'
 import { LocalStore } from '../root.ts'
-import { LibraryPast } from './past.ts'
+import { LibraryVersionReader } from './past.ts'
 
 const ends: (() => unknown)[] = []
 afterEach(async () => {
@@ -29,7 +29,7 @@ const places: [string, () => Promise<StoreRepositories>][] = [
   [
     'in a page',
     async () => {
-      const store = await MemoryStore.open()
+      const store = await StoreInPage.open()
       ends.push(() => store.dispose())
       return store.api({})
     },
@@ -122,7 +122,7 @@ test('a branch can’t be published as a library', async () => {
 })
 
 test('if two windows publish at once, one gets an error, and nothing is lost', async () => {
-  const store = await MemoryStore.open()
+  const store = await StoreInPage.open()
   ends.push(() => store.dispose())
   const { workspace, libraries } = store.api({})
   const folder = await workspace.createFolder({ name: 'Systems' })
@@ -172,11 +172,13 @@ test('comparing many outdated assets reads each version of a library once, and d
   const listing = (version: number) =>
     ({ version, assets: keys.map((each) => ({ key: each, versionHash: hash(version) })) }) as never
   const read = vi.fn(async (_library: string, version: number) => listing(version))
-  const past = new LibraryPast(read)
+  const past = new LibraryVersionReader(read)
   let turns = 0
   const others = setInterval(() => turns++)
   const found = await Promise.all(
-    keys.slice(0, 100).map((each) => past.find('kit', versions, { key: each, versionHash: hash(1) })),
+    keys
+      .slice(0, 100)
+      .map((each) => past.findAssetVersion('kit', versions, { key: each, versionHash: hash(1) })),
   )
   clearInterval(others)
   expect(found.map((entry) => entry?.manifest.version)).toEqual(found.map(() => 1))

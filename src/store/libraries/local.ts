@@ -33,14 +33,14 @@ import { pngSize } from '../png.ts'
 import { SerialQueue } from '../queue.ts'
 import type { NewVersion } from '../versions.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import { invalid } from '../workspace/rules.ts'
-import { LibraryPast } from './past.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import { LibraryVersionReader } from './past.ts'
 
 /** How many assets are saved at the same time. Each has to wait for the disk. */
 const MAX_PARALLEL_ASSETS = 32
 
 /** Says that a library's file was moved to an organisation. */
-export interface Moved {
+export interface MovedLibrary {
   /** The key of the organisation's library. */
   to: string
   /** When the file was moved, in ms since 1970. */
@@ -51,7 +51,7 @@ export interface Moved {
  * Stores libraries in the workspace's folder, or in a browser's storage. Reading something that doesn't exist returns
  * null.
  */
-export interface LibraryShelf {
+export interface LibraryStorage {
   writeRecord(record: LibraryRecord): Promise<void>
   readVersion(library: string, version: number): Promise<LibraryVersion | null>
   writeVersion(manifest: LibraryVersion): Promise<void>
@@ -61,15 +61,15 @@ export interface LibraryShelf {
   writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void>
   /** Deletes what a failed attempt to publish has saved. */
   takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void>
-  writeMoved(library: string, moved: Moved): Promise<void>
+  writeMoved(library: string, moved: MovedLibrary): Promise<void>
   /** Deletes all versions of a library and the content of its assets. Its record stays. */
-  clear(library: string): Promise<void>
+  deleteVersions(library: string): Promise<void>
 }
 
 export interface LibraryParts {
-  shelf: LibraryShelf
+  shelf: LibraryStorage
   records: Iterable<LibraryRecord>
-  moved: Iterable<[library: string, moved: Moved]>
+  moved: Iterable<[library: string, moved: MovedLibrary]>
   workspace: WorkspaceModel
   hlc: HlcClock
   log: Log
@@ -85,11 +85,13 @@ export class LocalLibraries implements LibrariesRepository {
   readonly events = new Emitter<LibraryEvent>()
   readonly queue = new SerialQueue()
   readonly records = new Map<string, LibraryRecord>()
-  readonly #moved: Map<string, Moved>
-  readonly #pastVersions: LibraryPast
+  readonly #moved: Map<string, MovedLibrary>
+  readonly #pastVersions: LibraryVersionReader
 
   constructor(private readonly parts: LibraryParts) {
-    this.#pastVersions = new LibraryPast((library, version) => parts.shelf.readVersion(library, version))
+    this.#pastVersions = new LibraryVersionReader((library, version) =>
+      parts.shelf.readVersion(library, version),
+    )
     this.#moved = new Map(parts.moved)
     for (const record of parts.records) this.records.set(record.libraryFileKey, record)
   }
@@ -101,7 +103,7 @@ export class LocalLibraries implements LibrariesRepository {
   #withCurrentStatus(record: LibraryRecord): LibraryRecord {
     const { workspace } = this.parts
     const file = workspace.files.get(record.libraryFileKey)
-    const status = !file ? 'deleted' : workspace.isHidden(file) ? 'trashed' : record.status
+    const status = !file ? 'deleted' : workspace.isInTrash(file) ? 'trashed' : record.status
     return { ...structuredClone(record), status }
   }
 
@@ -116,7 +118,7 @@ export class LocalLibraries implements LibrariesRepository {
   async listAvailable(forFileKey?: string): Promise<LibraryRecord[]> {
     return [...this.records.values()]
       .map((record) => this.#withCurrentStatus(record))
-      .filter(({ libraryFileKey: key }) => key !== forFileKey && this.isOffered(key))
+      .filter(({ libraryFileKey: key }) => key !== forFileKey && this.isAvailableToUser(key))
   }
 
   async getRecord(key: string): Promise<LibraryRecord | null> {
@@ -130,15 +132,16 @@ export class LocalLibraries implements LibrariesRepository {
   }
 
   /** Whether the present user may add a library to files. Libraries of other accounts on this device don't count. */
-  isOffered(key: string): boolean {
+  isAvailableToUser(key: string): boolean {
     const { workspace } = this.parts
     const file = workspace.files.get(key)
-    return file !== undefined && this.isPublished(key) && !workspace.isForeign(file)
+    return file !== undefined && this.isPublished(key) && !workspace.belongsToOtherAccount(file)
   }
 
   async getVersion(key: string, version?: number): Promise<LibraryVersion> {
     const record = this.#library(key)
-    if (version !== undefined && !(Number.isInteger(version) && version >= 1)) throw invalid('bad version')
+    if (version !== undefined && !(Number.isInteger(version) && version >= 1))
+      throw invalidInputError('bad version')
     const number = version ?? record.latestVersion
     const manifest = await this.parts.shelf.readVersion(key, number)
     if (!manifest) throw new StoreError('not-found', `library ${key} has no version ${number}`)
@@ -165,7 +168,7 @@ export class LocalLibraries implements LibrariesRepository {
   async publish(request: PublishRequest): Promise<LibraryVersion> {
     const { workspace } = this.parts
     const file = workspace.getMeta(request?.libraryFileKey)
-    if (workspace.isHidden(file)) throw new StoreError('trashed', t('This file is in Trash'))
+    if (workspace.isInTrash(file)) throw new StoreError('trashed', t('This file is in Trash'))
     if (file.branch) {
       const message = t('Libraries can only be published from the main file')
       throw new StoreError('forbidden', message, { code: 'branch_cannot_publish' })
@@ -177,9 +180,9 @@ export class LocalLibraries implements LibrariesRepository {
     validatePublishAssets(request.assets)
     const published = new Set(request.assets.map((asset) => asset.key))
     for (const { key, fromLibraryFileKey, fromKey, mode } of request.moves ?? []) {
-      if (!published.has(key)) throw invalid(`moved asset ${key} is not in this publish`)
+      if (!published.has(key)) throw invalidInputError(`moved asset ${key} is not in this publish`)
       const sound = isLocalLibraryKey(fromLibraryFileKey) && isAssetKey(fromKey)
-      if (!sound || (mode !== 'move' && mode !== 'copy')) throw invalid('bad move')
+      if (!sound || (mode !== 'move' && mode !== 'copy')) throw invalidInputError('bad move')
     }
     return this.queue.run(async () => {
       const before = this.records.get(file.fileKey)
@@ -284,7 +287,7 @@ export class LocalLibraries implements LibrariesRepository {
       try {
         decodeMessage(asset.payload)
       } catch {
-        throw invalid(`asset ${asset.key}'s payload is not a NODE_CHANGES message`)
+        throw invalidInputError(`asset ${asset.key}'s payload is not a NODE_CHANGES message`)
       }
       savedAssets.push(asset)
       await shelf.writePayload(key, asset, asset.payload)
@@ -295,7 +298,7 @@ export class LocalLibraries implements LibrariesRepository {
     let thumbnail = old?.thumbnail ?? null
     if (asset.thumbnailPng instanceof Uint8Array) {
       const size = pngSize(asset.thumbnailPng)
-      if (!size) throw invalid(`asset ${asset.key}'s thumbnail must be a PNG`)
+      if (!size) throw invalidInputError(`asset ${asset.key}'s thumbnail must be a PNG`)
       const { sha1 } = await putBlob(asset.thumbnailPng, { mime: 'image/png' })
       thumbnail = { sha1, ...size }
     }
@@ -332,23 +335,23 @@ export class LocalLibraries implements LibrariesRepository {
   }
 
   /** Deletes a library whose file was deleted permanently, with all of its versions. */
-  forget(key: string): Promise<void> {
+  deleteLibrary(key: string): Promise<void> {
     return this.queue.run(async () => {
       const record = this.records.get(key)
       if (!record || record.status === 'deleted') return
       await this.#setStatus(record, 'deleted')
       this.#pastVersions.forget(key)
-      await this.parts.shelf.clear(key)
+      await this.parts.shelf.deleteVersions(key)
     })
   }
 
   /** Returns the organisation's library that has replaced a local one, or null. */
-  movedTo(key: string): Moved | null {
+  replacementOf(key: string): MovedLibrary | null {
     return this.#moved.get(key) ?? null
   }
 
   /** Returns the local libraries that an organisation's library has replaced. */
-  movedFrom(to: string): string[] {
+  librariesReplacedBy(to: string): string[] {
     return [...this.#moved].flatMap(([key, moved]) => (moved.to === to ? [key] : []))
   }
 
@@ -356,7 +359,7 @@ export class LocalLibraries implements LibrariesRepository {
    * Notes that an organisation's library has replaced a local one. Files that use the local one are then offered the
    * organisation's.
    */
-  async markMoved(key: string, to: string): Promise<void> {
+  async noteReplacement(key: string, to: string): Promise<void> {
     if (!this.records.has(key) || this.#moved.get(key)?.to === to) return
     await this.queue.run(async () => {
       const moved = { to, at: this.parts.workspace.clock.now() }
@@ -368,8 +371,9 @@ export class LocalLibraries implements LibrariesRepository {
   async setEnabled(fileKey: string, key: string, enabled: boolean): Promise<FileMeta> {
     const { workspace } = this.parts
     const file = workspace.getMeta(fileKey)
-    if (fileKey === key) throw invalid(t("A file can't use itself as a library"))
-    if (enabled && !this.isOffered(key)) throw new StoreError('not-found', t("That library isn't published"))
+    if (fileKey === key) throw invalidInputError(t("A file can't use itself as a library"))
+    if (enabled && !this.isAvailableToUser(key))
+      throw new StoreError('not-found', t("That library isn't published"))
     if (file.enabledLibraries.includes(key) === Boolean(enabled)) return structuredClone(file)
     return workspace.queue.run(() => {
       const others = workspace.getMeta(fileKey).enabledLibraries.filter((each) => each !== key)
@@ -384,7 +388,7 @@ export class LocalLibraries implements LibrariesRepository {
     versionHash: string,
   ): Promise<{ asset: LibraryAsset; manifest: LibraryVersion } | null> {
     const latest = this.records.get(library)?.latestVersion ?? 0
-    return this.#pastVersions.find(library, latest, { key, versionHash })
+    return this.#pastVersions.findAssetVersion(library, latest, { key, versionHash })
   }
 
   async getPayloads(

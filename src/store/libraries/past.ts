@@ -12,7 +12,7 @@ const MAX_LIBRARIES = 3
 const pairOf = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
 
 /** Reads old versions of libraries. Each version is read only once, and only those that are needed. */
-export class LibraryPast {
+export class LibraryVersionReader {
   /** The versions that were read, by library and version number. The library used last is at the end. */
   readonly #libraries = new Map<string, Map<number, Promise<IndexedVersion | null>>>()
 
@@ -44,7 +44,7 @@ export class LibraryPast {
   }
 
   /** Finds the newest version up to `latest` that contains an asset in exactly this state. */
-  async find(
+  async findAssetVersion(
     library: string,
     latest: number,
     wanted: AssetVersion,

@@ -10,7 +10,7 @@ import {
 } from '../../shared/store/index.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import type { LocalLibraries } from './local.ts'
-import { isOffline, type OrgLibraries } from './org/libraries.ts'
+import { isOfflineError, type OrgLibraries } from './org/libraries.ts'
 import { previewOrgPublish, publishToOrg } from './org/publish.ts'
 
 /**
@@ -32,7 +32,7 @@ const onlyInOrganisationError = () =>
  * Handles calls in a store without a cloud service. Organisations' libraries, which have keys of another format, can't
  * be used there.
  */
-export function localLibraries(local: LocalLibraries): LibrariesRepository {
+export function librariesWithoutCloud(local: LocalLibraries): LibrariesRepository {
   const here = (key: unknown) => {
     if (!isLocalKey(key)) throw new StoreError('unavailable', 'Libraries of organizations need the cloud')
     return local
@@ -55,7 +55,7 @@ export function localLibraries(local: LocalLibraries): LibrariesRepository {
 }
 
 /** Sends each call to the libraries of this device or to those of organisations, depending on the library's key. */
-export function routedLibraries(
+export function createLibraryRouter(
   local: LocalLibraries,
   org: OrgLibraries,
   workspace: WorkspaceModel,
@@ -69,7 +69,7 @@ export function routedLibraries(
     const file = host.getMeta(fileKey)
     if (!file) throw new StoreError('not-found', t('No such file'))
     const { enabledLibraries: enabled } = file
-    const from = local.movedFrom(key)
+    const from = local.librariesReplacedBy(key)
     if (isOn && from.length === 0) throw onlyInOrganisationError()
     const gone = isOn ? from : [key]
     const rest = enabled.filter((each) => !gone.includes(each))
@@ -84,10 +84,10 @@ export function routedLibraries(
    */
   async function diffOfMoved(key: string, have: Parameters<LibrariesRepository['diff']>[1]) {
     const diff = await local.diff(key, have)
-    const marker = local.movedTo(key)
+    const marker = local.replacementOf(key)
     if (!marker || !org.signedIn) return diff
     const latest = await org.getVersion(marker.to).catch((error) => {
-      if (isOffline(error)) return null
+      if (isOfflineError(error)) return null
       throw error
     })
     if (!latest) return diff
@@ -127,10 +127,10 @@ export function routedLibraries(
       const key = isLocalKey(given) ? (host.getMeta(given)?.space?.key ?? given) : given
       if (isLocalKey(key)) return local.publish(request)
       const version = await publishToOrg(org, { ...request, libraryFileKey: key })
-      const copy = host.copyOf(key)
+      const copy = host.localCopyOf(key)
       if (copy)
         await local
-          .markMoved(copy.fileKey, key)
+          .noteReplacement(copy.fileKey, key)
           .catch((error) => host.log('warn', 'libraries: moved.json', error))
       return version
     },

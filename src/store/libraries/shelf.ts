@@ -11,11 +11,17 @@ import {
   type LibraryRecord,
   type LibraryVersion,
 } from '../../shared/store/index.ts'
-import { atomicWrite, ensureDir, readJsonOrNull, unlessMissing, writeJsonAtomic } from '../disk/atomic.ts'
-import { currentMessageBytes, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
+import {
+  atomicWrite,
+  createDurableFolder,
+  fallbackIfMissing,
+  readJsonOrNull,
+  writeJsonAtomic,
+} from '../disk/atomic.ts'
+import { encodeInCurrentSchema, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
-import type { LibraryShelf, Moved } from './local.ts'
-import type { LibraryCache, Offers } from './org/cache.ts'
+import type { LibraryStorage, MovedLibrary } from './local.ts'
+import type { AvailableLibraries, LibraryCache } from './org/cache.ts'
 
 /** Suffix for damaged files. They are renamed, so that the same content can be saved again under the original name. */
 const DAMAGED_SUFFIX = '.damaged'
@@ -23,21 +29,21 @@ const DAMAGED_SUFFIX = '.damaged'
 /**
  * Stores libraries in the workspace's folder, as `library.json`, `versions/<n>.json` and `assets/<key>/<hash>.kiwi`.
  */
-export class DiskShelf implements LibraryShelf {
+export class LibraryFiles implements LibraryStorage {
   constructor(
     protected readonly dir: string,
     protected readonly tmpDir: string,
   ) {}
 
   /** Whether a folder's name is the key of a library. */
-  protected isKey(name: string): boolean {
+  protected isLibraryKey(name: string): boolean {
     return isLocalLibraryKey(name)
   }
 
   /** Reads the records of all libraries. Missing and damaged ones are rebuilt. */
   async load(log: Log): Promise<LibraryRecord[]> {
     const records: LibraryRecord[] = []
-    for (const key of (await readdir(this.dir)).filter((name) => this.isKey(name))) {
+    for (const key of (await readdir(this.dir)).filter((name) => this.isLibraryKey(name))) {
       const kept = await readJsonOrNull<LibraryRecord>(join(this.dir, key, 'library.json'))
       if (kept?.libraryFileKey === key) {
         records.push(kept)
@@ -83,23 +89,23 @@ export class DiskShelf implements LibraryShelf {
     return names.map((name) => Number.parseInt(name, 10)).filter((number) => number >= 1)
   }
 
-  async loadMoved(): Promise<[string, Moved][]> {
-    const keys = (await readdir(this.dir)).filter((name) => this.isKey(name))
+  async loadMoved(): Promise<[string, MovedLibrary][]> {
+    const keys = (await readdir(this.dir)).filter((name) => this.isLibraryKey(name))
     const found = await Promise.all(
-      keys.map(async (key): Promise<[string, Moved][]> => {
-        const moved = await readJsonOrNull<Moved>(join(this.dir, key, 'moved.json'))
+      keys.map(async (key): Promise<[string, MovedLibrary][]> => {
+        const moved = await readJsonOrNull<MovedLibrary>(join(this.dir, key, 'moved.json'))
         return typeof moved?.to === 'string' ? [[key, { to: moved.to, at: Number(moved.at) || 0 }]] : []
       }),
     )
     return found.flat()
   }
 
-  writeMoved(library: string, moved: Moved): Promise<void> {
+  writeMoved(library: string, moved: MovedLibrary): Promise<void> {
     return this.#writeJson(join(this.dir, library, 'moved.json'), moved)
   }
 
   async #writeJson(path: string, value: unknown): Promise<void> {
-    await ensureDir(join(path, '..'))
+    await createDurableFolder(join(path, '..'))
     await writeJsonAtomic(this.tmpDir, path, value)
   }
 
@@ -134,7 +140,7 @@ export class DiskShelf implements LibraryShelf {
     if (!(await this.hasPayload(library, asset))) return null
     const path = this.#payload(library, asset)
     try {
-      return currentMessageBytes(await readSnapshotFile(path))
+      return encodeInCurrentSchema(await readSnapshotFile(path))
     } catch (error) {
       if (isStoreError(error) && error.code === 'corrupt')
         await rename(path, `${path}${DAMAGED_SUFFIX}`).catch(() => {})
@@ -144,7 +150,7 @@ export class DiskShelf implements LibraryShelf {
 
   async writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void> {
     const path = this.#payload(library, asset)
-    await ensureDir(join(path, '..'))
+    await createDurableFolder(join(path, '..'))
     await atomicWrite(this.tmpDir, path, encodeSnapshot(message))
   }
 
@@ -156,25 +162,26 @@ export class DiskShelf implements LibraryShelf {
     for (const path of paths) await rm(path, { force: true })
   }
 
-  async clear(library: string): Promise<void> {
+  async deleteVersions(library: string): Promise<void> {
     for (const name of ['versions', 'assets']) {
       await rm(join(this.dir, library, name), { recursive: true, force: true })
     }
   }
 
   /** Called if a file can't be read. Throws, because the images that it refers to may still be needed. */
-  protected unreadable(error: Error): null {
+  protected handleUnreadable(error: Error): null {
     throw error
   }
 
   /** Returns the ids of all images that versions and assets use. */
   async blobRefs(): Promise<Set<string>> {
     const refs = new Set<string>()
-    const list = (...path: string[]) => readdir(join(this.dir, ...path)).catch(unlessMissing<string[]>([]))
-    for (const library of (await list()).filter((name) => this.isKey(name))) {
+    const list = (...path: string[]) =>
+      readdir(join(this.dir, ...path)).catch(fallbackIfMissing<string[]>([]))
+    for (const library of (await list()).filter((name) => this.isLibraryKey(name))) {
       for (const name of await list(library, 'versions')) {
         const manifest = await readJsonOrNull<LibraryVersion>(join(this.dir, library, 'versions', name))
-        if (!manifest) this.unreadable(new Error(`version ${name} of library ${library} can't be read`))
+        if (!manifest) this.handleUnreadable(new Error(`version ${name} of library ${library} can't be read`))
         else for (const { thumbnail } of manifest.assets) if (thumbnail) refs.add(thumbnail.sha1)
       }
       for (const key of await list(library, 'assets')) {
@@ -183,8 +190,10 @@ export class DiskShelf implements LibraryShelf {
           // The same content was published again, so the damaged file isn't needed.
           if (name.endsWith(DAMAGED_SUFFIX) && names.includes(name.slice(0, -DAMAGED_SUFFIX.length))) continue
           const asset = { key, versionHash: name.replace(/\.kiwi$/, '') }
-          const message = await this.readPayload(library, asset).catch((error) => this.unreadable(error))
-          if (!message) this.unreadable(new Error(`asset ${key} of library ${library} can't be read`))
+          const message = await this.readPayload(library, asset).catch((error) =>
+            this.handleUnreadable(error),
+          )
+          if (!message) this.handleUnreadable(new Error(`asset ${key} of library ${library} can't be read`))
           else for (const id of messageImageHashes(decodeMessage(message))) refs.add(id)
         }
       }
@@ -197,26 +206,26 @@ export class DiskShelf implements LibraryShelf {
  * What an account has read of its organisations' libraries. Damaged files are ignored, because everything can be
  * requested again.
  */
-export class DiskLibraryCache extends DiskShelf implements LibraryCache {
-  protected override isKey(name: string): boolean {
+export class DiskLibraryCache extends LibraryFiles implements LibraryCache {
+  protected override isLibraryKey(name: string): boolean {
     return isRoomKey(name)
   }
 
-  protected override unreadable(): null {
+  protected override handleUnreadable(): null {
     return null
   }
 
   async records(): Promise<LibraryRecord[]> {
-    await ensureDir(this.dir)
+    await createDurableFolder(this.dir)
     return this.load(() => {})
   }
 
-  offers(): Promise<Offers | null> {
+  offers(): Promise<AvailableLibraries | null> {
     return readJsonOrNull(join(this.dir, 'offers.json'))
   }
 
-  async writeOffers(offers: Offers): Promise<void> {
-    await ensureDir(this.dir)
+  async writeOffers(offers: AvailableLibraries): Promise<void> {
+    await createDurableFolder(this.dir)
     await writeJsonAtomic(this.tmpDir, join(this.dir, 'offers.json'), offers)
   }
 }

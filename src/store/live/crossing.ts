@@ -23,13 +23,13 @@ import {
   type ParentIndex,
   parseGuid,
 } from '../../shared/schema/index.ts'
-import { type Crossing, inSight } from './in-sight.ts'
+import { correctPositions, type SimultaneousChanges } from './in-sight.ts'
 
 /**
  * Returns the corrections that must follow both sides' changes, as messages. Also returns the parents that must be sent
  * again (`reasserts`) and the resulting tree.
  */
-export function settleCrossing(crossing: Crossing) {
+export function correctSimultaneousChanges(crossing: SimultaneousChanges) {
   const { room, theirs, mine } = crossing
   const ordered = new ChangedMap(room.tree)
   for (const each of theirs) applyStructure(ordered, each)
@@ -54,7 +54,7 @@ export function settleCrossing(crossing: Crossing) {
   const made = loose.length > 0 && pagesIn(tree).length === 0 ? [firstPage()] : []
   applyStructure(tree, { nodeChanges: made })
   for (const each of moveToFirstPage(tree, loose)) found.push(each)
-  const corrections = inSight(found, tree, crossing)
+  const corrections = correctPositions(found, tree, crossing)
   const messages = [...new Set(corrections.values())].map((ackID) => ({
     ackID,
     nodeChanges: [...corrections.keys()].filter((change) => corrections.get(change) === ackID),

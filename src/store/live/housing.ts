@@ -67,7 +67,7 @@ type IntendedByLayer = Map<GuidText, IntendedPosition>
  * Returns the layers whose positions in a message aren't those that its sender intended. The sender hadn't received all
  * earlier changes, so the message contains an outdated position, or one relative to another parent.
  */
-export function meantIn(room: Housing & { moves: Moves }, message: Message): IntendedByLayer {
+export function findIntendedPositions(room: Housing & { moves: Moves }, message: Message): IntendedByLayer {
   const meant: IntendedByLayer = new Map()
   if (!message.nodeChanges?.some(({ phase, parentIndex }) => !phase && parentIndex)) return meant
   const given = addPositions(new Map(), message)
@@ -138,7 +138,11 @@ const wasMovedSince = ({ place: put }: Move, said?: Matrix, now?: Matrix): boole
  * Adds the positions in a message to `places`, replacing wrong ones by the intended positions in `meant`. `misplaced`
  * receives what the records say instead.
  */
-export function noteMeant({ places, misplaced }: Housing, message: Message, meant: IntendedByLayer) {
+export function applyIntendedPositions(
+  { places, misplaced }: Housing,
+  message: Message,
+  meant: IntendedByLayer,
+) {
   for (const { guid, phase, transform, parentIndex } of message.nodeChanges ?? []) {
     const key = guid && guidKey(guid)
     const last = key && misplaced.get(key)

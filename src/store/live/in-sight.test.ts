@@ -14,10 +14,10 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { settleCrossing } from './crossing.ts'
-import { Merge } from './merge.ts'
-import { roomTreeOf } from './room-tree.ts'
-import { placingsOf, Waiting } from './waiting.ts'
+import { correctSimultaneousChanges } from './crossing.ts'
+import { ChangeMerger } from './merge.ts'
+import { buildTree } from './room-tree.ts'
+import { ownPositionsIn, UnacknowledgedChanges } from './waiting.ts'
 
 const PAGE = 0
 const [LAYER, FRAME, NEW, INNER] = [1, 2, 3, 4]
@@ -197,9 +197,9 @@ test.each<[string, Case]>([
     },
   ],
 ])('a layer stays where the last user to move it saw it: %s', async (_, { before, mine, theirs, answer }) => {
-  const waiting = new Waiting()
+  const waiting = new UnacknowledgedChanges()
   for (const [i, message] of mine.entries()) waiting.add(i + 1, [encodeMessage(message)])
-  const entries = await new Merge(waiting, () => {}).take(
+  const entries = await new ChangeMerger(waiting, () => {}).take(
     encodeMessage(theirs),
     async () => [START, ...before],
     true,
@@ -214,17 +214,17 @@ test.each<[string, Case]>([
 
 test('a layer keeps the position a colleague gave it in its former frame, even after a restart', async () => {
   const taken = encodeMessage(still(change(LAYER, { ...into(PAGE, '#'), ...at(810, 10) })))
-  const waiting = new Waiting()
+  const waiting = new UnacknowledgedChanges()
   waiting.add(1, [taken])
-  const first = new Merge(waiting, () => {})
+  const first = new ChangeMerger(waiting, () => {})
   const moved = encodeMessage(moving(change(LAYER, at(30, 20))))
   const [answer] = await first.take(moved, async () => [START], true, undefined, 1)
-  const again = new Waiting()
+  const again = new UnacknowledgedChanges()
   again.add(1, [taken])
   again.add(2, [answer!.message])
-  const second = new Merge(again, () => {})
-  second.begin({}, [], first.places)
-  second.echo(1, 2)
+  const second = new ChangeMerger(again, () => {})
+  second.restoreSaved({}, [], first.places)
+  second.acknowledge(1, 2)
   const entries = await second.take(
     encodeMessage(framed(30)),
     async () => [START, decodeMessage(taken)],
@@ -260,12 +260,12 @@ test('the example in the comment of `inSight` is true', () => {
     },
   ]
   const ada = [moving(change(badge, at(30, 0))), moving(change(photo, wide(150)))]
-  const { messages } = settleCrossing({
-    room: roomTreeOf([start]),
+  const { messages } = correctSimultaneousChanges({
+    room: buildTree([start]),
     theirs: ben,
     frame: 2,
     mine: ada,
-    places: placingsOf(ada.map((places) => ({ places }))),
+    places: ownPositionsIn(ada.map((places) => ({ places }))),
   })
   expect(messages.flatMap(({ nodeChanges }) => nodeChanges)).toEqual([
     change(photo, wide(190)),

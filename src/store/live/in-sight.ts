@@ -36,13 +36,20 @@ import {
   parseGuid,
   type Vector,
 } from '../../shared/schema/index.ts'
-import { fits, housedBy, isPlaced, isPutInside, movedIn, type RoomTree } from './room-tree.ts'
-import type { Mine } from './waiting.ts'
+import {
+  findMovedLayers,
+  isMovedByUser,
+  isMovedInParent,
+  moveIfValid,
+  positionsAfter,
+  type TreeAtService,
+} from './room-tree.ts'
+import type { OwnPositions } from './waiting.ts'
 
 /** Two sides' simultaneous changes to a document. */
-export interface Crossing {
+export interface SimultaneousChanges {
   /** The document at the service, without either side's changes. */
-  room: RoomTree
+  room: TreeAtService
   /** The changes of other clients. */
   theirs: readonly Message[]
   /** The number of the last change in `theirs`. The service numbers all changes to a file. */
@@ -50,14 +57,14 @@ export interface Crossing {
   /** This client's unacknowledged changes. The service orders them after `theirs`. */
   mine: readonly Message[]
   /** The positions in `mine`. */
-  places: Mine
+  places: OwnPositions
 }
 
 /**
  * Returns the layers for which both sides' changes can't simply be combined. Typically one side moved or resized the
  * layer, while the other gave it another parent or only layout changed it.
  */
-export function crossingKeys(places: Mine, theirs: LayerPositions): GuidText[] {
+export function findConflictingLayers(places: OwnPositions, theirs: LayerPositions): GuidText[] {
   const { all, meant } = places
   const isMet = (key: GuidText) => {
     const [mine, other] = [ownPlacingOf(key, places), theirs.get(key)]
@@ -71,7 +78,7 @@ export function crossingKeys(places: Mine, theirs: LayerPositions): GuidText[] {
     if (isNewer || (!!(mine.parentIndex ?? other.parentIndex) && (here || there))) return true
     if ((mine.parentIndex && other.isSizeLaid) || (other.parentIndex && mine.isSizeLaid)) return true
     if (mine.size && other.size && !!mine.isSizeLaid !== !!other.isSizeLaid) return true
-    return here && there && (isPlaced(mine) !== isPlaced(other) || !!mine.fit || !!other.fit)
+    return here && there && (isMovedByUser(mine) !== isMovedByUser(other) || !!mine.fit || !!other.fit)
   }
   /** Whether a layer was put into a group whose origin the other side moved. */
   const isIn = (groups: LayerPositions, { parentIndex }: LayerPosition) =>
@@ -91,7 +98,11 @@ type ParentIndex = NodeChange['parentIndex']
  * Returns what this client's changes say about a layer's position and size. Sizes that this client only repeated don't
  * count, because other clients may have chosen another one since.
  */
-function ownPlacingOf(key: GuidText, { all, own }: Mine, before?: LayerPosition): LayerPosition | undefined {
+function ownPlacingOf(
+  key: GuidText,
+  { all, own }: OwnPositions,
+  before?: LayerPosition,
+): LayerPosition | undefined {
   const placing = all.get(key)
   if (!placing?.size) return placing
   const { size = before?.size ?? placing.size, isSizeLaid = true } = own.get(key) ?? {}
@@ -115,7 +126,7 @@ const parentKeyOf = (parentIndex: ParentIndex): GuidText | undefined =>
 
 /** Simultaneous changes to positions by this client and others, as the steps of `inSight` compare them. */
 interface Comparison {
-  crossing: Crossing
+  crossing: SimultaneousChanges
   /** The document's tree after both sides' changes. `chooseParents` moves layers in it. */
   tree: LayerTree
   /** The layers whose parent, position or size may need a correction. */
@@ -139,7 +150,7 @@ interface Comparison {
   /** Groups whose origin one side moved, and the layers in them. */
   inside: ReadonlySet<GuidText>
   /** The layers that this client moved last. */
-  movedHere: ReturnType<typeof movedHere>
+  movedHere: ReturnType<typeof findOwnMoves>
   /** The layers that other clients moved last, with the number of the change that did. */
   movedThere: ReadonlyMap<GuidText, number>
   /** Layers whose records are wrong after the other clients' changes, until a client corrects them. */
@@ -161,10 +172,10 @@ interface Comparison {
  * 3. `chooseSizes`: Ada chose a width for Photo, while Ben's was only computed by layout. Photo still stretches with
  *    Card, so it becomes 150 + (220 - 180) = 190 wide.
  */
-export function inSight(
+export function correctPositions(
   found: readonly NodeChange[],
   tree: LayerTree,
-  crossing: Crossing,
+  crossing: SimultaneousChanges,
 ): Map<NodeChange, number> {
   const both = compareSides(found, tree, crossing)
   if (!both) return new Map()
@@ -189,15 +200,19 @@ export function inSight(
  * Prepares the changes of this client and others for the steps of `inSight`. Returns null if no layer needs a
  * correction.
  */
-function compareSides(found: readonly NodeChange[], tree: LayerTree, crossing: Crossing): Comparison | null {
+function compareSides(
+  found: readonly NodeChange[],
+  tree: LayerTree,
+  crossing: SimultaneousChanges,
+): Comparison | null {
   const { room, theirs, frame, mine, places } = crossing
-  const housed = housedBy(room, theirs)
+  const housed = positionsAfter(room, theirs)
   // If records are wrong at the moment, this client's changes may have been computed from wrong positions, too.
-  const housedHere = room.misplaced.size > 0 ? housedBy(room, mine) : null
+  const housedHere = room.misplaced.size > 0 ? positionsAfter(room, mine) : null
   const others = withOriginsAtService(room, housed.places)
   const all = withMissingPositions(room, others, withOriginsAtService(room, housedHere?.places ?? places.all))
   const inside = layersInMovedGroups(room, tree, [others, all])
-  const keys = new Set([...found.map(({ guid }) => guidKey(guid!)), ...crossingKeys(places, others)])
+  const keys = new Set([...found.map(({ guid }) => guidKey(guid!)), ...findConflictingLayers(places, others)])
   for (const key of findMisreadLayers(room, housed.misread, others, all)) keys.add(key)
   if (housedHere) for (const key of findMisreadLayers(room, housedHere.misread, all, others)) keys.add(key)
   if (keys.size === 0) return null
@@ -223,8 +238,8 @@ function compareSides(found: readonly NodeChange[], tree: LayerTree, crossing: C
     now: new PositionView(room.places, there.unfitted, here.unfitted, chosen),
     chosen,
     inside,
-    movedHere: movedHere(room, others, mine, keys),
-    movedThere: movedIn(room, theirs, frame),
+    movedHere: findOwnMoves(room, others, mine, keys),
+    movedThere: findMovedLayers(room, theirs, frame),
     misplacedThere: housed.misplaced,
     answer: createAnswerRule(crossing),
   }
@@ -250,7 +265,7 @@ function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
       continue
     }
     let { parentIndex } = placing
-    const fitsInto = (parent: ParentIndex) => fits(tree, { guid: parseGuid(key), parentIndex: parent })
+    const fitsInto = (parent: ParentIndex) => moveIfValid(tree, { guid: parseGuid(key), parentIndex: parent })
     if (!isCorrected && both.answer(key) !== null) {
       const theirParent = there.placings.get(key)?.parentIndex
       if (theirParent && isNew) {
@@ -297,9 +312,9 @@ function choosePositions(
     const keepsOrigin =
       inside.has(key) &&
       !isCorrected &&
-      isOnPage(placing, ordered) &&
+      isGroupOnPage(placing, ordered) &&
       parentKeyOf(parentIndex) === parentKeyOf(placing.parentIndex) &&
-      ![there, here].some(({ placings }) => isPlaced(placings.get(key) ?? {}))
+      ![there, here].some(({ placings }) => isMovedByUser(placings.get(key) ?? {}))
     const transform = keepsOrigin
       ? placing.transform
       : place && storedPosition(both, place, key, parentIndex, groupOffsets)
@@ -385,7 +400,11 @@ function storedPosition(
  * while another client deleted and restored it, the position is computed. Without one, the layer would keep a position
  * that is relative to another parent.
  */
-function withMissingPositions(room: RoomTree, others: LayerPositions, mine: LayerPositions): LayerPositions {
+function withMissingPositions(
+  room: TreeAtService,
+  others: LayerPositions,
+  mine: LayerPositions,
+): LayerPositions {
   let result = mine
   const [there, now] = [new PositionView(room.places, others), new PositionView(room.places, others, mine)]
   for (const [key, { phase }] of others) {
@@ -402,7 +421,7 @@ function withMissingPositions(room: RoomTree, others: LayerPositions, mine: Laye
  * are layers whose positions one side computed from wrong records.
  */
 function findMisreadLayers(
-  room: RoomTree,
+  room: TreeAtService,
   misread: ReadonlySet<GuidText>,
   side: LayerPositions,
   other: LayerPositions,
@@ -413,7 +432,11 @@ function findMisreadLayers(
 }
 
 /** Whether messages repeat a later move of a layer than the last one that the service is known to have. */
-const isLaterMoveRepeated = (key: GuidText, { moves }: RoomTree, messages: readonly Message[]): boolean =>
+const isLaterMoveRepeated = (
+  key: GuidText,
+  { moves }: TreeAtService,
+  messages: readonly Message[],
+): boolean =>
   messages.some(
     (each) =>
       isRepeatedChange(each) &&
@@ -431,7 +454,12 @@ const isCorrection = (message: Message) => isRepeatedChange(message) || message.
  * The returned function gives the number of the change that an answer must name as its source, 0 if the answer needs no
  * source, or null if there must be no answer.
  */
-function createAnswerRule({ theirs, frame, mine, places }: Crossing): (key: GuidText) => number | null {
+function createAnswerRule({
+  theirs,
+  frame,
+  mine,
+  places,
+}: SimultaneousChanges): (key: GuidText) => number | null {
   if (theirs.length === 0 || !theirs.every(isCorrection)) return () => 0
   const source = Math.max(...theirs.map((each) => originalChangeNumber(each, frame)))
   /** By layer, the latest change that this client's own corrections repeat. */
@@ -453,7 +481,11 @@ function createAnswerRule({ theirs, frame, mine, places }: Crossing): (key: Guid
  * later. This client's parent wins if the user moved the layer there, or if the others only reordered the layer among
  * its siblings or moved it out of a parent that they deleted.
  */
-function isTheirParentKept(key: GuidText, { room, places }: Crossing, others: LayerPositions): boolean {
+function isTheirParentKept(
+  key: GuidText,
+  { room, places }: SimultaneousChanges,
+  others: LayerPositions,
+): boolean {
   const [own, other, home] = [
     places.own.get(key),
     others.get(key)!,
@@ -475,7 +507,7 @@ function parentIfCutOff(
   parentIndex: ParentIndex,
   { places }: Side,
   now: PositionView,
-  room: RoomTree,
+  room: TreeAtService,
 ): ParentIndex | null {
   const parent = parentKeyOf(parentIndex)
   const { size, parentIndex: home } = places.at(key) ?? {}
@@ -496,7 +528,7 @@ function positionInParent(
   key: GuidText,
   parentIndex: ParentIndex,
   now: PositionView,
-  room: RoomTree,
+  room: TreeAtService,
   mover: Side | null,
   [here, there]: readonly [Side, Side],
 ): Matrix | undefined {
@@ -528,7 +560,7 @@ function positionInParent(
 function distanceMovedByLayout(
   key: GuidText,
   { placings, unfitted, places }: Side,
-  room: RoomTree,
+  room: TreeAtService,
 ): Vector | null {
   const own = placings.get(key)
   const isLaid = own?.transform ? own.isLaid : !own?.isPut && !own?.parentIndex
@@ -549,7 +581,7 @@ function chosenSizeOf(
   key: GuidText,
   parentIndex: ParentIndex,
   ordered: PositionView,
-  room: RoomTree,
+  room: TreeAtService,
   sides: readonly (LayerPosition | undefined)[],
 ): Vector | null {
   const laid = sides.find((side) => side?.isSizeLaid)
@@ -578,7 +610,7 @@ function chosenSizeOf(
 const isPage = (placing: LayerPosition | undefined): boolean => placing?.type === 'CANVAS'
 
 /** Whether a layer is a group directly on a page. */
-export const isOnPage = (placing: LayerPosition | undefined, places: PositionView): boolean =>
+export const isGroupOnPage = (placing: LayerPosition | undefined, places: PositionView): boolean =>
   !!placing?.parentIndex && isGroup(placing) && isPage(places.at(guidKey(placing.parentIndex.guid)))
 
 /** Sorts layers so that parents come before the layers in them. */
@@ -591,12 +623,13 @@ function sortByDepth(keys: Iterable<GuidText>, places: PositionView): GuidText[]
  * Returns one side's changes, with a correct `fit` for groups directly on a page: how far the group's origin has moved
  * from where the service has it. The sender may not have known all earlier moves.
  */
-function withOriginsAtService(room: RoomTree, side: LayerPositions): LayerPositions {
+function withOriginsAtService(room: TreeAtService, side: LayerPositions): LayerPositions {
   let result = side
   const places = new PositionView(room.places)
   for (const [key, placing] of side) {
     const before = placing.fit && room.places.get(key)
-    if (!before?.transform || !isOnPage(before, places) || isPlaced(placing) || placing.phase) continue
+    if (!before?.transform || !isGroupOnPage(before, places) || isMovedByUser(placing) || placing.phase)
+      continue
     const { transform = before.transform, parentIndex = before.parentIndex } = placing
     if (parentKeyOf(parentIndex) !== parentKeyOf(before.parentIndex)) continue
     const { m02: x, m12: y } = multiply(invert(before.transform), transform)
@@ -608,7 +641,7 @@ function withOriginsAtService(room: RoomTree, side: LayerPositions): LayerPositi
 
 /** Returns the groups whose origin one side's changes moved, and the layers directly in them. */
 function layersInMovedGroups(
-  room: RoomTree,
+  room: TreeAtService,
   tree: LayerTree,
   sides: readonly LayerPositions[],
 ): Set<GuidText> {
@@ -631,8 +664,8 @@ function layersInMovedGroups(
  * - `misread`: another client has put the layer into another parent, so the service received a wrong position first. A
  *   later change that moves nothing has the right one, but doesn't count as a move.
  */
-export function movedHere(
-  room: RoomTree,
+export function findOwnMoves(
+  room: TreeAtService,
   others: LayerPositions,
   mine: readonly Message[],
   keys: ReadonlySet<GuidText>,
@@ -646,12 +679,12 @@ export function movedHere(
     const after = new PositionView(room.places, made, given)
     const read = new PositionView(room.places, others, made, given)
     const placed = [...given].flatMap(([key, placing]) =>
-      (isPlaced(placing) || wrong.has(key)) && placing.phase !== 'REMOVED' && keys.has(key)
+      (isMovedByUser(placing) || wrong.has(key)) && placing.phase !== 'REMOVED' && keys.has(key)
         ? {
             key,
             // A restored layer wasn't moved.
             isMoved: before.has(key)
-              ? !message.ackID && (isPutInside(given, after, key) || hasMovedOnPage(before, after, key))
+              ? !message.ackID && (isMovedInParent(given, after, key) || hasMovedOnPage(before, after, key))
               : !start.at(key),
             isWrong: !!others.get(key)?.parentIndex && hasMovedOnPage(after, read, key),
           }

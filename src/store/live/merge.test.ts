@@ -25,8 +25,8 @@ import {
 import { replaceTextRange } from '../../shared/text/text-data.ts'
 import { messagesOf } from '../batches.ts'
 import { seeded } from '../cloud/fixture.ts'
-import { Merge } from './merge.ts'
-import { Waiting } from './waiting.ts'
+import { ChangeMerger } from './merge.ts'
+import { UnacknowledgedChanges } from './waiting.ts'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -45,8 +45,8 @@ class Copy {
   readonly journal: Uint8Array[] = []
   /** Changes that haven't been sent yet. */
   readonly outbox: Frame[] = []
-  waiting = new Waiting()
-  merge = new Merge(this.waiting, () => {})
+  waiting = new UnacknowledgedChanges()
+  merge = new ChangeMerger(this.waiting, () => {})
   /** Generates random edits. */
   readonly hand: RandomEditor
   /** How many changes this client has received. */
@@ -68,16 +68,16 @@ class Copy {
   /** Simulates a restart, after which only the saved state is known. */
   startAgain() {
     const [parts, { texts }] = [this.waiting.parts(), this.merge]
-    this.waiting = new Waiting()
+    this.waiting = new UnacknowledgedChanges()
     for (const { seq, message } of parts) this.waiting.add(seq, [message])
-    this.merge = new Merge(this.waiting, () => {})
-    this.merge.begin(texts)
+    this.merge = new ChangeMerger(this.waiting, () => {})
+    this.merge.restoreSaved(texts)
   }
 
   /** Receives a change, and merges it unless it is this client's own. */
   async hear({ from, seq, message }: Frame) {
     this.heard++
-    if (from === this) return void this.merge.echo(seq)
+    if (from === this) return void this.merge.acknowledge(seq)
     const frames = this.journal.map((each, i) => ({ seq: i + 1, message: each }))
     const start = encodeMessage(newDocumentMessage())
     const entries = await this.merge.take(message, async (without) => messagesOf(start, frames, without))
@@ -140,8 +140,8 @@ test.each([5, 8, 19])('clients that make random edits end up with the same docum
 })
 
 test('if a colleague deletes layers that were moved here, the document is read only once', async () => {
-  const waiting = new Waiting()
-  const merge = new Merge(waiting, () => {})
+  const waiting = new UnacknowledgedChanges()
+  const merge = new ChangeMerger(waiting, () => {})
   const layers = [1, 2, 3, 4].map((localID): GUID => ({ sessionID: 1, localID }))
   const into = (guid: GUID, parent: GUID): NodeChange => ({
     guid,
@@ -163,17 +163,17 @@ test('if a colleague deletes layers that were moved here, the document is read o
 })
 
 test('acknowledged parts of a change can be overwritten by received changes', async () => {
-  const waiting = new Waiting()
-  const merge = new Merge(waiting, () => {})
+  const waiting = new UnacknowledgedChanges()
+  const merge = new ChangeMerger(waiting, () => {})
   const set = (fields: NodeChange) => encodeMessage({ nodeChanges: [{ guid: FIRST_PAGE_GUID, ...fields }] })
   waiting.add(7, [set({ name: 'mine' }), set({ opacity: 0.5 })])
-  merge.echo(7)
+  merge.acknowledge(7)
   const entries = await merge.take(set({ name: 'theirs', opacity: 1 }), async () => null)
   expect(entries.map(({ message }) => decodeMessage(message).nodeChanges)).toEqual([
     [{ guid: FIRST_PAGE_GUID, name: 'theirs' }],
   ])
-  expect(merge.echo(7)).toMatchObject({ echoed: 2, parts: 2 })
-  expect([waiting.size, merge.echo(7)]).toEqual([0, null])
+  expect(merge.acknowledge(7)).toMatchObject({ echoed: 2, parts: 2 })
+  expect([waiting.size, merge.acknowledge(7)]).toEqual([0, null])
 })
 
 test('an editor that hasn’t received a colleague’s moves yet can’t break the layer tree', async () => {
@@ -187,8 +187,8 @@ test('an editor that hasn’t received a colleague’s moves yet can’t break t
       { guid: b, phase: 'CREATED', parentIndex: at(a!) },
     ],
   }
-  const waiting = new Waiting()
-  const merge = new Merge(waiting, () => {})
+  const waiting = new UnacknowledgedChanges()
+  const merge = new ChangeMerger(waiting, () => {})
   waiting.add(9, [
     encodeMessage({
       nodeChanges: [
@@ -224,11 +224,11 @@ test('a component stays available if it is deleted by an editor that doesn’t k
       { guid: main, phase: 'CREATED', type: 'SYMBOL', parentIndex },
     ],
   }
-  const waiting = new Waiting()
-  const merge = new Merge(waiting, () => {})
+  const waiting = new UnacknowledgedChanges()
+  const merge = new ChangeMerger(waiting, () => {})
   waiting.add(9, [encodeMessage({ nodeChanges: [{ guid: main, phase: 'REMOVED' }] })])
   const missed = [{ seq: 8, message: encodeMessage(placed) }]
-  const entries = await merge.late(9, missed, async (without) =>
+  const entries = await merge.correctLateChange(9, missed, async (without) =>
     without.includes(8) ? [document] : [document, placed],
   )
   expect(entries.map(({ kind, message }) => [kind, decodeMessage(message).nodeChanges])).toMatchObject([
@@ -254,9 +254,9 @@ test.each(['theirs', 'mine'])(
     })
     const deleted = encodeMessage({ nodeChanges: [frame, page].map((guid) => ({ guid, phase: 'REMOVED' })) })
     const [mine, theirs] = side === 'mine' ? [deleted, drawn] : [drawn, deleted]
-    const waiting = new Waiting()
+    const waiting = new UnacknowledgedChanges()
     waiting.add(9, [mine])
-    const [correction] = await new Merge(waiting, () => {}).take(theirs, async () => [document])
+    const [correction] = await new ChangeMerger(waiting, () => {}).take(theirs, async () => [document])
     const { nodeChanges = [] } = decodeMessage(correction!.message)
     const kept = { guid: made, parentIndex: at(FIRST_PAGE_GUID), transform: transform(110) }
     expect([correction!.kind, ...nodeChanges]).toEqual(['merge', kept])
@@ -276,10 +276,10 @@ test('if two frames are moved into each other, the corrected one stays where it 
       { guid: b, phase: 'CREATED', ...at(FIRST_PAGE_GUID, 500) },
     ],
   }
-  const waiting = new Waiting()
+  const waiting = new UnacknowledgedChanges()
   waiting.add(9, [encodeMessage({ nodeChanges: [{ guid: a, ...at(b, 20) }] })])
   const theirs = encodeMessage({ nodeChanges: [{ guid: b, ...at(a, 30) }] })
-  const [correction] = await new Merge(waiting, () => {}).take(theirs, async () => [document])
+  const [correction] = await new ChangeMerger(waiting, () => {}).take(theirs, async () => [document])
   expect(decodeMessage(correction!.message).nodeChanges).toEqual([{ guid: a, ...at(FIRST_PAGE_GUID, 520) }])
 })
 
@@ -504,8 +504,8 @@ test('a layer drawn into a frame that a colleague deletes keeps its position on 
       { guid: frame, phase: 'CREATED', parentIndex: at(outer), transform: moved(26) },
     ],
   }
-  const waiting = new Waiting()
-  const merge = new Merge(waiting, () => {})
+  const waiting = new UnacknowledgedChanges()
+  const merge = new ChangeMerger(waiting, () => {})
   const created = { guid: drawn, phase: 'CREATED' as const, parentIndex: at(frame), transform: moved(27) }
   waiting.add(9, [encodeMessage({ nodeChanges: [created] })])
   const gone = { nodeChanges: [frame, outer].map((guid) => ({ guid, phase: 'REMOVED' as const })) }
@@ -610,8 +610,8 @@ test('a frame that was deleted and restored offline keeps a colleague’s change
 
 test('a change to a layer that is deleted here is kept, so that undo restores the layer with it', async () => {
   const [gone, there] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
-  const waiting = new Waiting()
-  const merge = new Merge(waiting, () => {})
+  const waiting = new UnacknowledgedChanges()
+  const merge = new ChangeMerger(waiting, () => {})
   waiting.add(7, [encodeMessage({ nodeChanges: [{ guid: gone, phase: 'REMOVED' }] })])
   const take = async (...nodeChanges: NodeChange[]) => {
     const entries = await merge.take(encodeMessage({ nodeChanges }), async () => null)

@@ -50,18 +50,18 @@ import {
 } from '../../shared/schema/index.ts'
 import type { Log } from '../log.ts'
 import type { LateChange } from '../tree-keeper.ts'
-import { settleCrossing } from './crossing.ts'
-import { type Crossing, crossingKeys, isOnPage, movedHere } from './in-sight.ts'
-import { fits, followRoom, type RoomTree, roomTreeOf, stampMoves } from './room-tree.ts'
-import { bringBackTaken, mayTakeOut, without } from './taken-out.ts'
+import { correctSimultaneousChanges } from './crossing.ts'
+import { findConflictingLayers, findOwnMoves, isGroupOnPage, type SimultaneousChanges } from './in-sight.ts'
+import { applyMessage, buildTree, moveIfValid, numberMoves, type TreeAtService } from './room-tree.ts'
+import { bringBackTaken, mayHaveMovedOut, withoutDeletions } from './taken-out.ts'
 import {
-  isOfTree,
-  type Mine,
-  placesOf,
-  placingsOf,
-  type Waiting,
-  withoutLetters,
-  withoutText,
+  changesTree,
+  type OwnPositions,
+  ownPositionsIn,
+  positionsIn,
+  type UnacknowledgedChanges,
+  withoutOwnText,
+  withoutTextItems,
 } from './waiting.ts'
 
 /**
@@ -79,7 +79,7 @@ const MAX_RESTORED_LAYERS = 500
  * A journal entry that results from merging. A `remote` entry contains another client's change. A `merge` entry is a
  * correction by this client, which is also sent to the service.
  */
-export interface Entry {
+export interface MergeEntry {
   kind: 'merge' | 'remote'
   message: Uint8Array
   /** The decoded `message`, if it has been decoded already. */
@@ -97,10 +97,10 @@ export interface Entry {
  * Returns the document as it would be without certain journal entries, as messages. Null if the journal's snapshot
  * already contains one of them.
  */
-export type ReadRoom = (without: readonly number[]) => Promise<Iterable<Message> | null>
+export type ReadDocumentWithout = (without: readonly number[]) => Promise<Iterable<Message> | null>
 
 /** A journal entry that an editor hadn't received yet when it made a change. */
-export interface Missed {
+export interface MissedEntry {
   seq: number
   message: Uint8Array
 }
@@ -109,10 +109,10 @@ export interface Missed {
  * Returns the journal entries that an editor hadn't received yet when it made a change. It always knows those of its
  * own session.
  */
-export const missedBy = (
+export const findMissedEntries = (
   { seq, seen, sessionID }: Pick<LateChange, 'seq' | 'seen' | 'sessionID'>,
-  frames: readonly (Missed & { sessionID: number })[],
-): Missed[] => frames.filter((each) => each.seq > seen && each.seq < seq && each.sessionID !== sessionID)
+  frames: readonly (MissedEntry & { sessionID: number })[],
+): MissedEntry[] => frames.filter((each) => each.seq > seen && each.seq < seq && each.sessionID !== sessionID)
 
 const messageOf = (nodeChanges: NodeChange[]): Message => ({
   type: 'NODE_CHANGES',
@@ -176,9 +176,9 @@ export type KeptPlaces = [number: number, message: string][]
 const MAX_POSITIONS_OF_OTHERS = 500
 
 /** Merges other clients' changes with this client's unacknowledged ones, and returns the resulting journal entries. */
-export class Merge {
+export class ChangeMerger {
   /** The layer tree at the service. Only kept while unacknowledged changes move layers. */
-  #room: RoomTree | null = null
+  #room: TreeAtService | null = null
   /**
    * Other clients' positions for layers that unacknowledged changes also move. The journal doesn't contain them,
    * because there this client's positions are kept.
@@ -204,14 +204,14 @@ export class Merge {
   readonly #laid = new Set<string>()
 
   constructor(
-    private readonly waiting: Waiting,
+    private readonly waiting: UnacknowledgedChanges,
     private readonly log: Log,
   ) {}
 
   /** Restores what was saved before a restart: the values of `texts`, `restoredByOthers` and `places`. */
-  begin(kept: StoredTexts, returned: readonly GuidText[] = [], places: KeptPlaces = []): void {
+  restoreSaved(kept: StoredTexts, returned: readonly GuidText[] = [], places: KeptPlaces = []): void {
     for (const key of returned) for (const keys of [this.#removed, this.#restoredByOthers]) keys.add(key)
-    this.#texts.read(kept, this.waiting.typed())
+    this.#texts.read(kept, this.waiting.textMessages())
     try {
       this.#positionsOfOthers = places.map(([number, written]) => ({
         number,
@@ -258,7 +258,7 @@ export class Merge {
 
   /** Returns a function which tells whether unacknowledged changes or corrections move a layer. */
   #createOwnMoveTest(corrections: readonly Uint8Array[] = []) {
-    const { all } = this.waiting.placings()
+    const { all } = this.waiting.ownPositions()
     const corrected = new Set(corrections.flatMap((each) => layersWithNewParent(decodeMessage(each))))
     return (key: GuidText) => all.has(key) || corrected.has(key)
   }
@@ -272,7 +272,7 @@ export class Merge {
    * Layers that other clients deleted and restored. They are saved because repeated changes to them may arrive after a
    * restart.
    */
-  get returned(): GuidText[] {
+  get restoredLayersToSave(): GuidText[] {
     return [...this.#restoredByOthers]
   }
 
@@ -280,9 +280,9 @@ export class Merge {
    * Notes that the service has acknowledged a change of this client, or one part of it, under a number. Returns the
    * same as `Waiting.echo`.
    */
-  echo(seq: number, number = 0): ReturnType<Waiting['echo']> {
-    const echo = this.waiting.echo(seq)
-    if (this.#room && echo?.part.places) followRoom(this.#room, echo.part.places, number)
+  acknowledge(seq: number, number = 0): ReturnType<UnacknowledgedChanges['acknowledge']> {
+    const echo = this.waiting.acknowledge(seq)
+    if (this.#room && echo?.part.places) applyMessage(this.#room, echo.part.places, number)
     if (echo?.part.typed) this.#texts.follow(echo.part.typed)
     if (this.#positionsOfOthers.length > 0 && echo?.part.places) {
       const keys = new Set(this.#positionsOfOthers.flatMap(({ message }) => [...keysOf(message)]))
@@ -293,14 +293,14 @@ export class Merge {
   }
 
   /** Whether other clients changed the same words of a text as unacknowledged changes. */
-  clashes(): boolean {
-    return this.#texts.hasConflictingWords(this.waiting.typed())
+  hasTextConflicts(): boolean {
+    return this.#texts.hasConflictingWords(this.waiting.textMessages())
   }
 
   /** Handles a received change that the journal already contains. */
   pass(frame: Message, number: number): void {
     this.#texts.follow(frame)
-    const places = placesOf(frame)
+    const places = positionsIn(frame)
     if (places && this.waiting.size > 0) this.#rememberPositions(places, number, this.#createOwnMoveTest())
   }
 
@@ -309,8 +309,8 @@ export class Merge {
    * there were any new ones. They must be saved before the change is added to the journal, because afterwards the
    * journal only contains the merged text.
    */
-  async learn(frame: Message, readRoom: ReadRoom): Promise<boolean> {
-    const places = this.#texts.findUnknownTexts(frame, this.waiting.typed())
+  async readEditedTexts(frame: Message, readRoom: ReadDocumentWithout): Promise<boolean> {
+    const places = this.#texts.findUnknownTexts(frame, this.waiting.textMessages())
     if (places.length > 0) await this.#learn(places, readRoom)
     return places.length > 0
   }
@@ -342,34 +342,34 @@ export class Merge {
    */
   async take(
     frame: Uint8Array,
-    readRoom: ReadRoom,
+    readRoom: ReadDocumentWithout,
     canCorrect = true,
     decoded = decodeMessage(frame),
     seq = 0,
-  ): Promise<Entry[]> {
-    await this.learn(decoded, readRoom)
-    const typed = this.waiting.typed()
+  ): Promise<MergeEntry[]> {
+    await this.readEditedTexts(decoded, readRoom)
+    const typed = this.waiting.textMessages()
     this.#texts.follow(decoded)
     const gone = this.#noteRemovedAndRestored(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
-    const told = placesOf(decoded)
+    const told = positionsIn(decoded)
     const back = told && canCorrect ? await this.#restoreMovedOut(decoded, readRoom) : null
     if (back) {
       // The restored layers contain all changes so far. So repeated changes aren't expected for them, unless they had
       // been deleted and restored before.
       for (const key of keysOf(back)) if (gone.has(key)) this.#removed.delete(key)
-      decoded = without(decoded, keysOf(back))
+      decoded = withoutDeletions(decoded, keysOf(back))
       frame = encodeMessage(decoded)
     }
     const mains = componentsInMessage(decoded)
     const touched = this.#fieldsToLeaveOut(decoded)
-    const places = placesOf(decoded)
+    const places = positionsIn(decoded)
     const mending = places && canCorrect ? await this.#correctPositions(readRoom, places, seq) : null
     const moved = told && canCorrect ? await this.#restoredAndMoved(told, readRoom, seq) : new Set<GuidText>()
     // `mending.local` is a view of the room's tree. `followRoom` also removes from it the layers that `back` restores,
     // so a copy is needed.
     const tree = back && mending ? new Map(mending.local) : mending?.local
-    if (this.#room && told) followRoom(this.#room, told, seq)
+    if (this.#room && told) applyMessage(this.#room, told, seq)
     const corrections = mending?.corrections ?? []
     if (canCorrect)
       corrections.push(...(await this.#keepUsedComponents(mains, [decoded], readRoom, corrections)))
@@ -377,9 +377,9 @@ export class Merge {
     // The restored layers already include this change. They come first because other corrections may move them.
     if (back) corrections.unshift(encodeMessage(back))
     const left = this.#kept(frame, touched, corrections)
-    const { removed } = this.waiting.treeTouched()
+    const { removed } = this.waiting.layersMovedOrRemoved()
     const kept = left && this.#texts.mergeWithPending(left, decoded, typed, removed)
-    const entries: Entry[] = corrections.map((message) => ({ kind: 'merge', message }))
+    const entries: MergeEntry[] = corrections.map((message) => ({ kind: 'merge', message }))
     const remote = mending?.reasserts.length ? addChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     if (!canCorrect) return entries
@@ -398,9 +398,11 @@ export class Merge {
    */
   canGather(frame: Message): boolean {
     const { waiting } = this
-    if (waiting.isOfLayers || !this.#texts.canCollect(frame) || !layoutOfTextChange(frame)) return false
-    const places = placesOf(frame)
-    return !places || crossingKeys(waiting.placings(), addPositions(new Map(), places)).length === 0
+    if (waiting.affectsLayers || !this.#texts.canCollect(frame) || !layoutOfTextChange(frame)) return false
+    const places = positionsIn(frame)
+    return (
+      !places || findConflictingLayers(waiting.ownPositions(), addPositions(new Map(), places)).length === 0
+    )
   }
 
   /**
@@ -418,12 +420,12 @@ export class Merge {
   }
 
   /** Reads texts from the room's document. */
-  async learnTexts(places: readonly TextLocation[], readRoom: ReadRoom): Promise<void> {
+  async learnTexts(places: readonly TextLocation[], readRoom: ReadDocumentWithout): Promise<void> {
     await this.#learn(places, readRoom)
   }
 
   /** Merges a change for which `canGather` returned true. `gathered` later returns one result for all of them. */
-  gather(frame: Message, number = 0): void {
+  gatherText(frame: Message, number = 0): void {
     this.#texts.collect(frame)
     for (const change of layoutOfTextChange(frame)!) {
       const key = guidKey(change.guid!)
@@ -431,30 +433,30 @@ export class Merge {
     }
     for (const { keys = [] } of frame.itemChanges?.filter(isComputedFieldsEntry) ?? [])
       for (const key of keys) this.#laid.add(key)
-    const places = this.waiting.size > 0 && placesOf(frame)
+    const places = this.waiting.size > 0 && positionsIn(frame)
     if (!places) return
-    if (this.#room) followRoom(this.#room, places, number)
+    if (this.#room) applyMessage(this.#room, places, number)
     this.#rememberPositions(places, number, this.#createOwnMoveTest())
   }
 
   /** Whether `gathered` has to correct a text, even if `gather` wasn't called since. */
-  get isUnsettled(): boolean {
-    return this.#texts.needsCorrection(this.waiting.typed())
+  get needsTextCorrection(): boolean {
+    return this.#texts.needsCorrection(this.waiting.textMessages())
   }
 
   /**
    * Returns the journal entry for all changes that `gather` has merged, or null if there are none. It is a single entry: if a
    * power cut left only some of several, changes that are received again could insert their characters twice.
    */
-  gathered(): Entry | null {
-    const touched = this.waiting.touched()
-    const joined = this.#texts.takeMergedTexts(this.waiting.typed()).map(({ message, named }) => {
+  takeGathered(): MergeEntry | null {
+    const touched = this.waiting.changedFields()
+    const joined = this.#texts.takeMergedTexts(this.waiting.textMessages()).map(({ message, named }) => {
       // This client has renamed the layer too, and its name is kept. Undo must restore the name that the other client
       // chose.
       const isRenamed = named && touched.get(guidKey(message.nodeChanges![0]!.guid!))?.has('name')
       if (!isRenamed) return message
       return decodeMessage(
-        addOverwrittenValues(encodeMessage(message), encodeMessage(named), () => this.waiting.firsts())!,
+        addOverwrittenValues(encodeMessage(message), encodeMessage(named), () => this.waiting.firstValues())!,
       )
     })
     const layout = this.#layout.size > 0 && {
@@ -474,10 +476,10 @@ export class Merge {
   /** Returns the layers that another client moves, and that this client has deleted, restored and then moved. */
   async #restoredAndMoved(
     { nodeChanges = [] }: Message,
-    readRoom: ReadRoom,
+    readRoom: ReadDocumentWithout,
     number: number,
   ): Promise<Set<GuidText>> {
-    const [touched, { removed }] = [this.waiting.touched(), this.waiting.treeTouched()]
+    const [touched, { removed }] = [this.waiting.changedFields(), this.waiting.layersMovedOrRemoved()]
     const keys = new Set<GuidText>()
     for (const { guid, phase, parentIndex, transform } of nodeChanges) {
       const key = guid && !phase && (parentIndex || transform) && guidKey(guid)
@@ -486,21 +488,22 @@ export class Merge {
     if (keys.size === 0) return keys
     this.#room ??= await this.#read(readRoom, number - 1)
     const mine = this.waiting.parts().flatMap(({ places }) => places ?? [])
-    return this.#room ? movedHere(this.#room, new Map(), mine, keys).moved : new Set()
+    return this.#room ? findOwnMoves(this.#room, new Map(), mine, keys).moved : new Set()
   }
 
   /**
    * Returns a message that restores the layers which one side moved out of something that the other side deleted. Null
    * if there are none.
    */
-  async #restoreMovedOut(frame: Message, readRoom: ReadRoom): Promise<Message | null> {
-    if (!mayTakeOut(this.waiting.treeTouched(), this.waiting.touched(), [frame])) return null
+  async #restoreMovedOut(frame: Message, readRoom: ReadDocumentWithout): Promise<Message | null> {
+    if (!mayHaveMovedOut(this.waiting.layersMovedOrRemoved(), this.waiting.changedFields(), [frame]))
+      return null
     const room = await readRoom(this.waiting.seqs())
     if (!room) return null
-    const [echoed, waiting] = [this.waiting.echoedParts(), this.waiting.parts()].map((parts) =>
+    const [echoed, waiting] = [this.waiting.acknowledgedParts(), this.waiting.parts()].map((parts) =>
       parts.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
-    const texts = this.#texts.serviceTextMessages(this.waiting.typed())
+    const texts = this.#texts.serviceTextMessages(this.waiting.textMessages())
     return bringBackTaken([...room, ...echoed], [frame, ...texts], waiting)
   }
 
@@ -508,12 +511,12 @@ export class Merge {
    * Converts another client's edits inside instances that this client has detached to edits of the layers that replaced
    * their contents. Leaves out fields that this client has changed there itself.
    */
-  #redirectToDetached(frame: Uint8Array, theirs: Message): Entry[] {
-    const made = this.waiting.made()
+  #redirectToDetached(frame: Uint8Array, theirs: Message): MergeEntry[] {
+    const made = this.waiting.detachedLayers()
     if (made.size === 0 || isRepeatedChange(theirs) || !mayChangeText(theirs)) return []
-    const { own } = this.waiting.given()
+    const { own } = this.waiting.changedFieldsByOrigin()
     const left = removePendingFields(frame, own)
-    const touched = this.waiting.touched()
+    const touched = this.waiting.changedFields()
     // If undo has restored the instance, `#again` repeats the edit there.
     const isDetached = (key: GuidText) => !touched.get(key)?.has('*')
     const found = left ? redirectEditsOnDetacher(decodeMessage(left), made, isDetached) : []
@@ -529,7 +532,7 @@ export class Merge {
    * update and would undo it.
    */
   #repeatLibraryUpdates({ nodeChanges = [], blobs }: Message): Uint8Array | undefined {
-    const touched = this.waiting.touched()
+    const touched = this.waiting.changedFields()
     const changes = nodeChanges.filter(({ guid, phase, layerKey }) => {
       const key = phase && guid && guid.sessionID < RESERVED_SESSION_LIMIT && guidKey(guid)
       if (!key || !touched.get(key)?.has('*')) return false
@@ -554,10 +557,10 @@ export class Merge {
     number: number,
     moved: ReadonlySet<GuidText>,
   ): Uint8Array | undefined {
-    const touched = this.waiting.touched()
+    const touched = this.waiting.changedFields()
     const keyOf = ({ guid }: Pick<NodeChange, 'guid'>) => (guid ? guidKey(guid) : '')
     const isBack = (key: GuidText) => !!touched.get(key)?.has('*')
-    const { own, again } = this.waiting.given()
+    const { own, again } = this.waiting.changedFieldsByOrigin()
     const source = originalChangeNumber(theirs, number)
     /** Returns the fields of a layer that this client already repeats from the same change or a newer one. */
     const newer = (key: GuidText) =>
@@ -571,10 +574,10 @@ export class Merge {
       (change) => !change.phase && (isBack(keyOf(change)) || again.has(keyOf(change))),
     )
     if (!changed?.length) return undefined
-    const { removed } = this.waiting.treeTouched()
+    const { removed } = this.waiting.layersMovedOrRemoved()
     const laid = computedFieldsByLayer(theirs)
     const given: LayerPositions = new Map()
-    const [room, { all }] = [this.#room?.places, this.waiting.placings()]
+    const [room, { all }] = [this.#room?.places, this.waiting.ownPositions()]
     // Their positions are collected separately: the layer may be deleted at the service at the moment, and
     // `notePlacings` ignores changes to deleted layers.
     const [there, here, now] = [[addPositions(new Map(), theirs)], [all], [all, given]].map(
@@ -586,7 +589,7 @@ export class Merge {
       if (removed.has(key)) return []
       const settled = new Set([...(own.get(key) ?? []), ...newer(key)])
       rest.set(key, settled)
-      const whole = takesLetters(key) ? change : withoutText(change)
+      const whole = takesLetters(key) ? change : withoutOwnText(change)
       const met = isBack(key) ? whole : pickFields(change, [...(again.get(key)?.keys() ?? [])])
       const { parentIndex, transform, ...others } = met
       // For layers that weren't restored here, `#correctPositions` corrects the positions. A size that only layout computed must
@@ -594,7 +597,7 @@ export class Merge {
       if (!isBack(key) && laid.get(key)?.fields.includes('size')) delete others.size
       const next: NodeChange = others
       if (isBack(key) && (parentIndex || transform)) {
-        const isInto = parentIndex && !settled.has('parentIndex') && tree && fits(tree, met)
+        const isInto = parentIndex && !settled.has('parentIndex') && tree && moveIfValid(tree, met)
         if (isInto) {
           next.parentIndex = parentIndex
           addPositions(given, { nodeChanges: [{ guid: met.guid, parentIndex }] })
@@ -607,7 +610,7 @@ export class Merge {
         const place = room ? transformKeepingPosition((isOurs ? here : there)!, now!, key) : transform
         // The origin of a group on a page stays where the service has it, because the layers in the group are
         // positioned relative to it.
-        const isFit = !!laid.get(key)?.fit && isOnPage(now!.at(key), now!)
+        const isFit = !!laid.get(key)?.fit && isGroupOnPage(now!.at(key), now!)
         if (place && !isFit && (isInto || !isOurs)) next.transform = place
         if (room) settled.delete('transform')
       }
@@ -617,7 +620,7 @@ export class Merge {
     const keys = new Set(changes.map(keyOf))
     const itemChanges = theirs.itemChanges
       ?.filter((each) => keys.has(keyOf(each)))
-      .map((each) => (takesLetters(keyOf(each)) ? each : withoutLetters(each)))
+      .map((each) => (takesLetters(keyOf(each)) ? each : withoutTextItems(each)))
     const message = encodeMessage({
       ...theirs,
       ackID: ackIdForRepeat(source),
@@ -631,7 +634,7 @@ export class Merge {
    * Returns corrections for unacknowledged changes that were loaded at the start. They may conflict with changes by
    * others that were received before, and nobody may have checked that yet.
    */
-  async check(readRoom: ReadRoom): Promise<Entry[]> {
+  async check(readRoom: ReadDocumentWithout): Promise<MergeEntry[]> {
     return entriesOfCorrections(await this.#correctPositions(readRoom))
   }
 
@@ -639,11 +642,11 @@ export class Merge {
    * Returns journal entries that move layers out of a deleted parent. `stranded` are layers that other clients left
    * there. Does nothing while changes are unacknowledged.
    */
-  async bringBack(stranded: NodeChange[], readRoom: ReadRoom): Promise<Entry[]> {
+  async rescueLayers(stranded: NodeChange[], readRoom: ReadDocumentWithout): Promise<MergeEntry[]> {
     const room = this.waiting.size === 0 && (await this.#read(readRoom))
     if (!room) return []
     const mine = [messageOf(stranded.filter(({ guid }) => room.tree.has(guidKey(guid!))))]
-    const places = placingsOf(mine.map((each) => ({ places: each })))
+    const places = ownPositionsIn(mine.map((each) => ({ places: each })))
     return entriesOfCorrections(this.#encodeCorrections({ room, theirs: [], frame: 0, mine, places }))
   }
 
@@ -652,24 +655,29 @@ export class Merge {
    * `missed`. The change itself (`seq`) is already in the journal and unacknowledged. `seq` is that of the last
    * change received from the service.
    */
-  async late(seq: number, missed: readonly Missed[], readRoom: ReadRoom, number = 0): Promise<Entry[]> {
+  async correctLateChange(
+    seq: number,
+    missed: readonly MissedEntry[],
+    readRoom: ReadDocumentWithout,
+    number = 0,
+  ): Promise<MergeEntry[]> {
     const known = missed.map(({ message }) => decodeMessage(message))
     const own = this.waiting.partsOf(seq).map(({ message }) => decodeMessage(message))
     const readBoth = async () => [...((await readRoom([...missed.map((each) => each.seq), seq])) ?? [])]
-    const isTaken = mayTakeOut(
+    const isTaken = mayHaveMovedOut(
       collectPlacedAndRemoved(own),
       own.reduce((all, each) => collectChangedFields(each, all), new Map() as Touched),
       known,
     )
     const back = isTaken ? bringBackTaken(await readBoth(), known, own) : null
-    const messages = back ? known.map((each) => without(each, keysOf(back))) : known
-    const theirs = messages.flatMap((message) => placesOf(message) ?? [])
+    const messages = back ? known.map((each) => withoutDeletions(each, keysOf(back))) : known
+    const theirs = messages.flatMap((message) => positionsIn(message) ?? [])
     const parts = this.waiting.partsOf(seq)
     const mine = parts.flatMap(({ places }) => places ?? [])
-    const places = placingsOf(parts)
-    const mending = mayConflict(mine.some(isOfTree), places, theirs)
+    const places = ownPositionsIn(parts)
+    const mending = mayConflict(mine.some(changesTree), places, theirs)
       ? this.#encodeCorrections({
-          room: roomTreeOf(
+          room: buildTree(
             (await readRoom([...missed.map((each) => each.seq), seq])) ?? (await readRoom([])) ?? [],
           ),
           theirs,
@@ -696,10 +704,10 @@ export class Merge {
   /**
    * Reads texts from the journal as they would be without unacknowledged changes, which is how the service has them.
    */
-  async #learn(places: readonly TextLocation[], readRoom: ReadRoom) {
+  async #learn(places: readonly TextLocation[], readRoom: ReadDocumentWithout) {
     const keys = new Set(places.map(({ guid }) => guidKey(guid)))
     const messages = await readRoom(this.waiting.seqs())
-    const echoed = this.waiting.echoedParts().map(({ message }) => decodeMessage(message))
+    const echoed = this.waiting.acknowledgedParts().map(({ message }) => decodeMessage(message))
     const table = new NodeTable()
     for (const message of messages ? [...messages, ...echoed] : []) {
       const nodeChanges = message.nodeChanges?.filter(({ guid }) => guid && keys.has(guidKey(guid)))
@@ -722,7 +730,7 @@ export class Merge {
     for (const correction of corrections) collectChangedFields(decodeMessage(correction), touched)
     const left = removePendingFields(frame, touched)
     const rehoused = new Set(corrections.flatMap((each) => [...layersWithNewParent(decodeMessage(each))]))
-    const kept = addOverwrittenValues(left, frame, () => this.waiting.firsts(), rehoused)
+    const kept = addOverwrittenValues(left, frame, () => this.waiting.firstValues(), rehoused)
     return kept && reapplyPendingToRecreated(kept, touched, waiting)
   }
 
@@ -733,17 +741,17 @@ export class Merge {
    * undo restores the layer with them. Only fields that this client had changed itself are left out.
    */
   #fieldsToLeaveOut({ nodeChanges = [] }: Message): Touched {
-    const touched = this.waiting.touched()
+    const touched = this.waiting.changedFields()
     const met = nodeChanges.filter(({ guid }) => guid && touched.get(guidKey(guid))?.has('*'))
     if (met.length === 0) return touched
-    const { removed } = this.waiting.treeTouched()
+    const { removed } = this.waiting.layersMovedOrRemoved()
     // If the received change creates or removes the layer too, the unacknowledged change wins.
     const spared = met.flatMap(({ guid, phase }) => {
       const key = guidKey(guid!)
       return !phase && removed.has(key) ? key : []
     })
     if (spared.length === 0) return touched
-    const { own } = this.waiting.given()
+    const { own } = this.waiting.changedFieldsByOrigin()
     const rest = new Map(touched)
     for (const key of spared) rest.set(key, own.get(key) ?? new Set())
     return rest
@@ -753,9 +761,9 @@ export class Merge {
    * Compares unacknowledged changes with a received one. Returns corrections of parents and positions, or null if none
    * can be needed.
    */
-  async #correctPositions(readRoom: ReadRoom, theirs?: Message, frame = 0) {
-    const places = this.waiting.placings()
-    const { placed, removed } = this.waiting.treeTouched()
+  async #correctPositions(readRoom: ReadDocumentWithout, theirs?: Message, frame = 0) {
+    const places = this.waiting.ownPositions()
+    const { placed, removed } = this.waiting.layersMovedOrRemoved()
     if (!mayConflict(placed.size + removed.size > 0, places, theirs ? [theirs] : null)) return null
     const mine = this.waiting.parts().flatMap((part) => part.places ?? [])
     this.#room ??= await this.#read(readRoom, frame - 1)
@@ -772,8 +780,8 @@ export class Merge {
   }
 
   /** Encodes the corrections of `settleCrossing`, and logs how many layers they concern. */
-  #encodeCorrections(crossing: Crossing) {
-    const { messages, reasserts, tree } = settleCrossing(crossing)
+  #encodeCorrections(crossing: SimultaneousChanges) {
+    const { messages, reasserts, tree } = correctSimultaneousChanges(crossing)
     const count = messages.reduce((sum, { nodeChanges }) => sum + nodeChanges.length, 0)
     if (count > 0) this.log('info', `${count} layer(s) put back after a concurrent move or delete`)
     const corrections = messages.map(({ ackID, nodeChanges }) =>
@@ -786,7 +794,7 @@ export class Merge {
   async #keepUsedComponents(
     theirs: ReturnType<typeof componentsInMessage>,
     frames: readonly Message[],
-    readRoom: ReadRoom,
+    readRoom: ReadDocumentWithout,
     corrections: readonly Uint8Array[],
   ): Promise<Uint8Array[]> {
     const [shown, ended] = [new Set(theirs.shown), new Set(theirs.ended)]
@@ -798,23 +806,23 @@ export class Merge {
     ])
     const room = mains.length > 0 && (await readRoom(this.waiting.seqs()))
     if (!room) return []
-    const [echoed, waiting] = [this.waiting.echoedParts(), parts].map((each) =>
+    const [echoed, waiting] = [this.waiting.acknowledgedParts(), parts].map((each) =>
       each.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
     const placed = corrections.map((each) => decodeMessage(each))
-    const others = [...echoed, ...frames, ...this.#texts.serviceTextMessages(this.waiting.typed())]
+    const others = [...echoed, ...frames, ...this.#texts.serviceTextMessages(this.waiting.textMessages())]
     const mending = restoreUsedComponents([...room, ...others, ...waiting, ...placed], new Set(mains))
     return mending ? [encodeMessage(mending)] : []
   }
 
   /** Reads the layer tree as the service has it. `heard` is the number of the last change that the journal contains. */
-  async #read(readRoom: ReadRoom, heard = 0): Promise<RoomTree | null> {
+  async #read(readRoom: ReadDocumentWithout, heard = 0): Promise<TreeAtService | null> {
     const messages = await readRoom(this.waiting.seqs())
     if (!messages) return null
-    const room = roomTreeOf(messages)
-    for (const { places } of this.waiting.echoedParts()) if (places) followRoom(room, places)
-    for (const { message, number } of this.#positionsOfOthers) followRoom(room, message, number)
-    stampMoves(room, heard)
+    const room = buildTree(messages)
+    for (const { places } of this.waiting.acknowledgedParts()) if (places) applyMessage(room, places)
+    for (const { message, number } of this.#positionsOfOthers) applyMessage(room, message, number)
+    numberMoves(room, heard)
     return room
   }
 
@@ -827,7 +835,7 @@ export class Merge {
     for (const { guid, phase } of nodeChanges) {
       if (!phase || !guid) continue
       const key = guidKey(guid)
-      const own = this.waiting.touched().get(key)
+      const own = this.waiting.changedFields().get(key)
       const isKnown = this.#removed.has(key)
       if (phase === 'REMOVED') {
         if (isKnown || own?.has('*')) continue
@@ -903,7 +911,7 @@ const redirectToNewLayers = (
   messages: readonly Message[],
   made: ReplacementLayers,
   redirect: typeof redirectEdits = redirectEdits,
-): Entry[] =>
+): MergeEntry[] =>
   messages
     .flatMap((each) => (isRepeatedChange(each) ? [] : redirect(each, made)))
     .map((each) => ({ kind: 'merge', message: encodeMessage(each) }))
@@ -912,16 +920,20 @@ const redirectToNewLayers = (
  * Whether one side's changes to parents or positions may need corrections because of the other side's. `theirs` is null
  * if the other side's changes aren't known.
  */
-function mayConflict(isOfTreeHere: boolean, places: Mine, theirs: readonly Message[] | null): boolean {
-  if (isOfTreeHere && (!theirs || theirs.some(isOfTree))) return true
-  return !!theirs && crossingKeys(places, theirs.reduce(addPositions, new Map())).length > 0
+function mayConflict(
+  isOfTreeHere: boolean,
+  places: OwnPositions,
+  theirs: readonly Message[] | null,
+): boolean {
+  if (isOfTreeHere && (!theirs || theirs.some(changesTree))) return true
+  return !!theirs && findConflictingLayers(places, theirs.reduce(addPositions, new Map())).length > 0
 }
 
 /** Converts corrections, and parents that must be sent again, to journal entries. */
 function entriesOfCorrections(
   mending: { corrections: Uint8Array[]; reasserts: NodeChange[] } | null,
-): Entry[] {
-  const entries = (mending?.corrections ?? []).map((message): Entry => ({ kind: 'merge', message }))
+): MergeEntry[] {
+  const entries = (mending?.corrections ?? []).map((message): MergeEntry => ({ kind: 'merge', message }))
   if (mending?.reasserts.length)
     entries.push({ kind: 'remote', message: encodeMessage(messageOf(mending.reasserts)) })
   return entries

@@ -22,10 +22,10 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { type Housing, type Moves, meantIn, noteMeant } from './housing.ts'
+import { applyIntendedPositions, findIntendedPositions, type Housing, type Moves } from './housing.ts'
 
 /** The layer tree and all positions of a document, as the service has them. */
-export interface RoomTree extends Housing {
+export interface TreeAtService extends Housing {
   tree: LayerTree
   /** Deleted layers, with their last parents. */
   gone: LayerTree
@@ -43,17 +43,17 @@ const MAX_EXAMINED_MESSAGES = 100
  * Applies a message to the tree and the positions. `seq` is the message's number at the service, or 0 if it isn't
  * known.
  */
-export function followRoom(room: RoomTree, message: Message, seq = 0): RoomTree {
-  const moved = seq > 0 ? movedIn(room, [message], seq) : positionedByUnnumbered(room, message)
-  const meant = meantIn(room, message)
+export function applyMessage(room: TreeAtService, message: Message, seq = 0): TreeAtService {
+  const moved = seq > 0 ? findMovedLayers(room, [message], seq) : positionedByUnnumbered(room, message)
+  const meant = findIntendedPositions(room, message)
   applyToTree(room, message)
-  noteMeant(room, message, meant)
+  applyIntendedPositions(room, message, meant)
   storeMoves(room, moved, seq === 0 && !isRepeatedChange(message))
   return room
 }
 
 /** Gives moves without a known number the number of the last received change (`lastReceivedSeq`), since they can't be newer. */
-export function stampMoves({ moves }: RoomTree, lastReceivedSeq: number) {
+export function numberMoves({ moves }: TreeAtService, lastReceivedSeq: number) {
   for (const [key, { frame, place, isUnnumbered }] of moves)
     if (isUnnumbered) moves.set(key, { frame: Math.max(frame, lastReceivedSeq), place })
 }
@@ -62,7 +62,7 @@ export function stampMoves({ moves }: RoomTree, lastReceivedSeq: number) {
  * Returns the layers that a message positions if the message's own number isn't known. Each layer has the number of its
  * last known move instead.
  */
-function positionedByUnnumbered({ moves }: RoomTree, message: Message): Map<GuidText, number> {
+function positionedByUnnumbered({ moves }: TreeAtService, message: Message): Map<GuidText, number> {
   const placed = new Map<GuidText, number>()
   if (message.ackID === MOVES_NOTHING_ON_PAGE) return placed
   const laid = computedFieldsByLayer(message)
@@ -78,7 +78,7 @@ function positionedByUnnumbered({ moves }: RoomTree, message: Message): Map<Guid
 
 /** Stores the number of each layer's move, and the layer's position on its page after it. */
 function storeMoves(
-  { places, moves }: RoomTree,
+  { places, moves }: TreeAtService,
   moved: ReadonlyMap<GuidText, number>,
   isUnnumbered: boolean,
 ) {
@@ -100,7 +100,7 @@ function storeMoves(
 }
 
 /** Applies a message to the tree. Deleted layers are remembered in `gone`. */
-function applyToTree(room: RoomTree, message: Message) {
+function applyToTree(room: TreeAtService, message: Message) {
   for (const { guid, phase } of message.nodeChanges ?? []) {
     const key = guid && guidKey(guid)
     if (phase === 'REMOVED' && key && room.tree.has(key)) room.gone.set(key, room.tree.get(key)!)
@@ -109,8 +109,8 @@ function applyToTree(room: RoomTree, message: Message) {
 }
 
 /** Builds the tree and the positions from all messages of a document. */
-export function roomTreeOf(messages: Iterable<Message>): RoomTree {
-  const room: RoomTree = {
+export function buildTree(messages: Iterable<Message>): TreeAtService {
+  const room: TreeAtService = {
     tree: new Map(),
     gone: new Map(),
     places: new Map(),
@@ -125,7 +125,7 @@ export function roomTreeOf(messages: Iterable<Message>): RoomTree {
     applyToTree(room, known)
     addPositions(room.places, known)
   }
-  for (const message of last) followRoom(room, message)
+  for (const message of last) applyMessage(room, message)
   return room
 }
 
@@ -138,21 +138,21 @@ interface PositionsOfMessages extends Housing {
 }
 
 /** Returns the positions that consecutive messages give to layers, starting from the document in `room`. */
-export function housedBy(room: RoomTree, messages: readonly Message[]): PositionsOfMessages {
+export function positionsAfter(room: TreeAtService, messages: readonly Message[]): PositionsOfMessages {
   const housed: PositionsOfMessages = { places: new Map(), misplaced: new Map(), misread: new Set() }
   let before = room
   for (const [i, message] of messages.entries()) {
-    const meant = meantIn(before, message)
-    noteMeant(housed, message, meant)
+    const meant = findIntendedPositions(before, message)
+    applyIntendedPositions(housed, message, meant)
     for (const [key, { isMisread }] of meant) if (isMisread) housed.misread.add(key)
     if (i === messages.length - 1) break
     if (before === room) before = copyTree(room)
-    followRoom(before, message)
+    applyMessage(before, message)
   }
   return housed
 }
 
-const copyTree = ({ tree, gone, places, misplaced, moves }: RoomTree): RoomTree => ({
+const copyTree = ({ tree, gone, places, misplaced, moves }: TreeAtService): TreeAtService => ({
   tree: new ChangedMap(tree),
   gone: new ChangedMap(gone),
   places: new ChangedMap(places),
@@ -164,7 +164,11 @@ const copyTree = ({ tree, gone, places, misplaced, moves }: RoomTree): RoomTree 
  * Returns the layers that messages moved on their page, each with the number of the change that did so first. Leaves
  * out layers that were moved later. `seq` is the number of the last message.
  */
-export function movedIn(room: RoomTree, messages: readonly Message[], frame: number): Map<GuidText, number> {
+export function findMovedLayers(
+  room: TreeAtService,
+  messages: readonly Message[],
+  frame: number,
+): Map<GuidText, number> {
   const moved = new Map<GuidText, number>()
   if (frame === 0) return moved
   const before = new PositionView(room.places, room.misplaced)
@@ -174,12 +178,12 @@ export function movedIn(room: RoomTree, messages: readonly Message[], frame: num
     const given = addPositions(new Map(), message)
     for (const [key, placing] of given) {
       const source = originalChangeNumber(message, frame)
-      if (placing.phase || !isPlaced(placing)) continue
+      if (placing.phase || !isMovedByUser(placing)) continue
       if (source < (moved.get(key) ?? room.moves.get(key)?.frame ?? 0)) continue
       // A correction (`KEPT`) always counts as a move, because the position before it was wrong.
       const isMoved =
         message.ackID === KEEPS_PAGE_POSITIONS ||
-        isPutInside(given, after, key) ||
+        isMovedInParent(given, after, key) ||
         hasMovedOnPage(before, after, key)
       if (isMoved) moved.set(key, source)
     }
@@ -191,21 +195,21 @@ export function movedIn(room: RoomTree, messages: readonly Message[], frame: num
  * Whether a change moves a layer inside its parent, but none of its ancestors. This counts as a move even if the layer
  * is at that position on the page already, for clients that received other changes first.
  */
-export function isPutInside(given: LayerPositions, after: PositionView, key: GuidText): boolean {
+export function isMovedInParent(given: LayerPositions, after: PositionView, key: GuidText): boolean {
   const { transform, isLaid, parentIndex } = given.get(key) ?? {}
   if (!transform || isLaid || parentIndex || after.isInFlow(key)) return false
   return !after.ancestorsOf(key).some((each) => given.get(each)?.transform || given.get(each)?.parentIndex)
 }
 
 /** Whether a user may have moved a layer. False if only layout did. */
-export const isPlaced = ({ transform, isLaid, isPut }: LayerPosition): boolean =>
+export const isMovedByUser = ({ transform, isLaid, isPut }: LayerPosition): boolean =>
   !!isPut || (!!transform && !isLaid)
 
 /**
  * Moves a layer to another parent in the tree, and returns true. Returns false if the parent doesn't exist or is inside
  * the layer.
  */
-export function fits(tree: LayerTree, { guid, parentIndex }: NodeChange): boolean {
+export function moveIfValid(tree: LayerTree, { guid, parentIndex }: NodeChange): boolean {
   const key = guidKey(guid!)
   const before = tree.get(key)
   if (before === undefined || !tree.has(guidKey(parentIndex!.guid))) return false

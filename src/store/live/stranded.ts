@@ -4,14 +4,14 @@ import { type GuidText, guidKey, type Message, type NodeChange } from '../../sha
  * Finds layers that received changes leave in a deleted parent. Usually the client that sent such a change corrects it.
  * But that client may have been restored from a backup, or never connect again.
  */
-export class Stranded {
+export class LostLayers {
   /** Layers that were created in or moved to an existing parent, with that parent. */
   readonly #placed = new Map<GuidText, NodeChange>()
   /** Deleted layers. */
   readonly #gone = new Set<GuidText>()
 
   /** Notes which layers a change at the service creates, moves and deletes. */
-  note({ nodeChanges = [] }: Message): void {
+  noteChange({ nodeChanges = [] }: Message): void {
     const made = new Set<GuidText>()
     for (const { guid, phase, parentIndex } of nodeChanges) {
       if (!guid || !(phase || parentIndex)) continue

@@ -50,7 +50,7 @@ function layersMovedByUsers(movers: readonly Message[]): LayerPositions {
  * Whether one side may have moved a layer to another parent while the other side deleted it. `placed`, `removed` and
  * `touched` describe one side's changes, `others` are the other side's.
  */
-export function mayTakeOut(
+export function mayHaveMovedOut(
   { placed, removed }: ReturnType<typeof collectPlacedAndRemoved>,
   touched: Touched,
   others: readonly Message[],
@@ -119,7 +119,7 @@ export function bringBackTaken(
     const removed = removedIn(message)
     const isMeant = ![...removed].some((key) => taken.has(key))
     if (!isMeant) for (const key of removed) gone.add(key)
-    table.apply(isMeant ? message : without(message, removed))
+    table.apply(isMeant ? message : withoutDeletions(message, removed))
   }
   const inside = new Map<GuidText, GuidText[]>()
   for (const [key, { parentIndex }] of table.nodes) {
@@ -148,7 +148,7 @@ function withoutMoves(message: Message, layers: ReadonlySet<GuidText>): Message 
 }
 
 /** Returns a message without its deletions of certain layers. */
-export const without = (message: Message, keptLayers: ReadonlySet<GuidText>): Message => ({
+export const withoutDeletions = (message: Message, keptLayers: ReadonlySet<GuidText>): Message => ({
   ...message,
   nodeChanges: message.nodeChanges?.filter(
     (change) => !isDeletion(change) || !change.guid || !keptLayers.has(guidKey(change.guid)),

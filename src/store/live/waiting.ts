@@ -29,7 +29,7 @@ import {
 import { layerNameFromText } from '../../shared/text/clip.ts'
 
 /** The positions that this client's unacknowledged changes give to layers. */
-export interface Mine {
+export interface OwnPositions {
   /** The result of all these changes. */
   all: LayerPositions
   /** The result without corrections, which only follow from other clients' changes. */
@@ -39,7 +39,7 @@ export interface Mine {
 }
 
 /** A change, or the part of it that fits into one message to the service. */
-export interface Part {
+export interface ChangePart {
   /** The change's number in this copy's journal. */
   seq: number
   message: Uint8Array
@@ -60,7 +60,7 @@ export interface Part {
 }
 
 /** Returns a message with only the positions of another one, or null if that contains none. */
-export function placesOf({ ackID, nodeChanges = [], itemChanges }: Message): Message | null {
+export function positionsIn({ ackID, nodeChanges = [], itemChanges }: Message): Message | null {
   const changes = nodeChanges.flatMap((change): NodeChange[] => {
     const placing = positionInChange(change)
     if (!placing) return []
@@ -73,19 +73,19 @@ export function placesOf({ ackID, nodeChanges = [], itemChanges }: Message): Mes
 }
 
 /** Whether a message changes positions, components or what instances of components show. */
-export const isPlacing = (message: Message): boolean =>
-  placesOf(message) !== null ||
+export const affectsPositions = (message: Message): boolean =>
+  positionsIn(message) !== null ||
   mayChangeOutline(message) ||
   !!message.nodeChanges?.some(({ componentPropAssignments }) => componentPropAssignments)
 
 /** Whether a message creates, moves or removes layers. */
-export const isOfTree = ({ nodeChanges = [] }: Message): boolean =>
+export const changesTree = ({ nodeChanges = [] }: Message): boolean =>
   nodeChanges.some(({ phase, parentIndex }) => phase || parentIndex)
 
 /** An unacknowledged change. */
 interface UnacknowledgedChange {
   seq: number
-  parts: Part[]
+  parts: ChangePart[]
   /** How many of the parts the service has acknowledged. */
   echoed: number
 }
@@ -123,7 +123,7 @@ function withoutTextChanges({ nodeChanges, itemChanges, ...message }: Message): 
     ...message,
     nodeChanges: nodeChanges?.flatMap(({ phase, ...change }) => {
       if (phase) return []
-      const rest = withoutText(change)
+      const rest = withoutOwnText(change)
       // Detaching an instance turns it into a frame and clears its overrides. This must not prevent others' changes to
       // these overrides.
       if (rest.type === 'FRAME') delete rest.clearedFields
@@ -131,13 +131,13 @@ function withoutTextChanges({ nodeChanges, itemChanges, ...message }: Message): 
     }),
     itemChanges: itemChanges?.map((each) => {
       const names = each.texts?.map(({ key = '' }) => layerNameKeyFor(key))
-      return withoutLetters({ ...each, keys: each.keys?.filter((key) => !names?.includes(key)) })
+      return withoutTextItems({ ...each, keys: each.keys?.filter((key) => !names?.includes(key)) })
     }),
   }
 }
 
 /** Returns a change without the layer's own text, and without its name if that is derived from the text. */
-export function withoutText({ textData, name, ...rest }: NodeChange): NodeChange {
+export function withoutOwnText({ textData, name, ...rest }: NodeChange): NodeChange {
   const isOfText = name === undefined || name === layerNameFromText(textData?.characters ?? '')
   return isOfText ? rest : { ...rest, name }
 }
@@ -145,7 +145,7 @@ export function withoutText({ textData, name, ...rest }: NodeChange): NodeChange
 /**
  * Returns which items of a field a change sets, without the texts among them: typing is merged instead of overwritten.
  */
-export function withoutLetters({ texts = [], keys = [], ...items }: ItemChange): ItemChange {
+export function withoutTextItems({ texts = [], keys = [], ...items }: ItemChange): ItemChange {
   const letters = texts.map(({ key = '' }) => key)
   const rest = keys.filter((key) => !letters.includes(key))
   return { ...items, keys: items.others ? [...rest, ...letters] : rest }
@@ -155,19 +155,19 @@ export function withoutLetters({ texts = [], keys = [], ...items }: ItemChange):
  * Returns a part's decoded message. Messages that change texts stay decoded, because there may be many and each
  * received change needs them all.
  */
-const decodedPart = ({ typed, message }: Part): Message => typed ?? decodeMessage(message)
+const decodedPart = ({ typed, message }: ChangePart): Message => typed ?? decodeMessage(message)
 
 /**
  * This client's changes that the service hasn't acknowledged, sent or not, in their order. A change is added as soon as
  * it is in the journal, because the service will order it after everything that arrives before its acknowledgement.
  */
-export class Waiting {
+export class UnacknowledgedChanges {
   #changes: UnacknowledgedChange[] = []
   #touched: Touched | null = null
   #given: ChangedFields | null = null
   #firsts: FirstValues | null = null
-  #placings: Mine | null = null
-  #parts: Part[] | null = null
+  #placings: OwnPositions | null = null
+  #parts: ChangePart[] | null = null
   #typed: Message[] | null = null
   #made: ReplacementLayers | null = null
   #treeTouched: ReturnType<typeof collectPlacedAndRemoved> | null = null
@@ -186,19 +186,19 @@ export class Waiting {
     if (this.#changes[at - 1]?.seq === seq) return
     const isLast = at === this.#changes.length
     if (!isLast) this.#clearCache()
-    const parts = messages.map((message, i): Part => {
+    const parts = messages.map((message, i): ChangePart => {
       const decoded = (messages.length === 1 && decodedChange) || decodeMessage(message)
       if (this.#touched && i >= acknowledgedCount) collectChangedFields(decoded, this.#touched)
       if (this.#given && i >= acknowledgedCount) addChangedFields(this.#given, decoded)
       if (this.#firsts && i >= acknowledgedCount) addFirstValues(this.#firsts, decoded)
-      const places = placesOf(decoded)
+      const places = positionsIn(decoded)
       const typed = mayChangeText(decoded) ? decoded : null
       const images = [...messageImageHashes(decoded)]
       return {
         seq,
         message,
         places,
-        tree: places && isOfTree(places) ? places : null,
+        tree: places && changesTree(places) ? places : null,
         typed,
         mains: componentsInMessage(decoded),
         images,
@@ -214,7 +214,7 @@ export class Waiting {
    * Notes that the service has acknowledged the next part of a change. Returns that part and how many are acknowledged,
    * or null if the change isn't in the list.
    */
-  echo(seq: number): { part: Part; echoed: number; parts: number } | null {
+  acknowledge(seq: number): { part: ChangePart; echoed: number; parts: number } | null {
     const at = this.#changes.findIndex((change) => change.seq === seq)
     const change = this.#changes[at]
     if (!change) return null
@@ -240,7 +240,7 @@ export class Waiting {
   }
 
   /** Updates the cached results with a part that was added at the end. */
-  #addToCache(part: Part) {
+  #addToCache(part: ChangePart) {
     this.#parts?.push(part)
     if (part.typed) this.#typed?.push(part.typed)
     if (this.#placings) addOwnPositions(this.#placings, part)
@@ -249,7 +249,7 @@ export class Waiting {
   }
 
   /** Returns the unacknowledged parts of all changes. */
-  parts(): readonly Part[] {
+  parts(): readonly ChangePart[] {
     this.#parts ??= this.#changes.flatMap(({ parts, echoed }) => parts.slice(echoed))
     return this.#parts
   }
@@ -257,18 +257,18 @@ export class Waiting {
   /**
    * Whether an unacknowledged change creates, moves, removes or detaches layers, or repeats another client's change.
    */
-  get isOfLayers(): boolean {
+  get affectsLayers(): boolean {
     return this.parts().some(({ tree, isAgain, isDetaching }) => tree || isAgain || isDetaching)
   }
 
   /** Returns the unacknowledged messages that may change texts. */
-  typed(): readonly Message[] {
+  textMessages(): readonly Message[] {
     this.#typed ??= this.parts().flatMap(({ typed }) => typed ?? [])
     return this.#typed
   }
 
   /** Returns the layers with which unacknowledged changes replace the contents of detached instances. */
-  made(): ReplacementLayers {
+  detachedLayers(): ReplacementLayers {
     this.#made ??= this.parts()
       .filter(({ isDetaching }) => isDetaching)
       .reduce(
@@ -279,24 +279,24 @@ export class Waiting {
   }
 
   /** Returns the layers that unacknowledged changes create or move, and those that they remove. */
-  treeTouched(): ReturnType<typeof collectPlacedAndRemoved> {
+  layersMovedOrRemoved(): ReturnType<typeof collectPlacedAndRemoved> {
     this.#treeTouched ??= collectPlacedAndRemoved(this.parts().flatMap(({ tree }) => tree ?? []))
     return this.#treeTouched
   }
 
   /** Returns the unacknowledged parts of one change. */
-  partsOf(seq: number): Part[] {
+  partsOf(seq: number): ChangePart[] {
     const change = this.#changes.find((each) => each.seq === seq)
     return change ? change.parts.slice(change.echoed) : []
   }
 
   /** Returns the acknowledged parts of changes that have other, unacknowledged parts. */
-  echoedParts(): Part[] {
+  acknowledgedParts(): ChangePart[] {
     return this.#changes.flatMap(({ parts, echoed }) => parts.slice(0, echoed))
   }
 
   /** The journal number of the oldest unacknowledged change. */
-  get first(): number | undefined {
+  get firstSeq(): number | undefined {
     return this.#changes[0]?.seq
   }
 
@@ -306,7 +306,7 @@ export class Waiting {
   }
 
   /** Returns the fields that unacknowledged changes set, by layer. */
-  touched(): Touched {
+  changedFields(): Touched {
     this.#touched ??= this.parts().reduce(
       (touched, part) => collectChangedFields(decodedPart(part), touched),
       new Map() as Touched,
@@ -315,7 +315,7 @@ export class Waiting {
   }
 
   /** Returns the fields that unacknowledged changes set in existing layers, without texts. */
-  given(): ChangedFields {
+  changedFieldsByOrigin(): ChangedFields {
     this.#given ??= this.parts().reduce((given, part) => addChangedFields(given, decodedPart(part)), {
       own: new Map(),
       again: new Map(),
@@ -327,7 +327,7 @@ export class Waiting {
    * Returns the first value that unacknowledged changes give to each field. If another client has changed the field
    * too, undo restores that client's value instead of the one before this first change.
    */
-  firsts(): FirstValues {
+  firstValues(): FirstValues {
     this.#firsts ??= this.parts().reduce(
       (firsts, part) => addFirstValues(firsts, decodedPart(part)),
       new Map() as FirstValues,
@@ -336,17 +336,17 @@ export class Waiting {
   }
 
   /** Returns the positions that unacknowledged changes give to layers. */
-  placings(): Mine {
-    this.#placings ??= placingsOf(this.parts())
+  ownPositions(): OwnPositions {
+    this.#placings ??= ownPositionsIn(this.parts())
     return this.#placings
   }
 }
 
 /** Returns the positions that parts of changes give to layers. */
-export const placingsOf = (parts: readonly Pick<Part, 'places'>[]): Mine =>
+export const ownPositionsIn = (parts: readonly Pick<ChangePart, 'places'>[]): OwnPositions =>
   parts.reduce(addOwnPositions, { all: new Map(), own: new Map(), meant: new Map() })
 
-function addOwnPositions(placings: Mine, { places }: Pick<Part, 'places'>) {
+function addOwnPositions(placings: OwnPositions, { places }: Pick<ChangePart, 'places'>) {
   if (places) addPositions(placings.all, places)
   if (places && (!places.ackID || places.ackID === MOVES_NOTHING_ON_PAGE)) addPositions(placings.own, places)
   if (places && !places.ackID) addPositions(placings.meant, places)

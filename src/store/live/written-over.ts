@@ -7,7 +7,7 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import type { Waiting } from './waiting.ts'
+import type { UnacknowledgedChanges } from './waiting.ts'
 
 /**
  * Fields whose loss isn't reported to the user: computed ones, and those that say where a layer is. The last user to
@@ -26,9 +26,12 @@ const UNREPORTED_FIELDS: ReadonlySet<string> = new Set([
  * Whether unacknowledged changes make another client's change invisible, because they set a field to another value or
  * delete the layer. Texts don't count, since both sides' typing is merged.
  */
-export function writesOver(waiting: Waiting, { nodeChanges = [], ...theirs }: Message): boolean {
-  const { own } = waiting.given()
-  const { removed } = waiting.treeTouched()
+export function overwritesChange(
+  waiting: UnacknowledgedChanges,
+  { nodeChanges = [], ...theirs }: Message,
+): boolean {
+  const { own } = waiting.changedFieldsByOrigin()
+  const { removed } = waiting.layersMovedOrRemoved()
   const changed = { ...theirs, nodeChanges: nodeChanges.filter(({ phase }) => !phase) }
   for (const [key, fields] of collectChangedFields(changed)) {
     const set = [...fields].filter((item) => !UNREPORTED_FIELDS.has(item.split('#', 1)[0]!))

@@ -1,8 +1,8 @@
-import type { Socket, SocketEvents, Time } from '../cloud/link-host.ts'
+import type { Socket, SocketEvents, TimeSource } from '../cloud/link-host.ts'
 
 /** What the inbox needs from its surroundings. */
 export interface InboxHost {
-  time: Time
+  time: TimeSource
   /**
    * Returns the URL of the account's inbox, or null for guests and if nobody is signed in. The URL contains a secret,
    * so it must never be logged.
@@ -46,22 +46,22 @@ export class Inbox {
   ) {}
 
   /** Connects the account that is signed in now. */
-  restart(): void {
+  reconnect(): void {
     this.stop()
     this.#connect()
   }
 
   /** Reconnects immediately, because the device is online again. */
-  hurry(): void {
-    if (this.#cancelRetry) this.restart()
+  retryNow(): void {
+    if (this.#cancelRetry) this.reconnect()
   }
 
   /**
    * Called when the device's network has changed. Reconnects if the previous network is gone (`isOldNetworkGone`), because a
    * connection over it may look open but isn't.
    */
-  renew(isOldNetworkGone: boolean): void {
-    if (isOldNetworkGone || !this.#isOpen) this.restart()
+  handleNetworkChange(isOldNetworkGone: boolean): void {
+    if (isOldNetworkGone || !this.#isOpen) this.reconnect()
   }
 
   stop(): void {

@@ -109,8 +109,8 @@ test('the inbox reconnects, with increasing pauses between the attempts', () => 
   // When the device is online again, it reconnects immediately.
   sockets.at(-1)!.close(1006)
   const tries = sockets.length
-  service.hurry()
-  service.hurry()
+  service.retryNow()
+  service.retryNow()
   expect([sockets.length, waits]).toEqual([tries + 1, []])
   sockets.at(-1)!.open()
   service.networkChanged(false)

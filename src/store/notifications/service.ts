@@ -85,18 +85,18 @@ export class NotificationsService {
     this.#end = cloud.onSession(() => {
       this.#session++
       this.#inbox.stop()
-      if (cloud.signedIn) this.#inbox.restart()
+      if (cloud.signedIn) this.#inbox.reconnect()
       else this.#count({})
     })
-    if (cloud.signedIn) this.#inbox.restart()
+    if (cloud.signedIn) this.#inbox.reconnect()
   }
 
-  hurry(): void {
-    this.#inbox.hurry()
+  retryNow(): void {
+    this.#inbox.retryNow()
   }
 
   networkChanged(isOldNetworkGone: boolean): void {
-    if (this.cloud.signedIn) this.#inbox.renew(isOldNetworkGone)
+    if (this.cloud.signedIn) this.#inbox.handleNetworkChange(isOldNetworkGone)
   }
 
   close(): void {
@@ -134,7 +134,7 @@ export class NotificationsService {
    * Listens for requests to open a file in the background. The service sends them if an external program needs a file
    * that nobody has open.
    */
-  readonly onRestWanted = (listener: (fileKey: string) => void) => this.#openRequested.on(listener)
+  readonly onOpenRequested = (listener: (fileKey: string) => void) => this.#openRequested.on(listener)
 
   async list(given: unknown): Promise<NotificationPage> {
     if (!this.cloud.signedIn) return NO_NOTIFICATIONS

@@ -2,7 +2,7 @@ import type { OrgProject } from '../../shared/store/index.ts'
 import { emptyCache, type OrgCache } from './cache.ts'
 
 /** Cached data about the organisations of one signed-in user. If another user signs in, a new object replaces it. */
-export class AccountOrgs {
+export class AccountOrgCaches {
   readonly caches = new Map<string, OrgCache>()
   /** When each cache entry was last loaded from the service, in ms. */
   readonly freshAt = new Map<string, number>()
@@ -30,14 +30,14 @@ export class AccountOrgs {
    * Returns how often an organisation (or any, for null) has been changed so far. If the number is higher when a
    * response arrives, the response is outdated.
    */
-  writes(orgId: string | null): number {
+  changeCount(orgId: string | null): number {
     return orgId === null ? this.#allWrites : (this.#writes.get(orgId) ?? 0)
   }
 
   /** Marks everything that is cached about an organisation as outdated, because it was changed. */
-  wrote(orgId: string): void {
+  markOrgOutdated(orgId: string): void {
     this.#allWrites++
-    this.#writes.set(orgId, this.writes(orgId) + 1)
+    this.#writes.set(orgId, this.changeCount(orgId) + 1)
     const own = `${orgId}|`
     for (const key of [...this.freshAt.keys()]) if (key.startsWith(own)) this.freshAt.delete(key)
     // Don't let new callers wait for running requests: their responses may be from before the change. Keys that start
@@ -48,7 +48,7 @@ export class AccountOrgs {
   }
 
   /** Marks one cache entry as outdated, even if it is being loaded right now. */
-  expire(key: string): void {
+  markEntryOutdated(key: string): void {
     this.freshAt.delete(key)
     this.loading.delete(key)
     this.refreshing.delete(key)
@@ -68,23 +68,23 @@ export class AccountOrgs {
     return this.#orgOfGroup.get(groupId) ?? null
   }
 
-  learnTeams(teams: Iterable<{ id: string }>, orgId: string): void {
+  rememberTeams(teams: Iterable<{ id: string }>, orgId: string): void {
     for (const { id } of teams) this.#orgOfTeam.set(id, orgId)
   }
-  learnGroups(groups: Iterable<{ id: string }>, orgId: string): void {
+  rememberGroups(groups: Iterable<{ id: string }>, orgId: string): void {
     for (const { id } of groups) this.#orgOfGroup.set(id, orgId)
   }
-  learnProjects(projects: Iterable<Pick<OrgProject, 'id' | 'teamId'>>, orgId?: string | null): void {
+  rememberFolders(projects: Iterable<Pick<OrgProject, 'id' | 'teamId'>>, orgId?: string | null): void {
     for (const { id, teamId } of projects) {
       this.#teamOfProject.set(id, teamId)
       if (orgId) this.#orgOfTeam.set(teamId, orgId)
     }
   }
 
-  learnFrom(cache: OrgCache): void {
+  rememberIdsFrom(cache: OrgCache): void {
     const { orgId, teams, team, projects, project, groups, people } = cache
-    this.learnTeams([...(teams.mine ?? []), ...(teams.browse ?? []), ...Object.values(team)], orgId)
-    this.learnProjects([...Object.values(projects).flat(), ...Object.values(project)], orgId)
-    this.learnGroups([...(groups ?? []), ...(people?.groups ?? [])], orgId)
+    this.rememberTeams([...(teams.mine ?? []), ...(teams.browse ?? []), ...Object.values(team)], orgId)
+    this.rememberFolders([...Object.values(projects).flat(), ...Object.values(project)], orgId)
+    this.rememberGroups([...(groups ?? []), ...(people?.groups ?? [])], orgId)
   }
 }

@@ -2,15 +2,15 @@ import type { Answer, Query, RouteName } from '../../shared/cloud/routes.ts'
 import { isObject } from '../../shared/json.ts'
 import type { AdminRepository } from '../../shared/store/index.ts'
 import type { Sent } from '../cloud/client.ts'
-import { invalid } from '../workspace/rules.ts'
-import { notFound, texts } from './arguments.ts'
-import { given } from './reads.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import { notFoundError, toStringList } from './arguments.ts'
+import { requireField } from './reads.ts'
 import type { OrgService } from './service.ts'
 
 /**
  * Converts the filters of a list to URL parameters. Empty values are left out, and arrays become comma-separated texts.
  */
-export function queryOf(filters: unknown): Query<'GET /orgs/:org/admin/people'> {
+export function toUrlQuery(filters: unknown): Query<'GET /orgs/:org/admin/people'> {
   const query: Record<string, string> = {}
   for (const [name, value] of Object.entries(isObject(filters) ? filters : {})) {
     if (value == null || value === '' || value === false) continue
@@ -30,7 +30,7 @@ const LISTS = {
  * Creates the interface for the admin console. Responses aren't cached. After each change, cached data about the
  * organisation is loaded again.
  */
-export function adminRepository(service: OrgService): AdminRepository {
+export function createAdminRepository(service: OrgService): AdminRepository {
   const { client } = service.cloud
   /**
    * The organisation of each workspace and billing group, by id. Pages only send the id of the workspace or billing
@@ -47,7 +47,9 @@ export function adminRepository(service: OrgService): AdminRepository {
   async function changed(org: unknown): Promise<void> {
     const orgId = String(org)
     const { account } = await service.session()
-    service.drop(account, orgId, (cache) => Object.assign(cache, { info: null, people: null, teams: {} }))
+    service.markChanged(account, orgId, (cache) =>
+      Object.assign(cache, { info: null, people: null, teams: {} }),
+    )
     service.emit({ type: 'org.updated', orgId })
     service.emit({ type: 'teams.changed', orgId })
   }
@@ -59,7 +61,7 @@ export function adminRepository(service: OrgService): AdminRepository {
 
   /** Remembers which organisation the items of a list belong to, and returns the list. */
   function noted<T extends { id: string }>(org: unknown, list: T[]): T[] {
-    for (const { id } of given(list)) orgOf.set(id, String(org))
+    for (const { id } of requireField(list)) orgOf.set(id, String(org))
     return list
   }
   const LISTED = {
@@ -76,28 +78,32 @@ export function adminRepository(service: OrgService): AdminRepository {
       await LISTED[what](org.id).catch(() => [])
       if (orgOf.has(id)) return org.id
     }
-    throw notFound(`no such ${what}`)
+    throw notFoundError(`no such ${what}`)
   }
 
   return {
     dashboard: (org) => call('GET /orgs/:org/admin/dashboard', at(org)),
-    people: (org, query) => call('GET /orgs/:org/admin/people', { ...at(org), query: queryOf(query) }),
+    people: (org, query) => call('GET /orgs/:org/admin/people', { ...at(org), query: toUrlQuery(query) }),
     async addPeople(org, input) {
-      return given((await write(org, 'POST /orgs/:org/admin/people', { ...at(org), body: input })).people)
+      return requireField(
+        (await write(org, 'POST /orgs/:org/admin/people', { ...at(org), body: input })).people,
+      )
     },
     async updatePeople(org, patch) {
-      return given((await write(org, 'PATCH /orgs/:org/admin/people', { ...at(org), body: patch })).people)
+      return requireField(
+        (await write(org, 'PATCH /orgs/:org/admin/people', { ...at(org), body: patch })).people,
+      )
     },
     async removePeople(org, userIds) {
       await write(org, 'POST /orgs/:org/admin/people/remove', {
         ...at(org),
-        body: { userIds: texts(userIds) },
+        body: { userIds: toStringList(userIds) },
       })
     },
 
     async seatRequests(org, state) {
-      return given(
-        (await call('GET /orgs/:org/admin/seat-requests', { ...at(org), query: queryOf({ state }) }))
+      return requireField(
+        (await call('GET /orgs/:org/admin/seat-requests', { ...at(org), query: toUrlQuery({ state }) }))
           .requests,
       )
     },
@@ -106,7 +112,7 @@ export function adminRepository(service: OrgService): AdminRepository {
       return (await write(org, 'POST /orgs/:org/admin/seat-requests/:id', { ...at(org, id), body })).request
     },
     async guestRequests(org) {
-      return given((await call('GET /orgs/:org/admin/guest-requests', at(org))).requests)
+      return requireField((await call('GET /orgs/:org/admin/guest-requests', at(org))).requests)
     },
     async answerGuestRequest(org, id, approve) {
       const body = { approve: approve === true }
@@ -114,15 +120,17 @@ export function adminRepository(service: OrgService): AdminRepository {
     },
 
     async teams(org, query) {
-      return given((await call('GET /orgs/:org/admin/teams', { ...at(org), query: queryOf(query) })).teams)
+      return requireField(
+        (await call('GET /orgs/:org/admin/teams', { ...at(org), query: toUrlQuery(query) })).teams,
+      )
     },
-    activity: (org, query) => call('GET /orgs/:org/admin/activity', { ...at(org), query: queryOf(query) }),
+    activity: (org, query) => call('GET /orgs/:org/admin/activity', { ...at(org), query: toUrlQuery(query) }),
     async exportCsv(org, kind, query) {
       service.requireSession()
-      if (!Object.hasOwn(LISTS, kind)) throw invalid(`can't export ${kind}`)
+      if (!Object.hasOwn(LISTS, kind)) throw invalidInputError(`can't export ${kind}`)
       const answer = await client.ask(LISTS[kind], {
         ...at(org),
-        query: { ...queryOf(query), format: 'csv' },
+        query: { ...toUrlQuery(query), format: 'csv' },
       })
       return answer.text()
     },
@@ -130,7 +138,7 @@ export function adminRepository(service: OrgService): AdminRepository {
     workspaces: LISTED.workspace,
     async createWorkspace(org, input) {
       const { workspace } = await write(org, 'POST /orgs/:org/admin/workspaces', { ...at(org), body: input })
-      noted(org, [given(workspace)])
+      noted(org, [requireField(workspace)])
       return workspace
     },
     async updateWorkspace(id, patch) {
@@ -149,7 +157,7 @@ export function adminRepository(service: OrgService): AdminRepository {
         ...at(org),
         body: input,
       })
-      noted(org, [given(billingGroup)])
+      noted(org, [requireField(billingGroup)])
       return billingGroup
     },
     async updateBillingGroup(id, patch) {
@@ -164,16 +172,16 @@ export function adminRepository(service: OrgService): AdminRepository {
     },
 
     async settings(org) {
-      return given((await call('GET /orgs/:org/admin/settings', at(org))).settings)
+      return requireField((await call('GET /orgs/:org/admin/settings', at(org))).settings)
     },
     async updateSettings(org, patch) {
-      return given(
+      return requireField(
         (await write(org, 'PATCH /orgs/:org/admin/settings', { ...at(org), body: patch ?? {} })).settings,
       )
     },
 
     async unassignedDrafts(org) {
-      return given((await call('GET /orgs/:org/admin/unassigned', at(org))).unassigned)
+      return requireField((await call('GET /orgs/:org/admin/unassigned', at(org))).unassigned)
     },
     async moveUnassigned(org, input) {
       await write(org, 'POST /orgs/:org/admin/unassigned/move', { ...at(org), body: input })
@@ -181,12 +189,12 @@ export function adminRepository(service: OrgService): AdminRepository {
     async deleteUnassigned(org, fileKeys) {
       await write(org, 'POST /orgs/:org/admin/unassigned/delete', {
         ...at(org),
-        body: { fileKeys: texts(fileKeys) },
+        body: { fileKeys: toStringList(fileKeys) },
       })
     },
 
     async planTokens(org) {
-      return given((await call('GET /orgs/:org/admin/plan-tokens', at(org))).tokens)
+      return requireField((await call('GET /orgs/:org/admin/plan-tokens', at(org))).tokens)
     },
     async createPlanToken(org, input) {
       const { description, expiresInDays, scopes } = input ?? {}
@@ -195,7 +203,7 @@ export function adminRepository(service: OrgService): AdminRepository {
         body: {
           description: typeof description === 'string' ? description : '',
           expiresInDays: Number(expiresInDays),
-          scopes: texts(scopes),
+          scopes: toStringList(scopes),
         },
       })
     },

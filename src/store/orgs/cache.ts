@@ -47,7 +47,7 @@ const RECORDS = ['info', 'allFiles', 'people', 'groups'] as const
 type CacheEntries = Pick<OrgCache, (typeof MAPS)[number] | (typeof RECORDS)[number]>
 
 /** Returns the cache with outdated entries where there are no current ones. */
-export function withOlder(cache: OrgCache): OrgCache {
+export function withOutdatedEntries(cache: OrgCache): OrgCache {
   const { older } = cache
   const maps = MAPS.map((name) => [name, { ...older?.[name], ...cache[name] }])
   const records = RECORDS.map((name) => [name, cache[name] ?? older?.[name] ?? null])
@@ -55,7 +55,7 @@ export function withOlder(cache: OrgCache): OrgCache {
 }
 
 /** Keeps entries of `before` that the cache no longer has, as outdated ones. */
-export function keepOlder(cache: OrgCache, before: CacheEntries): void {
+export function keepAsOutdated(cache: OrgCache, before: CacheEntries): void {
   const maps = MAPS.map((name) => {
     const lost = Object.entries(before[name]).filter(([key]) => !(key in cache[name]))
     return [name, Object.fromEntries(lost)]
@@ -65,7 +65,7 @@ export function keepOlder(cache: OrgCache, before: CacheEntries): void {
 }
 
 /** Key of the user's drafts. It contains a dot, so it can't be a folder's id. */
-export const DRAFTS = '.drafts'
+export const DRAFTS_KEY = '.drafts'
 
 export const folderListKey = (teamId: string, parentId: string | null | undefined): string =>
   `${teamId}/${parentId ?? ''}`
@@ -91,7 +91,7 @@ export const emptyCache = (orgId: string, uid: string): OrgCache => ({
 })
 
 /** Checks a saved cache. Returns null if it belongs to another user or organisation, or has another format version. */
-export function readCache(value: unknown, orgId: string, uid: string): OrgCache | null {
+export function checkSavedCache(value: unknown, orgId: string, uid: string): OrgCache | null {
   const record = value as Partial<OrgCache> | null
   if (record?.v !== 1 || record.orgId !== orgId || record.uid !== uid) return null
   return { ...emptyCache(orgId, uid), ...record }

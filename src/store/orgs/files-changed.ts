@@ -1,5 +1,5 @@
 import type { OrgFile } from '../../shared/cloud/orgs/records.ts'
-import { DRAFTS } from './cache.ts'
+import { DRAFTS_KEY } from './cache.ts'
 import type { OrgService } from './service.ts'
 
 interface FilesChange {
@@ -10,10 +10,10 @@ interface FilesChange {
   added?: OrgFile
 }
 
-const fileListKey = (projectId: string | null) => projectId ?? DRAFTS
+const fileListKey = (projectId: string | null) => projectId ?? DRAFTS_KEY
 
 /** Updates the cached file lists after files were moved, deleted or added, and notifies pages of each changed list. */
-export async function filesChanged(
+export async function updateFileLists(
   service: OrgService,
   keys: readonly string[],
   { to, refetch = false, added }: FilesChange = {},
@@ -32,7 +32,7 @@ export async function filesChanged(
     for (const [list, held] of Object.entries(files)) {
       const gone = held.filter(({ key }) => moving.has(key))
       if (gone.length === 0) continue
-      const { moved } = touch(orgId, list === DRAFTS ? null : list)
+      const { moved } = touch(orgId, list === DRAFTS_KEY ? null : list)
       if (to !== undefined) touch(orgId, to)
       if (refetch) continue
       moved.push(...gone)
@@ -44,7 +44,7 @@ export async function filesChanged(
   if (added) touch(added.orgId, added.projectId)
 
   for (const [orgId, { lists, moved }] of touched) {
-    service.drop(account, orgId, ({ files }) => {
+    service.markChanged(account, orgId, ({ files }) => {
       if (refetch) for (const list of lists) delete files[fileListKey(list)]
       const arrive = (file: OrgFile) => {
         const list = files[fileListKey(file.projectId)]
@@ -64,11 +64,11 @@ export async function filesChanged(
  * Updates the cache after files were restored from the trash. The service doesn't return their folders, so all lists
  * are loaded again.
  */
-export async function cameBack(service: OrgService, keys: readonly string[]): Promise<void> {
-  await filesChanged(service, keys, { refetch: true })
+export async function reloadRestoredFiles(service: OrgService, keys: readonly string[]): Promise<void> {
+  await updateFileLists(service, keys, { refetch: true })
   const { account } = await service.session()
   for (const orgId of account.caches.keys()) {
-    service.drop(account, orgId, (cache) => {
+    service.markChanged(account, orgId, (cache) => {
       cache.files = {}
     })
     service.emit({ type: 'files.changed', orgId, projectId: null })
@@ -79,7 +79,7 @@ export async function cameBack(service: OrgService, keys: readonly string[]): Pr
  * Sends one request per file, in order, and stops at the first error. `onSucceeded` is called with the files that
  * succeeded.
  */
-export async function eachFile(
+export async function requestForEachFile(
   keys: readonly string[],
   request: (key: string) => Promise<unknown>,
   onSucceeded: (done: string[]) => Promise<void>,

@@ -2,9 +2,16 @@ import type { Answer, Params, RouteName } from '../../shared/cloud/routes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { type GovernanceRepository, type IdentityRepository, StoreError } from '../../shared/store/index.ts'
 import type { Sent } from '../cloud/client.ts'
-import { oneOf, texts } from './arguments.ts'
+import { matchingOption, toStringList } from './arguments.ts'
 import type { OrgCloud } from './host.ts'
-import { cleanDomain, cleanNamedProvider, cleanPolicy, cleanProvider, logQuery, refused } from './sign-in.ts'
+import {
+  checkDomain,
+  checkNamedProvider,
+  checkPolicy,
+  checkProvider,
+  invalidFieldError,
+  toLogQuery,
+} from './sign-in.ts'
 
 export interface GovernanceHooks {
   /** Called after a change to an organisation, or to the user's own account (null). */
@@ -44,7 +51,7 @@ function createAdminRequests(cloud: OrgCloud, hooks: Pick<GovernanceHooks, 'chan
 }
 
 /** Creates the interface for an organisation's login settings: identity provider, verified domains and data region. */
-export function identityRepository(
+export function createIdentityRepository(
   cloud: OrgCloud,
   hooks: Pick<GovernanceHooks, 'changed'>,
 ): IdentityRepository {
@@ -52,7 +59,7 @@ export function identityRepository(
   return {
     overview: (org) => call('GET /orgs/:org/admin/identity', { org }),
     async saveIdp(org, input) {
-      const body = cleanProvider(input)
+      const body = checkProvider(input)
       return (await told(org, call('PUT /orgs/:org/admin/identity/saml', { org }, { body }))).idp
     },
     refreshIdpMetadata: async (org) =>
@@ -61,7 +68,7 @@ export function identityRepository(
     generateScimToken: (org) => call('POST /orgs/:org/admin/identity/scim-token', { org }),
     revokeScimToken: async (org) => void (await call('DELETE /orgs/:org/admin/identity/scim-token', { org })),
     async addDomain(org, typed) {
-      const body = { domain: cleanDomain(typed) }
+      const body = { domain: checkDomain(typed) }
       return (await call('POST /orgs/:org/admin/domains', { org }, { body })).domain
     },
     verifyDomain: async (org, domain) =>
@@ -72,7 +79,8 @@ export function identityRepository(
       (await call('GET /orgs/:org/admin/domains/:name/accounts', { org, name: domain })).people,
     dataRegion: (org) => call('GET /orgs/:org/admin/data-region', { org }),
     async setDataRegion(org, region) {
-      if (!oneOf(region, 'default', 'eu')) throw refused('region', 'region is default or eu')
+      if (!matchingOption(region, 'default', 'eu'))
+        throw invalidFieldError('region', 'region is default or eu')
       return told(org, call('PUT /orgs/:org/admin/data-region', { org }, { body: { region } }))
     },
     moveNext: (org) => call('POST /orgs/:org/admin/data-region/move', { org }),
@@ -83,7 +91,7 @@ export function identityRepository(
  * Creates the interface for an organisation's security settings. The calls for the user's own two-factor login are
  * added elsewhere.
  */
-export function governanceRepository(
+export function createGovernanceRepository(
   cloud: OrgCloud,
   hooks: GovernanceHooks,
 ): Omit<
@@ -92,7 +100,7 @@ export function governanceRepository(
 > {
   const { call, told } = createAdminRequests(cloud, hooks)
   const isFlag = (value: unknown, field: string) => {
-    if (typeof value !== 'boolean') throw refused(field, `${field} is true or false`)
+    if (typeof value !== 'boolean') throw invalidFieldError(field, `${field} is true or false`)
     return value
   }
   return {
@@ -111,12 +119,12 @@ export function governanceRepository(
     },
     async addNetworkRange(org, typed) {
       const cidr = typeof typed === 'string' ? typed.trim() : ''
-      if (!cidr) throw refused('cidr', t('Enter an IP range like 203.0.113.0/24'))
+      if (!cidr) throw invalidFieldError('cidr', t('Enter an IP range like 203.0.113.0/24'))
       return (await call('POST /orgs/:org/admin/network-ranges', { org }, { body: { cidr } })).range
     },
     async setNetworkRange(org, range, state) {
-      if (!oneOf(state, 'testing', 'enforced', 'disabled'))
-        throw refused('state', 'state is testing, enforced or disabled')
+      if (!matchingOption(state, 'testing', 'enforced', 'disabled'))
+        throw invalidFieldError('state', 'state is testing, enforced or disabled')
       const route = 'PATCH /orgs/:org/admin/network-ranges/:id'
       return (await call(route, { org, id: range }, { body: { state } })).range
     },
@@ -125,7 +133,7 @@ export function governanceRepository(
 
     policies: async (org) => (await call('GET /orgs/:org/admin/policies', { org })).policies,
     async createPolicy(org, input) {
-      const body = cleanPolicy(input)
+      const body = checkPolicy(input)
       return (await told(org, call('POST /orgs/:org/admin/policies', { org }, { body }))).policy
     },
     async setPolicyEnabled(org, policy, enabled) {
@@ -139,24 +147,25 @@ export function governanceRepository(
       hooks.retry(String(org))
     },
     async setGuestExpiration(org, given, expiresAt) {
-      const userIds = [...new Set(texts(given).filter(Boolean))]
-      if (userIds.length === 0) throw refused('userIds', t('Choose the guests'))
-      if (expiresAt !== null && !Number.isFinite(expiresAt)) throw refused('expiresAt', t('Choose a date'))
+      const userIds = [...new Set(toStringList(given).filter(Boolean))]
+      if (userIds.length === 0) throw invalidFieldError('userIds', t('Choose the guests'))
+      if (expiresAt !== null && !Number.isFinite(expiresAt))
+        throw invalidFieldError('expiresAt', t('Choose a date'))
       await call('PUT /orgs/:org/admin/guests/expiration', { org }, { body: { userIds, expiresAt } })
     },
 
     ekm: (org) => call('GET /orgs/:org/admin/key-management', { org }),
     async enableEkm(org, input) {
-      if (input?.source !== 'managed') throw refused('source', 'source is managed')
+      if (input?.source !== 'managed') throw invalidFieldError('source', 'source is managed')
       return call('PUT /orgs/:org/admin/key-management', { org }, { body: { source: 'managed' } })
     },
     encryptNext: (org) => call('POST /orgs/:org/admin/key-management/encrypt-next', { org }),
     developerLogs: async (org, query) =>
-      (await call('GET /orgs/:org/admin/developer-logs', { org }, { query: logQuery(query) })).meta,
+      (await call('GET /orgs/:org/admin/developer-logs', { org }, { query: toLogQuery(query) })).meta,
 
     idps: async (org) => (await call('GET /orgs/:org/admin/identity/idps', { org })).idps,
     async saveIdp(org, tenant, input) {
-      const body = cleanNamedProvider(input, tenant !== null)
+      const body = checkNamedProvider(input, tenant !== null)
       const saving =
         tenant === null
           ? call('POST /orgs/:org/admin/identity/idps', { org }, { body })
@@ -173,7 +182,7 @@ export function governanceRepository(
       void (await call('DELETE /orgs/:org/admin/identity/idps/:tenant/scim-token', { org, tenant })),
     async mapDomain(org, domain, tenantId) {
       if (tenantId !== null && (typeof tenantId !== 'string' || !tenantId))
-        throw refused('tenantId', t('Choose an identity provider'))
+        throw invalidFieldError('tenantId', t('Choose an identity provider'))
       const route = 'PUT /orgs/:org/admin/domains/:name/idp'
       const mapping = call(route, { org, name: domain }, { body: { tenantId } })
       const answer = await told(org, mapping)

@@ -12,27 +12,27 @@ export interface OrgCloud {
   readonly userId: string | null
   /** Returns the signed-in user's local copies of shared files: local file keys, by the files' keys at the service. */
   copies(): Promise<Map<string, string>>
-  copyOf(key: string): string | null
+  localCopyOf(key: string): string | null
   /**
    * Returns a local copy's name if it was renamed on this device and the service doesn't have the name yet. Otherwise
    * null.
    */
   unsentName(fileKey: string): string | null
   /** Called with each list of files from the service, because files may have been renamed. */
-  listed(files: readonly OrgFile[]): Promise<void>
+  updateFileNames(files: readonly OrgFile[]): Promise<void>
   /**
    * Waits until a running upload of a local file has ended. Returns the file's key at the service, or null if it isn't
    * shared.
    */
-  settledRoomKey(fileKey: string): Promise<string | null>
+  keyAfterUpload(fileKey: string): Promise<string | null>
   newRoomKey(base: string): string
   /**
    * Moves a file from `createOrgFile` to its place in the organisation. Throws if the service refuses this. While the
    * service can't be reached, it is tried again in the background.
    */
-  createdInto(fileKey: string): Promise<void>
+  placeNewFile(fileKey: string): Promise<void>
   /** Uploads a local file. `register` first creates the file at the service. */
-  share<T>(
+  uploadFile<T>(
     fileKey: string,
     key: string,
     register: (key: string, name: string) => Promise<T>,
@@ -49,17 +49,17 @@ export interface OrgHost {
   saveCache(uid: string, orgId: string, cache: OrgCache | null): Promise<void>
   now(): number
   /** Resolves after the time that users should wait for the service at most, if outdated data can be shown instead. */
-  patience(): Promise<null>
+  afterMaxWait(): Promise<null>
   log: Log
   getMeta(fileKey: string): FileMeta | null
   setFileSpace(fileKey: string, space: FileSpace): Promise<void>
   /** Creates a file for an organisation. Until the service has it, it is a draft of the signed-in user. */
   createOrgFile(input: { name: string; into: OrgDestination; editorType?: EditorType }): Promise<FileMeta>
   /** Returns the signed-in user's new files for this folder that aren't in the service's lists yet. */
-  waitingFor(place: Pick<FileSpace, 'orgId' | 'projectId'>): FileMeta[]
+  newFilesFor(place: Pick<FileSpace, 'orgId' | 'projectId'>): FileMeta[]
   /**
    * Deletes a local file that was just created. If the user has already opened or changed it, it stays as an ordinary
    * local file.
    */
-  deleteUntouched(fileKey: string): Promise<void>
+  deleteUnlessUsed(fileKey: string): Promise<void>
 }

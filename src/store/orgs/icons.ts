@@ -7,27 +7,29 @@ import {
   isStoreError,
   THUMBNAIL_URL,
 } from '../../shared/store/index.ts'
-import { invalid } from '../workspace/rules.ts'
-import type { AccountOrgs } from './account.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import type { AccountOrgCaches } from './account.ts'
 import type { OrgCloud } from './host.ts'
 
 /** Maximum number of cached icons. The oldest is dropped first. */
 const MAX_CACHED_ICONS = 200
 
 /** Checks an image that the user wants to upload as an icon. */
-export function iconBytes(value: unknown): Uint8Array {
-  if (!(value instanceof Uint8Array) || value.length === 0) throw invalid("an icon is an image's bytes")
-  if (value.length > ICON_MAX_BYTES) throw invalid(t('The image is larger than 1 MB'))
-  if (!detectImageType(value)) throw invalid(t('Only PNG, JPEG, WebP and GIF images can be used as an icon'))
+export function checkIcon(value: unknown): Uint8Array {
+  if (!(value instanceof Uint8Array) || value.length === 0)
+    throw invalidInputError("an icon is an image's bytes")
+  if (value.length > ICON_MAX_BYTES) throw invalidInputError(t('The image is larger than 1 MB'))
+  if (!detectImageType(value))
+    throw invalidInputError(t('Only PNG, JPEG, WebP and GIF images can be used as an icon'))
   return value
 }
 
 /**
  * Loads an icon or thumbnail from the service and returns it as a data URL, or null. Other URLs are never requested.
  */
-export async function iconData(
+export async function loadIconAsDataUrl(
   cloud: Pick<OrgCloud, 'client'>,
-  account: AccountOrgs | null,
+  account: AccountOrgCaches | null,
   path: unknown,
 ): Promise<string | null> {
   if (typeof path !== 'string') return null

@@ -9,9 +9,9 @@ import {
   type OrgFolderLocation,
   StoreError,
 } from '../../shared/store/index.ts'
-import { type OrgDestination, placeOf } from '../cloud/drafts/place.ts'
+import { draftStateOf, type OrgDestination } from '../cloud/drafts/place.ts'
 import { refusalCode } from '../cloud/refusals.ts'
-import { invalid, newFileName } from '../workspace/rules.ts'
+import { checkNewFileName, invalidInputError } from '../workspace/rules.ts'
 import type { OrgService } from './service.ts'
 
 /**
@@ -22,12 +22,12 @@ export const isPendingUpload = (error: unknown): boolean =>
   isStoreError(error) && (error.detail as { pendingUpload?: unknown } | undefined)?.pendingUpload === true
 
 /** Checks where an imported file should go. Returns null for a local folder. */
-export function cleanOrgPlace(value: unknown): OrgFolderLocation | null {
+export function checkImportPlace(value: unknown): OrgFolderLocation | null {
   if (value == null) return null
   const { orgId, projectId = null } = value as Record<string, unknown>
   const isPlace =
     typeof orgId === 'string' && orgId !== '' && (projectId === null || typeof projectId === 'string')
-  if (!isPlace) throw invalid('bad import place')
+  if (!isPlace) throw invalidInputError('bad import place')
   return { orgId, projectId: projectId as string | null }
 }
 
@@ -42,7 +42,7 @@ async function uploadNewFile<T>(
   register: (key: string, name: string) => Promise<T>,
 ): Promise<T> {
   try {
-    return await cloud.share(fileKey, key, async (key, name) => {
+    return await cloud.uploadFile(fileKey, key, async (key, name) => {
       try {
         return await register(key, name)
       } catch (error) {
@@ -54,14 +54,14 @@ async function uploadNewFile<T>(
   } catch (error) {
     if (!isPendingUpload(error))
       await host
-        .deleteUntouched(fileKey)
+        .deleteUnlessUsed(fileKey)
         .catch((reason) => host.log('warn', `org: removing the unregistered copy ${fileKey} failed`, reason))
     throw error
   }
 }
 
 /** Describes a new local file in the form of the service's file lists. */
-export const madeHere = (
+export const listEntryOfNewFile = (
   { fileKey, name, editorType, createdAt, updatedAt }: FileMeta,
   space: FileSpace,
   uid: string | null,
@@ -102,40 +102,40 @@ export async function createOrgFile(
   const { cloud, host } = service
   const { uid } = service.requireSession().account
   const meta = await host.createOrgFile({
-    name: newFileName(name),
+    name: checkNewFileName(name),
     into,
     ...(editorType === 'buzz' && { editorType }),
   })
   const { fileKey } = meta
   try {
-    await Promise.race([cloud.createdInto(fileKey), host.patience()])
+    await Promise.race([cloud.placeNewFile(fileKey), host.afterMaxWait()])
   } catch (error) {
     const goesOn =
       isStoreError(error) &&
       (error.code === 'offline' ||
         (error.code === 'unavailable' && refusalCode(error) !== 'capacity_reached'))
     if (!goesOn) {
-      await host.deleteUntouched(fileKey)
+      await host.deleteUnlessUsed(fileKey)
       throw error
     }
   }
   const now = host.getMeta(fileKey) ?? meta
   const key = String(now.space?.key ?? now.cloud?.key)
   if (!now.space) service.emit({ type: 'files.changed', orgId: into.orgId, projectId: into.projectId })
-  return { fileKey, file: madeHere(now, { ...into, key }, uid) }
+  return { fileKey, file: listEntryOfNewFile(now, { ...into, key }, uid) }
 }
 
 /** Adds new files that the service doesn't have yet to a list from the service. */
-export function withWaiting(
+export function withNewLocalFiles(
   service: OrgService,
   folder: Pick<FileSpace, 'orgId' | 'projectId'>,
   files: OrgFile[],
 ): OrgFile[] {
   const { cloud, host } = service
   const listed = new Set(files.map(({ key }) => key))
-  const waiting = host.waitingFor(folder).flatMap((meta) => {
-    const { key, into } = placeOf(meta)!
-    return key && !listed.has(key) ? madeHere(meta, { ...into!, key }, cloud.userId) : []
+  const waiting = host.newFilesFor(folder).flatMap((meta) => {
+    const { key, into } = draftStateOf(meta)!
+    return key && !listed.has(key) ? listEntryOfNewFile(meta, { ...into!, key }, cloud.userId) : []
   })
   return [...waiting, ...files]
 }

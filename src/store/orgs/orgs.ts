@@ -1,12 +1,12 @@
 import type { OrgGroup, OrgInfo } from '../../shared/cloud/orgs/records.ts'
 import { ASKED_SEATS } from '../../shared/cloud/orgs/records.ts'
 import type { FileRange, OrgPeople, OrgSearch, OrgsRepository } from '../../shared/store/index.ts'
-import { invalid } from '../workspace/rules.ts'
-import type { AccountOrgs } from './account.ts'
-import { isText, orgName, texts } from './arguments.ts'
-import { iconBytes, iconData } from './icons.ts'
-import { createOrgFile, withWaiting } from './new-files.ts'
-import { given, type Read, summaryOf } from './reads.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import type { AccountOrgCaches } from './account.ts'
+import { checkOrgName, isText, toStringList } from './arguments.ts'
+import { checkIcon, loadIconAsDataUrl } from './icons.ts'
+import { createOrgFile, withNewLocalFiles } from './new-files.ts'
+import { type CachedRequest, requireField, summaryOf } from './reads.ts'
 import type { OrgService } from './service.ts'
 
 const isFilesPart = (value: unknown): value is FileRange => {
@@ -15,14 +15,14 @@ const isFilesPart = (value: unknown): value is FileRange => {
 }
 
 /** Creates the interface for the user's organisations, with their members, groups and drafts. */
-export function orgsRepository(service: OrgService): OrgsRepository {
+export function createOrgsRepository(service: OrgService): OrgsRepository {
   const { cloud } = service
   const { client } = cloud
 
   /** Caches an organisation's new record, which the service returned after a change, and notifies pages. */
   async function changed(info: OrgInfo): Promise<OrgInfo> {
     const { account } = await service.session()
-    service.drop(account, info.id)
+    service.markChanged(account, info.id)
     const cache = account.cacheOf(info.id)
     Object.assign(cache, { info: structuredClone(info), summary: summaryOf(info) })
     account.freshAt.set(`${info.id}|info`, service.host.now())
@@ -34,13 +34,13 @@ export function orgsRepository(service: OrgService): OrgsRepository {
 
   async function left(orgId: string): Promise<void> {
     const { account } = await service.session()
-    await service.forget(account, orgId)
+    await service.deleteCache(account, orgId)
     service.emit({ type: 'orgs.changed' })
   }
 
   const groupsOf =
     (org: string) =>
-    (_: unknown, account: AccountOrgs): Read<OrgGroup[]> => ({
+    (_: unknown, account: AccountOrgCaches): CachedRequest<OrgGroup[]> => ({
       entry: 'groups',
       orgId: org,
       get: (cache) => cache.groups ?? undefined,
@@ -49,25 +49,25 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       },
       async fetch() {
         const { groups } = await client.call('GET /orgs/:org/groups', { params: { org } })
-        account.learnGroups(given(groups), org)
+        account.rememberGroups(requireField(groups), org)
         return groups
       },
       event: { type: 'org.updated', orgId: org },
     })
 
-  async function peopleOf(account: AccountOrgs, org: string, query = {}): Promise<OrgPeople> {
+  async function peopleOf(account: AccountOrgCaches, org: string, query = {}): Promise<OrgPeople> {
     const { people = [], groups = [] } = await client.call('GET /orgs/:org/people', {
       params: { org },
       query,
     })
-    account.learnGroups(groups as OrgGroup[], org)
+    account.rememberGroups(groups as OrgGroup[], org)
     return { people, groups: groups as OrgGroup[] }
   }
 
   /** Discards the cached lists of groups after a change, so that they are loaded again. */
   async function groupsChanged<T>(orgId: string | null, answer: T): Promise<T> {
     const { account } = await service.session()
-    service.drop(account, orgId, (cache) => Object.assign(cache, { groups: null, people: null }))
+    service.markChanged(account, orgId, (cache) => Object.assign(cache, { groups: null, people: null }))
     if (orgId) service.emit({ type: 'org.updated', orgId })
     return answer
   }
@@ -78,33 +78,33 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     get: (org) => service.read((reads) => reads.info(String(org))),
 
     async create(input) {
-      const name = orgName(input?.name, 'organization')
+      const name = checkOrgName(input?.name, 'organization')
       const importSharedFiles = input.importSharedFiles === true
       const { org } = await client.call('POST /orgs', {
         body: { name, ...(importSharedFiles && { importSharedFiles }) },
       })
-      return changed(given(org))
+      return changed(requireField(org))
     },
     async update(org, patch) {
-      const name = orgName(patch?.name, 'organization')
+      const name = checkOrgName(patch?.name, 'organization')
       const answer = await client.call('PATCH /orgs/:org', { params: { org: String(org) }, body: { name } })
-      return changed(given(answer.org))
+      return changed(requireField(answer.org))
     },
     async setIcon(org, image) {
-      const bytes = iconBytes(image)
+      const bytes = checkIcon(image)
       const answer = await client.call('PUT /orgs/:org/icon', {
         params: { org: String(org) },
         bytes,
       })
-      return changed(given(answer.org))
+      return changed(requireField(answer.org))
     },
     async removeIcon(org) {
       const answer = await client.call('DELETE /orgs/:org/icon', { params: { org: String(org) } })
-      return changed(given(answer.org))
+      return changed(requireField(answer.org))
     },
     async iconData(path) {
       const account = cloud.userId === null ? null : service.requireSession().account
-      return iconData(cloud, account, path)
+      return loadIconAsDataUrl(cloud, account, path)
     },
     async leave(org) {
       await client.call('DELETE /orgs/:org/me', { params: { org: String(org) } })
@@ -137,8 +137,8 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     },
 
     async drafts(org) {
-      const files = await service.withCopies(await service.read((reads) => reads.drafts(String(org))))
-      return withWaiting(service, { orgId: String(org), projectId: null }, files)
+      const files = await service.withLocalCopies(await service.read((reads) => reads.drafts(String(org))))
+      return withNewLocalFiles(service, { orgId: String(org), projectId: null }, files)
     },
     async trashedDrafts(org) {
       service.requireSession()
@@ -146,12 +146,15 @@ export function orgsRepository(service: OrgService): OrgsRepository {
         params: { org: String(org) },
         query: { trashed: '1' },
       })
-      return service.withCopies(given(files))
+      return service.withLocalCopies(requireField(files))
     },
     async trashed(org) {
       service.requireSession()
       const trash = await client.call('GET /orgs/:org/trash', { params: { org: String(org) } })
-      return { projects: given(trash.projects), files: await service.withCopies(given(trash.files)) }
+      return {
+        projects: requireField(trash.projects),
+        files: await service.withLocalCopies(requireField(trash.files)),
+      }
     },
     async createDraft(given, input) {
       return createOrgFile(service, input ?? {}, { orgId: String(given), teamId: null, projectId: null })
@@ -166,11 +169,13 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       if (wanted?.from === 0 && !cache?.allFiles) {
         const query = { limit: String(wanted.count) }
         const asked = client.call('GET /orgs/:org/files', { params: { org }, query }).catch(() => null)
-        const first = await (cache?.older?.allFiles ? Promise.race([asked, service.host.patience()]) : asked)
-        service.checkCurrent(session)
-        if (first?.files) return service.withCopies(first.files)
+        const first = await (cache?.older?.allFiles
+          ? Promise.race([asked, service.host.afterMaxWait()])
+          : asked)
+        service.requireCurrentSession(session)
+        if (first?.files) return service.withLocalCopies(first.files)
       }
-      return service.withCopies(await service.read((reads) => reads.allFiles(org, wanted)))
+      return service.withLocalCopies(await service.read((reads) => reads.allFiles(org, wanted)))
     },
     async search(org, text): Promise<OrgSearch> {
       service.requireSession()
@@ -178,12 +183,12 @@ export function orgsRepository(service: OrgService): OrgsRepository {
         params: { org: String(org) },
         query: { text: isText(text) ? text : '' },
       })
-      return { ...found, files: await service.withCopies(found.files ?? []) }
+      return { ...found, files: await service.withLocalCopies(found.files ?? []) }
     },
 
     async requestSeat(given, seat, note) {
       const org = String(given)
-      if (!ASKED_SEATS.includes(seat)) throw invalid(`bad seat ${seat}`)
+      if (!ASKED_SEATS.includes(seat)) throw invalidInputError(`bad seat ${seat}`)
       const text = isText(note) ? note.trim() : ''
       const { request } = await client.call('POST /orgs/:org/seat-requests', {
         params: { org },
@@ -191,7 +196,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       })
       if (request?.state === 'approved') {
         const { account } = await service.session()
-        service.drop(account, org, (cache) => {
+        service.markChanged(account, org, (cache) => {
           cache.info = null
         })
         service.emit({ type: 'orgs.changed' })
@@ -207,13 +212,13 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       const { group } = await client.call('POST /orgs/:org/groups', {
         params: { org },
         body: {
-          name: orgName(input?.name, 'group'),
+          name: checkOrgName(input?.name, 'group'),
           ...(isText(description) && { description }),
-          ...(Array.isArray(userIds) && { userIds: texts(userIds) }),
+          ...(Array.isArray(userIds) && { userIds: toStringList(userIds) }),
         },
       })
       const { account } = await service.session()
-      account.learnGroups([group], org)
+      account.rememberGroups([group], org)
       return groupsChanged(org, group)
     },
     async updateGroup(given, patch) {
@@ -222,7 +227,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       const answer = await client.call('PATCH /groups/:group', {
         params: { group },
         body: {
-          ...(name !== undefined && { name: orgName(name, 'group') }),
+          ...(name !== undefined && { name: checkOrgName(name, 'group') }),
           ...(isText(description) && { description }),
         },
       })
@@ -232,7 +237,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       const group = String(given)
       const answer = await client.call('POST /groups/:group/members', {
         params: { group },
-        body: { add: texts(change?.add), remove: texts(change?.remove) },
+        body: { add: toStringList(change?.add), remove: toStringList(change?.remove) },
       })
       return groupsChanged(await orgOfGroup(group), answer.group)
     },

@@ -7,18 +7,26 @@ import {
   StoreError,
 } from '../../shared/store/index.ts'
 import { refusalCode } from '../cloud/refusals.ts'
-import { invalid } from '../workspace/rules.ts'
-import { invited, isText, memberRole, notFound, oneOf, orgName, texts } from './arguments.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import {
+  checkMemberRole,
+  checkOrgName,
+  inviteeOf,
+  isText,
+  matchingOption,
+  notFoundError,
+  toStringList,
+} from './arguments.ts'
 import { folderListKey } from './cache.ts'
-import { cameBack, eachFile, filesChanged } from './files-changed.ts'
-import { createOrgFile, isPendingUpload, withWaiting } from './new-files.ts'
-import { given } from './reads.ts'
+import { reloadRestoredFiles, requestForEachFile, updateFileLists } from './files-changed.ts'
+import { createOrgFile, isPendingUpload, withNewLocalFiles } from './new-files.ts'
+import { requireField } from './reads.ts'
 import type { OrgService } from './service.ts'
 
 const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name)
 
 /** Creates the interface for teams' folders and the files in them. */
-export function projectsRepository(service: OrgService): ProjectsRepository {
+export function createProjectsRepository(service: OrgService): ProjectsRepository {
   const { cloud, host } = service
   const { client } = cloud
   const at = (id: unknown) => ({ params: { project: String(id) } })
@@ -31,8 +39,8 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
     folder: OrgProject | null,
   ): Promise<void> {
     const { account } = await service.session()
-    if (folder) account.learnProjects([folder])
-    service.drop(account, account.orgOfTeam(teamId), (cache) => {
+    if (folder) account.rememberFolders([folder])
+    service.markChanged(account, account.orgOfTeam(teamId), (cache) => {
       for (const [list, folders] of Object.entries(cache.projects))
         if (folders.some((each) => each.id === id))
           cache.projects[list] = folders.filter((each) => each.id !== id)
@@ -44,21 +52,21 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
     service.emit({ type: 'projects.changed', teamId, parentId })
   }
   const withRecord = async (answer: { project: OrgProject }): Promise<OrgProject> => {
-    const project = given(answer.project)
+    const project = requireField(answer.project)
     await foldersChanged(project.teamId, project.parentId, project.id, project)
     return project
   }
   async function withWaitingIn(projectId: string, files: readonly OrgFile[]): Promise<OrgFile[]> {
     const orgId = (await service.session()).account.orgOfProject(projectId)
-    const listed = await service.withCopies(files)
-    return orgId ? withWaiting(service, { orgId, projectId }, listed) : listed
+    const listed = await service.withLocalCopies(files)
+    return orgId ? withNewLocalFiles(service, { orgId, projectId }, listed) : listed
   }
   const teamBefore = (id: string) => service.teamOfProject(id).catch(() => null)
 
   async function membersChanged(id: string, answer: { members: OrgMember[] }): Promise<OrgMember[]> {
     const { account } = await service.session()
-    const members = given(answer.members)
-    service.drop(account, account.orgOfProject(id), (cache) => {
+    const members = requireField(answer.members)
+    service.markChanged(account, account.orgOfProject(id), (cache) => {
       cache.projectMembers[id] = structuredClone(members)
     })
     const teamId = account.teamOfProject(id)
@@ -78,9 +86,9 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
 
     async create(teamId, input) {
       const { parentId } = input ?? {}
-      const access = oneOf(input?.access, 'inherited', 'limited')
+      const access = matchingOption(input?.access, 'inherited', 'limited')
       const body = {
-        name: orgName(input?.name, 'folder'),
+        name: checkOrgName(input?.name, 'folder'),
         ...(isText(parentId) && { parentId }),
         ...(access && { access }),
       }
@@ -89,9 +97,9 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
       )
     },
     async update(id, patch) {
-      const access = oneOf(patch?.access, 'inherited', 'limited')
+      const access = matchingOption(patch?.access, 'inherited', 'limited')
       const body = {
-        ...(patch?.name !== undefined && { name: orgName(patch.name, 'folder') }),
+        ...(patch?.name !== undefined && { name: checkOrgName(patch.name, 'folder') }),
         ...(access && { access }),
       }
       return withRecord(await client.call('PATCH /projects/:project', { ...at(id), body }))
@@ -102,7 +110,8 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
         ...at(id),
         body: { teamId: String(to?.teamId ?? ''), parentId: isText(to?.parentId) ? to.parentId : null },
       })
-      if (before && before !== given(project).teamId) await foldersChanged(before, null, project.id, project)
+      if (before && before !== requireField(project).teamId)
+        await foldersChanged(before, null, project.id, project)
       return withRecord({ project })
     },
     async trash(id) {
@@ -118,7 +127,7 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
     },
 
     async invite(id, invitation) {
-      const body = { ...invited(invitation ?? {}), role: memberRole(invitation?.role) }
+      const body = { ...inviteeOf(invitation ?? {}), role: checkMemberRole(invitation?.role) }
       return membersChanged(
         String(id),
         await client.call('PUT /projects/:project/members', { ...at(id), body }),
@@ -127,7 +136,7 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
     async setMember(id, principal, role) {
       const answer = await client.call('PATCH /projects/:project/members/:principal', {
         params: { project: String(id), principal: String(principal) },
-        body: { role: memberRole(role) },
+        body: { role: checkMemberRole(role) },
       })
       return membersChanged(String(id), answer)
     },
@@ -158,36 +167,38 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
       const orgId = teamId && (await service.orgOfTeam(teamId))
       const move = async (key: string) => {
         await client.call('POST /files/:key/move', { params: { key }, body: { projectId } })
-        const copy = cloud.copyOf(key)
+        const copy = cloud.localCopyOf(key)
         const space = copy && host.getMeta(copy)?.space
         if (space) await host.setFileSpace(copy, { orgId: orgId ?? space.orgId, key, teamId, projectId })
       }
-      await eachFile(texts(keys), move, (done) => filesChanged(service, done, { to: projectId }))
+      await requestForEachFile(toStringList(keys), move, (done) =>
+        updateFileLists(service, done, { to: projectId }),
+      )
     },
 
     async moveLocalFile(fileKey, given, content) {
       const { snapshot, headSeq, duplicateOf } = content ?? {}
       if (!(snapshot instanceof Uint8Array) || !Number.isInteger(headSeq))
-        throw invalid('moving a file needs its snapshot and head seq')
+        throw invalidInputError('moving a file needs its snapshot and head seq')
       const meta = host.getMeta(String(fileKey))
-      if (!meta) throw notFound(t('No such file'))
-      if (meta.space) throw invalid(t('This file is in an organization already'))
+      if (!meta) throw notFoundError(t('No such file'))
+      if (meta.space) throw invalidInputError(t('This file is in an organization already'))
       const projectId = String(given)
       const teamId = await service.teamOfProject(projectId)
       const orgId = await service.orgOfTeam(teamId)
       const { account } = await service.session()
       const placed = async (key: string) => {
         await host.setFileSpace(meta.fileKey, { orgId, key, teamId, projectId })
-        service.drop(account, orgId, ({ files }) => delete files[projectId])
+        service.markChanged(account, orgId, ({ files }) => delete files[projectId])
         service.emit({ type: 'files.changed', orgId, projectId })
       }
-      const shared = await cloud.settledRoomKey(meta.fileKey)
+      const shared = await cloud.keyAfterUpload(meta.fileKey)
       const key = shared ?? cloud.newRoomKey(meta.fileKey)
       const body = { name: meta.name, editorType: meta.editorType, orgId, projectId }
       try {
         if (shared !== null) await client.call('POST /files', { body: { key, ...body } })
         else
-          await cloud.share(
+          await cloud.uploadFile(
             meta.fileKey,
             key,
             (key, name) =>
@@ -208,37 +219,37 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
     },
 
     trashFiles: (keys) =>
-      eachFile(
-        texts(keys),
+      requestForEachFile(
+        toStringList(keys),
         (key) => client.call('POST /files/:key/trash', { params: { key } }),
-        (done) => filesChanged(service, done),
+        (done) => updateFileLists(service, done),
       ),
     restoreFiles: (keys) =>
-      eachFile(
-        texts(keys),
+      requestForEachFile(
+        toStringList(keys),
         (key) => client.call('POST /files/:key/restore', { params: { key } }),
-        (done) => cameBack(service, done),
+        (done) => reloadRestoredFiles(service, done),
       ),
     deleteFilesForever: (keys) =>
-      eachFile(
-        texts(keys),
+      requestForEachFile(
+        toStringList(keys),
         async (key) => {
           try {
             await client.call('DELETE /files/:key', { params: { key } })
           } catch (error) {
             // another user has restored the file, which the cached lists don't show yet
-            if (refusalCode(error) === 'not_trashed') await cameBack(service, [key])
+            if (refusalCode(error) === 'not_trashed') await reloadRestoredFiles(service, [key])
             throw error
           }
         },
-        (done) => filesChanged(service, done),
+        (done) => updateFileLists(service, done),
       ),
     async trashed(team) {
       service.requireSession()
       const { projects = [], files = [] } = await client.call('GET /teams/:team/trash', {
         params: { team: String(team) },
       })
-      return { projects, files: await service.withCopies(files) }
+      return { projects, files: await service.withLocalCopies(files) }
     },
   }
 }

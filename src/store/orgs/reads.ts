@@ -12,15 +12,15 @@ import {
   type TeamPage,
   type TeamRequest,
 } from '../../shared/store/index.ts'
-import type { AccountOrgs } from './account.ts'
-import { DRAFTS, folderListKey, type OrgCache } from './cache.ts'
+import type { AccountOrgCaches } from './account.ts'
+import { DRAFTS_KEY, folderListKey, type OrgCache } from './cache.ts'
 import type { OrgCloud } from './host.ts'
 
 /**
  * Describes a response of the service that is cached: how to request it, where it is stored, and which event reports a
  * change.
  */
-export interface Read<T> {
+export interface CachedRequest<T> {
   entry: string
   /**
    * The organisation that the response belongs to. If this isn't known, it is null, and `place` finds it in the
@@ -44,7 +44,7 @@ export interface Read<T> {
 /**
  * Returns a required field of a response, and throws if it is missing. A missing list must not look like an empty one.
  */
-export function given<T>(value: T | null | undefined): T {
+export function requireField<T>(value: T | null | undefined): T {
   if (value == null)
     throw new StoreError('unavailable', t('The server gave an answer that this version doesn’t understand'))
   return value
@@ -73,20 +73,20 @@ const emptyWhenRefused = <T>(read: Promise<T[]>): Promise<T[]> =>
   })
 
 /** Defines how each kind of data about organisations is requested and cached. */
-export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountOrgs) {
+export function createCachedRequests({ client }: Pick<OrgCloud, 'client'>, account: AccountOrgCaches) {
   const folders = async (team: string, parent?: string | null) => {
     const query = parent ? { parent } : {}
     const { projects } = await client.call('GET /teams/:team/projects', { params: { team }, query })
-    account.learnProjects(given(projects), account.orgOfTeam(team))
+    account.rememberFolders(requireField(projects), account.orgOfTeam(team))
     return projects
   }
   const filesOf = async (project: string) =>
-    given((await client.call('GET /projects/:project/files', { params: { project } })).files)
+    requireField((await client.call('GET /projects/:project/files', { params: { project } })).files)
   const membersOf = async (project: string) =>
-    given((await client.call('GET /projects/:project/members', { params: { project } })).members)
+    requireField((await client.call('GET /projects/:project/members', { params: { project } })).members)
 
   const reads = {
-    info: (org: string): Read<OrgInfo> => ({
+    info: (org: string): CachedRequest<OrgInfo> => ({
       entry: 'info',
       orgId: org,
       get: (cache) => cache.info ?? undefined,
@@ -94,34 +94,34 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
         cache.info = info ?? null
         if (info) cache.summary = summaryOf(info)
       },
-      fetch: async () => given((await client.call('GET /orgs/:org', { params: { org } })).org),
+      fetch: async () => requireField((await client.call('GET /orgs/:org', { params: { org } })).org),
       event: { type: 'org.updated', orgId: org },
     }),
 
-    teams: (org: string, filter: 'mine' | 'browse'): Read<OrgTeam[]> => ({
+    teams: (org: string, filter: 'mine' | 'browse'): CachedRequest<OrgTeam[]> => ({
       entry: `teams:${filter}`,
       orgId: org,
       get: ({ teams }) => teams[filter],
       set: ({ teams }, list) => setOrDelete(teams, filter, list),
       async fetch() {
         const { teams } = await client.call('GET /orgs/:org/teams', { params: { org }, query: { filter } })
-        account.learnTeams(given(teams), org)
+        account.rememberTeams(requireField(teams), org)
         return teams
       },
       event: { type: 'teams.changed', orgId: org },
     }),
 
-    team: (team: string): Read<OrgTeam> => ({
+    team: (team: string): CachedRequest<OrgTeam> => ({
       entry: `team:${team}`,
       orgId: account.orgOfTeam(team),
       get: (cache) => cache.team[team],
       set: (cache, record) => setOrDelete(cache.team, team, record),
-      fetch: async () => given((await client.call('GET /teams/:team', { params: { team } })).team),
+      fetch: async () => requireField((await client.call('GET /teams/:team', { params: { team } })).team),
       event: { type: 'team.updated', teamId: team },
       place: ({ orgId }) => orgId,
     }),
 
-    folders: (team: string, parent: string | null): Read<OrgProject[]> => ({
+    folders: (team: string, parent: string | null): CachedRequest<OrgProject[]> => ({
       entry: `projects:${folderListKey(team, parent)}`,
       orgId: account.orgOfTeam(team),
       get: ({ projects }) => projects[folderListKey(team, parent)],
@@ -130,21 +130,21 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       event: { type: 'projects.changed', teamId: team, parentId: parent },
     }),
 
-    folder: (project: string): Read<OrgProject> => ({
+    folder: (project: string): CachedRequest<OrgProject> => ({
       entry: `project:${project}`,
       orgId: account.orgOfProject(project),
       get: (cache) => cache.project[project],
       set: (cache, record) => setOrDelete(cache.project, project, record),
       async fetch() {
         const answer = await client.call('GET /projects/:project', { params: { project } })
-        account.learnProjects([given(answer.project)])
+        account.rememberFolders([requireField(answer.project)])
         return answer.project
       },
       event: folderEvent(project, null),
       place: ({ teamId }) => account.orgOfTeam(teamId),
     }),
 
-    files: (org: string | null, project: string): Read<OrgFile[]> => ({
+    files: (org: string | null, project: string): CachedRequest<OrgFile[]> => ({
       entry: `files:${project}`,
       orgId: org,
       get: ({ files }) => files[project],
@@ -155,17 +155,18 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       files: (list) => list,
     }),
 
-    drafts: (org: string): Read<OrgFile[]> => ({
+    drafts: (org: string): CachedRequest<OrgFile[]> => ({
       entry: 'drafts',
       orgId: org,
-      get: ({ files }) => files[DRAFTS],
-      set: ({ files }, list) => setOrDelete(files, DRAFTS, list && withoutCopies(list)),
-      fetch: async () => given((await client.call('GET /orgs/:org/drafts', { params: { org } })).files),
+      get: ({ files }) => files[DRAFTS_KEY],
+      set: ({ files }, list) => setOrDelete(files, DRAFTS_KEY, list && withoutCopies(list)),
+      fetch: async () =>
+        requireField((await client.call('GET /orgs/:org/drafts', { params: { org } })).files),
       event: { type: 'files.changed', orgId: org, projectId: null },
       files: (list) => list,
     }),
 
-    allFiles: (org: string, part?: FileRange): Read<OrgFile[]> => ({
+    allFiles: (org: string, part?: FileRange): CachedRequest<OrgFile[]> => ({
       entry: 'allfiles',
       orgId: org,
       get: (cache) => cache.allFiles ?? undefined,
@@ -173,31 +174,32 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
         cache.allFiles = list ? withoutCopies(list) : null
       },
       part: part && ((list) => list.slice(part.from, part.from + part.count)),
-      fetch: async () => given((await client.call('GET /orgs/:org/files', { params: { org } })).files),
+      fetch: async () => requireField((await client.call('GET /orgs/:org/files', { params: { org } })).files),
       event: { type: 'files.changed', orgId: org, projectId: null },
       files: (list) => list,
     }),
 
-    members: (team: string): Read<OrgMember[]> => ({
+    members: (team: string): CachedRequest<OrgMember[]> => ({
       entry: `members:${team}`,
       orgId: account.orgOfTeam(team),
       get: ({ teamMembers }) => teamMembers[team],
       set: ({ teamMembers }, list) => setOrDelete(teamMembers, team, list),
-      fetch: async () => given((await client.call('GET /teams/:team/members', { params: { team } })).members),
+      fetch: async () =>
+        requireField((await client.call('GET /teams/:team/members', { params: { team } })).members),
       event: { type: 'team.updated', teamId: team },
     }),
 
-    requests: (team: string): Read<TeamRequest[]> => ({
+    requests: (team: string): CachedRequest<TeamRequest[]> => ({
       entry: `requests:${team}`,
       orgId: account.orgOfTeam(team),
       get: ({ requests }) => requests[team],
       set: ({ requests }, list) => setOrDelete(requests, team, list),
       fetch: async () =>
-        given((await client.call('GET /teams/:team/requests', { params: { team } })).requests),
+        requireField((await client.call('GET /teams/:team/requests', { params: { team } })).requests),
       event: { type: 'team.updated', teamId: team },
     }),
 
-    folderMembers: (project: string): Read<OrgMember[]> => ({
+    folderMembers: (project: string): CachedRequest<OrgMember[]> => ({
       entry: `pmembers:${project}`,
       orgId: account.orgOfProject(project),
       get: ({ projectMembers }) => projectMembers[project],
@@ -207,7 +209,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
     }),
 
     /** A team with its folders, members and requests to join, in one request. */
-    teamPage: (team: string): Read<TeamPage> => {
+    teamPage: (team: string): CachedRequest<TeamPage> => {
       const list = folderListKey(team, null)
       return {
         entry: `teampage:${team}`,
@@ -232,8 +234,8 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
             },
           )
           const whole = page ?? (await teamPageByParts(team))
-          account.learnTeams([whole.team], whole.team.orgId)
-          account.learnProjects(whole.folders, whole.team.orgId)
+          account.rememberTeams([whole.team], whole.team.orgId)
+          account.rememberFolders(whole.folders, whole.team.orgId)
           return whole
         },
         event: { type: 'team.updated', teamId: team },
@@ -243,7 +245,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
     },
 
     /** A folder with its subfolders, files and members, in one request. */
-    folderPage: (project: string): Read<ProjectPage> => {
+    folderPage: (project: string): CachedRequest<ProjectPage> => {
       const listOf = (teamId: string) => folderListKey(teamId, project)
       const orgId = account.orgOfProject(project)
       return {
@@ -274,7 +276,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
           )
           const whole = page ?? (await folderPageByParts(project))
           const org = whole.team?.orgId ?? account.orgOfTeam(whole.project.teamId) ?? orgId
-          account.learnProjects([whole.project, ...whole.folders], org)
+          account.rememberFolders([whole.project, ...whole.folders], org)
           return whole
         },
         event:
@@ -324,4 +326,4 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
 
   return reads
 }
-export type OrgReads = ReturnType<typeof orgReads>
+export type OrgReads = ReturnType<typeof createCachedRequests>

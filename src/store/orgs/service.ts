@@ -5,17 +5,17 @@ import { Emitter } from '../../shared/store/emitter.ts'
 import { isStoreError, type OrgEvent, type OrgSummary, StoreError } from '../../shared/store/index.ts'
 import type { OrgNotice } from '../notifications/service.ts'
 import { SerialQueue } from '../queue.ts'
-import { AccountOrgs } from './account.ts'
-import { emptyCache, keepOlder, type OrgCache, readCache, withOlder } from './cache.ts'
+import { AccountOrgCaches } from './account.ts'
+import { checkSavedCache, emptyCache, keepAsOutdated, type OrgCache, withOutdatedEntries } from './cache.ts'
 import type { OrgCloud, OrgHost } from './host.ts'
-import { given, type OrgReads, orgReads, type Read } from './reads.ts'
+import { type CachedRequest, createCachedRequests, type OrgReads, requireField } from './reads.ts'
 
 /** How long a response counts as up to date, in ms. */
 const FRESH_MS = 15_000
 const ORG_LIST = '|orgs'
 
 export interface OrgSession {
-  account: AccountOrgs
+  account: AccountOrgCaches
   reads: OrgReads
 }
 
@@ -47,7 +47,7 @@ export class OrgService {
   }
 
   /** Called when notifications may have been missed. Cached data then no longer counts as up to date. */
-  missed(): void {
+  handleMissedNotices(): void {
     this.#session?.account.freshAt.clear()
     void this.notice({ what: 'orgs' }).catch(() => {})
   }
@@ -57,8 +57,8 @@ export class OrgService {
     const uid = this.cloud.userId
     if (uid === null) return null
     if (this.#session?.account.uid !== uid) {
-      const account = new AccountOrgs(uid)
-      this.#session = { account, reads: orgReads(this.cloud, account) }
+      const account = new AccountOrgCaches(uid)
+      this.#session = { account, reads: createCachedRequests(this.cloud, account) }
     }
     return this.#session
   }
@@ -73,23 +73,23 @@ export class OrgService {
   async session(): Promise<OrgSession> {
     const session = this.requireSession()
     await this.#load(session.account)
-    this.checkCurrent(session)
+    this.requireCurrentSession(session)
     return session
   }
 
-  checkCurrent(session: OrgSession): void {
+  requireCurrentSession(session: OrgSession): void {
     if (session !== this.#currentSession()) throw new StoreError('stale', 'the account changed meanwhile')
   }
 
-  #load(account: AccountOrgs): Promise<void> {
+  #load(account: AccountOrgCaches): Promise<void> {
     account.loaded ??= (async () => {
       const { host } = this
       const { uid } = account
       for (const orgId of await host.cachedOrgIds(uid).catch(() => [])) {
-        const cache = readCache(await host.loadCache(uid, orgId).catch(() => null), orgId, uid)
+        const cache = checkSavedCache(await host.loadCache(uid, orgId).catch(() => null), orgId, uid)
         if (!cache) continue
         account.caches.set(orgId, cache)
-        account.learnFrom(cache)
+        account.rememberIdsFrom(cache)
       }
     })()
     return account.loaded
@@ -99,7 +99,7 @@ export class OrgService {
    * Returns cached data, even if it is old, and updates it in the background. Waits for the service only if there is
    * none.
    */
-  async read<T>(selectRequest: (reads: OrgReads, account: AccountOrgs) => Read<T>): Promise<T> {
+  async read<T>(selectRequest: (reads: OrgReads, account: AccountOrgCaches) => CachedRequest<T>): Promise<T> {
     const session = await this.session()
     const { account, reads } = session
     const read = selectRequest(reads, account)
@@ -114,7 +114,7 @@ export class OrgService {
     const key = cacheKeyOf(read)
     let answer = account.loading.get(key) as Promise<T> | undefined
     if (!answer) {
-      const writes = account.writes(read.orgId)
+      const writes = account.changeCount(read.orgId)
       answer = read.fetch().then(async (got) => {
         await this.#store(account, read, got, writes)
         return got
@@ -125,11 +125,11 @@ export class OrgService {
       }
       answer.then(done, done)
     }
-    const older = cache && read.get(withOlder(cache))
+    const older = cache && read.get(withOutdatedEntries(cache))
     const got = answered(
       older === undefined ? await answer : await this.#responseOrOutdated(session, read, answer, older),
     )
-    this.checkCurrent(session)
+    this.requireCurrentSession(session)
     return got
   }
 
@@ -139,12 +139,12 @@ export class OrgService {
    */
   async #responseOrOutdated<T>(
     { account }: OrgSession,
-    read: Read<T>,
+    read: CachedRequest<T>,
     answer: Promise<T>,
     older: T,
   ): Promise<T> {
     let isLate = false
-    const late = this.host.patience().then(() => {
+    const late = this.host.afterMaxWait().then(() => {
       isLate = true
       return older
     })
@@ -168,8 +168,13 @@ export class OrgService {
    * Caches a response, unless the organisation was changed since the request. Returns whether the response differs from
    * the cached one.
    */
-  async #store<T>(account: AccountOrgs, read: Read<T>, answer: T, writes: number): Promise<boolean> {
-    if (account.writes(read.orgId) !== writes) return false
+  async #store<T>(
+    account: AccountOrgCaches,
+    read: CachedRequest<T>,
+    answer: T,
+    writes: number,
+  ): Promise<boolean> {
+    if (account.changeCount(read.orgId) !== writes) return false
     const orgId = read.orgId ?? read.place?.(answer) ?? null
     if (orgId === null) return false
     const now = this.host.now()
@@ -178,11 +183,11 @@ export class OrgService {
     const cache = account.cacheOf(orgId)
     const before = read.get(cache)
     read.set(cache, structuredClone(answer))
-    if (cache.older) keepOlder(cache, withOlder(cache))
+    if (cache.older) keepAsOutdated(cache, withOutdatedEntries(cache))
     const isNews = before === undefined || !sameValue(before, read.get(cache))
     if (isNews) void this.save(account, orgId)
     // update local copies first, so that pages find them in their new folders when they are notified
-    await this.placeCopies(read.files?.(answer) ?? [])
+    await this.updateLocalCopies(read.files?.(answer) ?? [])
     return isNews
   }
 
@@ -190,11 +195,11 @@ export class OrgService {
    * Loads data from the service again and notifies pages if it has changed. Errors are handled here, so the returned
    * promise never rejects.
    */
-  refresh<T>({ account }: OrgSession, read: Read<T>, isSilent = false): Promise<void> {
+  refresh<T>({ account }: OrgSession, read: CachedRequest<T>, isSilent = false): Promise<void> {
     const key = cacheKeyOf(read)
     const running = account.refreshing.get(key)
     if (running) return running
-    const writes = account.writes(read.orgId)
+    const writes = account.changeCount(read.orgId)
     const tell = () => {
       if (read.event && !isSilent && this.#session?.account === account) this.emit(read.event)
     }
@@ -210,7 +215,7 @@ export class OrgService {
           if (this.#session?.account === account) this.emit({ type: 'cache.stale', orgId, offline: true })
         } else if ((code === 'not-found' || code === 'forbidden') && orgId) {
           const cache = account.caches.get(orgId)
-          if (!cache || account.writes(orgId) !== writes) return
+          if (!cache || account.changeCount(orgId) !== writes) return
           read.set(cache, undefined)
           delete cache.older
           void this.save(account, orgId)
@@ -228,21 +233,25 @@ export class OrgService {
    * Marks an organisation's cached data as outdated after a change. `change` updates the parts of which the new state
    * is known.
    */
-  drop(account: AccountOrgs, orgId: string | null, change: (cache: OrgCache) => void = () => {}): void {
+  markChanged(
+    account: AccountOrgCaches,
+    orgId: string | null,
+    change: (cache: OrgCache) => void = () => {},
+  ): void {
     if (orgId === null) return
-    account.wrote(orgId)
+    account.markOrgOutdated(orgId)
     const cache = account.caches.get(orgId)
     if (!cache) return
     // copy the cached lists first, because `change` modifies them
-    const before = withOlder(cache)
+    const before = withOutdatedEntries(cache)
     cache.allFiles = null
     change(cache)
-    keepOlder(cache, before)
+    keepAsOutdated(cache, before)
     void this.save(account, orgId)
   }
 
   /** Saves an organisation's cached data to disk. Does nothing if it was deleted in the meantime. */
-  save(account: AccountOrgs, orgId: string): Promise<void> {
+  save(account: AccountOrgCaches, orgId: string): Promise<void> {
     const { host } = this
     const { uid } = account
     const name = `${uid}/${orgId}`
@@ -262,13 +271,13 @@ export class OrgService {
   }
 
   /** Resolves when all cached data is saved. */
-  async saved(): Promise<void> {
+  async whenSaved(): Promise<void> {
     await Promise.all([...this.#saving.values()].map(({ line }) => line.idle()))
   }
 
   /** Deletes the cached data of an organisation that the user no longer belongs to. */
-  forget(account: AccountOrgs, orgId: string): Promise<void> {
-    account.wrote(orgId)
+  deleteCache(account: AccountOrgCaches, orgId: string): Promise<void> {
+    account.markOrgOutdated(orgId)
     account.caches.delete(orgId)
     const saving = this.#saving.get(`${account.uid}/${orgId}`)
     const drop = () => this.host.saveCache(account.uid, orgId, null)
@@ -284,12 +293,12 @@ export class OrgService {
     const kept = [...account.caches.values()].flatMap(({ summary }) => summary ?? [])
     if (kept.length > 0) {
       const freshAt = account.freshAt.get(ORG_LIST) ?? Number.NEGATIVE_INFINITY
-      if (freshAt + FRESH_MS < this.host.now()) void this.refreshList(session)
+      if (freshAt + FRESH_MS < this.host.now()) void this.refreshOrgList(session)
       return structuredClone(kept).sort(byName)
     }
     try {
       const orgs = await this.#requestOrgList(account)
-      this.checkCurrent(session)
+      this.requireCurrentSession(session)
       return structuredClone(orgs)
     } catch (error) {
       if (isStoreError(error) && error.code === 'offline') return []
@@ -297,23 +306,23 @@ export class OrgService {
     }
   }
 
-  async #requestOrgList(account: AccountOrgs): Promise<OrgSummary[]> {
-    const writes = account.writes(null)
-    const orgs = given((await this.cloud.client.call('GET /orgs', {})).orgs)
-    if (account.writes(null) === writes) this.#storeOrgList(account, orgs)
+  async #requestOrgList(account: AccountOrgCaches): Promise<OrgSummary[]> {
+    const writes = account.changeCount(null)
+    const orgs = requireField((await this.cloud.client.call('GET /orgs', {})).orgs)
+    if (account.changeCount(null) === writes) this.#storeOrgList(account, orgs)
     return orgs
   }
 
-  refreshList({ account }: OrgSession, isSilent = false): Promise<void> {
+  refreshOrgList({ account }: OrgSession, isSilent = false): Promise<void> {
     const running = account.refreshing.get(ORG_LIST)
     if (running) return running
-    const writes = account.writes(null)
+    const writes = account.changeCount(null)
     const isCurrent = () => this.#session?.account === account
     const refreshing = this.cloud.client
       .call('GET /orgs', {})
       .then(({ orgs }) => {
-        if (account.writes(null) !== writes) return
-        if (this.#storeOrgList(account, given(orgs)) && !isSilent && isCurrent())
+        if (account.changeCount(null) !== writes) return
+        if (this.#storeOrgList(account, requireField(orgs)) && !isSilent && isCurrent())
           this.emit({ type: 'orgs.changed' })
       })
       .catch((error) => {
@@ -326,7 +335,7 @@ export class OrgService {
     return refreshing
   }
 
-  #storeOrgList(account: AccountOrgs, orgs: readonly OrgSummary[]): boolean {
+  #storeOrgList(account: AccountOrgCaches, orgs: readonly OrgSummary[]): boolean {
     account.freshAt.set(ORG_LIST, this.host.now())
     let isNews = false
     for (const org of orgs) {
@@ -340,7 +349,7 @@ export class OrgService {
     for (const orgId of [...account.caches.keys()]) {
       if (listed.has(orgId)) continue
       isNews = true
-      void this.forget(account, orgId)
+      void this.deleteCache(account, orgId)
     }
     return isNews
   }
@@ -365,7 +374,7 @@ export class OrgService {
   }
 
   /** Adds the keys of local copies to a list of files, and names that the service doesn't have yet. */
-  async withCopies<F extends { key: string }>(
+  async withLocalCopies<F extends { key: string }>(
     files: readonly F[],
   ): Promise<(F & { fileKey: string | null })[]> {
     const copies = await this.cloud.copies()
@@ -380,9 +389,9 @@ export class OrgService {
    * Updates the names and folders of local copies after files were renamed or moved elsewhere. `files` must come
    * directly from the service, not from the cache.
    */
-  async placeCopies(files: readonly OrgFile[]): Promise<void> {
+  async updateLocalCopies(files: readonly OrgFile[]): Promise<void> {
     if (files.length === 0) return
-    await this.cloud.listed(files)
+    await this.cloud.updateFileNames(files)
     const copies = await this.cloud.copies()
     for (const { key, orgId, teamId, projectId } of files) {
       const fileKey = copies.get(key)
@@ -415,7 +424,7 @@ export class OrgService {
       string | null,
     ]
     const cache = orgId ? account.caches.get(orgId) : undefined
-    const renew = <T>(read: Read<T>) => {
+    const renew = <T>(read: CachedRequest<T>) => {
       // a running request may return the state from before the change
       account.refreshing.delete(cacheKeyOf(read))
       return this.refresh(session, read, true)
@@ -424,7 +433,7 @@ export class OrgService {
     switch (String(what).replace(/\.(changed|updated)$/, '')) {
       case 'orgs':
         account.refreshing.delete(ORG_LIST)
-        await this.refreshList(session, true)
+        await this.refreshOrgList(session, true)
         this.emit({ type: 'orgs.changed' })
         return
       case 'org':
@@ -442,7 +451,7 @@ export class OrgService {
       case 'team': {
         if (!teamId) return
         const org = orgId ?? account.orgOfTeam(teamId)
-        this.drop(account, org)
+        this.markChanged(account, org)
         this.emit({ type: 'team.updated', teamId })
         if (org) this.emit({ type: 'teams.changed', orgId: org })
         return
@@ -450,9 +459,9 @@ export class OrgService {
       case 'projects': {
         if (!teamId) return
         const org = orgId ?? account.orgOfTeam(teamId)
-        this.drop(account, org)
+        this.markChanged(account, org)
         if (org) {
-          account.learnTeams([{ id: teamId }], org)
+          account.rememberTeams([{ id: teamId }], org)
           await renew(reads.folders(teamId, parentId))
         }
         this.emit({ type: 'projects.changed', teamId, parentId })
@@ -460,13 +469,13 @@ export class OrgService {
       }
       case 'files':
         if (!orgId) return
-        account.expire(cacheKeyOf(reads.allFiles(orgId)))
+        account.markEntryOutdated(cacheKeyOf(reads.allFiles(orgId)))
         await renew(projectId ? reads.files(orgId, projectId) : reads.drafts(orgId))
         this.emit({ type: 'files.changed', orgId, projectId })
         return
     }
     if (!orgId) return this.emit({ type: 'orgs.changed' })
-    this.drop(account, orgId, (cache) => {
+    this.markChanged(account, orgId, (cache) => {
       const { uid, savedAt, summary } = cache
       Object.assign(cache, { ...emptyCache(orgId, uid), savedAt, summary })
     })
@@ -475,5 +484,6 @@ export class OrgService {
   }
 }
 
-const cacheKeyOf = ({ orgId, entry }: Pick<Read<unknown>, 'orgId' | 'entry'>) => `${orgId ?? ''}|${entry}`
+const cacheKeyOf = ({ orgId, entry }: Pick<CachedRequest<unknown>, 'orgId' | 'entry'>) =>
+  `${orgId ?? ''}|${entry}`
 const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name)

@@ -14,7 +14,7 @@ import { StoreError } from '../../shared/store/index.ts'
  * Functions that check an organisation's login and security settings from a page, before they are sent to the service.
  */
 
-export const refused = (field: string, message: string) =>
+export const invalidFieldError = (field: string, message: string) =>
   new StoreError('invalid', message, { code: 'invalid', field })
 
 const TEXT_LIMITS = {
@@ -26,17 +26,17 @@ const TEXT_LIMITS = {
 } as const
 const LONGEST_IDP_NAME = 100
 
-export function cleanProvider(value: unknown): Record<string, string> {
+export function checkProvider(value: unknown): Record<string, string> {
   const input = isObject(value) ? value : {}
   const { provider, signing } = input
   if (typeof provider !== 'string' || !Object.hasOwn(IDP_PROVIDER_LABEL, provider))
-    throw refused('provider', t('Choose an identity provider'))
+    throw invalidFieldError('provider', t('Choose an identity provider'))
   const body: Record<string, string> = { provider }
   for (const [field, longest] of Object.entries(TEXT_LIMITS)) {
     const text = input[field]
     if (typeof text !== 'string' || text === '') continue
     // reject a text that is too long instead of shortening it: half a certificate is useless
-    if (text.length > longest) throw refused(field, t('That is too long'))
+    if (text.length > longest) throw invalidFieldError(field, t('That is too long'))
     body[field] = text
   }
   if (signing === 'assertion' || signing === 'assertion_or_response') body.signing = signing
@@ -47,29 +47,29 @@ export function cleanProvider(value: unknown): Record<string, string> {
  * Checks the settings of one of several identity providers, which have names. For an existing provider, a new name
  * alone is enough.
  */
-export function cleanNamedProvider(value: unknown, exists: boolean): Record<string, string> {
+export function checkNamedProvider(value: unknown, exists: boolean): Record<string, string> {
   const input = isObject(value) ? value : {}
   const name = typeof input.name === 'string' ? input.name.trim().slice(0, LONGEST_IDP_NAME) : undefined
   if (exists && input.provider === undefined && name !== undefined) return { name }
-  return { ...cleanProvider(input), ...(name !== undefined && { name }) }
+  return { ...checkProvider(input), ...(name !== undefined && { name }) }
 }
 
-export function cleanDomain(value: unknown): string {
+export function checkDomain(value: unknown): string {
   const domain = typeof value === 'string' ? normalizeDomain(value) : null
-  if (domain === null) throw refused('domain', t('Enter a domain like example.com'))
+  if (domain === null) throw invalidFieldError('domain', t('Enter a domain like example.com'))
   return domain
 }
 
-export function cleanPolicy(value: unknown) {
+export function checkPolicy(value: unknown) {
   const input = isObject(value) ? value : {}
   const [title, text] = [input.title, input.text].map((each) => (typeof each === 'string' ? each.trim() : ''))
   const { audience, cadence } = input
   const isKey = <Labels extends object>(labels: Labels, key: unknown): key is keyof Labels & string =>
     typeof key === 'string' && Object.hasOwn(labels, key)
-  if (!title || title.length > POLICY_TITLE_MAX) throw refused('title', t('Enter a title'))
-  if (!text || text.length > POLICY_TEXT_MAX) throw refused('text', t("Enter the policy's text"))
-  if (!isKey(POLICY_AUDIENCE_LABEL, audience)) throw refused('audience', t('Choose who must agree'))
-  if (!isKey(POLICY_CADENCE_LABEL, cadence)) throw refused('cadence', t('Choose how often'))
+  if (!title || title.length > POLICY_TITLE_MAX) throw invalidFieldError('title', t('Enter a title'))
+  if (!text || text.length > POLICY_TEXT_MAX) throw invalidFieldError('text', t("Enter the policy's text"))
+  if (!isKey(POLICY_AUDIENCE_LABEL, audience)) throw invalidFieldError('audience', t('Choose who must agree'))
+  if (!isKey(POLICY_CADENCE_LABEL, cadence)) throw invalidFieldError('cadence', t('Choose how often'))
   return { title, text, audience, cadence }
 }
 
@@ -85,7 +85,7 @@ const LOG_FILTERS = [
 const LONGEST_FILTER = 512
 const MOST_LOGS = 100
 
-export function logQuery(value: unknown): Record<string, string> {
+export function toLogQuery(value: unknown): Record<string, string> {
   const input = isObject(value) ? value : {}
   const query: Record<string, string> = {}
   for (const name of LOG_FILTERS) {

@@ -6,10 +6,10 @@ import {
   type TeamRequest,
   type TeamsRepository,
 } from '../../shared/store/index.ts'
-import { invited, memberRole, oneOf, orgName } from './arguments.ts'
+import { checkMemberRole, checkOrgName, inviteeOf, matchingOption } from './arguments.ts'
 import type { OrgCache } from './cache.ts'
-import { iconBytes } from './icons.ts'
-import { given } from './reads.ts'
+import { checkIcon } from './icons.ts'
+import { requireField } from './reads.ts'
 import type { OrgService } from './service.ts'
 
 /** What a change has made known about a team. */
@@ -47,25 +47,25 @@ function updateTeamInCache({ teams, ...cache }: OrgCache, id: string, teamChange
 }
 
 /** Creates the interface for an organisation's teams. */
-export function teamsRepository(service: OrgService): TeamsRepository {
+export function createTeamsRepository(service: OrgService): TeamsRepository {
   const { cloud } = service
   const { client } = cloud
 
   async function changed(id: string, news: TeamChange = {}): Promise<void> {
     const { account } = await service.session()
     const orgId = news.team?.orgId ?? account.orgOfTeam(id)
-    if (news.team && orgId) account.learnTeams([news.team], orgId)
-    service.drop(account, orgId, (cache) => updateTeamInCache(cache, id, news))
+    if (news.team && orgId) account.rememberTeams([news.team], orgId)
+    service.markChanged(account, orgId, (cache) => updateTeamInCache(cache, id, news))
     service.emit({ type: 'team.updated', teamId: id })
     if (orgId) service.emit({ type: 'teams.changed', orgId })
   }
   const withRecord = async (answer: { team: OrgTeam }): Promise<OrgTeam> => {
-    const team = given(answer.team)
+    const team = requireField(answer.team)
     await changed(team.id, { team })
     return team
   }
   const withMembers = async (id: string, answer: { members: OrgMember[] }): Promise<OrgMember[]> => {
-    const members = given(answer.members)
+    const members = requireField(answer.members)
     await changed(id, { members })
     return members
   }
@@ -81,7 +81,7 @@ export function teamsRepository(service: OrgService): TeamsRepository {
 
     async create(org, input) {
       const { workspaceId, orgAccess, visibility } = input ?? {}
-      const name = orgName(input?.name, 'team')
+      const name = checkOrgName(input?.name, 'team')
       return withRecord(
         await client.call('POST /orgs/:org/teams', {
           params: { org: String(org) },
@@ -97,7 +97,7 @@ export function teamsRepository(service: OrgService): TeamsRepository {
     update: async (id, patch) =>
       withRecord(await client.call('PATCH /teams/:team', { ...at(id), body: patch ?? {} })),
     async setIcon(id, image) {
-      const bytes = iconBytes(image)
+      const bytes = checkIcon(image)
       return withRecord(await client.call('PUT /teams/:team/icon', { ...at(id), bytes }))
     },
     removeIcon: async (id) => withRecord(await client.call('DELETE /teams/:team/icon', at(id))),
@@ -113,14 +113,14 @@ export function teamsRepository(service: OrgService): TeamsRepository {
 
     async invite(id, invitation) {
       const body = {
-        ...invited(invitation ?? {}),
-        role: memberRole(invitation?.role),
+        ...inviteeOf(invitation ?? {}),
+        role: checkMemberRole(invitation?.role),
         ...(invitation?.admin === true && { admin: true }),
       }
       return withMembers(String(id), await client.call('PUT /teams/:team/members', { ...at(id), body }))
     },
     async setMember(id, principal, change) {
-      const role = oneOf(change?.role, 'editor', 'viewer')
+      const role = matchingOption(change?.role, 'editor', 'viewer')
       const { admin } = change ?? {}
       const answer = await client.call('PATCH /teams/:team/members/:principal', {
         params: { team: String(id), principal: String(principal) },
@@ -149,7 +149,7 @@ export function teamsRepository(service: OrgService): TeamsRepository {
         params: { team: String(id), user: String(userId) },
         body: { approve: approve === true },
       })
-      await changed(String(id), { requests: given(requests) })
+      await changed(String(id), { requests: requireField(requests) })
       return requests
     },
   }

@@ -1,24 +1,24 @@
 import { type BlobsRepository, isBlobId, StoreError, sniffMime } from '../../shared/store/index.ts'
-import { type BlobStat, blobKind } from '../details.ts'
+import { type BlobStat, detectBlobKind } from '../details.ts'
 import { sha1Hex } from '../interchange.ts'
-import { invalid } from '../workspace/rules.ts'
-import { KEYS, type Picture, readRecord, settled, writeRecord } from './records.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import { KEYS, readRecord, type StoredImage, whenSavedToDisk, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 /** Stores images and other binary data in the browser, by their SHA-1 hash. Equal data is stored once. */
 export class PageBlobs implements BlobsRepository {
   /** Downloads a blob that isn't in this browser. Resolves to true when it has arrived. */
-  whenMissing: ((id: string) => Promise<boolean>) | null = null
+  downloadMissing: ((id: string) => Promise<boolean>) | null = null
 
   constructor(private readonly storage: KeyValueStorage) {}
 
   async put(bytes: Uint8Array, hint?: { mime?: string }) {
-    if (!(bytes instanceof Uint8Array)) throw invalid('a blob is bytes')
+    if (!(bytes instanceof Uint8Array)) throw invalidInputError('a blob is bytes')
     const sha1 = await sha1Hex(bytes)
     const mime = sniffMime(bytes, hint?.mime)
     const key = KEYS.blob(sha1)
-    if (!this.#has(key)) writeRecord(this.storage, key, { mime, bytes } satisfies Picture)
-    await settled(this.storage)
+    if (!this.#has(key)) writeRecord(this.storage, key, { mime, bytes } satisfies StoredImage)
+    await whenSavedToDisk(this.storage)
     return { sha1, size: bytes.length, mime }
   }
 
@@ -27,29 +27,29 @@ export class PageBlobs implements BlobsRepository {
   }
 
   async get(id: string): Promise<Uint8Array> {
-    if (!isBlobId(id)) throw invalid(`not a blob id: ${id}`)
+    if (!isBlobId(id)) throw invalidInputError(`not a blob id: ${id}`)
     const found = await this.read(id)
     if (found) return found.bytes
-    const late = (await this.whenMissing?.(id).catch(() => false)) ? await this.read(id) : null
+    const late = (await this.downloadMissing?.(id).catch(() => false)) ? await this.read(id) : null
     if (!late) throw new StoreError('not-found', `no blob ${id}`)
     return late.bytes
   }
 
   /** Returns a blob if it is in memory, without reading from disk. */
-  peek(id: string): Picture | null {
-    return readRecord<Picture>(this.storage.get(KEYS.blob(id)))
+  getFromMemory(id: string): StoredImage | null {
+    return readRecord<StoredImage>(this.storage.get(KEYS.blob(id)))
   }
 
-  async read(id: string): Promise<Picture | null> {
+  async read(id: string): Promise<StoredImage | null> {
     const key = KEYS.blob(id)
-    return readRecord<Picture>(
+    return readRecord<StoredImage>(
       this.storage.getAsync ? await this.storage.getAsync(key) : this.storage.get(key),
     )
   }
 
   async stat(id: string): Promise<BlobStat | null> {
     const picture = await this.read(id)
-    return picture && { size: picture.bytes.length, kind: blobKind(picture.bytes.subarray(0, 16)) }
+    return picture && { size: picture.bytes.length, kind: detectBlobKind(picture.bytes.subarray(0, 16)) }
   }
 
   #has(key: string): boolean {

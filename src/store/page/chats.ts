@@ -1,18 +1,18 @@
 import type { ChatTexts } from '../chats/service.ts'
-import { KEYS, settled } from './records.ts'
+import { KEYS, whenSavedToDisk } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
-export function chatsInPage(storage: KeyValueStorage): ChatTexts {
+export function createChatStorage(storage: KeyValueStorage): ChatTexts {
   const key = (fileKey: string, id: string) => `${KEYS.chats(fileKey)}${id}`
   return {
-    ids: async (fileKey) =>
+    listIds: async (fileKey) =>
       storage.keys(KEYS.chats(fileKey)).map((each) => each.slice(KEYS.chats(fileKey).length)),
     read: async (fileKey, id) => storage.get(key(fileKey, id)),
     async write(fileKey, id, text) {
       storage.set(key(fileKey, id), text)
-      await settled(storage)
+      await whenSavedToDisk(storage)
     },
-    async *everywhere(ids) {
+    async *readFromAllFiles(ids) {
       for (const each of storage.keys(KEYS.allChats)) {
         const id = each.slice(each.lastIndexOf('.') + 1)
         if (ids.has(id)) yield { id, text: storage.get(each) ?? '' }
@@ -20,13 +20,13 @@ export function chatsInPage(storage: KeyValueStorage): ChatTexts {
     },
     async remove(fileKey, id) {
       storage.remove(key(fileKey, id))
-      await settled(storage)
+      await whenSavedToDisk(storage)
     },
     async setAside(fileKey, id) {
       const text = storage.get(key(fileKey, id))
       storage.remove(key(fileKey, id))
       storage.set(`${KEYS.damagedChats(fileKey)}${id}`, text ?? '')
-      await settled(storage)
+      await whenSavedToDisk(storage)
     },
   }
 }

@@ -7,19 +7,19 @@ import {
   encodeMessage,
   SCHEMA_BINARY,
 } from '../../shared/schema/index.ts'
-import { type Cloud, cloudFor, type Outside } from '../cloud/cloud.ts'
-import type { Socket, SocketEvents, Time } from '../cloud/link-host.ts'
+import { type Cloud, createCloud, type Outside } from '../cloud/cloud.ts'
+import type { Socket, SocketEvents, TimeSource } from '../cloud/link-host.ts'
 import type { LinkRecord } from '../cloud/link-record.ts'
 import type { CloudState } from '../cloud/links.ts'
-import { servedWithCloud } from '../cloud/served.ts'
-import type { Journals, Workplace } from '../cloud/workplace.ts'
-import { cacheInMemory } from '../libraries/org/cache.ts'
-import { missedBy } from '../live/merge.ts'
-import { isHeld, oneAtATime } from './locks.ts'
-import { KEYS, readRecord, settled, writeRecord } from './records.ts'
-import type { MemoryStore } from './store.ts'
+import { addCloudToCalls } from '../cloud/served.ts'
+import type { CloudHost, Journals } from '../cloud/workplace.ts'
+import { createMemoryCache } from '../libraries/org/cache.ts'
+import { findMissedEntries } from '../live/merge.ts'
+import { isFileLocked, runExclusively } from './locks.ts'
+import { KEYS, readRecord, whenSavedToDisk, writeRecord } from './records.ts'
+import type { StoreInPage } from './store.ts'
 
-const time: Time = {
+const time: TimeSource = {
   now: () => performance.now(),
   after(ms, run) {
     const timer = setTimeout(run, ms)
@@ -52,38 +52,38 @@ const packSnapshot = (message: Uint8Array) =>
  * editor synchronises its own file.
  */
 export function connectPageCloud(
-  store: MemoryStore,
+  store: StoreInPage,
   role: 'home' | 'editor',
   outside: Partial<Outside> = {},
 ): Cloud {
-  const cloud = cloudFor(createPageWorkplace(store, role), { time, connect: openSocket, ...outside })
+  const cloud = createCloud(createPageWorkplace(store, role), { time, connect: openSocket, ...outside })
   globalThis.addEventListener?.('online', () => cloud.networkChanged())
   const links = KEYS.link('')
   store.storage.watch((key, value) => {
-    if (key.startsWith(links)) cloud.links.hearElsewhere(key.slice(links.length), readRecord(value))
+    if (key.startsWith(links)) cloud.links.noteLinkOfOtherPage(key.slice(links.length), readRecord(value))
   })
-  store.extension = { serve: (api) => servedWithCloud(api, cloud, store.ws) }
-  store.files.followed = async (fileKey, isOurs) => {
-    if (!isOurs) return cloud.links.leaveToOthers(fileKey)
+  store.extension = { serve: (api) => addCloudToCalls(api, cloud, store.ws) }
+  store.files.onSynchronisationChange = async (fileKey, isOurs) => {
+    if (!isOurs) return cloud.links.handOverToPage(fileKey)
     await store.storage.refresh?.(KEYS.link(fileKey))
-    await cloud.links.takeOver(fileKey)
+    await cloud.links.takeOverFromPage(fileKey)
   }
   return cloud
 }
 
-function createPageWorkplace(store: MemoryStore, role: 'home' | 'editor'): Workplace {
+function createPageWorkplace(store: StoreInPage, role: 'home' | 'editor'): CloudHost {
   const { ws, storage, files, documents, blobs, hosts, log } = store
   const links = createLinkStorage(store)
-  const blobPlace: Workplace['blobs'] = {
+  const blobPlace: CloudHost['blobs'] = {
     has: (ids) => blobs.has(ids),
     put: (bytes) => blobs.put(bytes),
     get: (id) => blobs.get(id),
     sizes: (ids) => Promise.all(ids.map(async (id) => (await blobs.stat(id))?.size ?? null)),
     get whenMissing() {
-      return blobs.whenMissing
+      return blobs.downloadMissing
     },
     set whenMissing(bring) {
-      blobs.whenMissing = bring
+      blobs.downloadMissing = bring
     },
   }
   return {
@@ -108,23 +108,23 @@ function createPageWorkplace(store: MemoryStore, role: 'home' | 'editor'): Workp
       set isSessionCountCurrent(isSessionCountCurrent) {
         files.isSessionCountCurrent = isSessionCountCurrent
       },
-      set late(late: Journals['late']) {
-        files.late = (change, data, file) =>
+      set correctionsForLateChange(late: Journals['correctionsForLateChange']) {
+        files.followLateChange = (change, data, file) =>
           late(
             change,
-            async () => missedBy(change, data.frames),
+            async () => findMissedEntries(change, data.frames),
             (without) => hosts.messagesWithout(file, data, without),
           )
       },
       changesAfter: (fileKey, after) => files.changesAfter(fileKey, after),
-      hasOwnAfter: async (fileKey, after) =>
+      hasOwnChangesAfter: async (fileKey, after) =>
         (await files.changesAfter(fileKey, after)).changes.some(({ kind }) => kind !== 'remote'),
-      flush: () => settled(storage),
+      flush: () => whenSavedToDisk(storage),
       merge: (fileKey, make) =>
         files.merge(fileKey, (file, data) => make((without) => hosts.messagesWithout(file, data, without))),
-      drawn: async () => ({}),
-      numbersOf: (fileKey) => files.numbersOf(fileKey),
-      takeNumbers: (fileKey, block) => files.takeNumbers(fileKey, block),
+      editSessionsOf: async () => ({}),
+      sessionNumbersOf: (fileKey) => files.sessionNumbersOf(fileKey),
+      saveSessionNumbers: (fileKey, block) => files.setSessionBlock(fileKey, block),
     },
     blobs: blobPlace,
     newFiles(drafts) {
@@ -145,7 +145,8 @@ function createPageWorkplace(store: MemoryStore, role: 'home' | 'editor'): Workp
       const picture = store.thumbnail(fileKey)
       return picture?.mime === 'image/png' ? picture.bytes : null
     },
-    create: ({ message: _, ...file }) => store.addFile({ ...file, folderId: null, isReceived: true }),
+    createSharedFile: ({ message: _, ...file }) =>
+      store.addFile({ ...file, folderId: null, isReceived: true }),
     createDraft: (file) =>
       store.addFile({
         ...file,
@@ -153,7 +154,7 @@ function createPageWorkplace(store: MemoryStore, role: 'home' | 'editor'): Workp
         snapshot: encodeMessage(newDocumentMessage({ thumbnail: true })),
       }),
     importFig: (bytes, name, space) => store.importFigBytes(bytes, name, null, space),
-    records(name) {
+    recordStorage(name) {
       const key = KEYS.service(name)
       const read = async () => {
         await storage.refresh?.(key)
@@ -162,9 +163,9 @@ function createPageWorkplace(store: MemoryStore, role: 'home' | 'editor'): Workp
       return {
         read,
         change: (change) =>
-          oneAtATime(name, async () => {
+          runExclusively(name, async () => {
             writeRecord(storage, key, change(await read()))
-            await settled(storage)
+            await whenSavedToDisk(storage)
           }),
       }
     },
@@ -190,16 +191,16 @@ function createPageWorkplace(store: MemoryStore, role: 'home' | 'editor'): Workp
     },
     fill: (fileKey, snapshot) => hosts.fillCloudFile(fileKey, snapshot),
     localLibraries: store.libraries,
-    libraryCache: cacheInMemory,
+    libraryCache: createMemoryCache,
     pack: packSnapshot,
-    unpack: (bytes) => hosts.decodePayload(bytes),
+    unpack: (bytes) => hosts.decodeLibraryAsset(bytes),
     sharing: {
       isMine: (fileKey) => files.isOpen(fileKey),
       follow: (fileKey) => files.follow(fileKey),
-      isTaken: async (fileKey) => files.isOpen(fileKey) || isHeld(fileKey),
+      isTaken: async (fileKey) => files.isOpen(fileKey) || isFileLocked(fileKey),
       followsDrafts: role === 'home',
       alone: (fileKey, task) =>
-        oneAtATime(`cloud:${fileKey}`, async () => {
+        runExclusively(`cloud:${fileKey}`, async () => {
           for (const prefix of [KEYS.meta(''), KEYS.link('')]) await storage.refresh?.(prefix)
           return task()
         }),
@@ -211,7 +212,7 @@ function createPageWorkplace(store: MemoryStore, role: 'home' | 'editor'): Workp
  * Loads and saves which local files are linked with which files at the service. Each link is a separate record. A page
  * writes only the links that it has changed, since other pages may change others.
  */
-function createLinkStorage({ storage }: MemoryStore) {
+function createLinkStorage({ storage }: StoreInPage) {
   /** How each file is linked with the cloud service, as this page last read or wrote it. */
   let known: Map<string, string> | null = null
   return {
@@ -239,7 +240,7 @@ function createLinkStorage({ storage }: MemoryStore) {
       }
       for (const fileKey of known?.keys() ?? []) if (!next.has(fileKey)) storage.remove(KEYS.link(fileKey))
       known = next
-      await settled(storage)
+      await whenSavedToDisk(storage)
     },
   }
 }

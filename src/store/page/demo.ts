@@ -7,7 +7,7 @@ import {
   type NodeChange,
   sessionIdOfDevice,
 } from '../../shared/schema/index.ts'
-import type { MemoryStore } from './store.ts'
+import type { StoreInPage } from './store.ts'
 
 type Rgb = [red: number, green: number, blue: number]
 
@@ -32,7 +32,7 @@ const POSITION_CHARACTERS = Array.from({ length: 95 }, (_, i) => String.fromChar
  * Returns `keyCount` position keys in ascending order. They are evenly spread, so that other layers can be inserted between
  * them.
  */
-export function rebalancedKeys(keyCount: number): string[] {
+export function evenPositionKeys(keyCount: number): string[] {
   let length = 1
   while (95 ** length < keyCount + 1) length++
   const space = 95 ** length
@@ -50,14 +50,14 @@ export function rebalancedKeys(keyCount: number): string[] {
 const TYPES = { frame: 'FRAME', ellipse: 'ELLIPSE', rect: 'ROUNDED_RECTANGLE' } as const
 
 /** Returns the nodes of a new document with these shapes on its first page. */
-export function demoDocument(
+export function createDemoNodes(
   shapes: readonly DemoShape[],
   sessionID = sessionIdOfDevice(1, 1),
 ): NodeChange[] {
   const nodes = newDocumentNodes()
   let localID = 0
   const add = (children: readonly DemoShape[], parent: GUID) => {
-    const positions = rebalancedKeys(children.length)
+    const positions = evenPositionKeys(children.length)
     for (const [i, shape] of children.entries()) {
       const guid = { sessionID, localID: ++localID }
       const [r, g, b] = shape.fill
@@ -87,7 +87,7 @@ const PADDING = 28
 const PAGE_COLOR = 'rgb(245,245,245)'
 
 /** Draws the shapes as an SVG image. */
-export function demoThumbnail(shapes: readonly DemoShape[], width = 400, height = 300): Uint8Array {
+export function drawDemoThumbnail(shapes: readonly DemoShape[], width = 400, height = 300): Uint8Array {
   const left = Math.min(...shapes.map((shape) => shape.x))
   const top = Math.min(...shapes.map((shape) => shape.y))
   const across = Math.max(...shapes.map((shape) => shape.x + shape.w)) - left
@@ -260,7 +260,7 @@ const FILES: DemoFile[] = [
 const DAY = 86_400_000
 
 /** Fills a new workspace with sample folders and files, one of them in Trash. */
-export async function seedDemoWorkspace(store: MemoryStore): Promise<void> {
+export async function seedDemoWorkspace(store: StoreInPage): Promise<void> {
   const { workspace } = store.api()
   const now = store.ws.clock.now()
   const work = await workspace.createFolder({ name: 'Client work', color: 'blue' })
@@ -277,11 +277,11 @@ export async function seedDemoWorkspace(store: MemoryStore): Promise<void> {
         type: 'NODE_CHANGES',
         sessionID: 0,
         ackID: 0,
-        nodeChanges: demoDocument(shapes),
+        nodeChanges: createDemoNodes(shapes),
         blobs: [],
       }),
       nextLocal: 2,
-      thumbnail: { bytes: demoThumbnail(shapes), mime: 'image/svg+xml' },
+      thumbnail: { bytes: drawDemoThumbnail(shapes), mime: 'image/svg+xml' },
       thumbSize: { width: 400, height: 300 },
     })
     keys.set(name, fileKey)

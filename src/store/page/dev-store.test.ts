@@ -13,13 +13,13 @@ import {
   writeBinarySchema,
 } from '../../shared/schema/index.ts'
 import type { FileChange, OpenedFile } from '../../shared/store/index.ts'
-import { createDevStore, type DevStore } from './dev-store.ts'
+import { createInPageStore, type InPageStore } from './dev-store.ts'
 import { KEYS } from './records.ts'
-import { type KeyValueStorage, memoryStorage } from './storage.ts'
+import { createMemoryStorage, type KeyValueStorage } from './storage.ts'
 
-const open: DevStore[] = []
-const start = (options: Parameters<typeof createDevStore>[0] = {}) => {
-  const store = createDevStore({ storage: 'memory', ...options })
+const open: InPageStore[] = []
+const start = (options: Parameters<typeof createInPageStore>[0] = {}) => {
+  const store = createInPageStore({ storage: 'memory', ...options })
   open.push(store)
   return store
 }
@@ -55,7 +55,7 @@ test('a page without a store process shows the demo workspace', async () => {
 })
 
 test('edits survive reloading the page, and session numbers aren’t used twice', async () => {
-  const storage = memoryStorage()
+  const storage = createMemoryStorage()
   const first = start({ storage, seed: false })
   const { fileKey } = await first.client.workspace.createFile({ name: ' Poster ' })
   const opened = await first.client.files.open(fileKey, { mode: 'edit', tabId: 't1' })
@@ -80,7 +80,7 @@ test('edits survive reloading the page, and session numbers aren’t used twice'
 
 test('keeps the changes of both pages that change a file’s record at the same time', async () => {
   const page = () => {
-    const storage = memoryStorage()
+    const storage = createMemoryStorage()
     const listeners: ((key: string, value: string | null) => void)[] = []
     const hear = (from: KeyValueStorage, key: string) => {
       const value = from.get(key)
@@ -99,7 +99,7 @@ test('keeps the changes of both pages that change a file’s record at the same 
   const { fileKey } = await first.client.workspace.createFile({ name: 'Poster' })
   for (const key of home.storage.keys('')) editor.storage.set(key, home.storage.get(key)!)
   const second = start({ storage: editor.storage, seed: false })
-  const record = ({ client }: DevStore) => client.workspace.getFile(fileKey)
+  const record = ({ client }: InPageStore) => client.workspace.getFile(fileKey)
   await record(second)
 
   await first.client.workspace.trash({ files: [fileKey] })
@@ -112,7 +112,7 @@ test('keeps the changes of both pages that change a file’s record at the same 
 })
 
 test('reads documents of an earlier version with the schema that it saved', async () => {
-  const storage = memoryStorage()
+  const storage = createMemoryStorage()
   const first = start({ storage, seed: false })
   const { fileKey } = await first.client.workspace.createFile({})
   const { sessionID } = await first.client.files.open(fileKey, { mode: 'edit' })
@@ -195,7 +195,7 @@ test('restores a version by adding a change', async () => {
 })
 
 test('acknowledges a change only when the full storage has space again', async () => {
-  const storage = memoryStorage()
+  const storage = createMemoryStorage()
   let full = false
   const flush = async () => {
     if (full) throw new DOMException('full', 'QuotaExceededError')
@@ -230,7 +230,7 @@ test('saves changes made right before closing the page once and in order, even i
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
   vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page))
   onTestFinished(() => void vi.unstubAllGlobals())
-  const storage = memoryStorage()
+  const storage = createMemoryStorage()
   const { client } = start({ storage, seed: false })
   const { fileKey } = await client.workspace.createFile({ name: 'Poster' })
   const { sessionID } = await client.files.open(fileKey, { mode: 'edit', tabId: 't1' })

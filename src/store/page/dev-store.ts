@@ -3,11 +3,11 @@ import type { Clock } from '../clock.ts'
 import type { Interchange } from '../interchange.ts'
 import { StoreServer } from '../server.ts'
 import { seedDemoWorkspace } from './demo.ts'
-import { oneAtATime } from './locks.ts'
-import { browserStorage, type KeyValueStorage, LEAVING, memoryStorage } from './storage.ts'
-import { MemoryStore } from './store.ts'
+import { runExclusively } from './locks.ts'
+import { createMemoryStorage, type KeyValueStorage, openLocalStorage, PAGE_CLOSE_EVENTS } from './storage.ts'
+import { StoreInPage } from './store.ts'
 
-export interface DevStoreOptions {
+export interface InPageStoreOptions {
   /** An existing client, whose calls wait until this store is open. */
   client?: StoreClient
   storage?: 'memory' | 'browser' | KeyValueStorage
@@ -20,12 +20,12 @@ export interface DevStoreOptions {
   seed?: boolean
   role?: Exclude<StoreRole, 'main'>
   /** Called before the store handles the first request. */
-  opened?: (store: MemoryStore) => void
+  opened?: (store: StoreInPage) => void
 }
 
-export interface DevStore {
+export interface InPageStore {
   client: StoreClient
-  ready: Promise<MemoryStore>
+  ready: Promise<StoreInPage>
   storage: Promise<KeyValueStorage>
   /** Returns a URL for the file's thumbnail, or null if it has none. */
   thumbnailUrl(fileKey: string): string | null
@@ -33,14 +33,14 @@ export interface DevStore {
   close(): void
 }
 
-export function objectUrl(bytes: Uint8Array, mime: string): string {
+export function createObjectUrl(bytes: Uint8Array, mime: string): string {
   if (typeof Blob === 'undefined' || !URL.createObjectURL) return bytesToDataUrl(bytes, mime)
   return URL.createObjectURL(new Blob([bytes.slice()], { type: mime }))
 }
 
 /** Opens a store inside the page, and returns a client that uses it in the same way as the store process. */
-export function createDevStore(options: DevStoreOptions = {}): DevStore {
-  let opened: MemoryStore | null = null
+export function createInPageStore(options: InPageStoreOptions = {}): InPageStore {
+  let opened: StoreInPage | null = null
   let server: StoreServer | null = null
   const thumbnails = new Map<string, { version: number; url: string }>()
   const images = new Map<string, string>()
@@ -53,8 +53,8 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
 
   const blobUrl = (sha1: string): string => {
     let url = images.get(sha1)
-    const blob = url ? null : opened?.blobs.peek(sha1)
-    if (blob) images.set(sha1, (url = objectUrl(blob.bytes, blob.mime)))
+    const blob = url ? null : opened?.blobs.getFromMemory(sha1)
+    if (blob) images.set(sha1, (url = createObjectUrl(blob.bytes, blob.mime)))
     else if (!url) void loadImage(sha1)
     return url ?? ''
   }
@@ -63,7 +63,7 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
   const loadImage = async (sha1: string) => {
     const blob = await opened?.blobs.read(sha1)
     if (!blob || images.has(sha1)) return
-    images.set(sha1, objectUrl(blob.bytes, blob.mime))
+    images.set(sha1, createObjectUrl(blob.bytes, blob.mime))
     opened?.serviceEvents.emit({ topic: 'blobs', d: { arrived: [sha1] } })
   }
 
@@ -77,7 +77,7 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
   const openStore = async () => {
     const chosen = chooseStorage(options)
     chosen.then(tellStorage, (error) => tellStorage(Promise.reject(error)))
-    return MemoryStore.open({
+    return StoreInPage.open({
       storage: await chosen,
       teamName: options.teamName,
       clock: options.clock,
@@ -88,14 +88,14 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
   let leave = () => {}
   const open = async () => {
     // if two pages find an empty storage at the same time, only one of them fills it
-    const store = await oneAtATime('open', openStore)
+    const store = await runExclusively('open', openStore)
     opened = store
     options.opened?.(store)
     store.thumbnails.on(forgetThumbnail)
     server = new StoreServer(store, { generation: 1 })
     const line = createInPageConnection()
     leave = line.deliverNow
-    for (const leaving of LEAVING) globalThis.addEventListener?.(leaving, leave)
+    for (const leaving of PAGE_CLOSE_EVENTS) globalThis.addEventListener?.(leaving, leave)
     server.connect(line.server, options.role ?? 'home')
     client.attach(line.client)
     return store
@@ -116,12 +116,12 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
       const picture = opened.thumbnail(fileKey)
       if (!picture) return null
       forgetThumbnail(fileKey)
-      const url = objectUrl(picture.bytes, picture.mime)
+      const url = createObjectUrl(picture.bytes, picture.mime)
       thumbnails.set(fileKey, { version, url })
       return url
     },
     close() {
-      for (const leaving of LEAVING) globalThis.removeEventListener?.(leaving, leave)
+      for (const leaving of PAGE_CLOSE_EVENTS) globalThis.removeEventListener?.(leaving, leave)
       client.close()
       server?.close()
       opened?.dispose()
@@ -173,8 +173,8 @@ function createInPageConnection() {
 async function chooseStorage({
   openStorage,
   storage = 'browser',
-}: DevStoreOptions): Promise<KeyValueStorage> {
+}: InPageStoreOptions): Promise<KeyValueStorage> {
   if (openStorage) return openStorage()
   if (typeof storage !== 'string') return storage
-  return (storage === 'browser' && browserStorage()) || memoryStorage()
+  return (storage === 'browser' && openLocalStorage()) || createMemoryStorage()
 }

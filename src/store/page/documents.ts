@@ -13,15 +13,15 @@ import { skipUsedSessions } from '../counters.ts'
 import type { Owner } from '../server.ts'
 import { checkEngineSnapshot } from '../snapshots.ts'
 import {
-  cleanVersionInput,
+  checkVersionInput,
+  createVersionRecord,
+  missingVersionError,
   type NewVersion,
-  noVersion,
-  openedVersion,
-  renamedVersion,
-  versionRecord,
+  versionAsOpenedFile,
+  withVersionTexts,
 } from '../versions.ts'
-import { type FileData, headOf, type PageFile, type PageFiles } from './files.ts'
-import { type FileRecord, KEYS, readMessage, settled, writeMessage, writeRecord } from './records.ts'
+import { type FileData, lastSeqOf, type PageFile, type PageFiles } from './files.ts'
+import { type FileRecord, KEYS, readMessage, whenSavedToDisk, writeMessage, writeRecord } from './records.ts'
 
 /** Longer journals are merged into the snapshot. Editors also send snapshots, which keep most journals much shorter. */
 const MAX_JOURNAL_CHANGES = 1000
@@ -42,7 +42,7 @@ export class PageDocuments {
    * separate, so that they can be sent.
    */
   #mayCompact(file: PageFile, data: FileData): boolean {
-    return (this.files.sentUpTo(file.key) ?? Number.POSITIVE_INFINITY) >= headOf(data)
+    return (this.files.sentUpTo(file.key) ?? Number.POSITIVE_INFINITY) >= lastSeqOf(data)
   }
 
   /** Returns the whole current document. Also merges the journal into the snapshot if possible. */
@@ -61,7 +61,7 @@ export class PageDocuments {
     message: Uint8Array,
     derivedDataVersion: number,
     blobRefs: Set<string>,
-    headSeq = headOf(data),
+    headSeq = lastSeqOf(data),
   ): Promise<void> {
     const { storage } = this.files.parts
     const old = data.record
@@ -81,7 +81,7 @@ export class PageDocuments {
     data.frames = []
     for (const frame of folded) storage.remove(KEYS.frame(file.key, frame.seq))
     if (old.snapshotSeq !== headSeq) storage.remove(KEYS.snapshot(file.key, old.snapshotSeq))
-    await settled(storage)
+    await whenSavedToDisk(storage)
   }
 
   /** Merges the journal into the snapshot if it has become long. Called after each change. */
@@ -96,17 +96,17 @@ export class PageDocuments {
   headSnapshot(fileKey: string): Promise<{ message: Uint8Array; record: FileRecord; seq: number }> {
     return this.files.run(fileKey, async (file, data) => {
       const message = await this.#compactedDocument(file, data)
-      return { message, record: data.record, seq: headOf(data) }
+      return { message, record: data.record, seq: lastSeqOf(data) }
     })
   }
 
   /** Replaces the document of a file that isn't open. The numbers of the journal continue. */
-  replace(fileKey: string, message: Uint8Array, table: NodeTable, nextLocal: number): Promise<void> {
+  replaceDocument(fileKey: string, message: Uint8Array, table: NodeTable, nextLocal: number): Promise<void> {
     return this.files.run(fileKey, async (file, data) => {
       if (file.sessions.size > 0) throw new StoreError('invalid', 'The file is open')
       data.record.nextLocal = Math.max(data.record.nextLocal, nextLocal)
       skipUsedSessions(data.record.block, table)
-      const next = headOf(data) + 1
+      const next = lastSeqOf(data) + 1
       await this.#replaceSnapshot(file, data, message, table.derivedDataVersion, table.imageHashes(), next)
     })
   }
@@ -118,8 +118,8 @@ export class PageDocuments {
   saveSnapshot(fileKey: string, save: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
     checkSnapshotSave(save)
     return this.files.run(fileKey, async (file, data) => {
-      file.sessions.require(save.sessionID, owner)
-      const seq = headOf(data)
+      file.sessions.requireOwnedSession(save.sessionID, owner)
+      const seq = lastSeqOf(data)
       if (seq !== save.headSeq || !this.#mayCompact(file, data)) return { adopted: false, seq }
       const { message, losses } = checkEngineSnapshot(save, await this.#currentTable(file, data))
       if (losses) {
@@ -142,9 +142,9 @@ export class PageDocuments {
     return this.files.run(fileKey, async (file, data) => {
       const snapshot = await this.#compactedDocument(file, data)
       const { storage, workspace } = this.files.parts
-      const version = versionRecord(input, {
+      const version = createVersionRecord(input, {
         now: workspace.clock.now(),
-        seq: headOf(data),
+        seq: lastSeqOf(data),
         sizeBytes: snapshot.length,
         blobRefs: data.record.blobRefs,
         derivedDataVersion: data.record.derivedDataVersion,
@@ -160,7 +160,7 @@ export class PageDocuments {
     const versions = await this.listVersions(fileKey)
     return this.addVersion(
       fileKey,
-      cleanVersionInput(input, (id) => versions.some((version) => version.id === id)),
+      checkVersionInput(input, (id) => versions.some((version) => version.id === id)),
     )
   }
 
@@ -170,7 +170,7 @@ export class PageDocuments {
     patch: { title?: string | null; description?: string | null },
   ): Promise<VersionRecord> {
     return this.files.run(fileKey, async (file, data) => {
-      const changed = renamedVersion(findVersion(data.record, id), patch)
+      const changed = withVersionTexts(findVersion(data.record, id), patch)
       data.record.versions = data.record.versions.map((version) => (version.id === id ? changed : version))
       await this.files.save(file, data)
       return structuredClone(changed)
@@ -178,7 +178,7 @@ export class PageDocuments {
   }
 
   /** Returns a version's record and its document. */
-  version(fileKey: string, id: string): Promise<{ record: VersionRecord; message: Uint8Array }> {
+  readVersion(fileKey: string, id: string): Promise<{ record: VersionRecord; message: Uint8Array }> {
     return this.files.run(fileKey, async (_, data) => {
       const record = findVersion(data.record, id)
       const message = await readMessage(this.files.parts.storage, KEYS.version(fileKey, id))
@@ -188,12 +188,12 @@ export class PageDocuments {
   }
 
   async openVersion(fileKey: string, id: string): Promise<OpenedFile> {
-    const { record, message } = await this.version(fileKey, id)
-    return openedVersion(this.files.parts.workspace.getMeta(fileKey), record, message)
+    const { record, message } = await this.readVersion(fileKey, id)
+    return versionAsOpenedFile(this.files.parts.workspace.getMeta(fileKey), record, message)
   }
 
   async restoreDiff(fileKey: string, id: string): Promise<Uint8Array> {
-    const { message } = await this.version(fileKey, id)
+    const { message } = await this.readVersion(fileKey, id)
     const target = NodeTable.fromMessage(decodeMessage(message))
     return this.files.run(fileKey, async (file, data) =>
       encodeMessage(changeToRestoreVersion(await this.#currentTable(file, data), target)),
@@ -203,6 +203,6 @@ export class PageDocuments {
 
 function findVersion(record: FileRecord, id: string): VersionRecord {
   const version = record.versions.find((each) => each.id === id)
-  if (!version) throw noVersion(id)
+  if (!version) throw missingVersionError(id)
   return version
 }

@@ -20,9 +20,9 @@ import {
   BatchLedger,
   checkBatch,
   checkBatchSize,
+  decodeChange,
   EditSessions,
-  type Journaled,
-  readChange,
+  type JournaledChange,
   UPDATED_AT_DEBOUNCE_MS,
 } from '../batches.ts'
 import type { HlcClock } from '../clock.ts'
@@ -31,19 +31,25 @@ import type { SessionBlock } from '../files/state.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
-import { BY_STORE, type Entry, type FromRoom, type LateChange, TreeKeeper } from '../tree-keeper.ts'
-import type { WorkspaceModel } from '../workspace/model.ts'
-import { invalid } from '../workspace/rules.ts'
-import { type FileLock, holdWhileUnedited, lockFile } from './locks.ts'
 import {
-  currentBytes,
+  type JournalEntryInput,
+  type LateChange,
+  type MergedChange,
+  STORE_CHANGE,
+  TreeRepairer,
+} from '../tree-keeper.ts'
+import type { WorkspaceModel } from '../workspace/model.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import { type FileLock, lockFile, lockWhileNotEdited } from './locks.ts'
+import {
   type FileRecord,
-  type Frame,
-  fileKeyOf,
+  fileKeyInStorageKey,
+  type JournalEntryRecord,
   KEYS,
   readMessage,
   readRecord,
-  settled,
+  toCurrentSchema,
+  whenSavedToDisk,
   writeMessage,
   writeRecord,
 } from './records.ts'
@@ -64,9 +70,9 @@ export interface PageFilesParts {
 export interface FileData {
   record: FileRecord
   /** Changes since the snapshot, oldest first. */
-  frames: Frame[]
+  frames: JournalEntryRecord[]
   ledger: BatchLedger
-  tree: TreeKeeper
+  tree: TreeRepairer
 }
 
 /** The state of a file in this page's memory. */
@@ -78,31 +84,31 @@ export class PageFile {
   /** Connections that view the file and receive its changes. */
   readonly viewers = new Set<Owner>()
   /** Ends the synchronisation for all viewers. */
-  stopFollowing: (() => void) | null = null
+  stopSynchronising: (() => void) | null = null
   /**
    * Whether this page synchronises the file for its viewers. Only one page does so, and only while no page is editing
    * the file.
    */
-  isFollowed = false
+  isSynchronisedHere = false
   undoHistory: { headSeq: number; bytes: Uint8Array } | null = null
   updatedAtTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(readonly key: string) {}
 }
 
-function readJournalEntry(storage: KeyValueStorage, text: string | null): Frame | null {
-  const frame = readRecord<Frame>(text)
-  return frame && { ...frame, message: currentBytes(storage, frame.message, frame.schema) }
+function readJournalEntry(storage: KeyValueStorage, text: string | null): JournalEntryRecord | null {
+  const frame = readRecord<JournalEntryRecord>(text)
+  return frame && { ...frame, message: toCurrentSchema(storage, frame.message, frame.schema) }
 }
 
-export const headOf = ({ record, frames }: FileData) => frames.at(-1)?.seq ?? record.snapshotSeq
+export const lastSeqOf = ({ record, frames }: FileData) => frames.at(-1)?.seq ?? record.snapshotSeq
 
 /**
  * Stores documents and journals in the browser's storage. A file can be edited in only one of the browser's pages at a
  * time.
  */
 export class PageFiles {
-  readonly changes = new Emitter<Journaled>()
+  readonly changes = new Emitter<JournaledChange>()
   /**
    * Returns the journal entry up to which the cloud service has all changes of a shared file, or null for other files.
    * Later entries are never merged into the snapshot.
@@ -114,11 +120,12 @@ export class PageFiles {
    */
   isSessionCountCurrent: (fileKey: string) => boolean = () => true
   /** Returns the changes that have to follow a late change, whose editor didn't have the latest ones yet. */
-  late: (change: LateChange, data: FileData, file: PageFile) => Promise<FromRoom[]> = async () => []
+  followLateChange: (change: LateChange, data: FileData, file: PageFile) => Promise<MergedChange[]> =
+    async () => []
   /**
    * Called when this page starts to synchronise a file for its viewers (true), or when another page takes over (false).
    */
-  followed: (fileKey: string, isOurs: boolean) => Promise<void> = async () => {}
+  onSynchronisationChange: (fileKey: string, isOurs: boolean) => Promise<void> = async () => {}
   #files = new Map<string, PageFile>()
 
   constructor(readonly parts: PageFilesParts) {}
@@ -136,7 +143,7 @@ export class PageFiles {
   /** Whether this page is editing the file, or synchronising it for viewers. */
   isOpen(fileKey: string): boolean {
     const file = this.#files.get(fileKey)
-    return !!file && (file.sessions.size > 0 || file.isFollowed)
+    return !!file && (file.sessions.size > 0 || file.isSynchronisedHere)
   }
 
   /** Runs a task with a file's data, after all earlier tasks for that file. */
@@ -152,30 +159,31 @@ export class PageFiles {
     const record = readRecord<FileRecord>(storage.get(KEYS.file(file.key)))
     if (!record) throw new StoreError('corrupt', "This file's data is missing")
     const ledger = new BatchLedger()
-    for (const [id, last] of Object.entries(record.lastBatchSeq)) ledger.raise(Number(id), last)
-    const frames: Frame[] = []
+    for (const [id, last] of Object.entries(record.lastBatchSeq)) ledger.markSavedUpTo(Number(id), last)
+    const frames: JournalEntryRecord[] = []
     for (const key of storage.keys(KEYS.frames(file.key)).sort()) {
       const frame = readJournalEntry(storage, storage.get(key))
       // changes after a missing one may not fit the document
       if (!frame || frame.seq > (frames.at(-1)?.seq ?? record.snapshotSeq) + 1) break
       if (frame.seq <= record.snapshotSeq) continue
       frames.push(frame)
-      if (frame.sessionID) ledger.note(frame.sessionID, frame.batchSeq, { seq: frame.seq, hlc: frame.hlc })
+      if (frame.sessionID)
+        ledger.addAcknowledgement(frame.sessionID, frame.batchSeq, { seq: frame.seq, hlc: frame.hlc })
     }
     if (frames.length > 0) hlc.observe(frames.at(-1)!.hlc)
-    file.data = { record, frames, ledger, tree: new TreeKeeper() }
+    file.data = { record, frames, ledger, tree: new TreeRepairer() }
     return file.data
   }
 
   async save(file: PageFile, data: FileData): Promise<void> {
     writeRecord(this.parts.storage, KEYS.file(file.key), data.record)
-    await settled(this.parts.storage)
+    await whenSavedToDisk(this.parts.storage)
   }
 
   async open(fileKey: string, options: OpenOptions, owner: Owner): Promise<OpenedFile> {
     const { workspace } = this.parts
     const mode = options.mode === 'edit' ? 'edit' : 'view'
-    if (mode === 'edit' && workspace.isHidden(workspace.getMeta(fileKey))) {
+    if (mode === 'edit' && workspace.isInTrash(workspace.getMeta(fileKey))) {
       throw new StoreError('trashed', 'This file is in Trash')
     }
     const file = this.file(fileKey)
@@ -192,14 +200,14 @@ export class PageFiles {
   }
 
   async #startSession(file: PageFile, options: OpenOptions, owner: Owner): Promise<number> {
-    file.sessions.requireFree()
+    file.sessions.requireNoOtherSession()
     await this.#lockForEditing(file)
     try {
       const data = this.#load(file)
       const isCounted = this.isSessionCountCurrent(file.key)
       const sessionID = isCounted ? await this.#nextSession(file, data) : randomSessionId()
       file.sessions.add(sessionID, owner, options.tabId)
-      data.tree.begin(sessionID)
+      data.tree.sessionStarted(sessionID)
       return sessionID
     } catch (error) {
       this.#releaseLock(file)
@@ -228,12 +236,12 @@ export class PageFiles {
   #follow(file: PageFile, owner: Owner) {
     file.viewers.add(owner)
     const tell = (isOurs: boolean) => {
-      file.isFollowed = isOurs
-      return this.followed(file.key, isOurs).catch((error) =>
+      file.isSynchronisedHere = isOurs
+      return this.onSynchronisationChange(file.key, isOurs).catch((error) =>
         this.parts.log('error', `${file.key}: what is drawn in it doesn't come`, error),
       )
     }
-    file.stopFollowing ??= holdWhileUnedited(file.key, {
+    file.stopSynchronising ??= lockWhileNotEdited(file.key, {
       taken: async () => {
         // without browser locks, this page may be editing the file, and its own data is then the latest
         await file.queue.run(async () => file.sessions.size || this.#rereadFile(file))
@@ -241,7 +249,7 @@ export class PageFiles {
       },
       left: async () => {
         await tell(false)
-        await file.queue.run(() => settled(this.parts.storage))
+        await file.queue.run(() => whenSavedToDisk(this.parts.storage))
       },
     })
   }
@@ -256,8 +264,8 @@ export class PageFiles {
   }
 
   #stopSynchronising(file: PageFile) {
-    file.stopFollowing?.()
-    file.stopFollowing = null
+    file.stopSynchronising?.()
+    file.stopSynchronising = null
   }
 
   /** Locks the file, so that no other page of this browser can edit it. Then reads what other pages have written. */
@@ -295,14 +303,14 @@ export class PageFiles {
    * Returns how many of the session numbers from the service are left for a shared file, and the highest number that
    * this browser has used of its own.
    */
-  numbersOf(fileKey: string): Promise<{ left: number; used: number }> {
+  sessionNumbersOf(fileKey: string): Promise<{ left: number; used: number }> {
     return this.run(fileKey, (_, { record: { block, nextLocal } }) => ({
       left: block ? block.end - block.next : 0,
       used: nextLocal - 1,
     }))
   }
 
-  takeNumbers(fileKey: string, block: SessionBlock): Promise<void> {
+  setSessionBlock(fileKey: string, block: SessionBlock): Promise<void> {
     return this.run(fileKey, async (file, data) => {
       // an edit session may have started while this page waited for the service
       data.record.block = { ...block, next: Math.max(block.next, data.record.nextLocal) }
@@ -325,7 +333,7 @@ export class PageFiles {
   async #buildOpenedFile(file: PageFile, mode: 'view' | 'edit', sessionID: number): Promise<OpenedFile> {
     const data = this.#load(file)
     const { record, frames } = data
-    const headSeq = headOf(data)
+    const headSeq = lastSeqOf(data)
     const opened: OpenedFile = {
       meta: structuredClone(this.parts.workspace.getMeta(file.key)),
       mode,
@@ -359,14 +367,14 @@ export class PageFiles {
       const { deviceOrdinal, n } = splitSessionId(sessionID)
       const isKnown = n < Math.max(record.nextLocal, record.block?.next ?? 0) || isRandomSession(sessionID)
       if (deviceOrdinal < 1 || n < 1 || !isKnown) {
-        throw invalid(`session ${sessionID} was never opened for this file`)
+        throw invalidInputError(`session ${sessionID} was never opened for this file`)
       }
-      file.sessions.requireFree(sessionID)
+      file.sessions.requireNoOtherSession(sessionID)
       await this.#lockForEditing(file)
       file.sessions.add(sessionID, owner)
       const data = this.#load(file)
-      data.ledger.raise(sessionID, Number(lastAcked) || 0)
-      return { headSeq: headOf(data) }
+      data.ledger.markSavedUpTo(sessionID, Number(lastAcked) || 0)
+      return { headSeq: lastSeqOf(data) }
     })
   }
 
@@ -374,21 +382,24 @@ export class PageFiles {
     checkBatch(batch)
     const { hlc, workspace } = this.parts
     const ack = await this.run(fileKey, async (file, data) => {
-      file.sessions.require(batch.sessionID, owner)
-      const known = data.ledger.find(batch, () => ({ seq: data.record.snapshotSeq, hlc: hlc.now() }))
+      file.sessions.requireOwnedSession(batch.sessionID, owner)
+      const known = data.ledger.findAcknowledgement(batch, () => ({
+        seq: data.record.snapshotSeq,
+        hlc: hlc.now(),
+      }))
       if (known) return known
       const { sessionID, batchSeq, kind, message, label = '', wallClock = workspace.clock.now() } = batch
-      const change = readChange(message, batch.blobRefsAdded)
+      const change = decodeChange(message, batch.blobRefsAdded)
       const decoded = change.message
       const entry = { sessionID, batchSeq, kind, label, wallClock, message, decoded }
       const given = await this.#journal(file, data, entry, change, batch.seen)
-      data.ledger.note(sessionID, batchSeq, given)
+      data.ledger.addAcknowledgement(sessionID, batchSeq, given)
       this.#scheduleDateUpdate(file)
       return { ...given }
     })
     // A change that is sent again after an error may already be in memory, but it only counts as saved once it is on
     // disk.
-    await settled(this.parts.storage)
+    await whenSavedToDisk(this.parts.storage)
     return ack
   }
 
@@ -400,16 +411,16 @@ export class PageFiles {
   ): Promise<Acknowledgement> {
     checkBatchSize(message)
     const ack = await this.run(fileKey, (file, data) => {
-      if (options.expectSeq !== undefined && options.expectSeq !== headOf(data)) {
+      if (options.expectSeq !== undefined && options.expectSeq !== lastSeqOf(data)) {
         throw new StoreError('stale', 'The file changed meanwhile')
       }
-      const change = readChange(message, options.blobRefsAdded)
+      const change = decodeChange(message, options.blobRefsAdded)
       const wallClock = this.parts.workspace.clock.now()
       const { kind, label = '' } = options
-      const entry = { ...BY_STORE, kind, label, wallClock, message, decoded: change.message }
+      const entry = { ...STORE_CHANGE, kind, label, wallClock, message, decoded: change.message }
       return this.#journal(file, data, entry, change)
     })
-    await settled(this.parts.storage)
+    await whenSavedToDisk(this.parts.storage)
     return ack
   }
 
@@ -419,42 +430,42 @@ export class PageFiles {
    */
   merge(
     fileKey: string,
-    makeChanges: (file: PageFile, data: FileData) => Promise<FromRoom[]>,
+    makeChanges: (file: PageFile, data: FileData) => Promise<MergedChange[]>,
   ): Promise<number> {
     return this.run(fileKey, async (file, data) => {
       const made = await makeChanges(file, data)
-      data.tree.forget()
+      data.tree.discardTree()
       this.#writeMerged(file, data, made)
-      return headOf(data)
+      return lastSeqOf(data)
     })
   }
 
-  #writeMerged(file: PageFile, data: FileData, made: readonly FromRoom[]) {
+  #writeMerged(file: PageFile, data: FileData, made: readonly MergedChange[]) {
     const wallClock = this.parts.workspace.clock.now()
     for (const each of made) {
-      const { message: decoded, refs } = readChange(each.message, [], each.decoded)
+      const { message: decoded, refs } = decodeChange(each.message, [], each.decoded)
       if (each.kind === 'remote' && skipUsedSessions(data.record.block, decoded))
         writeRecord(this.parts.storage, KEYS.file(file.key), data.record)
-      this.#write(file, data, { ...BY_STORE, ...each, wallClock, decoded }, refs)
+      this.#write(file, data, { ...STORE_CHANGE, ...each, wallClock, decoded }, refs)
     }
   }
 
   async #journal(
     file: PageFile,
     data: FileData,
-    entry: Entry,
-    change: ReturnType<typeof readChange>,
-    seen = headOf(data),
+    entry: JournalEntryInput,
+    change: ReturnType<typeof decodeChange>,
+    seen = lastSeqOf(data),
   ): Promise<Acknowledgement> {
     // in a shared file, the device whose change isn't acknowledged yet repairs the layer tree
     if (this.sentUpTo(file.key) !== null) {
-      data.tree.forget()
-      const isLate = entry.sessionID !== 0 && seen < headOf(data)
+      data.tree.discardTree()
+      const isLate = entry.sessionID !== 0 && seen < lastSeqOf(data)
       const ack = this.#write(file, data, entry, change.refs)
       if (isLate) await this.#followLate(file, data, { ...entry, fileKey: file.key, seq: ack.seq, seen })
       return ack
     }
-    const entries = await data.tree.mended(
+    const entries = await data.tree.withRepairs(
       entry,
       change.message,
       async () => ({
@@ -462,31 +473,41 @@ export class PageFiles {
         changes: data.frames.map(({ message }) => message),
       }),
       (error) => this.parts.log('error', `${file.key}: the tree couldn't be checked`, error),
-      headOf(data) - seen,
+      lastSeqOf(data) - seen,
     )
     try {
       const ack = this.#write(file, data, entry, change.refs)
       for (const mending of entries.slice(1))
-        this.#write(file, data, mending, readChange(mending.message, [], mending.decoded).refs)
+        this.#write(file, data, mending, decodeChange(mending.message, [], mending.decoded).refs)
       return ack
     } catch (error) {
-      data.tree.forget()
+      data.tree.discardTree()
       throw error
     }
   }
 
   async #followLate(file: PageFile, data: FileData, change: LateChange) {
     try {
-      this.#writeMerged(file, data, await this.late(change, data, file))
+      this.#writeMerged(file, data, await this.followLateChange(change, data, file))
     } catch (error) {
       // the change itself is saved, so the error is only logged
       this.parts.log('error', `${file.key}: what others did before a change wasn't looked at`, error)
     }
   }
 
-  #write(file: PageFile, data: FileData, { decoded, ...batch }: Entry, refs: Set<string>): Acknowledgement {
+  #write(
+    file: PageFile,
+    data: FileData,
+    { decoded, ...batch }: JournalEntryInput,
+    refs: Set<string>,
+  ): Acknowledgement {
     const { storage, hlc } = this.parts
-    const frame: Frame = { ...batch, seq: headOf(data) + 1, hlc: hlc.now(), schema: SCHEMA_SHA1 }
+    const frame: JournalEntryRecord = {
+      ...batch,
+      seq: lastSeqOf(data) + 1,
+      hlc: hlc.now(),
+      schema: SCHEMA_SHA1,
+    }
     const { seq, sessionID, batchSeq, kind, message } = frame
     // save the references to images first, or a cleanup could delete the images of this change
     const added = [...refs].filter((id) => !data.record.blobRefs.includes(id))
@@ -519,7 +540,7 @@ export class PageFiles {
     const file = this.#files.get(fileKey)
     if (!file?.sessions.has(sessionID)) return
     await file.queue.run(() => this.#endSession(file, sessionID, owner))
-    await settled(this.parts.storage)
+    await whenSavedToDisk(this.parts.storage)
   }
 
   #endSession(file: PageFile, sessionID: number, owner: Owner) {
@@ -529,13 +550,13 @@ export class PageFiles {
   async endSessionsOf(owner: Owner): Promise<void> {
     for (const file of this.#files.values()) {
       if (file.viewers.delete(owner) && !file.viewers.size) this.#stopSynchronising(file)
-      for (const sessionID of file.sessions.of(owner)) await this.close(file.key, sessionID, owner)
+      for (const sessionID of file.sessions.sessionsOf(owner)) await this.close(file.key, sessionID, owner)
     }
   }
 
   changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter> {
     return this.run(fileKey, (_, data) => {
-      const headSeq = headOf(data)
+      const headSeq = lastSeqOf(data)
       const changes = data.frames
         .filter((frame) => frame.seq > fromSeq)
         .map(({ seq, sessionID, batchSeq, kind, label, message }) => ({
@@ -563,7 +584,7 @@ export class PageFiles {
     const { storage } = this.parts
     writeMessage(storage, KEYS.snapshot(fileKey, record.snapshotSeq), snapshot)
     writeRecord(storage, KEYS.file(fileKey), record)
-    await settled(storage)
+    await whenSavedToDisk(storage)
   }
 
   /** Deletes a file's document, journal and versions, and forgets its state in this page. */
@@ -579,15 +600,15 @@ export class PageFiles {
         for (const key of storage.keys(prefix(fileKey))) storage.remove(key)
       }
       storage.remove(KEYS.file(fileKey))
-      await settled(storage)
+      await whenSavedToDisk(storage)
     })
     this.#files.delete(fileKey)
   }
 
   /** Handles a value that another page has written. Returns true if it belongs to a file's document. */
-  noteExternalWrite(key: string, value: string | null): boolean {
-    const frameOf = fileKeyOf(key, 'frame')
-    const fileKey = frameOf ?? fileKeyOf(key, 'file')
+  handleOtherPageWrite(key: string, value: string | null): boolean {
+    const frameOf = fileKeyInStorageKey(key, 'frame')
+    const fileKey = frameOf ?? fileKeyInStorageKey(key, 'file')
     if (!fileKey) return false
     const file = this.#files.get(fileKey)
     // if this page edits or synchronises the file, its own data is the latest and must stay

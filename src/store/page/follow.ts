@@ -5,12 +5,12 @@ import type {
   WorkspacePrefs,
   WorkspaceRecord,
 } from '../../shared/store/index.ts'
-import { fileKeyOf, KEYS, readRecord } from './records.ts'
-import type { MemoryStore } from './store.ts'
+import { fileKeyInStorageKey, KEYS, readRecord } from './records.ts'
+import type { StoreInPage } from './store.ts'
 
 /** Updates this page's store after another page of the browser has changed a value in their common storage. */
-export function followOtherPage(store: MemoryStore, key: string, value: string | null): void {
-  if (store.files.noteExternalWrite(key, value)) return
+export function applyOtherPageWrite(store: StoreInPage, key: string, value: string | null): void {
+  if (store.files.handleOtherPageWrite(key, value)) return
   const { ws } = store
   if (key === KEYS.workspace) {
     const workspace = readRecord<WorkspaceRecord>(value)
@@ -22,7 +22,7 @@ export function followOtherPage(store: MemoryStore, key: string, value: string |
   } else if (key.startsWith(KEYS.folder(''))) {
     const folder = readRecord<FolderRecord>(value)
     const id = key.slice(KEYS.folder('').length)
-    if (folder) void ws.tree.adopt(folder, { persist: false })
+    if (folder) void ws.tree.adoptFolderRecord(folder, { persist: false })
     else if (ws.folders.delete(id)) ws.events.emit({ type: 'folder.deleted', folderId: id })
   } else if (key.startsWith(KEYS.library(''))) {
     const record = readRecord<LibraryRecord>(value)
@@ -35,12 +35,12 @@ export function followOtherPage(store: MemoryStore, key: string, value: string |
         : { type: 'status', libraryFileKey, status },
     )
   } else {
-    const fileKey = fileKeyOf(key, 'meta')
+    const fileKey = fileKeyInStorageKey(key, 'meta')
     if (fileKey) applyFileRecord(store, fileKey, readRecord<FileMeta>(value))
   }
 }
 
-function applyFileRecord(store: MemoryStore, fileKey: string, meta: FileMeta | null) {
+function applyFileRecord(store: StoreInPage, fileKey: string, meta: FileMeta | null) {
   const { files, events } = store.ws
   const before = files.get(fileKey)
   if (!meta) {
@@ -48,7 +48,7 @@ function applyFileRecord(store: MemoryStore, fileKey: string, meta: FileMeta | n
     return
   }
   const merged = before ? mergeFileRecords(before, meta) : meta
-  void store.ws.adoptMeta(merged, { persist: merged !== meta })
+  void store.ws.adoptFileRecord(merged, { persist: merged !== meta })
   if (merged.thumbnail?.version !== before?.thumbnail?.version) store.thumbnails.emit(fileKey)
 }
 

@@ -3,15 +3,15 @@ import { bytesEqual, decodeAnySchema, messageImageHashes } from '../../shared/do
 import { decodeMessage, encodeMessage, type Message, SCHEMA_BINARY } from '../../shared/schema/index.ts'
 import { type FileMeta, StoreError } from '../../shared/store/index.ts'
 import { messagesOf } from '../batches.ts'
-import { highestCounter } from '../counters.ts'
-import { type PersonalHost, personalHost } from '../hosts/personal.ts'
-import { receivedDocument } from '../hosts/received.ts'
+import { highestSessionNumber } from '../counters.ts'
+import { createDraftsHost, type DraftsHost } from '../hosts/personal.ts'
+import { parseReceivedDocument } from '../hosts/received.ts'
 import type { FileData, PageFile } from './files.ts'
 import { inflateRaw } from './inflate.ts'
 import { lockFile } from './locks.ts'
-import { type FileRecord, KEYS, readMessage, readRecord, settled, writeRecord } from './records.ts'
+import { type FileRecord, KEYS, readMessage, readRecord, whenSavedToDisk, writeRecord } from './records.ts'
 import { KV_PREFIX } from './storage.ts'
-import type { MemoryStore } from './store.ts'
+import type { StoreInPage } from './store.ts'
 
 /**
  * Storage limit for documents of cloud drafts, in bytes. Browsers give websites less space than a desktop application
@@ -25,29 +25,29 @@ interface Kept {
 }
 
 /** Gives the cloud service's client access to the store in a browser page. */
-export class PageHosts {
-  constructor(private readonly store: MemoryStore) {}
+export class CloudHostsInPage {
+  constructor(private readonly store: StoreInPage) {}
 
-  personal(): PersonalHost {
+  personal(): DraftsHost {
     const { store } = this
     const { storage, files, libraries, documents } = store
-    return personalHost(store.ws, {
+    return createDraftsHost(store.ws, {
       log: store.log,
       setTimeout: (run, ms) => setTimeout(run, ms),
       clearTimeout: (timer) => clearTimeout(timer as number | undefined),
-      makePlace: async () => {},
-      forget: (fileKey) => store.deleteItems({ files: [fileKey], folders: [] }),
-      dropDocument: (fileKey) => this.dropDocument(fileKey),
+      prepareFolder: async () => {},
+      deleteFile: (fileKey) => store.deleteItems({ files: [fileKey], folders: [] }),
+      removeDocument: (fileKey) => this.dropDocument(fileKey),
       documentSize: async (fileKey) => this.#documentSize(fileKey),
       isOpen: (fileKey) => files.isOpen(fileKey),
       isLibrary: (fileKey) => libraries.records.has(fileKey),
-      hasOwnPast: (fileKey) => files.run(fileKey, (_, { record }) => record.versions.length > 0),
+      hasLocalVersions: (fileKey) => files.run(fileKey, (_, { record }) => record.versions.length > 0),
       headSnapshot: async (fileKey) => (await documents.headSnapshot(fileKey)).message,
-      headSeq: async (fileKey) => (await files.changesAfter(fileKey, 0)).headSeq,
+      lastChangeSeq: async (fileKey) => (await files.changesAfter(fileKey, 0)).headSeq,
       load: async () => readRecord(storage.get(KEYS.cloud)) ?? { limitBytes: CACHE_LIMIT_BYTES },
       async save(state) {
         writeRecord(storage, KEYS.cloud, state)
-        await settled(storage)
+        await whenSavedToDisk(storage)
       },
     })
   }
@@ -95,14 +95,14 @@ export class PageHosts {
     writeRecord(storage, KEYS.kept(fileKey), { nextLocal: record.nextLocal } satisfies Kept)
     await files.remove(fileKey)
     const refs = [...record.blobRefs, ...record.versions.flatMap((version) => version.blobRefs)]
-    await this.dropUnusedBlobs(new Set(refs))
-    await settled(storage)
+    await this.deleteUnusedBlobs(new Set(refs))
+    await whenSavedToDisk(storage)
   }
 
   /**
    * Deletes those of the candidates that nothing refers to any more: no file, library, comment, branch or other record.
    */
-  async dropUnusedBlobs(candidates: Set<string>): Promise<void> {
+  async deleteUnusedBlobs(candidates: Set<string>): Promise<void> {
     const { storage } = this.store
     const left = new Set(candidates)
     const documents = ['blob.', 'snapshot.', 'version.', 'frame.', 'libasset.'].map(
@@ -126,10 +126,13 @@ export class PageHosts {
   async fillCloudFile(fileKey: string, snapshot: Uint8Array): Promise<void> {
     const { files, documents, storage, ws } = this.store
     ws.getMeta(fileKey)
-    const { table } = receivedDocument('cloud', snapshot)
+    const { table } = parseReceivedDocument('cloud', snapshot)
     const kept = readRecord<Kept>(storage.get(KEYS.kept(fileKey)))
-    const nextLocal = Math.max(kept?.nextLocal ?? 1, 1 + highestCounter(table, this.store.deviceOrdinal))
-    if (files.has(fileKey)) return documents.replace(fileKey, snapshot, table, nextLocal)
+    const nextLocal = Math.max(
+      kept?.nextLocal ?? 1,
+      1 + highestSessionNumber(table, this.store.deviceOrdinal),
+    )
+    if (files.has(fileKey)) return documents.replaceDocument(fileKey, snapshot, table, nextLocal)
     await files.create(fileKey, snapshot, {
       snapshotSeq: 0,
       ...(table.derivedDataVersion ? { derivedDataVersion: table.derivedDataVersion } : {}),
@@ -159,7 +162,7 @@ export class PageHosts {
    * Decodes the stored content of a library component. If another version of the application wrote it, it is converted
    * to the current schema.
    */
-  async decodePayload(bytes: Uint8Array): Promise<Uint8Array> {
+  async decodeLibraryAsset(bytes: Uint8Array): Promise<Uint8Array> {
     const { chunks } = readCanvasChunks(bytes)
     if (chunks.length < 2) throw new StoreError('corrupt', 'A library payload is not a snapshot container')
     const [schema, message] = await Promise.all(chunks.slice(0, 2).map(inflateChunk))
@@ -178,7 +181,7 @@ export class PageHosts {
     enabledLibraries?: string[]
   }): Promise<FileMeta> {
     const { fromFileKey, versionId, sessions, ...rest } = input
-    const { message: snapshot } = await this.store.documents.version(fromFileKey, versionId)
+    const { message: snapshot } = await this.store.documents.readVersion(fromFileKey, versionId)
     const meta = await this.store.addFile({
       ...rest,
       snapshot,

@@ -1,4 +1,4 @@
-import { type KeyValueStorage, KV_PREFIX, LEAVING } from './storage.ts'
+import { type KeyValueStorage, KV_PREFIX, PAGE_CLOSE_EVENTS } from './storage.ts'
 
 const SMALL_VALUES = 'eager'
 const LARGE_VALUES = 'lazy'
@@ -38,7 +38,7 @@ const whenCommitted = (transaction: IDBTransaction) =>
     transaction.onabort = transaction.onerror = () => reject(transaction.error ?? new Error('aborted'))
   })
 
-export function openDb(idb: IDBFactory, name: string): Promise<IDBDatabase> {
+export function openDatabase(idb: IDBFactory, name: string): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
     const request = idb.open(name, 1)
     request.onupgradeneeded = () => {
@@ -57,7 +57,7 @@ const isLargeValue = (key: string) => LAZY_PREFIXES.some((prefix) => key.startsW
 export async function openIdbStorage(options: IdbOptions): Promise<KeyValueStorage> {
   const idb = options.idb ?? globalThis.indexedDB
   if (!idb) throw new Error('This browser has no IndexedDB')
-  const storage = new IdbStorage(await openDb(idb, options.name), idb, options)
+  const storage = new IdbStorage(await openDatabase(idb, options.name), idb, options)
   await storage.load()
   return storage
 }
@@ -110,11 +110,11 @@ class IdbStorage implements KeyValueStorage {
       }
     }
     // save immediately when the page closes, since no timer runs after that
-    for (const leaving of LEAVING) globalThis.addEventListener?.(leaving, this.#saveBeforeLeaving)
-    this.#use(db)
+    for (const leaving of PAGE_CLOSE_EVENTS) globalThis.addEventListener?.(leaving, this.#saveBeforeLeaving)
+    this.#useDatabase(db)
   }
 
-  #use(db: IDBDatabase) {
+  #useDatabase(db: IDBDatabase) {
     this.#db = db
     db.onversionchange = () => {
       this.#closed = true
@@ -154,7 +154,7 @@ class IdbStorage implements KeyValueStorage {
   async #reopenDatabase(): Promise<IDBDatabase> {
     for (let tries = 1; ; tries++)
       try {
-        return await openDb(this.idb, this.options.name)
+        return await openDatabase(this.idb, this.options.name)
       } catch (error) {
         if (tries === REOPEN.tries) throw error
         await new Promise((wait) => setTimeout(wait, REOPEN.ms))
@@ -168,7 +168,7 @@ class IdbStorage implements KeyValueStorage {
   async #restoreToNewDatabase() {
     const db = await this.#reopenDatabase()
     // use the new database from now on; if the browser deletes it too, this starts again
-    this.#use(db)
+    this.#useDatabase(db)
     if (this.#opened.size === 0) {
       db.close()
       return this.onClosedElsewhere?.()
@@ -286,7 +286,8 @@ class IdbStorage implements KeyValueStorage {
   async close(): Promise<void> {
     await this.flush().catch(() => {})
     this.#closed = true
-    for (const leaving of LEAVING) globalThis.removeEventListener?.(leaving, this.#saveBeforeLeaving)
+    for (const leaving of PAGE_CLOSE_EVENTS)
+      globalThis.removeEventListener?.(leaving, this.#saveBeforeLeaving)
     this.#db.close()
     this.#channel?.close()
   }

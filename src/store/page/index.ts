@@ -1,18 +1,18 @@
 import { StoreClient } from '../../shared/store/index.ts'
 import { connectStore } from './connect.ts'
-import type { DevStore } from './dev-store.ts'
+import type { InPageStore } from './dev-store.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 export { connectStore } from './connect.ts'
-export type { DevStore } from './dev-store.ts'
+export type { InPageStore } from './dev-store.ts'
 export { inflateRaw } from './inflate.ts'
-export { whenFree } from './locks.ts'
+export { whenNotEdited } from './locks.ts'
 
 /**
  * The functions of a page's store that concern the signed-in user. Only pages in a browser use them, because they
  * handle the login themselves.
  */
-export interface PeopledStore {
+export interface UserStore {
   setSession(session: unknown): Promise<unknown>
   /** Returns the passes that open files whose links have a password, by the files' keys at the service. */
   passes(): Record<string, string>
@@ -24,43 +24,44 @@ export interface PeopledStore {
 }
 
 /** Handles the login of a page in a browser. */
-export interface PagePeople {
+export interface PageLogin {
   /**
    * Returns the id of the signed-in user, or null. If the browser is just returning from the login page, the login is
    * completed first.
    */
   person(): Promise<string | null>
   /** Gives the store the login session, now and after each change. `fileKey` is the file that the page shows. */
-  connect(store: PeopledStore, fileKey?: string): void
+  connect(store: UserStore, fileKey?: string): void
 }
 
 const databaseNameOf = (person: string) => `mirelo.cache.${person}`
 
 /** Deletes everything that this browser stores for a user. Open pages that show the user's files reload. */
-export const forgetFilesOf = (userId: string): void => void indexedDB.deleteDatabase(databaseNameOf(userId))
+export const deleteStoredFilesOf = (userId: string): void =>
+  void indexedDB.deleteDatabase(databaseNameOf(userId))
 
-let people: PagePeople | null = null
+let people: PageLogin | null = null
 /**
  * Stores each user's files separately in this browser, and connects them with the cloud service. Must be called before
  * the store is first used.
  */
-export function keepFilesOf(pageLogin: PagePeople): void {
+export function keepFilesOf(pageLogin: PageLogin): void {
   people = pageLogin
 }
 
 let client: StoreClient | null = null
-let inPage: Promise<DevStore> | null = null
-let opened: DevStore | null = null
+let inPage: Promise<InPageStore> | null = null
+let opened: InPageStore | null = null
 
 /** Returns "desktop" if the page uses the store process, or "dev" if it has a store of its own in the browser. */
-export function storeMode(): 'desktop' | 'dev' {
+export function detectStoreMode(): 'desktop' | 'dev' {
   return typeof window !== 'undefined' && window.quorix ? 'desktop' : 'dev'
 }
 
 /** Returns the page's client for the store. Calls wait until the store is open. */
 export function getStoreClient(): StoreClient {
   if (client) return client
-  if (storeMode() === 'desktop') {
+  if (detectStoreMode() === 'desktop') {
     client = connectStore({ onError: (error) => console.warn('[store]', error) })
     return client
   }
@@ -73,13 +74,13 @@ export function getStoreClient(): StoreClient {
   return client
 }
 
-async function openStoreInPage(into: StoreClient): Promise<DevStore> {
+async function openStoreInPage(into: StoreClient): Promise<InPageStore> {
   // loaded only when needed, because pages of the desktop application never use it
-  const { createDevStore } = await import('./dev-store.ts')
+  const { createInPageStore } = await import('./dev-store.ts')
   const query = new URLSearchParams(location.search)
   const role = query.has('editor') ? 'editor' : 'home'
   if (!people) {
-    opened = createDevStore({ client: into, role, openStorage: () => openStorage('mirelo.local') })
+    opened = createInPageStore({ client: into, role, openStorage: () => openStorage('mirelo.local') })
     await opened.ready
     return opened
   }
@@ -87,7 +88,7 @@ async function openStoreInPage(into: StoreClient): Promise<DevStore> {
   const { connectPageCloud } = await import('./cloud.ts')
   const isFile = query.has('editor') || query.has('present')
   let cloud: ReturnType<typeof connectPageCloud> | undefined
-  opened = createDevStore({
+  opened = createInPageStore({
     client: into,
     role,
     seed: false,
@@ -104,17 +105,17 @@ async function openStoreInPage(into: StoreClient): Promise<DevStore> {
 
 async function openStorage(name: string | null): Promise<KeyValueStorage> {
   const { openIdbStorage } = await import('./idb.ts')
-  const { browserStorage, memoryStorage } = await import('./storage.ts')
-  if (name === null) return memoryStorage()
+  const { openLocalStorage, createMemoryStorage } = await import('./storage.ts')
+  if (name === null) return createMemoryStorage()
   try {
     const storage = await openIdbStorage({ name })
     storage.onClosedElsewhere = () => location.reload()
     return storage
   } catch (error) {
-    const fallback = people ? null : browserStorage()
+    const fallback = people ? null : openLocalStorage()
     const kept = fallback ? 'documents have little room' : 'nothing is kept between page loads'
     console.warn(`[cache] IndexedDB is unavailable; ${kept}`, error)
-    return fallback ?? memoryStorage()
+    return fallback ?? createMemoryStorage()
   }
 }
 
@@ -124,12 +125,12 @@ export function thumbnailUrl(file: {
   thumbnail?: { version: number } | null
 }): string | null {
   if (!file.thumbnail) return null
-  if (storeMode() === 'desktop') return `/_thumb/${file.fileKey}.png?v=${file.thumbnail.version}`
+  if (detectStoreMode() === 'desktop') return `/_thumb/${file.fileKey}.png?v=${file.thumbnail.version}`
   return opened?.thumbnailUrl(file.fileKey) ?? null
 }
 
 /** Waits until the page's own store has saved everything. Does nothing in the desktop application. */
-export async function flushWebStore(): Promise<void> {
+export async function flushInPageStore(): Promise<void> {
   const store = await inPage
   await (await store?.storage)?.flush?.()
 }

@@ -3,18 +3,18 @@
 // (4 bits), and the symbol's value, to which the extra bits are added.
 export const EXTRA_SHIFT = 4
 export const LITERAL = 1 << 8
-export const END = 1 << 9
+export const END_OF_BLOCK = 1 << 9
 /** Marks a code that is longer than `WIDTH`. The entry's value is the start of another table for the remaining bits. */
-export const LONGER = 1 << 10
+export const LONG_CODE = 1 << 10
 export const INVALID = 1 << 11
 export const VALUE_SHIFT = 12
 
 /** Number of input bits that are looked up at once. */
-export const WIDTH = 10
+export const LOOKUP_BITS = 10
 export const LONGEST_MATCH = 258
 const MOST_BITS = 15
-const FIRST = 1 << WIDTH
-const SECOND = 1 << (MOST_BITS - WIDTH)
+const FIRST = 1 << LOOKUP_BITS
+const SECOND = 1 << (MOST_BITS - LOOKUP_BITS)
 
 /**
  * Returns entries for symbols that stand for ranges of numbers, the first of which starts at `base`. After every `symbolsPerWidth`
@@ -31,15 +31,15 @@ function rangeSymbols(count: number, base: number, symbolsPerWidth: number): num
 }
 
 /** The meaning of each symbol in the main code: a byte, the end of the block, or the length of a repeated sequence. */
-export const LETTERS = [
+export const LITERAL_AND_LENGTH_SYMBOLS = [
   ...Array.from({ length: 256 }, (_, byte) => (byte << VALUE_SHIFT) | LITERAL),
-  END,
+  END_OF_BLOCK,
   ...rangeSymbols(28, 3, 4),
   LONGEST_MATCH << VALUE_SHIFT,
   INVALID,
   INVALID,
 ]
-export const DISTANCES = [...rangeSymbols(30, 1, 2), INVALID, INVALID]
+export const DISTANCE_SYMBOLS = [...rangeSymbols(30, 1, 2), INVALID, INVALID]
 
 export class CodeTable {
   /** The table, which is indexed by the next bits of the input. */
@@ -64,18 +64,19 @@ export class CodeTable {
       if (!length) continue
       const code = reverseBits(next[length]++, length)
       const entry = meanings[symbol] | length
-      if (length <= WIDTH) {
+      if (length <= LOOKUP_BITS) {
         for (let at = code; at < FIRST; at += 1 << length) entries[at] = entry
         continue
       }
       const first = code & (FIRST - 1)
-      if (!(entries[first] & LONGER)) {
-        entries[first] = LONGER | (free << VALUE_SHIFT)
+      if (!(entries[first] & LONG_CODE)) {
+        entries[first] = LONG_CODE | (free << VALUE_SHIFT)
         entries.fill(INVALID, free, free + SECOND)
         free += SECOND
       }
       const start = entries[first] >> VALUE_SHIFT
-      for (let at = code >> WIDTH; at < SECOND; at += 1 << (length - WIDTH)) entries[start + at] = entry
+      for (let at = code >> LOOKUP_BITS; at < SECOND; at += 1 << (length - LOOKUP_BITS))
+        entries[start + at] = entry
     }
     return true
   }

@@ -5,16 +5,16 @@
 import { allocateLargeArray } from '../../shared/reserve.ts'
 import {
   CodeTable,
-  DISTANCES,
-  END,
+  DISTANCE_SYMBOLS,
+  END_OF_BLOCK,
   EXTRA_SHIFT,
   INVALID,
-  LETTERS,
   LITERAL,
-  LONGER,
+  LITERAL_AND_LENGTH_SYMBOLS,
+  LONG_CODE,
   LONGEST_MATCH,
+  LOOKUP_BITS,
   VALUE_SHIFT,
-  WIDTH,
 } from './inflate-codes.ts'
 
 /**
@@ -57,8 +57,8 @@ class Inflater {
   #bit = 0
   #output: Uint8Array
   #length = 0
-  readonly #letters = new CodeTable(LETTERS)
-  readonly #distances = new CodeTable(DISTANCES)
+  readonly #letters = new CodeTable(LITERAL_AND_LENGTH_SYMBOLS)
+  readonly #distances = new CodeTable(DISTANCE_SYMBOLS)
 
   constructor(bytes: Uint8Array, room: Uint8Array) {
     this.#rest = bytes
@@ -72,7 +72,7 @@ class Inflater {
       const kind = this.#readBits(2)
       if (kind === 0) this.#copyStored()
       else {
-        if (kind === 1) this.#takeFixedCodes()
+        if (kind === 1) this.#useFixedCodes()
         else if (kind === 2) this.#readCodes()
         else throw damagedDataError()
         do {
@@ -117,7 +117,7 @@ class Inflater {
     this.#bit += length * 8
   }
 
-  #takeFixedCodes() {
+  #useFixedCodes() {
     this.#letters.take(new Uint8Array(288).fill(8).fill(9, 144, 256).fill(7, 256, 280))
     this.#distances.take(new Uint8Array(32).fill(5))
   }
@@ -130,9 +130,9 @@ class Inflater {
     for (let i = 0, count = this.#readBits(4) + 4; i < count; i++) own[LENGTH_ORDER[i]] = this.#readBits(3)
     if (!this.#letters.take(own)) throw damagedDataError()
     for (let at = 0; at < lengths.length; ) {
-      const entry = this.#letters.entries[this.#readBits(WIDTH)]
+      const entry = this.#letters.entries[this.#readBits(LOOKUP_BITS)]
       if (entry & INVALID) throw damagedDataError()
-      this.#bit -= WIDTH - (entry & 15)
+      this.#bit -= LOOKUP_BITS - (entry & 15)
       const symbol = entry >> VALUE_SHIFT
       if (symbol < 16) {
         lengths[at++] = symbol
@@ -165,21 +165,21 @@ class Inflater {
     let entry = 0
     while (bit <= lastBit && at <= full) {
       let word = input.getInt32(bit >> 3, true) >> (bit & 7)
-      entry = letters[word & ((1 << WIDTH) - 1)]
-      if (entry & LONGER) entry = letters[(entry >> VALUE_SHIFT) + ((word & 0x7fff) >> WIDTH)]
+      entry = letters[word & ((1 << LOOKUP_BITS) - 1)]
+      if (entry & LONG_CODE) entry = letters[(entry >> VALUE_SHIFT) + ((word & 0x7fff) >> LOOKUP_BITS)]
       bit += entry & 15
       if (entry & LITERAL) {
         output.setUint8(at++, entry >> VALUE_SHIFT)
         continue
       }
-      if (entry & (END | INVALID)) break
+      if (entry & (END_OF_BLOCK | INVALID)) break
       let extra = (entry >> EXTRA_SHIFT) & 15
       const end = at + (entry >> VALUE_SHIFT) + ((word >> (entry & 15)) & ((1 << extra) - 1))
       bit += extra
 
       word = input.getInt32(bit >> 3, true) >> (bit & 7)
-      entry = distances[word & ((1 << WIDTH) - 1)]
-      if (entry & LONGER) entry = distances[(entry >> VALUE_SHIFT) + ((word & 0x7fff) >> WIDTH)]
+      entry = distances[word & ((1 << LOOKUP_BITS) - 1)]
+      if (entry & LONG_CODE) entry = distances[(entry >> VALUE_SHIFT) + ((word & 0x7fff) >> LOOKUP_BITS)]
       bit += entry & 15
       extra = (entry >> EXTRA_SHIFT) & 15
       word = input.getInt32(bit >> 3, true) >> (bit & 7)
@@ -199,6 +199,6 @@ class Inflater {
     if (entry & INVALID) throw damagedDataError()
     this.#bit = bit
     this.#length = at
-    return (entry & END) !== 0
+    return (entry & END_OF_BLOCK) !== 0
   }
 }

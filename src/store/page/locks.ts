@@ -38,7 +38,7 @@ const EDIT_REQUEST_CHANNEL = 'mirelo:files'
  * Locks a file while no page is editing it, so that one of the pages that show it can keep it up to date. `taken` is
  * called each time this page gets the lock, and `left` before another page gets it. Returns a function that ends this.
  */
-export function holdWhileUnedited(
+export function lockWhileNotEdited(
   fileKey: string,
   { taken, left }: { taken(): Promise<void>; left(): Promise<void> },
 ): () => void {
@@ -79,19 +79,19 @@ export function holdWhileUnedited(
 }
 
 /** Whether any page of this browser has locked the file. */
-export async function isHeld(fileKey: string): Promise<boolean> {
+export async function isFileLocked(fileKey: string): Promise<boolean> {
   if (typeof navigator === 'undefined' || !navigator.locks) return false
   const { held = [] } = await navigator.locks.query()
   return held.some(({ name }) => name === lockName(fileKey))
 }
 
 /** Resolves when no page is editing the file any more. Another page may still lock it first. */
-export async function whenFree(fileKey: string, signal: AbortSignal): Promise<void> {
+export async function whenNotEdited(fileKey: string, signal: AbortSignal): Promise<void> {
   await navigator.locks.request(lockName(fileKey), { signal }, () => {})
 }
 
 /** Runs a task when no other page of this browser is running a task with the same name. */
-export async function oneAtATime<T>(name: string, task: () => Promise<T>): Promise<T> {
+export async function runExclusively<T>(name: string, task: () => Promise<T>): Promise<T> {
   if (typeof navigator === 'undefined' || !navigator.locks) return task()
   return navigator.locks.request(`mirelo:${name}`, task)
 }

@@ -1,30 +1,30 @@
-import type { ServicePlace } from '../service.ts'
-import { chatsInPage } from './chats.ts'
-import { KEYS, readRecord, settled, writeRecord } from './records.ts'
+import type { ServiceStorage } from '../service.ts'
+import { createChatStorage } from './chats.ts'
+import { KEYS, readRecord, whenSavedToDisk, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 /** Gives the store's services access to the browser's storage. */
-export const placeInPage = (
+export const createServiceStorage = (
   storage: KeyValueStorage,
-  { ws, log }: Pick<ServicePlace, 'ws' | 'log'>,
-): ServicePlace => ({
+  { ws, log }: Pick<ServiceStorage, 'ws' | 'log'>,
+): ServiceStorage => ({
   ws,
   log,
   record: (name) => ({
     load: async () => readRecord(storage.get(KEYS.own(name))),
     async save(record) {
       writeRecord(storage, KEYS.own(name), record)
-      await settled(storage)
+      await whenSavedToDisk(storage)
     },
   }),
-  beside(name) {
+  textsBeside(name) {
     const key = (fileKey: string) => KEYS.beside(fileKey, name)
     const damaged = (fileKey: string) => `${key(fileKey)}.damaged`
     return {
       load: async (fileKey) => storage.get(key(fileKey)),
       async save(fileKey, text) {
         storage.set(key(fileKey), text)
-        await settled(storage)
+        await whenSavedToDisk(storage)
       },
       async setAside(fileKey) {
         storage.set(damaged(fileKey), storage.get(key(fileKey)) ?? '')
@@ -32,5 +32,5 @@ export const placeInPage = (
       aside: async (fileKey) => [storage.get(damaged(fileKey)) ?? ''],
     }
   },
-  chats: chatsInPage(storage),
+  chats: createChatStorage(storage),
 })

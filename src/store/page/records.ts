@@ -15,7 +15,7 @@ import {
   type VersionRecord,
 } from '../../shared/store/index.ts'
 import type { SessionBlock } from '../files/state.ts'
-import type { BesideName } from '../service.ts'
+import type { DocumentTextName } from '../service.ts'
 import { type KeyValueStorage, KV_PREFIX } from './storage.ts'
 
 const seqText = (seq: number) => String(seq).padStart(12, '0')
@@ -47,7 +47,7 @@ export const KEYS = {
    * Texts that services store for a file, such as its comments. Two of them still have the names that they got at
    * first.
    */
-  beside: (fileKey: string, name: BesideName) =>
+  beside: (fileKey: string, name: DocumentTextName) =>
     `${KV_PREFIX}dev.${fileKey}.${{ 'dev-resources': 'resources', 'code-connect': 'mappings', comments: 'comments' }[name]}`,
   blob: (sha1: string) => `${KV_PREFIX}blob.${sha1}`,
   cloud: `${KV_PREFIX}cloud`,
@@ -90,7 +90,7 @@ export interface FileRecord {
   blobRefs: string[]
 }
 
-export interface Frame {
+export interface JournalEntryRecord {
   seq: number
   /** 0 for a change by the store itself. */
   sessionID: number
@@ -104,7 +104,7 @@ export interface Frame {
   schema?: string
 }
 
-export interface Picture {
+export interface StoredImage {
   bytes: Uint8Array
   mime: string
 }
@@ -135,11 +135,11 @@ export function readRecord<T>(text: string | null): T | null {
   }
 }
 
-export const storageFull = () => new StoreError('disk-full', "The browser's storage is full")
+export const storageFullError = () => new StoreError('disk-full', "The browser's storage is full")
 
 /** Stores a text. Throws if the storage is full, so that the change isn't reported as saved. */
 export function writeText(storage: KeyValueStorage, key: string, text: string): void {
-  if (!storage.set(key, text)) throw storageFull()
+  if (!storage.set(key, text)) throw storageFullError()
 }
 
 export const writeRecord = (storage: KeyValueStorage, key: string, value: unknown) =>
@@ -149,13 +149,13 @@ export const writeRecord = (storage: KeyValueStorage, key: string, value: unknow
 const schemas = new Map<string, Uint8Array>()
 
 /** Stores the current schema, so that later versions of the application can read data that this one writes. */
-export function keepSchema(storage: KeyValueStorage): void {
+export function saveCurrentSchema(storage: KeyValueStorage): void {
   const key = KEYS.schema(SCHEMA_SHA1)
   if (storage.get(key) === null) storage.set(key, bytesToBase64(SCHEMA_BINARY))
 }
 
 /** Converts a stored message to the current schema. */
-export function currentBytes(
+export function toCurrentSchema(
   storage: KeyValueStorage,
   message: Uint8Array,
   schema = SCHEMA_SHA1,
@@ -177,24 +177,24 @@ export async function readMessage(storage: KeyValueStorage, key: string): Promis
   const text = storage.getAsync ? await storage.getAsync(key) : storage.get(key)
   if (text === null) return null
   if (text[HASH_LENGTH] !== ':') return base64ToBytes(text)
-  return currentBytes(storage, base64ToBytes(text.slice(HASH_LENGTH + 1)), text.slice(0, HASH_LENGTH))
+  return toCurrentSchema(storage, base64ToBytes(text.slice(HASH_LENGTH + 1)), text.slice(0, HASH_LENGTH))
 }
 
 export const writeMessage = (storage: KeyValueStorage, key: string, message: Uint8Array) =>
   writeText(storage, key, `${SCHEMA_SHA1}:${bytesToBase64(message)}`)
 
 /** Waits until everything written so far is on disk. Throws if the browser can't save it. */
-export async function settled(storage: KeyValueStorage): Promise<void> {
+export async function whenSavedToDisk(storage: KeyValueStorage): Promise<void> {
   try {
     await storage.flush?.()
   } catch (error) {
     const full = (error as { name?: string } | null)?.name === 'QuotaExceededError'
-    throw full ? storageFull() : new StoreError('io', "The browser couldn't keep the change")
+    throw full ? storageFullError() : new StoreError('io', "The browser couldn't keep the change")
   }
 }
 
 /** Returns the file key in a storage key such as `mirelo.meta.FILEKEY`. Returns null if the key isn't of this kind. */
-export function fileKeyOf(key: string, kind: string): string | null {
+export function fileKeyInStorageKey(key: string, kind: string): string | null {
   const start = `${KV_PREFIX}${kind}.`
   const fileKey = key.startsWith(start) ? key.slice(start.length).split('.')[0]! : null
   return isFileKey(fileKey) ? fileKey : null

@@ -1,12 +1,12 @@
 import { type FilesRepository, StoreError } from '../../shared/store/index.ts'
 import type { Owner } from '../server.ts'
-import { refuseOrgPlace } from '../unavailable.ts'
+import { refuseOrganisationFile } from '../unavailable.ts'
 import { checkUndoHistory } from '../undo-history.ts'
-import { settled } from './records.ts'
-import type { MemoryStore } from './store.ts'
+import { whenSavedToDisk } from './records.ts'
+import type { StoreInPage } from './store.ts'
 
 /** Creates the interface through which one connection uses files. */
-export function pageFilesRepository(store: MemoryStore, owner: Owner): FilesRepository {
+export function createFilesRepository(store: StoreInPage, owner: Owner): FilesRepository {
   const { files, documents, ws } = store
   const nowhere = async () => {
     throw new StoreError('unavailable', 'A page reaches no files on disk')
@@ -25,7 +25,7 @@ export function pageFilesRepository(store: MemoryStore, owner: Owner): FilesRepo
       return ack
     },
     saveSnapshot: async (fileKey, save) => documents.saveSnapshot(fileKey, save, owner),
-    flush: async (fileKey) => files.run(fileKey, () => settled(store.storage)),
+    flush: async (fileKey) => files.run(fileKey, () => whenSavedToDisk(store.storage)),
     setUiState: (fileKey, patch) => files.setUiState(fileKey, patch),
     setUndoHistory: async (fileKey, history) => {
       const file = files.file(ws.getMeta(fileKey).fileKey)
@@ -43,9 +43,10 @@ export function pageFilesRepository(store: MemoryStore, owner: Owner): FilesRepo
     exportLocalCopy: nowhere,
     // only the page that has the file open exports it, and it converts the document by itself
     needsPlainDocument: async () => false,
-    givePlainDocument: async (fileKey, plain) => store.plain.give(ws.getMeta(fileKey).fileKey, plain),
+    givePlainDocument: async (fileKey, plain) =>
+      store.convertedDocuments.setConvertedDocument(ws.getMeta(fileKey).fileKey, plain),
     importFigBytes: async (bytes, name, folderId, org) => {
-      refuseOrgPlace(org)
+      refuseOrganisationFile(org)
       return store.importFigBytes(bytes, name, folderId ?? null)
     },
     exportFigBytes: async (fileKey) => ({ bytes: await store.exportFigBytes(fileKey) }),

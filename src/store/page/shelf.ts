@@ -1,10 +1,10 @@
 import type { AssetVersion, LibraryRecord, LibraryVersion } from '../../shared/store/index.ts'
-import type { LibraryShelf, Moved } from '../libraries/local.ts'
-import { KEYS, readMessage, readRecord, settled, writeMessage, writeRecord } from './records.ts'
+import type { LibraryStorage, MovedLibrary } from '../libraries/local.ts'
+import { KEYS, readMessage, readRecord, whenSavedToDisk, writeMessage, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 /** Stores published libraries in the browser. */
-export class PageShelf implements LibraryShelf {
+export class LibraryStorageInPage implements LibraryStorage {
   constructor(private readonly storage: KeyValueStorage) {}
 
   load(): LibraryRecord[] {
@@ -14,21 +14,21 @@ export class PageShelf implements LibraryShelf {
       .filter((record) => record.libraryFileKey)
   }
 
-  loadMoved(): [string, Moved][] {
-    return this.storage.keys(KEYS.libraryMoved('')).flatMap((key): [string, Moved][] => {
-      const moved = readRecord<Moved>(this.storage.get(key))
+  loadMoved(): [string, MovedLibrary][] {
+    return this.storage.keys(KEYS.libraryMoved('')).flatMap((key): [string, MovedLibrary][] => {
+      const moved = readRecord<MovedLibrary>(this.storage.get(key))
       return moved ? [[key.slice(KEYS.libraryMoved('').length), moved]] : []
     })
   }
 
-  async writeMoved(library: string, moved: Moved): Promise<void> {
+  async writeMoved(library: string, moved: MovedLibrary): Promise<void> {
     writeRecord(this.storage, KEYS.libraryMoved(library), moved)
-    await settled(this.storage)
+    await whenSavedToDisk(this.storage)
   }
 
   async writeRecord(record: LibraryRecord): Promise<void> {
     writeRecord(this.storage, KEYS.library(record.libraryFileKey), record)
-    await settled(this.storage)
+    await whenSavedToDisk(this.storage)
   }
 
   async readVersion(library: string, version: number): Promise<LibraryVersion | null> {
@@ -55,13 +55,13 @@ export class PageShelf implements LibraryShelf {
   async takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void> {
     this.storage.remove(KEYS.libraryVersion(library, version))
     for (const asset of payloads) this.storage.remove(KEYS.libraryAsset(library, asset))
-    await settled(this.storage)
+    await whenSavedToDisk(this.storage)
   }
 
-  async clear(library: string): Promise<void> {
+  async deleteVersions(library: string): Promise<void> {
     for (const prefix of [KEYS.libraryVersions(library), KEYS.libraryAssets(library)]) {
       for (const key of this.storage.keys(prefix)) this.storage.remove(key)
     }
-    await settled(this.storage)
+    await whenSavedToDisk(this.storage)
   }
 }

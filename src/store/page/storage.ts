@@ -5,7 +5,7 @@ export const KV_PREFIX = 'mirelo.'
  * Events when a page closes. After `beforeunload` the browser may ask the user for confirmation, which leaves time to
  * save changes.
  */
-export const LEAVING = ['beforeunload', 'pagehide'] as const
+export const PAGE_CLOSE_EVENTS = ['beforeunload', 'pagehide'] as const
 
 /** Stores texts under keys. All pages of the website share the storage and are notified of each other's changes. */
 export interface KeyValueStorage {
@@ -38,7 +38,7 @@ export interface KeyValueStorage {
 }
 
 /** Returns a storage that loses everything when the page closes. */
-export function memoryStorage(): KeyValueStorage {
+export function createMemoryStorage(): KeyValueStorage {
   const values = new Map<string, string>()
   return {
     get: (key) => values.get(key) ?? null,
@@ -55,7 +55,7 @@ export function memoryStorage(): KeyValueStorage {
 }
 
 /** Returns the browser's local storage, or null if there is none or it is blocked. */
-export function browserStorage(): KeyValueStorage | null {
+export function openLocalStorage(): KeyValueStorage | null {
   let storage: Storage
   try {
     storage = globalThis.localStorage

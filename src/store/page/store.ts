@@ -12,43 +12,50 @@ import {
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
 import { type Clock, HlcClock, systemClock } from '../clock.ts'
-import { highestCounter } from '../counters.ts'
+import { highestSessionNumber } from '../counters.ts'
 import { fileDetailsOf } from '../details.ts'
 import { type Interchange, interchange as ownInterchange } from '../interchange.ts'
 import { LocalLibraries } from '../libraries/local.ts'
-import { localLibraries } from '../libraries/router.ts'
+import { librariesWithoutCloud } from '../libraries/router.ts'
 import { consoleLog, type Log } from '../log.ts'
-import type { NewFiles } from '../operations.ts'
-import { picturesAtHand } from '../pictures.ts'
-import { PlainDocuments } from '../plain-documents.ts'
+import type { DraftRegistration } from '../operations.ts'
+import { prepareImagesForCopy } from '../pictures.ts'
+import { ConvertedDocuments } from '../plain-documents.ts'
 import { checkThumbnail, pngSize } from '../png.ts'
 import type { StoreExtension } from '../root.ts'
 import type { ChangesAfter, Owner, ServedStore } from '../server.ts'
-import { BESIDE } from '../service.ts'
-import { callsOf, openServices, type Services } from '../services.ts'
-import { withServices } from '../unavailable.ts'
+import { TEXTS_BESIDE_DOCUMENTS } from '../service.ts'
+import { openServices, type Services, serviceCalls } from '../services.ts'
+import { completeRepositories } from '../unavailable.ts'
 import { versionDateLabel } from '../versions.ts'
 import { WorkspaceModel } from '../workspace/model.ts'
-import { trashContents, workspaceRepository } from '../workspace/repository.ts'
+import { createWorkspaceRepository, itemsToEmptyFromTrash } from '../workspace/repository.ts'
 import {
+  checkNewFileName,
   cleanEditorType,
   defaultPrefs,
-  invalid,
+  invalidInputError,
   newFileKey,
-  newFileName,
-  newMeta,
+  newFileRecord,
   newWorkspaceRecord,
 } from '../workspace/rules.ts'
 import { PageBlobs } from './blobs.ts'
 import { PageDocuments } from './documents.ts'
 import { PageFiles } from './files.ts'
-import { followOtherPage } from './follow.ts'
-import { PageHosts } from './hosts.ts'
-import { placeInPage } from './place.ts'
-import { KEYS, keepSchema, type Picture, readRecord, settled, writeRecord } from './records.ts'
-import { pageFilesRepository } from './repository.ts'
-import { PageShelf } from './shelf.ts'
-import { type KeyValueStorage, memoryStorage } from './storage.ts'
+import { applyOtherPageWrite } from './follow.ts'
+import { CloudHostsInPage } from './hosts.ts'
+import { createServiceStorage } from './place.ts'
+import {
+  KEYS,
+  readRecord,
+  type StoredImage,
+  saveCurrentSchema,
+  whenSavedToDisk,
+  writeRecord,
+} from './records.ts'
+import { createFilesRepository } from './repository.ts'
+import { LibraryStorageInPage } from './shelf.ts'
+import { createMemoryStorage, type KeyValueStorage } from './storage.ts'
 
 export interface MemoryStoreOptions {
   storage?: KeyValueStorage
@@ -58,7 +65,7 @@ export interface MemoryStoreOptions {
   /** Reads and writes `.fig` files. */
   interchange?: Interchange
   /** Adds the first files to a new workspace. */
-  seed?: (store: MemoryStore) => Promise<void>
+  seed?: (store: StoreInPage) => Promise<void>
 }
 
 export interface NewPageFile {
@@ -75,7 +82,7 @@ export interface NewPageFile {
    * reserved for it.
    */
   exactCounter?: boolean
-  thumbnail?: Picture | null
+  thumbnail?: StoredImage | null
   thumbSize?: { width: number; height: number }
   editorType?: EditorType
   importedFrom?: FileMeta['importedFrom']
@@ -97,7 +104,7 @@ const LONGEST_COPY_NAME = 300
  * The store inside a browser page. It handles the same calls as the store process, but keeps everything in a key-value
  * storage.
  */
-export class MemoryStore implements ServedStore {
+export class StoreInPage implements ServedStore {
   readonly services: Services
   readonly serviceEvents = new Emitter<ServiceEvent>()
   /** Emits the key of each file whose thumbnail has changed. */
@@ -107,9 +114,9 @@ export class MemoryStore implements ServedStore {
   readonly blobs: PageBlobs
   readonly libraries: LocalLibraries
   /** Access to this store for the cloud service's client. */
-  readonly hosts = new PageHosts(this)
+  readonly hosts = new CloudHostsInPage(this)
   /** Registers new files as drafts of the signed-in account. */
-  newFiles: NewFiles | null = null
+  newFiles: DraftRegistration | null = null
   extension: Pick<StoreExtension, 'serve'> | null = null
   #unwatch: () => void
 
@@ -130,7 +137,7 @@ export class MemoryStore implements ServedStore {
     })
     this.documents = new PageDocuments(this.files)
     this.blobs = new PageBlobs(storage)
-    const shelf = new PageShelf(storage)
+    const shelf = new LibraryStorageInPage(storage)
     this.libraries = new LocalLibraries({
       shelf,
       records: shelf.load(),
@@ -142,15 +149,17 @@ export class MemoryStore implements ServedStore {
       addVersion: (fileKey, version) => this.documents.addVersion(fileKey, version),
     })
     this.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
-    this.services = openServices(placeInPage(storage, { ws, log }), (event) => this.serviceEvents.emit(event))
-    this.#unwatch = storage.watch((key, value) => followOtherPage(this, key, value))
+    this.services = openServices(createServiceStorage(storage, { ws, log }), (event) =>
+      this.serviceEvents.emit(event),
+    )
+    this.#unwatch = storage.watch((key, value) => applyOtherPageWrite(this, key, value))
   }
 
-  static async open(options: MemoryStoreOptions = {}): Promise<MemoryStore> {
-    const { storage = memoryStorage(), clock = systemClock, log = consoleLog } = options
+  static async open(options: MemoryStoreOptions = {}): Promise<StoreInPage> {
+    const { storage = createMemoryStorage(), clock = systemClock, log = consoleLog } = options
     const deviceOrdinal = Number(storage.get(KEYS.device)) || FIRST_DEVICE
     const hlc = new HlcClock(deviceOrdinal, clock)
-    keepSchema(storage)
+    saveCurrentSchema(storage)
     const stored = readRecord<WorkspaceRecord>(storage.get(KEYS.workspace))
     const records = <T>(prefix: string) =>
       storage.keys(prefix).flatMap((key) => readRecord<T>(storage.get(key)) ?? [])
@@ -166,13 +175,13 @@ export class MemoryStore implements ServedStore {
     for (const record of [ws.workspace, ...ws.folders.values(), ...ws.files.values()]) {
       for (const stamp of Object.values(record._clk)) hlc.observe(stamp)
     }
-    const store = new MemoryStore(storage, ws, hlc, log, options.interchange ?? ownInterchange, deviceOrdinal)
+    const store = new StoreInPage(storage, ws, hlc, log, options.interchange ?? ownInterchange, deviceOrdinal)
     if (!stored) {
       writeRecord(storage, KEYS.workspace, ws.workspace)
       writeRecord(storage, KEYS.prefs, ws.prefs)
       await options.seed?.(store)
       // if the browser can't save anything, the page still works until it is closed
-      await settled(storage).catch((error) =>
+      await whenSavedToDisk(storage).catch((error) =>
         log('warn', "nothing can be kept in this browser's storage", error),
       )
     }
@@ -203,25 +212,25 @@ export class MemoryStore implements ServedStore {
     this.deviceOrdinal = ordinal
     this.hlc.setDeviceOrdinal(ordinal)
     this.storage.set(KEYS.device, String(ordinal))
-    await settled(this.storage)
+    await whenSavedToDisk(this.storage)
   }
 
   api(owner: Owner = {}): StoreRepositories {
-    const api = withServices({
-      files: pageFilesRepository(this, owner),
-      workspace: workspaceRepository(this.ws, this, (task) => this.keep(task)),
+    const api = completeRepositories({
+      files: createFilesRepository(this, owner),
+      workspace: createWorkspaceRepository(this.ws, this, (task) => this.changeRecords(task)),
       blobs: this.blobs,
-      libraries: localLibraries(this.libraries),
-      ...callsOf(this.services),
+      libraries: librariesWithoutCloud(this.libraries),
+      ...serviceCalls(this.services),
     })
     return this.extension?.serve(api) ?? api
   }
 
   /** Runs a change to the workspace's records after all earlier ones. Resolves when it is saved. */
-  keep<T>(task: () => Promise<T>): Promise<T> {
+  changeRecords<T>(task: () => Promise<T>): Promise<T> {
     return this.ws.queue.run(async () => {
       const result = await task()
-      await settled(this.storage)
+      await whenSavedToDisk(this.storage)
       return result
     })
   }
@@ -229,21 +238,21 @@ export class MemoryStore implements ServedStore {
   async addFile(input: NewPageFile): Promise<FileMeta> {
     const table = NodeTable.fromMessage(decodeMessage(input.snapshot))
     const { fileKey = newFileKey() } = input
-    if (input.folderId !== null) this.ws.tree.checkParent(input.folderId)
+    if (input.folderId !== null) this.ws.tree.requireOpenFolder(input.folderId)
     if (input.thumbnail) writeRecord(this.storage, KEYS.thumbnail(fileKey), input.thumbnail)
     await this.files.create(fileKey, input.snapshot, {
       snapshotSeq: 0,
       ...(table.derivedDataVersion ? { derivedDataVersion: table.derivedDataVersion } : {}),
       nextLocal: input.exactCounter
         ? (input.nextLocal ?? 1)
-        : Math.max(input.nextLocal ?? 1, 1 + highestCounter(table, this.deviceOrdinal)),
+        : Math.max(input.nextLocal ?? 1, 1 + highestSessionNumber(table, this.deviceOrdinal)),
       lastBatchSeq: {},
       versions: [],
       ui: null,
       blobRefs: [...table.imageHashes()].sort(),
     })
     const editorType = cleanEditorType(input.editorType)
-    const meta = newMeta(fileKey, input.name, input.folderId, this.ws.clock.now(), editorType)
+    const meta = newFileRecord(fileKey, input.name, input.folderId, this.ws.clock.now(), editorType)
     if (input.thumbnail) {
       meta.thumbnail = { version: 1, width: 0, height: 0, ...input.thumbSize }
     }
@@ -259,7 +268,7 @@ export class MemoryStore implements ServedStore {
     }
     const isNew = !input.isReceived && !input.space && !input.branch && !input.cloud
     if (isNew) Object.assign(meta, this.newFiles?.asDraft(fileKey, input.source))
-    const added = await this.keep(() => this.ws.addFile(meta))
+    const added = await this.changeRecords(() => this.ws.addFile(meta))
     if (isNew)
       this.newFiles
         ?.created(fileKey)
@@ -273,7 +282,7 @@ export class MemoryStore implements ServedStore {
     editorType?: EditorType
   }): Promise<FileMeta> {
     return this.addFile({
-      name: newFileName(input?.name),
+      name: checkNewFileName(input?.name),
       folderId: input?.folderId ?? null,
       snapshot: encodeMessage(newDocumentMessage({ thumbnail: true })),
       editorType: input?.editorType,
@@ -300,7 +309,7 @@ export class MemoryStore implements ServedStore {
   }
 
   async duplicateVersion(fileKey: string, id: string): Promise<FileMeta> {
-    const { record: version, message } = await this.documents.version(fileKey, id)
+    const { record: version, message } = await this.documents.readVersion(fileKey, id)
     const nextLocal = await this.files.run(fileKey, (_, { record }) => record.nextLocal)
     const source = this.ws.getMeta(fileKey)
     return this.addFile({
@@ -320,13 +329,16 @@ export class MemoryStore implements ServedStore {
   ): Promise<void> {
     const own = checkThumbnail(png)
     this.ws.getMeta(fileKey)
-    writeRecord(this.storage, KEYS.thumbnail(fileKey), { bytes: png, mime: 'image/png' } satisfies Picture)
-    await this.keep(() => this.ws.countThumbnail(fileKey, own, size))
+    writeRecord(this.storage, KEYS.thumbnail(fileKey), {
+      bytes: png,
+      mime: 'image/png',
+    } satisfies StoredImage)
+    await this.changeRecords(() => this.ws.updateThumbnailRecord(fileKey, own, size))
     this.thumbnails.emit(fileKey)
   }
 
-  thumbnail(fileKey: string): Picture | null {
-    return readRecord<Picture>(this.storage.get(KEYS.thumbnail(fileKey)))
+  thumbnail(fileKey: string): StoredImage | null {
+    return readRecord<StoredImage>(this.storage.get(KEYS.thumbnail(fileKey)))
   }
 
   async fileDetails(fileKey: string) {
@@ -361,8 +373,8 @@ export class MemoryStore implements ServedStore {
     folderId: string | null,
     space?: FileMeta['space'],
   ): Promise<FileMeta> {
-    if (!(bytes instanceof Uint8Array)) throw invalid("importFigBytes needs the file's bytes")
-    if (folderId !== null) this.ws.tree.checkParent(folderId)
+    if (!(bytes instanceof Uint8Array)) throw invalidInputError("importFigBytes needs the file's bytes")
+    if (folderId !== null) this.ws.tree.requireOpenFolder(folderId)
     const options = {
       name: typeof name === 'string' ? name : '',
       sessionID: sessionIdOfDevice(this.deviceOrdinal, 1),
@@ -384,31 +396,31 @@ export class MemoryStore implements ServedStore {
     return meta
   }
 
-  readonly plain = new PlainDocuments()
+  readonly convertedDocuments = new ConvertedDocuments()
 
   async exportFigBytes(fileKey: string): Promise<Uint8Array> {
     const { message, record } = await this.documents.headSnapshot(fileKey)
     const thumbnail = this.thumbnail(fileKey)
     const copy = await this.interchange.writeLocalCopy({
-      message: this.plain.of(fileKey)?.document ?? message,
+      message: this.convertedDocuments.convertedDocumentOf(fileKey)?.document ?? message,
       meta: this.ws.getMeta(fileKey),
       thumbnail: thumbnail?.mime === 'image/png' ? thumbnail.bytes : null,
       blobRefs: record.blobRefs,
-      blob: await picturesAtHand(this.blobs, record.blobRefs),
+      blob: await prepareImagesForCopy(this.blobs, record.blobRefs),
       now: this.ws.clock.now(),
     })
     return copy.bytes
   }
 
   async emptyTrash(): Promise<void> {
-    await this.deleteItems(trashContents(this.ws))
+    await this.deleteItems(itemsToEmptyFromTrash(this.ws))
   }
 
   async deleteItems({ files, folders }: { files: string[]; folders: string[] }): Promise<void> {
     for (const fileKey of files) {
-      await this.libraries.forget(fileKey)
+      await this.libraries.deleteLibrary(fileKey)
       await this.files.remove(fileKey)
-      const beside = BESIDE.map((name) => KEYS.beside(fileKey, name))
+      const beside = TEXTS_BESIDE_DOCUMENTS.map((name) => KEYS.beside(fileKey, name))
       const chats = [KEYS.chats, KEYS.damagedChats].flatMap((of) => this.storage.keys(of(fileKey)))
       for (const key of [
         ...beside,
@@ -419,11 +431,11 @@ export class MemoryStore implements ServedStore {
       ]) {
         this.storage.remove(key)
       }
-      await this.ws.queue.run(() => this.ws.forgetFile(fileKey))
+      await this.ws.queue.run(() => this.ws.removeFileRecord(fileKey))
     }
-    for (const id of this.ws.tree.outermostFirst(folders).reverse())
-      await this.ws.queue.run(() => this.ws.tree.forget(id))
-    await settled(this.storage)
+    for (const id of this.ws.tree.sortOutermostFirst(folders).reverse())
+      await this.ws.queue.run(() => this.ws.tree.deleteFolder(id))
+    await whenSavedToDisk(this.storage)
   }
 
   /** Ends the store, but leaves the storage open. */

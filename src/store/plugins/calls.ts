@@ -5,8 +5,8 @@ import { isObject } from '../../shared/json.ts'
 import { PUBLISHED_PLUGIN_ID_PATTERN } from '../../shared/plugins/published.ts'
 import { type OrgPluginsRepository, StoreError } from '../../shared/store/index.ts'
 import type { Sent } from '../cloud/client.ts'
-import { texts } from '../orgs/arguments.ts'
-import { invalid } from '../workspace/rules.ts'
+import { toStringList } from '../orgs/arguments.ts'
+import { invalidInputError } from '../workspace/rules.ts'
 import type { OrgPlugins } from './organisation.ts'
 
 const objectOrEmpty = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {})
@@ -15,16 +15,16 @@ const textOr = (value: unknown, other: string) => (typeof value === 'string' ? v
 const kindOf = (value: unknown): ExtensionKind => (value === 'widget' ? 'widget' : 'plugin')
 
 function checkPluginId(value: unknown): string {
-  if (!isText(value) || !PUBLISHED_PLUGIN_ID_PATTERN.test(value)) throw invalid('bad plugin id')
+  if (!isText(value) || !PUBLISHED_PLUGIN_ID_PATTERN.test(value)) throw invalidInputError('bad plugin id')
   return value
 }
 
 /** Creates the interface for organisations' plugins. It checks all arguments, since they come from pages. */
-export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository {
+export function createOrgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository {
   /** Sends a change to the service and then notifies all pages on this device. */
   async function write<R extends RouteName>(org: string, route: R, sent: Sent<R>): Promise<Answer<R>> {
     const answer = await plugins.ask(route, sent)
-    plugins.orgChanged(org)
+    plugins.handleOrgChange(org)
     return answer
   }
 
@@ -32,23 +32,23 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
     listPrivate: (org) => plugins.listPrivate(String(org)),
     async bundle(pluginId, version) {
       const id = checkPluginId(pluginId)
-      if (!Number.isSafeInteger(version) || version < 1) throw invalid('bad version')
-      return plugins.bundle(id, version)
+      if (!Number.isSafeInteger(version) || version < 1) throw invalidInputError('bad version')
+      return plugins.loadBundle(id, version)
     },
     publish: async (org, bundle, meta) => plugins.publish(String(org), bundle, meta),
     removePrivate: async (pluginId) => plugins.removePrivate(checkPluginId(pluginId)),
     async approved(org, kind) {
-      const approved = await plugins.approvals(String(org), kindOf(kind))
+      const approved = await plugins.approvedPlugins(String(org), kindOf(kind))
       if (!approved) throw new StoreError('offline', t('Not known without a connection'))
       return approved
     },
-    allowed: async (fileKey, ref) => plugins.allowed(fileKey, ref),
+    allowed: async (fileKey, ref) => plugins.checkMayRun(fileKey, ref),
 
     async request(given, wish) {
       const org = String(given)
       const { pluginId, kind, name, manifest, reason, workspaceId } = objectOrEmpty(wish)
       if (!isText(pluginId) || (kind !== 'plugin' && kind !== 'widget'))
-        throw invalid('a request is {pluginId, kind, name, manifest, reason}')
+        throw invalidInputError('a request is {pluginId, kind, name, manifest, reason}')
       const body = {
         pluginId,
         kind: kindOf(kind),
@@ -71,21 +71,23 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
     async approve(given, input) {
       const org = String(given)
       const { pluginId, kind, name, scope } = objectOrEmpty(input)
-      if (!isText(pluginId)) throw invalid('an approval is {pluginId, kind, name, scope}')
+      if (!isText(pluginId)) throw invalidInputError('an approval is {pluginId, kind, name, scope}')
       const { type, ids } = objectOrEmpty(scope)
       const body = {
         pluginId,
         kind: kindOf(kind),
         name: textOr(name, pluginId),
         scope:
-          type === 'workspace' ? { type: 'workspace' as const, ids: texts(ids) } : { type: 'org' as const },
+          type === 'workspace'
+            ? { type: 'workspace' as const, ids: toStringList(ids) }
+            : { type: 'org' as const },
       }
       await write(org, 'POST /orgs/:org/admin/plugins/approvals', { params: { org }, body })
     },
     async unapprove(given, pluginId, workspaceId, kind) {
       const org = String(given)
-      if (!isText(pluginId) || pluginId.length > 200) throw invalid('bad plugin id')
-      const { approved = {} } = kind ? {} : await plugins.cacheOf(org)
+      if (!isText(pluginId) || pluginId.length > 200) throw invalidInputError('bad plugin id')
+      const { approved = {} } = kind ? {} : await plugins.readOrgCache(org)
       const has = (list: readonly { pluginId: string }[] = []) =>
         list.some((one) => one.pluginId === pluginId)
       const known = has(approved.widget) && !has(approved.plugin) ? 'widget' : 'plugin'
@@ -98,7 +100,7 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
       const body = {
         approve: approve === true,
         ...(typeof reason === 'string' && { reason }),
-        ...(Array.isArray(workspaceIds) && { workspaceIds: texts(workspaceIds) }),
+        ...(Array.isArray(workspaceIds) && { workspaceIds: toStringList(workspaceIds) }),
       }
       const params = { org: String(given), id: String(requestId) }
       const sent = { params, body }

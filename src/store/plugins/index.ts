@@ -1,7 +1,7 @@
-import { service } from '../service.ts'
+import { defineService } from '../service.ts'
 import { PersonalPlugins } from './personal.ts'
 
-export const plugins = service({
+export const plugins = defineService({
   name: 'plugins',
   open(place, tell) {
     const own = new PersonalPlugins(place.record('plugins'))

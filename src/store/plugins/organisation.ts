@@ -17,7 +17,7 @@ import type { Sent } from '../cloud/client.ts'
 import type { Log } from '../log.ts'
 import type { OrgCloud } from '../orgs/host.ts'
 import { SerialQueue } from '../queue.ts'
-import { needRef, type PersonalPlugins } from './personal.ts'
+import { checkPluginRef, type PersonalPlugins } from './personal.ts'
 
 /**
  * Stores the files of plugins for a user, so that the plugins run offline. `path` consists of folder names and a file
@@ -88,7 +88,7 @@ export class OrgPlugins {
     this.#host = host
   }
 
-  orgChanged(orgId: string): void {
+  handleOrgChange(orgId: string): void {
     for (const kind of ['plugin', 'widget']) this.#approved.delete(`${orgId}\n${kind}`)
     this.#host.tell({ what: 'org', orgId })
     // load the list now, so that a deleted plugin stops running even if none of the organisation's files is open
@@ -96,12 +96,12 @@ export class OrgPlugins {
   }
 
   /** Called when notifications may have been missed. Any plugin may have been updated or deleted in the meantime. */
-  async missed(): Promise<void> {
+  async reloadAfterInterruption(): Promise<void> {
     this.#approved.clear()
     const orgIds = await this.#host.orgIds().catch(() => [])
     for (const orgId of orgIds) this.#host.tell({ what: 'org', orgId })
     for (const orgId of orgIds)
-      if ((await this.cacheOf(orgId).catch(() => null))?.plugins)
+      if ((await this.readOrgCache(orgId).catch(() => null))?.plugins)
         await this.listPrivate(orgId).catch(() => {})
   }
 
@@ -126,7 +126,7 @@ export class OrgPlugins {
     return uid
   }
 
-  async cacheOf(orgId: string, uid = this.#me): Promise<OrgCache> {
+  async readOrgCache(orgId: string, uid = this.#me): Promise<OrgCache> {
     const text = await this.#host.texts.read(uid, [orgId, CACHE_FILE]).catch(() => null)
     const record = text === null ? null : parseObject<OrgCache>(text)
     return record?.v === 1 ? record : { v: 1 }
@@ -135,7 +135,7 @@ export class OrgPlugins {
   #updateOrgCache(orgId: string, patch: Omit<OrgCache, 'v'>): Promise<void> {
     const me = this.#me
     return this.#keeping.run(async () => {
-      const old = await this.cacheOf(orgId, me)
+      const old = await this.readOrgCache(orgId, me)
       const cache = {
         ...old,
         ...patch,
@@ -151,7 +151,7 @@ export class OrgPlugins {
   /** Returns the organisation that published a plugin, according to the cached lists. */
   async #orgOf(pluginId: string): Promise<string | null> {
     for (const orgId of await this.#host.orgIds().catch(() => []))
-      if ((await this.cacheOf(orgId)).plugins?.some(({ id }) => id === pluginId)) return orgId
+      if ((await this.readOrgCache(orgId)).plugins?.some(({ id }) => id === pluginId)) return orgId
     return null
   }
 
@@ -161,13 +161,13 @@ export class OrgPlugins {
       await this.#updateOrgCache(orgId, { plugins })
       return plugins
     } catch (error) {
-      const { plugins } = isOffline(error) ? await this.cacheOf(orgId) : {}
+      const { plugins } = isOffline(error) ? await this.readOrgCache(orgId) : {}
       if (!plugins) throw error
       return plugins
     }
   }
 
-  async bundle(pluginId: string, version: number): Promise<PluginBundle> {
+  async loadBundle(pluginId: string, version: number): Promise<PluginBundle> {
     const me = this.#me
     const { texts } = this.#host
     let orgId = await this.#orgOf(pluginId)
@@ -253,7 +253,7 @@ export class OrgPlugins {
         params: { org: orgId },
         body: { ...body, ...(pluginId && { pluginId }) },
       })
-    const known = path ? await this.#host.personal.publishedAs(key) : undefined
+    const known = path ? await this.#host.personal.publishedPluginId(key) : undefined
     const started = await start(known).catch((error) => {
       // the plugin was deleted at the service, so publish it as a new one
       if (known && isStoreError(error) && error.code === 'not-found') return start()
@@ -261,7 +261,7 @@ export class OrgPlugins {
     })
     const { id } = started.plugin
     const version = String(started.version)
-    if (path && id !== known) await this.#host.personal.publish(key, id)
+    if (path && id !== known) await this.#host.personal.rememberPublishedId(key, id)
     for (const { name, bytes } of sent)
       if (started.missing.includes(name))
         await this.ask('PUT /plugins/:id/parts/:version/:part', {
@@ -278,22 +278,22 @@ export class OrgPlugins {
         .catch(() => {})
     for (const { name, text } of sent) await write(name, text)
     await write('manifest.json', serialiseVersion(plugin))
-    this.orgChanged(orgId)
+    this.handleOrgChange(orgId)
     return plugin
   }
 
   async removePrivate(pluginId: string): Promise<void> {
     const { plugin } = await this.ask('GET /plugins/:id', { params: { id: pluginId } })
     await this.ask('DELETE /plugins/:id', { params: { id: pluginId } })
-    await this.#host.personal.forgetPrivate(pluginId)
-    this.orgChanged(plugin.orgId)
+    await this.#host.personal.forgetDeletedPlugin(pluginId)
+    this.handleOrgChange(plugin.orgId)
   }
 
   /**
    * Returns the plugins that an organisation has approved. Returns null if this device is offline and has no cached
    * list.
    */
-  async approvals(orgId: string, kind: ExtensionKind): Promise<PluginApproval[] | null> {
+  async approvedPlugins(orgId: string, kind: ExtensionKind): Promise<PluginApproval[] | null> {
     const key = `${orgId}\n${kind}`
     void this.#me
     const memo = this.#approved.get(key)
@@ -308,12 +308,12 @@ export class OrgPlugins {
       return list
     } catch (error) {
       if (!isOffline(error)) throw error
-      return (await this.cacheOf(orgId)).approved?.[kind] ?? null
+      return (await this.readOrgCache(orgId)).approved?.[kind] ?? null
     }
   }
 
   async #workspaceOf(orgId: string, teamId: string): Promise<string | null> {
-    const { teams } = await this.cacheOf(orgId)
+    const { teams } = await this.readOrgCache(orgId)
     try {
       const workspace = await this.#host.teamWorkspace(teamId)
       if (teams?.[teamId] !== workspace) await this.#updateOrgCache(orgId, { teams: { [teamId]: workspace } })
@@ -332,8 +332,8 @@ export class OrgPlugins {
     return info?.policy ?? null
   }
 
-  async allowed(fileKey: unknown, given: unknown) {
-    const { id, kind, source } = needRef(given)
+  async checkMayRun(fileKey: unknown, given: unknown) {
+    const { id, kind, source } = checkPluginRef(given)
     const { cloud, log, spaceOf } = this.#host
     const space = typeof fileKey === 'string' ? spaceOf(fileKey) : null
     const isForeign = source.type === 'private' && source.orgId !== space?.orgId
@@ -354,7 +354,7 @@ export class OrgPlugins {
     if (!info) return { ok: false, reason: 'approval', canRequest: false } as const
 
     const workspace = teamId ? await this.#workspaceOf(orgId, teamId) : null
-    const approvals = await this.approvals(orgId, kind).catch((error) => {
+    const approvals = await this.approvedPlugins(orgId, kind).catch((error) => {
       log('warn', `${orgId}: the approved ${kind}s couldn't be read`, error)
       return null
     })

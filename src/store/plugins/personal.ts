@@ -13,12 +13,12 @@ import {
   StoreError,
   type StoreRepositories,
 } from '../../shared/store/index.ts'
-import type { ServicePlace } from '../service.ts'
-import { unavailable } from '../unavailable.ts'
+import type { ServiceStorage } from '../service.ts'
+import { unavailableRepository } from '../unavailable.ts'
 
-type RecordKeeper = ReturnType<ServicePlace['record']>
+type RecordKeeper = ReturnType<ServiceStorage['record']>
 
-export function needRef(value: unknown): PluginReference {
+export function checkPluginRef(value: unknown): PluginReference {
   const ref = parsePluginReference(value)
   if (typeof ref === 'string') throw new StoreError('invalid', ref)
   return ref
@@ -76,15 +76,15 @@ export class PersonalPlugins {
    * Returns the id of a plugin that was published from this device before. `key` contains the organisation's id and the
    * path of the plugin's files.
    */
-  async publishedAs(key: string): Promise<string | undefined> {
+  async publishedPluginId(key: string): Promise<string | undefined> {
     return (await this.#load()).published[key]
   }
   /** Remembers the id that a published plugin got from the service. */
-  publish(key: string, id: string): Promise<void> {
+  rememberPublishedId(key: string, id: string): Promise<void> {
     return this.#changeRecord(({ published }) => ({ published: { ...published, [key]: id } }), false)
   }
   /** Forgets a plugin that was deleted from its organisation. */
-  forgetPrivate(id: string): Promise<void> {
+  forgetDeletedPlugin(id: string): Promise<void> {
     const stays = (ref: PluginReference) => ref.source.type !== 'private' || ref.id !== id
     return this.#changeRecord(({ saved, recents, published }) => ({
       saved: saved.filter(stays),
@@ -100,14 +100,14 @@ export class PersonalPlugins {
         return structuredClone({ saved, recents })
       },
       setSaved: async (given, on) => {
-        const ref = needRef(given)
+        const ref = checkPluginRef(given)
         await this.#changeRecord((lists) => setPluginSaved(lists, ref, on === true))
       },
       ranRecently: async (given) => {
-        const ref = needRef(given)
+        const ref = checkPluginRef(given)
         await this.#changeRecord((lists) => addRecentPlugin(lists, ref))
       },
     }
-    return { ...unavailable('plugins'), ...own } as StoreRepositories['plugins']
+    return { ...unavailableRepository('plugins'), ...own } as StoreRepositories['plugins']
   }
 }

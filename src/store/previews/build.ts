@@ -14,7 +14,7 @@ import {
   decodeMessage,
   encodeMessage,
 } from '../../shared/schema/index.ts'
-import { keepPages, previewPagesOf, treeOf } from './pages.ts'
+import { buildDocumentTree, previewPagesOf, withOnlyPages } from './pages.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 
@@ -36,8 +36,8 @@ export async function buildPreviewPackage(
 ): Promise<PreviewPackage> {
   const { snapshot, options, now } = input
   const whole = decodeMessage(snapshot)
-  if (!treeOf(whole).document) throw new Error('the snapshot has no document')
-  const message = keepPages(whole, options.pageIds)
+  if (!buildDocumentTree(whole).document) throw new Error('the snapshot has no document')
+  const message = withOnlyPages(whole, options.pageIds)
   const images = new Map<string, Uint8Array>()
   const wanted = [...messageImageHashes(message)].sort()
   const picture = await input.pictures(wanted)

@@ -22,7 +22,7 @@ interface DocumentTree {
 
 const keyOf = ({ guid }: NodeChange) => guidKey(guid!)
 
-export function treeOf({ nodeChanges = [] }: Message): DocumentTree {
+export function buildDocumentTree({ nodeChanges = [] }: Message): DocumentTree {
   const nodes = new Map(
     nodeChanges.flatMap((node): [GuidText, NodeChange][] =>
       node.guid && node.phase !== 'REMOVED' ? [[guidKey(node.guid), node]] : [],
@@ -47,7 +47,7 @@ const visiblePagesOf = ({ children }: DocumentTree) =>
   (children.get(guidKey(DOCUMENT_GUID)) ?? []).filter((page) => isVisiblePage(page))
 
 export function previewPagesOf(message: Message): PreviewPage[] {
-  const tree = treeOf(message)
+  const tree = buildDocumentTree(message)
   return visiblePagesOf(tree).map((page) => ({
     id: keyOf(page),
     name: page.name || 'Page',
@@ -62,9 +62,9 @@ export function previewPagesOf(message: Message): PreviewPage[] {
  * Returns a document with only the chosen pages. What their layers need from other pages, such as main components,
  * moves to the internal page that users never see.
  */
-export function keepPages(message: Message, pageIds: 'all' | readonly string[]): Message {
+export function withOnlyPages(message: Message, pageIds: 'all' | readonly string[]): Message {
   if (pageIds === 'all') return message
-  const tree = treeOf(message)
+  const tree = buildDocumentTree(message)
   const pages = visiblePagesOf(tree)
   const chosen = new Set(pageIds)
   const left = pages.filter((page) => !chosen.has(keyOf(page)))

@@ -6,7 +6,7 @@ import { StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
 import { buildPreviewPackage, inlinePreviewHtml } from './build.ts'
 import { previewPagesOf } from './pages.ts'
-import { previewService } from './service.ts'
+import { createPreviewService } from './service.ts'
 
 const snapshot = () => {
   const engine = testEngine(
@@ -77,7 +77,7 @@ test('publishing again keeps the URL, and previews that the service no longer ha
       return route.endsWith('missing') ? { missing: [] } : { url: `https://a/p/${params.id}` }
     },
   } as unknown as CloudClient
-  const { repository } = previewService({
+  const { repository } = createPreviewService({
     client,
     now: () => now,
     randomText: (length) => String(made++).repeat(length),

@@ -9,7 +9,7 @@ import {
 import { type BlobsRepository, isFileKey, isStoreError, StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
 import type { Log } from '../log.ts'
-import { picturesAtHand } from '../pictures.ts'
+import { prepareImagesForCopy } from '../pictures.ts'
 import { SerialQueue } from '../queue.ts'
 import { buildPreviewPackage, inlinePreviewHtml } from './build.ts'
 
@@ -35,7 +35,7 @@ const ID_LENGTH = 22
 const loginRequiredText = () => t('Log in to share previews')
 
 /** Creates read-only previews of files. They are published at a URL or saved as a single HTML file. */
-export function previewService(host: PreviewsHost) {
+export function createPreviewService(host: PreviewsHost) {
   const { client } = host
   const queue = new SerialQueue()
   const signedIn = () => client.session !== null
@@ -66,7 +66,7 @@ export function previewService(host: PreviewsHost) {
         previewId,
         fileName: nameOf(fileKey),
         now: host.now(),
-        pictures: (ids) => picturesAtHand(host.blobs, ids),
+        pictures: (ids) => prepareImagesForCopy(host.blobs, ids),
         devMode: options.inspect ? await host.devMode(fileKey).catch(() => null) : null,
       },
       host,

@@ -7,8 +7,8 @@ import {
   type SearchQuery,
   TEXT_DIM,
 } from '../../shared/store/index.ts'
-import { invalid } from '../workspace/rules.ts'
-import { entryOf, type IndexEntry } from './entries.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import { createIndexEntry, type IndexEntry } from './entries.ts'
 
 const MAX_TEXT = 2000
 const MAX_THUMB = 1024 * 1024
@@ -16,14 +16,14 @@ const LONGEST_NAME = 1000
 const LONGEST_ID = 200
 
 export function checkFileKey(value: unknown): string {
-  if (!isFileKey(value)) throw invalid('bad file key')
+  if (!isFileKey(value)) throw invalidInputError('bad file key')
   return value
 }
 
 const isKind = (value: unknown): value is SearchKind => SEARCH_KINDS.includes(value as SearchKind)
 
 function checkText(value: unknown, maxLength: number, what: string): string {
-  if (typeof value !== 'string' || value.length > maxLength) throw invalid(`bad ${what}`)
+  if (typeof value !== 'string' || value.length > maxLength) throw invalidInputError(`bad ${what}`)
   return value
 }
 
@@ -31,9 +31,9 @@ const finiteOrZero = (value: unknown) => (Number.isFinite(value) ? (value as num
 
 /** Checks the description of a layer from a page. Returns its fields in the order in which they are stored. */
 function checkSearchDoc(value: unknown): SearchDoc {
-  if (typeof value !== 'object' || value === null) throw invalid('missing doc')
+  if (typeof value !== 'object' || value === null) throw invalidInputError('missing doc')
   const doc = value as Record<keyof SearchDoc, unknown>
-  if (!isKind(doc.kind)) throw invalid('bad kind')
+  if (!isKind(doc.kind)) throw invalidInputError('bad kind')
   return {
     fileKey: checkFileKey(doc.fileKey),
     fileName: checkText(doc.fileName, LONGEST_NAME, 'file name'),
@@ -55,31 +55,33 @@ const isList = (value: unknown): value is ArrayLike<number> =>
 
 function checkVector(value: unknown, width: number, what: string): ArrayLike<number> {
   const length = isList(value) ? value.length : 0
-  if (length !== width) throw invalid(`${what} vector has ${length} values, not ${width}`)
+  if (length !== width) throw invalidInputError(`${what} vector has ${length} values, not ${width}`)
   return value as ArrayLike<number>
 }
 
-export function cleanEntry(value: unknown): IndexEntry {
+export function checkEntry(value: unknown): IndexEntry {
   const { doc, thumb, vectors } = (value ?? {}) as Record<string, unknown>
   const cleaned = checkSearchDoc(doc)
-  if (!(thumb instanceof Uint8Array) || thumb.length > MAX_THUMB) throw invalid('bad thumbnail')
+  if (!(thumb instanceof Uint8Array) || thumb.length > MAX_THUMB) throw invalidInputError('bad thumbnail')
   const { clip, text } = (vectors ?? {}) as Record<string, unknown>
-  return entryOf(cleaned, thumb.slice(), {
+  return createIndexEntry(cleaned, thumb.slice(), {
     clip: checkVector(clip, CLIP_DIM, 'clip'),
     text: checkVector(text, TEXT_DIM, 'text'),
   })
 }
 
 export function checkNodeIds(value: unknown): string[] {
-  if (!Array.isArray(value) || !value.every((id) => typeof id === 'string')) throw invalid('bad node ids')
+  if (!Array.isArray(value) || !value.every((id) => typeof id === 'string'))
+    throw invalidInputError('bad node ids')
   return value
 }
 
 export function checkQuery(value: unknown): SearchQuery {
-  if (typeof value !== 'object' || value === null) throw invalid('missing query')
+  if (typeof value !== 'object' || value === null) throw invalidInputError('missing query')
   const { kinds, sort, fileKey, libraryKey, clip, textVec, text, limit } = value as SearchQuery
-  if (kinds !== undefined && !(Array.isArray(kinds) && kinds.every(isKind))) throw invalid('bad kinds')
-  if (sort !== 'relevance' && sort !== 'modified') throw invalid('bad sort')
+  if (kinds !== undefined && !(Array.isArray(kinds) && kinds.every(isKind)))
+    throw invalidInputError('bad kinds')
+  if (sort !== 'relevance' && sort !== 'modified') throw invalidInputError('bad sort')
   return {
     sort,
     ...(kinds?.length ? { kinds } : {}),

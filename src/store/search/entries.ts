@@ -1,7 +1,7 @@
 import { type SearchDoc, type SearchVectors, searchKey } from '../../shared/store/index.ts'
 
 /** Position of a thumbnail in its index file, in bytes. */
-export interface ThumbPlace {
+export interface ThumbPosition {
   at: number
   length: number
 }
@@ -19,11 +19,11 @@ export interface IndexEntry {
    * The thumbnail's data until it is saved, and then only its position in the file. All thumbnails together wouldn't
    * fit into memory.
    */
-  readonly thumb: Uint8Array | ThumbPlace
+  readonly thumb: Uint8Array | ThumbPosition
 }
 
 /** Scales a vector to length 1. Returns null if all of its values are 0. */
-export function normalize(values: ArrayLike<number>): Float32Array | null {
+export function normalizeVector(values: ArrayLike<number>): Float32Array | null {
   const vector = new Float32Array(values.length)
   let sum = 0
   for (let i = 0; i < values.length; i++) {
@@ -37,8 +37,14 @@ export function normalize(values: ArrayLike<number>): Float32Array | null {
   return vector
 }
 
-export const entryOf = (
+export const createIndexEntry = (
   doc: SearchDoc,
-  thumb: Uint8Array | ThumbPlace,
+  thumb: Uint8Array | ThumbPosition,
   { clip, text }: SearchVectors,
-): IndexEntry => ({ doc, key: searchKey(doc.name), clip: normalize(clip), text: normalize(text), thumb })
+): IndexEntry => ({
+  doc,
+  key: searchKey(doc.name),
+  clip: normalizeVector(clip),
+  text: normalizeVector(text),
+  thumb,
+})

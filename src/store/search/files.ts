@@ -1,13 +1,13 @@
 import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
+import { atomicWrite, createDurableFolder, fallbackIfMissing } from '../disk/atomic.ts'
 
 /** Storage for search indexes. They have a separate folder. */
 export interface IndexFiles {
   /** Returns a file's size in bytes, or null if it doesn't exist. */
   size(name: string): Promise<number | null>
   /** Reads a part of a file. If the file ends earlier, fewer bytes are returned. */
-  part(name: string, at: number, length: number): Promise<Uint8Array>
+  readPart(name: string, at: number, length: number): Promise<Uint8Array>
   read(name: string): Promise<Uint8Array>
   write(name: string, bytes: Uint8Array): Promise<void>
   remove(name: string): Promise<void>
@@ -16,8 +16,8 @@ export interface IndexFiles {
 
 export function indexFilesOnDisk(root: string, tmp: string): IndexFiles {
   return {
-    size: (name) => stat(join(root, name)).then(({ size }) => size, unlessMissing(null)),
-    async part(name, at, length) {
+    size: (name) => stat(join(root, name)).then(({ size }) => size, fallbackIfMissing(null)),
+    async readPart(name, at, length) {
       const file = await open(join(root, name))
       try {
         const bytes = new Uint8Array(length)
@@ -29,10 +29,10 @@ export function indexFilesOnDisk(root: string, tmp: string): IndexFiles {
     },
     read: (name) => readFile(join(root, name)),
     async write(name, bytes) {
-      await ensureDir(root)
+      await createDurableFolder(root)
       await atomicWrite(tmp, join(root, name), bytes)
     },
     remove: (name) => rm(join(root, name), { force: true }),
-    list: () => readdir(root).catch(unlessMissing<string[]>([])),
+    list: () => readdir(root).catch(fallbackIfMissing<string[]>([])),
   }
 }

@@ -5,8 +5,8 @@
  */
 import { fromHalfPrecisionArray, toHalfPrecision } from '../../shared/half.ts'
 import { CLIP_DIM, type SearchDoc, TEXT_DIM } from '../../shared/store/index.ts'
-import { entryOf, type IndexEntry, type ThumbPlace } from './entries.ts'
-import { slices } from './slices.ts'
+import { createIndexEntry, type IndexEntry, type ThumbPosition } from './entries.ts'
+import { createTimeSlicer } from './slices.ts'
 
 const MAGIC = 'MIDX'
 const FORMAT = 1
@@ -21,7 +21,7 @@ interface Header {
 }
 
 /** An index file that is read in parts. Most of it are thumbnails, which needn't be loaded. */
-export interface Bytes {
+export interface RandomAccessFile {
   size: number
   read(at: number, length: number): Promise<Uint8Array>
 }
@@ -36,8 +36,8 @@ export async function encodeIndex(
   fileKey: string,
   entries: readonly IndexEntry[],
   old: Uint8Array | null,
-): Promise<{ bytes: Uint8Array; places: Map<IndexEntry, ThumbPlace> }> {
-  const rest = slices()
+): Promise<{ bytes: Uint8Array; places: Map<IndexEntry, ThumbPosition> }> {
+  const rest = createTimeSlicer()
   const docs: string[] = []
   let thumbs = 0
   for (const { doc, thumb } of entries) {
@@ -56,7 +56,7 @@ export async function encodeIndex(
   view.setUint32(8, header.length, true)
   bytes.set(header, HEADER_START)
 
-  const places = new Map<IndexEntry, ThumbPlace>()
+  const places = new Map<IndexEntry, ThumbPosition>()
   let at = vectors + entries.length * VECTOR_VALUES * 2
   for (const [i, entry] of entries.entries()) {
     const start = vectors + i * VECTOR_VALUES * 2
@@ -78,7 +78,7 @@ export async function encodeIndex(
  * Reads an index file, but not its thumbnails. Returns null if the file is damaged, belongs to another document, or was
  * written with another format or other models.
  */
-export async function decodeIndex(fileKey: string, file: Bytes): Promise<IndexEntry[] | null> {
+export async function decodeIndex(fileKey: string, file: RandomAccessFile): Promise<IndexEntry[] | null> {
   if (file.size < HEADER_START) return null
   const start = await file.read(0, HEADER_START)
   const view = new DataView(start.buffer, start.byteOffset, HEADER_START)
@@ -92,7 +92,7 @@ export async function decodeIndex(fileKey: string, file: Bytes): Promise<IndexEn
   const thumbs = at + header.docs.length * VECTOR_VALUES * 2
   if (thumbs > file.size) return null
 
-  const rest = slices()
+  const rest = createTimeSlicer()
   const stored = await file.read(at, thumbs - at)
   const halves = new DataView(stored.buffer, stored.byteOffset, stored.byteLength)
   const patterns = new Uint16Array(VECTOR_VALUES)
@@ -102,7 +102,9 @@ export async function decodeIndex(fileKey: string, file: Bytes): Promise<IndexEn
     if (!(thumb[0] >= 0 && thumb[1] >= 0 && place.at + place.length <= file.size)) return null
     for (let j = 0; j < VECTOR_VALUES; j++) patterns[j] = halves.getUint16((i * VECTOR_VALUES + j) * 2, true)
     const values = fromHalfPrecisionArray(patterns)
-    entries.push(entryOf(doc, place, { clip: values.subarray(0, CLIP_DIM), text: values.subarray(CLIP_DIM) }))
+    entries.push(
+      createIndexEntry(doc, place, { clip: values.subarray(0, CLIP_DIM), text: values.subarray(CLIP_DIM) }),
+    )
     const pause = rest()
     if (pause) await pause
   }

@@ -1,7 +1,7 @@
 import { type SearchHit, type SearchQuery, searchKey } from '../../shared/store/index.ts'
 import { compareNames } from '../../shared/text-rules.ts'
-import { type IndexEntry, normalize } from './entries.ts'
-import { slices } from './slices.ts'
+import { type IndexEntry, normalizeVector } from './entries.ts'
+import { createTimeSlicer } from './slices.ts'
 
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
@@ -16,7 +16,7 @@ const SIMILARITY = { least: 0.25, wordsFrom: 0.15, wordsTimes: 3 }
  * Rates how well a name matches the search text: 3 if they are equal, 2 if the name starts with the text, 1 if it
  * contains all of its words, and 0 otherwise.
  */
-export function nameTier(key: string, wanted: string, words: readonly string[]): number {
+export function rateNameMatch(key: string, wanted: string, words: readonly string[]): number {
   if (!wanted) return 0
   if (key === wanted) return 3
   if (key.startsWith(wanted)) return 2
@@ -35,8 +35,8 @@ function cosine(a: Float32Array, b: Float32Array | null): number {
  * vector.
  */
 function createSimilarityScorer({ clip, textVec }: SearchQuery): (entry: IndexEntry) => number | null {
-  const picture = clip && normalize(clip)
-  const sentence = textVec && normalize(textVec)
+  const picture = clip && normalizeVector(clip)
+  const sentence = textVec && normalizeVector(textVec)
   if (sentence) {
     const { wordsFrom, wordsTimes } = SIMILARITY
     return (entry) => {
@@ -65,7 +65,7 @@ const byTime = (a: Found, b: Found) => b.entry.doc.modifiedAt - a.entry.doc.modi
  * Returns the best results for a query. With `libraryFileKey`, the key of a library's file, only the assets of that library
  * are searched.
  */
-export async function rank(
+export async function findBestMatches(
   entries: Iterable<IndexEntry>,
   query: SearchQuery,
   libraryFileKey?: string,
@@ -75,7 +75,7 @@ export async function rank(
   const wanted = searchKey(query.text ?? '').trim()
   const words = wanted.split(/\s+/)
   const score = createSimilarityScorer(query)
-  const rest = slices()
+  const rest = createTimeSlicer()
   let found: Found[] = []
   for (const entry of entries) {
     const pause = rest()
@@ -86,7 +86,7 @@ export async function rank(
       (!fileKey || doc.fileKey === fileKey) &&
       (!libraryFileKey || (doc.fileKey === libraryFileKey && doc.kind !== 'frame'))
     if (!isAsked) continue
-    const tier = nameTier(entry.key, wanted, words)
+    const tier = rateNameMatch(entry.key, wanted, words)
     const likeness = score(entry)
     if (tier === 0 && (likeness === null || likeness < SIMILARITY.least)) continue
     found.push({ entry, tier, score: likeness ?? 0 })

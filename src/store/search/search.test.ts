@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { CLIP_DIM, type SearchEntry, type SearchQuery, TEXT_DIM } from '../../shared/store/index.ts'
 import { LocalStore } from '../root.ts'
-import { nameTier } from './rank.ts'
+import { rateNameMatch } from './rank.ts'
 
 const folders: string[] = []
 const stores: LocalStore[] = []
@@ -174,7 +174,7 @@ test.each([
   ['giris ekrani', 'ekran sepet', 0],
   ['giris ekrani', '', 0],
 ])('%s answers %j with %i', (key, wanted, tier) => {
-  expect(nameTier(key, wanted, wanted.split(' '))).toBe(tier)
+  expect(rateNameMatch(key, wanted, wanted.split(' '))).toBe(tier)
 })
 
 test('starts a damaged index again without an error, and deletes the index of a deleted file', async () => {

@@ -12,12 +12,12 @@ import {
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import { invalid } from '../workspace/rules.ts'
-import { checkFileKey, checkNodeIds, checkQuery, cleanEntry } from './clean.ts'
+import { invalidInputError } from '../workspace/rules.ts'
+import { checkEntry, checkFileKey, checkNodeIds, checkQuery } from './clean.ts'
 import type { IndexEntry } from './entries.ts'
 import type { IndexFiles } from './files.ts'
 import { decodeIndex, encodeIndex } from './index-file.ts'
-import { rank } from './rank.ts'
+import { findBestMatches } from './rank.ts'
 
 export interface SearchHost {
   files: IndexFiles
@@ -37,9 +37,9 @@ export interface SearchHost {
 export const isFindable = (ws: WorkspaceModel, file: FileMeta): boolean =>
   !(
     file.branch ||
-    ws.isHidden(file) ||
+    ws.isInTrash(file) ||
     !ws.isListed(file) ||
-    ws.isClosed(file.fileKey) ||
+    ws.isAccessDenied(file.fileKey) ||
     (file.space && ws.account === null)
   )
 
@@ -91,7 +91,7 @@ export class SearchService {
     }
   }
 
-  onWorkspace(event: WorkspaceEvent): void {
+  handleWorkspaceEvent(event: WorkspaceEvent): void {
     if (event.type === 'file.deleted') this.#deleteIndexLater(event.fileKey)
   }
 
@@ -103,8 +103,8 @@ export class SearchService {
   }
 
   async #upsert(entries: unknown): Promise<void> {
-    if (!Array.isArray(entries)) throw invalid('entries must be a list')
-    const cleaned = entries.map(cleanEntry)
+    if (!Array.isArray(entries)) throw invalidInputError('entries must be a list')
+    const cleaned = entries.map(checkEntry)
     const byFile = new Map<string, IndexEntry[]>()
     for (const entry of cleaned) {
       const { fileKey } = entry.doc
@@ -150,7 +150,7 @@ export class SearchService {
         for (const entry of index.values()) entries.push(entry)
       }
     }
-    const hits = await rank(entries, query, library?.fileKey)
+    const hits = await findBestMatches(entries, query, library?.fileKey)
     return hits.map((hit) => {
       const file = files.get(hit.doc.fileKey)!
       return { ...hit, libraryKey: libraryKeyOfFile(file), doc: { ...hit.doc, fileName: file.name } }
@@ -170,7 +170,7 @@ export class SearchService {
       const thumb = (await this.#load(fileKey))?.get(nodeId)?.thumb
       if (!thumb || thumb instanceof Uint8Array) return thumb ?? null
       const bytes = await this.#host.files
-        .part(indexFileName(fileKey), thumb.at, thumb.length)
+        .readPart(indexFileName(fileKey), thumb.at, thumb.length)
         .catch(() => null)
       if (bytes?.length === thumb.length) return bytes
       this.#loadedIndexes.delete(fileKey)
@@ -192,7 +192,7 @@ export class SearchService {
     try {
       const size = await files.size(name)
       if (size === null) return null
-      entries = await decodeIndex(fileKey, { size, read: (at, length) => files.part(name, at, length) })
+      entries = await decodeIndex(fileKey, { size, read: (at, length) => files.readPart(name, at, length) })
     } catch (error) {
       log('warn', `search: couldn't read the index of ${fileKey}`, error)
       return null

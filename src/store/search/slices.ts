@@ -4,7 +4,7 @@ const SLICE_MS = 10
  * Interrupts long work every 10 ms, so that the store can handle other requests, such as saving edits. Call the
  * returned function after each step, and wait if it returns a promise.
  */
-export function slices(now = () => performance.now()): () => Promise<void> | null {
+export function createTimeSlicer(now = () => performance.now()): () => Promise<void> | null {
   let until = now() + SLICE_MS
   return () => {
     if (now() < until) return null

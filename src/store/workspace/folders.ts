@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 import { type FileMeta, type FolderRecord, MAX_FOLDER_DEPTH, StoreError } from '../../shared/store/index.ts'
 import type { WorkspaceModel, WorkspaceWriter } from './model.ts'
-import { checkColor, checkName, folderPath, invalid, newFolder } from './rules.ts'
+import { checkColor, checkName, folderPath, invalidInputError, newFolderRecord } from './rules.ts'
 
 type Stamp = <R extends { _clk: Record<string, string> }>(record: R, fields: string[]) => R
 
@@ -18,7 +18,7 @@ export class FolderTree {
   }
 
   /** Returns the ids of a folder and of all folders inside it. */
-  subtree(id: string): Set<string> {
+  folderIdsWithin(id: string): Set<string> {
     const found = new Set([id])
     for (const parent of found) {
       for (const folder of this.model.folders.values()) if (folder.parentId === parent) found.add(folder.id)
@@ -26,24 +26,24 @@ export class FolderTree {
     return found
   }
 
-  filesUnder(id: string): FileMeta[] {
-    const folders = this.subtree(id)
+  filesWithin(id: string): FileMeta[] {
+    const folders = this.folderIdsWithin(id)
     return [...this.model.files.values()].filter((file) => {
       const folderId = this.model.folderOf(file)
       return folderId !== null && folders.has(folderId)
     })
   }
 
-  outermostFirst(ids: readonly string[]): string[] {
+  sortOutermostFirst(ids: readonly string[]): string[] {
     const depths = new Map(ids.map((id) => [id, this.path(id).length]))
     return [...ids].sort((a, b) => depths.get(a)! - depths.get(b)!)
   }
 
   /** Returns the folder with this id, to put something into it. Throws if the folder doesn't exist or is in Trash. */
-  checkParent(id: unknown): FolderRecord {
+  requireOpenFolder(id: unknown): FolderRecord {
     const folder = typeof id === 'string' ? this.model.folders.get(id) : undefined
     if (!folder) throw new StoreError('not-found', t('No such folder'))
-    if (this.model.isFolderTrashed(folder.id)) throw invalid(t('That folder is in Trash'))
+    if (this.model.isFolderTrashed(folder.id)) throw invalidInputError(t('That folder is in Trash'))
     return folder
   }
 
@@ -53,10 +53,10 @@ export class FolderTree {
   ): Promise<FolderRecord> {
     const name = checkName(input.name, 'folder')
     const parentId = input.parentId ?? null
-    if (parentId !== null) this.checkParent(parentId)
+    if (parentId !== null) this.requireOpenFolder(parentId)
     this.#checkDepth(this.path(parentId).length + 1)
     const { account } = this.model
-    const made = newFolder(id, this.model.clock.now())
+    const made = newFolderRecord(id, this.model.clock.now())
     if (account !== null) made.madeBy = account
     const folder = this.stamp<FolderRecord>(
       { ...made, name, parentId, color: checkColor(input.color ?? 'none') },
@@ -75,8 +75,9 @@ export class FolderTree {
     if (patch.color !== undefined) changes.color = checkColor(patch.color)
     if (patch.parentId !== undefined && patch.parentId !== folder.parentId) {
       if (patch.parentId !== null) {
-        const parent = this.checkParent(patch.parentId)
-        if (this.subtree(id).has(parent.id)) throw invalid(t("A folder can't be moved into itself"))
+        const parent = this.requireOpenFolder(patch.parentId)
+        if (this.folderIdsWithin(id).has(parent.id))
+          throw invalidInputError(t("A folder can't be moved into itself"))
         this.#checkDepth(this.path(parent.id).length + this.#height(id))
       }
       changes.parentId = patch.parentId
@@ -95,7 +96,7 @@ export class FolderTree {
     await this.#save(next, trashedAt === null ? 'folder.restored' : 'folder.trashed')
   }
 
-  async forget(id: string): Promise<void> {
+  async deleteFolder(id: string): Promise<void> {
     if (!this.model.folders.has(id)) return
     // files of other accounts on this device aren't deleted with the folder
     for (const file of this.model.files.values())
@@ -111,7 +112,7 @@ export class FolderTree {
   }
 
   /** Takes over a folder's record that another page of the browser has written. */
-  async adopt(folder: FolderRecord, options: { persist: boolean }): Promise<void> {
+  async adoptFolderRecord(folder: FolderRecord, options: { persist: boolean }): Promise<void> {
     const before = this.model.folders.get(folder.id)
     if (options.persist) await this.writer.folder(folder)
     this.model.folders.set(folder.id, structuredClone(folder))
@@ -137,12 +138,12 @@ export class FolderTree {
 
   #height(id: string): number {
     const depth = this.path(id).length
-    return Math.max(...[...this.subtree(id)].map((each) => this.path(each).length)) - depth + 1
+    return Math.max(...[...this.folderIdsWithin(id)].map((each) => this.path(each).length)) - depth + 1
   }
 
   #checkDepth(levels: number) {
     if (levels > MAX_FOLDER_DEPTH) {
-      throw invalid(t('Folders can be nested {n} levels deep', { n: MAX_FOLDER_DEPTH }))
+      throw invalidInputError(t('Folders can be nested {n} levels deep', { n: MAX_FOLDER_DEPTH }))
     }
   }
 }

@@ -23,7 +23,7 @@ export function listFolders(model: WorkspaceModel): FolderRecord[] {
   const show = (id: string | null) => {
     for (const folder of tree.path(id)) shown.add(folder)
   }
-  for (const { id, madeBy = null } of model.folders.values()) if (model.isHere(madeBy)) show(id)
+  for (const { id, madeBy = null } of model.folders.values()) if (model.isAccessibleOwner(madeBy)) show(id)
   for (const file of model.files.values()) if (model.isListed(file)) show(model.folderOf(file))
   return structuredClone([...model.folders.values()].filter((folder) => shown.has(folder)))
 }
@@ -32,10 +32,10 @@ export function listFolders(model: WorkspaceModel): FolderRecord[] {
  * Returns the number of files and the newest four of them for every folder. A page with many folders would otherwise
  * need a request for each.
  */
-export function folderContents(model: WorkspaceModel): Record<string, FolderContents> {
+export function summariseFolders(model: WorkspaceModel): Record<string, FolderContents> {
   const inside = new Map<string, FileMeta[]>()
   for (const file of visibleLocalFiles(model)) {
-    if (file.folderId === null || file.branch || model.isHidden(file)) continue
+    if (file.folderId === null || file.branch || model.isInTrash(file)) continue
     const files = inside.get(file.folderId)
     if (files) files.push(file)
     else inside.set(file.folderId, [file])
@@ -57,7 +57,7 @@ function toListedFile(model: WorkspaceModel, file: FileMeta): ListedFile {
   const lastViewedAt = model.prefs.viewedAt[file.fileKey]
   const starred = model.prefs.starred.files.includes(file.fileKey)
   return {
-    ...model.recordOf(file),
+    ...model.publicRecordOf(file),
     ...(lastViewedAt !== undefined && { lastViewedAt }),
     starred,
     ...(model.isViewOnly(file.fileKey) && { viewOnly: true }),
@@ -65,11 +65,11 @@ function toListedFile(model: WorkspaceModel, file: FileMeta): ListedFile {
 }
 
 function selectFiles(model: WorkspaceModel, query: FileQuery): FileMeta[] {
-  const visible = () => visibleLocalFiles(model).filter((file) => !file.branch && !model.isHidden(file))
+  const visible = () => visibleLocalFiles(model).filter((file) => !file.branch && !model.isInTrash(file))
   const known = (keys: string[]) =>
     keys
       .map((key) => model.files.get(key))
-      .filter((file) => file && !model.isHidden(file) && model.isListed(file)) as FileMeta[]
+      .filter((file) => file && !model.isInTrash(file) && model.isListed(file)) as FileMeta[]
   switch (query.in) {
     case 'recents':
       return known(model.prefs.recents.map((entry) => entry.fileKey))

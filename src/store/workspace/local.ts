@@ -9,16 +9,16 @@ import {
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
 import type { Clock, HlcClock } from '../clock.ts'
-import { ensureDir, readJsonWithBackup, writeJsonWithBackup } from '../disk/atomic.ts'
+import { createDurableFolder, readJsonWithBackup, writeJsonWithBackup } from '../disk/atomic.ts'
 import type { Log } from '../log.ts'
 import { WorkspaceModel, type WorkspaceWriter } from './model.ts'
-import { defaultPrefs, isFolderId, newFolder, newMeta, newWorkspaceRecord } from './rules.ts'
+import { defaultPrefs, isFolderId, newFileRecord, newFolderRecord, newWorkspaceRecord } from './rules.ts'
 
 /**
  * Name of a file that marks the folder of a new file as incomplete, until the workspace has a record of it. After a
  * crash, folders with this mark are deleted.
  */
-export const UNFINISHED = 'unfinished'
+export const UNFINISHED_MARK = 'unfinished'
 
 export interface WorkspaceDirs {
   root: string
@@ -60,7 +60,7 @@ const READ_PAUSE_MS = 100
 /** Loads the workspace's records and repairs them if possible. Records that can't be read aren't deleted. */
 export async function loadWorkspace(options: LoadOptions): Promise<WorkspaceModel> {
   const { dirs, hlc, clock, log } = options
-  for (const dir of Object.values(dirs)) await ensureDir(dir)
+  for (const dir of Object.values(dirs)) await createDurableFolder(dir)
   const writer = createDiskWriter(dirs)
 
   const workspace = await readOrSetAsideRecord<WorkspaceRecord>(join(dirs.root, 'workspace.json'), log)
@@ -100,7 +100,7 @@ function createDiskWriter(dirs: WorkspaceDirs): WorkspaceWriter {
     async file(record) {
       const dir = join(dirs.files, record.fileKey)
       await write(join(dir, 'meta.json'), record)
-      await rm(join(dir, UNFINISHED), { force: true })
+      await rm(join(dir, UNFINISHED_MARK), { force: true })
     },
   }
 }
@@ -149,7 +149,7 @@ async function loadFolders(dirs: WorkspaceDirs, log: Log): Promise<Map<string, F
     const folder = await readRecord<FolderRecord>(path, log, isOwn)
     if (folder) {
       // fields that the record lacks get their default values
-      folders.set(folder.id, { ...newFolder(folder.id), ...folder })
+      folders.set(folder.id, { ...newFolderRecord(folder.id), ...folder })
     } else {
       log('warn', `setting aside corrupt folder record ${name}`)
       await setAside(path)
@@ -181,10 +181,10 @@ async function loadFile(options: LoadOptions, fileKey: string): Promise<FileMeta
   const { dirs, log } = options
   const path = join(dirs.files, fileKey, 'meta.json')
   const meta = await readRecord<FileMeta>(path, log, (record) => record.fileKey === fileKey)
-  const unfinished = join(dirs.files, fileKey, UNFINISHED)
+  const unfinished = join(dirs.files, fileKey, UNFINISHED_MARK)
   if (meta) {
     await rm(unfinished, { force: true })
-    return { ...newMeta(fileKey, t('Untitled'), null, 0), ...meta }
+    return { ...newFileRecord(fileKey, t('Untitled'), null, 0), ...meta }
   }
   if (await stat(unfinished).catch(() => null)) {
     log('warn', `removing ${fileKey}, which was never finished`)
@@ -198,7 +198,7 @@ async function loadFile(options: LoadOptions, fileKey: string): Promise<FileMeta
   }
   log('warn', `rebuilt meta.json of ${fileKey} as "${rebuilt.name}"`)
   await setAside(path)
-  const made = newMeta(fileKey, rebuilt.name, null, rebuilt.createdAt)
+  const made = newFileRecord(fileKey, rebuilt.name, null, rebuilt.createdAt)
   await writeJsonWithBackup(dirs.tmp, path, made)
   return made
 }

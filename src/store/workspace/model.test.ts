@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { WorkspaceEvent } from '../../shared/store/index.ts'
 import { HlcClock } from '../clock.ts'
-import { folderContents, listFolders } from './listing.ts'
+import { listFolders, summariseFolders } from './listing.ts'
 import { WorkspaceModel } from './model.ts'
-import { type FileOperations, trashContents, workspaceRepository } from './repository.ts'
-import { defaultPrefs, newId, newMeta, newWorkspaceRecord } from './rules.ts'
+import { createWorkspaceRepository, type FileOperations, itemsToEmptyFromTrash } from './repository.ts'
+import { defaultPrefs, newFileRecord, newId, newWorkspaceRecord } from './rules.ts'
 
 const FILE = 'a'.repeat(22)
 const OTHER = 'b'.repeat(22)
@@ -32,8 +32,8 @@ async function workspace() {
   const folder = (name: string, parentId: string | null = null) => ws.tree.create({ name, parentId }, newId())
   const work = await folder('Work')
   const inner = await folder('Inner', work.id)
-  await ws.addFile(newMeta(FILE, 'Çizim Işığı', inner.id, 1))
-  await ws.addFile(newMeta(OTHER, 'Other', null, 2))
+  await ws.addFile(newFileRecord(FILE, 'Çizim Işığı', inner.id, 1))
+  await ws.addFile(newFileRecord(OTHER, 'Other', null, 2))
   const events: WorkspaceEvent[] = []
   ws.events.on((event) => events.push(event))
   written.length = 0
@@ -55,7 +55,7 @@ test('a folder in Trash hides its contents, and restored items never stay in a h
   await ws.trash({ files: [FILE], folders: [inner.id, work.id] })
   await ws.restore({ folders: [inner.id] })
   expect(ws.getFolder(inner.id).parentId).toBeNull()
-  expect(ws.isHidden(ws.getMeta(FILE))).toBe(true)
+  expect(ws.isInTrash(ws.getMeta(FILE))).toBe(true)
 })
 
 test('folders that are restored together stay nested, in whatever order they were selected', async () => {
@@ -76,7 +76,7 @@ test('refused changes name the reason and save nothing', async () => {
     [() => ws.tree.update(work.id, { parentId: inner.id }), "A folder can't be moved into itself"],
     [() => ws.tree.update(work.id, { color: 'plaid' }), 'bad folder color plaid'],
     [() => ws.trash({ files: [FILE, missing] }), 'No such file'],
-    [async () => ws.collectDeletion({ files: [FILE] }), 'Only items in Trash can be deleted forever'],
+    [async () => ws.collectItemsToDelete({ files: [FILE] }), 'Only items in Trash can be deleted forever'],
     [
       () => ws.setBrowsePrefs({ sorts: { nowhere: { key: 'alphabetical', order: 'default' } } }),
       'bad sort for nowhere',
@@ -105,7 +105,7 @@ test('a deleted file leaves no star, recent entry or default library behind', as
   await ws.removeFromRecents([FILE])
   expect(ws.listFiles({ in: 'recents' }).map((file) => file.fileKey)).toEqual([OTHER])
   await ws.updateWorkspace({ defaultLibraries: [FILE, FILE] })
-  await ws.forgetFile(FILE)
+  await ws.removeFileRecord(FILE)
   expect(ws.workspace.defaultLibraries).toEqual([])
   expect(ws.prefs).toMatchObject({ recents: [{ fileKey: OTHER }], starred: { files: [] } })
 })
@@ -113,15 +113,15 @@ test('a deleted file leaves no star, recent entry or default library behind', as
 test('lists the newest four files that are directly in a folder', async () => {
   const { ws, work, inner } = await workspace()
   const files = ['c', 'd', 'e', 'f', 'g'].map((letter) => letter.repeat(22))
-  for (const [at, key] of files.entries()) await ws.addFile(newMeta(key, key, work.id, 10 + at))
+  for (const [at, key] of files.entries()) await ws.addFile(newFileRecord(key, key, work.id, 10 + at))
   await ws.trash({ files: ['g'.repeat(22)] })
   const newest = ['f', 'e', 'd', 'c'].map((letter) => ({ fileKey: letter.repeat(22), thumbnail: null }))
-  expect(folderContents(ws)).toEqual({
+  expect(summariseFolders(ws)).toEqual({
     [work.id]: { count: 4, newest },
     [inner.id]: { count: 1, newest: [{ fileKey: FILE, thumbnail: null }] },
   })
   await ws.trash({ folders: [work.id] })
-  expect(folderContents(ws)).toEqual({})
+  expect(summariseFolders(ws)).toEqual({})
 })
 
 test('an organisation’s file can’t go to this device’s Trash, but can be restored from it', async () => {
@@ -129,9 +129,9 @@ test('an organisation’s file can’t go to this device’s Trash, but can be r
   await ws.trash({ files: [OTHER] })
   await ws.setFileSpace(OTHER, { orgId: 'org', key: 'room', teamId: 'team', projectId: null })
   await ws.recordViewed(OTHER)
-  expect([ws.isHidden(ws.getMeta(OTHER)), ws.listFiles({ in: 'recents' }).length]).toEqual([false, 1])
+  expect([ws.isInTrash(ws.getMeta(OTHER)), ws.listFiles({ in: 'recents' }).length]).toEqual([false, 1])
   await expect(ws.trash({ files: [FILE, OTHER] })).rejects.toThrow('the trash of its organization')
-  expect(ws.isHidden(ws.getMeta(FILE))).toBe(false)
+  expect(ws.isInTrash(ws.getMeta(FILE))).toBe(false)
 })
 
 test('users of one device don’t see each other’s folders or delete each other’s files', async () => {
@@ -143,7 +143,7 @@ test('users of one device don’t see each other’s folders or delete each othe
   ws.account = 'ada'
   const plans = await folder('Plans')
   const secret = await folder('Secret', plans.id)
-  const draft = { ...newMeta('c'.repeat(22), 'Draft', secret.id, 3), cloud: { uid: 'ada' } }
+  const draft = { ...newFileRecord('c'.repeat(22), 'Draft', secret.id, 3), cloud: { uid: 'ada' } }
   await ws.addFile(draft)
   // items without an owner are visible to everyone
   expect(names('ben')).toEqual(['Work', 'Inner'])
@@ -153,7 +153,7 @@ test('users of one device don’t see each other’s folders or delete each othe
   await ws.moveFiles([OTHER], plans.id)
   expect(names('ben')).toEqual(['Work', 'Inner', 'Plans'])
 
-  const calls = workspaceRepository(ws, {} as FileOperations)
+  const calls = createWorkspaceRepository(ws, {} as FileOperations)
   const { fileKey } = draft
   for (const asking of [
     calls.getFile(fileKey),
@@ -164,10 +164,10 @@ test('users of one device don’t see each other’s folders or delete each othe
     await expect(asking).rejects.toMatchObject({ code: 'forbidden' })
   await ws.patchFile(fileKey, { folderId: inner.id })
   await ws.trash({ folders: [work.id] })
-  const doomed = ws.collectDeletion({ folders: [work.id] })
+  const doomed = ws.collectItemsToDelete({ folders: [work.id] })
   expect(doomed).toEqual({ files: [FILE], folders: [work.id, inner.id] })
   await ws.trash({ folders: [plans.id] })
-  expect(trashContents(ws)).toEqual(doomed)
-  for (const id of [inner.id, work.id]) await ws.tree.forget(id)
+  expect(itemsToEmptyFromTrash(ws)).toEqual(doomed)
+  for (const id of [inner.id, work.id]) await ws.tree.deleteFolder(id)
   expect(ws.getMeta(draft.fileKey)).toMatchObject({ folderId: null, trashedAt: null })
 })

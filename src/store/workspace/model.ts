@@ -17,7 +17,7 @@ import {
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
 import type { Clock, HlcClock } from '../clock.ts'
-import { eachOf } from '../each-of.ts'
+import { forEachLimited } from '../each-of.ts'
 import { SerialQueue } from '../queue.ts'
 import { FolderTree } from './folders.ts'
 import { listFiles } from './listing.ts'
@@ -27,9 +27,9 @@ import {
   checkSorts,
   checkTeamName,
   cleanEditorType,
-  invalid,
+  invalidInputError,
+  isSameSpace,
   isSpaceId,
-  sameSpace,
 } from './rules.ts'
 
 /** Saves the workspace's records, in the workspace folder or in a browser's storage. */
@@ -76,19 +76,19 @@ export class WorkspaceModel {
    * The account whose login session was lost without logging out, for example because it expired. The user can still
    * work on that account's files.
    */
-  absent: string | null = null
+  absentAccount: string | null = null
   /**
    * Accounts that were deleted. Nobody can log in to them any more, so their files belong to any user of this device.
    */
-  readonly deleted = new Set<string>()
+  readonly deletedAccounts = new Set<string>()
   /** Returns the account that a local copy of a shared file belongs to, or null. */
   ownerOfCopy: (fileKey: string) => string | null = () => null
   /**
    * Whether the owner of a local copy has permanently lost access to the shared file. The copy is then no longer shown.
    */
-  isLost: (fileKey: string) => boolean = () => false
+  hasLostAccess: (fileKey: string) => boolean = () => false
   /** Whether the current user may not open a file, or may only play its prototype. */
-  isClosed: (fileKey: string) => boolean = () => false
+  isAccessDenied: (fileKey: string) => boolean = () => false
   /** Whether the current user may view a shared file but not edit it. */
   isViewOnly: (fileKey: string) => boolean = () => false
   readonly tree: FolderTree
@@ -103,7 +103,7 @@ export class WorkspaceModel {
     this.#writer = parts.writer
     for (const folder of parts.folders) this.folders.set(folder.id, folder)
     for (const file of parts.files) this.files.set(file.fileKey, file)
-    this.tree = new FolderTree(this, parts.writer, (record, fields) => this.stamp(record, fields))
+    this.tree = new FolderTree(this, parts.writer, (record, fields) => this.withTimestamps(record, fields))
   }
 
   getMeta(fileKey: string): FileMeta {
@@ -116,9 +116,9 @@ export class WorkspaceModel {
    * Returns a file's record, like `getMeta`, but throws if the file belongs to another account. Knowing a file's key
    * isn't enough to open it.
    */
-  ownMeta(fileKey: string): FileMeta {
+  getAccessibleMeta(fileKey: string): FileMeta {
     const meta = this.getMeta(fileKey)
-    if (this.isForeign(meta))
+    if (this.belongsToOtherAccount(meta))
       throw new StoreError(
         'forbidden',
         t('It belongs to another account on this computer. Log in with that account to open it.'),
@@ -144,7 +144,7 @@ export class WorkspaceModel {
   }
 
   /** Whether a file or one of its parent folders is in Trash. Organisations have a separate trash for their files. */
-  isHidden(file: FileMeta): boolean {
+  isInTrash(file: FileMeta): boolean {
     return !file.space && (file.trashedAt !== null || this.isFolderTrashed(this.folderOf(file)))
   }
 
@@ -163,7 +163,7 @@ export class WorkspaceModel {
   }
 
   /** Returns the accounts that own at least one of these files. */
-  owners(files: Iterable<FileMeta> = this.files.values()): string[] {
+  ownersOf(files: Iterable<FileMeta> = this.files.values()): string[] {
     return [...new Set([...files].flatMap((file) => this.ownerOf(file) ?? []))]
   }
 
@@ -172,14 +172,14 @@ export class WorkspaceModel {
    * this device, provided there is only one.
    */
   seat(account: string | null, absent?: string | null): void {
-    if (account !== null) this.deleted.delete(account)
+    if (account !== null) this.deletedAccounts.delete(account)
     if (absent === undefined) {
-      const [only = null, ...others] = this.owners()
+      const [only = null, ...others] = this.ownersOf()
       absent = others.length === 0 ? only : null
     }
-    if (account === this.account && absent === this.absent) return
+    if (account === this.account && absent === this.absentAccount) return
     this.account = account
-    this.absent = absent
+    this.absentAccount = absent
     // all lists of files may have changed
     this.events.emit({ type: 'prefs.updated' })
   }
@@ -188,23 +188,23 @@ export class WorkspaceModel {
    * Whether the current user has access to things of the account `uid`. Null stands for things that belong to no
    * account.
    */
-  isHere(uid: string | null): boolean {
-    return uid === null || uid === this.account || uid === this.absent || this.deleted.has(uid)
+  isAccessibleOwner(uid: string | null): boolean {
+    return uid === null || uid === this.account || uid === this.absentAccount || this.deletedAccounts.has(uid)
   }
 
   /** Whether a file belongs to an account that the current user isn't signed in to. */
-  isForeign(file: FileMeta): boolean {
-    return !this.isHere(this.ownerOf(file))
+  belongsToOtherAccount(file: FileMeta): boolean {
+    return !this.isAccessibleOwner(this.ownerOf(file))
   }
 
   /** Whether lists show a file to the current user. */
   isListed(file: FileMeta): boolean {
-    return !this.isForeign(file) && !this.isLost(file.fileKey)
+    return !this.belongsToOtherAccount(file) && !this.hasLostAccess(file.fileKey)
   }
 
   /** Returns a copy of a file's record. If the user may not open the file, its thumbnail is left out. */
-  recordOf(file: FileMeta): FileMeta {
-    return { ...structuredClone(file), ...(this.isClosed(file.fileKey) && { thumbnail: null }) }
+  publicRecordOf(file: FileMeta): FileMeta {
+    return { ...structuredClone(file), ...(this.isAccessDenied(file.fileKey) && { thumbnail: null }) }
   }
 
   /** Returns the organisation whose rules apply to a file, or null. */
@@ -225,13 +225,13 @@ export class WorkspaceModel {
     if (patch.defaultLibraries !== undefined) {
       const libraries: unknown = patch.defaultLibraries
       if (!Array.isArray(libraries) || !libraries.every(isFileKey)) {
-        throw invalid('defaultLibraries must be file keys')
+        throw invalidInputError('defaultLibraries must be file keys')
       }
       changes.defaultLibraries = [...new Set(libraries)]
     }
     if (changes.teamName === this.workspace.teamName) delete changes.teamName
     if (Object.keys(changes).length === 0) return structuredClone(this.workspace)
-    const next = this.stamp({ ...this.workspace, ...changes }, Object.keys(changes))
+    const next = this.withTimestamps({ ...this.workspace, ...changes }, Object.keys(changes))
     await this.#writer.workspace(next)
     this.workspace = next
     this.events.emit({ type: 'workspace.updated', workspace: structuredClone(next) })
@@ -245,15 +245,16 @@ export class WorkspaceModel {
   async setBrowsePrefs(patch: Partial<BrowsePrefs>): Promise<WorkspacePrefs> {
     const browse = { ...this.prefs.browse }
     if (patch.layout !== undefined) {
-      if (patch.layout !== 'grid' && patch.layout !== 'list') throw invalid(`bad layout ${patch.layout}`)
+      if (patch.layout !== 'grid' && patch.layout !== 'list')
+        throw invalidInputError(`bad layout ${patch.layout}`)
       browse.layout = patch.layout
     }
     if (patch.sort !== undefined) {
-      if (!BROWSE_SORT_KEYS.includes(patch.sort)) throw invalid(`bad sort ${patch.sort}`)
+      if (!BROWSE_SORT_KEYS.includes(patch.sort)) throw invalidInputError(`bad sort ${patch.sort}`)
       browse.sort = patch.sort
     }
     if (patch.space !== undefined) {
-      if (!isSpaceId(patch.space)) throw invalid(`bad space ${patch.space}`)
+      if (!isSpaceId(patch.space)) throw invalidInputError(`bad space ${patch.space}`)
       browse.space = patch.space
     }
     if (patch.sorts !== undefined) browse.sorts = { ...browse.sorts, ...checkSorts(patch.sorts) }
@@ -296,7 +297,7 @@ export class WorkspaceModel {
 
   /** Adds the record of a new file whose document is already saved. */
   async addFile(meta: FileMeta): Promise<FileMeta> {
-    const added = this.stamp({ ...meta }, [
+    const added = this.withTimestamps({ ...meta }, [
       'name',
       'folderId',
       'createdAt',
@@ -318,7 +319,7 @@ export class WorkspaceModel {
     options: { silent?: boolean } = {},
   ): Promise<FileMeta> {
     const before = this.getMeta(fileKey)
-    const next = this.stamp({ ...before, ...patch }, Object.keys(patch))
+    const next = this.withTimestamps({ ...before, ...patch }, Object.keys(patch))
     await this.#writer.file(next)
     this.files.set(fileKey, next)
     if (options.silent) return structuredClone(next)
@@ -331,7 +332,7 @@ export class WorkspaceModel {
    * Updates a file's record after its thumbnail was saved. `imageSize` is the image's size, which `displaySize` can override. The
    * version number increases, so that pages load the new thumbnail.
    */
-  countThumbnail(
+  updateThumbnailRecord(
     fileKey: string,
     imageSize: { width: number; height: number },
     displaySize: { width?: number; height?: number },
@@ -343,13 +344,13 @@ export class WorkspaceModel {
 
   async renameFile(fileKey: string, name: string): Promise<FileMeta> {
     const checked = checkName(name, 'file')
-    const meta = this.ownMeta(fileKey)
+    const meta = this.getAccessibleMeta(fileKey)
     return meta.name === checked ? structuredClone(meta) : this.patchFile(fileKey, { name: checked })
   }
 
   async setFileSpace(fileKey: string, space: FileSpace | null): Promise<FileMeta> {
     const meta = this.getMeta(fileKey)
-    if (sameSpace(meta.space, space)) return structuredClone(meta)
+    if (isSameSpace(meta.space, space)) return structuredClone(meta)
     if (!space) return this.patchFile(fileKey, { space: null })
     return this.patchFile(fileKey, {
       space,
@@ -361,16 +362,16 @@ export class WorkspaceModel {
 
   async setEditorType(fileKey: string, editorType: EditorType): Promise<FileMeta> {
     const meta = this.getMeta(fileKey)
-    if (meta.space) throw invalid(t("An organization's file keeps its kind"))
+    if (meta.space) throw invalidInputError(t("An organization's file keeps its kind"))
     const next = cleanEditorType(editorType)
     return next === meta.editorType ? structuredClone(meta) : this.patchFile(fileKey, { editorType: next })
   }
 
   async moveFiles(fileKeys: string[], folderId: string | null): Promise<void> {
-    if (folderId !== null) this.tree.checkParent(folderId)
+    if (folderId !== null) this.tree.requireOpenFolder(folderId)
     const { files } = this.#items({ files: fileKeys })
     if (files.some((file) => file.space)) {
-      throw invalid(t("An organization's file moves within its organization"))
+      throw invalidInputError(t("An organization's file moves within its organization"))
     }
     await this.#changeFiles(files, async ({ fileKey, folderId: from }) => {
       if (from === folderId) return
@@ -380,13 +381,13 @@ export class WorkspaceModel {
   }
 
   /** Throws if one of the items belongs to an organisation, because such files can't go to this device's Trash. */
-  checkTrash(items: ItemSelection): void {
+  requireLocalItems(items: ItemSelection): void {
     if (this.#items(items).files.some((file) => file.space))
-      throw invalid(t("An organization's file goes to the trash of its organization"))
+      throw invalidInputError(t("An organization's file goes to the trash of its organization"))
   }
 
   async trash(items: ItemSelection): Promise<{ files: { fileKey: string; viaFolder: string | null }[] }> {
-    this.checkTrash(items)
+    this.requireLocalItems(items)
     const { files, folders } = this.#items(items)
     const hidden: { fileKey: string; viaFolder: string | null }[] = []
     const tell = (fileKey: string, viaFolder: string | null) => {
@@ -395,14 +396,14 @@ export class WorkspaceModel {
     }
     for (const { id } of folders) {
       if (this.getFolder(id).trashedAt !== null) continue
-      const shown = this.tree.filesUnder(id).filter((file) => !this.isHidden(file))
+      const shown = this.tree.filesWithin(id).filter((file) => !this.isInTrash(file))
       await this.tree.setTrashed(id, this.clock.now())
       for (const file of shown) tell(file.fileKey, id)
     }
     await this.#changeFiles(files, async ({ fileKey }) => {
       const file = this.getMeta(fileKey)
       if (file.trashedAt !== null) return
-      const shown = !this.isHidden(file)
+      const shown = !this.isInTrash(file)
       await this.patchFile(fileKey, { trashedAt: this.clock.now() }, { silent: true })
       if (shown) tell(fileKey, null)
     })
@@ -417,15 +418,15 @@ export class WorkspaceModel {
       this.events.emit({ type: 'file.restored', file: structuredClone(this.getMeta(fileKey)) })
     }
     // restore outer folders first, so that inner ones return to their place in them
-    for (const id of this.tree.outermostFirst(folders.map((folder) => folder.id))) {
+    for (const id of this.tree.sortOutermostFirst(folders.map((folder) => folder.id))) {
       if (this.getFolder(id).trashedAt === null) continue
-      const hidden = this.tree.filesUnder(id).filter((file) => this.isHidden(file))
+      const hidden = this.tree.filesWithin(id).filter((file) => this.isInTrash(file))
       await this.tree.setTrashed(id, null)
-      for (const file of hidden) if (!this.isHidden(file)) tell(file.fileKey)
+      for (const file of hidden) if (!this.isInTrash(file)) tell(file.fileKey)
     }
     await this.#changeFiles(files, async ({ fileKey }) => {
       const file = this.getMeta(fileKey)
-      if (!this.isHidden(file)) return
+      if (!this.isInTrash(file)) return
       const homeless =
         file.folderId !== null && (!this.folders.has(file.folderId) || this.isFolderTrashed(file.folderId))
       const patch = { trashedAt: null, ...(homeless ? { folderId: null } : {}) }
@@ -439,21 +440,22 @@ export class WorkspaceModel {
    * Returns everything that is deleted when these items are deleted forever, such as files in folders. Changes nothing
    * yet.
    */
-  collectDeletion(items: ItemSelection): { files: string[]; folders: string[] } {
+  collectItemsToDelete(items: ItemSelection): { files: string[]; folders: string[] } {
     const { files, folders } = this.#items(items)
     const inTrash =
-      files.every((file) => this.isHidden(file)) && folders.every((folder) => this.isFolderTrashed(folder.id))
-    if (!inTrash) throw invalid(t('Only items in Trash can be deleted forever'))
-    const doomed = new Set(folders.flatMap((folder) => [...this.tree.subtree(folder.id)]))
+      files.every((file) => this.isInTrash(file)) &&
+      folders.every((folder) => this.isFolderTrashed(folder.id))
+    if (!inTrash) throw invalidInputError(t('Only items in Trash can be deleted forever'))
+    const doomed = new Set(folders.flatMap((folder) => [...this.tree.folderIdsWithin(folder.id)]))
     const keys = new Set(files.map((file) => file.fileKey))
     for (const file of this.files.values()) {
       const folderId = this.folderOf(file)
-      if (folderId && doomed.has(folderId) && !this.isForeign(file)) keys.add(file.fileKey)
+      if (folderId && doomed.has(folderId) && !this.belongsToOtherAccount(file)) keys.add(file.fileKey)
     }
     return { files: [...keys], folders: [...doomed] }
   }
 
-  async forgetFile(fileKey: string): Promise<void> {
+  async removeFileRecord(fileKey: string): Promise<void> {
     if (!this.files.delete(fileKey)) return
     try {
       await this.#removeFromLists(fileKey)
@@ -483,7 +485,7 @@ export class WorkspaceModel {
   }
 
   /** Takes over a file's record that another page of the browser has written. */
-  async adoptMeta(meta: FileMeta, options: { persist: boolean }): Promise<void> {
+  async adoptFileRecord(meta: FileMeta, options: { persist: boolean }): Promise<void> {
     if (options.persist) await this.#writer.file(meta)
     const before = this.files.get(meta.fileKey)
     this.files.set(meta.fileKey, structuredClone(meta))
@@ -509,7 +511,7 @@ export class WorkspaceModel {
    * Returns the record with a new timestamp for each of the changed fields. If two pages change the same field, the
    * later timestamp wins.
    */
-  stamp<R extends { _clk: Record<string, string> }>(record: R, fields: string[]): R {
+  withTimestamps<R extends { _clk: Record<string, string> }>(record: R, fields: string[]): R {
     const now = this.#hlc.now()
     const stamps = Object.fromEntries(fields.filter((name) => name !== '_clk').map((name) => [name, now]))
     return { ...record, _clk: { ...record._clk, ...stamps } }
@@ -526,12 +528,12 @@ export class WorkspaceModel {
       changes.push(changing)
       return changing
     }
-    await eachOf(files, CONCURRENT_WRITES, run).finally(() => Promise.allSettled(changes))
+    await forEachLimited(files, CONCURRENT_WRITES, run).finally(() => Promise.allSettled(changes))
   }
 
   #items(items: ItemSelection) {
     return {
-      files: [...new Set(items.files ?? [])].map((key) => this.ownMeta(key)),
+      files: [...new Set(items.files ?? [])].map((key) => this.getAccessibleMeta(key)),
       folders: [...new Set(items.folders ?? [])].map((id) => this.getFolder(id)),
     }
   }

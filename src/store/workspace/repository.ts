@@ -1,5 +1,5 @@
 import type { WorkspaceRepository } from '../../shared/store/index.ts'
-import { folderContents, listFolders } from './listing.ts'
+import { listFolders, summariseFolders } from './listing.ts'
 import type { WorkspaceModel } from './model.ts'
 import { newId } from './rules.ts'
 
@@ -12,7 +12,7 @@ export type FileOperations = Pick<WorkspaceRepository, 'createFile' | 'duplicate
  * Creates the interface through which pages use the workspace. `run` runs a change after all earlier ones and resolves
  * when it is saved.
  */
-export function workspaceRepository(
+export function createWorkspaceRepository(
   ws: WorkspaceModel,
   operations: FileOperations,
   run: <T>(task: () => Promise<T>) => Promise<T> = (task) => ws.queue.run(task),
@@ -22,7 +22,7 @@ export function workspaceRepository(
     getPrefs: async () => structuredClone(ws.prefs),
     listFolders: async () => listFolders(ws),
     listFiles: async (query) => ws.listFiles(query),
-    getFile: async (fileKey) => ws.recordOf(ws.ownMeta(fileKey)),
+    getFile: async (fileKey) => ws.publicRecordOf(ws.getAccessibleMeta(fileKey)),
     recordViewed: (fileKey) => run(() => ws.recordViewed(fileKey)),
     createFile: (input) => operations.createFile(input),
     duplicateFile: (fileKey, options) => operations.duplicateFile(fileKey, options),
@@ -33,9 +33,9 @@ export function workspaceRepository(
     trash: (items) => run(() => ws.trash(items)),
     restore: (items) => run(() => ws.restore(items)),
     emptyTrash: () => operations.emptyTrash(),
-    deleteForever: async (items) => operations.deleteItems(ws.collectDeletion(items)),
+    deleteForever: async (items) => operations.deleteItems(ws.collectItemsToDelete(items)),
     removeFromRecents: (fileKeys) => run(() => ws.removeFromRecents(fileKeys)),
-    folderContents: async () => folderContents(ws),
+    folderContents: async () => summariseFolders(ws),
     createFolder: (input) => run(() => ws.tree.create(input, newId())),
     updateFolder: (id, patch) => run(() => ws.tree.update(id, patch)),
     updateWorkspace: (patch) => run(() => ws.updateWorkspace(patch)),
@@ -47,10 +47,10 @@ export function workspaceRepository(
  * Returns what emptying Trash deletes: everything that Trash shows. Folders that another account on this device created
  * are kept.
  */
-export function trashContents(ws: WorkspaceModel): { files: string[]; folders: string[] } {
+export function itemsToEmptyFromTrash(ws: WorkspaceModel): { files: string[]; folders: string[] } {
   const files = ws.listFiles({ in: 'trash' }).map((file) => file.fileKey)
   const folders = listFolders(ws).filter(
-    ({ trashedAt, madeBy = null }) => trashedAt !== null && ws.isHere(madeBy),
+    ({ trashedAt, madeBy = null }) => trashedAt !== null && ws.isAccessibleOwner(madeBy),
   )
-  return ws.collectDeletion({ files, folders: folders.map((folder) => folder.id) })
+  return ws.collectItemsToDelete({ files, folders: folders.map((folder) => folder.id) })
 }

@@ -22,44 +22,47 @@ export const BROWSE_SORT_KEYS: readonly BrowseSortKey[] = [
 const LONGEST_NAME = 512
 const LONGEST_TEAM_NAME = 100
 
-export const invalid = (message: string) => new StoreError('invalid', message)
+export const invalidInputError = (message: string) => new StoreError('invalid', message)
 
 /** Checks a name and returns it without surrounding spaces. `itemKind` names the item in the error message. */
 export function checkName(name: unknown, itemKind: string): string {
-  if (typeof name !== 'string') throw invalid(`a ${itemKind} name must be a string`)
+  if (typeof name !== 'string') throw invalidInputError(`a ${itemKind} name must be a string`)
   const trimmed = name.trim()
-  if (!trimmed) throw invalid(`a ${itemKind} name can't be empty`)
-  if (trimmed.length > LONGEST_NAME) throw invalid(`a ${itemKind} name is at most ${LONGEST_NAME} characters`)
+  if (!trimmed) throw invalidInputError(`a ${itemKind} name can't be empty`)
+  if (trimmed.length > LONGEST_NAME)
+    throw invalidInputError(`a ${itemKind} name is at most ${LONGEST_NAME} characters`)
   return trimmed
 }
 
 /** Returns the name of a new file, which is "Untitled" if none is given. */
-export const newFileName = (name: unknown): string =>
+export const checkNewFileName = (name: unknown): string =>
   typeof name === 'string' && name.trim() ? checkName(name, 'file') : t('Untitled')
 
 export function checkTeamName(name: unknown): string {
   const trimmed = typeof name === 'string' ? name.trim() : ''
-  if (!trimmed) throw invalid("a team name can't be empty")
+  if (!trimmed) throw invalidInputError("a team name can't be empty")
   if (trimmed.length > LONGEST_TEAM_NAME) {
-    throw invalid(`a team name is at most ${LONGEST_TEAM_NAME} characters`)
+    throw invalidInputError(`a team name is at most ${LONGEST_TEAM_NAME} characters`)
   }
   return trimmed
 }
 
 export function checkColor(color: unknown): string {
-  if (!(FOLDER_COLORS as readonly unknown[]).includes(color)) throw invalid(`bad folder color ${color}`)
+  if (!(FOLDER_COLORS as readonly unknown[]).includes(color))
+    throw invalidInputError(`bad folder color ${color}`)
   return color as string
 }
 
 export function checkSorts(sorts: unknown): Record<string, BrowseSort> {
-  if (typeof sorts !== 'object' || sorts === null || Array.isArray(sorts)) throw invalid('bad sorts')
+  if (typeof sorts !== 'object' || sorts === null || Array.isArray(sorts))
+    throw invalidInputError('bad sorts')
   const checked: Record<string, BrowseSort> = {}
   for (const [view, sort] of Object.entries(sorts as Record<string, Partial<BrowseSort> | null>)) {
     const fits =
       Object.hasOwn(VIEW_SORTS, view) &&
       [...BROWSE_SORT_KEYS, 'date-trashed'].includes(sort?.key as string) &&
       (sort?.order === 'default' || sort?.order === 'reversed')
-    if (!fits) throw invalid(`bad sort for ${view}`)
+    if (!fits) throw invalidInputError(`bad sort for ${view}`)
     checked[view] = { key: sort!.key as BrowseSort['key'], order: sort!.order as BrowseSort['order'] }
   }
   return checked
@@ -73,7 +76,7 @@ export function cleanEditorType(value: unknown): EditorType {
   return value === 'buzz' ? 'buzz' : 'design'
 }
 
-export function sameSpace(a: FileSpace | null | undefined, b: FileSpace | null | undefined): boolean {
+export function isSameSpace(a: FileSpace | null | undefined, b: FileSpace | null | undefined): boolean {
   if (!a || !b) return !a && !b
   return a.orgId === b.orgId && a.key === b.key && a.teamId === b.teamId && a.projectId === b.projectId
 }
@@ -99,7 +102,7 @@ const FOLDER_ID = /^[0-9A-Za-z_-]{1,64}$/
 export const isFolderId = (value: unknown): value is string =>
   typeof value === 'string' && FOLDER_ID.test(value)
 
-export function newMeta(
+export function newFileRecord(
   fileKey: string,
   name: string,
   folderId: string | null,
@@ -122,7 +125,7 @@ export function newMeta(
   }
 }
 
-export const newFolder = (id: string, now = 0): FolderRecord => ({
+export const newFolderRecord = (id: string, now = 0): FolderRecord => ({
   id,
   name: 'Untitled',
   parentId: null,

@@ -1,7 +1,7 @@
 import { runForTest } from '../../../../engine/components/fixture.ts'
 import type { TestEngine } from '../../../../engine/fixture.ts'
 import type { FileMeta, StoreClient } from '../../../shared/store/index.ts'
-import { MemoryStore } from '../../../store/page/store.ts'
+import { StoreInPage } from '../../../store/page/store.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { libraryAccess } from '../source/libraries.ts'
@@ -10,7 +10,7 @@ import { publishLibrary } from './publishing/publish.ts'
 
 /** Creates an empty workspace in memory. The returned function adds a file and opens it in its own editor. */
 export async function workspace() {
-  const api = (await MemoryStore.open()).api({})
+  const api = (await StoreInPage.open()).api({})
   const { libraries, workspace } = api
   const folder = await workspace.createFolder({ name: 'Systems' })
   return async (name: string) => {

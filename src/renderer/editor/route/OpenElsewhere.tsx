@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { whenFree } from '../../../store/page/index.ts'
+import { whenNotEdited } from '../../../store/page/index.ts'
 import { EmptyState, useT } from '../../design/index.ts'
 import { whenReachable } from '../../files/open.ts'
 
@@ -11,7 +11,7 @@ export function OpenElsewhere({ fileKey }: { fileKey: string }) {
   const t = useT()
   useEffect(() => {
     const leaving = new AbortController()
-    whenFree(fileKey, leaving.signal)
+    whenNotEdited(fileKey, leaving.signal)
       .then(() => whenReachable(leaving.signal))
       .then(
         () => location.reload(),

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../../shared/schema/index.ts'
 import type { SearchHit, SearchKind, StoreRepositories } from '../../../shared/store/index.ts'
-import { MemoryStore } from '../../../store/page/store.ts'
+import { StoreInPage } from '../../../store/page/store.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { insertHit } from './placing.ts'
@@ -11,7 +11,7 @@ vi.mock('../../../store/page/index.ts', () => ({ getStoreClient: () => store.api
 vi.mock('../fonts/index.ts', () => ({ fonts: undefined }))
 
 test('inserts the latest state of another file’s design, unless its owner forbids copying', async () => {
-  store.api = (await MemoryStore.open()).api({})
+  store.api = (await StoreInPage.open()).api({})
   const { files, workspace } = store.api
   const { fileKey } = await workspace.createFile({ name: 'Screens' })
   const { sessionID } = await files.open(fileKey, { mode: 'edit' })

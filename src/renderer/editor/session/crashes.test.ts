@@ -90,7 +90,7 @@ test.each(SEEDS)(
     const main = mortal.client()
     const { fileKey } = await main.workspace.createFile({ name: 'Poster' })
     const journal = (message: Uint8Array) =>
-      mortal.store.documents.journal.appendSystem(fileKey, message, { kind: 'remote' })
+      mortal.store.documents.journal.appendStoreChange(fileKey, message, { kind: 'remote' })
     const frames = Array.from({ length: 10 }, (_, i) =>
       layer(`1:${i + 1}`, i < 4 ? '0:1' : `1:${1 + below(i)}`, String.fromCharCode(40 + i), {
         type: 'FRAME',
@@ -130,7 +130,7 @@ test.each(SEEDS)(
       const again = first.generation !== undefined
       first.generation = generation
       // the previous store may have saved the change just before it was killed
-      const kept = again ? await mortal.store.documents.store.backlog(fileKey, confirmed) : []
+      const kept = again ? await mortal.store.documents.store.storedChangesAfter(fileKey, confirmed) : []
       const taken = kept.find(({ message }) => Buffer.compare(message, first.message) === 0)
       const answer = taken ? { seq: taken.seq, hlc: '' } : await journal(first.message).catch(() => null)
       if (generation !== mortal.generation) return
@@ -179,7 +179,7 @@ test.each(SEEDS)(
         await send()
         page.client.files.sendHeld(fileKey)
         for (const editor of [page, colleague]) while (editor.waiting()) editor.receive()
-        const head = await mortal.store.documents.store.headSeqOf(fileKey)
+        const head = await mortal.store.documents.store.lastSeqOf(fileKey)
         return (
           outbox.length + page.waiting() + colleague.waiting() === 0 &&
           [page, colleague].every(

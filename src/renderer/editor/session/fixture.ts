@@ -12,7 +12,7 @@ import {
   type NodeChange,
 } from '../../../shared/schema/index.ts'
 import type { OpenedFile, StoreClient } from '../../../shared/store/index.ts'
-import { createDevStore } from '../../../store/page/dev-store.ts'
+import { createInPageStore } from '../../../store/page/dev-store.ts'
 import { tableOf } from '../load/table.ts'
 import { Source } from '../source/store-source.ts'
 import { RemoteApplier } from './remote-applier.ts'
@@ -83,7 +83,7 @@ export function editorOn(
 
 /** Opens a document in several editors. The store puts their changes into one order. */
 export async function together(count: number, document: EngineMessage) {
-  const store = createDevStore({ storage: 'memory', seed: false })
+  const store = createInPageStore({ storage: 'memory', seed: false })
   const { client } = store
   const { files } = await store.ready
   const { fileKey } = await client.workspace.createFile({ name: 'Buttons' })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, random, testEngine } from '../../../../engine/fixture.ts'
 import { NodeTable } from '../../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message, messageToKiwi } from '../../../shared/schema/index.ts'
-import { acrossGap } from '../../../store/files/salvage.ts'
+import { applyAcrossGap } from '../../../store/files/salvage.ts'
 import { brokenIn, handsOf } from './fixture.ts'
 
 /** Numbers of the random runs. `MIRELO_SEEDS=300` plays 300 of them. */
@@ -29,7 +29,7 @@ test.each(SEEDS)('builds a usable document if some changes of the journal are lo
   for (let gap = 0; gap < 10; gap++) {
     const from = Math.floor(next() * 50)
     const to = from + 1 + Math.floor(next() * 8)
-    const found = acrossGap(start, changes.slice(0, from), changes.slice(to))
+    const found = applyAcrossGap(start, changes.slice(0, from), changes.slice(to))
     expect(brokenIn(found)).toEqual([])
     const later = testEngine(undefined, 30)
     later.loadKiwi(encodeMessage(found.toMessage()))

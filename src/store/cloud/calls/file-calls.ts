@@ -11,7 +11,7 @@ import type { Answer } from '../../../shared/cloud/routes.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { StoreError } from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
-import type { Time } from '../link-host.ts'
+import type { TimeSource } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 import type { LinkPatch } from './cleaning.ts'
 
@@ -25,13 +25,13 @@ interface Read {
 }
 
 /** Sends requests about who may open a shared file, their rights and the settings of its link. */
-export class FileCalls {
+export class AccessCalls {
   readonly #responses = new Map<string, Read>()
   #session: unknown = null
 
   constructor(
     private readonly links: CloudLinks,
-    private readonly time: Time,
+    private readonly time: TimeSource,
     private readonly log: Log,
   ) {}
 
@@ -113,7 +113,7 @@ export class FileCalls {
     const params = this.#params(fileKey)
     const load = () => this.links.client.call('GET /files/:key/requests', { params })
     const { requests } = await this.#shared(`requests:${fileKey}`, isFresh, load)
-    this.links.noteRequests(fileKey, requests.length)
+    this.links.setEditRequestCount(fileKey, requests.length)
     return requests
   }
 
@@ -152,8 +152,8 @@ export class FileCalls {
     const record = this.links.record(fileKey)
     if (record) {
       record.role = 'editor'
-      await this.links.keep()
-      this.links.tell(fileKey)
+      await this.links.saveLinks()
+      this.links.notifyPages(fileKey)
     }
     return this.members(fileKey, true)
   }

@@ -2,9 +2,9 @@ import { messageImageHashes } from '../../../shared/document/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { type DraftsRepository, type MultiplayerRepository, StoreError } from '../../../shared/store/index.ts'
 import type { Cloud } from '../cloud.ts'
-import { noteStanding } from '../copies/standing.ts'
-import { bringDrafts } from '../drafts/bring.ts'
-import { cleanAccess, cleanIntent, cleanLinkPatch, cleanPassword } from './cleaning.ts'
+import { updateLocation } from '../copies/standing.ts'
+import { downloadAllDrafts } from '../drafts/bring.ts'
+import { checkIntent, checkLinkAccess, checkLinkPatch, checkPassword } from './cleaning.ts'
 
 type Fields = Record<string, unknown>
 
@@ -16,7 +16,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
   const { links, copies, access, labels, uploads, tracker, calls, drafts, intents, place } = cloud
 
   const state = async (fileKey: string) => {
-    await copies.settled(fileKey)
+    await copies.whenComplete(fileKey)
     return links.state(fileKey)
   }
 
@@ -28,7 +28,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
         if (isDeleted !== true) return cloud.setSession(null, session == null ? null : person.userId)
         if (person.userId) {
           if (links.userId === person.userId) await cloud.setSession(null, null)
-          await drafts.release(person.userId)
+          await drafts.releaseFilesOfDeletedAccount(person.userId)
         }
         return { signedIn: links.signedIn }
       }
@@ -36,7 +36,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     },
     async owners() {
       const { ws } = place
-      return ws.owners([...ws.files.values()].filter(({ fileKey }) => !ws.isLost(fileKey)))
+      return ws.ownersOf([...ws.files.values()].filter(({ fileKey }) => !ws.hasLostAccess(fileKey)))
     },
     status: async () => ({ signedIn: links.signedIn }),
     fileState: state,
@@ -45,7 +45,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       if (!(snapshot instanceof Uint8Array) || !Number.isInteger(headSeq))
         throw new StoreError('invalid', "share needs the file's snapshot and head seq")
       // a new draft is uploaded by itself, so wait for that first
-      await uploads.settled(fileKey)
+      await uploads.whenSettled(fileKey)
       if (links.record(fileKey)) return links.state(fileKey)
       const editorType = place.ws.files.get(fileKey)?.editorType
       const images = [...messageImageHashes(decodeMessage(snapshot))]
@@ -59,17 +59,17 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     async listRemote() {
       const { files } = await links.client.call('GET /me/shared', {})
       // this list contains no files that are in the trash
-      void labels.listed(files.map(({ key, name }) => ({ key, name, trashedAt: null })))
+      void labels.applyListedLabels(files.map(({ key, name }) => ({ key, name, trashedAt: null })))
       return files
     },
     async openShared(key: unknown, password: unknown, intent: unknown, options: unknown) {
       const { early, fresh } = (options ?? {}) as Fields
-      const listed = drafts.listed(String(key))
-      if (listed !== null) await drafts.ensureLocal(listed)
+      const listed = drafts.keyOfListedDraft(String(key))
+      if (listed !== null) await drafts.ensureDocument(listed)
       const fileKey =
         listed ??
         (await copies.open(String(key), {
-          password: cleanPassword(password) ?? undefined,
+          password: checkPassword(password) ?? undefined,
           early: early === true,
           fresh: fresh === true,
         }))
@@ -77,10 +77,10 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       await ws.queue.run(async () => {
         const meta = ws.files.get(fileKey)
         // For another user's file, only the local copy was moved to the trash. Opening the file restores it.
-        if (meta && ws.isHidden(meta) && links.record(fileKey)?.role !== 'owner')
+        if (meta && ws.isInTrash(meta) && links.record(fileKey)?.role !== 'owner')
           await ws.restore({ files: [fileKey] })
       })
-      const shown = cleanIntent(intent)
+      const shown = checkIntent(intent)
       if (shown) intents.set(fileKey, shown)
       return { fileKey }
     },
@@ -94,7 +94,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       return links.state(fileKey)
     },
     setLinkPassword: async (fileKey: string, password: unknown) =>
-      void (await calls.changeLink(fileKey, { linkPassword: cleanPassword(password) })),
+      void (await calls.changeLink(fileKey, { linkPassword: checkPassword(password) })),
     async transferOwnership(fileKey: string, email: unknown) {
       const members = await calls.transfer(fileKey, String(email))
       // the file isn't one of the user's drafts any more
@@ -102,13 +102,14 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       return members
     },
     signal: async (fileKey: string, to: unknown, data: unknown) =>
-      links.live(fileKey)?.say({ t: 'signal', to: Number(to), data }),
-    presence: async (fileKey: string, data: unknown) => links.live(fileKey)?.say({ t: 'presence', data }),
+      links.connectionOf(fileKey)?.sendMessage({ t: 'signal', to: Number(to), data }),
+    presence: async (fileKey: string, data: unknown) =>
+      links.connectionOf(fileKey)?.sendMessage({ t: 'presence', data }),
     members: (fileKey: string) => calls.members(fileKey),
     people: (fileKey: string) => calls.people(fileKey),
     async fileInfo(fileKey: string) {
       const info = await calls.info(fileKey)
-      await noteStanding(place.ws, fileKey, info)
+      await updateLocation(place.ws, fileKey, info)
       return info
     },
     setViewersCanCopy: (fileKey: string, isAllowed: unknown) =>
@@ -118,8 +119,8 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     answerRequest: (fileKey: string, userId: unknown, approve: unknown) =>
       calls.answerRequest(fileKey, String(userId), approve === true),
     setLinkAccess: (fileKey: string, linkAccess: unknown) =>
-      calls.changeLink(fileKey, { linkAccess: cleanAccess(linkAccess) }),
-    updateLink: async (fileKey: string, patch: unknown) => calls.changeLink(fileKey, cleanLinkPatch(patch)),
+      calls.changeLink(fileKey, { linkAccess: checkLinkAccess(linkAccess) }),
+    updateLink: async (fileKey: string, patch: unknown) => calls.changeLink(fileKey, checkLinkPatch(patch)),
     invite: (fileKey: string, email: unknown, role: unknown) =>
       calls.invite(fileKey, String(email), role === 'viewer' ? role : 'editor'),
     removeMember: (fileKey: string, email: unknown) => calls.removeMember(fileKey, String(email)),
@@ -132,9 +133,9 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     retryUpload: async (id: unknown) => tracker.retry(String(id)),
     cancelUpload: async (id: unknown) => tracker.cancel(String(id)),
     restRender: async (fileKey: string, on: unknown, options: unknown, token: unknown) =>
-      cloud.renderers.restRender(fileKey, on, options, token, owner),
+      cloud.renderers.setEditorAvailable(fileKey, on, options, token, owner),
     restAnswer: (fileKey: string, id: unknown, answer: unknown) =>
-      cloud.renderers.restAnswer(fileKey, String(id), answer),
+      cloud.renderers.sendResponse(fileKey, String(id), answer),
   }
 }
 
@@ -152,6 +153,6 @@ export const draftsRepository = (cloud: Cloud): DraftsRepository => {
     cacheInfo: () => drafts.cache.info(),
     setCacheLimit: (bytes: unknown) => drafts.setCacheLimit(Number(bytes)),
     clearCache: () => drafts.clearCache(),
-    bringAll: () => bringDrafts(cloud),
+    bringAll: () => downloadAllDrafts(cloud),
   }
 }

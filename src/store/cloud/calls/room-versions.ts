@@ -8,10 +8,10 @@ import type {
   VersionInput,
   VersionRecord,
 } from '../../../shared/store/index.ts'
-import { openedVersion, versionDateLabel } from '../../versions.ts'
-import { applyFrames } from '../copies/room-frames.ts'
-import { messageOf } from '../copies/room-snapshot.ts'
-import type { Time } from '../link-host.ts'
+import { versionAsOpenedFile, versionDateLabel } from '../../versions.ts'
+import { applyRoomChanges } from '../copies/room-frames.ts'
+import { unpackMessage } from '../copies/room-snapshot.ts'
+import type { TimeSource } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 
 export interface VersionsHost {
@@ -20,9 +20,9 @@ export interface VersionsHost {
   /** Downloads the images of an older version of a file, which this device may never have had. */
   follow(fileKey: string, document: Message): Promise<void>
   /** Creates a local file with this document. It takes over some settings of `source`. */
-  add(name: string, document: Message, source: FileMeta): Promise<FileMeta>
+  createFile(name: string, document: Message, source: FileMeta): Promise<FileMeta>
   unpack(bytes: Uint8Array): Promise<Uint8Array>
-  time: Time
+  time: TimeSource
 }
 
 /** How long to wait for the user's last changes to reach the service before a version is saved, in ms. */
@@ -43,20 +43,20 @@ export class RoomVersions {
   }
 
   /** Whether a version on this device is from before the file was shared. */
-  isFromBefore(fileKey: string, { seq }: VersionRecord): boolean {
+  isFromBeforeSharing(fileKey: string, { seq }: VersionRecord): boolean {
     return seq <= (this.links.record(fileKey)?.unsharedUntil ?? -1)
   }
 
   async list(key: string): Promise<VersionRecord[]> {
     const { versions } = await this.links.client.call('GET /files/:key/versions', { params: { key } })
-    return versions.map(versionRecordOf)
+    return versions.map(toVersionRecord)
   }
 
   /** Waits until the service has the user's last changes, but for 3 s at most. */
   async #waitForLastChanges(fileKey: string) {
     const { time } = this.host
     const end = time.now() + SEND_TIMEOUT
-    while (this.links.live(fileKey)?.pendingCount && time.now() < end)
+    while (this.links.connectionOf(fileKey)?.pendingCount && time.now() < end)
       await new Promise<void>((done) => time.after(POLL_INTERVAL, done))
   }
 
@@ -65,7 +65,7 @@ export class RoomVersions {
     const { kind, title, description, restoredFrom } = input
     const body = { kind, title, description, restoredFrom }
     const { version } = await this.links.client.call('POST /files/:key/versions', { params: { key }, body })
-    return versionRecordOf(version)
+    return toVersionRecord(version)
   }
 
   async update(
@@ -76,7 +76,7 @@ export class RoomVersions {
     const { title, description } = patch
     const body = { title, description }
     const params = { key, id }
-    return versionRecordOf(
+    return toVersionRecord(
       (await this.links.client.call('PATCH /files/:key/versions/:id', { params, body })).version,
     )
   }
@@ -100,17 +100,17 @@ export class RoomVersions {
     const params = { key, id }
     const { version } = await client.call('GET /files/:key/versions/:id', { params })
     const { bytes, headers } = await client.bytes('GET /files/:key/versions/:id/snapshot', { params })
-    const document = restoreDocumentRoot(decodeMessage(await messageOf(bytes, this.host.unpack)))
+    const document = restoreDocumentRoot(decodeMessage(await unpackMessage(bytes, this.host.unpack)))
     const after = Number(headers.get('x-seq')) || 0
-    if (after >= version.seq) return { record: versionRecordOf(version), document }
+    if (after >= version.seq) return { record: toVersionRecord(version), document }
     const table = NodeTable.fromMessage(document)
-    await applyFrames(this.links, key, table, after, version.seq)
-    return { record: versionRecordOf(version), document: table.toMessage({ keepDerived: true }) }
+    await applyRoomChanges(this.links, key, table, after, version.seq)
+    return { record: toVersionRecord(version), document: table.toMessage({ keepDerived: true }) }
   }
 
   async open(fileKey: string, key: string, id: string): Promise<OpenedFile> {
     const { record, document } = await this.#read(fileKey, key, id)
-    return openedVersion(this.host.meta(fileKey), record, encodeMessage(document))
+    return versionAsOpenedFile(this.host.meta(fileKey), record, encodeMessage(document))
   }
 
   async restoreDiff(fileKey: string, key: string, id: string): Promise<Uint8Array> {
@@ -128,11 +128,11 @@ export class RoomVersions {
     const { record, document } = await this.#read(fileKey, key, id)
     const source = this.host.meta(fileKey)
     const label = record.title ?? versionDateLabel(record.createdAt)
-    return this.host.add(`${source.name} (${label})`, document, source)
+    return this.host.createFile(`${source.name} (${label})`, document, source)
   }
 }
 
-export const versionRecordOf = ({ editors, kind, ...version }: Version): VersionRecord => ({
+export const toVersionRecord = ({ editors, kind, ...version }: Version): VersionRecord => ({
   ...version,
   kind: kind as VersionRecord['kind'],
   blobRefs: [],
@@ -143,7 +143,7 @@ export const versionRecordOf = ({ editors, kind, ...version }: Version): Version
  * Lets pages read the versions of shared files from the service. Versions from before a file was shared are still on
  * this device.
  */
-export function withRoomVersions(files: FilesRepository, versions: RoomVersions): FilesRepository {
+export function addRoomVersions(files: FilesRepository, versions: RoomVersions): FilesRepository {
   const isHere = async (fileKey: string, id: string) =>
     (await files.listVersions(fileKey)).some((version) => version.id === id)
   const where = async <T>(
@@ -167,7 +167,7 @@ export function withRoomVersions(files: FilesRepository, versions: RoomVersions)
       })
       if (own.length === 0) return others
       // versions from before the file was shared are the oldest, even if this device's clock was wrong then
-      const before = own.filter((version) => versions.isFromBefore(fileKey, version))
+      const before = own.filter((version) => versions.isFromBeforeSharing(fileKey, version))
       const since = own.filter((version) => !before.includes(version))
       return [...[...others, ...since].sort((a, b) => b.createdAt - a.createdAt), ...before]
     },

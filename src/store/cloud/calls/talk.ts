@@ -7,9 +7,9 @@ import type { CommentsCloud } from '../../comments/service.ts'
 import type { InboxHost } from '../../notifications/inbox.ts'
 import { type NotificationsCloud, NotificationsService } from '../../notifications/service.ts'
 import type { CloudLinks } from '../links.ts'
-import { isAbort } from '../retry.ts'
-import type { Workplace } from '../workplace.ts'
-import type { FileCalls } from './file-calls.ts'
+import { isAbortError } from '../retry.ts'
+import type { CloudHost } from '../workplace.ts'
+import type { AccessCalls } from './file-calls.ts'
 
 /**
  * Time limit for a request, in ms. Without it, one request without a response would block all others about a file's
@@ -18,10 +18,10 @@ import type { FileCalls } from './file-calls.ts'
 const REQUEST_TIMEOUT = 30_000
 
 /** Connects comments, Dev Mode and notifications with the cloud service. */
-export function talkThroughCloud(
-  store: Pick<Workplace, 'services' | 'serviceEvents'>,
+export function connectCommentsAndNotifications(
+  store: Pick<CloudHost, 'services' | 'serviceEvents'>,
   links: CloudLinks,
-  calls: FileCalls,
+  calls: AccessCalls,
   { time, connect }: Pick<InboxHost, 'time' | 'connect'>,
 ) {
   const sessions = new Emitter<void>()
@@ -39,7 +39,7 @@ export function talkThroughCloud(
       signal: AbortSignal.timeout(REQUEST_TIMEOUT),
     }
     return links.client.call(route satisfies RouteName, sent).catch((error) => {
-      if (!isAbort(error)) throw error
+      if (!isAbortError(error)) throw error
       throw new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
     })
   }
@@ -70,7 +70,7 @@ export function talkThroughCloud(
   const NOTICES = { 'dev-resources': 'resources', 'code-connect': 'codeConnect' } as const
   store.services.devMode.connect({
     roomKey: comments.roomKey,
-    copyOf: (roomKey) => links.copyOf(roomKey),
+    localCopyOf: (roomKey) => links.localCopyOf(roomKey),
     call,
     onChange: (listener) =>
       events((fileKey, { message }) => {
@@ -91,7 +91,7 @@ export function talkThroughCloud(
   const notifications = new NotificationsService(cloud, {
     time,
     connect,
-    address: () => (links.isGuest ? null : links.client.inboxAddress()),
+    address: () => (links.isGuest ? null : links.client.inboxSocketUrl()),
   })
   notifications.onFonts(
     (d) => store.serviceEvents.emit({ topic: 'fonts', d }),

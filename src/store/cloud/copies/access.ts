@@ -1,9 +1,9 @@
 import type { FileInfo } from '../../../shared/cloud/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
-import { eachOf } from '../../each-of.ts'
+import { forEachLimited } from '../../each-of.ts'
 import type { Log } from '../../log.ts'
-import type { Time } from '../link-host.ts'
+import type { TimeSource } from '../link-host.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { closesFile, refusalCode } from '../refusals.ts'
@@ -16,7 +16,7 @@ export interface AccessHost {
    * instead.
    */
   isDraft(fileKey: string): boolean
-  time: Time
+  time: TimeSource
   log: Log
 }
 
@@ -76,9 +76,9 @@ export class Access {
    */
   async #unlockWithGuestPass(key: string): Promise<boolean> {
     const { client } = this.links
-    const guestPass = client.guest?.passes[key]
+    const guestPass = client.formerGuest?.passes[key]
     if (!guestPass) return false
-    const body = { guestToken: client.guest!.token, guestPass }
+    const body = { guestToken: client.formerGuest!.token, guestPass }
     const answer = await client.call('POST /files/:key/unlock', { params: { key }, body }).catch(() => null)
     if (answer) this.#storePass(key, answer.pass)
     return answer !== null
@@ -105,7 +105,7 @@ export class Access {
   #storePass(key: string, pass: string): void {
     const { client } = this.links
     client.passes.set(key, pass)
-    client.onPass()
+    client.onPassAdded()
   }
 
   /** Unlocks a local file whose link has got a new password. */
@@ -113,7 +113,7 @@ export class Access {
     const record = this.links.record(fileKey)
     if (!record) throw new StoreError('invalid', t("This file isn't shared"))
     await this.unlock(record.key, password)
-    this.links.unlock(fileKey)
+    this.links.openWithPassword(fileKey)
   }
 
   /**
@@ -124,15 +124,15 @@ export class Access {
     const { links } = this
     const { session } = links.client
     const record = links.record(fileKey)
-    if (!record || !links.isOwn(record)) return false
+    if (!record || !links.belongsToUser(record)) return false
     // if another account has logged in meanwhile, the response doesn't concern it
     const isOver = () => links.client.session !== session
     try {
       const { needsPassword } = await this.#info(record.key)
       if (!needsPassword || isOver()) return false
       links.client.passes.delete(record.key)
-      if (record.invited) await links.lose(fileKey, null)
-      else links.lock(fileKey)
+      if (record.invited) await links.handleLostAccess(fileKey, null)
+      else links.closeUntilPassword(fileKey)
       return true
     } catch (error) {
       return !isOver() && this.#handleRefusal(fileKey, error)
@@ -147,17 +147,17 @@ export class Access {
     const { links } = this
     const code = refusalCode(error)
     if (code === 'gone') {
-      links.part(fileKey)
+      links.disconnect(fileKey)
       await this.host.gone(fileKey)
       return true
     }
     if (NO_ACCESS_CODES.has(code)) {
-      await links.lose(fileKey)
+      await links.handleLostAccess(fileKey)
       return true
     }
     if (!closesFile(code)) return false
     const { gate } = (error as StoreError).detail as { gate?: unknown }
-    await links.refuse(fileKey, { code: code!, gate })
+    await links.handleRefusal(fileKey, { code: code!, gate })
     return true
   }
 
@@ -165,32 +165,35 @@ export class Access {
    * Soon checks the user's access to all shared files that aren't connected. The service doesn't notify this device if
    * they lose it.
    */
-  checkSoon(): void {
+  checkDisconnectedFilesSoon(): void {
     const { time, log } = this.host
     if (this.#isChecking) return
     this.#isChecking = true
     time.after(CHECK_DELAY, () => {
       this.#isChecking = false
-      this.checkOthers().catch((error) => log('warn', 'which copies may stay is unknown', error))
+      this.checkDisconnectedFiles().catch((error) => log('warn', 'which copies may stay is unknown', error))
     })
   }
 
-  async checkOthers(): Promise<void> {
+  async checkDisconnectedFiles(): Promise<void> {
     const { links, host } = this
     const { session } = links.client
     // until the service has said which account is signed in, other accounts' files would seem lost
-    await links.introduced
+    await links.deviceRegistered
     if (links.userId === null) return
     const isUnheard = ([fileKey, record]: [string, LinkRecord]) =>
-      links.isOwn(record) && !record.pendingUpload && !links.live(fileKey) && !links.isClosed(fileKey)
+      links.belongsToUser(record) &&
+      !record.pendingUpload &&
+      !links.connectionOf(fileKey) &&
+      !links.isClosed(fileKey)
     const copies = (await links.records()).filter((copy) => isUnheard(copy) && !host.isDraft(copy[0]))
-    await eachOf(copies, MAX_PARALLEL_CHECKS, async ([fileKey, record]) => {
+    await forEachLimited(copies, MAX_PARALLEL_CHECKS, async ([fileKey, record]) => {
       if (links.client.session !== session || !isUnheard([fileKey, record])) return
       try {
         const { needsPassword } = await this.#info(record.key)
         // a user who only had the link can enter the new password when opening the file
         if (needsPassword && record.invited && links.client.session === session)
-          await links.lose(fileKey, null)
+          await links.handleLostAccess(fileKey, null)
       } catch (error) {
         if (links.client.session === session) await this.#handleRefusal(fileKey, error)
       }

@@ -2,7 +2,7 @@ import { differsInLayer, findDifferentLayer, NodeTable } from '../../../shared/d
 import type { GuidText } from '../../../shared/schema/index.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
-import { applyFrames } from './room-frames.ts'
+import { applyRoomChanges } from './room-frames.ts'
 import type { RoomSnapshot } from './room-snapshot.ts'
 
 /** Returns a function that tells whether a changing document is currently equal to another one. */
@@ -20,7 +20,7 @@ function createEqualityCheck(document: NodeTable, changing: NodeTable): () => bo
  * Finds the last change at the service after which a shared file was equal to the given document. Returns null if it
  * never was, as far back as the service keeps changes. `readBefore` downloads the last snapshot before a change.
  */
-export async function lastFrameWith(
+export async function findLastEqualChange(
   document: NodeTable,
   links: CloudLinks,
   key: string,
@@ -32,7 +32,7 @@ export async function lastFrameWith(
     const table = NodeTable.fromMessage(snapshot.document)
     const isLike = createEqualityCheck(document, table)
     let found = isLike() ? snapshot.seq : null
-    await applyFrames(links, key, table, snapshot.seq, to, (seq) => {
+    await applyRoomChanges(links, key, table, snapshot.seq, to, (seq) => {
       if (isLike()) found = seq
     })
     if (found !== null || snapshot.seq === 0) return found

@@ -9,19 +9,19 @@ import {
   StoreError,
 } from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
-import type { LinkEnd, Time } from '../link-host.ts'
+import type { LinkEnd, TimeSource } from '../link-host.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
-import { reasonOf, refusalCode } from '../refusals.ts'
+import { refusalCode, transferErrorMessage } from '../refusals.ts'
 import type { Access } from './access.ts'
-import { lastFrameWith } from './common.ts'
-import { type Drawn, drawnIn } from './drawn.ts'
-import { applyFrames } from './room-frames.ts'
-import { type RoomSnapshot, readRoomSnapshot } from './room-snapshot.ts'
-import { type Standing, standingOf } from './standing.ts'
+import { findLastEqualChange } from './common.ts'
+import { type EditSessions, readEditSessions } from './drawn.ts'
+import { applyRoomChanges } from './room-frames.ts'
+import { downloadSnapshot, type RoomSnapshot } from './room-snapshot.ts'
+import { type FileLocation, locationOf } from './standing.ts'
 
 /** The parts of a file's record that a new local copy of the file takes over. */
-interface CopiedRecord extends Standing {
+interface CopiedRecord extends FileLocation {
   name: string
   editorType?: EditorType
   branch?: FileMeta['branch']
@@ -60,23 +60,23 @@ export interface CopiesHost {
    * the service that the new document contains. Local changes after the journal entry `after` are applied again on top.
    * Returns the number of the last entry before those.
    */
-  turnInto(fileKey: string, message: Message, seq: number, after?: number): Promise<number>
+  replaceOpenDocument(fileKey: string, message: Message, seq: number, after?: number): Promise<number>
   headSeq(fileKey: string): Promise<number>
   /**
    * Returns the document without the changes that were made on this device after the journal entry `after`. Returns
    * null if the journal doesn't reach back that far.
    */
-  documentAt(fileKey: string, after: number): Promise<NodeTable | null>
+  documentWithoutOwnChanges(fileKey: string, after: number): Promise<NodeTable | null>
   /**
    * Finds the last journal entry that is part of another copy of the document. `drawn` contains the last change of each
    * edit session in that copy. Returns null if the journal doesn't tell.
    */
-  lastEntryIn(fileKey: string, drawn: Drawn): Promise<number | null>
+  lastCommonEntry(fileKey: string, drawn: EditSessions): Promise<number | null>
   /**
    * Returns the changes that were made on this device after the journal entry `after`, or null if the journal doesn't
    * reach back that far.
    */
-  ownAfter(fileKey: string, after: number): Promise<Uint8Array[] | null>
+  ownChangesAfter(fileKey: string, after: number): Promise<Uint8Array[] | null>
   /** Returns null if the file isn't on this device any more. */
   name(fileKey: string): string | null
   /** Returns the parts of a file's record that a new local copy takes over. */
@@ -85,16 +85,16 @@ export interface CopiesHost {
   /** Starts to download the images that a new local copy lacks. The file can be used meanwhile. */
   follow(fileKey: string, document: Message): Promise<void>
   /** Notifies a file's tab of the download's progress. */
-  opening(fileKey: string, opening: DownloadState): void
+  reportProgress(fileKey: string, opening: DownloadState): void
   /**
    * Turns an outdated copy with changes of its own into a draft of the user. Calls `link`, which links the new copy
    * `to` in its place.
    */
-  giveWay(fileKey: string, to: string, link: () => Promise<void>): Promise<void>
+  keepOldCopyAsDraft(fileKey: string, to: string, link: () => Promise<void>): Promise<void>
   /** Called when a new copy has replaced one that couldn't be synchronised any more. */
-  replaced(fileKey: string, by: string, why: ReplacementReason): Promise<void>
+  onReplaced(fileKey: string, by: string, why: ReplacementReason): Promise<void>
   unpack(bytes: Uint8Array): Promise<Uint8Array>
-  time: Time
+  time: TimeSource
   log: Log
 }
 
@@ -102,7 +102,7 @@ export interface CopiesHost {
 const REPLACE_RETRY = 60_000
 
 /** Creates the local copies of shared files, and replaces those that can't be synchronised any more. */
-export class Copies {
+export class LocalCopies {
   /** Copies that are being created, by the file's key at the service. */
   readonly #underWay = new Map<string, { fileKey: string; copy: Promise<void> }>()
   /** Files whose document is already on this device but whose link isn't saved yet. Meanwhile they have no owner. */
@@ -126,12 +126,14 @@ export class Copies {
   ): Promise<string> {
     const { links, host } = this
     await links.records()
-    const known = links.copyOf(key)
+    const known = links.localCopyOf(key)
     if (known !== null && host.name(known) === null) await links.unlink(known)
     else if (known !== null) {
-      if (!(await host.hasDocument(known))) await this.linkInto(known, key, links.record(known)!)
+      if (!(await host.hasDocument(known))) await this.downloadListedFile(known, key, links.record(known)!)
       if (fresh)
-        await this.refill(known).catch((error) => host.log('warn', "couldn't refresh a shared copy", error))
+        await this.updateUnchangedCopy(known).catch((error) =>
+          host.log('warn', "couldn't refresh a shared copy", error),
+        )
       // the file's tab may show that the file is closed, so try to connect it again
       links.retryClosed((fileKey) => fileKey === known)
       return known
@@ -147,13 +149,13 @@ export class Copies {
     const copy = file.then((info) => {
       const { name, editorType, role, branch } = info
       const link: CopiedLink = branch ? { role, isBranch: true } : { role }
-      return this.#make(fileKey, key, { name, editorType, ...standingOf(info) }, link)
+      return this.#make(fileKey, key, { name, editorType, ...locationOf(info) }, link)
     })
     this.#underWay.set(key, { fileKey, copy })
     copy
       .then(
-        () => host.opening(fileKey, { done: true }),
-        (error) => host.opening(fileKey, { error: reasonOf(error) }),
+        () => host.reportProgress(fileKey, { done: true }),
+        (error) => host.reportProgress(fileKey, { error: transferErrorMessage(error) }),
       )
       .finally(() => this.#underWay.delete(key))
     await (early ? file : copy)
@@ -164,7 +166,7 @@ export class Copies {
    * Waits until a local copy is complete that a tab opened early. Doesn't throw, because the tab itself shows the
    * error.
    */
-  async settled(fileKey: string): Promise<void> {
+  async whenComplete(fileKey: string): Promise<void> {
     for (const each of this.#underWay.values()) if (each.fileKey === fileKey) await each.copy.catch(() => {})
   }
 
@@ -175,9 +177,9 @@ export class Copies {
   async #read(key: string, fileKey?: string, before?: number): Promise<DownloadedDocument> {
     const { links, host } = this
     const report =
-      fileKey === undefined ? undefined : (opening: DownloadState) => host.opening(fileKey, opening)
+      fileKey === undefined ? undefined : (opening: DownloadState) => host.reportProgress(fileKey, opening)
     const uid = links.userId ?? undefined
-    return { ...(await readRoomSnapshot(links.client, key, host.unpack, host.time, report, before)), uid }
+    return { ...(await downloadSnapshot(links.client, key, host.unpack, host.time, report, before)), uid }
   }
 
   async #make(
@@ -203,7 +205,7 @@ export class Copies {
    * Whether a file is about to get its link to the service. Until then it has no owner, but must not become a draft of
    * the signed-in account.
    */
-  isComing(fileKey: string): boolean {
+  isAboutToBeLinked(fileKey: string): boolean {
     return this.#unlinked.has(fileKey)
   }
 
@@ -217,7 +219,7 @@ export class Copies {
     const acked = await this.host.headSeq(fileKey)
     const rights = { role, isBranch, prototypeOnly, canExport, viewersCanCopy, invited }
     const link = () => this.links.link(fileKey, { key, since, acked, uid, renamed, ...rights }, replaces)
-    await (replaces === undefined ? link() : this.host.giveWay(replaces, fileKey, link))
+    await (replaces === undefined ? link() : this.host.keepOldCopyAsDraft(replaces, fileKey, link))
     // save which images are still missing, so that a copy of the file can wait for them
     await this.host.follow(fileKey, document)
   }
@@ -226,7 +228,7 @@ export class Copies {
    * Downloads the document of a file that was only listed on this device. `inPlace` may check, after the download,
    * whether the document can still be stored.
    */
-  async linkInto(
+  async downloadListedFile(
     fileKey: string,
     key: string,
     link: CopiedLink = { role: 'owner' },
@@ -250,20 +252,20 @@ export class Copies {
    * Downloads the document again for a copy without changes of its own. Returns false if it has some or is open in an
    * editor. For a user who only views the file, the copy may be open.
    */
-  async refill(fileKey: string, { isViewer = false } = {}): Promise<boolean> {
+  async updateUnchangedCopy(fileKey: string, { isViewer = false } = {}): Promise<boolean> {
     const { links, host } = this
     const record = links.record(fileKey)
     const isFree = async () =>
-      !(await links.hasUnsent(fileKey)) && (isViewer || !(await host.isOpen(fileKey)))
+      !(await links.hasUnsentChanges(fileKey)) && (isViewer || !(await host.isOpen(fileKey)))
     if (!record || !(await isFree())) return false
     const read = await this.#read(record.key)
     const { seq, message, document } = read
     const isOlder = record.since > seq && !record.isShort && !isViewer
     // the file may have been opened or changed during the download
     if (links.record(fileKey) !== record || isOlder || !(await isFree())) return false
-    links.part(fileKey)
+    links.disconnect(fileKey)
     try {
-      if (await host.isOpen(fileKey)) await host.turnInto(fileKey, document, seq)
+      if (await host.isOpen(fileKey)) await host.replaceOpenDocument(fileKey, document, seq)
       else await host.fill(fileKey, message, document)
     } catch (error) {
       links.join(fileKey)
@@ -276,19 +278,19 @@ export class Copies {
   }
 
   /** Called when a file's connection has ended for good. Replaces the copy unless the user has lost access. */
-  async ended(fileKey: string, { why }: LinkEnd): Promise<void> {
-    if (why !== 'unshared' && why !== 'closed') await this.replace(fileKey, why)
+  async handleLinkEnd(fileKey: string, { why }: LinkEnd): Promise<void> {
+    if (why !== 'unshared' && why !== 'closed') await this.replaceCopy(fileKey, why)
   }
 
   /**
    * Replaces a local copy that can't be synchronised any more with a new one. If the old copy has changes of its own,
    * it is kept as a separate file. Nothing changes until the new copy is complete.
    */
-  async replace(fileKey: string, why: ReplacementReason): Promise<void> {
+  async replaceCopy(fileKey: string, why: ReplacementReason): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
     // for another account, the service would return another document or none
-    if (!record || !links.isOwn(record) || this.#replacing.has(fileKey)) return
+    if (!record || !links.belongsToUser(record) || this.#replacing.has(fileKey)) return
     const fresh = host.newFileKey()
     this.#replacing.add(fileKey)
     try {
@@ -297,8 +299,8 @@ export class Copies {
       // a second copy of each file, and one who may not copy the file would get a separate copy.
       const isViewer = record.role === 'viewer'
       const isBehind = why === 'too-old' || (why === 'parted' && isViewer)
-      const hasNothing = isBehind && (await host.ownAfter(fileKey, record.acked))?.length === 0
-      if (hasNothing && (await this.refill(fileKey, { isViewer }))) return
+      const hasNothing = isBehind && (await host.ownChangesAfter(fileKey, record.acked))?.length === 0
+      if (hasNothing && (await this.updateUnchangedCopy(fileKey, { isViewer }))) return
       await this.#make(fresh, record.key, host.kept(fileKey), record, fileKey)
     } catch (error) {
       if (refusalCode(error) === 'no_snapshot' && record.role !== 'viewer')
@@ -310,11 +312,11 @@ export class Copies {
     } finally {
       this.#replacing.delete(fileKey)
     }
-    await host.replaced(fileKey, fresh, why)
+    await host.onReplaced(fileKey, fresh, why)
   }
 
   /** Links a local file with its file at the service again, because a restored backup doesn't contain the link. */
-  async linkAgain(
+  async restoreLink(
     fileKey: string,
     link: Pick<LinkRecord, 'key' | 'role' | 'uid' | 'wasShared'>,
   ): Promise<void> {
@@ -352,9 +354,9 @@ export class Copies {
     newest: DownloadedDocument,
   ): Promise<CommonPoint | null> {
     const { links, host } = this
-    const document = await host.documentAt(fileKey, acked)
+    const document = await host.documentWithoutOwnChanges(fileKey, acked)
     const readBefore = (seq: number) => this.#read(key, undefined, seq)
-    const since = document && (await lastFrameWith(document, links, key, newest, readBefore))
+    const since = document && (await findLastEqualChange(document, links, key, newest, readBefore))
     return since === null ? null : { since, acked }
   }
 
@@ -369,12 +371,12 @@ export class Copies {
   ): Promise<CommonPoint | null> {
     const { links, host } = this
     const first = newest.seq === 0 ? newest : await this.#read(key, undefined, 1).catch(() => null)
-    const drawn = first?.seq === 0 ? drawnIn(first.bytes) : null
-    const last = drawn && (await host.lastEntryIn(fileKey, drawn))
+    const drawn = first?.seq === 0 ? readEditSessions(first.bytes) : null
+    const last = drawn && (await host.lastCommonEntry(fileKey, drawn))
     if (last === null) return null
     const table = NodeTable.fromMessage(newest.document)
-    const since = await applyFrames(links, key, table, newest.seq)
-    return { since, acked: await host.turnInto(fileKey, table.toMessage(), since, last) }
+    const since = await applyRoomChanges(links, key, table, newest.seq)
+    return { since, acked: await host.replaceOpenDocument(fileKey, table.toMessage(), since, last) }
   }
 
   /** Uploads a file's content again, because the service was restored from a backup from before it had the content. */

@@ -1,6 +1,6 @@
 import type { SessionBlock } from '../../files/state.ts'
 import type { Log } from '../../log.ts'
-import type { Time } from '../link-host.ts'
+import type { TimeSource } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 
 export interface NumbersHost {
@@ -9,10 +9,10 @@ export interface NumbersHost {
   /** Stores the range of session numbers that the service has reserved. */
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void>
   /** Returns the highest session number in the ids of a document's layers that were created on the device `ordinal`. */
-  highest(fileKey: string, ordinal: number): Promise<number>
+  highestInDocument(fileKey: string, ordinal: number): Promise<number>
   /** Returns the number of this device that the ids of its layers contain, unless a file gave it another one. */
-  ordinal(): number
-  time: Time
+  deviceNumber(): number
+  time: TimeSource
   log: Log
 }
 
@@ -28,7 +28,7 @@ const NUMBERS_TIMEOUT = 3000
  * Reserves session numbers for shared files. The ids of new layers contain such a number, so no two devices may use the
  * same ones.
  */
-export class LayerNumbers {
+export class SessionNumbers {
   readonly #asking = new Map<string, Promise<void>>()
 
   constructor(
@@ -37,18 +37,18 @@ export class LayerNumbers {
   ) {}
 
   /** Waits for session numbers before a file is edited on this device for the first time, but for 3 s at most. */
-  async awaited(fileKey: string): Promise<void> {
+  async waitForNumbers(fileKey: string): Promise<void> {
     const { links, host } = this
     if (!links.signedIn || !links.record(fileKey)) return
     if ((await host.numbersOf(fileKey)).left > 0) return
     await Promise.race([
-      this.ensure(fileKey),
+      this.reserveIfFew(fileKey),
       new Promise<void>((done) => void host.time.after(NUMBERS_TIMEOUT, done)),
     ])
   }
 
   /** Requests more session numbers if few are left. If that fails, the device goes on with its own numbers. */
-  ensure(fileKey: string): Promise<void> {
+  reserveIfFew(fileKey: string): Promise<void> {
     let asking = this.#asking.get(fileKey)
     if (!asking) {
       asking = this.#ensure(fileKey)
@@ -63,7 +63,7 @@ export class LayerNumbers {
     const { links, host } = this
     // The device must be registered first. Otherwise the service refuses the request, and another new device may still
     // have the same number.
-    await links.introduced
+    await links.deviceRegistered
     const record = links.record(fileKey)
     if (!record || record.role === 'viewer' || !links.signedIn || links.isGuest) return
     const { left, used } = await host.numbersOf(fileKey)
@@ -71,9 +71,9 @@ export class LayerNumbers {
     const params = { key: record.key }
     const ask = (after: number) => links.client.call('POST /files/:key/ids', { params, body: { after } })
     let given = await ask(used)
-    if (given.ordinal !== host.ordinal()) {
+    if (given.ordinal !== host.deviceNumber()) {
       // another device had this number before, so continue after the ids of its layers
-      const highest = await host.highest(fileKey, given.ordinal)
+      const highest = await host.highestInDocument(fileKey, given.ordinal)
       if (highest >= given.start) given = await ask(highest)
     }
     const { ordinal, start, end } = given

@@ -5,7 +5,7 @@ import type { WorkspaceModel } from '../../workspace/model.ts'
  * Marks a local copy that becomes a separate file with the user's own changes. It gets a name such as "Plan (your
  * copy)", and its record tells the shared file that it comes from. `key` is that file's key at the service.
  */
-export const markCopy = (ws: WorkspaceModel, fileKey: string, key: string): Promise<void> =>
+export const markAsSeparateCopy = (ws: WorkspaceModel, fileKey: string, key: string): Promise<void> =>
   ws.queue.run(async () => {
     const meta = ws.files.get(fileKey)
     // compare the key, since a marked copy may have been shared itself and now be separated from that file

@@ -2,13 +2,13 @@ import { decodeChangeDown } from '../../../shared/cloud/room.ts'
 import type { NodeTable } from '../../../shared/document/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import type { CloudLinks } from '../links.ts'
-import { asObject } from '../retry.ts'
+import { parseJsonObject } from '../retry.ts'
 
 /**
  * Downloads changes of a shared file and applies them to a document. Begins after the change number `after`, and ends
  * with `to` or the newest one. Returns the number of the last applied change. `onApplied` is called after each.
  */
-export async function applyFrames(
+export async function applyRoomChanges(
   links: CloudLinks,
   key: string,
   table: NodeTable,
@@ -49,8 +49,8 @@ async function applyResponse(
       last = change.seq
       done?.(last)
     } else {
-      const said = asObject(new TextDecoder().decode(part))
-      if (said?.t === 'schema') read = await links.reader(String(said.sha1))
+      const said = parseJsonObject(new TextDecoder().decode(part))
+      if (said?.t === 'schema') read = await links.schemaConverter(String(said.sha1))
     }
     at = end
   }

@@ -4,8 +4,8 @@ import { t } from '../../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
 import { type DownloadState, StoreError } from '../../../shared/store/index.ts'
 import type { CloudClient } from '../client.ts'
-import type { Time } from '../link-host.ts'
-import { sha1Of } from '../schemas.ts'
+import type { TimeSource } from '../link-host.ts'
+import { sha1Hex } from '../schemas.ts'
 
 /** Minimum time between two reports of the download's progress, in ms. */
 const REPORT_EVERY = 100
@@ -24,11 +24,11 @@ export interface RoomSnapshot {
  * Downloads the newest snapshot of a shared file, or the newest one before the change number `before`. If a snapshot is
  * damaged, an older one is used.
  */
-export async function readRoomSnapshot(
+export async function downloadSnapshot(
   client: CloudClient,
   key: string,
   unpack: (bytes: Uint8Array) => Promise<Uint8Array>,
-  time: Time,
+  time: TimeSource,
   report: (opening: DownloadState) => void = () => {},
   before?: number,
 ): Promise<RoomSnapshot> {
@@ -43,7 +43,7 @@ export async function readRoomSnapshot(
     const { bytes, headers } = await client.bytes('GET /files/:key/snapshot', asked, onReceived)
     report({ received: bytes.length, total: bytes.length, reading: true })
     const sha1 = headers.get('x-sha1')
-    const isWhole = !sha1 || (await sha1Of(bytes)) === sha1
+    const isWhole = !sha1 || (await sha1Hex(bytes)) === sha1
     return { bytes, isWhole, seq: Number(headers.get('x-seq')) || 0 }
   }
   const newest = await read(before)
@@ -51,7 +51,7 @@ export async function readRoomSnapshot(
   for (let { bytes, isWhole, seq } = newest; ; ) {
     try {
       if (!isWhole) throw new Error('other bytes than were stored')
-      const message = await messageOf(bytes, unpack)
+      const message = await unpackMessage(bytes, unpack)
       const document = decodeMessage(message)
       if (document.nodeChanges?.some(({ type }) => type === 'DOCUMENT'))
         return { seq, message, document, bytes }
@@ -76,7 +76,7 @@ export async function readRoomSnapshot(
  * Returns the message in a document from the service. Normally the document contains its schema, like a file on disk. A
  * message without one was encoded by this version of the application.
  */
-export const messageOf = async (
+export const unpackMessage = async (
   bytes: Uint8Array,
   unpack: (bytes: Uint8Array) => Promise<Uint8Array>,
 ): Promise<Uint8Array> => (isPacked(bytes) ? unpack(bytes) : bytes)

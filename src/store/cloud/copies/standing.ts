@@ -4,13 +4,13 @@ import type { FileMeta } from '../../../shared/store/index.ts'
 import type { WorkspaceModel } from '../../workspace/model.ts'
 
 /** Where lists show a shared file: in a folder of an organisation, or among the files that the user was invited to. */
-export type Standing = Pick<FileMeta, 'space' | 'invitedTo'>
+export type FileLocation = Pick<FileMeta, 'space' | 'invitedTo'>
 
 /**
  * Returns where lists show a shared file. Members of its team see it in its folder, and its owner may have it as a
  * draft in the organisation. For everybody else it is a file that was shared with them.
  */
-export function standingOf({ key, role, org }: Pick<FileInfo, 'key' | 'role' | 'org'>): Standing {
+export function locationOf({ key, role, org }: Pick<FileInfo, 'key' | 'role' | 'org'>): FileLocation {
   if (!org) return {}
   // services of earlier versions don't name the folder
   const { id: orgId, teamId, projectId = null } = org
@@ -19,14 +19,14 @@ export function standingOf({ key, role, org }: Pick<FileInfo, 'key' | 'role' | '
 }
 
 /** Updates where lists show a file, because a user may have moved it. */
-export const noteStanding = (ws: WorkspaceModel, fileKey: string, info: FileInfo): Promise<void> =>
+export const updateLocation = (ws: WorkspaceModel, fileKey: string, info: FileInfo): Promise<void> =>
   ws.queue.run(async () => {
     const meta = ws.files.get(fileKey)
     // The service doesn't tell the location before the password is entered. A branch is shown with its main file.
     if (!meta || meta.branch || info.needsPassword) return
     // services of earlier versions name the folder only in their lists of files
     if (info.org && info.org.projectId === undefined) return
-    const { space, invitedTo = null } = standingOf(info)
+    const { space, invitedTo = null } = locationOf(info)
     if (space) await ws.setFileSpace(fileKey, space)
     else if (!meta.space && !sameValue(meta.invitedTo ?? null, invitedTo))
       await ws.patchFile(fileKey, { invitedTo })

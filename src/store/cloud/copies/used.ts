@@ -1,5 +1,5 @@
 import type { CloudLinks } from '../links.ts'
-import type { Workplace } from '../workplace.ts'
+import type { CloudHost } from '../workplace.ts'
 
 /** Number of files that stay connected after they were closed. They are likely to be opened next. */
 const MAX_RECENT_CONNECTED = 8
@@ -15,13 +15,13 @@ export class UsedFiles {
 
   constructor(
     private readonly links: CloudLinks,
-    private readonly place: Pick<Workplace, 'ws' | 'personal' | 'sharing'>,
+    private readonly place: Pick<CloudHost, 'ws' | 'personal' | 'sharing'>,
     /** Called for each file that isn't open in any editor any more. */
     private readonly left: (fileKey: string) => void,
   ) {}
 
   /** Returns which shared files to connect after signing in. */
-  async wanted(fileKeys: readonly string[]): Promise<string[]> {
+  async filesToConnect(fileKeys: readonly string[]): Promise<string[]> {
     const { links } = this
     const { ws, personal, sharing } = this.place
     const here = fileKeys.filter((fileKey) => ws.files.has(fileKey))
@@ -33,25 +33,25 @@ export class UsedFiles {
     for (const fileKey of here) {
       const isRenamed = links.record(fileKey)?.renamed !== undefined
       const isWanted = recent.has(fileKey) || personal.isOpen(fileKey) || isRenamed
-      if (isWanted || (await links.hasUnsent(fileKey).catch(() => true))) wanted.push(fileKey)
+      if (isWanted || (await links.hasUnsentChanges(fileKey).catch(() => true))) wanted.push(fileKey)
     }
     return wanted
   }
 
-  opened(fileKey: string): void {
+  noteOpened(fileKey: string): void {
     this.#open.add(fileKey)
     this.#used.delete(fileKey)
     this.#used.add(fileKey)
-    this.links.knock(fileKey)
+    this.links.retryConnection(fileKey)
   }
 
   /** Notifies colleagues and `left` of files that were closed in all editors. */
-  tellOfClosed(): void {
+  notifyOfClosedFiles(): void {
     for (const fileKey of this.#open) {
       if (this.place.personal.isOpen(fileKey)) continue
       this.#open.delete(fileKey)
       // the file stays connected for a while, and colleagues would still see the user in it
-      this.links.live(fileKey)?.say({ t: 'presence', data: null })
+      this.links.connectionOf(fileKey)?.sendMessage({ t: 'presence', data: null })
       this.left(fileKey)
     }
   }
@@ -59,12 +59,12 @@ export class UsedFiles {
   /** Called when a file was closed. Disconnects all files that aren't open, except for the most recent ones. */
   closed(): void {
     const { links, place } = this
-    this.tellOfClosed()
+    this.notifyOfClosedFiles()
     for (const fileKey of [...this.#used].slice(0, place.sharing ? undefined : -MAX_RECENT_CONNECTED)) {
-      const isBusy = place.personal.isOpen(fileKey) || (links.live(fileKey)?.pendingCount ?? 0) > 0
+      const isBusy = place.personal.isOpen(fileKey) || (links.connectionOf(fileKey)?.pendingCount ?? 0) > 0
       if (isBusy) continue
       this.#used.delete(fileKey)
-      links.part(fileKey)
+      links.disconnect(fileKey)
     }
   }
 }

@@ -1,7 +1,7 @@
 import type { CopyAge } from '../../../shared/store/index.ts'
-import type { Time } from '../link-host.ts'
+import type { TimeSource } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
-import type { Workplace } from '../workplace.ts'
+import type { CloudHost } from '../workplace.ts'
 
 /**
  * How long a file stays connected after its last use, in ms. The next use often follows soon, for example a merge after
@@ -27,14 +27,14 @@ interface Visit {
 }
 
 interface VisitsHost {
-  time: Time
+  time: TimeSource
   /** Whether the file has to stay connected for another reason, for example because it is open. */
   isWanted(fileKey: string): boolean
-  sharing?: Workplace['sharing']
+  sharing?: CloudHost['sharing']
 }
 
 /** Connects a shared file temporarily that isn't open, for example to copy it with the latest changes. */
-export class Visits {
+export class TemporaryConnections {
   readonly #visits = new Map<string, Visit>()
   #restsUntil = Number.NEGATIVE_INFINITY
 
@@ -47,7 +47,7 @@ export class Visits {
   begin(fileKey: string, linger = LINGER): () => void {
     const { links, host } = this
     let visit = this.#visits.get(fileKey)
-    if (!links.signedIn || !links.record(fileKey) || (!visit && links.live(fileKey))) return () => {}
+    if (!links.signedIn || !links.record(fileKey) || (!visit && links.connectionOf(fileKey))) return () => {}
     visit ??= { guests: 0, cancelEnd() {}, unfollow: host.sharing?.follow(fileKey) ?? (() => {}) }
     this.#visits.set(fileKey, visit)
     visit.cancelEnd()
@@ -64,7 +64,7 @@ export class Visits {
         if (this.#visits.get(fileKey) !== own || own.guests > 0) return
         this.#visits.delete(fileKey)
         own.unfollow()
-        if (!host.isWanted(fileKey)) links.part(fileKey)
+        if (!host.isWanted(fileKey)) links.disconnect(fileKey)
       })
     }
   }
@@ -73,22 +73,22 @@ export class Visits {
    * Downloads the latest changes of others before a file is copied. If the service can't be reached, the result tells
    * when the local copy was last up to date.
    */
-  async catchUp(fileKey: string): Promise<CopyAge> {
+  async updateBeforeCopying(fileKey: string): Promise<CopyAge> {
     const { links, host } = this
     const record = links.record(fileKey)
     // while the first content isn't uploaded, nobody else can have changed the file
     if (!record || record.pendingUpload) return {}
-    const link = () => links.live(fileKey)
+    const link = () => links.connectionOf(fileKey)
     const { sharing, time } = host
     // another page of the browser has the file open and keeps it up to date
     if (!link() && (await sharing?.isTaken(fileKey))) return {}
     const leave = this.begin(fileKey)
     // connect now instead of waiting for the next attempt
-    if (link()?.connection === 'offline') links.rejoin(fileKey)
+    if (link()?.connection === 'offline') links.reconnect(fileKey)
     const waits = time.now() >= this.#restsUntil
     const end = time.now() + (waits ? UPDATE_TIMEOUT : 0)
     // in a browser, it takes a moment until this page may connect the file
-    const isComing = () => (link() ? !link()!.isOutOfReach : links.signedIn && sharing !== undefined)
+    const isComing = () => (link() ? !link()!.isServiceUnreachable : links.signedIn && sharing !== undefined)
     while (link()?.connection !== 'live' && isComing() && time.now() < end)
       await new Promise<void>((done) => void time.after(POLL_INTERVAL, done))
     leave()

@@ -1,6 +1,6 @@
-import { eachOf } from '../../each-of.ts'
+import { forEachLimited } from '../../each-of.ts'
 import type { Cloud } from '../cloud.ts'
-import { isRegistered, placeOf } from './place.ts'
+import { draftStateOf, isRegistered } from './place.ts'
 
 /** Maximum number of drafts, and of images for each, that are downloaded at the same time. */
 const MAX_PARALLEL_DOWNLOADS = 4
@@ -15,17 +15,17 @@ type Parts = Pick<Cloud, 'drafts' | 'images' | 'links' | 'place' | 'time' | 'vis
  * Downloads the current state of all drafts with their images, because the service is about to delete them together
  * with the user's account. Returns the names of drafts that couldn't be downloaded completely.
  */
-export async function bringDrafts(parts: Parts): Promise<{ missing: string[] }> {
+export async function downloadAllDrafts(parts: Parts): Promise<{ missing: string[] }> {
   const { drafts, links, place } = parts
   const missing: string[] = []
   // drafts that were created on other devices may not be in the list yet
   await drafts.refresh()
   drafts.keepDocuments()
   const mine = [...place.ws.files.values()].filter((meta) => {
-    const at = placeOf(meta)
-    return isRegistered(at) && at.uid === links.userId && !place.ws.isHidden(meta)
+    const at = draftStateOf(meta)
+    return isRegistered(at) && at.uid === links.userId && !place.ws.isInTrash(meta)
   })
-  await eachOf(mine, MAX_PARALLEL_DOWNLOADS, async ({ fileKey, name }) => {
+  await forEachLimited(mine, MAX_PARALLEL_DOWNLOADS, async ({ fileKey, name }) => {
     try {
       await downloadDraft(parts, fileKey)
     } catch (error) {
@@ -38,20 +38,20 @@ export async function bringDrafts(parts: Parts): Promise<{ missing: string[] }> 
 }
 
 async function downloadDraft({ drafts, images, links, time, visits }: Parts, fileKey: string): Promise<void> {
-  await drafts.ensureLocal(fileKey)
+  await drafts.ensureDocument(fileKey)
   const leave = visits.begin(fileKey)
   try {
     const end = time.now() + CONNECT_TIMEOUT
-    while (links.live(fileKey)?.connection !== 'live') {
+    while (links.connectionOf(fileKey)?.connection !== 'live') {
       if (time.now() >= end) throw new Error('its room is out of reach')
       await new Promise<void>((done) => void time.after(POLL_INTERVAL, done))
     }
     await images.ask(fileKey)
     // ignore images that no device has any more
-    await eachOf(
+    await forEachLimited(
       links.record(fileKey)?.images ?? [],
       MAX_PARALLEL_DOWNLOADS,
-      async (id) => void (await images.comes(id)),
+      async (id) => void (await images.downloadFromAnywhere(id)),
     )
   } finally {
     leave()

@@ -1,9 +1,9 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { type CacheInfo, StoreError } from '../../../shared/store/index.ts'
-import type { PersonalHost } from '../../hosts/personal.ts'
+import type { DraftsHost } from '../../hosts/personal.ts'
 import type { SerialQueue } from '../../queue.ts'
 import type { CloudLinks } from '../links.ts'
-import { isRegistered, placeOf } from './place.ts'
+import { draftStateOf, isRegistered } from './place.ts'
 
 export const DEFAULT_CACHE_LIMIT_BYTES = 5 * 1024 ** 3
 export const MIN_CACHE_LIMIT_BYTES = 256 * 1024 ** 2
@@ -16,7 +16,7 @@ export class DraftCache {
   #limit: Promise<number> | null = null
 
   constructor(
-    private readonly host: PersonalHost,
+    private readonly host: DraftsHost,
     private readonly links: CloudLinks,
     /** Returns the queue in which a file's document is downloaded and removed. */
     private readonly lineOf: (fileKey: string) => SerialQueue,
@@ -61,7 +61,7 @@ export class DraftCache {
   async #cachedDrafts(): Promise<{ fileKey: string; size: number }[]> {
     const { host } = this
     const files = host.metas().filter((meta) => {
-      const place = placeOf(meta)
+      const place = draftStateOf(meta)
       return isRegistered(place) && !place.remote && place.uid === this.account()
     })
     const openedAt = ({ fileKey }: { fileKey: string }) => host.lastOpened(fileKey) ?? 0
@@ -77,8 +77,8 @@ export class DraftCache {
   async #mustStay(fileKey: string): Promise<boolean> {
     const { host, links } = this
     if (host.isOpen(fileKey) || host.isLibrary(fileKey) || !links.record(fileKey)) return true
-    if (await host.hasOwnPast(fileKey).catch(() => true)) return true
-    return links.holdsWork(fileKey, true).catch(() => true)
+    if (await host.hasLocalVersions(fileKey).catch(() => true)) return true
+    return links.hasUnsentWork(fileKey, true).catch(() => true)
   }
 
   /**
@@ -103,18 +103,18 @@ export class DraftCache {
   async #removeDocument(fileKey: string): Promise<boolean> {
     const { host, links } = this
     const meta = host.getMeta(fileKey)
-    const place = meta && placeOf(meta)
+    const place = meta && draftStateOf(meta)
     if (!place || (await this.#mustStay(fileKey))) return false
     // if the program ends before the document is removed, it is simply downloaded again when needed
     await host.patchMeta(fileKey, { cloud: { ...place, remote: true } })
-    links.live(fileKey)?.stop()
+    links.connectionOf(fileKey)?.stop()
     try {
       if (await this.#mustStay(fileKey)) throw new Error('somebody opened it')
-      await host.dropDocument(fileKey)
+      await host.removeDocument(fileKey)
     } catch (error) {
       host.log('info', `${fileKey} stays in the cache`, error)
       await host.patchMeta(fileKey, { cloud: { ...place } })
-      links.rejoin(fileKey)
+      links.reconnect(fileKey)
       return false
     }
     await links.unlink(fileKey)

@@ -12,21 +12,21 @@ import {
 import { isCanceled } from '../../../shared/store/transfers.ts'
 import { truncateText } from '../../../shared/text/clip.ts'
 import { parseHlc } from '../../clock.ts'
-import { eachOf } from '../../each-of.ts'
-import type { PersonalHost } from '../../hosts/personal.ts'
+import { forEachLimited } from '../../each-of.ts'
+import type { DraftsHost } from '../../hosts/personal.ts'
 import { SerialQueues } from '../../queue.ts'
-import type { Copies } from '../copies/copies.ts'
+import type { LocalCopies } from '../copies/copies.ts'
 import type { FileLabels } from '../labels.ts'
-import type { Time } from '../link-host.ts'
+import type { TimeSource } from '../link-host.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
 import type { Content, Uploads } from '../transfers/uploads.ts'
-import type { Workplace } from '../workplace.ts'
+import type { CloudHost } from '../workplace.ts'
 import { DraftCache } from './cache.ts'
-import { type DraftPlace, isLeftBehind, isRegistered, type OrgDestination, placeOf } from './place.ts'
-import { DraftRefresh, registeredAnew } from './refresh.ts'
-import { Twins } from './twins.ts'
+import { type DraftState, draftStateOf, isLostOrgCopy, isRegistered, type OrgDestination } from './place.ts'
+import { DraftListUpdate, retryRegistration } from './refresh.ts'
+import { LostFileDrafts } from './twins.ts'
 
 /** How often drafts are synchronised with the service while the program runs, in ms. */
 const SYNC_INTERVAL = 60_000
@@ -57,21 +57,21 @@ export interface DeletionRefused {
 }
 
 export interface DraftsParts {
-  host: PersonalHost
+  host: DraftsHost
   links: CloudLinks
   labels: FileLabels
   uploads: Uploads
-  copies: Copies
+  copies: LocalCopies
   content(fileKey: string): Promise<Content>
   /** Runs a task on a file while no other page of the browser runs one. */
   alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
-  sharing?: Workplace['sharing']
+  sharing?: CloudHost['sharing']
   /** Called when a file that was created for a folder of an organisation has arrived there, or has to stay a draft. */
   placed(fileKey: string, into: OrgDestination): void
   /** Adds a message for the user to a file's entry in the list of uploads. */
-  noteUpload(fileKey: string, text: string): void
-  time: Time
-  tell(event: DraftsEvent): void
+  addUploadMessage(fileKey: string, text: string): void
+  time: TimeSource
+  emit(event: DraftsEvent): void
 }
 
 /**
@@ -80,8 +80,8 @@ export interface DraftsParts {
  */
 export class PersonalDrafts {
   readonly cache: DraftCache
-  readonly #refresh: DraftRefresh
-  readonly #twins: Twins
+  readonly #refresh: DraftListUpdate
+  readonly #twins: LostFileDrafts
   /** One queue for each file, in which its document is downloaded and removed. */
   readonly #documentQueues = new SerialQueues()
   /** Drafts whose previous link is just being removed. They must not be registered at the service before that. */
@@ -113,15 +113,15 @@ export class PersonalDrafts {
     this.cache = new DraftCache(
       host,
       links,
-      (fileKey) => this.#documentQueues.of(fileKey),
+      (fileKey) => this.#documentQueues.queueOf(fileKey),
       () => this.#status.uid,
     )
-    this.#refresh = new DraftRefresh(host, links, labels, (fileKey) => parts.uploads.isSharing(fileKey))
-    this.#twins = new Twins(
+    this.#refresh = new DraftListUpdate(host, links, labels, (fileKey) => parts.uploads.isSharing(fileKey))
+    this.#twins = new LostFileDrafts(
       host,
       links,
       parts.copies,
-      (fileKey) => this.#documentQueues.of(fileKey),
+      (fileKey) => this.#documentQueues.queueOf(fileKey),
       () => this.#syncForOtherDevice(),
     )
   }
@@ -132,7 +132,7 @@ export class PersonalDrafts {
 
   #set(status: Partial<DraftsStatus>): void {
     Object.assign(this.#status, status)
-    this.parts.tell({ type: 'status', status: this.status })
+    this.parts.emit({ type: 'status', status: this.status })
   }
 
   /**
@@ -197,10 +197,10 @@ export class PersonalDrafts {
     } while (this.#again && isCurrent())
   }
 
-  #drafts(test: (place: DraftPlace) => boolean): FileMeta[] {
+  #drafts(test: (place: DraftState) => boolean): FileMeta[] {
     const { uid } = this.#status
     return this.parts.host.metas().filter((meta) => {
-      const place = placeOf(meta)
+      const place = draftStateOf(meta)
       return place !== null && place.uid === uid && test(place)
     })
   }
@@ -224,9 +224,9 @@ export class PersonalDrafts {
     for (const meta of host.metas()) {
       const { fileKey } = meta
       if (!isCurrent()) return
-      if (placeOf(meta)?.uid === uid && isLeftBehind(meta, links.record(fileKey) !== null))
+      if (draftStateOf(meta)?.uid === uid && isLostOrgCopy(meta, links.record(fileKey) !== null))
         await this.#keepChangedLostCopy(meta)
-      if (meta.cloud || meta.space || meta.branch || copies.isComing(fileKey)) continue
+      if (meta.cloud || meta.space || meta.branch || copies.isAboutToBeLinked(fileKey)) continue
       // another page of the browser may be linking the file just now: wait until it has
       if (sharing && !links.record(fileKey)) await alone(fileKey, async () => {})
       const link = links.record(fileKey)
@@ -243,7 +243,7 @@ export class PersonalDrafts {
         continue
       }
       link.uid = uid
-      await links.keep()
+      await links.saveLinks()
       await host.patchMeta(fileKey, { ...patch, cloud: { uid, key: link.key } })
       if (name !== meta.name) await this.parts.labels.send(fileKey)
     }
@@ -253,14 +253,14 @@ export class PersonalDrafts {
    * Links drafts with the service again that have lost their link, because a backup was restored from before they had
    * one. Must be called before anybody edits them.
    */
-  async linkAgain(): Promise<void> {
+  async restoreLinks(): Promise<void> {
     const { host, links, copies } = this.parts
     for (const meta of host.metas()) {
       const { fileKey } = meta
-      const place = placeOf(meta)
+      const place = draftStateOf(meta)
       if (!isRegistered(place) || place.remote || place.onlyHere || links.record(fileKey)) continue
       await copies
-        .linkAgain(fileKey, { key: place.key, role: 'owner', uid: place.uid, wasShared: true })
+        .restoreLink(fileKey, { key: place.key, role: 'owner', uid: place.uid, wasShared: true })
         .catch((error) => host.log('warn', `draft ${fileKey} has no room`, error))
     }
   }
@@ -276,15 +276,15 @@ export class PersonalDrafts {
     if (drafts.some(({ key }) => key === own)) return null
     const there = drafts.filter(({ key }) => key.startsWith(`${fileKey}-`) && key !== copyOf?.key)
     const newest = there.sort((a, b) => b.updatedAt - a.updatedAt)[0]
-    return newest && links.copyOf(newest.key) === null ? newest.key : null
+    return newest && links.localCopyOf(newest.key) === null ? newest.key : null
   }
 
   async #linkWithDraft(fileKey: string, uid: string, key: string): Promise<void> {
     const { host, copies } = this.parts
-    const listed = this.listed(key)
+    const listed = this.keyOfListedDraft(key)
     await host.patchMeta(fileKey, { cloud: { uid, key } })
-    await copies.linkAgain(fileKey, { key, role: 'owner', uid })
-    if (listed !== null) await host.forget(listed)
+    await copies.restoreLink(fileKey, { key, role: 'owner', uid })
+    if (listed !== null) await host.deleteFile(listed)
   }
 
   /** Registers a new file at the service. Its record was marked with `asDraft`. */
@@ -297,7 +297,7 @@ export class PersonalDrafts {
    * Registers a new file in the folder of an organisation for which it was created. Throws if that fails. Unless the
    * caller then deletes the file, further attempts follow until it is in the folder or has to stay a draft.
    */
-  async createdInto(fileKey: string): Promise<void> {
+  async registerInOrg(fileKey: string): Promise<void> {
     try {
       await this.#register(fileKey, true)
     } finally {
@@ -338,7 +338,7 @@ export class PersonalDrafts {
    * before that, so that the file never seems to belong to nobody: the signed-in account would take it over. `lost` is
    * the old link if the user has lost access to the file.
    */
-  async keep(
+  async keepAsDraft(
     fileKey: string,
     uid: string | undefined,
     leave: () => Promise<void>,
@@ -363,7 +363,7 @@ export class PersonalDrafts {
    * shared with the account are handled as if the user had lost access. If this is interrupted, the caller calls it
    * again later.
    */
-  release(uid: string): Promise<void> {
+  releaseFilesOfDeletedAccount(uid: string): Promise<void> {
     const releasing =
       this.#releasing.get(uid) ?? this.#releaseFiles(uid).finally(() => this.#releasing.delete(uid))
     this.#releasing.set(uid, releasing)
@@ -374,14 +374,14 @@ export class PersonalDrafts {
     const { host, links } = this.parts
     host.deleted(uid)
     const theirs = host.metas().filter((meta) => host.ownerOf(meta.fileKey) === uid)
-    await eachOf(theirs, MAX_PARALLEL_REQUESTS, async ({ fileKey }) => {
+    await forEachLimited(theirs, MAX_PARALLEL_REQUESTS, async ({ fileKey }) => {
       if (this.#closed) throw new StoreError('unavailable', 'The store is closing')
       // the user has logged in to the account after all
       if (!host.isDeleted(uid)) return
-      await links.lose(fileKey)
+      await links.handleLostAccess(fileKey)
       const meta = host.getMeta(fileKey)
       if (!meta || links.record(fileKey)) return
-      if (placeOf(meta)?.remote) await host.forget(fileKey)
+      if (draftStateOf(meta)?.remote) await host.deleteFile(fileKey)
       else if (meta.cloud) await host.patchMeta(fileKey, { cloud: null })
     })
     // if another account is signed in, the files become its drafts now
@@ -397,7 +397,7 @@ export class PersonalDrafts {
     for (const { fileKey } of this.#drafts(isRegistered).filter(({ fileKey }) => sharing?.isMine(fileKey)))
       await alone(fileKey, async () => {
         const meta = host.getMeta(fileKey)
-        const again = meta && registeredAnew(meta, links)
+        const again = meta && retryRegistration(meta, links)
         if (again) await host.patchMeta(fileKey, again)
       })
   }
@@ -434,7 +434,7 @@ export class PersonalDrafts {
    * Called when the service can be reached again. Synchronises at once if the service lacks something or the list of
    * drafts is old.
    */
-  reached(): void {
+  noteServiceReachable(): void {
     const sinceList = this.parts.host.now() - (this.#status.syncedAt ?? 0)
     const isListed = this.#syncing !== null || sinceList < MAX_LIST_AGE
     if (this.#hasPending || !isListed) void this.sync(true)
@@ -442,14 +442,14 @@ export class PersonalDrafts {
 
   async #register(fileKey: string, throws = false): Promise<boolean> {
     // Register the device first. Only the device that registers a file may upload its content.
-    await this.parts.links.introduced
+    await this.parts.links.deviceRegistered
     return this.parts.alone(fileKey, () => this.#registerAlone(fileKey, throws))
   }
 
   async #registerAlone(fileKey: string, throws = false): Promise<boolean> {
     const { host, links, uploads, sharing } = this.parts
     const meta = host.getMeta(fileKey)
-    const place = meta && placeOf(meta)
+    const place = meta && draftStateOf(meta)
     const { uid } = place ?? {}
     // otherwise the service would register the draft for another account
     const isTheirs = () => uid === this.#status.uid && uid === links.userId && links.signedIn
@@ -464,9 +464,9 @@ export class PersonalDrafts {
       return true
     }
     // skipped in a browser, where another page may have the file open
-    const spare = !sharing && (await this.#twins.isSpare(fileKey)) ? place.key : null
-    const twin = spare && (await this.#twins.find(spare))
-    if (twin) return this.#twins.takeOver(fileKey, place, twin)
+    const spare = !sharing && (await this.#twins.isStillUnchanged(fileKey)) ? place.key : null
+    const twin = spare && (await this.#twins.findDraftOfOtherDevice(spare))
+    if (twin) return this.#twins.replaceWithDraft(fileKey, place, twin)
     try {
       const earlier = sharing || into ? null : await this.#findEarlierDraft(meta!, place.key)
       if (earlier !== null) {
@@ -501,7 +501,8 @@ export class PersonalDrafts {
               body: { key, name, ...(editorType && { editorType }) },
             })
             // the user has lost access on two devices at the same moment, and the other device has made the draft first
-            if (spare && (await this.#twins.find(spare))) await this.#twins.giveWay(key)
+            if (spare && (await this.#twins.findDraftOfOtherDevice(spare)))
+              await this.#twins.deleteOwnDraft(key)
             isRegistered = true
             // The user may have renamed the draft during the request. And if the response to an earlier request was
             // lost, the service still has the name from that one.
@@ -512,7 +513,7 @@ export class PersonalDrafts {
             // If the draft was renamed or deleted during the request, send that now. Otherwise the service's old state
             // would be applied here.
             const now = host.getMeta(fileKey)
-            if (now && truncateText(now.name, LONGEST_FILE_NAME) !== name) await this.renamed(fileKey)
+            if (now && truncateText(now.name, LONGEST_FILE_NAME) !== name) await this.sendNewName(fileKey)
             if (now && host.trashedAt(now) !== null)
               await links.client.call('POST /files/:key/trash', { params: { key } }).catch(() => {})
           }
@@ -560,13 +561,13 @@ export class PersonalDrafts {
    * more.
    */
   async #keepOutOfOrg(fileKey: string, uid: string, into: OrgDestination): Promise<boolean> {
-    const { host, noteUpload, placed } = this.parts
+    const { host, addUploadMessage, placed } = this.parts
     // use a new key, since the service may have registered the old one in the organisation although its response was
     // lost
     await host.patchMeta(fileKey, { cloud: { uid, key: null, pendingCreate: true } })
     placed(fileKey, into)
     const isDone = await this.#registerAlone(fileKey)
-    noteUpload(fileKey, t('It can’t go where you made it any more. It’s kept in your drafts.'))
+    addUploadMessage(fileKey, t('It can’t go where you made it any more. It’s kept in your drafts.'))
     return isDone
   }
 
@@ -615,16 +616,16 @@ export class PersonalDrafts {
    * Returns the local key of a draft whose document isn't on this device, or null. `key` is the draft's key at the
    * service.
    */
-  listed(key: string): string | null {
+  keyOfListedDraft(key: string): string | null {
     return this.#drafts((place) => place.key === key && place.remote === true)[0]?.fileKey ?? null
   }
 
   /** Downloads a draft's document if it isn't on this device. */
-  ensureLocal(fileKey: string): Promise<void> {
-    return this.#documentQueues.of(fileKey).run(async () => {
+  ensureDocument(fileKey: string): Promise<void> {
+    return this.#documentQueues.queueOf(fileKey).run(async () => {
       const { host, links, copies } = this.parts
       const meta = host.getMeta(fileKey)
-      const place = meta && placeOf(meta)
+      const place = meta && draftStateOf(meta)
       if (!place?.remote) return
       const offline = () =>
         new StoreError(
@@ -633,7 +634,7 @@ export class PersonalDrafts {
         )
       if (!links.signedIn || place.key === null) throw offline()
       try {
-        await copies.linkInto(fileKey, place.key)
+        await copies.downloadListedFile(fileKey, place.key)
       } catch (error) {
         if (!isStoreError(error) || error.code !== 'offline') throw error
         this.#noteOffline(error)
@@ -654,12 +655,12 @@ export class PersonalDrafts {
    * Moves drafts to the trash at the service, or restores them from there. Called before the same is done on this
    * device, which doesn't happen if the service can't be reached.
    */
-  async trashFirst(fileKeys: readonly string[], isTrashed: boolean): Promise<void> {
+  async trashAtService(fileKeys: readonly string[], isTrashed: boolean): Promise<void> {
     const { host, links } = this.parts
-    await eachOf(fileKeys, MAX_PARALLEL_REQUESTS, async (fileKey) => {
+    await forEachLimited(fileKeys, MAX_PARALLEL_REQUESTS, async (fileKey) => {
       await this.#whenRegistered(fileKey)
       const meta = host.getMeta(fileKey)
-      const place = meta && placeOf(meta)
+      const place = meta && draftStateOf(meta)
       if (!place || (host.trashedAt(meta!) !== null) === isTrashed) return
       // a draft that was deleted on another device is registered as a new one
       if (place.onlyHere && !isTrashed)
@@ -682,13 +683,13 @@ export class PersonalDrafts {
    * Deletes drafts at the service before they are deleted on this device. Returns those that the service refuses to
    * delete, with the reason. Throws if the service can't be reached.
    */
-  async deleteFirst(fileKeys: readonly string[]): Promise<Map<string, DeletionRefused>> {
+  async deleteAtService(fileKeys: readonly string[]): Promise<Map<string, DeletionRefused>> {
     const { host, links } = this.parts
     const refused = new Map<string, DeletionRefused>()
-    await eachOf(fileKeys, MAX_PARALLEL_REQUESTS, async (fileKey) => {
+    await forEachLimited(fileKeys, MAX_PARALLEL_REQUESTS, async (fileKey) => {
       await this.#whenRegistered(fileKey)
       const meta = host.getMeta(fileKey)
-      const place = meta && placeOf(meta)
+      const place = meta && draftStateOf(meta)
       if (!isRegistered(place)) return
       const told = links.client.call('DELETE /files/:key', {
         params: { key: place.key },
@@ -730,9 +731,9 @@ export class PersonalDrafts {
   }
 
   /** Sends a draft's new name to the service. */
-  async renamed(fileKey: string): Promise<void> {
+  async sendNewName(fileKey: string): Promise<void> {
     const meta = this.parts.host.getMeta(fileKey)
-    if (!meta || !isRegistered(placeOf(meta))) return
+    if (!meta || !isRegistered(draftStateOf(meta))) return
     this.#changedAt.set(fileKey, this.parts.time.now())
     await this.parts.labels.send(fileKey)
     this.#changedAt.set(fileKey, this.parts.time.now())
@@ -745,7 +746,7 @@ export class PersonalDrafts {
   async left(fileKey: string, author: string | undefined): Promise<void> {
     const { host } = this.parts
     const meta = host.getMeta(fileKey)
-    const uid = (meta && placeOf(meta)?.uid) ?? author
+    const uid = (meta && draftStateOf(meta)?.uid) ?? author
     if (!meta || meta.branch || uid === undefined) return
     await host.patchMeta(fileKey, {
       cloud: { uid, key: null, onlyHere: true },
@@ -760,9 +761,9 @@ export class PersonalDrafts {
    */
   async gone(fileKey: string): Promise<void> {
     const meta = this.parts.host.getMeta(fileKey)
-    const place = meta && placeOf(meta)
+    const place = meta && draftStateOf(meta)
     if (isRegistered(place)) await this.#refresh.missing(meta!)
-    else await this.parts.links.lose(fileKey, { code: 'gone' })
+    else await this.parts.links.handleLostAccess(fileKey, { code: 'gone' })
   }
 
   async setCacheLimit(bytes: number): Promise<CacheInfo> {
@@ -777,7 +778,7 @@ export class PersonalDrafts {
 
   async #emitCacheInfo(): Promise<CacheInfo> {
     const cache = await this.cache.info()
-    this.parts.tell({ type: 'cache', cache })
+    this.parts.emit({ type: 'cache', cache })
     return cache
   }
 

@@ -1,12 +1,12 @@
 import { isObject } from '../../../shared/json.ts'
 import type { FileMeta, FileSpace } from '../../../shared/store/index.ts'
-import { namesSent } from '../link-record.ts'
+import { readSentNames } from '../link-record.ts'
 
 /** A location in an organisation. Without a folder, it is the user's drafts there. */
 export type OrgDestination = Omit<FileSpace, 'key'>
 
 /** The state of a draft in the cloud, as saved in the file's record. */
-export interface DraftPlace {
+export interface DraftState {
   /** The account that the draft belongs to. */
   uid: string
   /** The draft's key at the service, or null if it has none yet. */
@@ -35,10 +35,10 @@ export interface DraftPlace {
 }
 
 /** Reads the state of a draft from a file's record. Returns null if the file isn't a draft. */
-export function placeOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftPlace | null {
+export function draftStateOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftState | null {
   const { uid, key, pendingCreate, into, remote, spare, renamed, onlyHere } = cloud ?? {}
   if (typeof uid !== 'string') return null
-  const names = namesSent(renamed)
+  const names = readSentNames(renamed)
   return {
     uid,
     key: typeof key === 'string' ? key : null,
@@ -55,11 +55,11 @@ export function placeOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftPlace | null {
  * Whether a file is the copy of an organisation's file that the user has lost, as earlier versions of the application
  * left it: without a link, and in no list.
  */
-export const isLeftBehind = (
+export const isLostOrgCopy = (
   { space, cloud }: Pick<FileMeta, 'space' | 'cloud'>,
   isLinked: boolean,
 ): boolean => Boolean(space) && cloud?.onlyHere === true && !isLinked
 
 /** Whether a draft is registered at the service. */
-export const isRegistered = (place: DraftPlace | null): place is DraftPlace & { key: string } =>
+export const isRegistered = (place: DraftState | null): place is DraftState & { key: string } =>
   place !== null && place.key !== null && !place.pendingCreate

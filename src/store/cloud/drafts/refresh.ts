@@ -1,28 +1,28 @@
 import type { Draft, FileInfo } from '../../../shared/cloud/records.ts'
 import type { FileMeta } from '../../../shared/store/index.ts'
-import type { PersonalHost } from '../../hosts/personal.ts'
-import { standingOf } from '../copies/standing.ts'
+import type { DraftsHost } from '../../hosts/personal.ts'
+import { locationOf } from '../copies/standing.ts'
 import type { FileLabels } from '../labels.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
-import { isRegistered, placeOf } from './place.ts'
+import { draftStateOf, isRegistered } from './place.ts'
 
 /**
  * Returns the fields that make the next synchronisation register a draft again, or null if that isn't necessary. It is
  * if the program ended after registering the draft but before saving its link.
  */
-export function registeredAnew(meta: FileMeta, links: CloudLinks): Pick<FileMeta, 'cloud'> | null {
-  const place = placeOf(meta)
+export function retryRegistration(meta: FileMeta, links: CloudLinks): Pick<FileMeta, 'cloud'> | null {
+  const place = draftStateOf(meta)
   if (!isRegistered(place) || place.remote || place.onlyHere || links.record(meta.fileKey)) return null
   return { cloud: { uid: place.uid, key: place.key, pendingCreate: true } }
 }
 
 /** Updates this device's records of drafts with the service's list. */
-export class DraftRefresh {
+export class DraftListUpdate {
   readonly #leaving = new Map<string, Promise<void>>()
 
   constructor(
-    private readonly host: PersonalHost,
+    private readonly host: DraftsHost,
     private readonly links: CloudLinks,
     private readonly labels: FileLabels,
     private readonly isSharing: (fileKey: string) => boolean,
@@ -41,7 +41,7 @@ export class DraftRefresh {
     const own = new Map<string, FileMeta>()
     const reserved = new Set<string>()
     for (const meta of this.host.metas()) {
-      const place = placeOf(meta)
+      const place = draftStateOf(meta)
       if (place?.uid !== uid || place.key === null) continue
       if (place.pendingCreate) reserved.add(place.key)
       else own.set(place.key, await this.#removeDuplicate(meta, own.get(place.key)))
@@ -69,15 +69,15 @@ export class DraftRefresh {
    */
   async #removeDuplicate(meta: FileMeta, other: FileMeta | undefined): Promise<FileMeta> {
     if (!other) return meta
-    const listed = [meta, other].find((each) => placeOf(each)!.remote)
-    if (listed) await this.host.forget(listed.fileKey)
+    const listed = [meta, other].find((each) => draftStateOf(each)!.remote)
+    if (listed) await this.host.deleteFile(listed.fileKey)
     return listed === meta ? other : meta
   }
 
   async #update(meta: FileMeta, draft: Draft): Promise<void> {
     const { fileKey } = meta
-    const place = placeOf(meta)!
-    const again = this.isSharing(fileKey) ? null : registeredAnew(meta, this.links)
+    const place = draftStateOf(meta)!
+    const again = this.isSharing(fileKey) ? null : retryRegistration(meta, this.links)
     if (again) return this.host.patchMeta(fileKey, again)
     await this.labels.follow(fileKey, draft)
     const patch: Partial<FileMeta> = {}
@@ -93,7 +93,7 @@ export class DraftRefresh {
   async #add(uid: string, draft: Draft): Promise<void> {
     const { host, links } = this
     const { key, name, trashedAt, createdAt, updatedAt, editorType } = draft
-    const copy = links.copyOf(key)
+    const copy = links.localCopyOf(key)
     const known = copy === null ? null : host.getMeta(copy)
     if (!known) {
       await host.addRemote({
@@ -139,7 +139,7 @@ export class DraftRefresh {
   async #missing(meta: FileMeta): Promise<void> {
     const { host, links } = this
     const { fileKey } = meta
-    const place = placeOf(meta)!
+    const place = draftStateOf(meta)!
     const params = { key: place.key! }
     const info = await links.client.call('GET /files/:key', { params }).catch((error) => {
       const code = refusalCode(error)
@@ -149,11 +149,11 @@ export class DraftRefresh {
       throw error
     })
     const now = host.getMeta(fileKey)
-    if (!now || placeOf(now)?.key !== place.key) return
+    if (!now || draftStateOf(now)?.key !== place.key) return
     if (info) return this.#elsewhere(meta, info)
     if (host.isOpen(fileKey)) return
-    if (place.remote) return host.forget(fileKey)
-    const hasOwnWork = !links.record(fileKey) || (await links.holdsWork(fileKey))
+    if (place.remote) return host.deleteFile(fileKey)
+    const hasOwnWork = !links.record(fileKey) || (await links.hasUnsentWork(fileKey))
     await links.unlink(fileKey)
     // Changes that the service lacked become a new draft. Everything else goes to the trash, where the user can restore
     // it.
@@ -174,15 +174,15 @@ export class DraftRefresh {
     const { host, links } = this
     const { fileKey } = meta
     if (info.role === 'owner' && !info.org && !info.branch) return
-    if (placeOf(meta)!.remote) return host.forget(fileKey)
+    if (draftStateOf(meta)!.remote) return host.deleteFile(fileKey)
     const link = links.record(fileKey)
     if (link) {
       // with the old role, the file would become a draft again
       link.role = info.role
       if (info.branch) link.isBranch = true
-      await links.keep()
+      await links.saveLinks()
     }
-    const { space = null, invitedTo = null } = standingOf(info)
+    const { space = null, invitedTo = null } = locationOf(info)
     await host.patchMeta(fileKey, { cloud: null, folderId: null, trashedAt: null, space, invitedTo })
   }
 }

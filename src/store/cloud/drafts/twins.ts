@@ -1,13 +1,13 @@
 import type { Draft } from '../../../shared/cloud/records.ts'
 import { StoreError } from '../../../shared/store/index.ts'
 import { parseHlc } from '../../clock.ts'
-import type { PersonalHost } from '../../hosts/personal.ts'
+import type { DraftsHost } from '../../hosts/personal.ts'
 import type { SerialQueue } from '../../queue.ts'
-import type { Copies } from '../copies/copies.ts'
+import type { LocalCopies } from '../copies/copies.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
-import { sha1Of } from '../schemas.ts'
-import { type DraftPlace, placeOf } from './place.ts'
+import { sha1Hex } from '../schemas.ts'
+import { type DraftState, draftStateOf } from './place.ts'
 
 /** Number of hexadecimal digits in a draft's key that identify the user and the lost file. */
 const NAME_LENGTH = 20
@@ -21,11 +21,11 @@ const DRAFT_KEY_PREFIX = /^([0-9a-f]{20})_(\d+)-/
  * Returns the beginning of the key for a draft that is made of a lost file's copy. It is the same on all devices of the
  * user if their copies contain the same changes.
  */
-export async function twinBase(
+export async function draftKeyPrefix(
   uid: string,
   { key, since }: Pick<LinkRecord, 'key' | 'since'>,
 ): Promise<string> {
-  const name = await sha1Of(new TextEncoder().encode(`${uid} ${key}`))
+  const name = await sha1Hex(new TextEncoder().encode(`${uid} ${key}`))
   return `${name.slice(0, NAME_LENGTH)}_${since}`
 }
 
@@ -33,7 +33,7 @@ export async function twinBase(
  * Finds the draft that another device has made of the same lost file, from a copy that isn't older. If two devices have
  * made one, only the older draft counts.
  */
-export function twinOf(key: string, drafts: readonly Draft[]): Draft | null {
+export function findSameDraft(key: string, drafts: readonly Draft[]): Draft | null {
   const [, name, since] = DRAFT_KEY_PREFIX.exec(key) ?? []
   const own = drafts.find((draft) => draft.key === key)
   const isOlder = ({ key: other, createdAt }: Draft) =>
@@ -49,11 +49,11 @@ export function twinOf(key: string, drafts: readonly Draft[]): Draft | null {
  * When a user loses access to a shared file, several of their devices may have a copy of it. If the user hasn't changed
  * the copies, one draft is enough: the first device makes it, and the others use the same one.
  */
-export class Twins {
+export class LostFileDrafts {
   constructor(
-    private readonly host: PersonalHost,
+    private readonly host: DraftsHost,
     private readonly links: CloudLinks,
-    private readonly copies: Copies,
+    private readonly copies: LocalCopies,
     /** Returns the queue in which a file's document is downloaded and removed. */
     private readonly lineOf: (fileKey: string) => SerialQueue,
     /** Loads the list of drafts again soon, because another device may just be making the draft. */
@@ -64,40 +64,40 @@ export class Twins {
    * Returns the fields that mark an unchanged copy when its user has lost access to the file. Returns no fields if the
    * copy has changes of its own.
    */
-  async mark(fileKey: string, uid: string, record: LinkRecord): Promise<Partial<DraftPlace>> {
+  async mark(fileKey: string, uid: string, record: LinkRecord): Promise<Partial<DraftState>> {
     const { host, links } = this
     // read the journal's last entry first, so that any later change is noticed
-    const spare = await host.headSeq(fileKey).catch(() => null)
+    const spare = await host.lastChangeSeq(fileKey).catch(() => null)
     if (spare === null || record.role === 'owner') return {}
-    if (await links.holdsWork(fileKey, true).catch(() => true)) return {}
-    return { key: links.newRoomKey(await twinBase(uid, record)), spare }
+    if (await links.hasUnsentWork(fileKey, true).catch(() => true)) return {}
+    return { key: links.newRoomKey(await draftKeyPrefix(uid, record)), spare }
   }
 
   /** Whether a marked copy is still unchanged: nobody has edited it, renamed it or moved it to the trash. */
-  async isSpare(fileKey: string): Promise<boolean> {
+  async isStillUnchanged(fileKey: string): Promise<boolean> {
     const { host } = this
     const meta = host.getMeta(fileKey)
-    const spare = meta && placeOf(meta)?.spare
+    const spare = meta && draftStateOf(meta)?.spare
     if (!meta || spare == null || host.trashedAt(meta) !== null) return false
     const changedAt = (field: 'name' | 'cloud') => parseHlc(meta._clk[field] ?? '')?.ms ?? 0
-    return changedAt('name') <= changedAt('cloud') && (await host.headSeq(fileKey)) === spare
+    return changedAt('name') <= changedAt('cloud') && (await host.lastChangeSeq(fileKey)) === spare
   }
 
   /**
    * Returns the key of the draft that another device has already made, or null. If that draft is also in use on this
    * device, the copy stays a separate file.
    */
-  async find(key: string): Promise<string | null> {
+  async findDraftOfOtherDevice(key: string): Promise<string | null> {
     const list = await this.links.client.call('GET /me/drafts', {}).catch(() => null)
-    const twin = list && twinOf(key, list.drafts)
-    return twin && this.links.copyOf(twin.key) === null ? twin.key : null
+    const twin = list && findSameDraft(key, list.drafts)
+    return twin && this.links.localCopyOf(twin.key) === null ? twin.key : null
   }
 
   /**
    * Deletes the draft that this device has just registered, because another device has made one first. Always throws,
    * to stop the upload.
    */
-  async giveWay(key: string): Promise<never> {
+  async deleteOwnDraft(key: string): Promise<never> {
     await this.#deleteEmptyDraft(key)
     this.lookAgain()
     throw new StoreError('conflict', 'another computer makes this draft')
@@ -113,19 +113,20 @@ export class Twins {
    * Replaces a copy's document with the draft that another device has made. Returns false if the copy is open, or if
    * the draft isn't uploaded yet.
    */
-  async takeOver(fileKey: string, place: DraftPlace, key: string): Promise<boolean> {
+  async replaceWithDraft(fileKey: string, place: DraftState, key: string): Promise<boolean> {
     const { host, links, copies } = this
     if (host.isOpen(fileKey)) return false
     // the user may open the copy while the draft is being downloaded, and then keeps it
     const inPlace = (fill: () => Promise<void>) =>
       this.lineOf(fileKey).run(async () => {
-        const isFree = !host.isOpen(fileKey) && (await this.isSpare(fileKey))
-        if (!isFree || links.copyOf(key) !== null) throw new StoreError('conflict', 'somebody works in it')
+        const isFree = !host.isOpen(fileKey) && (await this.isStillUnchanged(fileKey))
+        if (!isFree || links.localCopyOf(key) !== null)
+          throw new StoreError('conflict', 'somebody works in it')
         await fill()
         await host.patchMeta(fileKey, { cloud: { uid: place.uid, key } })
       })
     try {
-      await copies.linkInto(fileKey, key, undefined, inPlace)
+      await copies.downloadListedFile(fileKey, key, undefined, inPlace)
     } catch (error) {
       host.log('info', `cloud: ${fileKey} didn't become the draft that another computer made`, error)
       this.lookAgain()

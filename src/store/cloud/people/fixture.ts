@@ -2,8 +2,8 @@ import { type TestEngine, testEngine } from '../../../../engine/fixture.ts'
 import { diffTables, NodeTable } from '../../../shared/document/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { messagesOf } from '../../batches.ts'
-import { Merge } from '../../live/merge.ts'
-import { Waiting } from '../../live/waiting.ts'
+import { ChangeMerger } from '../../live/merge.ts'
+import { UnacknowledgedChanges } from '../../live/waiting.ts'
 
 interface Frame {
   from: Person
@@ -19,8 +19,8 @@ export class Person {
   readonly engine: TestEngine
   readonly outbox: Frame[] = []
   readonly #journal: { seq: number; message: Uint8Array; isOwn: boolean }[] = []
-  readonly #waiting = new Waiting()
-  readonly #merge = new Merge(this.#waiting, () => {})
+  readonly #waiting = new UnacknowledgedChanges()
+  readonly #merge = new ChangeMerger(this.#waiting, () => {})
   /** Number of journal entries that the page has received. */
   #seen = 0
   /** Number of changes that the person's device has received from the room. */
@@ -58,15 +58,15 @@ export class Person {
       const missed = this.#journal.filter(({ seq, isOwn }) => seq > this.#seen && !isOwn)
       const seq = this.#add(event.bytes, true)
       if (missed.length === 0) continue
-      const entries = await this.#merge.late(seq, missed, this.#readRoom, this.heard)
+      const entries = await this.#merge.correctLateChange(seq, missed, this.#readRoom, this.heard)
       for (const { message } of entries) this.#add(message, true)
     }
   }
 
   /** Receives a change from the room and merges it into the journal. */
-  async hear({ from, seq, message }: Frame, number = 0) {
+  async receive({ from, seq, message }: Frame, number = 0) {
     this.heard++
-    if (from === this) return void this.#merge.echo(seq, number)
+    if (from === this) return void this.#merge.acknowledge(seq, number)
     for (const entry of await this.#merge.take(message, this.#readRoom, true, undefined, number))
       this.#add(entry.message, entry.kind === 'merge')
   }
@@ -88,19 +88,19 @@ export class Person {
 const MOST_MESSAGES = 200
 
 /** A simulated room, the live session of a shared file, with the people who edit it. */
-export class Meeting {
+export class SimulatedRoom {
   readonly #room: Frame[] = []
 
   constructor(readonly people: readonly Person[]) {}
 
   /** Sends a person's changes to the room, at most `most` of them. */
-  tell(person: Person, most = Number.POSITIVE_INFINITY) {
+  sendChangesOf(person: Person, most = Number.POSITIVE_INFINITY) {
     this.#room.push(...person.outbox.splice(0, most))
   }
 
   /** Delivers all new changes in the room to a person. */
-  async hear(person: Person) {
-    while (person.heard < this.#room.length) await person.hear(this.#room[person.heard]!, person.heard + 1)
+  async deliverTo(person: Person) {
+    while (person.heard < this.#room.length) await person.receive(this.#room[person.heard]!, person.heard + 1)
   }
 
   /**
@@ -113,8 +113,8 @@ export class Meeting {
     while (people.some(({ heard, outbox }) => heard < this.#room.length || outbox.length > 0)) {
       if (this.#room.length > most) throw new Error('They answer each other on and on')
       for (const person of people) {
-        this.tell(person, atOnce)
-        await this.hear(person)
+        this.sendChangesOf(person, atOnce)
+        await this.deliverTo(person)
       }
     }
     for (const { table } of people)

@@ -2,7 +2,10 @@
 const CHUNK_BYTES = 256 * 1024
 
 /** Creates a request body that reports how many bytes were sent. */
-export function countedBody(bytes: Uint8Array, onSent: (sent: number) => void): ReadableStream<Uint8Array> {
+export function createProgressBody(
+  bytes: Uint8Array,
+  onSent: (sent: number) => void,
+): ReadableStream<Uint8Array> {
   let sent = 0
   return new ReadableStream({
     pull(stream) {
@@ -16,7 +19,7 @@ export function countedBody(bytes: Uint8Array, onSent: (sent: number) => void): 
 }
 
 /** Reads the body of a response and reports how many bytes have arrived. Throws if the connection breaks. */
-export async function readCounting(
+export async function readWithProgress(
   answer: Response,
   onReceived: (bytes: number) => void,
 ): Promise<Uint8Array> {

@@ -1,5 +1,5 @@
 import { t, tp } from '../../../shared/i18n/index.ts'
-import type { Controls, UploadTracker } from './tracker.ts'
+import type { Controls, TransferList } from './tracker.ts'
 
 export interface DownloadFile {
   fileKey: string
@@ -9,7 +9,7 @@ export interface DownloadFile {
 }
 
 /** A file's entry in the list of transfers, while its images are being downloaded. */
-export class DownloadRow {
+export class DownloadEntry {
   /** Images that still have to be downloaded. */
   readonly left = new Set<string>()
   /** Images whose download has failed. */
@@ -25,7 +25,7 @@ export class DownloadRow {
 
   constructor(
     readonly file: DownloadFile,
-    private readonly tracker: UploadTracker,
+    private readonly tracker: TransferList,
     private readonly controls: Controls,
     /** Returns how many bytes have arrived of images that are being downloaded. */
     private readonly underWay: () => number,
@@ -40,17 +40,17 @@ export class DownloadRow {
     this.#id = this.tracker.begin({ fileKey, name, destination, direction: 'download' }, this.controls)
   }
 
-  expect(sha1: string): void {
+  addImage(sha1: string): void {
     if (this.left.has(sha1)) return
     this.left.add(sha1)
     if (!this.failed.delete(sha1)) this.#count++
   }
 
   /** Adds the sizes of images in bytes, as far as they are known. */
-  noteSizes(sizes: readonly (readonly [sha1: string, size: number])[]): void {
+  addSizes(sizes: readonly (readonly [sha1: string, size: number])[]): void {
     const news = sizes.filter(([sha1, size]) => this.left.has(sha1) && !this.#sizes.has(sha1) && size >= 0)
     for (const [sha1, size] of news) this.#setSize(sha1, size)
-    if (news.length > 0) this.tellTotal()
+    if (news.length > 0) this.reportTotal()
   }
 
   #setSize(sha1: string, size: number): void {
@@ -58,30 +58,30 @@ export class DownloadRow {
     this.#sizes.set(sha1, size)
   }
 
-  tellTotal(): void {
+  reportTotal(): void {
     const known = this.#known
     // assume that the other images have the average size
     const average = known / Math.max(1, this.#sizes.size)
     this.tracker.setTotal(this.#id, Math.round(known + (this.#count - this.#sizes.size) * average))
   }
 
-  tellProgress(): void {
+  reportProgress(): void {
     const bytes = this.#landed + this.underWay()
     if (bytes > 0) this.tracker.progress(this.#id, bytes)
   }
 
-  tellRetry(attempt: number): void {
+  reportRetry(attempt: number): void {
     this.tracker.retrying(this.#id, attempt)
   }
 
   /** Notes that an image was downloaded, or that the service doesn't have it. */
-  landed(sha1: string, size = this.#sizes.get(sha1) ?? 0): void {
+  noteDownloaded(sha1: string, size = this.#sizes.get(sha1) ?? 0): void {
     this.left.delete(sha1)
     this.#setSize(sha1, size)
     this.#landed += size
   }
 
-  fail(sha1: string): void {
+  noteFailed(sha1: string): void {
     this.left.delete(sha1)
     this.failed.add(sha1)
   }
@@ -89,7 +89,7 @@ export class DownloadRow {
   /** Returns whether the file's downloads are still running, have failed or are done, and updates the entry. */
   end(isOffline: boolean): 'coming' | 'failed' | 'done' {
     if (this.left.size > 0) {
-      this.tellProgress()
+      this.reportProgress()
       return 'coming'
     }
     const { size } = this.failed
@@ -104,7 +104,7 @@ export class DownloadRow {
       this.tracker.failed(this.#id, text)
       return 'failed'
     }
-    this.tellTotal()
+    this.reportTotal()
     this.tracker.done(this.#id)
     return 'done'
   }

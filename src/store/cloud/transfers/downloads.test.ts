@@ -6,7 +6,7 @@ import { CloudClient } from '../client.ts'
 import { SlowTime } from '../fixture.ts'
 import { imageDownloadOrder } from './download-order.ts'
 import { ImageDownloads } from './downloads.ts'
-import { UploadTracker } from './tracker.ts'
+import { TransferList } from './tracker.ts'
 
 const ids = new Map<string, string>()
 const idOf = (text: string) => {
@@ -42,8 +42,8 @@ function start(rooms: Record<string, string[]>, atOnce = 1) {
     readDelays: [],
     fetch: (url, init) => fetchFrom(String(url), init?.signal),
   })
-  client.use({ server: 'http://cloud.test', token: 'secret' })
-  const tracker = new UploadTracker(new SlowTime())
+  client.setSession({ server: 'http://cloud.test', token: 'secret' })
+  const tracker = new TransferList(new SlowTime())
   const done: string[] = []
   const downloads = new ImageDownloads(
     client,
@@ -66,8 +66,8 @@ function start(rooms: Record<string, string[]>, atOnce = 1) {
 test('downloads images that an editor needs first, then those of the first page', async () => {
   const { add, downloads, asked, done } = start({ 'room-a': ['1', '2', '3', '4'] })
   expect(await add('a', ['2'], ['1', '2', '3', '4'])).toHaveLength(4)
-  expect(await downloads.want(idOf('4'))).toBe(true)
-  expect(downloads.want(idOf('unknown'))).toBe(null)
+  expect(await downloads.downloadNow(idOf('4'))).toBe(true)
+  expect(downloads.downloadNow(idOf('unknown'))).toBe(null)
   await downloads.whenIdle()
   expect(asked).toEqual(['room-a:2', 'room-a:4', 'room-a:1', 'room-a:3'])
   expect(done).toEqual(['a'])
@@ -88,7 +88,7 @@ test('finds an image that is uploaded while it is being requested', async () => 
   const { add, downloads, net, here } = start({ 'room-a': images })
   net.missed = (text) => {
     images.push(text)
-    downloads.came(idOf(text))
+    downloads.noteUploaded(idOf(text))
   }
   await add('a', [], ['1'])
   await downloads.whenIdle()
@@ -100,7 +100,7 @@ test("gives up silent downloads, and doesn't wait for those of the previous acco
   net.silent = 'room-a'
   await add('a', [], ['1', '2', '3'])
   await add('b', [], ['1', '4'])
-  downloads.forget((fileKey) => fileKey === 'a')
+  downloads.cancelFor((fileKey) => fileKey === 'a')
   await downloads.whenIdle()
   expect([...here].map((id) => ids.get(id)).sort()).toEqual(['1', '4'])
 
@@ -126,7 +126,7 @@ test('reports failed images, can retry them, and rejects damaged ones', async ()
   const row = () => tracker.list()[0]!
   expect(row().error).toBe('3 images couldn’t download. Check your connection.')
   net.isDown = false
-  expect(await downloads.want(idOf('2'))).toBe(true)
+  expect(await downloads.downloadNow(idOf('2'))).toBe(true)
   net.isBad = true
   downloads.retry('a')
   await downloads.whenIdle()
@@ -134,7 +134,7 @@ test('reports failed images, can retry them, and rejects damaged ones', async ()
   net.isBad = false
   tracker.retry(row().id)
   await downloads.whenIdle()
-  expect([row().state, here.size, downloads.pendingOf('a')]).toEqual(['done', 3, []])
+  expect([row().state, here.size, downloads.missingImagesOf('a')]).toEqual(['done', 3, []])
 })
 
 test('an instance on the first page shows images of another page', () => {

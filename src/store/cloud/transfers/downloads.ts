@@ -2,11 +2,11 @@ import { COUNTS } from '../../../shared/cloud/limits.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
-import { type CloudClient, unreachable } from '../client.ts'
+import { type CloudClient, unreachableError } from '../client.ts'
 import { type Delays, type Sleep, withRetry } from '../retry.ts'
-import { sha1Of } from '../schemas.ts'
-import { type DownloadFile, DownloadRow } from './download-row.ts'
-import type { UploadTracker } from './tracker.ts'
+import { sha1Hex } from '../schemas.ts'
+import { DownloadEntry, type DownloadFile } from './download-row.ts'
+import type { TransferList } from './tracker.ts'
 
 export const DOWNLOADS_AT_ONCE = 4
 export const DOWNLOAD_RETRY_DELAYS: Delays = [1000, 5000, 20_000]
@@ -60,14 +60,14 @@ export class ImageDownloads {
   readonly #jobs = new Map<string, Job>()
   /** The queued images, by priority. If a job has got a higher priority or is running, its old entry is skipped. */
   readonly #queues: string[][] = [[], [], []]
-  readonly #rows = new Map<string, DownloadRow>()
+  readonly #rows = new Map<string, DownloadEntry>()
   readonly #idle: (() => void)[] = []
   #running = 0
   #closed = false
 
   constructor(
     private readonly client: CloudClient,
-    private readonly tracker: UploadTracker,
+    private readonly tracker: TransferList,
     private readonly store: ImageStore,
     private readonly options: DownloadOptions = {},
   ) {}
@@ -84,16 +84,16 @@ export class ImageDownloads {
     const row = known ?? this.#open(file)
     if (known && known.failed.size > 0) known.begin()
     for (const sha1 of missing) {
-      row.expect(sha1)
+      row.addImage(sha1)
       this.#queue(sha1, key, fileKey, first.has(sha1) ? PRIORITY_FIRST_PAGE : PRIORITY_OTHERS)
     }
-    row.tellTotal()
+    row.reportTotal()
     void this.#loadSizes(row, missing)
     this.#startDownloads()
     return missing
   }
 
-  #open(file: DownloadFile): DownloadRow {
+  #open(file: DownloadFile): DownloadEntry {
     const { fileKey } = file
     const underWay = () => {
       let bytes = 0
@@ -102,18 +102,20 @@ export class ImageDownloads {
       return bytes
     }
     const controls = { retry: () => this.retry(fileKey), cancel() {} }
-    const row = new DownloadRow(file, this.tracker, controls, underWay)
+    const row = new DownloadEntry(file, this.tracker, controls, underWay)
     this.#rows.set(fileKey, row)
     return row
   }
 
-  async #loadSizes(row: DownloadRow, ids: string[]): Promise<void> {
+  async #loadSizes(row: DownloadEntry, ids: string[]): Promise<void> {
     // without the sizes, the total is only an estimate
-    await this.sizes(row.file.key, ids, (sizes) => row.noteSizes(Object.entries(sizes))).catch(() => {})
+    await this.sizesAtService(row.file.key, ids, (sizes) => row.addSizes(Object.entries(sizes))).catch(
+      () => {},
+    )
   }
 
   /** Returns the sizes in bytes of those images that the service has of a file. `onSome` gets them in parts. */
-  async sizes(
+  async sizesAtService(
     key: string,
     ids: string[],
     onSome: (sizes: Record<string, number>) => void = () => {},
@@ -156,12 +158,12 @@ export class ImageDownloads {
    * Downloads an image at once, because an editor needs it. Resolves to whether that succeeded. Returns null if no file
    * is waiting for the image.
    */
-  want(sha1: string): Promise<boolean> | null {
+  downloadNow(sha1: string): Promise<boolean> | null {
     if (!this.#jobs.has(sha1) && !this.#closed)
       for (const row of this.#rows.values())
         if (row.failed.has(sha1)) {
           row.begin()
-          row.expect(sha1)
+          row.addImage(sha1)
           this.#queue(sha1, row.file.key, row.file.fileKey, PRIORITY_EDITOR)
         }
     const job = this.#jobs.get(sha1)
@@ -176,7 +178,7 @@ export class ImageDownloads {
   }
 
   /** Called when a user has uploaded an image. Returns false if it isn't being downloaded here. */
-  came(sha1: string): boolean {
+  noteUploaded(sha1: string): boolean {
     const job = this.#jobs.get(sha1)
     if (job) job.isNew = true
     return job !== undefined
@@ -188,14 +190,14 @@ export class ImageDownloads {
     if (!row || row.failed.size === 0 || this.#closed) return
     row.begin()
     for (const sha1 of [...row.failed]) {
-      row.expect(sha1)
+      row.addImage(sha1)
       this.#queue(sha1, row.file.key, fileKey, PRIORITY_OTHERS)
     }
     this.#startDownloads()
   }
 
   /** Returns the images that a file still lacks. */
-  pendingOf(fileKey: string): string[] {
+  missingImagesOf(fileKey: string): string[] {
     const row = this.#rows.get(fileKey)
     return row ? [...row.left, ...row.failed] : []
   }
@@ -206,7 +208,7 @@ export class ImageDownloads {
   }
 
   /** Cancels the downloads for some files, because another account has signed in and must not wait for them. */
-  forget(isMeant: (fileKey: string) => boolean): void {
+  cancelFor(isMeant: (fileKey: string) => boolean): void {
     for (const fileKey of [...this.#rows.keys()].filter(isMeant)) this.#rows.delete(fileKey)
     for (const [sha1, job] of [...this.#jobs]) {
       if (![...job.files].some(isMeant)) continue
@@ -254,7 +256,7 @@ export class ImageDownloads {
     }
   }
 
-  #rowsOf({ files }: Job): DownloadRow[] {
+  #rowsOf({ files }: Job): DownloadEntry[] {
     return [...files].flatMap((fileKey) => this.#rows.get(fileKey) ?? [])
   }
 
@@ -286,8 +288,8 @@ export class ImageDownloads {
     this.#end(job, sha1, outcome === 'done')
     if (outcome === 'done') this.options.onArrived?.(sha1)
     for (const row of rows) {
-      if (outcome === 'failed') row.fail(sha1)
-      else row.landed(sha1, outcome === 'done' ? job.received : undefined)
+      if (outcome === 'failed') row.noteFailed(sha1)
+      else row.noteDownloaded(sha1, outcome === 'done' ? job.received : undefined)
       if (row.end(isOffline) !== 'done') continue
       this.#rows.delete(row.file.fileKey)
       this.options.onDone?.(row.file.fileKey)
@@ -300,24 +302,24 @@ export class ImageDownloads {
     const onReceived = (received: number, total: number | null) => {
       job.received = received
       for (const row of this.#rowsOf(job)) {
-        if (total !== null) row.noteSizes([[sha1, total]])
-        row.tellProgress()
+        if (total !== null) row.addSizes([[sha1, total]])
+        row.reportProgress()
       }
     }
     const get = async () => {
-      const bytes = await imageFrom(this.client, key, sha1, { signal: stop.signal, onReceived })
+      const bytes = await downloadImage(this.client, key, sha1, { signal: stop.signal, onReceived })
       await this.store.put(bytes)
       job.received = bytes.length
     }
     const onRetry = (attempt: number) => {
-      for (const row of this.#rowsOf(job)) row.tellRetry(attempt)
+      for (const row of this.#rowsOf(job)) row.reportRetry(attempt)
     }
     await withRetry(retryDelays, get, onRetry, sleep)
   }
 }
 
 /** Downloads an image of a shared file and verifies its content. Throws if no data arrives for 30 s. */
-export async function imageFrom(
+export async function downloadImage(
   client: CloudClient,
   key: string,
   sha1: string,
@@ -339,9 +341,9 @@ export async function imageFrom(
   const { bytes } = await client
     .bytes('GET /files/:key/blobs/:sha1', asked, hear)
     .catch((error) => {
-      throw silent.signal.aborted ? unreachable() : error
+      throw silent.signal.aborted ? unreachableError() : error
     })
     .finally(() => clearTimeout(alarm))
-  if ((await sha1Of(bytes)) !== sha1) throw new StoreError('corrupt', t('This image arrived damaged'))
+  if ((await sha1Hex(bytes)) !== sha1) throw new StoreError('corrupt', t('This image arrived damaged'))
   return bytes
 }

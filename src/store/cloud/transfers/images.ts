@@ -1,20 +1,20 @@
 import type { Message } from '../../../shared/schema/index.ts'
 import { isStoreError } from '../../../shared/store/index.ts'
-import { eachOf } from '../../each-of.ts'
+import { forEachLimited } from '../../each-of.ts'
 import type { Log } from '../../log.ts'
-import type { Time } from '../link-host.ts'
+import type { TimeSource } from '../link-host.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
-import { aborted, isTransient } from '../retry.ts'
+import { isTemporaryError, rejectOnAbort } from '../retry.ts'
 import { imageDownloadOrder } from './download-order.ts'
 import {
   DOWNLOADS_AT_ONCE,
   type DownloadOptions,
+  downloadImage,
   ImageDownloads,
   type ImageStore,
-  imageFrom,
 } from './downloads.ts'
-import type { UploadTracker } from './tracker.ts'
+import type { TransferList } from './tracker.ts'
 
 /** How long a colleague's change waits for its images, in ms. */
 const MAX_CHANGE_DELAY = 1000
@@ -27,7 +27,7 @@ export interface ImagesHost extends ImageStore {
   /** Returns null if the file isn't on this device any more. */
   name(fileKey: string): string | null
   /** Returns the images that a file uses. The result may include some that it doesn't use any more. */
-  shown(fileKey: string): Promise<readonly string[]>
+  imagesOf(fileKey: string): Promise<readonly string[]>
   /**
    * Downloads an image from an organisation's library, also from those that `fileKey` uses. Returns false if no library
    * has it, and throws if only the connection is missing.
@@ -35,7 +35,7 @@ export interface ImagesHost extends ImageStore {
   fromLibrary(sha1: string, fileKey?: string): Promise<boolean>
   /** Returns the sizes of images in bytes, or null for each that isn't on this device. */
   sizes(ids: string[]): Promise<(number | null)[]>
-  time: Time
+  time: TimeSource
   log: Log
 }
 
@@ -50,33 +50,35 @@ export class SharedImages {
 
   constructor(
     private readonly links: CloudLinks,
-    tracker: UploadTracker,
+    tracker: TransferList,
     private readonly host: ImagesHost,
     private readonly options: Omit<DownloadOptions, 'onDone'> = {},
   ) {
     this.downloads = new ImageDownloads(links.client, tracker, host, {
       ...options,
-      onArrived: (sha1) => this.arrived(sha1),
+      onArrived: (sha1) => this.noteArrived(sha1),
       // save later, since thousands of images may arrive one by one, and the next start checks anyway which are on this
       // device
-      onDone: () => links.keepSoon(),
+      onDone: () => links.saveLinksSoon(),
     })
   }
 
   /** Called when an image has arrived on this device, from wherever. */
-  arrived(sha1: string): void {
+  noteArrived(sha1: string): void {
     void this.#removeFromMissing(sha1)
     this.options.onArrived?.(sha1)
   }
 
   async #removeFromMissing(sha1: string): Promise<void> {
     for (const [fileKey, record] of await this.links.records())
-      if (record.images?.includes(sha1) && this.links.mayChange(fileKey))
+      if (record.images?.includes(sha1) && this.links.ownsLink(fileKey))
         removeFromMissing(record, new Set([sha1]))
   }
 
   #saveLinks(): Promise<void> {
-    return this.links.keep().catch((error) => this.host.log('error', "a file's images weren't noted", error))
+    return this.links
+      .saveLinks()
+      .catch((error) => this.host.log('error', "a file's images weren't noted", error))
   }
 
   /**
@@ -85,7 +87,7 @@ export class SharedImages {
    */
   async #updateMissing(fileKey: string): Promise<string[]> {
     const { links, host } = this
-    const shown = await host.shown(fileKey).catch((error) => {
+    const shown = await host.imagesOf(fileKey).catch((error) => {
       host.log('warn', `${fileKey}: which images it shows is unknown`, error)
       return []
     })
@@ -136,13 +138,13 @@ export class SharedImages {
   async #downloadAvailable(fileKey: string, lacking: string[]): Promise<void> {
     const key = this.links.record(fileKey)?.key
     if (!key || lacking.length === 0) return
-    const there = await this.downloads.sizes(key, lacking).catch(() => null)
+    const there = await this.downloads.sizesAtService(key, lacking).catch(() => null)
     await this.#queueDownloads(fileKey, { rest: there ? lacking.filter((id) => id in there) : lacking })
   }
 
   /** Called when a user has uploaded an image of a file. */
-  async came(fileKey: string, sha1: string): Promise<void> {
-    if (this.downloads.came(sha1) || !this.links.record(fileKey)?.images?.includes(sha1)) return
+  async noteUploaded(fileKey: string, sha1: string): Promise<void> {
+    if (this.downloads.noteUploaded(sha1) || !this.links.record(fileKey)?.images?.includes(sha1)) return
     const others = this.#came.get(fileKey)
     if (others) return void others.push(sha1)
     const rest = [sha1]
@@ -157,24 +159,24 @@ export class SharedImages {
    * false if nobody has it, and throws if only the connection is missing. `owedBy` is a file that should upload the
    * image itself, so the service can't have it there.
    */
-  async comes(sha1: string, owedBy?: string): Promise<boolean> {
+  async downloadFromAnywhere(sha1: string, owedBy?: string): Promise<boolean> {
     const { links, host } = this
     let lacking: unknown = null
     const gets = (getting: Promise<unknown>) =>
       getting.then(
         (isHere) => isHere !== false,
         (error) => {
-          if (isTransient(error)) lacking = error
+          if (isTemporaryError(error)) lacking = error
           return false
         },
       )
     if (await gets(host.fromLibrary(sha1, owedBy))) return true
-    if (await this.downloads.want(sha1)) return true
+    if (await this.downloads.downloadNow(sha1)) return true
     const owing = owedBy === undefined ? undefined : links.record(owedBy)?.key
     // after a restart the image may not be queued yet, and in a browser another page may be downloading it
-    const rooms = (await links.waitingFor(sha1)).filter((key) => key !== owing)
+    const rooms = (await links.filesLackingImage(sha1)).filter((key) => key !== owing)
     for (const key of rooms)
-      if (await gets(imageFrom(links.client, key, sha1).then((bytes) => host.put(bytes)))) return true
+      if (await gets(downloadImage(links.client, key, sha1).then((bytes) => host.put(bytes)))) return true
     if (lacking) throw lacking
     return false
   }
@@ -183,14 +185,14 @@ export class SharedImages {
    * Returns the sizes of images that are about to be uploaded, in bytes. If an image isn't on this device, its download
    * is started. The size is undefined if that takes too long, and null if nobody has the image.
    */
-  async sizes(ids: string[]): Promise<(number | null | undefined)[]> {
+  async sizesForUpload(ids: string[]): Promise<(number | null | undefined)[]> {
     const { host } = this
     const sizes = await host.sizes(ids)
     const soon = new Promise<undefined>(
       (late) => void host.time.after(MAX_UPLOAD_DELAY, () => late(undefined)),
     )
     const late = (id: string) =>
-      this.comes(id).then(
+      this.downloadFromAnywhere(id).then(
         async (comes) => (comes ? (await host.sizes([id]))[0]! : null),
         () => undefined,
       )
@@ -198,16 +200,16 @@ export class SharedImages {
   }
 
   /** Replaces an image that is damaged on this device with the one at the service. */
-  async mend(key: string, sha1: string): Promise<void> {
-    await this.host.put(await imageFrom(this.links.client, key, sha1))
-    this.arrived(sha1)
+  async replaceDamaged(key: string, sha1: string): Promise<void> {
+    await this.host.put(await downloadImage(this.links.client, key, sha1))
+    this.noteArrived(sha1)
   }
 
   /**
    * Downloads the images of a colleague's change before the change is shown, but waits for 1 s at most. While any image
    * is late, further changes don't wait at all.
    */
-  async fetchNow(fileKey: string, ids: string[]): Promise<void> {
+  async downloadForChange(fileKey: string, ids: string[]): Promise<void> {
     const record = this.links.record(fileKey)
     if (!record || ids.length === 0) return
     const { key } = record
@@ -217,20 +219,20 @@ export class SharedImages {
     // save the list first, since the service may announce an image right after it was requested
     addToMissing(record, late)
     const absent = new Set<string>()
-    if (this.downloads.pendingOf(fileKey).length === 0) {
+    if (this.downloads.missingImagesOf(fileKey).length === 0) {
       const signal = AbortSignal.timeout(MAX_CHANGE_DELAY)
       const get = async (sha1: string) => {
-        if (!(await this.downloads.want(sha1)))
-          await this.host.put(await imageFrom(this.links.client, key, sha1, { signal }))
+        if (!(await this.downloads.downloadNow(sha1)))
+          await this.host.put(await downloadImage(this.links.client, key, sha1, { signal }))
         late.delete(sha1)
         removeFromMissing(record, new Set([sha1]))
       }
-      const getting = eachOf([...late], DOWNLOADS_AT_ONCE, (sha1) =>
+      const getting = forEachLimited([...late], DOWNLOADS_AT_ONCE, (sha1) =>
         get(sha1).catch((error) => {
           if (isStoreError(error) && error.code === 'not-found') absent.add(sha1)
         }),
       )
-      await Promise.race([getting, aborted(signal)]).catch(() => {})
+      await Promise.race([getting, rejectOnAbort(signal)]).catch(() => {})
     }
     // images that failed are requested again in the queue
     const rest = [...late].filter((id) => !absent.has(id))

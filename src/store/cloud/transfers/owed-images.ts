@@ -1,12 +1,19 @@
 import { t, tp } from '../../../shared/i18n/index.ts'
 import type { Log } from '../../log.ts'
 import { SerialQueue } from '../../queue.ts'
-import type { Time } from '../link-host.ts'
+import type { TimeSource } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
-import { reasonOf } from '../refusals.ts'
+import { transferErrorMessage } from '../refusals.ts'
 import { type Delays, type Sleep, withRetry } from '../retry.ts'
-import { AT_ONCE, missingImages, type ReadImage, type Sending, sendImage, soundImage } from './send-images.ts'
-import type { UploadTracker } from './tracker.ts'
+import {
+  findMissingImages,
+  MAX_PARALLEL_UPLOADS,
+  type ReadImage,
+  readUndamagedImage,
+  type Sending,
+  sendImage,
+} from './send-images.ts'
+import type { TransferList } from './tracker.ts'
 import { UPLOAD_RETRY_DELAYS } from './uploads.ts'
 
 /** How long a change waits for its images to be uploaded, in ms. */
@@ -25,20 +32,20 @@ export interface OwedHost {
   name(fileKey: string): string | null
   image: ReadImage
   /** Returns the images that the current document uses. */
-  shown(fileKey: string): Promise<readonly string[]>
+  imagesOf(fileKey: string): Promise<readonly string[]>
   /**
    * Waits for an image that has to be uploaded but isn't on this device. Returns false if nobody has it, and throws if
    * only the connection is missing.
    */
-  comes(id: string, fileKey: string): Promise<boolean>
+  waitForImage(id: string, fileKey: string): Promise<boolean>
   /** Replaces an image that is damaged on this device with the one at the service. */
-  mend(key: string, id: string): Promise<void>
-  time: Time
+  replaceDamaged(key: string, id: string): Promise<void>
+  time: TimeSource
   log: Log
 }
 
 /** Creates the queues in which images are uploaded, one for each simultaneous upload. */
-const createUploadQueues = () => Array.from({ length: AT_ONCE }, () => new SerialQueue())
+const createUploadQueues = () => Array.from({ length: MAX_PARALLEL_UPLOADS }, () => new SerialQueue())
 
 /** The state of the images that the service still lacks of one file. */
 interface UnsentImages {
@@ -71,7 +78,7 @@ interface UnsentImages {
  * Uploads images that the service still lacks. Changes wait only briefly for their images. Those that take longer are
  * saved with the file's link and are uploaded later, even after a restart.
  */
-export class OwedImages {
+export class ImageUploads {
   /** By the file's key at the service. */
   readonly #debts = new Map<string, UnsentImages>()
   #lines = createUploadQueues()
@@ -80,7 +87,7 @@ export class OwedImages {
 
   constructor(
     private readonly links: CloudLinks,
-    private readonly tracker: UploadTracker,
+    private readonly tracker: TransferList,
     private readonly host: OwedHost,
     private readonly options: { retryDelays?: Delays; sleep?: Sleep } = {},
   ) {}
@@ -128,13 +135,13 @@ export class OwedImages {
   }
 
   /** Called when an image has arrived on this device, since it may have to be uploaded to other files. */
-  async arrived(id: string): Promise<void> {
+  async noteArrived(id: string): Promise<void> {
     for (const [fileKey, { owed }] of await this.links.records())
       if (owed?.includes(id)) await this.#uploadImages(fileKey, [id])
   }
 
   /** Called when the service has got an image of a file, perhaps from a colleague. It needn't be uploaded any more. */
-  async came(fileKey: string, id: string): Promise<void> {
+  async noteUploaded(fileKey: string, id: string): Promise<void> {
     if (this.links.record(fileKey)?.owed?.includes(id)) await this.#uploadImages(fileKey, [id])
   }
 
@@ -176,7 +183,7 @@ export class OwedImages {
     // the next start of the program may already be using the folder
     if (this.#closed) return
     await this.links
-      .keep()
+      .saveLinks()
       .catch((error) => this.host.log('error', "images that a room lacks weren't noted", error))
   }
 
@@ -191,19 +198,26 @@ export class OwedImages {
   ): Promise<void> {
     const { links } = this
     const record = links.record(fileKey)
-    if (!record || this.#closed || !links.signedIn || !links.isOwn(record) || record.role === 'viewer') return
+    if (
+      !record ||
+      this.#closed ||
+      !links.signedIn ||
+      !links.belongsToUser(record) ||
+      record.role === 'viewer'
+    )
+      return
     const { key } = record
     const debt = this.#stateOf(key)
     const due = images.filter((id) => record.owed?.includes(id) && !debt.underWay.has(id))
     if (due.length === 0) return
     for (const id of due) debt.underWay.add(id)
-    links.noteSendsImages(fileKey, true)
+    links.setUploadingImages(fileKey, true)
     const arrived = (ids: string[]) => {
       for (const id of ids) debt.there.add(id)
       this.#removeFromUnsent(fileKey, key, ids)
     }
     const send = async (id: string) => {
-      const bytes = await soundImage(this.host.image, id)
+      const bytes = await readUndamagedImage(this.host.image, id)
       if (!bytes) {
         if (mayWait) void this.#waitThenUpload(fileKey, key, id, isNew)
         return
@@ -215,10 +229,13 @@ export class OwedImages {
     }
     const refuse = (id: string, error: unknown) => {
       this.host.log('warn', `image ${id} didn't reach its room`, error)
-      debt.refused.set(id, reasonOf(error))
+      debt.refused.set(id, transferErrorMessage(error))
     }
     try {
-      const missing = await missingImages(this.#sendOptions(key, AbortSignal.timeout(REQUEST_TIMEOUT)), due)
+      const missing = await findMissingImages(
+        this.#sendOptions(key, AbortSignal.timeout(REQUEST_TIMEOUT)),
+        due,
+      )
       const there = due.filter((id) => !missing.includes(id))
       arrived(there)
       if (!isNew) void this.#replaceDamagedImages(key, there)
@@ -229,7 +246,7 @@ export class OwedImages {
       for (const id of due) refuse(id, error)
     }
     for (const id of due) debt.underWay.delete(id)
-    if (debt.underWay.size === 0) links.noteSendsImages(fileKey, false)
+    if (debt.underWay.size === 0) links.setUploadingImages(fileKey, false)
     if (debt.isSaved) await this.#save(fileKey, debt)
     if (!isNew && debt.refused.size > 0) await this.#findUnusedImages(fileKey, debt)
     this.#reportProblems(fileKey, debt)
@@ -242,7 +259,7 @@ export class OwedImages {
     for (const id of ids) for (const each of [refused, lost, unseen]) each.delete(id)
     // a new local copy may have taken over the shared file
     const record = this.links.record(fileKey)
-    if (record?.key !== key || !record.owed || !this.links.mayChange(fileKey)) return
+    if (record?.key !== key || !record.owed || !this.links.ownsLink(fileKey)) return
     record.owed = record.owed.filter((id) => !ids.includes(id))
     if (record.owed.length === 0) delete record.owed
   }
@@ -260,28 +277,30 @@ export class OwedImages {
   /** Runs an upload when one of the few simultaneous ones is free. All files share them. */
   #runWhenFree(task: () => Promise<void>): Promise<void> {
     const free = this.#lines.find((line) => !line.busy)
-    return (free ?? this.#lines[this.#next++ % AT_ONCE]!).run(task)
+    return (free ?? this.#lines[this.#next++ % MAX_PARALLEL_UPLOADS]!).run(task)
   }
 
   /** Replaces images that are damaged on this device, because another user has uploaded them. */
   async #replaceDamagedImages(key: string, images: string[]): Promise<void> {
     const { host } = this
     for (const id of images)
-      if (!(await soundImage(host.image, id)))
-        await host.mend(key, id).catch((error) => host.log('warn', `image ${id} stays damaged`, error))
+      if (!(await readUndamagedImage(host.image, id)))
+        await host
+          .replaceDamaged(key, id)
+          .catch((error) => host.log('warn', `image ${id} stays damaged`, error))
   }
 
   /** Waits for an image that isn't on this device or is damaged, since it may just be arriving for another file. */
   async #waitThenUpload(fileKey: string, key: string, id: string, isNew: boolean): Promise<void> {
     const debt = this.#stateOf(key)
     // if only the connection is missing, the next one tries again
-    const comes = await this.host.comes(id, fileKey).catch(() => null)
+    const comes = await this.host.waitForImage(id, fileKey).catch(() => null)
     if (comes) return this.#uploadImages(fileKey, [id], { isNew, mayWait: false })
     if (comes === null) return
     if (isNew) debt.lost.add(id)
     else await this.#findUnusedImages(fileKey, debt)
     // only drop the image while connected, because a change that hasn't arrived yet may use it
-    if (debt.unseen.has(id) && this.links.live(fileKey)?.connection === 'live') {
+    if (debt.unseen.has(id) && this.links.connectionOf(fileKey)?.connection === 'live') {
       this.#removeFromUnsent(fileKey, key, [id])
       await this.#save(fileKey, debt)
     } else this.#tryAgain(fileKey, debt)
@@ -294,7 +313,7 @@ export class OwedImages {
    */
   async #findUnusedImages(fileKey: string, debt: UnsentImages): Promise<void> {
     const { sends } = debt
-    const shown = await this.host.shown(fileKey).catch(() => null)
+    const shown = await this.host.imagesOf(fileKey).catch(() => null)
     const owed = this.links.record(fileKey)?.owed
     if (shown && owed && debt.sends === sends) debt.unseen = new Set(owed.filter((id) => !shown.includes(id)))
   }

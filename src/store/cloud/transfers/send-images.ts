@@ -1,12 +1,12 @@
 import { COUNTS, SIZES } from '../../../shared/cloud/limits.ts'
 import type { Answer } from '../../../shared/cloud/routes.ts'
 import { isStoreError } from '../../../shared/store/index.ts'
-import { eachOf } from '../../each-of.ts'
+import { forEachLimited } from '../../each-of.ts'
 import type { CloudClient } from '../client.ts'
-import { sha1Of } from '../schemas.ts'
+import { sha1Hex } from '../schemas.ts'
 
 /** Maximum number of images, or parts of an upload, that are sent at the same time. */
-export const AT_ONCE = 4
+export const MAX_PARALLEL_UPLOADS = 4
 
 export interface Sending {
   client: CloudClient
@@ -21,7 +21,7 @@ export interface Sending {
 export type ReadImage = (id: string) => Promise<Uint8Array | null>
 
 /** Returns which of these images the service lacks. */
-export async function missingImages(
+export async function findMissingImages(
   { client, key, retry, signal }: Sending,
   ids: readonly string[],
 ): Promise<string[]> {
@@ -36,9 +36,9 @@ export async function missingImages(
 }
 
 /** Reads an image for its upload. Returns null if it is missing or damaged, since others would keep a damaged one. */
-export async function soundImage(read: ReadImage, id: string): Promise<Uint8Array | null> {
+export async function readUndamagedImage(read: ReadImage, id: string): Promise<Uint8Array | null> {
   const bytes = await read(id).catch(() => null)
-  return bytes && (await sha1Of(bytes)) === id ? bytes : null
+  return bytes && (await sha1Hex(bytes)) === id ? bytes : null
 }
 
 /**
@@ -63,9 +63,9 @@ export async function sendImages(
   let cut: unknown = null
   const tell = () => onSent?.(landed + [...underWay.values()].reduce((sum, sent) => sum + sent, 0), landed)
 
-  await eachOf(ids, AT_ONCE, async (sha1) => {
+  await forEachLimited(ids, MAX_PARALLEL_UPLOADS, async (sha1) => {
     if (cut) return void left.set(sha1, cut)
-    const bytes = await soundImage(read, sha1)
+    const bytes = await readUndamagedImage(read, sha1)
     if (!bytes) return void left.set(sha1, null)
     try {
       await sendImage(sending, sha1, bytes, (sent) => {

@@ -7,7 +7,7 @@ const LEAST_SPAN = 1000
 export class Speed {
   #samples: { at: number; bytes: number }[] = []
 
-  note(at: number, bytes: number): void {
+  addSample(at: number, bytes: number): void {
     const last = this.#samples.at(-1)
     // the request was repeated, so it starts from 0 again
     if (last && bytes < last.bytes) this.#samples = []

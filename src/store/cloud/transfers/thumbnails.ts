@@ -1,19 +1,19 @@
-import type { Time } from '../link-host.ts'
+import type { TimeSource } from '../link-host.ts'
 
 /** Minimum time between two uploads of a file's thumbnail, in ms. */
 const UPLOAD_INTERVAL = 60_000
 
 /** Uploads the thumbnail of a file at most once a minute, because it changes with every edit. */
-export class Thumbnails {
+export class ThumbnailUploads {
   readonly #sentAt = new Map<string, number>()
   readonly #planned = new Map<string, () => void>()
 
   constructor(
-    private readonly time: Time,
+    private readonly time: TimeSource,
     private readonly send: (fileKey: string) => unknown,
   ) {}
 
-  saved(fileKey: string): void {
+  planUpload(fileKey: string): void {
     if (this.#planned.has(fileKey)) return
     const now = this.time.now()
     const wait = Math.max(0, (this.#sentAt.get(fileKey) ?? Number.NEGATIVE_INFINITY) + UPLOAD_INTERVAL - now)

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { UploadRecord } from '../../../shared/store/transfers.ts'
 import { SlowTime } from '../fixture.ts'
-import { UploadTracker } from './tracker.ts'
+import { TransferList } from './tracker.ts'
 
 function start() {
   const time = new SlowTime()
-  const tracker = new UploadTracker(time)
+  const tracker = new TransferList(time)
   const told: UploadRecord[] = []
   tracker.on(() => {
     throw new Error('a page that is gone')
@@ -49,9 +49,9 @@ test('a failed transfer restarts in its own entry, and a finished one is removed
   expect(tracker.list()[0]).not.toHaveProperty('error')
   tracker.done(id)
   tracker.retry(id)
-  expect([tries, tracker.inFlight, tracker.of('a')]).toEqual([1, 1, null])
+  expect([tries, tracker.inFlight, tracker.unfinishedTransferOf('a')]).toEqual([1, 1, null])
   // a colleague adds images, which arrive in small groups
-  tracker.done(tracker.of('a', 'download')!)
+  tracker.done(tracker.unfinishedTransferOf('a', 'download')!)
   tracker.begin({ ...FILE, direction: 'download' })
   await time.pass(60_000)
   expect(tracker.list()).toHaveLength(2)
@@ -73,7 +73,7 @@ test('quiet transfers of an account are removed after its logout and never shown
   const { tracker, told } = start()
   const own = tracker.begin({ fileKey: 'b', name: 'Mine' })
   const id = tracker.begin({ ...FILE, quiet: true })
-  tracker.removeOf((fileKey) => fileKey === 'a')
+  tracker.removeForFiles((fileKey) => fileKey === 'a')
   tracker.failed(id, 'No way')
   expect(tracker.list().map((each) => each.id)).toEqual([own])
   expect(told.some(({ name }) => name === 'Plan')).toBe(false)

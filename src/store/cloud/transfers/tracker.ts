@@ -1,5 +1,5 @@
 import type { UploadEvent, UploadRecord } from '../../../shared/store/transfers.ts'
-import type { Time } from '../link-host.ts'
+import type { TimeSource } from '../link-host.ts'
 import { Speed } from './speed.ts'
 
 /** Minimum time between two events that report only progress, in ms. */
@@ -23,7 +23,7 @@ interface Entry {
   cancelTelling: (() => void) | null
 }
 
-export interface Begun {
+export interface NewTransfer {
   fileKey: string
   name: string
   destination?: string
@@ -33,13 +33,13 @@ export interface Begun {
 }
 
 /** The list of all uploads and downloads between this device and the cloud, as it is shown to the user. */
-export class UploadTracker {
+export class TransferList {
   readonly #entries = new Map<string, Entry>()
   readonly #listeners = new Set<(event: UploadEvent) => void>()
   #count = 0
 
   constructor(
-    private readonly time: Time,
+    private readonly time: TimeSource,
     /**
      * Whether a file belongs to another account than the signed-in one. A transfer may fail only after its user has
      * logged out.
@@ -64,7 +64,7 @@ export class UploadTracker {
   }
 
   /** Returns the id of a file's unfinished transfer in this direction, or null. */
-  of(fileKey: string, direction?: 'download'): string | null {
+  unfinishedTransferOf(fileKey: string, direction?: 'download'): string | null {
     return this.#find(fileKey, direction, ({ state }) => state !== 'done')
   }
 
@@ -87,8 +87,8 @@ export class UploadTracker {
    * reused if the transfer fails or starts again. A finished download's entry is reused, too, since images often arrive
    * in many small groups.
    */
-  begin({ fileKey, name, destination = '', direction, quiet }: Begun, controls?: Controls): string {
-    const known = direction ? this.#find(fileKey, direction, () => true) : this.of(fileKey)
+  begin({ fileKey, name, destination = '', direction, quiet }: NewTransfer, controls?: Controls): string {
+    const known = direction ? this.#find(fileKey, direction, () => true) : this.unfinishedTransferOf(fileKey)
     const old = known === null ? null : this.#entries.get(known)!
     const startedAt = Date.now()
     const id = known ?? `${direction ? 'dn' : 'up'}_${startedAt.toString(36)}_${(++this.#count).toString(36)}`
@@ -148,7 +148,7 @@ export class UploadTracker {
     const { bytesTotal, state } = entry.record
     const bytesSent = Math.min(Math.max(0, bytes), bytesTotal || Number.POSITIVE_INFINITY)
     const now = this.time.now()
-    entry.speed.note(now, bytesSent)
+    entry.speed.addSample(now, bytesSent)
     const speed = entry.speed.estimate(bytesTotal) ?? NO_SPEED
     const change = { bytesSent, state: 'uploading', attempt: undefined, ...speed } as const
     const wait = entry.toldAt + EVENT_EVERY - now
@@ -179,7 +179,7 @@ export class UploadTracker {
   }
 
   /** Adds a message for the user to a file's upload, even if it was successful. */
-  remark(fileKey: string, text: string): void {
+  addMessage(fileKey: string, text: string): void {
     const id = this.#find(fileKey, undefined, () => true)
     const entry = id && this.#entries.get(id)
     if (entry) this.#change(entry, { error: text })
@@ -198,7 +198,7 @@ export class UploadTracker {
   }
 
   /** Removes the transfers of some files, including hidden ones. */
-  removeOf(isMeant: (fileKey: string) => boolean): void {
+  removeForFiles(isMeant: (fileKey: string) => boolean): void {
     for (const [id, { record }] of [...this.#entries]) if (isMeant(record.fileKey)) this.remove(id)
   }
 

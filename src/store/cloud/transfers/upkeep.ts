@@ -8,7 +8,7 @@ export interface UpkeepHost extends Pick<UploadsHost, 'content' | 'log'> {
 }
 
 /** Uploads new snapshots and thumbnails of shared files, in addition to their changes. */
-export class Upkeep {
+export class SnapshotUploads {
   constructor(
     private readonly links: CloudLinks,
     private readonly host: UpkeepHost,
@@ -18,7 +18,7 @@ export class Upkeep {
    * Uploads the current document as the service's snapshot after the change number `seq`. If `isAsInRoom` returns false
    * after the document was read, it may contain a newer local change. Then nothing is uploaded and the result is false.
    */
-  async renew(fileKey: string, seq: number, isAsInRoom: () => boolean): Promise<boolean> {
+  async uploadSnapshot(fileKey: string, seq: number, isAsInRoom: () => boolean): Promise<boolean> {
     const { links, host } = this
     const { bytes } = await host.content(fileKey)
     const key = links.record(fileKey)?.key

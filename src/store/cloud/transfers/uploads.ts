@@ -3,15 +3,21 @@ import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
 import { canceledError, isCanceled } from '../../../shared/store/transfers.ts'
 import { truncateText } from '../../../shared/text/clip.ts'
-import { eachOf } from '../../each-of.ts'
+import { forEachLimited } from '../../each-of.ts'
 import type { Log } from '../../log.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
-import { reasonOf, refusalCode } from '../refusals.ts'
-import { aborted, type Delays, type Sleep, withRetry } from '../retry.ts'
-import { sha1Of } from '../schemas.ts'
-import { AT_ONCE, missingImages, type ReadImage, type Sending, sendImages } from './send-images.ts'
-import type { UploadTracker } from './tracker.ts'
+import { refusalCode, transferErrorMessage } from '../refusals.ts'
+import { type Delays, rejectOnAbort, type Sleep, withRetry } from '../retry.ts'
+import { sha1Hex } from '../schemas.ts'
+import {
+  findMissingImages,
+  MAX_PARALLEL_UPLOADS,
+  type ReadImage,
+  type Sending,
+  sendImages,
+} from './send-images.ts'
+import type { TransferList } from './tracker.ts'
 
 export const UPLOAD_RETRY_DELAYS: Delays = [1000, 4000, 15_000]
 
@@ -40,7 +46,7 @@ export interface UploadsHost {
   /** Returns where the user finds the file, such as the name of its folder. */
   destination(fileKey: string): Promise<string>
   /** Called when the first content was uploaded. Now the service needs a thumbnail and the missing images. */
-  landed(fileKey: string): void
+  onUploaded(fileKey: string): void
   /**
    * Called when a file stays only on this device after all. It belongs to the account `uid`, and nothing may refer to
    * its key at the service any more.
@@ -53,7 +59,7 @@ export interface UploadsHost {
  * The result of uploading a file's first content. 'later' means that it will be tried again automatically, 'refused'
  * that the user has to free space or request it, and 'elsewhere' that another device has uploaded its content first.
  */
-export type Finish = 'done' | 'later' | 'refused' | 'elsewhere'
+export type UploadResult = 'done' | 'later' | 'refused' | 'elsewhere'
 
 /** Error codes after which the upload isn't repeated automatically, because it would only fail again. */
 const PERMANENT_REFUSALS = new Set(['quota_exceeded', 'too_large', 'account_suspended', 'capacity_reached'])
@@ -84,13 +90,13 @@ export class Uploads {
 
   constructor(
     private readonly links: CloudLinks,
-    private readonly tracker: UploadTracker,
+    private readonly tracker: TransferList,
     private readonly host: UploadsHost,
     private readonly options: { retryDelays?: Delays; sleep?: Sleep } = {},
   ) {}
 
   /** Resolves when a file isn't being uploaded any more, whether that succeeded or not. */
-  async settled(fileKey: string): Promise<void> {
+  async whenSettled(fileKey: string): Promise<void> {
     await this.#sharing.get(fileKey)?.catch(() => {})
   }
 
@@ -132,7 +138,7 @@ export class Uploads {
     if (name === null) throw new StoreError('not-found', t('No such file'))
     // another account may log in before the upload is complete
     const uid = links.userId ?? undefined
-    const run = this.#startRun(fileKey, name, () => links.isOwn({ uid }))
+    const run = this.#startRun(fileKey, name, () => links.belongsToUser({ uid }))
     let answer: T
     let content: Content
     try {
@@ -163,7 +169,7 @@ export class Uploads {
         return answer
       }
       host.log('warn', "an upload didn't finish: it goes on when the file is next opened", error)
-      tracker.failed(run.id, reasonOf(error))
+      tracker.failed(run.id, transferErrorMessage(error))
       links.join(fileKey)
       const message = t("“{name}” didn't finish uploading. It will try again the next time it's opened.", {
         name,
@@ -173,7 +179,7 @@ export class Uploads {
         pendingUpload: true,
         fileKey,
         key,
-        cause: reasonOf(error),
+        cause: transferErrorMessage(error),
       })
     }
     await this.#noteUploaded(fileKey, run, record)
@@ -182,10 +188,10 @@ export class Uploads {
   }
 
   /** Continues to upload a file's first content. Before that, the file can't be connected. */
-  async finish(fileKey: string): Promise<Finish> {
+  async finish(fileKey: string): Promise<UploadResult> {
     const { links, tracker, host } = this
     const record = links.record(fileKey)
-    if (!record || !links.isOwn(record)) return 'later'
+    if (!record || !links.belongsToUser(record)) return 'later'
     if (!record.pendingUpload) return 'done'
     const name = host.name(fileKey)
     if (name === null || this.#running.has(fileKey)) return 'later'
@@ -213,7 +219,7 @@ export class Uploads {
         return 'later'
       }
       host.log('warn', "an interrupted upload didn't finish", error)
-      tracker.failed(run.id, reasonOf(error))
+      tracker.failed(run.id, transferErrorMessage(error))
       const code = refusalCode(error)
       // another device was faster, or this device's own upload succeeded and the response was lost
       if (code === 'already' || code === 'head_moved') return 'elsewhere'
@@ -244,7 +250,7 @@ export class Uploads {
     if (run) run.stop.abort()
     else if (record?.pendingUpload) await this.#deleteCancelled(fileKey, record)
     else {
-      const id = this.tracker.of(fileKey)
+      const id = this.tracker.unfinishedTransferOf(fileKey)
       if (id) this.tracker.remove(id)
     }
   }
@@ -256,7 +262,7 @@ export class Uploads {
       { fileKey, name, quiet: host.isNew(fileKey) },
       {
         retry: () =>
-          void this.finish(fileKey).then((finish) => finish === 'done' && this.links.rejoin(fileKey)),
+          void this.finish(fileKey).then((finish) => finish === 'done' && this.links.reconnect(fileKey)),
         cancel: () => void this.cancel(fileKey),
       },
     )
@@ -305,9 +311,9 @@ export class Uploads {
     const { bytes, seq, images } = content
     const { key } = record
     const sending = this.#sendOptions(run, key)
-    const missing = images.length > 0 ? await missingImages(sending, images) : []
+    const missing = images.length > 0 ? await findMissingImages(sending, images) : []
     const found = await this.#retry(run, () =>
-      Promise.race([host.imageSizes(missing), aborted(run.stop.signal)]),
+      Promise.race([host.imageSizes(missing), rejectOnAbort(run.stop.signal)]),
     )
     const sizes = new Map(missing.flatMap((id, i) => (found[i] == null ? [] : [[id, found[i]] as const])))
     const setTotal = () =>
@@ -326,8 +332,8 @@ export class Uploads {
     if (owed.length > 0) record.owed = owed
     else delete record.owed
     // if the response gets lost, this tells whether the content at the service comes from this device
-    record.sent = { seq, sha1: await sha1Of(bytes) }
-    await links.keep()
+    record.sent = { seq, sha1: await sha1Hex(bytes) }
+    await links.saveLinks()
     await this.#retry(run, () =>
       links.client.call('PUT /files/:key/snapshot', {
         params: { key },
@@ -345,9 +351,9 @@ export class Uploads {
     delete record.pendingUpload
     delete record.wasShared
     delete record.sent
-    await this.links.keep()
+    await this.links.saveLinks()
     this.tracker.done(run.id, run.lost)
-    this.host.landed(fileKey)
+    this.host.onUploaded(fileKey)
   }
 
   /**
@@ -368,7 +374,7 @@ export class Uploads {
       }
       host.log('warn', 'the server keeps an empty file of an upload that was canceled', error)
     }
-    const id = tracker.of(fileKey)
+    const id = tracker.unfinishedTransferOf(fileKey)
     await this.#unlinkFile(fileKey)
     if (id) tracker.remove(id)
     return true
@@ -383,7 +389,7 @@ export class Uploads {
   /**
    * Uploads something other than a file's content, such as a library. If that fails, it isn't continued automatically.
    */
-  async sendParts(fileKey: string, parts: readonly Part[], atOnce = AT_ONCE): Promise<void> {
+  async sendParts(fileKey: string, parts: readonly Part[], atOnce = MAX_PARALLEL_UPLOADS): Promise<void> {
     const { tracker, host } = this
     const stop = new AbortController()
     const name = host.name(fileKey) ?? t('Library')
@@ -404,7 +410,7 @@ export class Uploads {
         [...underWay.values()].reduce((sum, sent) => sum + sent, run.landed),
       )
     try {
-      await eachOf(parts, atOnce, async (part) => {
+      await forEachLimited(parts, atOnce, async (part) => {
         const onSent = (sent: number) => {
           underWay.set(part, sent)
           tell()
@@ -417,7 +423,7 @@ export class Uploads {
       tracker.done(id)
     } catch (error) {
       if (isCanceled(error)) tracker.remove(id)
-      else tracker.failed(id, reasonOf(error))
+      else tracker.failed(id, transferErrorMessage(error))
       throw error
     }
   }

@@ -1,34 +1,34 @@
 import type { LibraryRecord, LibraryVersion } from '../../../shared/store/index.ts'
-import type { LibraryShelf } from '../local.ts'
+import type { LibraryStorage } from '../local.ts'
 
 /**
  * For each file of an organisation, the libraries that it could use when this was last requested. All keys are those of
  * the cloud service.
  */
-export type Offers = Record<string, string[]>
+export type AvailableLibraries = Record<string, string[]>
 
 /** Data about organisations' libraries that one account has received, for use offline. */
 export interface LibraryCache
   extends Pick<
-    LibraryShelf,
+    LibraryStorage,
     'writeRecord' | 'readVersion' | 'writeVersion' | 'readPayload' | 'writePayload'
   > {
   records(): Promise<LibraryRecord[]>
   /** Returns the numbers of the stored versions. */
   versions(library: string): Promise<number[]>
-  offers(): Promise<Offers | null>
-  writeOffers(offers: Offers): Promise<void>
+  offers(): Promise<AvailableLibraries | null>
+  writeOffers(offers: AvailableLibraries): Promise<void>
 }
 
 /**
  * Creates a cache for the browser version of the application. It isn't saved, because that version needs a connection
  * anyway.
  */
-export function cacheInMemory(): LibraryCache {
+export function createMemoryCache(): LibraryCache {
   const records = new Map<string, LibraryRecord>()
   const versions = new Map<string, Map<number, LibraryVersion>>()
   const payloads = new Map<string, Uint8Array>()
-  let offers: Offers | null = null
+  let offers: AvailableLibraries | null = null
   const name = (library: string, asset: { key: string; versionHash: string }) =>
     `${library}/${asset.key}@${asset.versionHash}`
   return {

@@ -12,7 +12,7 @@ export interface LibraryCloud {
   /** Uploads data that belongs to a file on this device. The list of transfers shows the progress. */
   upload(fileKey: string, parts: readonly Part[], atOnce: number): Promise<void>
   /** Adds a published version to the history of the library's file. */
-  noteVersion(key: string, version: number, description: string): Promise<unknown>
+  addToHistory(key: string, version: number, description: string): Promise<unknown>
 }
 
 /** What organisations' libraries need from the store. */
@@ -24,7 +24,7 @@ export interface LibraryHost {
    */
   placeOf(fileKey: string): FileSpace | null
   /** Returns the local copy of a cloud file, or null. */
-  copyOf(key: string): FileMeta | null
+  localCopyOf(key: string): FileMeta | null
   patchFile(
     fileKey: string,
     patch: Partial<Pick<FileMeta, 'enabledLibraries' | 'library'>>,
@@ -35,13 +35,13 @@ export interface LibraryHost {
     get(id: string): Promise<Uint8Array>
   }
   /** Called when an image was downloaded, so that open editors draw it. */
-  arrived(sha1: string): void
+  onImageDownloaded(sha1: string): void
   /** Returns the cache of one account. Other accounts must not see its content. */
   cacheOf(uid: string): LibraryCache
   /** Converts the encoded content of an asset to the format in which it is uploaded. */
-  pack(message: Uint8Array): Uint8Array
+  compressAsset(message: Uint8Array): Uint8Array
   /** Reverses `pack`. */
-  unpack(bytes: Uint8Array): Promise<Uint8Array>
+  decompressAsset(bytes: Uint8Array): Promise<Uint8Array>
   /** Returns a time in ms that never jumps, unlike the device's clock. */
   now(): number
   log: Log

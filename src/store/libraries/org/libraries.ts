@@ -22,12 +22,12 @@ import {
   type StoreErrorCode,
   withDependencies,
 } from '../../../shared/store/index.ts'
-import { isTransient } from '../../cloud/retry.ts'
-import { sha1Of } from '../../cloud/schemas.ts'
-import { eachOf } from '../../each-of.ts'
+import { isTemporaryError } from '../../cloud/retry.ts'
+import { sha1Hex } from '../../cloud/schemas.ts'
+import { forEachLimited } from '../../each-of.ts'
 import type { LibraryNotice } from '../../notifications/service.ts'
-import { invalid } from '../../workspace/rules.ts'
-import type { LibraryCache, Offers } from './cache.ts'
+import { invalidInputError } from '../../workspace/rules.ts'
+import type { AvailableLibraries, LibraryCache } from './cache.ts'
 import type { LibraryCloud, LibraryHost } from './host.ts'
 
 /** How many images are downloaded at the same time. */
@@ -38,13 +38,13 @@ const IMAGE_WAIT_MS = 1000
 const MISSING_LIBRARY_MS = 60_000
 
 const hasErrorCode = (error: unknown, code: StoreErrorCode) => isStoreError(error) && error.code === code
-export const isOffline = (error: unknown) => hasErrorCode(error, 'offline')
+export const isOfflineError = (error: unknown) => hasErrorCode(error, 'offline')
 
 /** What one account has read about its organisations' libraries. */
-export interface Shelf {
+export interface AccountLibraries {
   cache: LibraryCache
   records: Map<string, LibraryRecord>
-  offers: Offers
+  offers: AvailableLibraries
   /** Loaded versions, by library and version number. */
   versions: Map<string, Map<number, LibraryVersion>>
   /** Libraries that don't exist. They aren't requested again before the given time. */
@@ -58,9 +58,9 @@ export interface Shelf {
 export class OrgLibraries {
   readonly events = new Emitter<LibraryEvent>()
   /** Whether the service accepts several items in one upload. Becomes false when it refuses one. */
-  takesBundles = true
+  acceptsBundles = true
   /** The data of each account that was signed in since the start, by account id. */
-  readonly #librariesByAccount = new Map<string, Promise<Shelf>>()
+  readonly #librariesByAccount = new Map<string, Promise<AccountLibraries>>()
   /** Images that are still missing, each with the library that contains it. */
   readonly #missingImages = new Map<string, string>()
   /** Images that are being downloaded, by id. */
@@ -79,7 +79,7 @@ export class OrgLibraries {
    * Returns the data of the signed-in account. A request keeps using it, even if another account signs in before the
    * response arrives.
    */
-  shelf(): Promise<Shelf> {
+  accountLibraries(): Promise<AccountLibraries> {
     const uid = this.cloud.userId ?? ''
     let shelf = this.#librariesByAccount.get(uid)
     if (!shelf) {
@@ -89,7 +89,7 @@ export class OrgLibraries {
     return shelf
   }
 
-  async #load(cache: LibraryCache): Promise<Shelf> {
+  async #load(cache: LibraryCache): Promise<AccountLibraries> {
     const [records, offers] = await Promise.all([
       cache.records().catch(() => []),
       cache.offers().catch(() => null),
@@ -104,7 +104,7 @@ export class OrgLibraries {
   }
 
   /** Saves data in the background. If that fails, the data can be requested again, so the error is only logged. */
-  keep(writing: Promise<unknown>): void {
+  saveInBackground(writing: Promise<unknown>): void {
     writing.catch((error) =>
       this.host.log('warn', 'libraries: something read from the cloud is not kept', error),
     )
@@ -115,7 +115,7 @@ export class OrgLibraries {
     const file = this.host.getMeta(fileKey)
     if (!file) throw new StoreError('not-found', t('No such file'))
     const space = this.host.placeOf(fileKey)
-    if (!space) throw invalid('this file lies in no organization')
+    if (!space) throw invalidInputError('this file lies in no organization')
     return { file, space }
   }
 
@@ -124,7 +124,7 @@ export class OrgLibraries {
   /** Returns the libraries that a file can use. Offline, these are the last known ones. */
   async listAvailable(fileKey: string): Promise<LibraryRecord[]> {
     const { space } = this.#space(fileKey)
-    const shelf = await this.shelf()
+    const shelf = await this.accountLibraries()
     try {
       const { client } = this.cloud
       const [{ libraries }] = await Promise.all([
@@ -135,19 +135,19 @@ export class OrgLibraries {
           .catch((error) => this.host.log('warn', "libraries: the file's enabled libraries", error)),
       ])
       const found = libraries.filter(({ libraryFileKey }) => typeof libraryFileKey === 'string')
-      for (const record of found) this.keepRecord(shelf, record)
+      for (const record of found) this.saveRecord(shelf, record)
       shelf.offers[space.key] = found.map(({ libraryFileKey }) => libraryFileKey)
-      this.keep(shelf.cache.writeOffers(shelf.offers))
+      this.saveInBackground(shelf.cache.writeOffers(shelf.offers))
       return found
     } catch (error) {
-      if (!isOffline(error)) throw error
+      if (!isOfflineError(error)) throw error
       return (shelf.offers[space.key] ?? []).flatMap((key) => shelf.records.get(key) ?? [])
     }
   }
 
-  keepRecord(shelf: Shelf, record: LibraryRecord): void {
+  saveRecord(shelf: AccountLibraries, record: LibraryRecord): void {
     shelf.records.set(record.libraryFileKey, record)
-    this.keep(shelf.cache.writeRecord(record))
+    this.saveInBackground(shelf.cache.writeRecord(record))
   }
 
   /**
@@ -163,7 +163,7 @@ export class OrgLibraries {
 
   async setEnabled(fileKey: string, library: string, isOn: boolean): Promise<FileMeta> {
     const { space } = this.#space(fileKey)
-    if (space.key === library) throw invalid(t("A file can't use itself as a library"))
+    if (space.key === library) throw invalidInputError(t("A file can't use itself as a library"))
     const { enabled } = await this.cloud.client.call('PUT /files/:key/libraries/:library', {
       params: { key: space.key, library },
       body: { enabled: isOn },
@@ -174,38 +174,38 @@ export class OrgLibraries {
   // ------------------------------------------------------------ reading libraries
 
   async getRecord(key: string): Promise<LibraryRecord | null> {
-    const shelf = await this.shelf()
+    const shelf = await this.accountLibraries()
     if ((shelf.absent.get(key) ?? 0) > this.host.now()) return null
     try {
       const { library } = await this.cloud.client.call('GET /libraries/:library', {
         params: { library: key },
       })
-      this.keepRecord(shelf, library)
+      this.saveRecord(shelf, library)
       return library
     } catch (error) {
-      if (isOffline(error)) return shelf.records.get(key) ?? null
+      if (isOfflineError(error)) return shelf.records.get(key) ?? null
       if (!hasErrorCode(error, 'not-found')) throw error
       shelf.absent.set(key, this.host.now() + MISSING_LIBRARY_MS)
       return null
     }
   }
 
-  remember(shelf: Shelf, manifest: LibraryVersion): LibraryVersion {
+  rememberVersion(shelf: AccountLibraries, manifest: LibraryVersion): LibraryVersion {
     const { libraryFileKey: key, version } = manifest
     shelf.versions.set(key, (shelf.versions.get(key) ?? new Map()).set(version, manifest))
     return manifest
   }
 
-  async #kept(shelf: Shelf, key: string, version: number): Promise<LibraryVersion | null> {
+  async #kept(shelf: AccountLibraries, key: string, version: number): Promise<LibraryVersion | null> {
     const known = shelf.versions.get(key)?.get(version)
     if (known) return known
     const kept = await shelf.cache.readVersion(key, version).catch(() => null)
-    return kept && this.remember(shelf, kept)
+    return kept && this.rememberVersion(shelf, kept)
   }
 
   /** Returns the newest version that is stored on this device. */
-  async newestHere(key: string): Promise<LibraryVersion | null> {
-    const shelf = await this.shelf()
+  async newestStoredVersion(key: string): Promise<LibraryVersion | null> {
+    const shelf = await this.accountLibraries()
     const numbers = [
       ...(shelf.versions.get(key)?.keys() ?? []),
       ...(await shelf.cache.versions(key).catch(() => [])),
@@ -214,8 +214,9 @@ export class OrgLibraries {
   }
 
   async getVersion(key: string, version?: number): Promise<LibraryVersion> {
-    if (version !== undefined && !(Number.isInteger(version) && version >= 1)) throw invalid('bad version')
-    const shelf = await this.shelf()
+    if (version !== undefined && !(Number.isInteger(version) && version >= 1))
+      throw invalidInputError('bad version')
+    const shelf = await this.accountLibraries()
     try {
       // Versions may list thousands of assets. Read the library's record first, to avoid requesting a list that hasn't
       // changed.
@@ -231,10 +232,11 @@ export class OrgLibraries {
         key,
         manifest.assets.flatMap(({ thumbnail }) => thumbnail?.sha1 ?? []),
       )
-      this.keep(shelf.cache.writeVersion(manifest))
-      return this.remember(shelf, manifest)
+      this.saveInBackground(shelf.cache.writeVersion(manifest))
+      return this.rememberVersion(shelf, manifest)
     } catch (error) {
-      const newest = version === undefined && isOffline(error) ? await this.newestHere(key) : null
+      const newest =
+        version === undefined && isOfflineError(error) ? await this.newestStoredVersion(key) : null
       if (newest) return newest
       throw error
     }
@@ -259,15 +261,15 @@ export class OrgLibraries {
   async #downloadMissingImages(library: string, ids: Iterable<string>): Promise<void> {
     const missing = await this.#missingAmong(ids)
     for (const sha1 of missing) this.#missingImages.set(sha1, library)
-    const bring = async (sha1: string) => void (await this.comes(sha1).catch(() => false))
-    await settleInTime([eachOf(missing, MAX_PARALLEL_IMAGES, bring)], IMAGE_WAIT_MS)
+    const bring = async (sha1: string) => void (await this.downloadImage(sha1).catch(() => false))
+    await settleInTime([forEachLimited(missing, MAX_PARALLEL_IMAGES, bring)], IMAGE_WAIT_MS)
   }
 
   /**
    * Downloads a missing image when it is needed. Returns false if no library contains it. After a restart it isn't
    * known which library does, so those that the file uses are tried. Throws if there is no connection.
    */
-  comes(sha1: string, fileKey?: string): Promise<boolean> {
+  downloadImage(sha1: string, fileKey?: string): Promise<boolean> {
     const known = this.#coming.get(sha1)
     if (known) return known
     const library = this.#missingImages.get(sha1)
@@ -293,7 +295,7 @@ export class OrgLibraries {
         return true
       } catch (error) {
         this.host.log('warn', `libraries: picture ${sha1} of ${library}`, error)
-        if (isTransient(error)) lacking = error
+        if (isTemporaryError(error)) lacking = error
       }
     if (lacking) throw lacking
     return false
@@ -303,9 +305,9 @@ export class OrgLibraries {
     const { bytes } = await this.cloud.client.bytes('GET /libraries/:library/blobs/:sha1', {
       params: { library, sha1 },
     })
-    if ((await sha1Of(bytes)) !== sha1) throw new StoreError('corrupt', t('This image arrived damaged'))
+    if ((await sha1Hex(bytes)) !== sha1) throw new StoreError('corrupt', t('This image arrived damaged'))
     await this.host.blobs.put(bytes)
-    this.host.arrived(sha1)
+    this.host.onImageDownloaded(sha1)
   }
 
   async diff(key: string, have: readonly AssetVersion[]): Promise<LibraryDiff> {
@@ -318,8 +320,8 @@ export class OrgLibraries {
       })
     } catch (error) {
       if (hasErrorCode(error, 'not-found')) return nothing
-      if (!isOffline(error)) throw error
-      const newest = await this.newestHere(key)
+      if (!isOfflineError(error)) throw error
+      const newest = await this.newestStoredVersion(key)
       return newest ? compareWithLibrary(newest, newest.version, copies, []) : nothing
     }
   }
@@ -329,10 +331,10 @@ export class OrgLibraries {
     wants: readonly AssetVersion[],
     includesDependencies: boolean,
   ): Promise<(AssetVersion & { message: Uint8Array })[]> {
-    const shelf = await this.shelf()
+    const shelf = await this.accountLibraries()
     // Only the list of a version says on which other assets an asset depends. After a restart, that list may not be
     // loaded yet.
-    if (includesDependencies && !shelf.versions.has(key)) await this.newestHere(key)
+    if (includesDependencies && !shelf.versions.has(key)) await this.newestStoredVersion(key)
     const list = includesDependencies
       ? await withDependencies(this.#assetFinder(shelf, key), validAssetVersions(wants))
       : validAssetVersions(wants)
@@ -351,9 +353,9 @@ export class OrgLibraries {
       })
       for (const { bytes: container, ...asset } of parsePayloadFrames(bytes)) {
         if (!isAssetKey(asset.key) || !isAssetKey(asset.versionHash) || taken.has(asset.key)) continue
-        const message = await this.host.unpack(container)
+        const message = await this.host.decompressAsset(container)
         taken.set(asset.key, { ...asset, message })
-        this.keep(shelf.cache.writePayload(key, asset, message))
+        this.saveInBackground(shelf.cache.writePayload(key, asset, message))
       }
     }
     for (const { key: asset, versionHash } of asked.values())
@@ -370,7 +372,7 @@ export class OrgLibraries {
   }
 
   /** Returns a function that finds an asset in the newest loaded version that lists it. */
-  #assetFinder(shelf: Shelf, library: string) {
+  #assetFinder(shelf: AccountLibraries, library: string) {
     const held = [...(shelf.versions.get(library)?.values() ?? [])].sort((a, b) => b.version - a.version)
     const find = createAssetFinder(held)
     return async (key: string, versionHash: string) => find(key, versionHash)
@@ -394,7 +396,7 @@ export class OrgLibraries {
 
   async unpublish(key: string): Promise<void> {
     await this.cloud.client.call('POST /libraries/:key/unpublish', { params: { key } })
-    const copy = this.host.copyOf(key)
+    const copy = this.host.localCopyOf(key)
     if (copy) {
       const library = { ...copy.library, status: 'unpublished' as const }
       await this.host.patchFile(copy.fileKey, { library }).catch(() => {})
@@ -403,17 +405,17 @@ export class OrgLibraries {
   }
 
   /** Called when notifications may have been missed. Any library may have been published or removed in the meantime. */
-  async missed(): Promise<void> {
-    ;(await this.shelf()).absent.clear()
-    for (const sha1 of this.#missingImages.keys()) void this.comes(sha1).catch(() => {})
+  async handleMissedNotices(): Promise<void> {
+    ;(await this.accountLibraries()).absent.clear()
+    for (const sha1 of this.#missingImages.keys()) void this.downloadImage(sha1).catch(() => {})
     this.events.emit({ type: 'missed' })
   }
 
   /** Handles a notification that a library was published or that its status changed. */
   async notice({ libraryKey: key, version, status }: LibraryNotice): Promise<void> {
     if (typeof key !== 'string' || isLocalLibraryKey(key)) return
-    ;(await this.shelf()).absent.delete(key)
-    const copy = this.host.copyOf(key)
+    ;(await this.accountLibraries()).absent.delete(key)
+    const copy = this.host.localCopyOf(key)
     const latestVersion = typeof version === 'number' ? version : (copy?.library.latestVersion ?? null)
     const now = typeof version === 'number' ? 'published' : status
     if (copy && (now === 'published' || now === 'unpublished'))

@@ -1,16 +1,19 @@
 import { expect, test } from 'vitest'
 import { packFrames, readFrames } from '../../../shared/cloud/frames.ts'
-import { cacheInMemory } from './cache.ts'
+import { createMemoryCache } from './cache.ts'
 import type { LibraryCloud, LibraryHost } from './host.ts'
 import { OrgLibraries, parsePayloadFrames } from './libraries.ts'
-import { bundlesOf, type Item } from './publish.ts'
-import { cleanQuery, cleanSettings } from './repository.ts'
+import { packBundles, type UploadItem } from './publish.ts'
+import { parseLibraryQuery, parseLibrarySettings } from './repository.ts'
 
-const item = (size: number): Item => ({ head: { type: 'blob', sha1: 'a' }, bytes: new Uint8Array(size) })
+const item = (size: number): UploadItem => ({
+  head: { type: 'blob', sha1: 'a' },
+  bytes: new Uint8Array(size),
+})
 
 test('items are sent in as few bundles as the limits allow, and a larger one by itself', () => {
   const counts = (sizes: number[], limits: { bytes: number; items: number }) =>
-    bundlesOf(sizes.map(item), limits).map((bundle) => readFrames(bundle)!.map(({ bytes }) => bytes.length))
+    packBundles(sizes.map(item), limits).map((bundle) => readFrames(bundle)!.map(({ bytes }) => bytes.length))
   expect(counts([], { bytes: 100, items: 2 })).toEqual([])
   expect(counts([1, 2, 3], { bytes: 1000, items: 2 })).toEqual([[1, 2], [3]])
   expect(counts([10, 200, 10, 10], { bytes: 150, items: 9 })).toEqual([[10], [200], [10, 10]])
@@ -23,7 +26,7 @@ test('a version number that a restored service uses again refers to the new vers
     route === 'GET /libraries/:library'
       ? { library: { libraryFileKey: 'kit', latestVersion: 5, lastPublishedAt: at } }
       : { libraryFileKey: 'kit', version: 5, publishedAt: at, assets: [], description: `list ${++lists}` }
-  const host = { now: () => 0, log: () => {}, cacheOf: cacheInMemory, blobs: { has: async () => [] } }
+  const host = { now: () => 0, log: () => {}, cacheOf: createMemoryCache, blobs: { has: async () => [] } }
   const libraries = new OrgLibraries(
     { userId: 'ada', client: { call } } as unknown as LibraryCloud,
     host as unknown as LibraryHost,
@@ -50,19 +53,22 @@ test('a response with an incomplete or unnamed payload is rejected as a whole', 
 })
 
 test('queries and settings for an organisation’s libraries contain only valid fields', () => {
-  expect(cleanQuery({ text: ' Icons ', approved: true, teamId: '' })).toEqual({
+  expect(parseLibraryQuery({ text: ' Icons ', approved: true, teamId: '' })).toEqual({
     text: 'Icons',
     approved: '1',
   })
-  expect([cleanQuery(null), cleanQuery({ text: 'a'.repeat(300) }).text?.length]).toEqual([{}, 256])
+  expect([parseLibraryQuery(null), parseLibraryQuery({ text: 'a'.repeat(300) }).text?.length]).toEqual([
+    {},
+    256,
+  ])
   const scope = { type: 'team', id: 't1' }
   expect(
-    cleanSettings({
+    parseLibrarySettings({
       scope,
       approved: 'yes',
       defaults: { design: true, vidudo: 'x', other: true },
       defaultModes: [{ collectionKey: 'c', modeId: null }, { modeId: '1:1' }],
     }),
   ).toEqual({ scope, defaults: { design: true }, defaultModes: [{ collectionKey: 'c', modeId: null }] })
-  expect(() => cleanSettings({ scope: { type: 'file', id: 'x' } })).toThrow('bad scope')
+  expect(() => parseLibrarySettings({ scope: { type: 'file', id: 'x' } })).toThrow('bad scope')
 })

@@ -20,10 +20,10 @@ import {
   validatePublishAssets,
 } from '../../../shared/store/index.ts'
 import type { Part } from '../../cloud/transfers/uploads.ts'
-import { picturesAtHand } from '../../pictures.ts'
+import { prepareImagesForCopy } from '../../pictures.ts'
 import { pngSize } from '../../png.ts'
-import { invalid } from '../../workspace/rules.ts'
-import type { OrgLibraries, Shelf } from './libraries.ts'
+import { invalidInputError } from '../../workspace/rules.ts'
+import type { AccountLibraries, OrgLibraries } from './libraries.ts'
 
 /** Maximum size of a bundle (several items in one upload) in bytes, and maximum number of its items. */
 const BUNDLE_LIMITS = { bytes: 4 * 1024 * 1024, items: 500 }
@@ -34,7 +34,7 @@ const MAX_PARALLEL_UPLOADS = 4
 
 type UploadHeader = { type: 'payload'; key: string; versionHash: string } | { type: 'blob'; sha1: string }
 /** The content of an asset, or an image, that has to be uploaded. */
-export interface Item {
+export interface UploadItem {
   head: UploadHeader
   bytes: Uint8Array
 }
@@ -58,9 +58,9 @@ export async function publishToOrg(
 ): Promise<PublishedVersion> {
   const { cloud, host } = libraries
   const key = request.libraryFileKey
-  const shelf = await libraries.shelf()
+  const shelf = await libraries.accountLibraries()
   shelf.absent.delete(key)
-  const copy = host.copyOf(key)
+  const copy = host.localCopyOf(key)
   if (!copy) throw new StoreError('not-found', t("This file isn't open here"))
   validatePublishAssets(request.assets)
   checkMoves(request)
@@ -93,7 +93,7 @@ export async function publishToOrg(
       blobs: [...new Set([...pictures, ...shown])].filter((sha1) => SHA1.test(sha1)),
     },
   })
-  const items: Item[] = []
+  const items: UploadItem[] = []
   const byKey = new Map(request.assets.map((asset) => [asset.key, asset]))
   for (const { key: assetKey, versionHash } of lacking.payloads) {
     if (byKey.get(assetKey)?.versionHash !== versionHash) continue
@@ -101,10 +101,10 @@ export async function publishToOrg(
     const message = payloads.get(assetKey) ?? (await shelf.cache.readPayload(key, asset).catch(() => null))
     if (!message)
       throw new StoreError('invalid', `asset ${assetKey} needs its payload`, { code: PAYLOAD_MISSING })
-    items.push({ head: { type: 'payload', ...asset }, bytes: host.pack(message) })
+    items.push({ head: { type: 'payload', ...asset }, bytes: host.compressAsset(message) })
   }
   const wanted = lacking.blobs.filter((each) => SHA1.test(each))
-  const picture = await picturesAtHand(host.blobs, wanted)
+  const picture = await prepareImagesForCopy(host.blobs, wanted)
   const lost = new Set<string>()
   for (const sha1 of wanted) {
     const bytes = await picture(sha1)
@@ -135,18 +135,19 @@ export async function publishToOrg(
       throw isStoreError(error) && error.code === 'conflict' ? conflictError() : error
     })
 
-  libraries.remember(shelf, version)
-  libraries.keep(shelf.cache.writeVersion(version))
-  if (library) libraries.keepRecord(shelf, library)
+  libraries.rememberVersion(shelf, version)
+  libraries.saveInBackground(shelf.cache.writeVersion(version))
+  if (library) libraries.saveRecord(shelf, library)
   for (const { key: assetKey, versionHash } of entries) {
     const message = payloads.get(assetKey)
-    if (message) libraries.keep(shelf.cache.writePayload(key, { key: assetKey, versionHash }, message))
+    if (message)
+      libraries.saveInBackground(shelf.cache.writePayload(key, { key: assetKey, versionHash }, message))
   }
   await host
     .patchFile(copy.fileKey, { library: { status: 'published', latestVersion: version.version } })
     .catch((error) => host.log('warn', "libraries: the copy's record", error))
   cloud
-    .noteVersion(key, version.version, description)
+    .addToHistory(key, version.version, description)
     .catch((error) => host.log('warn', `${key}: publish version entry`, error))
   libraries.events.emit({ type: 'published', libraryFileKey: key, version: version.version })
   const missing = [...shown].filter((sha1) => lost.has(sha1)).length
@@ -159,9 +160,9 @@ const conflictError = () => new StoreError('conflict', t('Someone else published
 function checkMoves({ assets, moves = [] }: PublishRequest): void {
   const published = new Set(assets.map((asset) => asset.key))
   for (const { key, fromLibraryFileKey, fromKey, mode } of moves) {
-    if (!published.has(key)) throw invalid(`moved asset ${key} is not in this publish`)
+    if (!published.has(key)) throw invalidInputError(`moved asset ${key} is not in this publish`)
     const isSound = typeof fromLibraryFileKey === 'string' && isAssetKey(fromKey)
-    if (!isSound || (mode !== 'move' && mode !== 'copy')) throw invalid('bad move')
+    if (!isSound || (mode !== 'move' && mode !== 'copy')) throw invalidInputError('bad move')
   }
 }
 
@@ -187,7 +188,7 @@ async function saveThumbnail(
 ): Promise<LibraryAsset['thumbnail']> {
   if (asset.thumbnailPng instanceof Uint8Array) {
     const size = pngSize(asset.thumbnailPng)
-    if (!size) throw invalid(`asset ${asset.key}'s thumbnail must be a PNG`)
+    if (!size) throw invalidInputError(`asset ${asset.key}'s thumbnail must be a PNG`)
     return { sha1: (await host.blobs.put(asset.thumbnailPng)).sha1, ...size }
   }
   const old = previous?.assets.find(
@@ -200,13 +201,13 @@ function decodePayload({ key, payload }: PublishAsset): Message {
   try {
     return decodeMessage(payload!)
   } catch {
-    throw invalid(`asset ${key}'s payload is not a NODE_CHANGES message`)
+    throw invalidInputError(`asset ${key}'s payload is not a NODE_CHANGES message`)
   }
 }
 
 /** Puts items into as few bundles as the limits allow. Their order is kept. */
-export function bundlesOf(items: readonly Item[], limits = BUNDLE_LIMITS): Uint8Array[] {
-  const bundles: Item[][] = []
+export function packBundles(items: readonly UploadItem[], limits = BUNDLE_LIMITS): Uint8Array[] {
+  const bundles: UploadItem[][] = []
   let size = 0
   for (const item of items) {
     const more = encodeFrameHead(item.head, item.bytes.length).length + item.bytes.length
@@ -227,17 +228,17 @@ export async function uploadItems(
   libraries: OrgLibraries,
   key: string,
   fileKey: string,
-  items: readonly Item[],
+  items: readonly UploadItem[],
 ): Promise<void> {
   if (items.length === 0) return
   const send = (most: number) =>
     libraries.cloud.upload(fileKey, uploadPartsOf(libraries, key, items, most), MAX_PARALLEL_UPLOADS)
-  if (libraries.takesBundles)
+  if (libraries.acceptsBundles)
     try {
       return await send(MAX_BUNDLED_BYTES)
     } catch (error) {
       if (!isStoreError(error) || error.code !== 'not-found') throw error
-      libraries.takesBundles = false
+      libraries.acceptsBundles = false
     }
   await send(-1)
 }
@@ -246,13 +247,13 @@ export async function uploadItems(
 function uploadPartsOf(
   { cloud: { client } }: OrgLibraries,
   key: string,
-  items: readonly Item[],
+  items: readonly UploadItem[],
   maxBundledBytes: number,
 ): Part[] {
   const small = items.filter(({ bytes }) => bytes.length <= maxBundledBytes)
   const large = items.filter(({ bytes }) => bytes.length > maxBundledBytes)
   return [
-    ...bundlesOf(small).map((bytes) => ({
+    ...packBundles(small).map((bytes) => ({
       size: bytes.length,
       send: (options: object) =>
         client.call('POST /libraries/:key/bundle', { params: { key }, bytes, ...options }),
@@ -278,7 +279,7 @@ function uploadPartsOf(
 /** Returns the published collections of variables with their modes. Admins can choose a default mode for each. */
 async function collectionsOf(
   { host }: OrgLibraries,
-  shelf: Shelf,
+  shelf: AccountLibraries,
   library: string,
   assets: readonly PublishAsset[],
   messages: ReadonlyMap<string, Message>,
